@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "saveload/Above.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDFunction.h"
@@ -125,7 +126,6 @@ LinkRef* UDClassLibrary::FindParentClassRef() const {
 }
 
 MgErr UDClassLibrary::SetParentClassObject(OMUDClass& parent) {
-    constexpr MgErr kErrNotWhileRunning = 1073;
     if (!m_object || m_isInterface || parent.IsInterface() || parent.IsPlaceholder() || &parent == m_object.Get() ||
         parent.IsDescendantOf(*m_object) || (!parent.IsRoot() && parent.Context() != m_object->Context()))
         return kErrBadArg;

@@ -66,7 +66,7 @@ bool ClassUse::Update(const UDClassAPILinkObj& interface) {
 
     const TDImpPtr type = member ? member->Settings().interfaceType : TDImpPtr();
     if (!type) return hasChanged;
-    constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | 0x200;
+    constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | kCmpUserRefnums;
     const uint32_t detail = interface.GetIdentity().IsInPackedLibrary() ? kCmpTerminalsOnly : kCmpNames;
     const TDImpPtr compiledFor = std::exchange(m_referType, type);
     return (compiledFor && compiledFor.CmpTD(type, kSameTerminals | detail)) || hasChanged;
@@ -206,9 +206,8 @@ void HeapToUDClassAPILinkRef::Merge(const UDClassHeapAPISaveInfo& saved) {
 
 HeapToUDClassAPILinkRef* CreateClassTypeRefFromHeap(MgErr* err, uint32_t type, LinkObj& panel, int32_t object,
                                                     const OMUDClass& udClass) {
-    constexpr MgErr kErrInconsistent = 42;
     *err = udClass.IsPlaceholder()                             ? MgErr{kErrBadArg}
-           : type != kPanelHasClass && type != kPanelHasValues ? kErrInconsistent
+           : type != kPanelHasClass && type != kPanelHasValues ? kErrGeneric
                                                                : MgErr{kErrNone};
     if (*err || udClass.IsRoot()) return nullptr;
     UDClassHeapAPISaveInfo made;

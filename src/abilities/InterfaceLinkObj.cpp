@@ -11,6 +11,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadScope.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
@@ -321,17 +322,17 @@ bool XCtlInterfaceLinkObj::CheckAbilities(AbilityErrors* errors) const {
     bool goesOn = true;
     ForEachItem([&](const LibraryItem& item) {
         if (goesOn && RefTypeOf(item) == kInterfaceToAbility && !AbilityOf(item))
-            faults.Tell(kNoSuchAbility, item.GetName());
+            faults.Tell(kErrNoSuchAbility, item.GetName());
     });
     for (const GAbility& ability : GetAbilityList(kXCtlData, kXCtlConvertState)) {
         const LibraryItem* const item = goesOn ? FindAbilityItem(ability.GetGAEnum()) : nullptr;
         if (!goesOn || (!item && ability.IsOptional())) continue;
         if (!item)
-            goesOn = faults.Add(kAbilityHasNoVI, ability.GetName());
+            goesOn = faults.Add(kErrAbilityHasNoVI, ability.GetName());
         else if (IsMissing(*item))
-            goesOn = faults.Add(kAbilityVIMissing, ability.GetName());
+            goesOn = faults.Add(kErrAbilityVIMissing, ability.GetName());
         else
-            faults.TellIfBroken(kAbilityVIBroken, ability.GetName(), *item);
+            faults.TellIfBroken(kErrAbilityVIBroken, ability.GetName(), *item);
     }
     return faults.IsSound();
 }
@@ -355,9 +356,9 @@ bool XCtlInterfaceLinkObj::CheckProperty(const LibraryItem& folder, AbilityError
     std::vector<const LibraryItem*> accessors;
     for (const auto& item : folder.GetChildren())
         if (RefTypeOf(*item) == kInterfaceToProperty) accessors.push_back(item.get());
-    if (accessors.empty()) faults.Add(kPropertyHasNoVI, folder.GetName());
+    if (accessors.empty()) faults.Add(kErrPropertyHasNoVI, folder.GetName());
     if (accessors.size() > 2) {
-        if (!faults.Add(kPropertyHasManyVIs, folder.GetName())) return false;
+        if (!faults.Add(kErrPropertyHasManyVIs, folder.GetName())) return false;
         accessors.resize(2);
     }
     int32_t reads = 0, writes = 0;
@@ -366,11 +367,11 @@ bool XCtlInterfaceLinkObj::CheckProperty(const LibraryItem& folder, AbilityError
         TDImpPtr type;
         const VirtualInstrument* const vi = VIOf(item);
         if (vi && !ClassifyAccessor(*vi, &isWrite, &type)) (isWrite ? writes : reads)++;
-        if (IsMissing(*item) && !faults.Add(kPropertyVIMissing, folder.GetName())) return false;
-        faults.TellIfBroken(kPropertyVIBroken, folder.GetName(), *item);
+        if (IsMissing(*item) && !faults.Add(kErrPropertyVIMissing, folder.GetName())) return false;
+        faults.TellIfBroken(kErrPropertyVIBroken, folder.GetName(), *item);
     }
-    if (reads > 1) faults.Add(kPropertyReadsTwice, folder.GetName());
-    if (writes > 1) faults.Add(kPropertyWritesTwice, folder.GetName());
+    if (reads > 1) faults.Add(kErrPropertyReadsTwice, folder.GetName());
+    if (writes > 1) faults.Add(kErrPropertyWritesTwice, folder.GetName());
     return faults.IsSound();
 }
 
@@ -380,8 +381,8 @@ bool XCtlInterfaceLinkObj::Validate(AbilityErrors* errors) const {
     ForEachItem([&](const LibraryItem& item) {
         if (!isSound && !errors) return;
         if (RefTypeOf(item) == kInterfaceToMethod) {
-            if (IsMissing(item)) faults.Add(kMethodVIMissing, item.GetName());
-            faults.TellIfBroken(kMethodVIBroken, item.GetName(), item);
+            if (IsMissing(item)) faults.Add(kErrMethodVIMissing, item.GetName());
+            faults.TellIfBroken(kErrMethodVIBroken, item.GetName(), item);
         }
         if (item.kind == LibraryItemKind::kPropertyFolder) isSound &= CheckProperty(item, errors);
     });
@@ -394,15 +395,15 @@ MgErr XCtlInterfaceLinkObj::FindAbilityError(int32_t number, const VirtualInstru
     GAbility ability(number);
     TDImpPtr data, state;
     if (number == kXCtlData || number == kXCtlFacade)
-        if (GetAbilityVIType(kXCtlData, &data)) return kDataTypeUnknown;
-    if (number == kXCtlData) return data.IsValid() ? MgErr{kErrNone} : MgErr{kTypeNotValid};
-    if (GetAbilityVIType(kXCtlState, &state)) return kStateTypeUnknown;
-    if (number == kXCtlState) return state.IsValid() ? MgErr{kErrNone} : MgErr{kTypeNotValid};
+        if (GetAbilityVIType(kXCtlData, &data)) return kErrDataTypeUnknown;
+    if (number == kXCtlData) return data.IsValid() ? MgErr{kErrNone} : MgErr{kErrTypeNotValid};
+    if (GetAbilityVIType(kXCtlState, &state)) return kErrStateTypeUnknown;
+    if (number == kXCtlState) return state.IsValid() ? MgErr{kErrNone} : MgErr{kErrTypeNotValid};
     // Each control has a clone of its own of it.
-    if (number == kXCtlFacade && (!vi.IsReentrant() || vi.flags & viUsesClonePool)) return kFacadeVIFlags;
+    if (number == kXCtlFacade && (!vi.IsReentrant() || vi.flags & viUsesClonePool)) return kErrFacadeVIFlags;
     ability.SetStateType(state);
     ability.SetDataType(data);
-    return ability.CheckVI(&vi, errors) ? MgErr{kErrNone} : MgErr{kMemberDoesNotFit};
+    return ability.CheckVI(&vi, errors) ? MgErr{kErrNone} : MgErr{kErrMemberDoesNotFit};
 }
 MgErr XCtlInterfaceLinkObj::FindMemberError(const VirtualInstrument& vi) const {
     const LibraryItem* const item = m_isFinished ? FindMember(*vi.linkObj) : nullptr;
@@ -415,14 +416,14 @@ MgErr XCtlInterfaceLinkObj::FindMemberError(const VirtualInstrument& vi) const {
     TDImpPtr state, type;
     bool isWrite = false;
     if (role == kInterfaceToMethod) {
-        if (!vi.IsMethodVI()) return kMethodVIKind;
-        if (!IsSignatureValid(static_cast<const MethodVI&>(vi))) return kMethodVITerminals;
+        if (!vi.IsMethodVI()) return kErrMethodVIKind;
+        if (!IsSignatureValid(static_cast<const MethodVI&>(vi))) return kErrMethodVITerminals;
     } else if (ClassifyAccessor(vi, &isWrite, &type)) {
-        return kPropertyVIUnknown;
+        return kErrPropertyVIUnknown;
     }
-    if (GetAbilityVIType(kXCtlState, &state)) return kStateTypeUnknown;
+    if (GetAbilityVIType(kXCtlState, &state)) return kErrStateTypeUnknown;
     GAbility ability(role == kInterfaceToMethod ? kXCtlMethod : isWrite ? kXCtlPropertyWrite : kXCtlPropertyRead);
     ability.SetStateType(state);
     ability.SetDataType(type);
-    return ability.CheckVI(&vi) ? MgErr{kErrNone} : MgErr{kMemberDoesNotFit};
+    return ability.CheckVI(&vi) ? MgErr{kErrNone} : MgErr{kErrMemberDoesNotFit};
 }

@@ -15,29 +15,6 @@ constexpr uint32_t kInterfaceToVI = FourCC("GIVI"), kInterfaceToAbility = FourCC
                    kVIToInterface = FourCC("VIGI"), kVIToXCtl = FourCC("VIXC"), kPanelToInterface = FourCC("HPGI"),
                    kPanelToXCtl = FourCC("HXCI"), kXCtlToInterface = FourCC("XCXI");
 
-enum InterfaceErr : MgErr {  // linker/ExplainVI.h tells the user of those that make a library useless
-    kMemberDoesNotFit = 62000,
-    kAbilityVIMissing = 62001,
-    kAbilityVIBroken = 62002,
-    kAbilityHasNoVI = 62003,
-    kPropertyVIUnknown = 62008,  // whether it reads or writes
-    kNoSuchAbility = 62009,
-    kMethodVIMissing = 62010,
-    kMethodVIBroken = 62011,
-    kPropertyVIMissing = 62012,
-    kPropertyVIBroken = 62013,
-    kPropertyHasNoVI = 62014,
-    kPropertyHasManyVIs = 62015,
-    kPropertyReadsTwice = 62017,
-    kPropertyWritesTwice = 62018,
-    kMethodVIKind = 62019,
-    kMethodVITerminals = 62020,
-    kStateTypeUnknown = 62021,
-    kDataTypeUnknown = 62022,
-    kFacadeVIFlags = 62023,
-    kTypeNotValid = 62024,
-};
-
 class XCtlInterfaceLinkObj final : public QXLibrary {
 public:
     using QXLibrary::QXLibrary;

@@ -20,15 +20,17 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
+#include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TrackedObject.h"
 #include "heapobjs/Traversal.h"
 #include "heapobjs/TypedValues.h"
-#include "panel/ObjectData.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
@@ -179,24 +181,11 @@ int64_t IndexArray::IndexInCell(int32_t dimension, Point at) const {
     if (last == 0) return first + (at.v ? at.v : at.h);
     return first + (dimension == last ? at.h : dimension == last - 1 ? at.v : 0);
 }
-template <class IndexOf>
-static void* FindElement(const TDImpPtr& type, const void* array, IndexOf indexOf) {
-    const UHandle value = array && type.IsArray() ? *static_cast<const UHandle*>(array) : nullptr;
-    if (!value) return nullptr;
-    const auto* const sizes = reinterpret_cast<const int32_t*>(*value);
-    int64_t place = 0;
-    for (int32_t i = 0; i < ArrayNumDims(type); i++) {
-        const int64_t index = indexOf(i);
-        if (index < 0 || index >= sizes[i]) return nullptr;
-        place = place * sizes[i] + index;
-    }
-    return ArrayElts(type, value) + place * int64_t(GetEltTDRFromContainer(type).DataSize());
-}
 void* IndexArray::ElementInCell(const void* array, Point at) const {
-    return FindElement(ObjGetTDR(this), array, [&](int32_t dimension) { return IndexInCell(dimension, at); });
+    return FindArrayElement(ObjGetTDR(this), array, [&](int32_t dimension) { return IndexInCell(dimension, at); });
 }
 void* IndexArray::ElementAt(const void* array, const std::vector<int64_t>& indices) const {
-    return FindElement(ObjGetTDR(this), array, [&](int32_t dimension) { return indices[size_t(dimension)]; });
+    return FindArrayElement(ObjGetTDR(this), array, [&](int32_t dimension) { return indices[size_t(dimension)]; });
 }
 std::vector<int64_t> IndexArray::PlaceInCell(Point at) const {
     std::vector<int64_t> place;
@@ -207,11 +196,21 @@ const std::vector<int64_t>* IndexArray::ActionPlace() const {
     const bool isInAction = view && !gPanelState.arrayElement && view->actionPlace.size() == size_t(Dimensions());
     return isInAction && !view->actionPlace.empty() ? &view->actionPlace : nullptr;
 }
+std::vector<int64_t> IndexArray::GetElementOffset() const {
+    return ActionPlace() ? *ActionPlace() : PlaceInCell(cell);
+}
+MgErr IndexArray::BuildRecipe(BasicObject* object, ObjRecipe& recipe) {
+    if (const MgErr err = DDO::BuildRecipe(object, recipe)) return err;
+    if (object != element) return kErrNone;
+    const std::vector<int64_t> place = GetElementOffset();
+    recipe.indices.insert(recipe.indices.end(), place.begin(), place.end());
+    return kErrNone;
+}
 // The one that the element stands for. The array becomes so large that it has that.
 void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
     if (FindOwningCollection(this)) return nullptr;  // it shows a copy
     const int32_t dimensions = Dimensions();
-    const std::vector<int64_t> place = ActionPlace() ? *ActionPlace() : PlaceInCell(cell);
+    const std::vector<int64_t> place = GetElementOffset();
     std::vector<int32_t> positions(size_t(dimensions), 0), more(size_t(dimensions), 0);
     auto* const value = static_cast<UHandle*>(array);
     for (int32_t i = 0; i < dimensions; i++) {
@@ -222,7 +221,8 @@ void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
         positions[size_t(i)] = size;
         more[size_t(i)] = int32_t(std::max<int64_t>(missing, 0));
     }
-    if (BkUpBeforeGrowth(this) || AdjustArray(type, value, positions.data(), more.data(), DefaultElement()))
+    if (BkUpBeforeGrowth(element, more, DefaultElement()) ||
+        AdjustArray(type, value, positions.data(), more.data(), DefaultElement()))
         return nullptr;
     objFlags |= kMark10000;
     return ElementAt(array, place);
@@ -247,7 +247,6 @@ bool IndexArray::HasFixedSize() const {
 
 // Index displays show where the cells begin. The element's value lies in the array, or is that of all new ones.
 void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
-    enum Mode { kWritten, kDefault, kShown, kIfThere };
     if (!object || object == this) return owner ? owner->DataPtr(this, mode) : nullptr;
     if (object != element) {
         const Part* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
@@ -260,12 +259,54 @@ void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
     const TDImpPtr type = ObjGetTDR(this);
     const DDO* const its = Element();
     if (!type.IsArray() || !its || !its->typeDesc) return nullptr;
-    if (mode == kDefault) return const_cast<void*>(DefaultElement());
+    if (mode == kDataDefault) return const_cast<void*>(DefaultElement());
     void* const array = owner ? owner->DataPtr(this, mode) : nullptr;
     void* found = ActionPlace() ? ElementAt(array, *ActionPlace()) : ElementInCell(array, cell);
-    if (!found && array && mode == kWritten) found = GrownElement(type, array);
-    if (found || mode == kIfThere) return found;
-    return mode == kWritten ? UnplacedElement() : const_cast<void*>(DefaultElement());
+    if (!found && array && mode == kDataWritten) found = GrownElement(type, array);
+    if (found || mode == kDataIfThere) return found;
+    return mode == kDataWritten ? UnplacedElement() : const_cast<void*>(DefaultElement());
+}
+// As many elements as the source has, each with its value.
+DataManagerRecipe* IndexArray::OpDefDataRecipe(RecipeKind kind) {
+    BasicObject* source = nullptr;
+    if (!Element() || !HasSource(GetOpDefCopyParameters(this, &source))) return DDO::OpDefDataRecipe(kind);
+    const TDImpPtr type = ObjGetTDR(this), sourceType = ObjGetTDR(source);
+    if (!type.IsArray() || !sourceType.IsArray()) return DDO::OpDefDataRecipe(kind);
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    if (type.NumDims() != sourceType.NumDims()) {
+        recipe->Add<CallAdjArrDimsSrcToDst_DMInstruction>(sourceType, type.NumDims());
+    } else {
+        const bool isThere = GetTransactInfo(element).source == ContentOfContainer(source);
+        auto loop = std::make_unique<LoopOfSourceNumElts_DMRecipe>(sourceType, type);
+        AddRecipeOf(loop.get(), element, kind, isThere);
+        loop->Add<BumpSourceDestPtrs_DMInstruction>(int32_t(GetEltTDRFromContainer(sourceType).DataSize()),
+                                                    int32_t(GetEltTDRFromContainer(type).DataSize()));
+        recipe->Add<SzDstHFrSrcNElts_DMInstruction>(type);
+        recipe->Call(loop.release());
+    }
+    if (kind == kOperateData) recipe->Add<UpdateDDOFromData_DMInstruction>(this);
+    return recipe.release();
+}
+DataManagerRecipe* IndexArray::PrivateDataRecipe() {
+    std::unique_ptr<DataManagerRecipe> recipe(DDO::PrivateDataRecipe());
+    if (Element()) recipe->Call(element->PrivateDataRecipe());
+    return recipe.release();
+}
+// The indices keep their places from the last dimension on.
+MgErr IndexArray::CopyPrivateData(DDO* source) {
+    if (!source->IsKindOf(kArrayClass)) return kErrNone;
+    auto* const from = static_cast<IndexArray*>(source);
+    const auto copy = [](const std::vector<int32_t>& its, std::vector<int32_t>& own) {
+        const auto both = std::min(its.size(), own.size());
+        std::copy(its.end() - ptrdiff_t(both), its.end(), own.end() - ptrdiff_t(both));
+    };
+    copy(from->View().first, View().first);
+    copy(from->View().selectionStart, view->selectionStart);
+    copy(from->View().selectionEnd, view->selectionEnd);
+    if (!from->DefaultElement() || !DefaultElement()) return kErrNone;
+    const QXLocalValue& its = *from->view->defaultElement;
+    return its.type.CmpTD(view->defaultElement->type, kCmpIgnoreTypedefs) ? MgErr{kErrNone}
+                                                                          : view->defaultElement->CopyFrom(its);
 }
 uint32_t IndexArray::DisplayVal(const void* old, const void* value, int32_t) {
     if (!value) {
@@ -370,7 +411,7 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
 }
 void IndexArray::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const void* const array = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const array = data ? data : owner ? owner->DataPtr(this, kDataShown) : nullptr;
     const int32_t state = ObjBlinkDrawState(this, CheckDrawState(heap, mode));
     bool haveCells = false;
     ForEachPartFromBack([&](BasicObject* object) {
@@ -381,7 +422,7 @@ void IndexArray::Draw(void* data, int32_t mode) {
             const BarState at = StateOfBar(id == kVerticalBarPart);
             return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, id == kVerticalBarPart, 0);
         }
-        DrawPart(this, id == kIndexDisplayPart ? DataPtr(object, 2) : nullptr, object, state);
+        DrawPart(this, id == kIndexDisplayPart ? DataPtr(object, kDataShown) : nullptr, object, state);
         if (id != kContentPart) return;
         DrawCells(array, mode);
         haveCells = true;
@@ -472,7 +513,14 @@ uint32_t ArraySizeContentToElement(IndexArray* array) {
 }
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     const Point size = array->CellSize();
-    const Point wanted = {LastThatFits(int64_t{rows} - 1, size.v), LastThatFits(int64_t{columns} - 1, size.h)};
+    const Part* const frame = FindPart(array, kFramePart);  // whose sides stay where panels have coordinates
+    const Rect& around = frame ? frame->bounds : array->bounds;
+    const auto last = [](int64_t count, int32_t now, int32_t side, int32_t pixels) {
+        const int64_t most = std::max(now + (kMostCellPixels - side) / pixels, 0);
+        return int16_t(std::clamp(count - 1, int64_t{0}, most));
+    };
+    const Point wanted = {last(rows, array->lastCell.v, around.bottom, size.v),
+                          last(columns, array->lastCell.h, around.right, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
     const Point kept = {std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)};
     const bool staysThere = kept.v == array->cell.v && wanted.h == array->lastCell.h;  // cells count through the rows

@@ -53,6 +53,9 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    MgErr BuildRecipe(BasicObject* object, ObjRecipe& recipe) override;
+    DataManagerRecipe* PrivateDataRecipe() override;
+    MgErr CopyPrivateData(DDO* source) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t OffsetBy(Point offset) override;
@@ -68,20 +71,25 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t InternalPopUp(ActionRecord& record) override;  // for the cell where the element is
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
-    MgErr DataAsText(std::string* out);  // see ArrayExport.cpp
+    MgErr DataAsText(std::string* out);                     // see ArrayExport.cpp
+    MgErr CopyDataAsText();
     // Cut, copy and paste concern what is selected: a copy loses all else.
     MgErr KeepSelected(const QXDataPtr& copy) const;
     uint32_t CutSelected();
     uint32_t PasteOverSelected(const QXDataPtr& value);
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t IndicesProperty(uint32_t which, PropCall& call);
+    uint32_t ElementProperty(PropCall& call);
+
+protected:
+    DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
 
 private:
     struct Span {
         int32_t start, end;
     };
     Span ShownSpan(int32_t dimension, int32_t size);  // what is selected, where that shows; else all
-    MgErr CopyDataAsText();
     bool TakesKey(DoitStep at, const ActionRecord& record) const;
     uint32_t DoKey(ActionRecord& record, bool* isDone);
     uint32_t GoByKey(uint16_t key, ActionRecord& record);
@@ -99,6 +107,7 @@ private:
     void SelectAll();
     bool ShowCellsThatFit();
     const std::vector<int64_t>* ActionPlace() const;  // of the element that is being operated; null for none
+    std::vector<int64_t> GetElementOffset() const;    // all indices of the one that the element stands for
     void PlaceElement();                              // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void* UnplacedElement();
@@ -111,7 +120,6 @@ private:
     uint32_t WriteThroughElement(PropCall& call);
     uint32_t IndicesHaveChanged();
     void TellElementsOfValues(ObjMessage& message);
-    uint32_t IndicesProperty(uint32_t which, PropCall& call);
     bool HasFocusIn() const;
 };
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "panel/ObjectData.h"
+#include "heapobjs/ObjectData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 

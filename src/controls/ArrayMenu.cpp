@@ -9,7 +9,7 @@
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
-#include "panel/ObjectData.h"
+#include "heapobjs/ObjectData.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
@@ -32,7 +32,7 @@ enum ArrayItem : int32_t {
 };
 
 static QXDataPtr ValueOf(IndexArray* array) {
-    return {ObjGetTDR(array), array->owner ? array->owner->DataPtr(array, 0) : nullptr};
+    return {ObjGetTDR(array), array->owner ? array->owner->DataPtr(array, kDataWritten) : nullptr};
 }
 
 void IndexArray::ShowLastElement() {

@@ -142,10 +142,12 @@ MgErr StdNumeric::Dispose(int32_t) {
 }
 MgErr StdNumeric::CompleteCopy(BasicObject* source, int32_t mode) {
     minMaxInc = nullptr;
-    if (MgErr err = DDO::CompleteCopy(source, mode)) return err;
-    const auto* const from = static_cast<const StdNumeric*>(source);
-    if (!from->minMaxInc) return kErrNone;
-    return DSSetHandleFromBytes(&minMaxInc, *from->minMaxInc, size_t(DSGetHandleSize(from->minMaxInc)));
+    const MgErr err = DDO::CompleteCopy(source, mode);
+    return err ? err : CopyRange(*static_cast<const StdNumeric*>(source));
+}
+MgErr StdNumeric::CopyRange(const StdNumeric& source) {
+    if (!source.minMaxInc) return StdNumeric::Dispose(0);  // only the range: a ring keeps its items
+    return DSSetHandleFromBytes(&minMaxInc, *source.minMaxInc, size_t(DSGetHandleSize(source.minMaxInc)));
 }
 
 // 0 u16 type | 2 u16 how it is shown, a KCode
@@ -419,7 +421,7 @@ uint32_t StdNumeric::ChooseDisplay(Point where) {
 // Actions.
 
 uint32_t StdNumeric::ToggleOverflow() {
-    auto* const value = owner ? static_cast<uint8_t*>(owner->DataPtr(this, 0)) : nullptr;
+    auto* const value = owner ? static_cast<uint8_t*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     if (!value) return kReplyFailed;
     if (!HasOverflow(ObjGetTDR(this))) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
@@ -462,9 +464,8 @@ uint32_t StdNumeric::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 uint32_t StdNumeric::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kNewFont = 21;
     const ObjWatcher lives(this);
     const uint32_t reply = DDO::Message(code, message);
-    if (!lives || reply & kReplyEndsMessage || code != kNewFont) return reply;
+    if (!lives || reply & kReplyEndsMessage || code != kFontsMessage) return reply;
     return reply | FitNumberText();
 }

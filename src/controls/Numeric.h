@@ -27,6 +27,7 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr InspectState() override { return MakeRange(); }
+    MgErr CopyPrivateData(DDO* source) override;  // its range
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t ResetPartSize() override;
@@ -36,7 +37,6 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool GetValueRange(ValueRange* out) const override;
@@ -53,12 +53,14 @@ public:
     uint32_t SetNumberFormat(std::string_view format);  // of its text
 
 protected:
+    DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
     // Its parts, the last first. Classes with others draw those themselves.
     virtual void DrawValueParts(const void* value, int32_t state);
 
 private:
     bool MayHaveRange() const;
     MgErr AllocRange();
+    MgErr CopyRange(const StdNumeric& source);  // of the same type
     uint32_t ChooseDisplay(Point where);
     uint32_t ToggleOverflow();
 };

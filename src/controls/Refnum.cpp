@@ -9,11 +9,13 @@
 #include "controls/IOName.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -21,7 +23,6 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Traversal.h"
 #include "linker/HeapLinkRefs.h"
@@ -30,6 +31,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
@@ -124,9 +126,17 @@ uint32_t StdRefNum::Size(const Rect* r, int32_t changedPart) {
     if (changedPart == kTextPart || changedPart == kRefnumTextPart) changedPart = AdjustMaster(this, changedPart);
     return DDO::Size(r, changedPart);
 }
+static constexpr uint32_t kFitsType = 0x10000;  // of its flags: it shows that control, else an icon
+uint32_t StdRefNum::SizeFrame(Part* frame, Rect place) {
+    const Rect before = frame->bounds;
+    if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
+    gPanelState.lastRect = before;
+    const uint32_t reply = Size(nullptr, kFramePart);
+    oUpdate(this, 0);
+    return reply & kReplyFailed ? reply : uint32_t{kReplyResized};
+}
 // Around the control that shows the type.
 uint32_t StdRefNum::FitContent() {
-    constexpr uint32_t kFitsType = 0x10000;
     constexpr int16_t kMargin = 5;
     DDO* const its = TypeDisplay();
     Part *const content = FindPart(this, kContentPart), *const frame = FindPart(this, kFramePart);
@@ -135,14 +145,32 @@ uint32_t StdRefNum::FitContent() {
         return 0;
     }
     oUpdate(this, 0);
-    const Rect before = frame->bounds;
     Rect place = its->bounds;
     DInsetRect(&place, -kMargin, -kMargin);
-    if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
-    gPanelState.lastRect = before;
-    const uint32_t reply = Size(nullptr, kFramePart);
+    return SizeFrame(frame, place);
+}
+uint32_t StdRefNum::ToggleStyle(int16_t iconWidth) {
+    constexpr int16_t kIconHeight = 48;
+    constexpr int32_t kClassIconPart = 97, kIconFramePart = 98;
+    constexpr uint32_t kOfMain = 0x20, kOfType = kObjHidden | kObjNotHit | 0x20;
     oUpdate(this, 0);
-    return reply & kReplyFailed ? reply : uint32_t{kReplyResized};
+    objFlags ^= kFitsType;
+    if (Part* const main = FindPart(this, kMainPart)) {
+        main->objFlags ^= kOfMain;
+        if (main->IsKindOf(kMultiCosmeticClass)) {
+            const auto other = int16_t(!static_cast<const MultiCosmetic*>(main)->index);
+            main->DisplayVal(nullptr, &other, 0);
+        }
+    }
+    for (const int32_t id :
+         std::initializer_list<int32_t>{kContentPart, kRefnumGlyphPart, kClassIconPart, kIconFramePart, kBoundingPart})
+        if (Part* const part = FindPart(this, id)) part->objFlags ^= kObjHidden;
+    if (DDO* const its = TypeDisplay()) its->objFlags ^= kOfType;
+    SetHeapDocMod(heap, kLooksChanged);
+    Part* const frame = FindPart(this, kFramePart);
+    if (objFlags & kFitsType || !frame) return FitContent();
+    const Rect& now = frame->bounds;
+    return SizeFrame(frame, {now.top, now.left, PinnedAdd16(now.top, kIconHeight), PinnedAdd16(now.left, iconWidth)});
 }
 uint32_t StdRefNum::SetIndicator(bool indicator) {
     DDO* const its = TypeDisplay();
@@ -168,7 +196,7 @@ LStrHandle StdRefNum::CopyName(const void* value) const {
 }
 MgErr StdRefNum::StoreName(const uint8_t* name, int32_t length) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value || !type.IsTagRefnum()) return kErrBadArg;
     if (const MgErr err = BkUpDSObject(heap, this, 0)) return err;
     LStrHandle text = nullptr;
@@ -282,9 +310,6 @@ uint32_t StdRefNum::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // Properties.
 
-static constexpr PropRow kTypedRows[] = {{0x6335000, 0x6335000, kPropControlRef, kPropRefFlags}};
-static const PropRows gTypedProperties(44, kTypedRows);
-
 static bool IsOfNamesOfAKind(uint32_t property) {
     constexpr uint32_t kFirst[] = {0xB55EAC00, 0xD76C3000, 0xE354B000, 0xE67CB800, 0x2F3FC00, 0x7C86E800, 0x78CA7000};
     return std::find(std::begin(kFirst), std::end(kFirst), property & ~uint32_t{0x1F}) != std::end(kFirst);
@@ -316,53 +341,56 @@ int32_t StdRefNum::RefClass() const {
     if (type.IsDataValueRefnum()) return kDataValue;
     return ddo ? kTyped : 0;
 }
+static uint32_t TypeControl(StdRefNum* refnum, PropCall& call) {
+    return PropertyOfSubObject(refnum->TypeDisplay(), 5, call);
+}
+static uint32_t IsStrictVI(StdRefNum* refnum, PropCall& call) {
+    return call.Give(ObjGetTDR(refnum).QXObjRefnumOMIdQuery());
+}
+static uint32_t ClassName(StdRefNum* refnum, PropCall& call) {
+    const TDImpPtr type = ObjGetTDR(refnum);
+    if (!type.IsRefnum()) return call.Fail(kErrTypeNotSupported);
+    const char* const name = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : IOClassName(GetOMIdPtr(type));
+    return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
+}
+static uint32_t IsExternal(StdRefNum* refnum, PropCall& call) {
+    const TDImpPtr type = ObjGetTDR(refnum);
+    if (type.IsDataValueRefnum()) return call.Give(type.IsExternalDataValueRefnum());
+    DbgMsg(kDWarn) << "Invalid TD in Data Value Refnum control/constant.";
+    return call.Fail(kErrNoObject);
+}
+
+// Programs know some by a second id, too.
+static constexpr PropRow kRows[] = {{0x6334400, Refuse<kErrNotSupported>}};
+static constexpr PropRow kTypedRows[] = {
+    {0x6335000, By<TypeControl>, kPropControlRef, kPropRefFlags},
+    {0x3E256401, By<TypeControl>, kPropControlRef, kPropRefFlags},
+};
+static constexpr PropRow kVIRows[] = {{0x699BE400, By<IsStrictVI>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag}};
+static constexpr PropRow kSessionRows[] = {
+    {0x590A2800, By<ClassName>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x67D22C00, By<ClassName>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+};
+static constexpr PropRow kDataValueRows[] = {
+    {0x2CDBD000, By<IsExternal>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x46A34800, By<IsExternal>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+};
+static const PropRows gProperties(kRefnumRefClass, kRows), gTypedProperties(kTypedRefnumRefClass, kTypedRows),
+    gVIProperties(kVIRefnumRefClass, kVIRows), gSessionProperties(kSessionRefnumRefClass, kSessionRows),
+    gDataValueProperties(kDataValueRefnumRefClass, kDataValueRows);
+
 uint32_t StdRefNum::Property(PropCall& call) {
-    constexpr uint32_t kData = 0x6334400, kTypeControl = 0x6335000, kTypeControl2 = 0x3E256401,
-                       kIsStrictVI = 0x699BE400, kClassName = 0x590A2800, kClassName2 = 0x67D22C00,
-                       kIsExternal = 0x2CDBD000, kIsExternal2 = 0x46A34800, kFirstIOName = 0x6346400,
-                       kLastIOName = 0x634641F;
-    call.partID = partID;
-    call.partOrder = partOrder;
+    constexpr uint32_t kFirstIOName = 0x6346400, kLastIOName = 0x634641F;
     const uint32_t id = call.Id();
-    const TDImpPtr type = ObjGetTDR(this);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kTypeControl:
-        case kTypeControl2:
-            return PropertyOfSubObject(TypeDisplay(), 5, call);
-        case kIsStrictVI:
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            return call.Give(type.QXObjRefnumOMIdQuery());
-        case kClassName:
-        case kClassName2: {
-            constexpr MgErr kIsNoRefnum = 1072;
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            if (!type.IsRefnum()) return call.Fail(kIsNoRefnum);
-            const char* const name =
-                type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : IOClassName(GetOMIdPtr(type));
-            return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
-        }
-        case kIsExternal:
-        case kIsExternal2: {
-            constexpr MgErr kIsNoDataValue = 1055;
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            if (type.IsDataValueRefnum()) return call.Give(type.IsExternalDataValueRefnum());
-            DbgMsg(kDWarn) << "Invalid TD in Data Value Refnum control/constant.";
-            return call.Fail(kIsNoDataValue);
-        }
-        case kData:
-            return call.Fail(kErrNotSupported);
-        default:
-            if ((id < kFirstIOName || id > kLastIOName) && !IsOfNamesOfAKind(id)) return DDO::Property(call);
-            return NamePart() ? NamePart()->Property(call) : call.Fail(kPropNoPart);
-    }
+    if ((id < kFirstIOName || id > kLastIOName) && !IsOfNamesOfAKind(id)) return BaseRefNum::Property(call);
+    return NamePart() ? NamePart()->Property(call) : call.Fail(kErrNoPart);
 }
 
 // Methods.
 
 // Which instruments it names. The values of all classes are alike, so that its own stays.
 uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
-    constexpr MgErr kNotWhileRunning = 1073;
+    if (RefnumKindOf(ObjGetTDR(this)) != kind) return call.Fail(kErrNotSupported);
     constexpr int32_t kLongestName = 253;  // as types are saved
     const PropEntry* const given = call.count > 1 ? &call.parameters[1] : nullptr;
     const LStrHandle name =
@@ -371,7 +399,7 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     const std::string text = LStrHandleToStdString(name);
     if (text.size() > kLongestName || text.find('\0') != std::string::npos) return call.Fail(kErrBadArg);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     const TDOMIdImpPtr id = MakeCanonicalIOOMId(kind, text.c_str());
     const TDImpPtr type = id ? MakeCanonicalRefnumTD(id) : TDImpPtr();
     if (!type) return call.Fail(kErrNoMemory);
@@ -381,10 +409,10 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     oUpdate(this, 0);
     return 0;
 }
-uint32_t StdRefNum::Method(MethodCall& call) {
-    constexpr uint32_t kSetClassOfSession = 0x6354B000, kSetClassOfDriver = 0x667CB800;
-    const uint16_t kind = call.id == kSetClassOfSession  ? kRefnumVisa
-                          : call.id == kSetClassOfDriver ? kRefnumIVI
-                                                         : kRefnumNone;
-    return kind != kRefnumNone && RefnumKindOf(ObjGetTDR(this)) == kind ? SetClass(kind, call) : DDO::Method(call);
-}
+
+static constexpr MethodRow kVISAMethods[] = {{0x6354B000, By<&StdRefNum::SetClass, kRefnumVisa>}};
+static constexpr MethodRow kIVIMethods[] = {{0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>}};
+static constexpr MethodRow kVIMethods[] = {{0x699BE000, 0x699BE003, RefuseCall<1043>}};
+static constexpr MethodRow kObjectMethods[] = {{0x5E48E400, RefuseCall<1043>}};
+static const MethodRows gVISAMethods(kVISANameRefClass, kVISAMethods), gIVIMethods(kIVINameRefClass, kIVIMethods),
+    gVIMethods(kVIRefnumRefClass, kVIMethods), gObjectMethods(kObjectRefnumRefClass, kObjectMethods);

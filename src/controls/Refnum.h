@@ -35,6 +35,7 @@ public:
     StdTag* NamePart() const;                      // null when it shows no name
     LStrHandle CopyName(const void* value) const;  // the caller's; null without a name
     MgErr UseTypeOfNames(const TDImpPtr& type) { return UseType(type); }
+    uint32_t ToggleStyle(int16_t iconWidth);               // shows the control of its type, or an icon in its place
     MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
 
     const HeapObjSaveTable& SaveTable() const override;
@@ -52,12 +53,14 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-private:
+    // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t SetClass(uint16_t kind, MethodCall& call);
+
+private:
     DoitStep GoToNamePart(DoitStep at);
     uint32_t FitContent();
+    uint32_t SizeFrame(Part* frame, Rect place);
 };

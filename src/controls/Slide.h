@@ -32,6 +32,7 @@ public:
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;
     bool CanAcceptFixedPoint() const override { return false; }
@@ -39,19 +40,20 @@ public:
     Scale* GetScale() const;  // null for a damaged one
     int32_t ThumbCount() const;
     QXDataPtr ThumbValue(const void* data, int32_t thumb) const;  // within its value; no data without one
+    double ValueAtPoint(Point where) const;                       // of the panel, along the scale
     StdRing* ItemRing() const;                                    // whose items stand along the scale; null: numbers do
     uint32_t StepItem(ActionRecord& record);  // of the active thumb to the next one; see controls/IncDec.h
     // Thumbs and fills go to where the value is. draw: the panel shows them there.
     bool MoveThumbs(const void* data, bool draw);
 
 protected:
-    uint32_t SlideProperty(PropCall& call);  // of slides and knobs
     void DrawValueParts(const void* value, int32_t state) override;
 
 private:
     int16_t ThumbFace(const Cosmetic* thumb, bool isTracked) const;
     bool PlaceThumb(Cosmetic* thumb, double value, bool draw);
     bool PlaceFill(Part* fill, const void* data, bool draw);
+    Cosmetic* TrackAtEnd(const Part* end) const;  // null when the ends are buttons
     bool ColorEnds(bool draw);
     double MostAtEnd(double end, int32_t thumb, const void* data) const;
     bool ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const;
@@ -69,5 +71,4 @@ public:
 
     const HeapObjSaveTable& SaveTable() const override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
-    uint32_t Property(PropCall& call) override;
 };

@@ -13,6 +13,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "linker/Above.h"
@@ -80,9 +81,8 @@ void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition) {
 }
 bool ShowTypeDefinition(BasicObject& control, const VirtualInstrument& definition) {
     constexpr uint32_t kFollowsLater = 0x20000000;
-    constexpr VIFlags kIsChanging = MakeVIFlags(0x800000);
     if (!ObjIsHidden(&control, true)) oUpdate(&control, 0);
-    if (control.objFlags & kFollowsLater && definition.flags & kIsChanging) return true;
+    if (control.objFlags & kFollowsLater && definition.flags & viIsChanging) return true;
     const TDImpPtr own = control.objFlags & TypeDef::kShowsGreyed ? TDImpPtr() : ObjGetTDR(&control);
     const TDImpPtr& its = definition.Settings().conPaneType;
     return own && its ? !own.CmpTD(its, kCmpTypedefAloneIsFine) : !own && !its;
@@ -102,6 +102,13 @@ void* TypeDef::DataPtr(BasicObject* object, int32_t mode) {
     // A damaged panel can have more than one.
     if (isControl && (object != Inner() || !object->TypeDescIndex())) return nullptr;
     return owner ? owner->DataPtr(this, mode) : nullptr;
+}
+DataManagerRecipe* TypeDef::OpDefDataRecipe(RecipeKind kind) {
+    BasicObject* source = nullptr;
+    const OpDefCopy how = GetOpDefCopyParameters(this, &source);
+    const bool isInner = how != OpDefCopy::kUnknown && how != OpDefCopy::kNoSource;
+    if (!isInner || !Inner()) return DDO::OpDefDataRecipe(kind);
+    return kind == kOperateData ? Inner()->OperateDataRecipe() : Inner()->DefaultDataRecipe();
 }
 uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {
     constexpr uint16_t kIsOutOfRange = 0x2000, kRangeState = 0xC;
@@ -292,7 +299,7 @@ uint32_t TypeDef::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 uint32_t TypeDef::Message(int32_t code, ObjMessage& message) {
-    if (code != 60) return DDO::Message(code, message);
+    if (code != kValuesMessage) return DDO::Message(code, message);
     if (DDO* const inner = Inner()) return oMessage(inner, code, message);
     DbgMsg(kDWarn) << "TypeDef has no ddo";
     return kReplyFailed;

@@ -35,6 +35,9 @@ public:
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
 
+protected:
+    DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
+
 private:
     uint32_t DoitInner(DoitStep at, uint32_t action, ActionRecord& record);
     uint32_t AlignTexts(bool byInner, int32_t textPart);

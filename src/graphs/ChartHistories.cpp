@@ -286,6 +286,14 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
     return values.data ? AppendLocked(chart, record, type, values) : MgErr{kErrNone};
 }
+MgErr CopyChartHistory(const StdGraph* from, const StdGraph* to) {
+    const EntryType type = TypeOfEntries(from), own = TypeOfEntries(to);
+    const bool isSame = type.hasRows == own.hasRows && HasSameLayout(type.element, own.element);
+    if (!isSame || !FindChartRecord(from) || !FindChartRecord(to)) return kErrNone;
+    QXLocalArray values(MakeArrayTD(type.hasRows ? 2 : 1, type.element));
+    const MgErr err = ReadChartHistory(from, values);
+    return err ? err : WriteChartHistory(to, values);
+}
 
 MgErr AddSentPoints(const StdGraph* chart, const uint8_t* bytes, size_t size) {
     StripChartRec* const record = FindChartRecord(chart);

@@ -22,6 +22,7 @@ MgErr AddToChartHistory(const StdGraph* chart, const void* value);  // of the ch
 MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out);
 bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values);    // of that type
 MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values);  // in the place of the present one
+MgErr CopyChartHistory(const StdGraph* from, const StdGraph* to);  // unless that one keeps values of another type
 
 // Of a chart whose program runs on another machine: points since the last reset, and as a flat array the last of them,
 // of which those that it doesn't have are added. What such a chart has lasts until it is dropped.

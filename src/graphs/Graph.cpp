@@ -8,6 +8,7 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphScales.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -150,6 +151,25 @@ MgErr StdGraph::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
         copy->objFlags |= kGraphRedrawAll;
     }
     return err;
+}
+// Its plots, cursors and legends, and what a chart has kept. Pictures and scales are its own.
+MgErr StdGraph::CopyPrivateData(DDO* source) {
+    constexpr uint32_t kImages = 6, kFirstOfScales = 14;
+    if (!source->IsKindOf(kGraphClass)) return kErrNone;
+    auto* const from = static_cast<StdGraph*>(source);
+    const TDImpPtr& type = LazyInitTDRTableEntry(kGraphDataType);
+    for (uint32_t i = 0; from->graphData && graphData && i < kFirstOfScales; i++) {
+        const uint32_t offset = type.EltOffset(i);
+        if (i == kImages) continue;
+        if (const MgErr err = GetEltTDR(type, i).CopyData(ValueAt(from->graphData, offset), ValueAt(graphData, offset)))
+            return err;
+    }
+    if (from->intensity && intensity)
+        if (const MgErr err = LazyInitTDRTableEntry(kIntensityDataType).CopyData(from->intensity, intensity))
+            return err;
+    PinGraphRecords(this);
+    UpdateScaleLayouts(this);
+    return from->IsChart() && IsChart() ? CopyChartHistory(from, this) : MgErr{kErrNone};
 }
 uint32_t StdGraph::OffsetBy(Point offset) {
     if (const uint32_t reply = DDO::OffsetBy(offset)) return reply;

@@ -33,6 +33,7 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    MgErr CopyPrivateData(DDO* source) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;

@@ -91,8 +91,8 @@ uint32_t BasicObject::Mouse(const ToolRecord& tool, DoitStep, ActionRecord& reco
 uint32_t BasicObject::Doit(DoitStep, uint32_t, ActionRecord&) {
     return 0;
 }
-MgErr BasicObject::BuildRecipe(BasicObject*, int32_t, int32_t*, ObjRecipe&) {
-    return kErrNone;
+MgErr BasicObject::BuildRecipe(BasicObject*, ObjRecipe&) {
+    return kErrBadArg;
 }
 MgErr BasicObject::BuildTextRecipe(BasicObject*, ObjRecipe&) {
     return kErrNone;

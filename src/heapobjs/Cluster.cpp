@@ -7,11 +7,13 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/Traversal.h"
 #include "panes/Pane.h"
 #include "tdcore/TDContainer.h"
@@ -49,6 +51,12 @@ TDImpPtr StdCluster::ValueType() const {
     return type.IsMeasureData() ? MeasureElementTD(type) : type;
 }
 
+MgErr StdCluster::BuildRecipe(BasicObject* element, ObjRecipe& recipe) {
+    if (const MgErr err = DDO::BuildRecipe(element, recipe)) return err;
+    const int32_t index = IndexOf(element);
+    if (index >= 0 && ValueType().IsCluster()) recipe.indices.push_back(index);
+    return kErrNone;
+}
 void* StdCluster::DataPtr(BasicObject* element, int32_t mode) {
     void* value = DDO::DataPtr(this, mode);
     const int32_t index = value && element && element != this ? IndexOf(element) : -1;
@@ -58,6 +66,36 @@ void* StdCluster::DataPtr(BasicObject* element, int32_t mode) {
     return type.IsCluster() && uint32_t(index) < type.NumElts()
                ? static_cast<uint8_t*>(value) + type.EltOffset(uint32_t(index))
                : nullptr;
+}
+
+DataManagerRecipe* StdCluster::PrivateDataRecipe() {
+    std::unique_ptr<DataManagerRecipe> recipe(DDO::PrivateDataRecipe());
+    for (int32_t i = 0; i < ElementCount(); i++)
+        if (DDO* const element = ElementAt(i)) recipe->Call(element->PrivateDataRecipe());
+    return recipe.release();
+}
+// Elements may have another place than in the source, or come from somewhere else.
+DataManagerRecipe* StdCluster::OpDefDataRecipe(RecipeKind kind) {
+    BasicObject* source = nullptr;
+    const TDImpPtr type = ValueType();
+    if (!type.IsCluster() || !HasSource(GetOpDefCopyParameters(this, &source))) return DDO::OpDefDataRecipe(kind);
+    if (ObjClassId(source) != ObjClassId(this)) return nullptr;
+    const auto* const from = static_cast<const StdCluster*>(source);
+    const TDImpPtr sourceType = from->ValueType();
+    if (!sourceType.IsCluster()) return nullptr;
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    for (int32_t i = 0; i < ElementCount(); i++) {
+        DDO* const element = ElementAt(i);
+        if (!element || uint32_t(i) >= type.NumElts()) continue;
+        const int32_t place = from->IndexOf(GetTransactInfo(element).source);
+        const bool isThere = place >= 0 && uint32_t(place) < sourceType.NumElts();
+        const int32_t sourceOffset = isThere ? int32_t(sourceType.EltOffset(uint32_t(place))) : 0;
+        const auto offset = int32_t(type.EltOffset(uint32_t(i)));
+        recipe->Add<BumpSourceDestPtrs_DMInstruction>(sourceOffset, offset);
+        AddRecipeOf(recipe.get(), element, kind, isThere);
+        recipe->Add<BumpSourceDestPtrs_DMInstruction>(-sourceOffset, -offset);
+    }
+    return recipe.release();
 }
 
 // Copies.

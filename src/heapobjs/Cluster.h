@@ -36,7 +36,9 @@ public:
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    MgErr BuildRecipe(BasicObject* element, ObjRecipe& recipe) override;
     void* DataPtr(BasicObject* element, int32_t mode) override;
+    DataManagerRecipe* PrivateDataRecipe() override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
@@ -49,10 +51,9 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
 
 protected:
+    DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
     // Gives the value to each element that has another one than before.
     uint32_t ShowElements(const void* old, const void* value, int32_t form);
     virtual uint32_t ShowElement(DDO* element, int32_t index, const void* old, const void* value, int32_t form);

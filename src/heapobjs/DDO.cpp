@@ -18,10 +18,12 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/Traversal.h"
+#include "qxrt/Errors.h"
 #include "typedesc/InstrTypes.h"
 #include "undo/Backups.h"
 #include "vi/VI.h"
@@ -106,14 +108,36 @@ uint32_t DDO::SetIndicator(bool indicator) {
     objFlags ^= kObjIndicator;
     return 1;
 }
+DataManagerRecipe* DDO::PrivateDataRecipe() {
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    recipe->Call(Grouper::PrivateDataRecipe());
+    BasicObject* const source = GetTransactInfo(this).source;
+    if (ObjIsKindOf(source, kDDOClass)) recipe->Add<CopyPrivateData_DMInstruction>(this, static_cast<DDO*>(source));
+    return recipe.release();
+}
+DataManagerRecipe* DDO::OpDefDataRecipe(RecipeKind kind) {
+    BasicObject* source = nullptr;
+    const DDOCopy how = DDOGetCopyParameters(this, &source);
+    if (how == DDOCopy::kNothing) return nullptr;
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    const TDImpPtr type = ObjGetTDR(this);
+    if (how == DDOCopy::kDefault && HasSource(GetOpDefCopyParameters(this, &source)))
+        recipe->Add<CopyConvertNum_DMInstruction>(ObjGetTDR(source), type);
+    else if (how == DDOCopy::kDefault)
+        recipe->Add<AllocDefDst_DMInstruction>(type);
+    else
+        recipe->Add<CopySourceToDest_DMInstruction>(type,
+                                                    how == DDOCopy::kValueToContext ? ContextOfVI(HeapGetVI(heap)) : 0);
+    if (kind == kOperateData) recipe->Add<UpdateDDOFromData_DMInstruction>(this);
+    return recipe.release();
+}
 bool DDO::IsTypeCompatible(const TDImpPtr& type) {
     constexpr uint32_t kHarmless = ~0xFFF7E766u;
     return !(ObjGetTDR(this).CmpTD(type, kCmpTellLosses) & ~kHarmless);
 }
 bool DDO::QueryFlag40000() const {
-    constexpr VIFlags kShowsAllMarks = MakeVIFlags(0x100000);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (vi && vi->IsControlVI() && vi->flags & kShowsAllMarks) return false;
+    if (vi && vi->IsControlVI() && vi->flags & viTypeDef) return false;
     return objFlags & kObjIndicator && objFlags & kMark40000;
 }
 
@@ -186,30 +210,6 @@ void DDO::Draw(void*, int32_t mode) {
     DrawMarks();
 }
 
-// Strings, combo boxes and paths have numbers of their own for the value, the default value, and the value that
-// programs are told of.
-static uint32_t GeneralProperty(uint32_t id) {
-    static constexpr uint32_t kGeneral[] = {0x6332012, 0x6332013, 0x6332024};
-    static constexpr uint32_t kOwn[][3] = {
-        {0x6345800, 0x6345809, 0x634580C}, {0x6347000, 0x6347001, 0x6347005}, {0x6336800, 0x6336801, 0x633680E}};
-    for (const auto& own : kOwn)
-        for (size_t i = 0; i < std::size(kGeneral); i++)
-            if (own[i] == id) return kGeneral[i];
-    return id;
-}
-uint32_t DDO::Property(PropCall& call) {
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
-    const uint32_t id = call.Id();
-    call.SetId(GeneralProperty(id));
-    const uint32_t reply = HandleControlProperty(this, call);
-    call.SetId(id);
-    return reply;
-}
-uint32_t DDO::Method(MethodCall& call) {
-    return heap->kind == kPanelHeap ? HandleControlMethod(this, call) : call.Fail(kPropNotReadable);
-}
 uint32_t DDO::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
     DbgMsg(kDWarn) << "DDOOAdopt in runtime";
     return 3;
@@ -279,19 +279,18 @@ uint32_t DDO::TakeValue(const TDImpPtr& type, const void* value) {
         WBeep();
         return 0;
     }
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || BkUpDSObject(heap, this, 0) || type.CopyDataConvert(own, value, data)) return kReplyFailed;
     if (IsKindOf(kNumericClass) || IsKindOf(kTimeStampClass)) return ShowEnteredNumber(this);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, data, 0);
 }
 
 uint32_t DDO::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kForWholeControls = 60, kResetSizes = 140;
-    if (code == kForWholeControls) return 0;
-    if (code == NewValueMessage::kCode && HeapSelectionContains(heap, this)) {
+    if (code == kValuesMessage) return 0;
+    if (code == kNewValueMessage && HeapSelectionContains(heap, this)) {
         const auto& given = static_cast<const NewValueMessage&>(message);
         return TakeValue(given.type, given.data);
     }
-    const uint32_t reply = code == kResetSizes ? ResetPartSize() : 0;
+    const uint32_t reply = code == kResetSizesMessage ? ResetPartSize() : 0;
     return reply & kReplyEndsMessage ? reply : reply | Grouper::Message(code, message);
 }

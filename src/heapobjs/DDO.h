@@ -4,7 +4,7 @@
 //
 //     actions      Doit first hands them to this class, which finds the part that they are for and lays out the others
 //                  when it has another size. Then the control does what the action means for its value:
-//                  BkUpDSObject, the new value through DataPtr(this, 0), DisplayObjNow, kReplyValueChanged.
+//                  BkUpDSObject, the new value through DataPtr(this, kDataWritten), DisplayObjNow, kReplyValueChanged.
 //     drawing      the parts, each with its piece of the value, and DrawMarks at the end.
 //     properties   its own ids; heapobjs/PropCall.h says more.
 #pragma once
@@ -12,12 +12,11 @@
 #include "heapobjs/Part.h"
 #include "tdcore/TDImpPtr.h"
 
-class Scale;        // graphs/Scale.h
+class Scale;  // graphs/Scale.h
+enum RecipeKind : int32_t { kDefaultData = 0, kOperateData = 1 };
 struct ValueRange;  // controls/DataRanges.h
 
-// Message 26: a value for the control that is selected, pasted or dropped there.
 struct NewValueMessage : ObjMessage {
-    static constexpr int32_t kCode = 26;
     TDImpPtr type;
     const void* data = nullptr;
 };
@@ -46,6 +45,9 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t TypeDescIndex() const override { return typeDesc; }
+    DataManagerRecipe* PrivateDataRecipe() override;
+    DataManagerRecipe* OperateDataRecipe() override { return OpDefDataRecipe(kOperateData); }
+    DataManagerRecipe* DefaultDataRecipe() override { return OpDefDataRecipe(kDefaultData); }
     bool IsTypeCompatible(const TDImpPtr& type) override;  // a value of that type can be its own without a loss
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;  // its parts follow its main one
@@ -60,8 +62,6 @@ public:
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
     bool GetLabelRect(Rect* out) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     uint32_t Adopt(BasicObject* child, int32_t argument, int32_t mode, BasicObject** adopted) override;
     void RedirectToScratch() override;
     CLStrObj* GetDescription() const override;
@@ -84,7 +84,12 @@ public:
     // Of a scale whose markers stand for the control's items: the text of one, whose value it may change. -1 only asks.
     virtual bool HasItemScale(const Scale*, int32_t, std::string*, double*) const { return false; }
 
+    // Takes over what another one keeps beside its value, as far as it has the same: ranges, say.
+    virtual MgErr CopyPrivateData(DDO*) { return kErrNone; }
+
 protected:
+    // For its value, or the default one: see heapobjs/PreserveData.h. Null: that stays as it is.
+    virtual DataManagerRecipe* OpDefDataRecipe(RecipeKind kind);
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
     MgErr UseType(TDImpPtr type);  // a new control has values of it, and is their name
 

@@ -11,6 +11,7 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/Traversal.h"
 #include "heapobjs/TypedValues.h"
@@ -73,6 +74,43 @@ MgErr FPDCO::AllocData() {
     if (data || !type) return kErrNone;
     data = FPDCOData::New(type);
     return data ? kErrNone : MgErr{kErrNoMemory};
+}
+
+// The values that it had, as far as the control's type has them, too.
+MgErr FPDCO::TakeNewType() {
+    typeDesc = ddo->TypeDescIndex();
+    const TDImpPtr type = GetTDR();
+    if (!type || !data) {
+        DbgMsg(kDWarnInternal) << "Type information corrupt";
+        return kErrBadArg;
+    }
+    if (!type.CmpTD(data->Type(), kCmpIgnoreTypedefs)) return kErrNone;
+    FPDCOData* const made = FPDCOData::New(type);
+    if (!made) return kErrNoMemory;
+    if (made->operate.CopyFrom(data->operate)) made->operate.Reset();
+    if (made->defaultValue.CopyFrom(data->defaultValue)) made->defaultValue.Reset();
+    std::exchange(data, made)->Release();
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    const int32_t index = vi ? GetDCOIndex() : -1;
+    if (index < 0) return kErrNone;
+    if (vi->FPData().GetDCORecord(index)) vi->FPData().ClearDCO(index);
+    return vi->FPData().AddDCO(index, data);
+}
+MgErr FPDCO::BuildDataRecipes() {
+    if (!ddo) return kErrNone;
+    if (InspectState()) return kErrNoMemory;
+    objFlags &= ~uint32_t{kIsNew};
+    if (!(objFlags & kObjTypeChanged)) return kErrNone;
+    if (const MgErr err = TakeNewType()) return err;
+    DataManagerRecipe recipe;
+    recipe.Call(ddo->PrivateDataRecipe());
+    recipe.Add<AssignDestPtr_DMInstruction>(data->operate.data);
+    AddRecipeOf(&recipe, ddo, kOperateData, false);
+    recipe.Add<AssignDestPtr_DMInstruction>(data->defaultValue.data);
+    AddRecipeOf(&recipe, ddo, kDefaultData, false);
+    const MgErr err = recipe.InterpretRecipe();
+    objFlags &= ~uint32_t{kObjTypeChanged};
+    return err;
 }
 
 int32_t FPDCO::GetDCOIndex() const {
@@ -195,12 +233,15 @@ void* FPDCO::DataPtr(BasicObject* object, int32_t mode) {
     // A damaged panel can have more than one control here, or something else that has parts.
     const bool isStray = object && object != ddo && (object->owner == this || !ObjIsKindOf(ddo, kDDOClass));
     if (!data || isStray) return nullptr;
-    return mode == 1 || mode == 6 ? data->defaultValue.data : data->operate.data;
+    return mode == kDataDefault || mode == kDataDefaultSaved ? data->defaultValue.data : data->operate.data;
 }
 
 uint32_t FPDCO::SetIndicator(bool indicator) {
     const bool changes = indicator != bool(objFlags & kObjIndicator);
-    if (changes) objFlags ^= kObjIndicator;
+    if (changes) {
+        FlipMethodTerminal(*this);
+        objFlags ^= kObjIndicator;
+    }
     return changes | (ddo ? ddo->SetIndicator(indicator) : 0);
 }
 
@@ -242,11 +283,11 @@ static bool HasTextToLookAt(const BasicObject* control) {
 }
 uint32_t FPDCO::Message(int32_t code, ObjMessage& message) {
     if (!ddo) return 0;
-    if (code == ValuesMessage::kCode) {
+    if (code == kValuesMessage) {
         if (!HasTextToLookAt(ddo)) return 0;
         auto& values = static_cast<ValuesMessage&>(message);
-        values.operate = DataPtr(ddo, 0);
-        values.defaultValue = DataPtr(ddo, 1);
+        values.operate = DataPtr(ddo, kDataWritten);
+        values.defaultValue = DataPtr(ddo, kDataDefault);
     }
     const ObjWatcher self(this);
     const uint32_t reply = oMessage(ddo, code, message);
@@ -257,7 +298,7 @@ void FPDCO::Draw(void*, int32_t) {
     constexpr int32_t kWithData = 4;
     if (!ddo || ddo->IsHidden()) return;
     // In damaged panels it may be no control: then its parts would take the value for one of their own.
-    ddo->Draw(ddo->IsKindOf(kDDOClass) ? DataPtr(ddo, 0) : nullptr, kWithData);
+    ddo->Draw(ddo->IsKindOf(kDDOClass) ? DataPtr(ddo, kDataWritten) : nullptr, kWithData);
 }
 uint32_t FPDCO::DisplayVal(const void* old, const void* value, int32_t form) {
     if (!value) {

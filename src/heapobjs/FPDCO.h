@@ -18,9 +18,7 @@ public:
     uint32_t TypeDescIndex() const override { return typeDesc; }
 };
 
-// Message 60: an object may look at its values, or change them.
 struct ValuesMessage : ObjMessage {
-    static constexpr int32_t kCode = 60;
     void *operate = nullptr, *defaultValue = nullptr;
 };
 
@@ -37,12 +35,14 @@ public:
     // Takes over a control that has come to the panel. Null when that fails.
     BasicObject* BindDDO(BasicObject* control) override;
     MgErr InspectState() override;
-    MgErr AllocData();            // the type's default value
-    int32_t GetDCOIndex() const;  // its place among the panel's controllers, and in the VI's table; -1 for none
+    MgErr BuildDataRecipes() override;  // and has its control's value made by them, where the control is marked
+    MgErr AllocData();                  // the type's default value
+    int32_t GetDCOIndex() const;        // its place among the panel's controllers, and in the VI's table; -1 for none
     // Takes the VI's record of it, which keeps its values, or gives the VI its own when there is none.
     MgErr ShareData();
     TDImpPtr GetTDR() const;
 
+    MgErr BuildRecipe(BasicObject*, ObjRecipe&) override { return kErrNone; }  // it begins here
     void* DataPtr(BasicObject* object, int32_t mode) override;
     uint32_t OffsetBy(Point offset) override { return ddo ? ddo->OffsetBy(offset) : 0; }
     uint32_t Size(const Rect* r, int32_t changedPart) override { return ddo ? ddo->Size(r, changedPart) : 0; }
@@ -71,4 +71,7 @@ public:
     void Invalidate(int32_t mode) override {
         if (ddo) ddo->Invalidate(mode);
     }
+
+private:
+    MgErr TakeNewType();
 };

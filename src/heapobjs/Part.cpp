@@ -1,5 +1,6 @@
 #include "heapobjs/Part.h"
 
+#include "heapobjs/DataRecipes.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
@@ -145,10 +146,21 @@ bool MayShareValue(const BasicObject* control, const BasicObject* part) {
     const TDImpPtr own = ObjGetTDR(control), its = ObjGetTDR(part);
     return !own || (its && HasSameLayout(its, own));
 }
+MgErr Grouper::BuildRecipe(BasicObject* part, ObjRecipe& recipe) {
+    return owner ? owner->BuildRecipe(IsKindOf(kDDOClass) ? this : part, recipe) : MgErr{kErrBadArg};
+}
 void* Grouper::DataPtr(BasicObject* object, int32_t mode) {
     return owner && MayShareValue(this, object) ? owner->DataPtr(object, mode) : nullptr;
 }
 
+DataManagerRecipe* Grouper::PrivateDataRecipe() {
+    objFlags &= ~uint32_t{kObjTypeChanged};
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    ForEachPart([&](BasicObject* part) {
+        if (part->IsKindOf(kDDOClass)) recipe->Call(part->PrivateDataRecipe());
+    });
+    return recipe.release();
+}
 uint32_t Grouper::SetIndicator(bool indicator) {
     uint32_t changed = 0;
     ForEachPart([&](BasicObject* part) { changed |= part->SetIndicator(indicator); });
@@ -162,7 +174,7 @@ void Grouper::DrawParts(void* data, int32_t mode) {
         if (part->IsHidden()) return;
         const bool hasData = part->IsKindOf(kDDOClass);
         if (hasData && !ObjNeedsDraw(part)) return;
-        void* const own = hasData && owner && MayShareValue(this, part) ? owner->DataPtr(part, 3) : nullptr;
+        void* const own = hasData && owner && MayShareValue(this, part) ? owner->DataPtr(part, kDataIfThere) : nullptr;
         part->Draw(hasData && owner ? own : data, mode);
     });
 }

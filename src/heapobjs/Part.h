@@ -62,7 +62,9 @@ public:
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    MgErr BuildRecipe(BasicObject* part, ObjRecipe& recipe) override;  // those of a control share its value
     void* DataPtr(BasicObject* object, int32_t mode) override;
+    DataManagerRecipe* PrivateDataRecipe() override;  // of the controls among its parts
     uint32_t SetIndicator(bool indicator) override;
     void Draw(void* data, int32_t mode) override;
     void RedirectToScratch() override;

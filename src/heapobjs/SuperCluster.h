@@ -11,6 +11,7 @@ public:
     const HeapObjSaveTable& SaveTable() const override;
     BasicObject* Create() override;                                    // with a pane, and nothing in it
     void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // each control has its own
+    MgErr BuildDataRecipes() override;                                 // of all of them
     uint32_t TypeDescIndex() const override { return 0; }
     uint32_t SetIndicator(bool) override { return 0; }
     // Which lists of the panel the object comes to: that of the values, and that of what can be seen. A control gets a
@@ -21,7 +22,6 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;  // of all controls
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     void Invalidate(int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;

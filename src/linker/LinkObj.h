@@ -14,6 +14,7 @@ constexpr uint32_t kAnyLinkKind = FourCC("BASE");  // a kind that all link objec
 enum LinkObjFlags : uint64_t {
     kLinkObjIncomplete = 0x1,  // still being made: nothing resolves to it, and it has no errors
     kLinkObjIsRemoved = 0x8000,
+    kLinkObjHasLoadedAll = 0x20000,  // what a partial load had left out
     kLinkObjClosePending = 0x2000000,
     kLinkObjNeverMatches = 0x20000000,
 };

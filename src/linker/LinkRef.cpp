@@ -12,6 +12,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 
 static LinkRefWalk* gWalks;  // the innermost one
@@ -148,7 +149,7 @@ MgErr LinkRef::LoadTarget(LoadState& load) {
         if (!err && refee && !m_refee && MayReferTo(*refee)) err = Patch(refee);
         if (!err && refee && self.one && !m_refee) RequestDeferredClose(*refee);  // it is something else now
     }
-    return err == kErrNotFound || err == kErrLoadStopped ? kErrNone : err;
+    return err == kErrNotFound || err == kErrCancelled ? kErrNone : err;
 }
 
 MgErr LinkRef::TakeIdentity(const LinkIdentity& identity) {

@@ -11,8 +11,8 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
@@ -37,8 +37,7 @@ void NotifyVIOfBadLink(VirtualInstrument& vi, VIFlags why, const char* site, con
 }
 
 bool ShouldInline(const VirtualInstrument& vi) {
-    constexpr VIFlags2 kMayBeInlined = MakeVIFlags2(0x200), kIsSmall = MakeVIFlags2(0x800);
-    return vi.flags2 & kMayBeInlined && vi.flags2 & (vi2AlwaysInline | kIsSmall) && CanInline(vi);
+    return vi.flags2 & vi2MayBeInlined && vi.flags2 & (vi2AlwaysInline | vi2Small) && CanInline(vi);
 }
 
 VILinkRefsIterator::VILinkRefsIterator(const LinkObj* object) {
@@ -84,8 +83,6 @@ bool CauseTypePropForRecursiveCycles(VirtualInstrument& vi, uint32_t options, co
 void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee) {
     if (CallsLeadTo(callee, caller)) CauseTypePropForRecursiveCycles(caller, kPropSelf | kPropOthers, refee);
 }
-
-constexpr VIFlags7 kIsMalleableInstance = MakeVIFlags7(0x8000000);
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -147,7 +144,8 @@ TDImpPtr VIToVILinkRef::GetRefeeTD() const {
 uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
     const VirtualInstrument *const vi = GetRefer().GetVI(), *const refee = GetLinkObjVI(GetRefee());
     const bool adapts = vi && refee && QXLibpDoesCallerAdapt(*vi, *refee);
-    const uint32_t always = kCmpGeneric | 0x400200 | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
+    const uint32_t always =
+        kCmpGeneric | kCmpClassesMayDiffer | kCmpUserRefnums | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
     if (vi && vi->flags & viLoadedToRun) return always | kCmpTypedefAloneIsFine;
     return always | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
@@ -201,8 +199,7 @@ bool VIToVILinkRef::IsDeploymentDependency() const {
     return m_type != FourCC("VIPV") && (m_type != FourCC("VICC") || DeploysTypedefs());
 }
 bool DeploysTypedefs() {
-    static LazyConfigValue_Bool32 isOn("RT.DeployTypedefs", 1, 1);
-    return isOn.Get();
+    return GetSetting("RT.DeployTypedefs");
 }
 
 bool VIToVINamedLinkRef::IsDeploymentDependency() const {
@@ -229,7 +226,8 @@ LinkObj* VIToStaticVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
 
 uint32_t VIToStaticVILinkRef::CompareOptions(bool) const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
-    return 0x81000020 | (vi && vi->flags & viLoadedToRun ? 0x20000008 : 0);
+    const uint32_t always = kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer | kCmpIgnoreHeldTypes;
+    return vi && vi->flags & viLoadedToRun ? always | kCmpTypedefAloneIsFine | kCmpIgnoreThralls : always;
 }
 
 MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
@@ -271,7 +269,7 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
         if (saved.isInlined) ref->SetInlined();
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);
         if (VirtualInstrument* const made = ref->GetFlags() & kLinkRefToMalleableVI ? refer.GetVI() : nullptr)
-            made->flags7 |= kIsMalleableInstance;
+            made->flags7 |= vi7MalleableInstance;
         ref->Load(load);
     });
 }

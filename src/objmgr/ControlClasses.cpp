@@ -6,6 +6,7 @@
 #include "linker/LinkIdentity.h"
 #include "mgcore/QXExcept.h"
 #include "objmgr/ObjectManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDQXObjOMId.h"
 
 std::shared_ptr<const OMClass> RegisterOMClass(const LinkIdentity& library, const std::string& fileName,
@@ -20,7 +21,7 @@ std::shared_ptr<const OMClass> RegisterOMClass(const LinkIdentity& library, cons
         if ((its = place.lock())) return kErrNone;
         OMClassMgr* const manager = OMFindClassMgrById(kRefnumQXObj);
         OMClass* const parent = manager ? manager->FindClassById(MakeCanonicalQXObjOMId(kControl, {})) : nullptr;
-        if (!parent) return kErrNoClass;
+        if (!parent) return kErrNoRefnumClass;
         const TDCountedRef<OMClass> made(new OMClass);
         made->Init(MakeCanonicalQXObjOMIdFull(kControl, {}, FourCC("QXXC"), name),
                    {displayName, displayName, displayName});

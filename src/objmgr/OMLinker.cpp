@@ -3,6 +3,7 @@
 #include <new>
 
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 
 OMQXObjLinkerMgr* NewOMLinkerMgr() {
     return new (std::nothrow) OMQXObjLinkerMgr;
@@ -14,7 +15,6 @@ uint32_t OMQXObjLinkerMgr::ObjMgrClassRelease() {
 }
 
 static MgErr Refuse(const char* function) {
-    constexpr MgErr kErrNotServed = 1043;
     DbgMsg(kDWarn) << function << " : This function should never be called in this version of Qarnix.";
     return kErrNotServed;
 }

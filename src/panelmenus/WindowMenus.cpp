@@ -10,11 +10,14 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/Selection.h"
 #include "heapobjs/SuperCluster.h"
 #include "menus/BaseMenu.h"
 #include "menus/MenuItems.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
+#include "panel/ObjectClipboard.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
 #include "panel/Toolbar.h"
@@ -73,6 +76,14 @@ bool MayCutAndPaste(const Target& target) {
     const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
     return EditsText(target) || ObjIsKindOf(focus, kTableControlClass) || ObjIsKindOf(focus, kDigitalTableClass);
 }
+// What is selected in a panel that is edited.
+bool CopiesObjects(const Target& target) {
+    const bool isEdited = target.vi->GetInstrState() & viPanelIsEdited && target.vi->GetKind() != kClipboardVI;
+    return isEdited && !FindKeyNavigationOwner(target.heap) && HeapSelectionCount(target.heap);
+}
+bool MayCopy(const Target& target) {
+    return MayCutAndPaste(target) || CopiesObjects(target);
+}
 bool MayMaximize(const Target& target) {
     return WGetStyle(target.window) & kResizableStyle;
 }
@@ -91,6 +102,10 @@ void Cut(const Target& target) {
     GiveKey(target, vkCut);
 }
 void Copy(const Target& target) {
+    if (CopiesObjects(target)) {
+        CopySelectionToClipboard(target.heap, kCopyCommand);
+        return;
+    }
     GiveKey(target, vkCopy);
 }
 void Paste(const Target& target) {
@@ -124,7 +139,7 @@ constexpr struct MenuCommand {
     bool (*isChecked)(const Target& target) = nullptr;
 } kCommands[] = {
     {667, MayCutAndPaste, Cut},
-    {668, MayCutAndPaste, Copy},
+    {668, MayCopy, Copy},
     {669, MayCutAndPaste, Paste},
     {670, EditsText, Delete},
     {735, MayRun, Run},

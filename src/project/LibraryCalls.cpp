@@ -33,8 +33,6 @@
 #include "vicontrols/DIdereda.h"
 #include "windows/Windows.h"
 
-constexpr MgErr kErrReadOnly = 1029, kErrMissing = 90;
-
 // Libraries and their items.
 
 QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads) {
@@ -235,7 +233,7 @@ MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
 static MgErr GiveScope(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
-    if (!member) return kErrNoObjRef;
+    if (!member) return kErrNoObject;
     call.given.Give(0, static_cast<int32_t>(member->GetScope()));
     call.given.Give(2, member->HasInheritedScope());
     return kErrNone;
@@ -243,14 +241,14 @@ static MgErr GiveScope(const ItemMethodCall& call) {
 static MgErr GiveMemberProperty(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(4);
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
-    if (!member) return kErrNoObjRef;
+    if (!member) return kErrNoObject;
     const CProjectDataItem::Ref bag = member->GetBag();
     return GivePropertyValue(call.application, *bag, call.given, item);
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
-    if (!member) return kErrNoObjRef;
+    if (!member) return kErrNoObject;
     return call.given.Has(0) ? GiveTexts(call.given.Value(0), member->GetBag()->EnumPropertyNames()) : kErrNone;
 }
 
@@ -324,7 +322,7 @@ static MgErr FindLibraryData(const ItemMethodCall& call) {
     for (CProjectItem* const item : ListItemsBelow(call.item, data))
         if (item->GetName() == name) return call.GiveItem(0, item);
     call.given.Give(0, 0);
-    return kErrMissing;
+    return kErrNoAttribute;
 }
 
 MgErr DoLibraryMethod(const ItemMethodCall& call) {

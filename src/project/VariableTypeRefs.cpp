@@ -60,7 +60,6 @@ LinkObj* VariableToTypedefRef::LoadRefee(LoadState& load, MgErr* err) {
 }
 
 MgErr VariableToTypedefRef::RefeeChanged() {
-    constexpr VIFlags kIsTypeDefinition = MakeVIFlags(0x300000);
     const VirtualInstrument* const vi = GetRefee() ? GetRefee()->GetVI() : nullptr;
     if (!vi || GetRefee()->IsBad()) return kErrNone;
     if (!vi->IsControlVI()) {
@@ -68,7 +67,7 @@ MgErr VariableToTypedefRef::RefeeChanged() {
         return kErrNone;
     }
     const TDImpPtr& defined = vi->Settings().conPaneType;
-    if (!(vi->flags & kIsTypeDefinition) || !defined || !m_type.HasTypedef()) return kErrNone;
+    if (!(vi->flags & viAnyTypeDef) || !defined || !m_type.HasTypedef()) return kErrNone;
     if (!m_type.CmpTD(defined, kCmpNamesBelow | kCmpTypedefAloneIsFine)) return kErrNone;
     TDImpPtr type = defined.StrippedCopy();
     if (!type || type.SetTypedefAttr(m_type.GetTypedef())) return kErrNoMemory;

@@ -1,3 +1,5 @@
+#include "tables/OlderTables.h"
+
 // The list boxes and tables of the first panels. They are loaded with what was saved of them, and show it; their text
 // is one of their parts.
 #include <utility>
@@ -90,5 +92,8 @@ const HeapObjSaveTable& OlderTable::SaveTable() const {
 }  // namespace
 
 static HeapClassRegistration<OlderListbox> gListbox(kListboxClass, "Listbox", kDDOClass, "DDO ");
-static constexpr int32_t kOlderTableClass = 92;
 static HeapClassRegistration<OlderTable> gTable(kOlderTableClass, "Table", kDDOClass, "DDO ");
+
+bool OlderTableHasStrictRefs(const BasicObject* table) {
+    return ObjClassId(table) == kOlderTableClass && static_cast<const OlderTable*>(table)->tableFlags & 1;
+}

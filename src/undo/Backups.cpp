@@ -1,6 +1,7 @@
 #include "undo/Backups.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/GiveToProgram.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectData.h"
 #include "heapobjs/Part.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/DebugStream.h"
@@ -20,6 +22,13 @@
 #include "undo/Transactions.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
+
+static std::vector<int32_t> SizesOf(const QXDataPtr& array) {
+    const UHandle value = array.GetHandle();
+    std::vector<int32_t> sizes(array.type.NumDims());
+    if (value) std::memcpy(sizes.data(), *value, sizes.size() * sizeof(int32_t));
+    return sizes;
+}
 
 void ValueBackup::Deleter::operator()(QXDataPtr* value) const {
     value->Dispose();
@@ -33,35 +42,76 @@ MgErr ValueBackup::Take(const QXDataPtr& value) {
     m_bytes = owned.bytes + kHandleBytes * owned.handles;
     return m_value->CopyFrom(value);
 }
+MgErr ValueBackup::TakeGrowth(const QXDataPtr& array, const std::vector<int32_t>& more, const QXDataPtr& added) {
+    m_sizes = SizesOf(array);
+    for (size_t i = 0; i < more.size(); i++) {
+        m_sizes[i] += more[i];
+        m_back.push_back(-more[i]);
+    }
+    return Take(added);
+}
 bool ValueBackup::IsOf(const FPDCO* controller, int32_t which) const {
     return m_which == which && controller && m_uid == controller->uid && m_heap->Get() == controller->heap;
 }
-BasicObject* ValueBackup::Controller() const {
+FPDCO* ValueBackup::Controller() const {
     const ObjectHeap* const heap = m_heap->Get();
-    return heap ? HeapUIDToObj(heap, m_uid) : nullptr;
+    auto* const controller = static_cast<FPDCO*>(heap ? HeapUIDToObj(heap, m_uid) : nullptr);
+    return controller && controller->ddo && controller->data ? controller : nullptr;
 }
 
+void ValueBackup::Exchange(const QXDataPtr& whole) {
+    if (std::exchange(m_isSkipped, false)) return;
+    const QXDataPtr live = RecipeDataPtr(m_place, whole);
+    m_isSkipped = !live.data || !(m_back.empty() ? ExchangeWith(live) : Resize(live));
+}
 // Both values stay where they are, and only what they own changes places.
-MgErr ValueBackup::Exchange(bool tellsProgram) {
-    auto* const controller = static_cast<FPDCO*>(Controller());
-    if (!controller || !controller->ddo || !controller->data) return kErrNone;  // it has gone since
-    QXDataPtr& live = m_which ? controller->data->defaultValue : controller->data->operate;
+bool ValueBackup::ExchangeWith(const QXDataPtr& live) {
     if (live.type.CmpTD(m_value->type, 0)) {
         DbgMsg(kDWarnInternal) << "backup data type mismatch";
-        return kErrNone;
+        return false;
     }
-    const bool tells = tellsProgram && !m_which && FPHeapHasEventHandling(controller->heap) &&
-                       IsValueChangeRegistered(controller->ddo);
-    if (tells) controller->data->hasOld = !controller->data->old.CopyFrom(live);
-    auto* const a = static_cast<uint8_t*>(live.data);
-    std::swap_ranges(a, a + live.type.DataSize(), static_cast<uint8_t*>(m_value->data));
-    if (m_which) return kErrNone;
-    DisplayObjNow(controller->ddo, nullptr, live.data, 0);
-    BasicObject* const again = Controller();
-    if (!again) return kErrNone;
-    GiveToProgram(static_cast<FPDCO*>(again));
-    if (tells) RaiseValueChange(static_cast<FPDCO*>(again)->ddo);
-    return kErrNone;
+    auto* const bytes = static_cast<uint8_t*>(live.data);
+    std::swap_ranges(bytes, bytes + live.type.DataSize(), static_cast<uint8_t*>(m_value->data));
+    return true;
+}
+bool ValueBackup::Resize(const QXDataPtr& array) {
+    if (!array.type.IsArray() || SizesOf(array) != m_sizes) return false;
+    std::vector<int32_t> positions = m_sizes, deltas = m_back;
+    for (size_t i = 0; i < positions.size(); i++) positions[i] += std::min(deltas[i], 0);
+    auto* const handle = static_cast<UHandle*>(array.data);
+    if (AdjustArray(array.type, handle, positions.data(), deltas.data(), m_value->data)) return false;
+    m_sizes = SizesOf(array);
+    for (int32_t& delta : m_back) delta = -delta;
+    return true;
+}
+
+// Programs hear of each control once, when all of its value is there.
+void Transaction::ExchangeValues(bool fromLast, bool tellsProgram) {
+    std::vector<const ValueBackup*> shown;
+    const auto isShown = [&](const FPDCO* controller) {
+        return std::any_of(shown.begin(), shown.end(),
+                           [&](const ValueBackup* one) { return one->IsOf(controller, 0); });
+    };
+    for (size_t i = 0; i < backups.size(); i++) {
+        ValueBackup& backup = backups[fromLast ? backups.size() - 1 - i : i];
+        const FPDCO* const controller = backup.Controller();
+        if (!controller) continue;
+        FPDCOData& data = *controller->data;
+        if (!backup.Which() && !isShown(controller)) {
+            shown.push_back(&backup);
+            const bool tells =
+                tellsProgram && FPHeapHasEventHandling(controller->heap) && IsValueChangeRegistered(controller->ddo);
+            if (tells) data.hasOld = !data.old.CopyFrom(data.operate);
+        }
+        backup.Exchange(backup.Which() ? data.defaultValue : data.operate);
+    }
+    for (const ValueBackup* const one : shown) {  // each may end with its panel closed
+        if (const FPDCO* const controller = one->Controller())
+            DisplayObjNow(controller->ddo, nullptr, controller->data->operate.data, 0);
+        if (FPDCO* const controller = one->Controller()) GiveToProgram(controller);
+        if (const FPDCO* const controller = tellsProgram ? one->Controller() : nullptr)
+            RaiseValueChange(controller->ddo);
+    }
 }
 
 static FPDCO* ControllerOf(BasicObject* object) {
@@ -83,16 +133,33 @@ void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange, size
     history->open->otherBytes += bytes;
 }
 
-static MgErr BackUp(FPDCO* controller, int32_t data) {
+// The place of what is about to change, and its value. That is the object's own, or that of the nearest around it which
+// has one in the control's: the buttons of a radio cluster have theirs beside it.
+static ObjRecipe PlaceOf(const FPDCO* controller, BasicObject* object, QXDataPtr* value) {
+    constexpr int32_t kIfThere = 3;
+    const QXDataPtr& whole = controller->data->operate;
+    for (; object != controller && object != controller->ddo; object = object->owner) {
+        ObjRecipe place;
+        if (object->owner->BuildRecipe(object, place)) continue;
+        *value = RecipeDataPtr(place, whole);
+        if (value->type && value->data == object->owner->DataPtr(object, kIfThere)) return place;
+    }
+    *value = whole;
+    return {};
+}
+
+// Of a controller's value that place. take fills in the backup.
+template <class Take>
+static MgErr BackUp(FPDCO* controller, int32_t which, const ObjRecipe& place, const Take& take) {
     UndoHistory* const history = HistoryForBackups(HeapGetVI(controller->heap));
     if (!history) return kErrNone;
     std::vector<ValueBackup>& backups = history->open->backups;
     for (const ValueBackup& one : backups)
-        if (one.IsOf(controller, data)) return kErrNone;  // the first one is from before the transaction
+        if (one.IsOf(controller, which) && one.Covers(place)) return kErrNone;  // it is from before the transaction
     if (!history->heap || history->heap->Get() != controller->heap)
         history->heap = std::make_shared<const KeptHeap>(controller->heap);
-    ValueBackup backup(history->heap, controller, data);
-    if (MgErr err = backup.Take(data ? controller->data->defaultValue : controller->data->operate)) return err;
+    ValueBackup backup(history->heap, controller, which, place);
+    if (MgErr err = take(backup)) return err;
     backups.push_back(std::move(backup));
     constexpr int32_t kTyping = 11, kDataChange = 12;
     if (history->open->action == kTyping) history->open->action = kDataChange;
@@ -102,37 +169,61 @@ static MgErr BackUp(FPDCO* controller, int32_t data) {
 static const FPDCOData* gGrown;  // only compared; whose next change is the reason for its growth
 
 // Programs are told of the change with the value before it.
-MgErr BkUpDSObject(ObjectHeap*, BasicObject* object, int32_t data, int32_t) {
-    FPDCO* const controller = ControllerOf(object);
-    if (!controller || !controller->ddo || !controller->data) return kErrNone;
-    if (MgErr err = BackUp(controller, data)) return err;
-    if (std::exchange(gGrown, nullptr) == controller->data && controller->data->hasOld) return kErrNone;
-    if (data || !FPHeapHasEventHandling(controller->heap) || !IsValueChangeRegistered(controller->ddo)) return kErrNone;
+static MgErr NoteOldValue(const FPDCO* controller) {
+    if (!FPHeapHasEventHandling(controller->heap) || !IsValueChangeRegistered(controller->ddo)) return kErrNone;
     const MgErr err = controller->data->old.CopyFrom(controller->data->operate);
     controller->data->hasOld = !err;
     return err;
 }
 
-MgErr BkUpBeforeGrowth(BasicObject* array) {
-    const MgErr err = BkUpDSObject(array->heap, array, 0);
-    const FPDCO* const controller = ControllerOf(array);
-    gGrown = controller ? controller->data : nullptr;
+MgErr BkUpDSObject(ObjectHeap*, BasicObject* object, int32_t data, int32_t) {
+    FPDCO* const controller = ControllerOf(object);
+    if (!controller || !controller->ddo || !controller->data) return kErrNone;
+    QXDataPtr value = controller->data->defaultValue;
+    const ObjRecipe place = data ? ObjRecipe() : PlaceOf(controller, object, &value);
+    const auto take = [&](ValueBackup& backup) { return backup.Take(value); };
+    // Without data it is of an array that grows for it, or never gets it.
+    if (MgErr err = value.data ? BackUp(controller, data, place, take) : MgErr{kErrNone}) return err;
+    if (std::exchange(gGrown, nullptr) == controller->data && controller->data->hasOld) return kErrNone;
+    return data ? MgErr{kErrNone} : NoteOldValue(controller);
+}
+
+MgErr BkUpBeforeGrowth(BasicObject* element, const std::vector<int32_t>& more, const void* newElement) {
+    BasicObject* const array = element->owner;
+    FPDCO* const controller = ControllerOf(array);
+    if (!controller || !controller->ddo || !controller->data) return kErrNone;
+    ObjRecipe place, ofElement;
+    if (array->owner->BuildRecipe(array, place) || array->BuildRecipe(element, ofElement)) return kErrNone;
+    const QXDataPtr value = RecipeDataPtr(place, controller->data->operate);
+    if (!value.data || !value.type.IsArray()) return kErrNone;
+    const QXDataPtr added = {GetEltTDRFromContainer(value.type), const_cast<void*>(newElement)};
+    MgErr err =
+        BackUp(controller, 0, place, [&](ValueBackup& backup) { return backup.TakeGrowth(value, more, added); });
+    if (!err) err = BackUp(controller, 0, ofElement, [&](ValueBackup& backup) { return backup.Take(added); });
+    if (!err) err = NoteOldValue(controller);
+    gGrown = controller->data;
     return err;
 }
 
 MgErr GetBkUpData(ObjectHeap* heap, BasicObject* object, QXDataPtr* out) {
     const FPDCO* const controller = ControllerOf(object);
-    const UndoHistory* const history = controller && HeapGetVI(heap) ? HistoryOf(HeapGetVI(heap)) : nullptr;
-    if (!history) return kErrBadArg;
-    const Transaction* const last = history->open && !history->open->backups.empty() ? &*history->open
-                                    : history->done.empty()                          ? nullptr
-                                                                                     : &history->done.back();
-    if (!last) return kErrBadArg;
-    for (auto one = last->backups.rbegin(); one != last->backups.rend(); ++one) {
-        if (!one->IsOf(controller, 0)) continue;
-        *out = {one->Value().type, nullptr};
-        const MgErr err = out->Allocate();
-        return err ? err : out->CopyFrom(one->Value());
-    }
-    return kErrBadArg;
+    UndoHistory* const history = controller && HeapGetVI(heap) ? HistoryOf(HeapGetVI(heap)) : nullptr;
+    if (!history || !controller->data) return kErrBadArg;
+    Transaction* const last = history->open && !history->open->backups.empty() ? &*history->open
+                              : history->done.empty()                          ? nullptr
+                                                                               : &history->done.back();
+    const auto isOfIt = [&](const ValueBackup& one) { return one.IsOf(controller, 0); };
+    if (!last || std::none_of(last->backups.begin(), last->backups.end(), isOfIt)) return kErrBadArg;
+    QXLocalValue whole(controller->data->Type());
+    if (const MgErr err = whole.CopyFrom(controller->data->operate)) return err;
+    for (auto one = last->backups.rbegin(); one != last->backups.rend(); ++one)
+        if (isOfIt(*one)) one->Exchange(whole);
+    QXDataPtr value;
+    value = RecipeDataPtr(PlaceOf(controller, object, &value), whole);
+    *out = {value.type, nullptr};
+    MgErr err = value.data ? out->Allocate() : MgErr{kErrBadArg};
+    if (!err) err = out->CopyFrom(value);
+    for (ValueBackup& one : last->backups)
+        if (isOfIt(one)) one.Exchange(whole);  // each has its own again
+    return err;
 }

@@ -166,7 +166,7 @@ void AbortTransaction(VirtualInstrument* vi) {
     history->open.reset();
     vi->flags2 |= vi2AbortRuns;
     const KeptHeap panel(vi->GetFPHeap());
-    for (auto one = aborted.backups.rbegin(); one != aborted.backups.rend(); ++one) one->Exchange(false);
+    aborted.ExchangeValues(true, false);
     for (auto one = aborted.others.rbegin(); one != aborted.others.rend() && panel.Get(); ++one) (*one)();
     if (panel.Get()) vi->flags2 &= ~vi2AbortRuns;
 }
@@ -198,6 +198,10 @@ int32_t CurTransactionKind(const VirtualInstrument* vi) {
 bool CurTransactionHasChanges(const VirtualInstrument* vi) {
     const UndoHistory* const history = HistoryOf(vi);
     return history && history->open && !history->open->IsEmpty();
+}
+bool CurTransactionIsOfGroup(const VirtualInstrument* vi) {
+    const UndoHistory* const history = HistoryOf(vi);
+    return history && history->open && history->open->group;
 }
 void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name) {
     UndoHistory* const history = HistoryOf(vi);
@@ -274,11 +278,7 @@ MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
     const KeptHeap panel(vi->GetFPHeap());
     MgErr err = kErrNone;
     for (auto one = step.rbegin(); one != step.rend(); ++one) {
-        std::vector<ValueBackup>& backups = one->backups;
-        if (mode == kUndo) std::reverse(backups.begin(), backups.end());
-        for (ValueBackup& backup : backups)
-            if (MgErr failed = backup.Exchange(true); failed && !err) err = failed;
-        if (mode == kUndo) std::reverse(backups.begin(), backups.end());
+        one->ExchangeValues(mode == kUndo, true);
         std::vector<std::function<void()>>& others = one->others;
         for (size_t i = 0; i < others.size() && panel.Get(); i++) others[mode == kUndo ? others.size() - 1 - i : i]();
     }

@@ -23,9 +23,6 @@
 
 namespace {
 
-constexpr VIFlags7 kIsTemplateCopy = MakeVIFlags7(0x4000000);
-constexpr VIFlags4 kHasTemplatesName = MakeVIFlags4(0x1000);
-
 struct KindOfVI {
     bool exists, hasPanel;
     uint16_t panelOptions;
@@ -90,7 +87,7 @@ MgErr MakeNewDataSpace(VirtualInstrument& vi) {
         uint32_t index;
         MgErr err = program->types.AddTD(GetVoidTDR(), 0, &index);  // the header
         if (!err) err = program->types.AddTD(MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), 0, &index);
-        program->code = NewCProcs(0);
+        program->code = NewCProcs(1);
         if (!err && !program->code) err = kErrNoMemory;
         if (!err) program->space = DataSpace::Create(&err, &vi, &program->types, program->code.get());
         if (!err) err = InitDataSpace(program->space.get());
@@ -114,14 +111,16 @@ VirtualInstrument* NewVICore(uint16_t number, const LinkIdentity& identity) {
 
 static VirtualInstrument* gClipVI;
 VirtualInstrument* CreateClipboardVI() {
-    constexpr VIFlags kIsClipboard = MakeVIFlags(0x2000);
+    return gClipVI ? gClipVI : MakeClipboardVI(GetMainContextNumber());
+}
+VirtualInstrument* MakeClipboardVI(uint64_t context) {
     constexpr int32_t kNamesByKind = 301;
-    if (gClipVI) return gClipVI;
+    DisposeClipboardVI();
     QualifiedName name;
     const MgErr err = name.Insert(GetAppIndString(kNamesByKind, kClipboardVI), 0);
-    if (!err) gClipVI = NewVICore(kClipboardVI, LinkIdentity::Intern(name, GetMainContextNumber(), nullptr));
+    if (!err) gClipVI = NewVICore(kClipboardVI, LinkIdentity::Intern(name, context, nullptr));
     if (gClipVI)
-        gClipVI->flags |= kIsClipboard;
+        gClipVI->flags |= viIsLocked;
     else
         DbgMsg(kDWarn) << "Could not create gClipVI";
     return gClipVI;
@@ -139,8 +138,8 @@ MgErr ListSpecialVIs(uint64_t context, std::vector<VirtualInstrument*>* list) {
 }
 
 bool IsTemplateCopy(const VirtualInstrument& vi) {
-    return bool(vi.flags7 & kIsTemplateCopy);
+    return bool(vi.flags7 & vi7TemplateCopy);
 }
 bool IsNewFromTemplate(const VirtualInstrument& vi) {
-    return IsTemplateCopy(vi) && vi.flags4 & kHasTemplatesName;
+    return IsTemplateCopy(vi) && vi.flags4 & vi4HasTemplatesName;
 }

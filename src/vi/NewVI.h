@@ -11,10 +11,11 @@ class VirtualInstrument;
 VirtualInstrument* NewVICore(uint16_t kind, const LinkIdentity& identity);
 MgErr MakeNewDataSpace(VirtualInstrument& vi);  // without values
 
-// The hidden VI whose panel has the objects that were copied: one for the process, in the main context, with which it
-// goes.
-VirtualInstrument* CreateClipboardVI();  // or the one that there is; null when it fails
-void DisposeClipboardVI();               // harmless without one
+// The hidden VI whose panel has the objects that were copied: see panel/ObjectClipboard.h. One for the process, in the
+// context where they were copied.
+VirtualInstrument* CreateClipboardVI();                // or the one that there is; null when it fails, as the next one
+VirtualInstrument* MakeClipboardVI(uint64_t context);  // an empty one in the place of the one before
+void DisposeClipboardVI();                             // harmless without one
 // VIs in no set, which hold values of classes all the same; in all contexts without one.
 MgErr ListSpecialVIs(uint64_t context, std::vector<VirtualInstrument*>* list);
 

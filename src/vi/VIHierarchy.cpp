@@ -18,7 +18,7 @@ void FlagCalleeHierarchy(VirtualInstrument& vi) {
         const VirtualInstrument& caller = *open.back();
         open.pop_back();
         for (VirtualInstrument* const callee : caller.Settings().callees.All()) {
-            const bool isApart = callee->IsClone() && callee->GetMasterVI()->flags2 & vi2ApartFromCallers;
+            const bool isApart = callee->IsClone() && callee->GetMasterVI()->flags2 & vi2PartOfApplication;
             if (isApart || callee->flags2 & vi2InFlaggedHierarchy) continue;
             callee->flags2 |= vi2InFlaggedHierarchy;
             open.push_back(callee);

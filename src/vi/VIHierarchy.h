@@ -3,15 +3,9 @@
 #pragma once
 #include <vector>
 
-#include "vi/VIFlags.h"
-
 class DataSpace;
 class LinkObj;
 class VirtualInstrument;
-
-constexpr VIFlags2 vi2ApartFromCallers =
-    MakeVIFlags2(0x4);  // of a master: its clones are not flagged with their callers
-constexpr VIFlags2 vi2InFlaggedHierarchy = MakeVIFlags2(0x8);
 
 // Flags the VI and all below it. What has the flag already is not entered.
 void FlagCalleeHierarchy(VirtualInstrument& vi);

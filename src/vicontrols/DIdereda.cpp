@@ -285,7 +285,7 @@ void CallFacade(const KeptObject& kept) {
     const uint32_t changes = std::exchange(its.changes, 0);  // also when it can't be called: nobody tries for ever
     const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
     const TDImpPtr type = ObjGetTDR(control);
-    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     ObjectHeap* const facade = SubPanelGetVIHeap(control);
     if (!ref || !type || !value || !facade) return;
     GAbility ability(kXCtlFacade);
@@ -444,12 +444,6 @@ uint32_t DIdereda::Property(PropCall& call) {
     PathStringStripExtension(&name);
     return call.Fail(call.Value().SetString(name));
 }
-// Programs put nothing else there.
-uint32_t DIdereda::Method(MethodCall& call) {
-    constexpr uint32_t kFirst = 0x72583C00, kLast = 0x72583C03;
-    return call.id >= kFirst && call.id <= kLast ? call.Fail(kPropUnknown) : StdSubPanel::Method(call);
-}
-
 int32_t DIderedaDDOGenCodeCallBack() {
     return 0;
 }

@@ -41,7 +41,6 @@ public:
     uint32_t SetRunMode(int32_t mode) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;  // its class is named by its library
-    uint32_t Method(MethodCall& call) override;
 
     void SetLibrary(XCtlInterfaceLinkObj* library);  // null: it goes
     void ShowFacade();                               // once its panel is open

@@ -106,7 +106,7 @@ TEST_F(BIMGLoaderThreadTest, TheUserMayStopWhileAnApplicationLoads) {
     };
     ASSERT_TRUE(InstallProgressProc(step, &steps));
     bool fallback = true;
-    EXPECT_EQ(kErrLoadStopped, Load("bench", &fallback));
+    EXPECT_EQ(kErrCancelled, Load("bench", &fallback));
     RemoveProgressProc();
     EXPECT_TRUE(GetSetting("ShowLoadProgressDialog"));
     EXPECT_FALSE((*context)->firstVI);

@@ -13,10 +13,12 @@
 #include "UDClass/MadeClasses.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/SavedHistory.h"
+#include "actions/PanelClick.h"
 #include "data/DataManager.h"
 #include "data/StartWaveforms.h"
 #include "data/XMLDataReader.h"
 #include "data/XMLDataWriter.h"
+#include "heapobjs/PlaceholderData.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
@@ -33,6 +35,7 @@
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/Table.h"
+#include "vi/VIFactory.h"
 #include "wuq_shared/TextEncoding.h"
 
 namespace {
@@ -464,6 +467,19 @@ TEST_F(UDClassInstTest, APlaceholderKeepsWhatItCannotRead) {
     EXPECT_TRUE(kept.value->udClass->IsPlaceholder());
     EXPECT_TRUE(ContainsPlaceholderData(root, &kept));
     EXPECT_EQ(saved, Saved(root, &kept));
+
+    ASSERT_EQ(0, NewTypeManager());
+    {
+        const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+        SuperCluster* const panel = MakeFullPanel(*vi);
+        AddControl<DDO>(panel, kBooleanClass, GetBooleanTDR(), {});
+        auto* const control = AddControl<DDO>(panel, kObjectRefClass, root, {});
+        EXPECT_FALSE(VIContainsPlaceholderData(vi.get(), false));
+        EXPECT_EQ(0, root.CopyData(&kept, control->owner->DataPtr(control, 0)));
+        EXPECT_TRUE(VIContainsPlaceholderData(vi.get(), false));
+        EXPECT_FALSE(VIContainsPlaceholderData(vi.get(), true)) << "the default value has none";
+    }
+    DisposeTypeManager();
 
     MadeClass a("A.qxclass", {.data = NumberAndText()});
     EXPECT_NE(&*a, &ClassOf(*kept.value));

@@ -1,6 +1,7 @@
 #include "controls/Refnum.h"
 
 #include "controls/ClassObject.h"
+#include "controls/CtlRefs.h"
 #include "controls/IOName.h"
 #include "controls/MeasureData.h"
 #include "controls/Numeric.h"
@@ -13,6 +14,8 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
+#include "mgcore/ServiceRegistry.h"
+#include "objmgr/ObjectManager.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
@@ -28,6 +31,7 @@
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
+#include "typedesc/Table.h"
 #include "windows/Input.h"
 
 namespace {
@@ -48,6 +52,44 @@ TEST_F(RefnumThreadTest, ItOwnsTheControlThatShowsItsType) {
     EXPECT_EQ(17, its->bounds.top);
     its->owner = nullptr;  // as in a damaged file
     EXPECT_EQ(nullptr, ContentOfContainer(refnum));
+}
+
+TEST_F(RefnumThreadTest, ItShowsAnIconInPlaceOfItsType) {
+    auto* const refnum = AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTD().Canonical(), {0, 0, 40, 60});
+    EXPECT_EQ(1u, ToggleCtlRefStyle(refnum)) << "it has none";
+    AddPart<Cosmetic>(refnum, kCosmeticClass, kContentPart, {5, 5, 35, 55});
+    Part* const frame = AddPart<Cosmetic>(refnum, kCosmeticClass, kFramePart, {0, 0, 40, 60});
+    auto* const its = static_cast<StdNumeric*>(NewObject(panel->heap, 0, kNumericClass));
+    its->owner = refnum;
+    its->bounds = {5, 5, 85, 105};
+    refnum->ddo = its;
+    for (const bool isIcon : {false, true, false}) {
+        EXPECT_FALSE(ToggleCtlRefStyle(refnum) & kReplyFailed);
+        EXPECT_EQ(isIcon ? 48 : 90, RectHeight(&frame->bounds));
+        EXPECT_EQ(isIcon ? 76 : 110, RectWidth(&frame->bounds));
+    }
+}
+
+TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
+    const OpenTable table;
+    ASSERT_EQ(0, GetObjMgrService()->Acquire());
+    const auto elementOf = [](BasicObject* control) -> TDImpPtr {
+        const TDOMIdImpPtr id = GetCtlRefClassId(control);
+        return id ? static_cast<const TDContainerOMIdBaseImp*>(id.Get())->GetElementTD() : TDImpPtr();
+    };
+    auto* const number = AddControl<StdNumeric>(panel, kNumericClass, GetInt16TDR(), {});
+    EXPECT_EQ(kTCInt16, elementOf(number).TypeCode());
+    auto* const text = AddControl<DDO>(panel, kStringClass, GetStringTDR(), {});
+    EXPECT_TRUE(GetCtlRefClassId(text));
+    EXPECT_FALSE(elementOf(text)) << "there is but one type of texts";
+    auto* const button = AddControl<DDO>(panel, kBooleanClass, GetBooleanTDR(), {});
+    EXPECT_EQ(kTCBoolean, elementOf(button).TypeCode());
+    button->objFlags |= kStrictCtlRef;
+    EXPECT_FALSE(elementOf(button));
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, GetEmptyClusterTDR(), {});
+    EXPECT_TRUE(IsStrictCtlObject(cluster)) << "without elements";
+    EXPECT_FALSE(IsStrictCtlObject(number));
+    EXPECT_EQ(0, GetObjMgrService()->Release());
 }
 
 // Names of instruments are text, whatever lists there are.

@@ -58,6 +58,27 @@ TEST_F(ChartsThreadTest, AChartThatItsProgramDoesNotKnowKeepsItsOwnHistory) {
     EXPECT_EQ(record, FindChartRecord(graph));
 }
 
+TEST_F(ChartsThreadTest, AnotherTakesOverItsPlotsAndItsHistory) {
+    AddChart(kStripChart, GetFloat64TDR());
+    StdGraph* const old = graph;
+    const auto makeOwn = [](StdGraph* chart) {
+        chart->histTDOffset = 0;
+        EXPECT_EQ(0, MakeOwnChartRecord(chart));
+    };
+    makeOwn(old);
+    old->graphData->minPlots = 3;
+    for (const double value : {3.0, 5.0}) EXPECT_EQ(0, AddToChartHistory(old, &value));
+    AddGraph(kStripChart, GetFloat64TDR());
+    ASSERT_NE(old, graph);
+    makeOwn(graph);
+    EXPECT_EQ(0, graph->CopyPrivateData(old));
+    EXPECT_EQ(3, graph->graphData->minPlots);
+    const QXLocalValue kept(MakeArrayTD(1, GetFloat64TDR()));
+    EXPECT_EQ(0, ReadChartHistory(graph, kept));
+    ASSERT_EQ(2, kept.ArrayElementCount());
+    EXPECT_EQ(5, kept.Element(1).GetDouble());
+}
+
 TEST_F(ChartsThreadTest, TheLastNumbersShow) {
     AddChart(kStripChart, GetFloat64TDR());
     const auto write = [&](const std::vector<double>& values) {
@@ -564,7 +585,7 @@ TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     }
     number.value.SetInt32(1);
     number.Write(graph, {kCurrentPlot});
-    EXPECT_EQ(kPropBadValue, number.error);
+    EXPECT_EQ(kErrBadValue, number.error);
 }
 
 // Programs keep the history of a chart of dynamic data and give it back later.

@@ -7,6 +7,7 @@
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
 #include "controls/DataMenu.h"
+#include "controls/Numeric.h"
 #include "controls/RadioCluster.h"
 #include "controls/TypeDef.h"
 #include "graphs/Graph.h"
@@ -18,6 +19,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "panel/EventPanel.h"
@@ -184,6 +186,27 @@ TEST_F(ClusterTest, GraphsInItFitTheirScalesToWhatCameWhileTheyWereHidden) {
     EXPECT_TRUE(isPending()) << "the cluster is hidden";
 }
 
+TEST_F(ClusterTest, ElementsThatHaveMovedKeepTheirValues) {
+    const auto make = [&](std::initializer_list<TDImpPtr> types) {
+        TDWMultiContainer type = MakeClusterTD();
+        for (const TDImpPtr& one : types) type << one;
+        auto* const cluster = AddCluster<StdCluster>(kClusterClass, type.Canonical());
+        for (size_t i = 0; i < types.size(); i++) AddElement<StdNumeric>(cluster, kNumericClass, {5, 5, 25, 45});
+        return cluster;
+    };
+    StdCluster* const old = make({GetInt32TDR(), GetFloat64TDR()});
+    StdCluster* const now = make({GetFloat64TDR(), GetInt16TDR(), GetInt32TDR()});
+    Value<int32_t>(old->ElementAt(0)) = 5;
+    Value<double>(old->ElementAt(1)) = 2.5;
+    AddTransactInfo(now, old, kNewType);
+    AddTransactInfo(now->ElementAt(0), old->ElementAt(1), kDataSource);
+    AddTransactInfo(now->ElementAt(1), old->ElementAt(0), kDataSource);
+    now->owner->objFlags |= kObjTypeChanged;
+    EXPECT_EQ(0, PreserveData(vi.get()));
+    EXPECT_EQ(2.5, Value<double>(now->ElementAt(0)));
+    EXPECT_EQ(5, Value<int16_t>(now->ElementAt(1)));
+    EXPECT_EQ(0, Value<int32_t>(now->ElementAt(2)));
+}
 TEST_F(ClusterTest, AClickChangesOneElement) {
     auto* const cluster =
         AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical());

@@ -137,7 +137,7 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
         EXPECT_EQ(c.found ? kErrNone : kErrNotFound, locator.Locate()) << c.name;
         EXPECT_EQ(c.found ? c.found : c.name, locator.GetFound().GetDisplayString());
         const uint32_t file = locator.TakeResFile();
-        EXPECT_EQ(c.found ? MgErr{0} : MgErr{kErrNotResFile}, RCloseFile(file));
+        EXPECT_EQ(c.found ? MgErr{0} : MgErr{kErrWrongFileType}, RCloseFile(file));
     }
     EXPECT_EQ(0, GetResourceManagerService()->Release());
 }

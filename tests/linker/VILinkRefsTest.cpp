@@ -80,11 +80,11 @@ TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
         EXPECT_EQ(0, callee->Settings().callers.Find(&caller.program.vi));
         EXPECT_EQ(kVIIsIdle, caller->GetExecState());
 
-        callee->flags |= MakeVIFlags(0x1);
+        callee->flags |= viHasErrors;
         callee.object->TestBroken();
         EXPECT_TRUE(bool(caller->flags & viUsesBadVI));
         EXPECT_EQ(0u, caller->GetExecState());
-        callee->flags &= ~MakeVIFlags(0x1);
+        callee->flags &= ~viHasErrors;
         callee.object->TestBroken();
         EXPECT_EQ(kVIIsIdle, caller->GetExecState());
     }
@@ -119,7 +119,7 @@ TEST(VILinkRefsTest, AProgramRunsWithoutWhatItMayLack) {
         EXPECT_EQ(state, refer->GetExecState());
         LinkedVI named("named.vi", kOneNumber);
         EXPECT_EQ(state, refer->GetExecState());
-        named->flags |= MakeVIFlags(0x1);
+        named->flags |= viHasErrors;
         named.object->TestBroken();
         EXPECT_EQ(state, refer->GetExecState());
     }

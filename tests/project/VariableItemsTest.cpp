@@ -146,7 +146,7 @@ TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
     const LinkIdentity identity = LinkIdentity::Intern(name, item->GetLinkIdentity().GetContext(), nullptr);
     const std::unique_ptr<VirtualInstrument> control(CreateVI(kControlVI, identity, nullptr));
     control->Settings().conPaneType = GetFloat64TDR();
-    control->flags |= MakeVIFlags(0x100000);
+    control->flags |= viTypeDef;
     control->SetExecState(kVIIsIdle);
     MgErr err = -1;
     ASSERT_TRUE(CreateVILinkObj(&err, *control, kControlLink, identity, nullptr));

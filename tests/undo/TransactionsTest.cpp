@@ -2,9 +2,11 @@
 #include "undo/Transactions.h"
 
 #include "AppTexts.h"
+#include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/ObjectData.h"
 #include "menus/BaseMenu.h"
 #include "menus/MenuItems.h"
 #include "menus/Menus.h"
@@ -17,6 +19,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
+#include "vi/VIKinds.h"
 #include "undo/History.h"
 
 namespace {
@@ -87,6 +90,26 @@ TEST_F(UndoThreadTest, AGroupIsOneStepAndAFailedActionNone) {
     EXPECT_EQ(3, Value(control));
 }
 
+struct UndoOfMethodsThreadTest : PanelProgramsTest {};
+TEST_F(UndoOfMethodsThreadTest, TheSignatureFollowsAControlThatBecomesAnIndicator) {
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kMethodVI, {}, nullptr));
+    auto& method = static_cast<MethodVI&>(*vi);
+    DDO* const control = AddControl<DDO>(MakeFullPanel(*vi), kNumericClass, GetInt32TDR(), {10, 10, 30, 60});
+    auto* const terminal = static_cast<FPDCO*>(control->owner);
+    terminal->conNum = 2;
+    method.signature = std::make_unique<MethodSignature>();
+    method.signature->pairs = {{2, -1}};
+    EXPECT_EQ(0, BeginTransaction(vi.get(), kDataChange, nullptr, kSingle));
+    terminal->SetIndicator(true);
+    EXPECT_EQ(-1, method.signature->pairs[0].input);
+    EXPECT_EQ(2, method.signature->pairs[0].output);
+    EXPECT_EQ(0u, EndTransaction(vi.get()));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ(2, method.signature->pairs[0].input);
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ(2, method.signature->pairs[0].output);
+}
+
 TEST_F(UndoThreadTest, EachClickIsAStepOfItsOwn) {
     DDO* buttons[2];
     for (const int16_t i : {0, 1}) {
@@ -148,6 +171,93 @@ TEST_F(UndoThreadTest, ManySmallTextsCountWithTheirMemory) {
     EXPECT_EQ(0, BkUpDSObject(table->heap, table, 0));
     EXPECT_EQ(0u, EndTransaction(vi.get()));
     EXPECT_LT(size_t{60 * kTexts}, HistoryOf(vi.get())->done.back().backups.at(0).Bytes());
+}
+
+// What a program has written to the rest of a value meanwhile stays.
+class UndoPartsThreadTest : public UndoThreadTest {
+protected:
+    void MakeArray(int32_t dimensions, const std::vector<int32_t>& sizes, const std::vector<int32_t>& values) {
+        array = AddNumberArray(panel, dimensions, 3, 3);
+        Write(sizes, values);
+    }
+    void Write(std::vector<int32_t> sizes, const std::vector<int32_t>& values) {
+        std::vector<int32_t> at(sizes.size()), less = Sizes();
+        for (int32_t& size : less) size = -size;
+        auto* const value = static_cast<UHandle*>(array->owner->DataPtr(array, 0));
+        EXPECT_EQ(0, AdjustArray(ObjGetTDR(array), value, at.data(), less.data()));
+        EXPECT_EQ(0, AdjustArray(ObjGetTDR(array), value, at.data(), sizes.data()));
+        std::copy(values.begin(), values.end(), reinterpret_cast<int32_t*>(**value) + sizes.size());
+    }
+    void ChangeIn(Point cell, int32_t value) {
+        array->GoToCell(cell);
+        Change(array->Element(), value);
+    }
+    std::vector<int32_t> Sizes() const { return Words(0, array->Dimensions()); }
+    std::vector<int32_t> Values() const {
+        int32_t count = 1;
+        for (const int32_t size : Sizes()) count *= size;
+        return Words(array->Dimensions(), count);
+    }
+    std::vector<int32_t> Words(int32_t first, int32_t count) const {
+        const UHandle value = *static_cast<UHandle*>(array->owner->DataPtr(array, 0));
+        if (!value) return std::vector<int32_t>(size_t(count));
+        const auto* const words = reinterpret_cast<const int32_t*>(*value) + first;
+        return {words, words + count};
+    }
+    IndexArray* array = nullptr;
+    using Numbers = std::vector<int32_t>;
+};
+TEST_F(UndoPartsThreadTest, AnElementComesBackByItself) {
+    MakeArray(1, {3}, {1, 2, 3});
+    ChangeIn({0, 1}, 7);
+    Write({4}, {10, 7, 30, 40});
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ((Numbers{10, 2, 30, 40}), Values());
+    Write({2}, {5, 2});
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ((Numbers{5, 7}), Values());
+    Write({1}, {6});
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo)) << "the element has gone";
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ(Numbers{6}, Values());
+}
+TEST_F(UndoPartsThreadTest, AnArrayThatGrewForAnElementLosesOnlyThat) {
+    MakeArray(2, {1, 2}, {1, 2});
+    ChangeIn({1, 2}, 7);
+    const Numbers grown = {1, 2, 0, 0, 0, 7};
+    EXPECT_EQ(grown, Values());
+    Write({2, 3}, {10, 2, 0, 0, 0, 7});
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ((Numbers{1, 2}), Sizes());
+    EXPECT_EQ((Numbers{10, 2}), Values());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ((Numbers{2, 3}), Sizes());
+    EXPECT_EQ((Numbers{10, 2, 0, 0, 0, 7}), Values());
+    Write({3, 3}, {1, 2, 3, 4, 5, 7, 8, 9, 10});
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo)) << "the program has another size for it now";
+    EXPECT_EQ((Numbers{1, 2, 3, 4, 5, 0, 8, 9, 10}), Values());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ((Numbers{1, 2, 3, 4, 5, 7, 8, 9, 10}), Values());
+}
+TEST_F(UndoPartsThreadTest, EarlierChangesOfTheSameStepComeBackToo) {
+    MakeArray(1, {2}, {1, 2});
+    EXPECT_EQ(0, BeginTransaction(vi.get(), kDataChange, nullptr, kSingle));
+    for (const int16_t column : {1, 2, 1}) {
+        array->GoToCell({0, column});
+        Set(array->Element(), 5 + Value(array->Element()));
+    }
+    Set(control, 3);
+    QXDataPtr old;
+    EXPECT_EQ(0, GetBkUpData(panel->heap, array, &old));
+    EXPECT_EQ(2, old.ArrayElementCount());
+    EXPECT_EQ(2, old.Element(1).GetInt32());
+    EXPECT_EQ(0, old.Dispose());
+    EXPECT_EQ(0u, EndTransaction(vi.get()));
+    EXPECT_EQ((Numbers{1, 12, 5}), Values());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ((Numbers{1, 2}), Values());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ((Numbers{1, 12, 5}), Values());
 }
 
 // Programs hear of it as of any other change.

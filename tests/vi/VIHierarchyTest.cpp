@@ -128,7 +128,7 @@ TEST_F(VIHierarchyTest, KnowsWhatIsInUse) {
     callee.Settings().callers.Add(&top);
     circle.Settings().callees.Add(&circle);
     circle.Settings().callers.Add(&circle);
-    left.flags2 |= vi2ApartFromCallers;
+    left.flags2 |= vi2PartOfApplication;
     circle.flags2 |= vi2InFlaggedHierarchy;  // from before
     UpdateVIInUseMarks();
     const auto isInUse = [](const VirtualInstrument& vi) { return bool(vi.flags2 & vi2InFlaggedHierarchy); };

@@ -18,6 +18,7 @@
 #include "tdutils/Units.h"
 
 class BasicObject;
+class DDO;
 class DataManagerRecipe;
 
 class DataManagerRecipeInstruction {
@@ -31,6 +32,7 @@ public:
     virtual ~DataManagerRecipe() = default;
     virtual MgErr InterpretRecipe();
     void AddInstruction(std::unique_ptr<DataManagerRecipeInstruction> instruction);
+    void Call(DataManagerRecipe* recipe);  // which is this one's now, or null
     template <class Instruction, class... Arguments>
     void Add(Arguments&&... arguments) {
         AddInstruction(std::make_unique<Instruction>(std::forward<Arguments>(arguments)...));
@@ -93,8 +95,8 @@ struct CopyConvertNum_DMInstruction final
     MgErr Interpret(DataManagerRecipe& recipe) override;
     const TDImpPtr sourceType, destinationType;
 };
-struct UnitConvert_DMInstruction final
-    : DataManagerRecipeInstruction {  // of a number; the units have the same dimension
+// Of a number, whose unit has another dimension now: it shows the same as before.
+struct UnitConvert_DMInstruction final : DataManagerRecipeInstruction {
     UnitConvert_DMInstruction(TDImpPtr from, TDImpPtr to, CompiledUnit ofSource, CompiledUnit ofDestination)
         : sourceType(std::move(from)),
           destinationType(std::move(to)),
@@ -132,6 +134,11 @@ struct TextToNum_DMInstruction final : DataManagerRecipeInstruction {
     MgErr Interpret(DataManagerRecipe& recipe) override;
     BasicObject* const control;
     const TDImpPtr sourceType, destinationType;
+};
+struct CopyPrivateData_DMInstruction final : DataManagerRecipeInstruction {  // what the control keeps beside its value
+    CopyPrivateData_DMInstruction(DDO* to, DDO* from) : control(to), source(from) {}
+    MgErr Interpret(DataManagerRecipe& recipe) override;
+    DDO *const control, *const source;
 };
 struct UpdateDDOFromData_DMInstruction final : DataManagerRecipeInstruction {  // shows the new value
     explicit UpdateDDOFromData_DMInstruction(BasicObject* shown) : control(shown) {}

@@ -1,4 +1,4 @@
-#include "panel/ObjectData.h"
+#include "heapobjs/ObjectData.h"
 
 #include <cstring>
 

@@ -1,4 +1,4 @@
-#include "panel/DataRecipes.h"
+#include "heapobjs/DataRecipes.h"
 
 #include <gtest/gtest.h>
 
@@ -11,11 +11,11 @@
 
 namespace {
 
-TEST(DataRecipesTest, NumbersTakeTheirNewUnit) {
+TEST(DataRecipesTest, NumbersShowTheSameInTheirNewUnit) {
     const struct {
         const char *from, *to;
         double value, expected;
-    } cases[] = {{"degF", "degC", 212, 100}, {"km", "m", 1.5, 1500}, {"m", "m", 0.1, 0.1}};
+    } cases[] = {{"degF", "m", 373.15, 212}, {"km", "min", 1500, 90}, {"m", "s", 0.1, 0.1}};
     for (const auto& c : cases) {
         CompiledUnit from, to;
         std::string_view text = c.from;

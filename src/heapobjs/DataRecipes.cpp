@@ -1,15 +1,16 @@
-#include "panel/DataRecipes.h"
+#include "heapobjs/DataRecipes.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "execsupp/TextResults.h"
+#include "heapobjs/DDO.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/UnitLabels.h"
-#include "panel/ObjectData.h"
 #include "qxrt/Numerics.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
@@ -26,6 +27,9 @@ static bool HasBoth(const DataManagerRecipe& recipe) {
 
 void DataManagerRecipe::AddInstruction(std::unique_ptr<DataManagerRecipeInstruction> instruction) {
     m_instructions.push_back(std::move(instruction));
+}
+void DataManagerRecipe::Call(DataManagerRecipe* recipe) {
+    if (recipe) Add<CallSubRecipe_DMInstruction>(std::unique_ptr<DataManagerRecipe>(recipe));
 }
 MgErr DataManagerRecipe::InterpretRecipe() {
     for (const auto& instruction : m_instructions) {
@@ -93,13 +97,13 @@ MgErr CopyConvertNum_DMInstruction::Interpret(DataManagerRecipe& recipe) {
 MgErr UnitConvert_DMInstruction::Interpret(DataManagerRecipe& recipe) {
     const int32_t from = PlainNumericCode(sourceType.TypeCode()), to = PlainNumericCode(destinationType.TypeCode());
     if (!HasBoth(recipe) || !from || !to) return Refuse("units of what is no number");
-    // In between it is as wide as numbers are: integers would lose their fraction in the base unit.
+    // In between it is as wide as numbers are: what shows may have a fraction where the value is an integer.
     const bool isComplex = sourceType.IsComplex() || destinationType.IsComplex();
     const int32_t wide = isComplex ? kNumComplexDouble : kNumDouble;
     double value[2] = {};
     ConvertNum(from, recipe.source, wide, value);
-    ConvertUnitValue(value, true, value, wide, sourceUnit);
-    ConvertUnitValue(value, false, value, wide, destinationUnit);
+    ConvertUnitValue(value, false, value, wide, sourceUnit);
+    ConvertUnitValue(value, true, value, wide, destinationUnit);
     ConvertNum(wide, value, to, recipe.destination);
     return kErrNone;
 }
@@ -167,6 +171,9 @@ MgErr TextToNum_DMInstruction::Interpret(DataManagerRecipe& recipe) {
     if (!ScanDataFromDisplay(format, TextOf(text->GetText()), destinationType, old.data, typed.data, text))
         if (const MgErr err = destinationType.CopyData(typed.data, recipe.destination)) return err;
     return UpdateDDOFromData_DMInstruction(control).Interpret(recipe);
+}
+MgErr CopyPrivateData_DMInstruction::Interpret(DataManagerRecipe&) {
+    return control->CopyPrivateData(source);
 }
 MgErr UpdateDDOFromData_DMInstruction::Interpret(DataManagerRecipe&) {
     if (!FindOwningArray(control)) oUpdate(control, 0);

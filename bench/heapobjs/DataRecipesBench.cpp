@@ -1,4 +1,4 @@
-#include "panel/DataRecipes.h"
+#include "heapobjs/DataRecipes.h"
 
 #include "Bench.h"
 #include "tdcore/QXDataPtr.h"

@@ -1,0 +1,209 @@
+#include "panel/ObjectClipboard.h"
+
+#include <algorithm>
+
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/Images.h"
+#include "QXManager/TextRecord.h"
+#include "context/ContextService.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjTrees.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/PreserveData.h"
+#include "heapobjs/ResizeParts.h"
+#include "heapobjs/Selection.h"
+#include "heapobjs/SuperCluster.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/Above.h"
+#include "panel/KeyMap.h"
+#include "panes/PaneHierarchy.h"
+#include "panes/PaneObjects.h"
+#include "qxrt/Images.h"
+#include "qxrt/Windows.h"
+#include "tdcore/QXDataPtr.h"
+#include "typedesc/InstrTypes.h"
+#include "vi/NewVI.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+#include "windows/Selections.h"
+
+static struct {
+    ClipboardKind kind = kNothingCopied;
+    std::string text;  // that the clipboard had then
+} gCopied;
+
+std::string TextOnClipboard() {
+    const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
+    return text && !TGetClipboard(text.Get()) ? std::string(TextOf(text.Get())) : std::string();
+}
+ClipboardKind GetClipboardKind() {
+    const std::string text = TextOnClipboard();
+    if (!text.empty() && text != gCopied.text) PutTextOnClipboard(text);
+    return gCopied.kind;
+}
+void SetClipboardKind(ClipboardKind kind) {
+    gCopied.kind = kind;
+    gCopied.text = TextOnClipboard();
+}
+VirtualInstrument* ClearClipboard(uint64_t context) {
+    SetClipboardKind(kNothingCopied);
+    VirtualInstrument* const vi = MakeClipboardVI(context);
+    ObjectHeap* const heap = vi ? vi->GetFPHeap() : nullptr;
+    if (heap) HeapExtension(heap)->selection = NewObjList(heap, 0);
+    if (heap && !gTypeManager->HasInstrTypeRec(vi->Settings()) && gTypeManager->NewInstrTypeRec(vi->Settings()))
+        return nullptr;
+    return heap && HeapExtension(heap)->selection ? vi : nullptr;
+}
+
+// On the clipboard's panel.
+
+static SuperCluster* RootOf(const VirtualInstrument* vi) {
+    return static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+}
+static MgErr Lay(VirtualInstrument* vi, BasicObject* object) {
+    SuperCluster* const root = RootOf(vi);
+    constexpr int32_t kBoth = SuperCluster::kAmongShown | SuperCluster::kAmongValues;
+    if (root->AdoptAndAttach(object, ObjList::kAtEnd, kBoth) != 1) return kErrBadArg;
+    return ObjListInsert(&HeapExtension(root->heap)->selection, object, ObjList::kAtEnd);
+}
+static MgErr LayValue(const BasicObject* source, BasicObject* copy, bool removesPasswords) {
+    constexpr int32_t kOperate = 3, kDefault = 1;  // no array grows for that
+    if (!ObjIsKindOf(copy->owner, kFPDCOClass) || !source->owner) return kErrNone;
+    for (const int32_t mode : {kOperate, kDefault}) {
+        auto* const control = const_cast<BasicObject*>(source);
+        const QXDataPtr from{ObjGetTDR(source), source->owner->DataPtr(control, mode)};
+        QXDataPtr to{ObjGetTDR(copy), copy->owner->DataPtr(copy, mode)};
+        if (!from.data || !to.data) continue;
+        if (const MgErr err = to.CopyFrom(from)) return err;
+        if (removesPasswords) RemovePasswords(source, to);
+    }
+    return kErrNone;
+}
+static MgErr LayCopy(VirtualInstrument* vi, BasicObject* source, bool removesPasswords) {
+    BasicObject* const copy = CopyObjectTree(vi->GetFPHeap(), source);
+    if (!copy) return kErrNoMemory;
+    if (copy->IsKindOf(kConnectorPaneClass)) {
+        SuperCluster* const root = RootOf(vi);
+        copy->owner = root;
+        root->conPane = copy;
+        return kErrNone;
+    }
+    if (const MgErr err = Lay(vi, copy)) {
+        if (!copy->owner) DisposeObjectTree(copy);
+        return err;
+    }
+    const MgErr err = CopyHotKey({source}, copy, true);
+    return err ? err : LayValue(source, copy, removesPasswords);
+}
+
+uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command) {
+    const OHExtension* const extension = HeapExtension(heap);
+    const ObjList* const selection = extension ? extension->selection : nullptr;
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!selection || !selection->count || !vi || vi->GetKind() == kClipboardVI) return 0;
+    VirtualInstrument* const clipboard = ClearClipboard(ContextOfVI(vi));
+    if (!clipboard) {
+        WBeep();
+        return 0;
+    }
+    const bool isForValues = command == kCutDataItem || command == kCopyDataItem;
+    const bool isEdited = vi->GetInstrState() & viPanelIsEdited;
+    ClipboardKind kind = isForValues ? kValuesCopied : kPictureCopied;
+    for (int32_t i = 0; i < selection->count; i++) {
+        BasicObject* const object = selection->At(i);
+        if (LayCopy(clipboard, object, isForValues && !isEdited)) {
+            ClearClipboard(ContextOfVI(vi));
+            return kReplyFailed;
+        }
+        const bool isDecoration = object->IsKindOf(kCosmeticClass) && !ObjIsKindOf(object->owner, kDDOClass);
+        if (object->IsKindOf(kConnectorPaneClass))
+            kind = kConnectorPaneCopied;
+        else if (kind == kPictureCopied && !isDecoration)
+            kind = kObjectsCopied;
+    }
+    if (PreserveData(clipboard)) return kReplyFailed;
+    const Pane* const from = GetHeapRootPane(heap);
+    if (from) SetPaneColor(RootOf(clipboard)->GetPane(), GetPaneColor(from));
+    RefreshClipboardImage();
+    SetClipboardKind(kind);
+    return 0;
+}
+
+static constexpr Point kFirstPlace = {50, 50};
+MgErr PutTextOnClipboard(const std::string& text) {
+    VirtualInstrument* const vi = ClearClipboard(GetMainContextNumber());
+    auto* const label = vi ? static_cast<Label*>(NewObject(vi->GetFPHeap(), 0, kLabelClass)) : nullptr;
+    if (!label) return kErrNoMemory;
+    label->bounds = {kFirstPlace.v, kFirstPlace.h, kFirstPlace.v, kFirstPlace.h};
+    label->objFlags = kFitsWidth | kFitsHeight;
+    label->textRec = TNew(&label->bounds, 0, nullptr, 0, gStandardFonts.application, 0, kNoColor);
+    MgErr err = label->textRec ? label->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()))
+                               : MgErr{kErrNoMemory};
+    if (!err && label->Size(nullptr, 0) & kReplyFailed) err = kErrNoMemory;
+    if (!err) err = Lay(vi, label);
+    if (!err) SetClipboardKind(kTextCopied);
+    return err;
+}
+MgErr PutImageOnClipboard(int32_t image) {
+    Rect place = {};
+    IGetRect(image, &place);
+    VirtualInstrument* const vi = ClearClipboard(GetMainContextNumber());
+    auto* const picture = vi ? static_cast<Cosmetic*>(NewObject(vi->GetFPHeap(), 0, kCosmeticClass)) : nullptr;
+    if (!picture) return kErrNoMemory;
+    picture->bounds = {kFirstPlace.v, kFirstPlace.h, PinnedAdd16(kFirstPlace.v, RectHeight(&place)),
+                       PinnedAdd16(kFirstPlace.h, RectWidth(&place))};
+    picture->image = image;
+    MgErr err = QXCopyImage(&picture->image);
+    if (!err) err = Lay(vi, picture);
+    if (!err) err = ISetClipboard(image);
+    if (!err) SetClipboardKind(kPictureCopied);
+    return err;
+}
+MgErr RefreshClipboardImage() {
+    Pane* const pane = RootOf(CreateClipboardVI())->GetPane();
+    const Rect all = BoundsOfObjects(pane);
+    if (DEmptyRect(&all)) return kErrNone;
+    pane->bounds = {0, 0, int16_t(RectHeight(&all)), int16_t(RectWidth(&all))};
+    SetPaneOrigin(pane, {int16_t(-all.top), int16_t(-all.left)});
+    return CopyImageToClipboard(pane, false);
+}
+
+bool CanPaste(const ObjectHeap* heap) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const ClipboardKind kind = GetClipboardKind();
+    if (vi && vi->GetInstrState() & viPanelIsEdited && vi->GetKind() != kClipboardVI) return kind != kNothingCopied;
+    const BasicObject* const focus = kind == kTextCopied ? FindKeyNavigationOwner(heap) : nullptr;
+    return focus && HeapExtension(focus->heap)->editObject;
+}
+
+MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace) {
+    const auto suits = [&](KeyAction action) {
+        switch (action) {
+            case KeyAction::Toggle:
+            case KeyAction::ToggleAndFocus:
+                return copy->IsKindOf(kBooleanClass);
+            case KeyAction::Increment:
+            case KeyAction::IncrementAndFocus:
+            case KeyAction::Decrement:
+            case KeyAction::DecrementAndFocus:
+                return copy->IsKindOf(kNumericClass);
+            case KeyAction::PanelMessage:
+                return copy->IsKindOf(kSubPanelClass);
+            case KeyAction::Focus:
+                break;
+        }
+        return true;
+    };
+    KeyMap keys(copy->heap);
+    for (const BasicObject* const source : sources)
+        for (const KeyBinding& binding : KeyMap(source->heap).bindingsOf(source))
+            if (suits(binding.action) && (replace || !keys.find(binding.key)))
+                if (const MgErr err = keys.bind(binding.key, copy, binding.action)) return err;
+    return kErrNone;
+}

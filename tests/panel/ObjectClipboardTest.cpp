@@ -1,0 +1,88 @@
+#include "panel/ObjectClipboard.h"
+
+#include "controls/Boolean.h"
+#include "controls/Numeric.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/Selection.h"
+#include "panel/KeyMap.h"
+#include "panel/TextOnPanel.h"
+#include "qxrt/Images.h"
+#include "vi/NewVI.h"
+#include "windows/Input.h"
+#include "windows/Selections.h"
+
+namespace {
+
+class ObjectClipboardThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        TextOnPanelTest::SetUp();
+        HeapExtension(panel->heap)->selection = NewObjList(panel->heap, 0);
+        number = AddControl<StdNumeric>(panel, kNumericClass, GetInt32TDR(), {10, 10, 30, 60});
+        frame = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {40, 10, 60, 60});
+        frame->image = GetPanelImage(301);
+    }
+    void TearDown() override {
+        DisposeClipboardVI();
+        TextOnPanelTest::TearDown();
+    }
+    void Select(std::initializer_list<BasicObject*> objects) const {
+        EmptyHeapSelection(panel->heap);
+        for (BasicObject* const one : objects)
+            EXPECT_EQ(0, ObjListInsert(&HeapExtension(panel->heap)->selection, one, ObjList::kAtEnd));
+    }
+    static const ObjList* Copies() { return HeapExtension(CreateClipboardVI()->GetFPHeap())->selection; }
+
+    StdNumeric* number = nullptr;
+    Cosmetic* frame = nullptr;
+};
+
+TEST_F(ObjectClipboardThreadTest, ItHasCopiesOfWhatIsSelected) {
+    Open();
+    EXPECT_EQ(0u, CopySelectionToClipboard(panel->heap, kCopyCommand)) << "nothing is";
+    EXPECT_EQ(kNothingCopied, GetClipboardKind());
+    *static_cast<int32_t*>(number->owner->DataPtr(number, 0)) = 7;
+    const QXKey key = {vkAscii, 'n', kMenuModifier};
+    EXPECT_EQ(0, KeyMap(panel->heap).bind(key, number, KeyAction::Increment));
+    Select({number, frame});
+    EXPECT_EQ(0u, CopySelectionToClipboard(panel->heap, kCopyCommand));
+    EXPECT_EQ(kObjectsCopied, GetClipboardKind());
+    ASSERT_EQ(2, Copies()->count);
+    BasicObject* const copy = Copies()->At(0);
+    ASSERT_TRUE(copy->IsKindOf(kNumericClass));
+    EXPECT_EQ(7, *static_cast<int32_t*>(copy->owner->DataPtr(copy, 0)));
+    EXPECT_EQ(copy, KeyMap(copy->heap).lookupTarget(key));
+    EXPECT_TRUE(HasClipboard()) << "others get an image";
+
+    Select({frame});
+    EXPECT_EQ(0u, CopySelectionToClipboard(panel->heap, kCopyCommand));
+    EXPECT_EQ(kPictureCopied, GetClipboardKind());
+    EXPECT_EQ(1, Copies()->count);
+    EXPECT_FALSE(CanPaste(panel->heap));
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    EXPECT_TRUE(CanPaste(panel->heap));
+}
+TEST_F(ObjectClipboardThreadTest, TextsAndImagesLieThereAsObjects) {
+    Open();
+    CopyTextToClipboard("copied elsewhere");
+    EXPECT_EQ(kTextCopied, GetClipboardKind());
+    ASSERT_EQ(1, Copies()->count);
+    ASSERT_TRUE(Copies()->At(0)->IsKindOf(kLabelClass));
+    auto* const label = static_cast<Label*>(Copies()->At(0));
+    EXPECT_EQ("copied elsewhere", StrOf(label->GetText()));
+    EXPECT_LT(50, RectWidth(&label->bounds));
+
+    int32_t image = 0;
+    const Rect place = {5, 5, 25, 45};
+    ASSERT_EQ(0, ICreatePixmap(window, &place, 0, &image, 0));
+    EXPECT_EQ(0, PutImageOnClipboard(image));
+    EXPECT_EQ(0, IRelease(image));
+    EXPECT_EQ(kPictureCopied, GetClipboardKind());
+    const Rect expected = {50, 50, 70, 90};
+    EXPECT_TRUE(DEqualRect(&expected, &static_cast<Cosmetic*>(Copies()->At(0))->bounds));
+}
+
+}  // namespace
