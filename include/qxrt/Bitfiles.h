@@ -129,6 +129,8 @@ QX_EXPORT MgErr FPGAQxBitfileGet_All(BitfileParser* parser, FPGAQxAll* all, uint
 QX_EXPORT MgErr FPGAQxBitfileGet_Bitstream(BitfileParser* parser, UHandle* bytes);
 /* The whole file as text; one that is older than version 4 as that version has it. */
 QX_EXPORT MgErr FPGAQxBitfileGet_Utf8BitfileContents(const char* path, LStrHandle* text);
+/* The same for sister products, whose strings these are: NarrowString, in UTF-8. */
+QX_EXPORT MgErr FPGABitfileGet_BitfileContents(const void* path, void* contents);
 
 /* Bitfiles from before version 1, which were no XML, as the XML of version 3. The text is an existing string. */
 QX_EXPORT MgErr FPGAReadPreVersion1Bitfile(LStrHandle path, LStrHandle text);

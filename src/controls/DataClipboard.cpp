@@ -145,7 +145,7 @@ void KeepCopiedData(std::unique_ptr<QXLocalValue> value) {
     SetClipboardKind(kNothingCopied);  // no objects any more
 }
 uint32_t CopyDataOf(DDO* control) {
-    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     const TDImpPtr type = ObjGetTDR(control);
     if (!value || !type || ContainsPlaceholderData(type, value)) return kReplyFailed;
     MgErr err = kErrNone;
@@ -171,18 +171,26 @@ bool CanCutDataOf(const DDO* control) {
 void ForgetCopiedData() {
     gCopied = {};
 }
+// Arrays take the samples of a waveform.
+static QXDataPtr CopiedFor(const DDO* control) {
+    constexpr int32_t kSamples = 2;
+    const QXDataPtr& value = *gCopied.value;
+    return ObjIsKindOf(control, kArrayClass) && value.type.IsAnalogWaveform() ? value.Element(kSamples) : value;
+}
 bool CanPasteDataInto(DDO* control) {
     if (FindOwningCollection(control)) return false;
     const std::string text = TextOnClipboard();
-    if (IsLatest(text)) return control->IsTypeCompatible(gCopied.value->type);
+    if (IsLatest(text)) return control->IsTypeCompatible(CopiedFor(control).type);
     QXLocalValue value(ObjGetTDR(control));
     return ReadText(text, control, &value);
 }
 uint32_t PasteDataInto(DDO* control) {
     if (FindOwningCollection(control) || !PartIsOperable(control)) return 0;
     const std::string text = TextOnClipboard();
-    if (IsLatest(text))
-        return control->IsTypeCompatible(gCopied.value->type) ? PasteOverSelected(control, *gCopied.value) : 0;
+    if (IsLatest(text)) {
+        const QXDataPtr copied = CopiedFor(control);
+        return control->IsTypeCompatible(copied.type) ? PasteOverSelected(control, copied) : 0;
+    }
     QXLocalValue value(ObjGetTDR(control));
     return ReadText(text, control, &value) ? PasteOverSelected(control, value) : 0;
 }

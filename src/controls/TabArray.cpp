@@ -126,14 +126,15 @@ const MultiCosmetic::Entry* TabArray::ImageOf(int32_t page) const {
     return page >= 0 && page < images->count && images->entries[page].image ? &images->entries[page] : nullptr;
 }
 int32_t TabArray::LengthOf(int32_t page) const {
-    constexpr int32_t kGap = 4;
+    constexpr int32_t kGap = 4;  // which tabs of one length take from their margins
     const Label* const caption = CaptionPart(this);
     const MultiCosmetic::Entry* const image = ImageOf(page);
     const int32_t margins = 2 * SideMargin(this, caption);
     const int32_t ofImage = !image ? 0 : objFlags & kLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds);
     if (objFlags & kImagesOnly) return ofImage + margins;
     const int32_t ofText = SizeOfCaption(caption, (*Owner()->pages)[size_t(page)]).h;
-    return ofText + margins + (image ? ofImage + kGap : 0);
+    const bool hasGap = objFlags & (kImageBehind | kImageBefore) && !(objFlags & kWidestTab);
+    return ofText + ofImage + margins + (hasGap ? kGap : 0);
 }
 Rect TabArray::PlaceOfImage(const Rect& tab, int32_t page) const {
     constexpr int32_t kGap = 4;

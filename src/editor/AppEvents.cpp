@@ -5,11 +5,14 @@
 #include "editor/Above.h"
 #include "editor/Documents.h"
 #include "editor/Quit.h"
+#include "editor/StartWindow.h"
+#include "events/EventRecords.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIWindows.h"
+#include "protocols/PluginPanels.h"
 #include "qxrt/Main.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -45,6 +48,7 @@ void HandleUserEvent(const WEvent& event) {
         kAbortVI = 17,
         kCloseVI = 22,
         kResetContext = 29,
+        kCreatePanelInBrowser = kCreatePluginPanel,
         kShowAlert = 50,
         kRedrawPanel = 51,
         kShowAlert2 = 57,
@@ -66,6 +70,9 @@ void HandleUserEvent(const WEvent& event) {
             for (TopDownTestSetIterator all(words[0]); VirtualInstrument* const one = all.Next();)
                 if (one->Execution().IsRunning()) one->Execution().Abort();
             return;
+        case kCreatePanelInBrowser:
+            FPCreateNewPluginClient(reinterpret_cast<PluginInstance*>(words[0]));
+            return;
         case kShowAlert:
         case kShowAlert2:
             return ShowPostedAlert(words);
@@ -77,6 +84,8 @@ void HandleUserEvent(const WEvent& event) {
     }
 }
 
+constexpr uint32_t kTellsPrograms = 15;  // what external code posts with weAppMsg: those that wait for it go on
+
 int32_t HandleAppEvent(WEvent* event, uint64_t, Wind_t*) {
     switch (event->what) {
         case weQuitApp:
@@ -84,6 +93,13 @@ int32_t HandleAppEvent(WEvent* event, uint64_t, Wind_t*) {
             break;
         case weOpenDoc:
             OpenDocumentEvent(event);
+            break;
+        case weAbout:
+            ShowAboutBox();
+            break;
+        case weAppMsg:
+            if ((event->data[0] & 0xFFFF) == kTellsPrograms)
+                RaiseEvent<PlainEventD>(EventSource(), kApplicationNotification);
             break;
         case weTimer:
             if (event->timer == kQuitTimer) PostQuitRequest();

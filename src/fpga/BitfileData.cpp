@@ -8,6 +8,8 @@
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "wuq_shared/NumericCast.h"
+#include "wuq_shared/String.h"
 
 static void Check(MgErr err, const char* detail) {
     if (err) ThrowMgErr(err, detail);
@@ -212,4 +214,14 @@ MgErr FPGAQxBitfileGet_Utf8BitfileContents(const char* path, LStrHandle* text) {
     const MgErr err = TryBitfile([&] { contents = GetBitfileContents(path); });
     const MgErr given = TryBitfile([&] { Filler(1).Set(text, contents); });
     return err ? err : given;
+}
+MgErr FPGABitfileGet_BitfileContents(const void* path, void* contents) {
+    if (!path || !contents) return kErrBadArg;
+    return TryBitfile([&] {
+        const std::string file = static_cast<const zd::pemso::NarrowString*>(path)->CStr();
+        auto& text = *static_cast<zd::pemso::NarrowString*>(contents);
+        text.Erase(0);
+        const std::string bytes = GetBitfileContents(file);
+        text.Append(bytes.data(), zd::pemso::NumericCast<uint32_t>(bytes.size()));
+    });
 }

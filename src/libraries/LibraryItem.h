@@ -65,8 +65,10 @@ public:
     // At the end. But folders come before the others, and so does the private data of a class.
     LibraryItem& Add(std::unique_ptr<LibraryItem> child);
     std::unique_ptr<LibraryItem> Remove(const LibraryItem& child);  // null when it is none
-    // Behind another child of the folder, which is one of its library; null: to the top. 1: it would stand below
-    // itself.
+    // Properties stay in their library, side by side, and the VIs for them in one of them. target: null for no library;
+    // folder: null for the top of that one.
+    bool CanMoveTo(const QXLibrary* target, const LibraryItem* folder) const;
+    // Behind another child of the folder, which is one of its library; null: to the top. 1: it may not stand there.
     MgErr MoveTo(LibraryItem& folder, const LibraryItem* after);
     LibraryItem* FindChild(LibraryItemKind ofKind, std::string_view name) const;
 

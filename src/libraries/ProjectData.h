@@ -15,13 +15,10 @@
 #include "libraries/ProjectDataItem.h"
 #include "mgcore/PathRef.h"
 
-class IqxProjectDataObserver {
+class IqxProjectDataObserver : public IUnknown {  // modules have some, too
 public:
     enum Event : uint32_t { kLoaded = 1, kSaved = 2, kModified = 3 };
-    virtual void OnDocumentEvent(Event event, CProjectData* document) = 0;
-
-protected:
-    ~IqxProjectDataObserver() = default;
+    virtual HResult OnDocumentEvent(Event event, CProjectData* document) = 0;
 };
 
 // The elements of a document by their ID; each leaves it when it ends, perhaps after the document.

@@ -14,6 +14,7 @@ constexpr uint32_t kAnyLinkKind = FourCC("BASE");  // a kind that all link objec
 enum LinkObjFlags : uint64_t {
     kLinkObjIncomplete = 0x1,  // still being made: nothing resolves to it, and it has no errors
     kLinkObjIsRemoved = 0x8000,
+    kLinkObjHasLoadedAll = 0x20000,  // what a partial load had left out
     kLinkObjClosePending = 0x2000000,
     kLinkObjNeverMatches = 0x20000000,
 };
@@ -42,7 +43,8 @@ public:
     void Remove();
     // Whoever refers to it follows, or loses it when it becomes another item.
     MgErr UpdateName(const LinkIdentity& identity, bool refersFollow);
-    MgErr NotifyRefersOfChange();  // what it offers is not what it was
+    MgErr NotifyRefersOfChange();      // what it offers is not what it was
+    MgErr NotifyAccessScopeChanged();  // its library says something else of who may use it
 
     const LinkIdentity& GetIdentity() const { return m_identity; }
     const std::vector<LinkRef*>& GetHeldLinkRefs() const { return m_held; }  // in the order of their making
@@ -91,6 +93,7 @@ private:
     friend class LinkRef;
     friend class BadStateChange;
     void Unlink();
+    MgErr TellRefers(MgErr (LinkRef::*what)());
 
     LinkIdentity m_identity;
     uint64_t m_flags = kLinkObjIncomplete;

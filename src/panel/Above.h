@@ -4,7 +4,6 @@
 #include <string>
 
 #include "heapobjs/Actions.h"
-#include "vi/VIFlags.h"
 
 class PathRef;
 struct QXDataPtr;
@@ -48,7 +47,6 @@ enum class HostedState : uint32_t { kNormal = 1, kMinimized = 2, kMaximized = 3,
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state);
 
 // Other machines.
-constexpr VIFlags7 vi7ShowsRemoteVI = MakeVIFlags7(0x2000000);  // the panel of a VI on another machine
 bool VIHasRemoteFPObserver(const VirtualInstrument* vi);        // it shows a VI of another machine, and has its control
 
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel, when there is something to say

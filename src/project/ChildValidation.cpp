@@ -265,11 +265,32 @@ static bool MayJoinLibrary(CProjectItem& parent, CProjectItem& item) {
            !ClashesInLibrary(parent, item.GetLinkIdentity(), item.GetTypeGUID());
 }
 
+bool CanProjectItemJoinLibrary(const QXLibrary& library, CProjectItem& item) {
+    static const QXGuidType kOthers[] = {kItemTypeFunctionBlock, kItemTypeHyperlink,  kItemTypeHelpItem,
+                                         kItemTypeTest,          kItemTypeTestVector, kItemTypeVI,
+                                         kItemTypeVariable,      kItemTypeIOServer,   kItemTypeDocument};
+    const LibraryItem* const member = item.GetLibraryMembership();
+    if (member && &member->library == &library) return true;
+    if (item.IsProject()) return false;
+    return item.TypeHas(kTypeIsLibrary) || item.IsFolder() ||
+           std::ranges::any_of(kOthers, [&](const QXGuidType& type) { return item.IsOfType(type); });
+}
+// As the libraries say that it leaves and comes to.
+static bool LibrariesAllowMove(CProjectItem& parent, CProjectItem& item, bool isCopied) {
+    const CProjItemLibrary* const owner = AsLibraryItem(FindLibrary(&parent));
+    const QXLibrary* const library = owner ? owner->GetConnectedLibrary() : nullptr;
+    const LibraryItem* const member = item.GetLibraryMembership();
+    if (library && !CanProjectItemJoinLibrary(*library, item)) return false;
+    return isCopied || !member ||
+           member->CanMoveTo(library, owner == &parent ? nullptr : parent.GetLibraryMembership());
+}
+
 static ChildRefusal ValidatePlace(CProjectItem& parent, CProjectItem& item, uint32_t flags) {
     const bool isCopied = flags & kChildIsCopied;
     const bool isLink = item.IsOfType(kItemTypeHyperlink) || item.IsOfType(kItemTypeHelpItem);
     if (parent.IsAutoPopulatingFolder() && isLink) return kChildRefused;
     if (item.IsFolder() && item.GetParent() && item.GetParent()->IsDependencies()) return kChildRefused;
+    if (!LibrariesAllowMove(parent, item, isCopied)) return kChildRefused;
     const bool staysInTarget = item.GetTarget() == parent.GetTarget() && item.GetProject() == parent.GetProject();
     if (staysInTarget && !isCopied && FindLibrary(&item) == FindLibrary(&parent)) return kChildAllowed;
     const PathRef path = item.GetResolvedPath();

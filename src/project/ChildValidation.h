@@ -7,6 +7,7 @@
 #include "mgcore/QXGuid.h"
 
 class CProjectItem;
+class QXLibrary;
 
 enum ChildRefusal : uint32_t {
     kChildAllowed = 0,
@@ -28,4 +29,6 @@ bool IsChildPlacementRefused(CProjectItem& parent, const QXGuidType& type);
 bool IsTargetFolderMisplaced(const QXGuidType& type, CProjectItem& parent);
 ChildRefusal ValidateNewChild(CProjectItem& parent, const QXGuidType& type, const std::string& name,
                               const PathRef& path);
+// Whether libraries list things of its type, or the library has it already.
+bool CanProjectItemJoinLibrary(const QXLibrary& library, CProjectItem& item);
 ChildRefusal ValidateChild(CProjectItem& parent, CProjectItem& item, uint32_t flags);

@@ -12,6 +12,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Settings.h"
 #include "project/ComObject.h"
+#include "project/FileBindings.h"
 #include "project/ItemIdentifiers.h"
 #include "project/PluginModel.h"
 #include "project/ProjectChanges.h"
@@ -258,7 +259,7 @@ static MgErr AddItems(const ItemMethodCall& call) {
     MgErr result = kErrNone;
     for (const std::string& name : call.Texts(1)) {
         CProjectItem* item = nullptr;
-        const MgErr err = *parent ? (*parent)->AddItem(type, name, PathRef(), &item) : MgErr{kErrNoObjRef};
+        const MgErr err = *parent ? (*parent)->AddItem(type, name, PathRef(), &item) : MgErr{kErrNoObject};
         if (item) lives.push_back(item->GetLife());
         if (!result) result = err;
     }
@@ -289,6 +290,7 @@ static MgErr AddItemsFromText(const ItemMethodCall& call) {
     const std::string text = call.given.Text(2);
     const std::shared_ptr<CProjectItem*> parent = call.item.GetLife();
     std::vector<std::shared_ptr<CProjectItem*>> lives;
+    const AddFilesBindingMap bindings(call.item);
     for (size_t begin = 0; begin < text.size();) {
         const size_t end = std::min(text.find('\n', begin), text.size());
         std::string line = text.substr(begin, end - begin);
@@ -296,7 +298,7 @@ static MgErr AddItemsFromText(const ItemMethodCall& call) {
         if (line.ends_with('\r')) line.pop_back();
         const PathRef path = line.empty() ? PathRef() : PathRef(line, PathRefFormatUnix());
         CProjectItem* item = nullptr;
-        if (*parent && TakesPath(**parent, path) && !(*parent)->AddItemForPath(path, &item) && item)
+        if (*parent && TakesPath(**parent, path) && !AddFile(**parent, path, bindings, &item) && item)
             lives.push_back(item->GetLife());
     }
     std::vector<CProjectItem*> made;

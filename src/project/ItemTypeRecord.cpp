@@ -47,14 +47,7 @@ HResult ProjectItemType::GetCreatorPage(IUnknown** out) const {
 
 // Asking the providers.
 
-namespace {
-
-struct Offer {
-    ProjectItemType::Ref type;
-    QXGuidType parent;
-};
-
-std::vector<QXGuidType> ListCategories(CProjectItem& item, NewItemLists lists) {
+std::vector<QXGuidType> ListNewItemCategories(CProjectItem& item, NewItemLists lists) {
     std::vector<QXGuidType> all;
     IpzItemUI3* const face = item.GetItemUI();
     const auto add = [&all](const GuidArray& some) { all.insert(all.end(), some.begin(), some.end()); };
@@ -66,6 +59,13 @@ std::vector<QXGuidType> ListCategories(CProjectItem& item, NewItemLists lists) {
     if (GuidArray some; dialog && dialog->GetDialogCategories(&some.guids, &some.count) >= 0) add(some);
     return all;
 }
+
+namespace {
+
+struct Offer {
+    ProjectItemType::Ref type;
+    QXGuidType parent;
+};
 
 void TakeOffers(CProjectItem& item, IpzCreateNewWizard& wizard, const QXGuidType& category,
                 std::vector<Offer>* offers) {
@@ -88,7 +88,7 @@ MgErr ListCreatableItemTypes(CProjectItem& item, const QXGuidType& provider, New
     if (!item.GetItemUI() || !framework) return kErrBadArg;
     const auto keeps = InterfaceRef<IpzOrvel4>::Share(framework);
     std::vector<Offer> offers;
-    for (const QXGuidType& category : ListCategories(item, lists)) {
+    for (const QXGuidType& category : ListNewItemCategories(item, lists)) {
         GuidArray providers;
         if (framework->GetProvidersForCategory(&category, 1, &providers.guids, &providers.count) < 0) continue;
         for (const QXGuidType& id : providers) {

@@ -43,5 +43,6 @@ private:
 // What the providers offer for categories of the item, by its menu, by its dialog or by both. provider: all zero for
 // all of them. The uppermost ones; 1: nobody can be asked.
 enum class NewItemLists { kBoth, kMenu, kDialog };
+std::vector<QXGuidType> ListNewItemCategories(CProjectItem& item, NewItemLists lists);
 MgErr ListCreatableItemTypes(CProjectItem& item, const QXGuidType& provider, NewItemLists lists,
                              std::vector<ProjectItemType::Ref>* out);

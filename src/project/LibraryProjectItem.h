@@ -22,6 +22,13 @@ public:
     bool PopulateFromLibrary();   // its items become those of the library; false when they are just doing so
     bool IsNotSuspended() const { return !m_isPopulating; }
 
+    // For a new property of a control that is made of VIs: the user names it, and says whether programs read it, write
+    // it, or both. 43: he doesn't want it any more, and nothing changes.
+    enum PropertyDirection : uint32_t { kWritten = 4, kRead = 16, kReadAndWritten = 20 };
+    MgErr NewProperty(std::string* name, PropertyDirection* direction, size_t longestName);
+    // Of classes: the VI by which users make new ones to read and write their data; not-a-path when it isn't installed.
+    static PathRef GetNewAccessorDialogPath();
+
 protected:
     void ConnectToLibrary(QXLibrary* library);
     void ConnectLater() const;

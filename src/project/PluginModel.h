@@ -364,6 +364,11 @@ struct ProviderContentRecord {
 };
 static_assert(sizeof(ProviderContentRecord) == 40);
 
+class IpzProviderHost : public IUnknown {  // whoever uses a provider hears of its items
+public:
+    virtual HResult HostSlot3() { return kHResultNotImplemented; }
+    virtual HResult CommandStateChanged(QXGuidType item, uint32_t state, CommandIdentity command) = 0;
+};
 class IpzOrvel;
 class IpzServerSite;
 class IpzServerSite4;
@@ -393,7 +398,7 @@ public:
     virtual HResult CreateItemUIByIndex(const CZDIM*, uint32_t, IUnknown*, IUnknown**) {
         return kHResultNotImplemented;
     }
-    virtual HResult SetHost(IUnknown*) { return kHResultNotImplemented; }
+    virtual HResult SetHost(IpzProviderHost*) { return kHResultNotImplemented; }
     virtual HResult GetItemTypeName(QXGuidType, wchar_t**) { return kHResultNotImplemented; }
 };
 class IpzProvider4 : public IpzProvider3 {
@@ -679,7 +684,8 @@ public:
                                             uint32_t* count) = 0;
     virtual HResult EnumItemRecords(IEnumZDIM** out) = 0;  // of the items that have a face
     virtual HResult GetProvidersForItemType(const QXGuidType* type, IEnumZDIM** out) = 0;  // by their id
-    virtual HResult BulkBindItems(IEnumZDIM* items, uint64_t value, uint32_t flags) = 0;
+    // All at once; faces are the caller's, in the order of the items, with null for those that nobody has one for.
+    virtual HResult BulkBindItems(IEnumZDIM* items, IUnknown** faces, uint32_t count) = 0;
     virtual HResult GetCleanupObject(IUnknown** out) = 0;  // has IpzItemCleanup
 };
 class IpzItemCleanup : public IUnknown {

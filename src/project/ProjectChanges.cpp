@@ -8,10 +8,7 @@
 #include "context/QXContext.h"
 #include "linker/LinkIdentity.h"
 #include "project/ComObject.h"
-#include "project/ItemIdentifiers.h"
-#include "project/PluginModel.h"
-#include "project/Project.h"
-#include "project/ProjectModel.h"
+#include "project/ProjectItemUtils.h"
 #include "windows/EventQueue.h"
 #include "wuq_shared/Allocation.h"
 #include "wuq_shared/InterfaceRef.h"
@@ -56,7 +53,9 @@ void TellProviders(CProject& project, const std::vector<CProjectItem*>& items, i
     IpzOrvel4* const framework = project.GetOrvel();
     if (!framework) return;
     std::map<QXGuidType, std::vector<ItemIdentifier>, LessGuid> byProvider;
+    std::vector<ItemIdentifier> unbound;
     for (const CProjectItem* const item : items) {
+        if (!item->HasItemUI()) unbound.emplace_back(item->GetGUID(), item->GetTypeGUID());
         QXGuidType* ids = nullptr;
         uint32_t count = 0;
         if (framework->GetProvidersForCategory(&item->GetTypeGUID(), 1, &ids, &count) < 0) continue;
@@ -64,6 +63,7 @@ void TellProviders(CProject& project, const std::vector<CProjectItem*>& items, i
         if (!count) byProvider[kUsualProvider].emplace_back(item->GetGUID(), item->GetTypeGUID());
         ZDFree(ids);
     }
+    BindItemUIs(project, unbound);
     for (const auto& [id, identities] : byProvider) {
         InterfaceRef<IUnknown> provider;
         if (!hold.IsOpen() || framework->GetProviderByID(id, provider.Var()) < 0) continue;

@@ -200,6 +200,7 @@ public:
     // Files and links.
     PathRef GetResolvedPath() const;  // of its file; not-a-path when it has none
     void SetURL(const PathRef& path);
+    std::string GetDisplayURL() const;  // of what lies in an archive or a class, the file around it
     LinkIdentity GetLinkIdentity() const;
     QXContext* GetItemAppContext() const;                            // in which its file is loaded; null for none
     VirtualInstrument* Resolve(MgErr* err, uint64_t loadFlags = 0);  // the VI that it stands for, loaded if need be

@@ -28,12 +28,12 @@
 #include "project/ProjectObjectFactory.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
+#include "project/ProjectUtils.h"
 #include "project/VariableItems.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "wuq_shared/osdep/WideStr.h"
-
-constexpr MgErr kErrFileIsInTarget = 56000;
 
 LinkIdentity LinkIdentityForName(const std::string& name) {
     QualifiedName names;
@@ -58,6 +58,13 @@ PathRef CProjectItem::GetResolvedPath() const {
     PathRef resolved = path;
     TryMgErr([&] { resolved = ResolvePseudoPath(path, context ? context->GetNumber() : 0); });
     return resolved;
+}
+std::string CProjectItem::GetDisplayURL() const {
+    std::string url;
+    if (GetURL(&url)) return {};
+    if (url.starts_with("/<")) url = GetResolvedPath().ToString(PathRefFormatPlatformIndependent());
+    uint32_t state = 1;
+    return ReduceToContainerPath(url, &state);
 }
 
 void CProjectItem::SetURL(const PathRef& path) {

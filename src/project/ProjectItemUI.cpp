@@ -562,8 +562,11 @@ public:
     }
     HResult SetCommandState(int32_t value, uint32_t* old, CommandIdentity command) override {
         const HResult result = DummyItemUI::GetCommandState(old, command);
-        if (!result) m_state = static_cast<uint32_t>(value);
-        return result;
+        if (result || !IsOwn(command)) return result;
+        m_state = static_cast<uint32_t>(value);
+        IpzProviderHost* const host = GetProvider().GetHost();
+        if (host) host->CommandStateChanged(GetIdentity().id, m_state, command);
+        return kHResultOK;
     }
     HResult ContributePopupMenu(uint32_t, IpzMenuSite* site) override {
         if (!site) return kHResultNullPointer;

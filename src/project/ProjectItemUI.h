@@ -174,6 +174,8 @@ protected:
     explicit CProjectItemUI(const ItemUIMaking& making);
     virtual ~CProjectItemUI();
     CProjectItem* GetItem() const { return m_life ? *m_life : nullptr; }  // null when it has gone
+    const ItemIdentifier& GetIdentity() const { return m_identity; }
+    CpzProvider& GetProvider() const { return *m_provider.Get(); }
     // The file of its icon. isOpen: of a folder whose children show.
     virtual std::string GetIconName(bool isOpen) const;
 

@@ -6,7 +6,6 @@
 #include "libraries/ItemTypeNames.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
-#include "project/ItemIdentifiers.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
 #include "wuq_shared/osdep/WideStr.h"
@@ -36,6 +35,37 @@ HResult GetItemUIInterface(const InterfaceId& id, CProjectItem* item, void** out
     if (!item || !out || *out) return kHResultBadArg;
     IpzItemUI3* const itemUI = item->GetItemUI();
     return itemUI ? itemUI->QueryInterface(id, out) : kHResultFail;
+}
+static void CollectUnbound(CProjectItem& item, std::vector<ItemIdentifier>* unbound) {
+    if (!item.HasItemUI()) unbound->emplace_back(item.GetGUID(), item.GetTypeGUID());
+}
+static void CollectUnboundBelow(CProjectItem& item, bool deep, std::vector<ItemIdentifier>* unbound) {
+    for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();) {
+        CollectUnbound(*child, unbound);
+        if (deep) CollectUnboundBelow(*child, true, unbound);
+    }
+}
+void BindItemUIsInBatch(CProjectItem& item, bool deep) {
+    std::vector<ItemIdentifier> unbound;
+    if (deep) CollectUnbound(item, &unbound);
+    CollectUnboundBelow(item, deep, &unbound);
+    BindItemUIs(*item.GetProject(), unbound);
+}
+void BindItemUIs(CProject& project, const std::vector<ItemIdentifier>& unbound) {
+    IpzOrvel4* const framework = project.GetOrvel();
+    if (unbound.empty() || !framework || project.TestProjectFlags(kProjectWithoutProviders)) return;
+    if (unbound.size() == 1) {
+        if (CProjectItem* const item = FindProjectItemByGUID(unbound[0].id)) item->GetItemUI();
+        return;
+    }
+    std::vector<IUnknown*> faces(unbound.size());
+    const InterfaceRef<IEnumZDIM> list(NewItemEnumerator(unbound));
+    const HResult result = framework->BulkBindItems(list.Get(), faces.data(), static_cast<uint32_t>(faces.size()));
+    for (size_t i = faces.size(); i-- > 0;) {
+        CProjectItem* const its = result < 0 || !faces[i] ? nullptr : FindProjectItemByGUID(unbound[i].id);
+        if (its && !its->HasItemUI()) its->SetItemUI(faces[i]);
+        if (faces[i]) faces[i]->Release();
+    }
 }
 bool HasItemUIInterface(const InterfaceId& id, CProjectItem* item) {
     return static_cast<bool>(GetItemUIInterface<IUnknown>(id, item));

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "project/ComObject.h"
+#include "project/ItemIdentifiers.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectModel.h"
@@ -22,6 +23,10 @@ InterfaceRef<Face> GetItemUIInterface(const InterfaceId& id, CProjectItem* item)
     GetItemUIInterface(id, item, &face);
     return InterfaceRef<Face>(static_cast<Face*>(face));
 }
+// Faces for many items that have none yet, by one request. Of an item: for those below it; deep: also for itself, and
+// all that is below those. Modules may remove items meanwhile.
+void BindItemUIs(CProject& project, const std::vector<ItemIdentifier>& unbound);
+void BindItemUIsInBatch(CProjectItem& item, bool deep);
 bool HasItemUIInterface(const InterfaceId& id, CProjectItem* item);
 bool IsTargetItem(CProjectItem* item);  // programs run on it
 

@@ -191,12 +191,18 @@ HResult CProjectItemWrapper::GetPropertyBag(IqxProjectPropertyBag** out) {
     const std::lock_guard hold(m_lock->mutex);
     return OnItemFromAnyThread([&](CProjectItem& item) { return NewItemPropertyBag(item, out); });
 }
-// Programs that register are kept by the document, which nobody asks for them.
-HResult CProjectItemWrapper::RegisterWithProjectData(void*) {
-    return kHResultNotImplemented;
+// They hear when the project's file is loaded, saved or changed.
+HResult CProjectItemWrapper::RegisterWithProjectData(IqxProjectDataObserver* observer) {
+    return OnItem([&](const CProjectItem& item) {
+        const std::shared_ptr<CProjectData>& document = item.GetProject()->GetDocument();
+        return document ? document->AddObserver(observer) : kHResultFail;
+    });
 }
-HResult CProjectItemWrapper::UnregisterFromProjectData(void*) {
-    return kHResultNotImplemented;
+HResult CProjectItemWrapper::UnregisterFromProjectData(IqxProjectDataObserver* observer) {
+    return OnItem([&](const CProjectItem& item) {
+        const std::shared_ptr<CProjectData>& document = item.GetProject()->GetDocument();
+        return document ? document->RemoveObserver(observer) : kHResultFail;
+    });
 }
 HResult CProjectItemWrapper::GetPersistID(QXGuidType* out) {
     if (!out) return kHResultNullPointer;

@@ -71,8 +71,8 @@ public:
                         uint32_t* cookie) override;
     HResult RemoveObserver(uint32_t cookie) override;
     HResult IsProject(uint32_t* out) override;
-    HResult RegisterWithProjectData(void* value) override;
-    HResult UnregisterFromProjectData(void* value) override;
+    HResult RegisterWithProjectData(IqxProjectDataObserver* observer) override;
+    HResult UnregisterFromProjectData(IqxProjectDataObserver* observer) override;
     HResult GetPropertyBag(IqxProjectPropertyBag** out) override;
     HResult TypeShowsChildren(uint32_t* out) override;
     HResult QueryFlag27(uint32_t* out) override;

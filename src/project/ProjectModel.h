@@ -15,6 +15,7 @@ class IpzItemUI3;
 class IqxContext;
 class IqxEnumProjectItem;
 class IqxProject;
+class IqxProjectDataObserver;  // of libraries/ProjectData.h
 class IqxProjectExternalDoc;
 class IqxProjectItem;
 class IqxProjectPropertyBag;
@@ -83,8 +84,8 @@ public:
                                 uint32_t* cookie) = 0;
     virtual HResult RemoveObserver(uint32_t cookie) = 0;
     virtual HResult IsProject(uint32_t* out) = 0;
-    virtual HResult RegisterWithProjectData(void* value) = 0;
-    virtual HResult UnregisterFromProjectData(void* value) = 0;
+    virtual HResult RegisterWithProjectData(IqxProjectDataObserver* observer) = 0;  // borrowed until it is taken back
+    virtual HResult UnregisterFromProjectData(IqxProjectDataObserver* observer) = 0;
     virtual HResult GetPropertyBag(IqxProjectPropertyBag** out) = 0;
     virtual HResult TypeShowsChildren(uint32_t* out) = 0;
     virtual HResult QueryFlag27(uint32_t* out) = 0;

@@ -2,17 +2,29 @@
 
 #include <strings.h>
 
+#include <algorithm>
+
+#include "QXManager/Alerts.h"
 #include "archives/QXFileContainer.h"
 #include "context/ContextService.h"
 #include "context/QXContext.h"
+#include "debugger/ErrorTools.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "libraries/LibraryLoading.h"
+#include "libraries/QXLibrary.h"
+#include "linker/CloseOperation.h"
 #include "linker/FileKind.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
+#include "mgcore/ResourceManager.h"
 #include "project/ProjectItem.h"
 #include "project/ProjectItemLinks.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadInstrument.h"
+#include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 
 namespace {
@@ -36,10 +48,8 @@ bool HoldsVI(const PathRef& path) {
 }  // namespace
 
 QXGuidType GetItemTypeForPath(const PathRef& path) {
-    constexpr QXGuidType kTestItem = MakeGuid(0x39B74B88, 0xDF2D, 0x4BA8, 0xBEB5FD65FC0FD56D),
-                         kTestVector = MakeGuid(0x50E0C210, 0x38A2, 0x420B, 0xAB4E3BEFFC710090);
     constexpr std::pair<std::string_view, QXGuidType> kEnds[] = {
-        {".qxtest", kTestItem}, {".qxvect", kTestVector}, {".mnu", kItemTypeDocument}};
+        {".qxtest", kItemTypeTest}, {".qxvect", kItemTypeTestVector}, {".mnu", kItemTypeDocument}};
     if (!path.IsAPath() || !path.Depth()) return kItemTypeDocument;
     const std::string name = path.ElementName();
     for (const auto& [end, type] : kEnds)
@@ -79,4 +89,74 @@ MgErr GetItemNameAndType(const CProjectItem& parent, PathRef* path, ItemDescript
     item->name = item->object->GetIdentity().GetName();
     item->type = item->object->IsKindOf(kAnyVILink) ? kItemTypeVI : GetItemTypeForLinkObj(*item->object);
     return kErrNone;
+}
+
+// Files that users add.
+
+static MgErr LoadMembers(QXLibrary& library, LoadState& load, std::vector<const QXLibrary*>* loaded) {
+    if (std::ranges::find(*loaded, &library) != loaded->end()) return kErrNone;
+    loaded->push_back(&library);
+    LinkRefWalk members;
+    members.refs = library.GetHeldLinkRefs();
+    for (LinkRef* const& member : members.refs) {
+        if (!member || !member->IsKindOf(kLibraryToLibrary)) continue;
+        const bool isNew = !member->GetRefee();
+        if (const MgErr err = member->LoadTarget(load)) return err;
+        LinkObj* const inner = member ? member->GetRefee() : nullptr;
+        if (!inner) return kErrNotFound;
+        const MgErr err = LoadMembers(static_cast<QXLibrary&>(*inner), load, loaded);
+        if (isNew && member && member->GetRefee()) TryClose(*member->GetRefee());
+        if (err) return err;
+    }
+    return kErrNone;
+}
+MgErr LoadLibraryMembers(QXLibrary& library, LoadState& load) {
+    std::vector<const QXLibrary*> loaded;
+    return LoadMembers(library, load, &loaded);
+}
+
+// The names of the library that a file belongs to, the outermost one first; none for most files.
+static QualifiedName OwnersOfVI(const PathRef& path) {
+    AutoDSHandle<LStrHandle> text;
+    QualifiedName names;
+    if (ReadVIQualifiedNameText(AutoPath(path), text.Var()) || names.SetFromLStr(*text.Get())) return {};
+    names.Remove(names.Size() - 1);
+    return names;
+}
+
+static bool UserWantsMemberOf(const QualifiedName& owner, const PathRef& path) {
+    constexpr int32_t kTexts = 33400, kQuestion = 470, kAdds = 471, kCancels = 472;
+    std::string question = GetAppIndString(kTexts, kQuestion);
+    for (const std::string& name : {path.ElementName(), owner.Last()})
+        if (const size_t place = question.find("%s"); place != std::string::npos) question.replace(place, 2, name);
+    return AskUser(question, {GetAppIndString(kTexts, kAdds), GetAppIndString(kTexts, kCancels)}, 1) == 1;
+}
+
+MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuidType& type) {
+    const bool isLibrary = CTypeAttributes::Has(type, kTypeIsLibrary);
+    if (!path.IsOfRootKind(PathRef::kAbsolute) || (!isLibrary && !CTypeAttributes::Has(type, kTypeIsVI)))
+        return kErrNone;
+    const QXContext* const context = parent.GetItemAppContext();
+    const uint64_t number = context ? context->GetNumber() : 0;
+    QualifiedName owner;
+    MgErr err = kErrNone;
+    if (isLibrary) {
+        const AutoPath file(path);
+        const bool asksNobody = gDebugSwitches.unattended;
+        LoadState load(LinkIdentity::InitFromPath(file, number), asksNobody ? uint64_t{kLoadQuietly} : 0);
+        QXLibrary* const library = LoadQXLibraryFromPath(&err, file, number, load);
+        if (!library) return err == kErrCancelled ? err : MgErr{kErrNone};  // it may stand there all the same
+        const LinkRef* const outer = library->GetOwnerRef();
+        if (outer) err = owner.Assign(outer->GetIdentity().GetQualifiedName());
+        if (!err) err = LoadLibraryMembers(*library, load);
+        if (err == kErrNotFound && asksNobody) err = kErrNone;  // the project shows it without the missing one
+        TryClose(*library);
+    } else {
+        owner = OwnersOfVI(path);
+    }
+    if (err || !owner.Size()) return err;
+    const CProjectItem* const around = parent.GetLibraryItem(LibraryOf::kReal);
+    const QualifiedName& its = around ? around->GetLinkIdentity().GetQualifiedName() : QualifiedName::Empty();
+    const bool isAround = its.Size() && its.Size() <= owner.Size() && owner.StartsWithSameNames(its, its.Size());
+    return isAround || UserWantsMemberOf(owner, path) ? MgErr{kErrNone} : kErrCancelled;
 }

@@ -5,6 +5,8 @@
 
 class CProjectItem;
 class LinkObj;
+class LoadState;
+class QXLibrary;
 
 // By its extension; a file without a known one is looked into. A document for all that programs don't use.
 QXGuidType GetItemTypeForPath(const PathRef& path);
@@ -18,3 +20,11 @@ struct ItemDescription {
     const LinkObj* object;  // null when it wasn't looked up, or isn't there
 };
 MgErr GetItemNameAndType(const CProjectItem& parent, PathRef* path, ItemDescription* item);
+
+// Before a file that the user has chosen gets an item below the parent. When it belongs to a library that isn't around
+// the parent, he is asked whether he wants it all the same; 43: he doesn't. A library comes into memory with those in
+// it, which the caller's close operation keeps until the project has them.
+MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuidType& type);
+// The libraries that one lists, with all in them. A load that may ask lets the user say where a missing one is. 7: one
+// stays missing; 43: the user gave up.
+MgErr LoadLibraryMembers(QXLibrary& library, LoadState& load);

@@ -301,13 +301,13 @@ HResult CProjectServerSite::BindItemForProject(IpzOrvel4* orvel, const CZDIM& it
         AssociateItemGUID(item.id, *project);
     return orvel->BindToItem(&item, out);
 }
-HResult CProjectServerSite::BindEnumeratedItems(IpzOrvel4* orvel, IEnumZDIM* items, uint64_t value, uint32_t flags,
+HResult CProjectServerSite::BindEnumeratedItems(IpzOrvel4* orvel, IEnumZDIM* items, IUnknown** faces, uint32_t count,
                                                 CProject* project) {
     if (!orvel || !items) return kHResultNullPointer;
     for (ItemIdentifier item; !items->Next(1, &item, nullptr);)
         if (project && !QXGuidEqual(item.id, *QXGuidNull()) && !project->FindItemByGUID(item.id))
             AssociateItemGUID(item.id, *project);
-    return orvel->BulkBindItems(items, value, flags);
+    return orvel->BulkBindItems(items, faces, count);
 }
 HResult CProjectServerSite::FindItemFromTextGuid(IqxProjectPropertyBag* bag, const wchar_t* key, CProjectItem** out) {
     if (!bag || !out) return kHResultNullPointer;

@@ -49,7 +49,7 @@ public:
 
     // An item of the framework, which belongs to the project from then on.
     static HResult BindItemForProject(IpzOrvel4* orvel, const CZDIM& item, CProject* project, IUnknown** out);
-    static HResult BindEnumeratedItems(IpzOrvel4* orvel, IEnumZDIM* items, uint64_t value, uint32_t flags,
+    static HResult BindEnumeratedItems(IpzOrvel4* orvel, IEnumZDIM* items, IUnknown** faces, uint32_t count,
                                        CProject* project);
     // By the ID that the bag has as text, with or without braces. 1: it has none; *out is null for an unknown one.
     static HResult FindItemFromTextGuid(IqxProjectPropertyBag* bag, const wchar_t* key, CProjectItem** out);

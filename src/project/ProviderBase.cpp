@@ -83,8 +83,8 @@ HResult CpzProvider::SetSharedValue(uint32_t value) {
     gSharedValue = value;
     return kHResultOK;
 }
-HResult CpzProvider::SetHost(IUnknown* host) {
-    if (!m_host) m_host = InterfaceRef<IUnknown>::Share(host);
+HResult CpzProvider::SetHost(IpzProviderHost* host) {
+    if (!m_host) m_host = InterfaceRef<IpzProviderHost>::Share(host);
     return kHResultOK;
 }
 HResult CpzProvider::GetServerSite4(IpzServerSite4** out) {

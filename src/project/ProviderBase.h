@@ -31,7 +31,8 @@ public:
     static CpzProvider* FindProvider(const CZDIM* item);
 
     virtual std::string GetStringByNumber(int32_t) { return {}; }  // of its commands
-    IUnknown* GetSite() const { return m_site.Get(); }             // borrowed, as the next; null for none
+    IUnknown* GetSite() const { return m_site.Get(); }             // borrowed, as the next two; null for none
+    IpzProviderHost* GetHost() const { return m_host.Get(); }
     IpzOrvel3* GetOrvel() const { return m_orvel; }
     static bool IsRemoteTarget(const CZDIM& item);  // by the address that its name holds
 
@@ -50,7 +51,7 @@ public:
     HResult Query12(void** out, uint32_t* count) override;
     HResult CreateItemUIForItem(const CZDIM*, IUnknown*, IUnknown*, IUnknown**) override { return 1; }
     HResult CreateItemUIByIndex(const CZDIM*, uint32_t, IUnknown*, IUnknown**) override { return 1; }
-    HResult SetHost(IUnknown* host) override;
+    HResult SetHost(IpzProviderHost* host) override;
     HResult GetItemTypeName(QXGuidType, wchar_t**) override { return kHResultFail; }
     HResult GetContentRecords(ProviderContentRecord** out, uint32_t* count) override;
     HResult Query18(uint32_t* out) override;
@@ -99,6 +100,7 @@ protected:
 private:
     static HResult RefuseExpert(const void* first);
 
-    InterfaceRef<IUnknown> m_site, m_host;
+    InterfaceRef<IUnknown> m_site;
+    InterfaceRef<IpzProviderHost> m_host;
     IpzOrvel3* m_orvel = nullptr;  // borrowed: it holds the provider
 };

@@ -43,8 +43,8 @@ public:
     HResult FindItemByQualifiedName(const QualifiedNameRecord* name, IqxProjectItem** out) override;
     HResult AddObserver(IqxProjectItemObserver*, uint32_t, const QXGuidType*, uint32_t*) override { return kHResultOK; }
     HResult RemoveObserver(uint32_t) override { return kHResultOK; }
-    HResult RegisterWithProjectData(void*) override { return kHResultOK; }
-    HResult UnregisterFromProjectData(void*) override { return kHResultOK; }
+    HResult RegisterWithProjectData(IqxProjectDataObserver*) override { return kHResultOK; }
+    HResult UnregisterFromProjectData(IqxProjectDataObserver*) override { return kHResultOK; }
     HResult TypeShowsChildren(uint32_t*) override { return NotImplemented(); }
     HResult QueryFlag27(uint32_t*) override { return NotImplemented(); }
     HResult Reserved28() override { return NotImplemented(); }

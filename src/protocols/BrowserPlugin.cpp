@@ -5,8 +5,14 @@
 #include <iterator>
 #include <utility>
 
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "protocols/PluginPanels.h"
+#include "qxrt/Main.h"
 #include "tdcore/QXData.h"
+#include "windows/Windows.h"
 
 void NPThreadFunc(PluginInstance* instance, uint32_t operation) {
     enum { kCreate, kWait, kSignal, kDestroy };
@@ -53,10 +59,20 @@ int32_t NPGetRemotePanelErrorString(int32_t error, char* text) {
     return static_cast<int32_t>(size);
 }
 
-MgErr PostCreateNewPluginClient(LStrHandle viName, LStrHandle server, uint32_t, uint32_t flags, LStrHandle localPath) {
-    constexpr uint32_t kRunsHere = 16;
-    const auto isEmpty = [](LStrHandle text) { return !text || (*text)->cnt <= 0; };
-    if (isEmpty(viName) || isEmpty(server) || isEmpty(localPath) || !(flags & kRunsHere)) return kErrBadArg;
-    return kErrNotSupported;
+// Panels of other machines are opened with an instance that has a window: see the header.
+MgErr PostCreateNewPluginClient(LStrHandle viName, LStrHandle server, uint32_t port, uint32_t flags,
+                                LStrHandle localPath) {
+    const std::string vi = LStrHandleToStdString(viName), from = LStrHandleToStdString(server),
+                      path = LStrHandleToStdString(localPath);
+    if (vi.empty() || from.empty() || path.empty() || !(flags & kPluginRunsHere)) return kErrBadArg;
+    PluginInstance* const instance = FPNewPluginInstance(vi, from, port, true);
+    if (!instance) return kErrNoMemory;
+    instance->flags |= flags & (kPluginRunsHere | kPluginLoadsFromPath);  // it is the engine's own
+    instance->loadsFromPath = (flags & kPluginLoadsFromPath) != 0;
+    MgErr err = TryMgErr([&] { return PathRef(path, PathRefFormatDisplay()).CopyToPath(&instance->localPath); });
+    if (!err)
+        err = PostUserEvent(kApplicationWindow, kCreatePluginPanel, reinterpret_cast<uint64_t>(instance), 0, 0, 0, 0, 0,
+                            0, -1, 0, 0, 0);
+    if (err) FPDisposePluginInstance(instance);
+    return err;
 }
-void FPBrowserPluginDrawForPrinting(PluginInstance*) {}

@@ -67,6 +67,7 @@ protected:
     virtual int32_t TimeoutMs() const { return -1; }                         // of a write, and of what follows a header
     virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread
     virtual void HasMovedPiece() {}  // of a message that takes long on a slow line: the peer is alive
+    virtual void HasReadPiece(uint32_t /*done*/, uint32_t /*total*/) {}  // of a body, in bytes
 
 private:
     struct Input;

@@ -1,6 +1,7 @@
 // The dialog that asks for a panel of another machine, and waits until it is open.
 #include <algorithm>
 
+#include "context/UserProcTimer.h"
 #include "dialogs/Dialogs.h"
 #include "execsupp/qxerrors.h"
 #include "heapobjs/OHExtension.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-enum Item : int32_t { kServer = 1, kPort, kVI, kTakesControl, kConnect, kClose, kStatus };
+enum Item : int32_t { kServer = 1, kPort, kVI, kTakesControl, kConnect, kClose, kStatus, kHelp, kProgress };
 
 // What was asked for last is there again.
 struct ConnectionRecord {
@@ -36,9 +37,18 @@ void ShowWhetherItWaits(bool waits) {
     DlgSetBoolTextStd(gRecord.dialog, kConnect, GetAppIndString(kTexts, waits ? kCancelText : kConnectText));
 }
 
+// Connecting may take minutes: the user sees that it goes on.
+void ShowProgress(uint64_t dots, uint64_t request, uint64_t, uint64_t) {
+    constexpr uint64_t kMostDots = 8;
+    if (!gRecord.dialog || reinterpret_cast<uint64_t>(gRecord.pending.get()) != request) return;
+    DlgSetCtrlValText(gRecord.dialog, kProgress, std::string(dots, '.'));
+    PostUserProcAfterDelay(1000, ShowProgress, (dots + 1) % kMostDots, request);
+}
+
 void HasEnded(MgErr err) {
     gRecord.pending = {};
     if (!gRecord.dialog) return;
+    DlgSetCtrlValText(gRecord.dialog, kProgress, "");
     if (!err) {
         DlgQuit(gRecord.dialog, 1);
         return;
@@ -59,6 +69,7 @@ public:
 
 void Cancel() {
     if (!std::exchange(gRecord.pending, {})) return;
+    DlgSetCtrlValText(gRecord.dialog, kProgress, "");
     FPCloseRemotePanel(gRecord.vi, gRecord.server, gRecord.Port());
 }
 void Connect() {
@@ -78,6 +89,7 @@ void Connect() {
     if (err != kErrInProgress) return HasEnded(err);
     constexpr int32_t kPanelTexts = 27002, kBeingOpened = 2;
     ShowStatus(GetAppIndString(kPanelTexts, kBeingOpened));
+    ShowProgress(1, reinterpret_cast<uint64_t>(gRecord.pending.get()), 0, 0);
 }
 
 void EnableConnecting(uint64_t, uint64_t, uint64_t, uint64_t) {

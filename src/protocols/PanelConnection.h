@@ -61,6 +61,7 @@ protected:
     virtual Handled Greet(const FPMsgInfo& greeting) = 0;
     virtual bool MayRunMethods() const { return isDebugging; }  // of objects here that the other end mirrors
     virtual void Flush() { SendQueued(); }                      // after there was a message for the queue
+    virtual void HasReadPiece(uint32_t /*opCode*/, uint32_t /*done*/, uint32_t /*total*/) {}
 
 private:
     friend class FPConnWriteQueElm;
@@ -68,6 +69,7 @@ private:
     bool TakeHeader(const uint8_t* header, uint32_t* bodySize) final;
     Handled HandleMessage(AutoDSHandle<> body, MgErr err) final;
     void HasMovedPiece() final;
+    void HasReadPiece(uint32_t done, uint32_t total) final { HasReadPiece(FPOpCodeOf(m_header), done, total); }
     MgErr SayGoodbye() final;
     bool MaySend(const ConnWriteQueElm& next) const final;
     int32_t TimeoutMs() const final;
@@ -155,6 +157,7 @@ struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, 
     uint32_t viKey = 0;
     VirtualInstrument* vi = nullptr;  // what has been made of it; forgotten before it goes
     KeptObject subPanel;              // that is to show it; none: a window does
+    PluginInstance* plugin = nullptr;  // in whose browser; null: in none
     std::vector<Held<AsyncRef>> waiting;
     std::vector<EventKind> wantedEvents;  // by programs there
 };
@@ -184,7 +187,9 @@ private:
     void CloseSelf(MgErr error) override;
     Handled Greet(const FPMsgInfo& greeting) override;
     bool MayRunMethods() const override { return showsOwnVIs; }
+    void HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) override;
 
+    uint32_t m_progressToldMs = 0;   // MilliSecs()
     QXContext* m_context = nullptr;  // for the VIs that it shows; with a reference
 };
 std::string FPUserName();  // of this process, as viewers tell it

@@ -4,7 +4,7 @@
 #pragma once
 #include <string>
 
-#include "mgcore/MgTypes.h"
+#include "qxrt/BrowserPlugin.h"
 
 class AsyncRef;
 class FPClientConnection;
@@ -13,9 +13,9 @@ class StdSubPanel;
 class VirtualInstrument;
 
 // Through the web server of that machine. 55: it goes on, and the requester, who may be null, hears how it ends. 1347:
-// it is that of this application. Without a subpanel it gets a window.
+// it is that of this application. Without a subpanel it gets a window, which may lie in one of a browser.
 MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
-                        AsyncRef* requester, StdSubPanel* subPanel = nullptr);
+                        AsyncRef* requester, StdSubPanel* subPanel = nullptr, PluginInstance* plugin = nullptr);
 struct PanelElsewhere {  // as programs name it
     bool IsValid() const { return !vi.empty() && !server.empty() && port > 0 && port <= UINT16_MAX; }
     static constexpr int32_t kUsualPort = 8000;

@@ -1,10 +1,12 @@
 // Requests that end later, and which of them live.
+#include <algorithm>
 #include <mutex>
 #include <set>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Time.h"
+#include "server/ReferencesPriv.h"
 #include "server/SerialRequests.h"
 
 namespace {
@@ -18,9 +20,9 @@ Tracker& TheTracker() {
     return tracker;
 }
 
-LazyConfigValue_Bool32 gIsTold("AsyncRefs.Debug", 0, 1);
 void Tell(const char* what, const AsyncRef* request, size_t count) {
-    if (gIsTold.Get()) DbgMsg(kDPrintf) << "AsyncRefTracker::" << what << DbgFmtPtr(request) << "; size=" << count;
+    if (GetSetting("AsyncRefs.Debug"))
+        DbgMsg(kDPrintf) << "AsyncRefTracker::" << what << DbgFmtPtr(request) << "; size=" << count;
 }
 
 }  // namespace
@@ -36,6 +38,16 @@ AsyncRef::~AsyncRef() {
     const std::lock_guard lock(tracker.mutex);
     tracker.live.erase(this);
     Tell("Remove: ", this, tracker.live.size());
+}
+bool AnyVIRefsOrRequests() {
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        if (std::ranges::any_of(its.vis, [](const auto& one) { return !one.second.refs.empty(); })) return true;
+    }
+    Tracker& tracker = TheTracker();
+    const std::lock_guard lock(tracker.mutex);
+    return !tracker.live.empty();
 }
 void ReportLeftRequests() {
     std::vector<Held<const AsyncRef>> left;

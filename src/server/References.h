@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "mgcore/Path.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDImpPtr.h"
 
 class AsyncRef;
@@ -26,21 +27,6 @@ class QualifiedName;
 class VirtualInstrument;
 struct CallSetup;
 struct PropEntry;
-
-enum ServerErr : MgErr {
-    kErrInProgress = 55,  // the request goes on; its AsyncRef tells when it ends
-    kErrVIIsBusy = 1000,  // or may not be referred to
-    kErrVINotInMemory = 1004,
-    kErrNoAppRef = 1025,
-    kErrNoVIRef = 1026,
-    kErrReservation = 1027,  // the reference is reserved, or is not, or calls through it are under way
-    kErrForbidden = 1032,    // by the settings of the application
-    kErrVIKind = 1035,
-    kErrCallAborted = 1039,
-    kErrNotServed = 1043,
-    kErrNoObjRef = 1055,
-    kErrCannotCast = 1057,
-};
 
 // Counted, beginning with the one reference of who made it.
 class Counted {
@@ -361,6 +347,7 @@ void FreeStandInVIRef(VIRef& ref);  // on the UI thread
 
 // Whatever it stands for. Any thread; 1 for none.
 MgErr ReleaseServerRef(uint32_t refnum);
+int64_t CountVIReferences(const VirtualInstrument& vi);  // which keep it in memory
 
 // A relative path leads from the folder of the VI that asks; when it was never saved, or is null, from that of the
 // application.
@@ -368,5 +355,18 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller);
 // To a VI in memory; on the UI thread, with the answer in the request.
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 
-uint32_t GetVIServerClass(const VirtualInstrument& vi);  // of references to it: see typedesc/ObjectClasses.h
+// A VI takes the place of another, as when its file is loaded anew: references to the old one lead to it from now on,
+// also reserved ones. Strict ones don't, and those through which a call is under way. For the UI thread.
+void UpdateVIRef(uint32_t refnum, VirtualInstrument* vi);
+void UpdateVIRefList(VirtualInstrument& vi);  // those that it has find its memory anew
+void MergeVIRefs(VirtualInstrument& to, const VirtualInstrument& from);
+// Calls that would run in the old memory of the VI run in its own; through how many references.
+int32_t VIRefRetargetDataSpace(const VirtualInstrument& vi, DataSpace* old);
+
+MgErr VIRefCheckLoadOptions(const VIRef& ref);  // 1388: dialogs may show while it loads a VI
+bool AnyVIRefsOrRequests();
+
+// Of references to it: see typedesc/ObjectClasses.h.
+uint32_t GetVIServerClass(const VirtualInstrument& vi);
+uint32_t GetVIServerClassOfFile(uint64_t context, Path path);  // as for any VI when it can't be read
 bool VIHasReferences(const VirtualInstrument& vi);       // which keep it in memory

@@ -61,8 +61,6 @@ struct CallSetup {
     DataSpace* reserved = nullptr;  // what was reserved for direct calls
 };
 
-constexpr VIFlags6 vi6PanelIsReferred = MakeVIFlags6(0x80000);  // references have had its panel loaded: it stays
-
 // The program has closed the reference itself, or somebody else does. release: the exported function that would.
 void DontCloseWithProgram(MgErr (*release)(uint32_t refnum), uint32_t refnum);
 MgErr CloseVIRefWith(VirtualInstrument& vi, uint32_t refnum);  // when that one stops, and not with the program
@@ -79,6 +77,8 @@ struct VIRefs {  // what only this component does with references to VIs
     static Held<VIRef> OwnRef(VirtualInstrument* vi);     // by which the VI knows itself; any thread
     static void Forget(VIRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
     static MgErr GiveUp(VIRef& ref);  // its reservation; 1027 while calls are under way
+    static MgErr Follow(VIRef& ref, VirtualInstrument& vi);  // leads there, reserved as before if that VI can be
+    static CallSetup* SetupLocked(const VIRef& ref) { return ref.m_calls; }
     static void TakeDown(VirtualInstrument& vi, std::unique_ptr<CallSetup> calls);
 
     // Calls are counted on any thread. With a pool it is one in the background, and the answer is the pool.

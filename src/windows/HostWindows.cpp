@@ -226,3 +226,34 @@ void WGetTitle(WindHandle window, PStr title) {
     CToPStr(name ? name : stored ? stored : "", title);
     if (stored) XFree(stored);
 }
+
+unsigned long WCreateChildWindow(unsigned long xParent, uint32_t width, uint32_t height) {
+    if (!gDisplay) return 0;
+    const IgnoreXErrors ignore;
+    XWindowAttributes parent = {};
+    if (!XGetWindowAttributes(gDisplay, xParent, &parent)) return 0;
+    XSetWindowAttributes wanted = {};
+    wanted.background_pixel = WhitePixel(gDisplay, DefaultScreen(gDisplay));
+    const unsigned long made = XCreateWindow(gDisplay, xParent, 0, 0, std::max(width, 1u), std::max(height, 1u), 0,
+                                             CopyFromParent, InputOutput, CopyFromParent, CWBackPixel, &wanted);
+    XMapWindow(gDisplay, made);
+    return made;
+}
+void WDestroyChildWindow(unsigned long xWindow) {
+    const IgnoreXErrors ignore;
+    XDestroyWindow(gDisplay, xWindow);
+    XFlush(gDisplay);
+}
+void WTellToRedraw(unsigned long xWindow, uint32_t width, uint32_t height) {
+    if (!gDisplay) return;
+    const IgnoreXErrors ignore;
+    XEvent event = {};
+    event.xexpose.type = Expose;
+    event.xexpose.send_event = 1;
+    event.xexpose.display = gDisplay;
+    event.xexpose.window = xWindow;
+    event.xexpose.width = static_cast<int>(width);
+    event.xexpose.height = static_cast<int>(height);
+    XSendEvent(gDisplay, xWindow, 1, ExposureMask, &event);
+    XFlush(gDisplay);
+}

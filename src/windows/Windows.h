@@ -39,8 +39,6 @@ enum WindowFlags : uint32_t {
     kKept = 0x200,        // it is gone, but its record is in use
 };
 
-constexpr MgErr kErrNoWindow = 26;
-
 struct Wind_t {
     uint32_t visible;
     uint32_t showPending;
@@ -186,6 +184,11 @@ void WAnchoredGlobalPoint(Point* out, uint32_t vertical, uint32_t horizontal, Wi
 // Around dialogs that other code runs.
 void WNativeDialogSetup();
 void WNativeDialogRestore();
+
+// Within the window of another program: one for the engine, which shows; 0 when the other one has gone.
+unsigned long WCreateChildWindow(unsigned long xParent, uint32_t width, uint32_t height);
+void WDestroyChildWindow(unsigned long xWindow);
+void WTellToRedraw(unsigned long xWindow, uint32_t width, uint32_t height);  // its program, whatever it last drew
 
 // Of somebody else, for which the next modal windows are made.
 void WSetParentWindowForDialogs(unsigned long xWindow);

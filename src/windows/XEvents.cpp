@@ -104,6 +104,10 @@ void HandleCommonXEvent(XEvent* event, bool tracking) {
         case ConfigureNotify:
             WHandleConfigureNotify(event);
             break;
+        case DestroyNotify:  // by the host that it lived in
+            if (const WindHandle window = WFindWindowForXWindow(event->xdestroywindow.window))
+                if ((*window)->assimilated) WSendCloseBox(window);
+            break;
         case SelectionClear:
             WHandleSelectionClear(event->xselectionclear.selection);
             break;

@@ -322,6 +322,21 @@ TEST_F(TabControlThreadTest, APageThatAProgramChoosesStaysWhenATextOnAnotherEnds
     }
 }
 
+TEST_F(TabControlThreadTest, BetweenCaptionsAndImagesIsAGap) {
+    AddPage("one");
+    Open();
+    const auto width = [&](uint32_t flags) {
+        row->objFlags |= flags;
+        const Rect tab = row->Layout()[0].place;
+        row->objFlags &= ~flags;
+        return RectWidth(&tab);
+    };
+    const int32_t usual = width(TabArray::kCaptionsOnly);
+    EXPECT_EQ(usual + 4, width(TabArray::kImageBefore));
+    EXPECT_EQ(usual + 4, width(TabArray::kImageBehind));
+    EXPECT_EQ(usual, width(TabArray::kImageBefore | TabArray::kWidestTab)) << "they have margins for it";
+}
+
 TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     for (int i = 0; i < 9; i++) AddPage(("page " + std::to_string(i)).c_str());
     Open();

@@ -25,6 +25,7 @@ public:
         RemoveLinkObjsOf(m_program.vi);
         TestSetRemove(m_program.vi);
     }
+    VirtualInstrument& GetVI() { return m_program.vi; }
     InstalledVI(const InstalledVI&) = delete;
     InstalledVI& operator=(const InstalledVI&) = delete;
 

@@ -9,6 +9,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDFixedPoint.h"
+#include "wuq_shared/String.h"
 
 namespace {
 
@@ -109,6 +110,13 @@ TEST_F(BitfileParserTest, OlderFilesGetWhatTheyLack) {
     EXPECT_EQ(1, FPGAQxBitfileGet_Utf8BitfileContents((folder / "none").c_str(), &text));
     EXPECT_EQ(0, (*text)->cnt);
     DSDisposeHandle(reinterpret_cast<UHandle>(text));
+
+    zd::pemso::NarrowString path((folder / "a.bit").c_str()), contents("before");
+    EXPECT_EQ(0, FPGABitfileGet_BitfileContents(&path, &contents));
+    EXPECT_EQ(file.Xml(), contents.CStr());
+    path.Append("x");
+    EXPECT_EQ(1, FPGABitfileGet_BitfileContents(&path, &contents));
+    EXPECT_TRUE(contents.IsEmpty());
 }
 
 TEST_F(BitfileParserTest, DamageBehindWhatIsAskedForIsNoMatter) {

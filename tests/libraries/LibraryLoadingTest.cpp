@@ -8,6 +8,7 @@
 #include "execsys/LoadedVI.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/QXLibrary.h"
+#include "linker/CloseOperation.h"
 #include "linker/LinkIds.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
@@ -143,7 +144,7 @@ TEST_F(LibraryLoadingTest, MalleableVIsUseTheirLibraryWhereverTheyAreCalled) {
         kept(Id("L.qxlib:kept.vi", "kept.vi"), owner), caller(Id("caller.vi", "caller.vi"), {});
     for (const Member* const origin : {&any, &hidden}) {
         Member made(Id("caller.vi:Instance:made.vim", "caller.vi/made.vim"), {});
-        made.program.vi.flags7 |= MakeVIFlags7(0x8000000);
+        made.program.vi.flags7 |= vi7MalleableInstance;
         for (const Member* const used : {origin, &kept}) {
             auto* const ref = new VIToVILinkRef(used->object->GetIdentity(), *made.object, FourCC("VIVI"), TDImpPtr());
             if (used == origin) ref->SetFlags(kLinkRefToMalleableVI);
@@ -175,6 +176,34 @@ TEST_F(LibraryLoadingTest, WhatWasPrivateStaysSoWhenItsFolderSaysItNoMore) {
     EXPECT_EQ(ItemScope::kPrivate, moved.GetScope());
     ASSERT_EQ(kErrNone, inner.SetScope(ItemScope::kNone));
     EXPECT_EQ(ItemScope::kPrivate, inner.FindChild(LibraryItemKind::kVI, "c.vi")->GetScope());
+}
+
+TEST_F(LibraryLoadingTest, UsersFollowWhenAnItemBecomesPrivate) {
+    const StartTypes types;
+    folder.Write("Inner.qxlib", Lib(VI("deep.vi")));
+    folder.Write("L.qxlib", Lib("<Item Name=\"F\" Type=\"Folder\">" + VI("a.vi") + "</Item>" +
+                                "<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\"/>"));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    QXLibrary* const inner = Load("L.qxlib:Inner.qxlib", "Inner.qxlib");
+    ASSERT_TRUE(inner);
+    const Member a(Id("L.qxlib:a.vi", "a.vi"), library->GetIdentity()),
+        deep(Id("L.qxlib:Inner.qxlib:deep.vi", "deep.vi"), inner->GetIdentity()), user(Id("user.vi", "user.vi"), {}),
+        other(Id("other.vi", "other.vi"), {});
+    const auto use = [](const Member& from, const Member& to) {
+        (new VIToVILinkRef(to.object->GetIdentity(), *from.object, FourCC("VIVI"), TDImpPtr()))->Load(nullptr);
+    };
+    use(user, a);
+    use(other, deep);
+    const std::pair<const Member*, LibraryItem*> cases[] = {
+        {&user, library->root.FindChild(LibraryItemKind::kFolder, "F")},
+        {&other, library->root.FindChild(LibraryItemKind::kLibrary, "Inner.qxlib")}};
+    for (const auto& [its, item] : cases)
+        for (const ItemScope scope : {ItemScope::kPrivate, ItemScope::kPublic}) {
+            ASSERT_TRUE(item);
+            ASSERT_EQ(kErrNone, item->SetScope(scope));
+            EXPECT_EQ(scope == ItemScope::kPrivate, bool(its->program.vi.flags & viBadVILibrary)) << item->GetName();
+        }
 }
 
 TEST_F(LibraryLoadingTest, LibrariesOfApplicationsLieInAZip) {
@@ -233,6 +262,61 @@ TEST_F(LibraryLoadingTest, LibrariesLieInOthers) {
     EXPECT_EQ("Outer.qxlib", inner->GetOwner()->GetIdentity().GetName());
     EXPECT_FALSE(inner->IsBad());
     EXPECT_FALSE(inner->MayUse(ItemScope::kPublic, nullptr)) << "the outer one keeps it for itself";
+}
+
+TEST_F(LibraryLoadingTest, WhatAPartialLoadHadLeftOutComesLater) {
+    const auto library = [](const std::string& name) {
+        return "<Item Name=\"" + name + "\" Type=\"Library\" URL=\"../" + name + "\"/>";
+    };
+    folder.Write("Outer.qxlib", Lib(library("Lost.qxlib") + library("Inner.qxlib") + VI("lost.vi")));
+    folder.Write("Inner.qxlib", Lib(Text("ZD.Lib.ContainingLib", "Outer.qxlib") + library("Deep.qxlib")));
+    folder.Write("Deep.qxlib", Lib(Text("ZD.Lib.ContainingLib", "Outer.qxlib:Inner.qxlib")));
+    QXLibrary* const outer = Load("Outer.qxlib", "Outer.qxlib");
+    ASSERT_TRUE(outer);
+    const auto isThere = [&] { return FindMatchingLinkObj(Id("Deep.qxlib", "Deep.qxlib"), kLibraryLink, false); };
+    EXPECT_FALSE(isThere());
+    outer->SetPurgeability(false);
+    {
+        const AutoCloseOperation closing;
+        LoadState load(outer->GetIdentity(), kLoadSearchesNot | kLoadQuietly);
+        DebugCapture capture;
+        FinishPartialLoad(*outer, load);
+        EXPECT_TRUE(isThere()) << "although two others are lost";
+    }
+    EXPECT_FALSE(isThere()) << "nobody has wanted it";
+    outer->SetPurgeability(true);
+}
+
+TEST_F(LibraryLoadingTest, PropertiesAndTheirVIsStayTogether) {
+    const auto property = [](const std::string& name, const std::string& items) {
+        return "<Item Name=\"" + name + "\" Type=\"Property Folder\">" + items + "</Item>";
+    };
+    const std::string accessor = "<Item Name=\"get.vi\" Type=\"Property VI\" URL=\"../get.vi\"/>";
+    folder.Write("L.qxlib",
+                 Lib("<Item Name=\"F\" Type=\"Folder\"/>" + VI("a.vi") + property("P", accessor) + property("Q", "")));
+    folder.Write("M.qxlib", Lib(""));
+    QXLibrary *const library = Load("L.qxlib", "L.qxlib"), *const other = Load("M.qxlib", "M.qxlib");
+    ASSERT_TRUE(library && other);
+    LibraryItem *const f = library->root.FindChild(LibraryItemKind::kFolder, "F"),
+                       *const p = library->root.FindChild(LibraryItemKind::kPropertyFolder, "P"),
+                       *const q = library->root.FindChild(LibraryItemKind::kPropertyFolder, "Q"),
+                       *const vi = library->root.FindChild(LibraryItemKind::kVI, "a.vi");
+    ASSERT_TRUE(f && p && q && vi && !p->GetChildren().empty());
+    LibraryItem* const get = p->GetChildren()[0].get();
+    const struct {
+        const LibraryItem *item, *folder;
+        const QXLibrary* target;
+        bool can;
+    } cases[] = {{p, f, library, true},          {p, nullptr, library, true}, {p, q, library, false},
+                 {p, nullptr, other, false},     {get, q, library, true},     {get, f, library, false},
+                 {get, nullptr, library, false}, {vi, f, library, true},      {vi, nullptr, other, true},
+                 {vi, nullptr, nullptr, true}};
+    for (const auto& c : cases)
+        EXPECT_EQ(c.can, c.item->CanMoveTo(c.target, c.folder)) << c.item->GetName() << " " << (&c - cases);
+    EXPECT_EQ(1, get->MoveTo(*f, nullptr));
+    EXPECT_EQ(p, get->GetParent());
+    EXPECT_EQ(0, get->MoveTo(*q, nullptr));
+    EXPECT_EQ(q, get->GetParent());
 }
 
 TEST_F(LibraryLoadingTest, AFormerPlaceInAnotherLibraryDoesNoHarm) {

@@ -301,7 +301,13 @@ TEST_F(ProjectDataTest, PropertiesAreReadByTheirType) {
 
 TEST(ProjectFileTest, SavingReplacesTheFileAsAWhole) {
     struct : IqxProjectDataObserver {
-        void OnDocumentEvent(Event event, CProjectData*) override { events.push_back(event); }
+        HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
+        uint32_t AddRef() override { return 1; }
+        uint32_t Release() override { return 1; }
+        HResult OnDocumentEvent(Event event, CProjectData*) override {
+            events.push_back(event);
+            return kHResultOK;
+        }
         std::vector<uint32_t> events;
     } observer;
     const TempFolder folder;

@@ -430,7 +430,7 @@ public:
     HResult GetProvidersForCategory(const QXGuidType*, uint32_t, QXGuidType**, uint32_t*) override { return 1; }
     HResult EnumItemRecords(IEnumZDIM** out) override { return m_orvel->EnumItemRecords(out); }
     HResult GetProvidersForItemType(const QXGuidType*, IEnumZDIM**) override { return 1; }
-    HResult BulkBindItems(IEnumZDIM*, uint64_t, uint32_t) override { return 1; }
+    HResult BulkBindItems(IEnumZDIM*, IUnknown**, uint32_t) override { return 1; }
     HResult GetCleanupObject(IUnknown** out) override { return m_orvel->GetCleanupObject(out); }
 
 private:
@@ -594,9 +594,8 @@ TEST_F(ProjectDeploymentThreadTest, ProgramsCopyItems) {
     EXPECT_EQ(program.Do(copy, kRun, {{GetBooleanTDR(), &isDone}, {GetUInt32TDR(), &item}, text}), 0);
 
     EXPECT_EQ(ProjRefRelease(copy), 0);
-    constexpr MgErr kGone = 1055;
     for (const uint32_t part : {item, root, conflict, expert, tree}) {
-        EXPECT_EQ(program.Read(part, kName, text), kGone);
+        EXPECT_EQ(program.Read(part, kName, text), kErrNoObject);
         ProjRefRelease(part);
     }
     for (const uint32_t one : {its, a}) ProjRefRelease(one);

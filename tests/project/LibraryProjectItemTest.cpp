@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "context/ContextService.h"
 #include "debugger/ErrorTools.h"
+#include "editor/InstalledVI.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
@@ -13,9 +15,12 @@
 #include "project/InstalledProject.h"
 #include "project/ProjectItemLinks.h"
 #include "project/VariableItems.h"
+#include "qxrt/Files.h"
 #include "saveload/SavedVI.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/QualifiedName.h"
 #include "variable/VariableManager.h"
+#include "vi/Above.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -29,6 +34,8 @@ constexpr const char* kBlocks = R"(<Library QXVersion="22308000">
     <Item Name="alone" Type="Variable"/><Item Name="Other.vi" Type="VI" URL="../Other.vi"/></Library>)";
 constexpr const char* kSavedItems = R"(<Item Name="Pump.vi" Type="VI" URL="../Pump.vi">
     <Item Name="Motor" Type="IIO Function Block"><Item Name="limit" Type="Variable"/></Item></Item>)";
+
+uint8_t gIsCancelled;
 
 class HiddenLibraryTest : public InstalledProjectTest {
 protected:
@@ -217,6 +224,42 @@ TEST_F(HiddenLibraryTest, ADamagedOneCostsNothingElse) {
         for (int i = 0; i < 3; i++) Pump();
         std::filesystem::remove(folder / "Pump.vi");
     }
+}
+
+int64_t NamesProperty(DSHeader* program, QE*, int64_t) {
+    Param<uint16_t>(program, 2) = 2;
+    Param<uint8_t>(program, 1) = gIsCancelled;
+    std::swap(Param<LStrHandle>(program, 0), Param<LStrHandle>(program, 3));
+    return kEndOfDiagram;
+}
+TEST_F(HiddenLibraryTest, UsersNameNewProperties) {
+    folder.Write("C.qxlib", R"(<Library QXVersion="22308000"><Item Name="Property" Type="Folder"/></Library>)");
+    Open(R"(<Item Name="C.qxlib" Type="Library" URL="../C.qxlib"/>)");
+    ASSERT_TRUE(project);
+    CProjItemLibrary* const library = AsLibraryItem(project->FindDescendantByName("C.qxlib"));
+    ASSERT_TRUE(library);
+    std::string name = "before";
+    CProjItemLibrary::PropertyDirection direction = CProjItemLibrary::kRead;
+    EXPECT_EQ(7, library->NewProperty(&name, &direction, 255)) << "the dialog isn't installed";
+    PathRef path;
+    ASSERT_EQ(0, FResDir(&path));
+    InstalledVI dialog(NamesProperty,
+                       {{Named(GetStringTDR(), "Prop Name In"), false},
+                        {Named(GetBooleanTDR(), "canceled?"), true},
+                        {Named(GetUInt16TDR(), "Prop Dir"), true},
+                        {Named(GetStringTDR(), "Prop Name Out"), true}},
+                       path.Append("plugins").Append("xinterface").Append("New Property Dialog.vi"),
+                       GetMainContextNumber());
+    ASSERT_EQ(0, MakeEmptyPanel(dialog.GetVI(), 0));
+    gIsCancelled = 1;
+    EXPECT_EQ(43, library->NewProperty(&name, &direction, 255));
+    EXPECT_EQ("before", name);
+    gIsCancelled = 0;
+    EXPECT_EQ(0, library->NewProperty(&name, &direction, 255));
+    EXPECT_EQ("Property (1)", name) << "there is one of the usual name";
+    EXPECT_EQ(CProjItemLibrary::kWritten, direction);
+    EXPECT_EQ(0, library->NewProperty(&name, &direction, 8));
+    EXPECT_EQ("Property (1)", name);
 }
 
 }  // namespace

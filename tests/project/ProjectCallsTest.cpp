@@ -14,6 +14,7 @@
 #include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
 #include "project/DeferAddSpecialDependencies.h"
+#include "project/FileBindings.h"
 #include "project/IProject.h"
 #include "project/IconOverlays.h"
 #include "project/ItemIdentifiers.h"
@@ -33,6 +34,7 @@
 #include "tdcore/TDArray.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/TDTable.h"
+#include "variable/VariableManager.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
 
@@ -198,9 +200,9 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     constexpr uint32_t kClose = 0x27109002;
     EXPECT_EQ(0, Do(refnum, kClose, {}));
     PumpThrice();
-    EXPECT_EQ(0u, Number(main, kParent, kErrNoObjRef)) << "the item has gone";
+    EXPECT_EQ(0u, Number(main, kParent, kErrNoObject)) << "the item has gone";
     ReleaseServerRef(refnum);
-    EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
+    EXPECT_EQ(kErrNoObject, ProjRefRelease(refnum));
 }
 
 // A request may run a program, whose own requests would otherwise wait for the end of that one.
@@ -574,6 +576,12 @@ TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
     EXPECT_EQ(1043, Access(variable, kFirst, GetUInt32TDR(), &deadband, false));
     uint32_t number = 0;
     EXPECT_EQ(static_cast<MgErr>(0x8BBB0053), Access(variable, kFirst + 0x8B, GetUInt32TDR(), &number));
+    zd::variable::Variable typed;
+    typed.SetName("Level");
+    ASSERT_EQ(0, typed.SetDataType(GetFloat64TDR()));
+    VariableToPropertyBag(typed, project->FindDescendantByName("Level")->GetDataItem().get());
+    EXPECT_EQ(0, Access(variable, kFirst + 0x85, GetFloat64TDR(), &deadband));
+    EXPECT_EQ(deadband, 0);
 }
 
 // It may stand in a library and in folders of the project, which have no part in its name.
@@ -614,19 +622,6 @@ TEST_F(ProjectCallsTest, AliasesAnswerForThePointsThatTheyStandFor) {
     EXPECT_EQ(0u, Number(point, kPath, kOnlyAliases));
 }
 
-// A module beside the engine's own.
-class ProjectModulesTest : public ProjectCallsTest {
-protected:
-    void SetUp() override {
-        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        std::filesystem::copy_file(built / "tests/wizards.so", folder / "wizards.pzx");
-        const std::string own = built / "standins/Framework/Providers", path = folder / "";
-        folder.Write("engine.conf",
-                     "[QXRT]\nprojectProviderSearchPaths=\"" + own + ":" + path.substr(0, path.size() - 1) + "\"\n");
-        settingsFile = folder / "engine.conf";
-        ProjectCallsTest::SetUp();
-    }
-};
 struct FaceWithMenu : IqxProjectItemNewMenu {
     HResult QueryInterface(const InterfaceId& id, void** out) override {
         if (id != kIqxProjectItemNewMenuId) return engines ? engines->QueryInterface(id, out) : kHResultFail;
@@ -644,6 +639,31 @@ struct FaceWithMenu : IqxProjectItemNewMenu {
     IUnknown* engines = nullptr;
 };
 
+// A module beside the engine's own.
+class ProjectModulesTest : public ProjectCallsTest {
+protected:
+    void SetUp() override {
+        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        std::filesystem::copy_file(built / "tests/wizards.so", folder / "wizards.pzx");
+        const std::string own = built / "standins/Framework/Providers", path = folder / "";
+        folder.Write("engine.conf",
+                     "[QXRT]\nprojectProviderSearchPaths=\"" + own + ":" + path.substr(0, path.size() - 1) + "\"\n");
+        settingsFile = folder / "engine.conf";
+        ProjectCallsTest::SetUp();
+    }
+    // Its menu has what the module offers.
+    void ShowMenuOf(CProjectItem& item) {
+        ItemIdentifier identity;
+        item.GetIdentity(&identity);
+        ASSERT_TRUE(item.GetItemUI());
+        CpzProvider* const provider = CpzProvider::FindProvider(&identity);
+        ASSERT_TRUE(provider);
+        item.SetItemUI(nullptr);
+        ASSERT_EQ(NewItemUI({identity, nullptr, *provider}, &face, &face.engines), kHResultOK);
+        item.SetItemUI(&face);
+    }
+    FaceWithMenu face;
+};
 TEST_F(ProjectModulesTest, ProgramsMakeItemsAsModulesOfferThem) {
     constexpr uint32_t kProviders = 0x27109411, kProviderId = 0x46E29C01, kItsProject = 0x46E29C00,
                        kCreatable = 0x35B53C17, kTypeName = 0x2707F400, kTypeParent = 0x2707F404,
@@ -659,15 +679,7 @@ TEST_F(ProjectModulesTest, ProgramsMakeItemsAsModulesOfferThem) {
     EXPECT_EQ(CompareProjRefs(Ref(wizards, kItsProject), refnum), 1);
 
     CProjectItem* const parts = project->FindDescendantByName("Parts");
-    FaceWithMenu face;
-    ItemIdentifier identity;
-    parts->GetIdentity(&identity);
-    ASSERT_TRUE(parts->GetItemUI());
-    CpzProvider* const provider = CpzProvider::FindProvider(&identity);
-    ASSERT_TRUE(provider);
-    parts->SetItemUI(nullptr);
-    ASSERT_EQ(NewItemUI({identity, nullptr, *provider}, &face, &face.engines), kHResultOK);
-    parts->SetItemUI(&face);
+    ShowMenuOf(*parts);
     const uint32_t item = refnums.emplace_back(NewItemRefnum(*application, parts));
     const std::vector<uint32_t> types = Refs(item, kCreatable);
     ASSERT_EQ(types.size(), 1u) << "what belongs into something that nobody offers isn't offered either";
@@ -691,6 +703,34 @@ TEST_F(ProjectModulesTest, ProgramsMakeItemsAsModulesOfferThem) {
     parts->SetItemUI(nullptr);
     face.engines->Release();
     project->EndCreation();
+}
+
+TEST_F(ProjectModulesTest, FilesComeAsModulesBindThem) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Parts" Type="Folder"/>
+        </Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem* const parts = project->FindDescendantByName("Parts");
+    EXPECT_EQ(AddFilesBindingMap(*parts).GetFilter(), "") << "nothing is offered there";
+    ShowMenuOf(*parts);
+    {
+        const AddFilesBindingMap bindings(*parts);
+        EXPECT_EQ(bindings.GetFilter(), "*.box;*.rack") << "cards are not on the menu";
+        bool takesAny = true;
+        for (const char* const name : {"a.Rack", "a.b.rack", "a"})
+            EXPECT_TRUE(bindings.FindBindingsForFile(name, "box", &takesAny) && !takesAny) << name;
+        for (const char* const name : {"a.card", "rack", "a.rack.txt"})
+            EXPECT_FALSE(bindings.FindBindingsForFile(name)) << name;
+        CProjectItem* item = nullptr;
+        EXPECT_EQ(0, AddFile(*parts, PathRef(folder / "a.txt", PathRefFormatUnix()), bindings, &item));
+        ASSERT_TRUE(item);
+        EXPECT_TRUE(item->IsOfType(kItemTypeDocument));
+        EXPECT_EQ(0, AddFile(*parts, PathRef(folder / "a.rack", PathRefFormatUnix()), bindings, &item));
+        ASSERT_TRUE(item);
+        EXPECT_TRUE(item->IsOfType(MakeGuid(9, 9, 9, 9)));
+    }
+    parts->SetItemUI(nullptr);
+    face.engines->Release();
+    project->StartNormalLifetimeManagement();
 }
 
 // What isn't XML would keep the project from being saved.

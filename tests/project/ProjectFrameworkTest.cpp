@@ -10,11 +10,14 @@
 #include <thread>
 
 #include "InstalledProject.h"
+#include "context/CompNode.h"
 #include "context/Contexts.h"
-#include "context/QXContext.h"
+#include "context/QXTarget.h"
+#include "editor/OpenInstrument.h"
 #include "events/EventRecords.h"
 #include "heapobjs/PropCall.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/ProjectData.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/ThThread.h"
 #include "project/ComObject.h"
@@ -22,15 +25,18 @@
 #include "project/IconOverlays.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
+#include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemUI.h"
+#include "project/ProjectItemUtils.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectRefs.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "qxrt/References.h"
+#include "saveload/SavedVI.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
 #include "tdcore/QXData.h"
@@ -227,6 +233,93 @@ TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
     EXPECT_EQ(keeps->GetName(&text), kHResultFail) << "the item has gone";
 }
 
+TEST_F(ProjectFrameworkThreadTest, MakesManyFacesAtOnce) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem* const parts = project->FindDescendantByName("Parts");
+    IpzItemUI3* const face = parts->GetItemUI();
+    const auto areBound = [&] {
+        std::string names;
+        for (const char* const name : {"Main.vi", "Read.vi"})
+            if (project->FindDescendantByName(name)->HasItemUI()) names += name;
+        return names;
+    };
+    BindItemUIsInBatch(*parts->GetParent(), false);
+    EXPECT_EQ(areBound(), "Main.vi");
+    project->FindDescendantByName("Main.vi")->SetItemUI(nullptr);
+    BindItemUIsInBatch(*parts->GetParent(), true);
+    EXPECT_EQ(areBound(), "Main.viRead.vi");
+    EXPECT_EQ(parts->GetItemUI(), face) << "it had one";
+    project->StartNormalLifetimeManagement();
+}
+
+TEST_F(ProjectFrameworkThreadTest, TellsWhenTheStateOfAPlaceholdersCommandChanges) {
+    static constexpr CommandIdentity kWhy = {MakeGuid(0xD5775679, 0xC9C6, 0x419C, 0x82873B07DC7D4649), 0};
+    static struct : IpzProviderHost {  // the provider keeps it as long as the engine runs
+        HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
+        uint32_t AddRef() override { return ++references; }
+        uint32_t Release() override { return --references; }
+        HResult CommandStateChanged(QXGuidType id, uint32_t state, CommandIdentity command) override {
+            item = id;
+            states += std::to_string(state) + (QXGuidEqual(command.set, kWhy.set) ? " " : "? ");
+            return kHResultOK;
+        }
+        uint32_t references = 1;
+        QXGuidType item = {};
+        std::string states;
+    } host;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Odd" Type="{00000001-0002-0003-0004-000000000005}"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem* const odd = project->FindDescendantByName("Odd");
+    ASSERT_TRUE(odd);
+    const InterfaceRef commands(QueryFor<IpzCommand>(odd->GetItemUI(), kIpzCommandId));
+    ASSERT_TRUE(commands);
+    const ItemIdentifier placeholder(odd->GetGUID(), kItemTypeDummy);
+    CpzProvider* const provider = CpzProvider::FindProvider(&placeholder);
+    ASSERT_TRUE(provider);
+    uint32_t old = 0;
+    EXPECT_EQ(commands->SetCommandState(1, &old, kWhy), kHResultOK);
+    EXPECT_EQ(old, 2u);
+    provider->SetHost(&host);
+    EXPECT_EQ(commands->SetCommandState(3, &old, kWhy), kHResultOK);
+    EXPECT_EQ(old, 1u);
+    commands->SetCommandState(3, &old, {MakeGuid(1, 2, 3, 4), 0});
+    EXPECT_EQ(host.states, "3 ") << "no other command is its own";
+    EXPECT_TRUE(QXGuidEqual(host.item, odd->GetGUID()));
+    project->StartNormalLifetimeManagement();
+    project->EndCreation();
+    PumpThrice();
+}
+
+TEST_F(ProjectFrameworkThreadTest, TellsModulesWhatBecomesOfItsFile) {
+    struct : IqxProjectDataObserver {
+        HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
+        uint32_t AddRef() override { return 1; }
+        uint32_t Release() override { return 1; }
+        HResult OnDocumentEvent(Event event, CProjectData*) override {
+            events += std::to_string(event) + " ";
+            return kHResultOK;
+        }
+        std::string events;
+    } observer;
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem* const parts = project->FindDescendantByName("Parts");
+    InterfaceRef<IqxProjectItem> wrapper;
+    ASSERT_EQ(CProjectItem::GetWrapper(parts, wrapper.Var()), 0);
+    EXPECT_EQ(wrapper->RegisterWithProjectData(nullptr), kHResultNullPointer);
+    EXPECT_EQ(wrapper->RegisterWithProjectData(&observer), kHResultOK);
+    parts->SetName("Others");
+    EXPECT_TRUE(observer.events.ends_with("3 "));
+    EXPECT_EQ(wrapper->UnregisterFromProjectData(&observer), kHResultOK);
+    EXPECT_EQ(wrapper->UnregisterFromProjectData(&observer), kHResultBadArg);
+    observer.events.clear();
+    parts->SetName("Parts");
+    EXPECT_EQ(observer.events, "");
+    project->StartNormalLifetimeManagement();
+}
+
 TEST_F(ProjectFrameworkThreadTest, TellsProgramsThatTheUserHasClosedIt) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
@@ -368,6 +461,24 @@ TEST_F(ProjectFrameworkThreadTest, LearnsOfAMachineFromItsModule) {
         EXPECT_EQ(item->isStatusIconBuilt, isOff != 0) << "a sign that it needs care";
     }
 
+    // What the project says of the machine counts for the programs on it.
+    SaveVI<LoadedVI::Run>(folder, "Far.vi", 1);
+    item->GetDataItem()->SetUInt("TargetOSID", 19, false);
+    item->GetDataItem()->SetBool("DisableVIs", true, false);
+    ContextRequest request;
+    request.openId = item->GetGUID();
+    request.settings = std::make_shared<CProjectCfgAccess>(item->GetDataItem());
+    MgErr err = -1;
+    QXContext* const far = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true), "Box", kMakeRealTime,
+                                              {"box.invalid", request.settings, request.openId}, request);
+    ASSERT_EQ(err, kErrNone);
+    const PathRef file(folder / "Far.vi", PathRefFormatUnix());
+    EXPECT_EQ(GetPlatformOf(far->GetNumber()).osType, 19u);
+    EXPECT_EQ(GetPlatformOf(far->GetNumber()).cpuType, 3u) << "of which it says nothing";
+    EXPECT_EQ(OpenInstrument(far->GetNumber(), file, nullptr, kLoadQuietly), 53) << "it takes no VIs";
+    EXPECT_EQ(OpenInstrument(project->GetContext()->GetNumber(), file, nullptr, kLoadQuietly), kErrNone);
+    far->ReleaseRef();
+
     constexpr uint32_t kSetXML = 0x5D1E4402, kGetXML = 0x5D1E4403;
     machine.keepsSettings = project->FindDescendantByName("Main.vi");
     const Held<AppRefCore> application = ResolveQXAppRef(UINT32_MAX);
@@ -431,6 +542,12 @@ TEST_F(ProjectFrameworkThreadTest, NamesFilesAndTheirContainers) {
     EXPECT_EQ(ReduceToContainerPath(inside, &state), folder / "b.vpk");
     EXPECT_EQ(state, 1u);
     EXPECT_EQ(ReduceToContainerPath(other, nullptr), other);
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="c.vi" Type="VI" URL="../b.vpk/c.vi"/><Item Name="d.vi" Type="VI" URL="../d.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    EXPECT_EQ(project->FindDescendantByName("c.vi")->GetDisplayURL(), folder / "b.vpk");
+    EXPECT_EQ(project->FindDescendantByName("d.vi")->GetDisplayURL(), folder / "d.vi");
+    project->StartNormalLifetimeManagement();
 
     wchar_t library[] = L"L.qxlib", member[] = L"m\u00fc.vi", file[] = L"/t/m\u00fc.vi";
     wchar_t* names[] = {library, member};

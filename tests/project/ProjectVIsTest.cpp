@@ -10,6 +10,7 @@
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "context/QXContext.h"
+#include "context/UserProcTimer.h"
 #include "debugger/ErrorTools.h"
 #include "libraries/QXLibrary.h"
 #include "libraries/VariantProperty.h"
@@ -20,6 +21,7 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
 #include "project/ChildValidation.h"
+#include "project/FileBindings.h"
 #include "project/InstalledProject.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectItemFiles.h"
@@ -38,6 +40,8 @@
 #include "vi/BadVI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
+#include "windows/Input.h"
+#include "windows/Windows.h"
 #include "wuq_shared/InterfaceRef.h"
 
 namespace {
@@ -279,6 +283,47 @@ TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
         EXPECT_EQ(instances->Next(1, instance.Var(), &count), kHResultOK);
         EXPECT_EQ(instance.Get(), face.Get());
     }
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+void PressEscape(uint64_t, uint64_t, uint64_t, uint64_t) {  // as soon as somebody asks
+    WEvent event = {};
+    event.what = weKey;
+    event.window = WActiveDocWind(0);
+    event.input.virtualKey = vkEscape;
+    if (event.window)
+        WSendEvent(&event);
+    else
+        PostUserProcAfterDelay(20, PressEscape, 0);
+}
+TEST_F(ProjectVIsTest, TheUserIsAskedAboutFilesOfOtherLibraries) {
+    SaveVI<Counts>(folder, "foreign.vi", 1);
+    uint32_t opened = 0;
+    ASSERT_EQ(0, ROpenFile(AutoPath(P(folder / "foreign.vi")), 0, &opened, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(std::string("\0\0\0\1\1M", 6)), opened, FourCC("LIBN"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(opened));
+    folder.Write("Outer.qxlib", R"(<Library QXVersion="22308000"><Item Name="Inner.qxlib" Type="Library"
+        URL="../Inner.qxlib"/><Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/></Library>)");
+    folder.Write("Inner.qxlib", R"(<Library QXVersion="22308000"><Property Name="ZD.Lib.ContainingLib" Type="Str"
+        >Outer.qxlib</Property><Item Name="F" Type="Folder"/></Library>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    CProjectItem& machine = *project->FindTargetItem();
+    const AddFilesBindingMap bindings(machine);
+    CProjectItem* item = nullptr;
+    gDebugSwitches.unattended = 0;
+    PostUserProcAfterDelay(20, PressEscape, 0);
+    EXPECT_EQ(AddFile(machine, P(folder / "foreign.vi"), bindings, &item), 43);
+    EXPECT_EQ(item, nullptr);
+    gDebugSwitches.unattended = 1;
+    EXPECT_EQ(AddFile(machine, P(folder / "foreign.vi"), bindings, &item), 0);
+    EXPECT_EQ(project->FindDescendantByName("foreign.vi"), item);
+    EXPECT_EQ(AddFile(machine, P(folder / "Outer.qxlib"), bindings, &item), 0)
+        << "nobody can say where the lost one is";
+    EXPECT_EQ(NamesBelow(item), "Inner.qxlib Lost.qxlib ");
+    EXPECT_EQ(NamesBelow(project->FindDescendantByName("Inner.qxlib")), "F ");
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());

@@ -37,6 +37,7 @@
 #include "protocols/PanelNews.h"
 #include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
+#include "protocols/PluginPanels.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
 #include "server/Above.h"
@@ -202,6 +203,64 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
 }
 
+// Whose page belongs to another client of the display.
+TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
+    Display* const browser = XOpenDisplay(nullptr);
+    ASSERT_TRUE(browser);
+    const Window page = XCreateSimpleWindow(browser, DefaultRootWindow(browser), 0, 0, 300, 200, 0, 0, 0);
+    XSelectInput(browser, page, ExposureMask);
+    XMapWindow(browser, page);
+    XSync(browser, 0);
+    const auto isTold = [&] {  // since it was asked for the last time
+        bool is = false;
+        XSync(browser, 0);
+        for (XEvent event; XCheckTypedWindowEvent(browser, page, Expose, &event);) is |= event.xexpose.send_event != 0;
+        return is;
+    };
+    char server[] = "127.0.0.1";
+    BrowserWindow window = {};
+    window.window = reinterpret_cast<void*>(page);
+    window.width = 300;
+    window.height = 200;
+    PluginInstance panel = {};
+    panel.browserWindow = &window;
+    std::strcpy(panel.viName, "loop.vi");
+    panel.server = server;
+    panel.port = PanelElsewhere::kUsualPort;
+    panel.flags = kPluginMakesWindow | kPluginOwnsInstance | kPluginTakesControl;
+    PluginInstance other = panel;
+    ASSERT_NO_FATAL_FAILURE(Connect([&] { EXPECT_EQ(55, FPCreateNewPluginClient(&panel)); }));
+    FindShown();
+    ASSERT_TRUE(shown);
+    EXPECT_TRUE(PumpFor([&] { return panel.isPanelShown; }));
+    EXPECT_TRUE(isTold());
+    EXPECT_TRUE(FPIsVIInPluginWindow(*shown));
+    EXPECT_FALSE(FPIsVIInPluginWindow(*program));
+    EXPECT_EQ(panel.childWindow, WGetXWindow(HeapGetWindow(shown->GetFPHeap())));
+    Window root, parent, *children = nullptr;
+    unsigned count = 0;
+    ASSERT_TRUE(XQueryTree(browser, panel.childWindow, &root, &parent, &children, &count));
+    XFree(children);
+    EXPECT_EQ(page, parent);
+    FPBrowserPluginDrawForPrinting(&panel);
+
+    EXPECT_EQ(1144, FPCreateNewPluginClient(&other)) << "one VI has one panel";
+    EXPECT_EQ(1144u, other.error);
+    other.viName[0] = 0;
+    EXPECT_EQ(1, FPCreateNewPluginClient(&other));
+    EXPECT_EQ(1354u, other.error);
+    EXPECT_EQ(uint32_t{kPluginClosed}, other.status);
+    EXPECT_TRUE(isTold());
+
+    XDestroyWindow(browser, page);
+    XSync(browser, 0);
+    EXPECT_TRUE(PumpFor([&] { return panel.status == kPluginClosed; }));
+    EXPECT_EQ(0u, panel.error);
+    EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
+    EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
+    XCloseDisplay(browser);
+}
+
 // The program there opens a dialog by a reference, and waits for its user, who is here.
 TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     const AppTexts texts;
@@ -316,7 +375,10 @@ TEST_F(ViewedPanelsThreadTest, SubPanelsOfRunningProgramsShowThem) {
         request.parameters = parameters;
         request.count = 4;
         request.pending = &pending;
-        return subPanel->InsertFromElsewhere(request);
+        MethodCall call;
+        call.request = &request;
+        subPanel->InsertFromElsewhereMethod(call);
+        return call.error;
     };
     EXPECT_EQ(1319, insert()) << "its program is idle";
     around->SetExecState(kVIRuns);

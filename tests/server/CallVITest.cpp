@@ -3,10 +3,12 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "UDClass/Above.h"
 #include "actions/RunningPanel.h"
 #include "execsys/ProxyCaller.h"
 #include "server/CallRequest.h"
 #include "server/CalledVIs.h"
+#include "vi/Above.h"
 
 namespace {
 
@@ -122,6 +124,59 @@ TEST_F(CallVIThreadTest, AVIThatGoesEndsItsCalls) {
     EXPECT_EQ(1, ending.count);
     EXPECT_EQ(ProxyCallerAsyncRef::kAborted, ending.stage);
     EXPECT_EQ(1026, VIRefRelease(ending.refnum));
+}
+
+std::atomic<int32_t> gNumber;
+int64_t NoteNumber(DSHeader* program, QE*, int64_t) {
+    gNumber = Param<int32_t>(program, 0);
+    return kEndOfDiagram;
+}
+TEST_F(CallVIThreadTest, AVIRunsByItselfWithValuesOnItsPanel) {
+    CalledVI noting(NoteNumber, *context, {}, "Noting.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(noting.vi, 0));
+    const uint32_t refnum = Open(noting, 0);
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    DebugCapture capture;
+    gNumber = 0;
+    int16_t number = 21;
+    VICallParams byIndex;
+    byIndex.all.push_back({"", 0, false, GetInt16TDR(), &number});
+    EXPECT_EQ(1, CallVIAsynchronously(*ref, byIndex, false, false, nullptr));
+    Pump();
+    EXPECT_EQ(0, gNumber);
+    VICallParams params;
+    params.Output("number", GetInt16TDR(), &number);
+    EXPECT_EQ(0, CallVIAsynchronously(*ref, params, false, false, nullptr)) << "an output is as good as an input";
+    EXPECT_TRUE(PumpUntil([&] { return gNumber && noting.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(21, gNumber);
+    params.all[0].name = "nothing";
+    EXPECT_EQ(1, CallVIAsynchronously(*ref, params, false, false, nullptr));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+TEST(RegisteredVICallParamsTest, ValuesThatAreKeptAreFoundWhenTypesChange) {
+    int32_t values[] = {1, 2, 3};
+    const auto with = [&](int32_t index) {
+        auto* const params = new VICallParams;
+        params->Input("object", GetInt32TDR(), &values[index]).Input("other", GetInt32TDR(), &values[2]);
+        return params;
+    };
+    const auto visit = [](TDImpPtr&, void* data, void* seen) {
+        *static_cast<int32_t*>(seen) += *static_cast<int32_t*>(data);
+        return *static_cast<int32_t*>(data) == 2 ? MgErr{74} : MgErr{0};
+    };
+    RegisteredVICallParams one;
+    one.Assign(with(0));
+    int32_t seen = 0;
+    {
+        RegisteredVICallParams other;
+        other.Assign(with(0));
+        other.Assign(with(1));
+        EXPECT_EQ(74, ForEachRegisteredParams(visit, &seen));
+        EXPECT_EQ(3, seen) << "the first value of each";
+    }
+    EXPECT_EQ(0, ForEachRegisteredParams(visit, &seen));
+    EXPECT_EQ(4, seen);
 }
 
 WindHandle gWindow;

@@ -122,6 +122,52 @@ TEST_F(VIReferencesThreadTest, AReservationStaysWhileACallIsUnderWay) {
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(program.vi); }));
 }
 
+TEST_F(VIReferencesThreadTest, ReferencesFollowAVIThatReplacesAnother) {
+    const StartTypes types;
+    CalledVI old(Twice, *context, {}, "Old.vi"), fresh(Twice, *context, {}, "Fresh.vi");
+    const uint32_t plain = Open(old, 0), called = Open(old, kOpenDirect | kOpenReserve),
+                   strict = Open(old, 0, old.vi.Settings().conPaneType), busy = Open(old, kOpenDirect | kOpenReserve);
+    const Held<VIRef> own = VIRefs::OwnRef(&old.vi);
+    DataSpace* target;
+    ASSERT_EQ(0, VIRefPrepNativeCall(busy, &target));
+    DebugCapture capture;
+    MergeVIRefs(fresh.vi, old.vi);
+    EXPECT_EQ(&fresh.vi, ResolveVIRef(plain)->VI());
+    EXPECT_EQ(&old.vi, ResolveVIRef(strict)->VI());
+    EXPECT_EQ(&old.vi, ResolveVIRef(busy)->VI()) << "the call goes on";
+    EXPECT_EQ(own.get(), VIRefs::OwnRef(&fresh.vi).get());
+    EXPECT_EQ(0, VIRefFinishNativeCall(busy));
+    EXPECT_EQ(0, VIRefPrepNativeCall(called, &target));
+    EXPECT_EQ(fresh.space.get(), target);
+    EXPECT_EQ(0, VIRefFinishNativeCall(called));
+    for (const uint32_t refnum : {plain, called, strict, busy}) EXPECT_EQ(0, VIRefRelease(refnum));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(old.vi) && !VIHasReferences(fresh.vi); }));
+    EXPECT_EQ(1, old.vi.purgeHoldCount) << "that of the test";
+    EXPECT_EQ(1, fresh.vi.purgeHoldCount);
+    EXPECT_EQ(kVIIsIdle, old.vi.GetExecState());
+    EXPECT_EQ(kVIIsIdle, fresh.vi.GetExecState());
+}
+
+TEST_F(VIReferencesThreadTest, CallsLeaveMemoryThatGoes) {
+    CalledVI program(Twice, *context, viHasClones);
+    EXPECT_FALSE(AnyVIRefsOrRequests());
+    const uint32_t refnum = Open(program, kOpenDirect | kOpenReserve);
+    EXPECT_TRUE(AnyVIRefsOrRequests());
+    DataSpace *clone, *target;
+    ASSERT_EQ(0, VIRefPrepNativeCall(refnum, &clone));
+    EXPECT_EQ(0, VIRefFinishNativeCall(refnum));
+    EXPECT_NE(program.space.get(), clone);
+    EXPECT_EQ(1, VIRefRetargetDataSpace(program.vi, clone));
+    EXPECT_EQ(0, VIRefRetargetDataSpace(program.vi, clone));
+    ASSERT_EQ(0, VIRefPrepNativeCall(refnum, &target));
+    EXPECT_EQ(program.space.get(), target);
+    EXPECT_EQ(0, VIRefFinishNativeCall(refnum));
+    EXPECT_EQ(1388, VIRefCheckLoadOptions(*ResolveVIRef(refnum)));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(program.vi); }));
+    EXPECT_EQ(kVIIsIdle, program.vi.GetExecState());
+}
+
 // By programs that open references in a loop and forget to close them.
 TEST_F(VIReferencesThreadTest, AVIMayBeReservedManyTimes) {
     CalledVI program(Twice, *context);

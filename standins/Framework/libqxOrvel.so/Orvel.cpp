@@ -154,11 +154,11 @@ public:
         }
         return kHResultFail;
     }
-    HResult BulkBindItems(IEnumZDIM* items, uint64_t, uint32_t) override {
+    HResult BulkBindItems(IEnumZDIM* items, IUnknown** faces, uint32_t count) override {
         items->Reset();
-        for (CZDIM item = MakeRecord({}); !items->Next(1, &item, nullptr);) {
-            InterfaceRef<IUnknown> face;
-            BindToItem(&item, face.Var());
+        uint32_t i = 0;
+        for (CZDIM item = MakeRecord({}); i < count && !items->Next(1, &item, nullptr); i++) {
+            BindToItem(&item, &faces[i]);
             if (item.name) std::free(reinterpret_cast<char*>(item.name) - sizeof(uint32_t));
             std::free(item.moreTypes);
             item = MakeRecord({});

@@ -60,6 +60,7 @@ public:
 
 class Provider final : public IpzProvider5,
                        public IqxProjectProviderEnvironmentSupport,
+                       public IqxProjectBind,
                        public IqxScannedIOProvider,
                        public IqxProjectBuildProvider2 {
 public:
@@ -69,6 +70,7 @@ public:
         *out = isProvider ? static_cast<void*>(static_cast<IpzProvider5*>(this))
                : id == kIqxProjectProviderEnvironmentSupportId
                    ? static_cast<void*>(static_cast<IqxProjectProviderEnvironmentSupport*>(this))
+               : id == kIqxProjectBindId           ? static_cast<void*>(static_cast<IqxProjectBind*>(this))
                : id == kIqxScannedIOProviderId     ? static_cast<void*>(static_cast<IqxScannedIOProvider*>(this))
                : id == kIqxProjectBuildProvider2Id ? static_cast<void*>(static_cast<IqxProjectBuildProvider2*>(this))
                                                    : nullptr;
@@ -94,6 +96,20 @@ public:
         *out = static_cast<IpzCreateNewWizard5*>(&wizard);
         return kHResultOK;
     }
+    // Also a kind of item that has no place in menus.
+    HResult GetBindableTypes(wchar_t*** endings, QXGuidType** types, uint32_t* count) override {
+        *count = 3;
+        *endings = static_cast<wchar_t**>(std::malloc(3 * sizeof(wchar_t*)));
+        *types = static_cast<QXGuidType*>(std::malloc(3 * sizeof(QXGuidType)));
+        const std::pair<const wchar_t*, QXGuidType> kBound[] = {
+            {L"rack", kCategory}, {L"card", kCard}, {L"box", kCategory}};
+        for (uint32_t i = 0; i < 3; i++) {
+            (*endings)[i] = NewText(kBound[i].first);
+            (*types)[i] = kBound[i].second;
+        }
+        return kHResultOK;
+    }
+    HResult BindPath(const wchar_t*, uint32_t, IUnknown*, const wchar_t*, IUnknown**) override { return 1; }
     HResult SupportsEnvironment(uint32_t) override { return kHResultOK; }
     HResult BeginScan() override { return kHResultOK; }
     HResult EndScan() override { return kHResultFail; }

@@ -1,0 +1,164 @@
+#include "protocols/PluginPanels.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <map>
+
+#include "execsys/UIThreadCall.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "network/connect.h"
+#include "panel/PanelOpening.h"
+#include "protocols/ViewedPanels.h"
+#include "vi/VI.h"
+#include "windows/Windows.h"
+
+PluginInstance* FPNewPluginInstance(const std::string& viName, const std::string& server, uint32_t port,
+                                    bool takesControl) {
+    auto* const made = new (std::nothrow) PluginInstance{};
+    if (!made) return nullptr;
+    viName.copy(made->viName, sizeof made->viName - 1);
+    made->server = strdup(server.c_str());
+    made->port = port;
+    made->flags = takesControl ? uint32_t{kPluginTakesControl} : 0;
+    if (made->server) return made;
+    delete made;
+    return nullptr;
+}
+void FPDisposePluginInstance(PluginInstance* instance) {
+    if (!instance || instance->flags & kPluginOwnsInstance) return;
+    if (instance->localPath) FDisposePath(instance->localPath);
+    std::free(instance->server);
+    delete instance;
+}
+
+// What its owner sees.
+
+static unsigned long WindowOf(const PluginInstance& instance) {  // the browser's; 0 for none
+    return instance.browserWindow ? reinterpret_cast<unsigned long>(instance.browserWindow->window) : 0;
+}
+static void TellOwner(const PluginInstance& instance) {
+    const unsigned long window = WindowOf(instance);
+    if (window && instance.flags & kPluginOwnsInstance)
+        WTellToRedraw(window, instance.browserWindow->width, instance.browserWindow->height);
+}
+void FPSetPluginStatus(PluginInstance& instance, uint32_t status) {
+    instance.status = status;
+    TellOwner(instance);
+}
+void FPSetPluginError(PluginInstance& instance, MgErr error) {
+    instance.error = static_cast<uint32_t>(error);
+    TellOwner(instance);
+}
+void FPSetPluginProgress(PluginInstance& instance, uint32_t done, uint32_t total) {
+    instance.progress = total ? 100.0f * static_cast<float>(done) / static_cast<float>(total) : 0;
+    instance.total = total;
+    FPSetPluginStatus(instance, kPluginLoads);
+}
+
+// Its window.
+
+static std::map<const VirtualInstrument*, PluginInstance*>& gShown =
+    *new std::map<const VirtualInstrument*, PluginInstance*>;
+
+MgErr ShowInPluginWindow(PluginInstance& instance, VirtualInstrument& vi) {
+    PanelOpenOptions options;
+    options.hostWords[0] = WindowOf(instance);
+    if (options.hostWords[0] && instance.flags & kPluginMakesWindow) {
+        const BrowserWindow& room = *instance.browserWindow;
+        instance.childWindow = WCreateChildWindow(options.hostWords[0], room.width, room.height);
+        options.hostWords[0] = instance.childWindow;
+        if (!instance.childWindow) return kErrVINotLoaded;
+    }
+    if (!OpenFrontPanel(&vi, options)) return kErrVINotLoaded;
+    if (instance.flags & kPluginOwnsInstance) gShown[&vi] = &instance;
+    instance.isPanelShown = 1;
+    instance.progress = 100;
+    FPSetPluginStatus(instance, kPluginShows);
+    return kErrNone;
+}
+static void LeaveWindow(PluginInstance& instance) {
+    if (instance.childWindow) WDestroyChildWindow(std::exchange(instance.childWindow, 0ul));
+    WUnsetParentWindowForDialogs(WindowOf(instance));
+    instance.isPanelShown = 0;
+    FPSetPluginStatus(instance, kPluginClosed);
+}
+void EndPluginPanel(PluginInstance& instance, MgErr why) {
+    FPSetPluginError(instance, why);
+    LeaveWindow(instance);
+}
+void ForgetPluginPanel(const VirtualInstrument& vi) {
+    const auto found = gShown.find(&vi);
+    if (found == gShown.end()) return;
+    PluginInstance& instance = *found->second;
+    gShown.erase(found);
+    LeaveWindow(instance);
+}
+bool FPIsVIInPluginWindow(const VirtualInstrument& vi) {
+    return gShown.contains(&vi);
+}
+void FPBrowserPluginDrawForPrinting(PluginInstance* instance) {
+    CallOnUIThread([instance]() -> MgErr {
+        for (const auto& [vi, its] : gShown) {
+            const WindHandle window =
+                its == instance && vi->GetFPHeap() ? HeapGetWindow(HeapGetTop(vi->GetFPHeap())) : nullptr;
+            if (!window) continue;
+            WInvalRect(window, nullptr);
+            WUpdate(window);
+        }
+        return kErrNone;
+    });
+}
+
+// Opening it.
+
+namespace {
+
+class PluginRequest final : public AsyncRef {  // hears why the panel doesn't come
+public:
+    explicit PluginRequest(PluginInstance& instance) : AsyncRef(nullptr), m_instance(instance) {}
+    const char* GetClassName() const override { return "PluginRequest"; }
+    void Finish(MgErr err, const std::string&) override {
+        if (err) EndPluginPanel(m_instance, err);
+    }
+
+private:
+    PluginInstance& m_instance;
+};
+
+MgErr ToldFor(MgErr err) {
+    switch (err) {
+        case kErrBadAddress:
+            return kErrNoPanelServer;
+        case kErrConnectionClosed:
+            return kErrPanelServerClosed;
+        default:
+            return err < 1000 ? kErrNoConnection : err;
+    }
+}
+MgErr OpenRemotePanelOf(PluginInstance& instance) {
+    const auto request = Held<PluginRequest>::Adopt(new PluginRequest(instance));
+    const std::string server = instance.server ? instance.server : "";
+    const std::string viName(instance.viName, strnlen(instance.viName, sizeof instance.viName));
+    const MgErr err = FPOpenRemotePanel(viName, server, static_cast<uint16_t>(instance.port),
+                                        instance.flags & kPluginTakesControl, request.get(), nullptr, &instance);
+    if (!err || err == kErrInProgress) return err;
+    EndPluginPanel(instance, viName.empty() && !server.empty() ? kErrNoVINamed : ToldFor(err));
+    return err;
+}
+
+}  // namespace
+
+MgErr FPCreateNewPluginClient(PluginInstance* instance) {
+    if (!instance) return kErrBadArg;
+    DbgMsg(kDPrintf) << "NPP: FPCreateNewPluginClient " << DbgFmtPtr(instance) << " begin";
+    const bool isOwned = instance->flags & kPluginOwnsInstance, runsHere = instance->flags & kPluginRunsHere;
+    const ThEvent event = isOwned ? instance->event : nullptr;
+    WStartUserInterface();
+    if (const unsigned long window = WindowOf(*instance)) WSetParentWindowForDialogs(window);
+    const MgErr err = runsHere ? FPRunVILocally(*instance) : OpenRemotePanelOf(*instance);
+    if (runsHere) FPDisposePluginInstance(instance);
+    if (event) ThEventSignal(event);
+    DbgMsg(kDPrintf) << "NPP: FPCreateNewPluginClient " << DbgFmtPtr(instance) << " end";
+    return err;
+}
