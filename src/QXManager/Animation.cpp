@@ -4,8 +4,8 @@
 
 #include "QXManager/AnimationPriv.h"
 #include "QXManager/Pixels.h"
-#include "mgcore/MemoryManager.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/Settings.h"
 
 bool AnimationsAreOn() {
@@ -44,7 +44,7 @@ PixelBlock CanvasAnimation::CurrentFrame(uint32_t now) {
     return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
 }
 
-// Each file is played anew, beside what shows of it.
+// Each file is played anew, beside what shows of it. Of those that take too long for that nobody knows: they differ.
 bool CanvasAnimation::CompareWith(AnimatedImage& other) {
     constexpr size_t kMostFrames = 1000;
     auto& its = static_cast<CanvasAnimation&>(other);  // there are no other ones
@@ -53,7 +53,7 @@ bool CanvasAnimation::CompareWith(AnimatedImage& other) {
     const std::unique_ptr<CanvasAnimation> a = CopyFromStart(), b = its.CopyFromStart();
     if (!a || !b || a->m_width != b->m_width) return false;
     for (size_t left = std::min(CountFrames(), kMostFrames); a->m_canvas == b->m_canvas; left--) {
-        if (left <= 1) return true;
+        if (left <= 1) return CountFrames() <= kMostFrames;
         a->Advance();
         b->Advance();
     }

@@ -18,8 +18,8 @@
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
-#include "mgcore/Settings.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Errors.h"
 
 namespace {

@@ -195,16 +195,15 @@ struct Mesh {
 
 bool ReadPatchModel(std::string_view file, bool isText, float lift, SolidModel* model) {
     constexpr float kUnit = 0.01f;
-    constexpr size_t kSmallest = 4 + 15 * 12;
     const std::string fromText = isText ? BytesOfText(file) : std::string();
     Numbers in(isText ? std::string_view(fromText) : file);
     const auto count = in.Read<uint32_t>();
-    if (in.HasFailed() || !count || count > in.BytesLeft() / kSmallest) return false;
-    std::vector<SolidPatch> patches(count);
+    std::vector<SolidPatch> patches;
     Extent extent;
-    for (SolidPatch& patch : patches) {
+    for (uint32_t left = count; left && !in.HasFailed(); left--) {
         const auto kind = in.Read<uint32_t>();
-        if (kind > 1) return false;
+        if (kind > 1) continue;
+        SolidPatch& patch = patches.emplace_back();
         patch.isTriangle = kind == 1;
         for (size_t i = 0; i < (patch.isTriangle ? 15 : 16); i++) {
             SolidPoint point{};

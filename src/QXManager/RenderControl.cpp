@@ -254,8 +254,7 @@ void Emboss(const Rect& r, const SolidImage& image) {
 // For screens that have few colours: what a pixel can't show, its neighbours make up for.
 void Dither(SolidImage* image) {
     const int32_t levels = DGetDepth() == 15 ? 32 : 6, step = 255 / (levels - 1);
-    std::vector<std::array<int32_t, 3>> errors(size_t(image->width) +
-                                               2);  // of this row behind the pixel, then the next
+    std::vector<std::array<int32_t, 3>> errors(size_t(image->width) + 2);  // of the next row up to the pixel
     for (int32_t v = 0; v < image->height; v++) {
         std::array<int32_t, 3> carried = errors[1];
         for (int32_t h = 0; h < image->width; h++) {

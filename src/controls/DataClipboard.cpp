@@ -128,9 +128,10 @@ static MgErr KeepSelected(const DDO* control, const QXDataPtr& copy, std::string
     if (CanSelectCells(control)) return static_cast<const SelectingTable*>(control)->KeepSelected(copy, text);
     return copy.type.IsString() ? copy.GetString(text) : MgErr{kErrNone};
 }
-static uint32_t CutSelected(DDO* control) {
+uint32_t CutSelectedData(BasicObject* control) {
     if (ObjIsKindOf(control, kArrayClass)) return static_cast<IndexArray*>(control)->CutSelected();
-    return CanSelectCells(control) ? static_cast<SelectingTable*>(control)->CutSelected() : 0;
+    const bool isTable = ObjIsKindOf(control, kDDOClass) && CanSelectCells(static_cast<const DDO*>(control));
+    return isTable ? static_cast<SelectingTable*>(control)->CutSelected() : 0;
 }
 static uint32_t PasteOverSelected(DDO* control, const QXDataPtr& value) {
     if (ObjIsKindOf(control, kArrayClass)) return static_cast<IndexArray*>(control)->PasteOverSelected(value);
@@ -141,6 +142,7 @@ static uint32_t PasteOverSelected(DDO* control, const QXDataPtr& value) {
 void KeepCopiedData(std::unique_ptr<QXLocalValue> value) {
     gCopied.text = TextOnClipboard();
     gCopied.value = std::move(value);
+    SetClipboardKind(kNothingCopied);  // no objects any more
 }
 uint32_t CopyDataOf(DDO* control) {
     void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
@@ -160,7 +162,7 @@ uint32_t CopyDataOf(DDO* control) {
 uint32_t CutDataOf(DDO* control) {
     const ObjWatcher lives(control);
     const uint32_t reply = PartIsOperable(control) ? CopyDataOf(control) : uint32_t{kReplyFailed};
-    return reply || !lives ? reply : CutSelected(control);
+    return reply || !lives ? reply : CutSelectedData(control);
 }
 bool CanCutDataOf(const DDO* control) {
     return ObjIsKindOf(control, kArrayClass) ? !static_cast<const IndexArray*>(control)->HasFixedSize()

@@ -162,7 +162,8 @@ void ShowAboutBox() {
         texts.push_back(Filled(kAboutTexts, kAvailable, {std::to_string(memory.totFreeSize / 1024)}));
     GetTCPServerStatus(QXContextGetDefault(), &texts.emplace_back());
     std::vector<Line> lines = {
-        {kStatusPlace, Filled(kAboutTexts, kVersion, {MGApp()->GetProductName(), MGApp()->GetVersionString()})}};
+        {kStatusPlace,
+         Filled(kAboutTexts, kVersion, {GetAppIndString(kLaunchTexts, kName), MGApp()->GetVersionString()})}};
     Rect place = kAboutPlace;
     for (std::string& text : texts) {
         lines.push_back({place, std::move(text)});

@@ -93,7 +93,9 @@ SearchIndex::SearchIndex(const std::string& folder, const GoesOn& goesOn) {
                 entry->d_type == DT_DIR || ((entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) &&
                                             !stat(path.c_str(), &info) && S_ISDIR(info.st_mode));
             if (!isFolder) m_files[name].push_back(number);
-            const uint32_t type = isFolder ? 0 : PathStringTypeFromExtension(name);
+            const uint32_t type = isFolder                          ? 0
+                                  : QXLibpIsPackedLibraryName(name) ? kPackedLibrary
+                                                                    : PathStringTypeFromExtension(name);
             if (isFolder ? !IsSkippedFolderName(name) : type == FourCC("QXAR") || type == kPackedLibrary)
                 next.push_back({path, type});
         }

@@ -9,37 +9,27 @@
 #include "qxrt/Errors.h"
 #include "tdcore/TDQXObjOMId.h"
 
-static constexpr uint16_t kControl = 6;
-
-static MgErr MakeClass(OMClassMgr& manager, const TDOMIdImpPtr& id, const std::string& name) {
-    OMClass* const parent = manager.FindClassById(MakeCanonicalQXObjOMId(kControl, {}));
-    if (!parent) return kErrNoRefnumClass;
-    const MgErr err = manager.RegisterClass(id, {name, name, name});
-    return err ? err : manager.AddParentForClass(manager.FindClassById(id), parent, 0);
-}
-
 std::shared_ptr<const OMClass> RegisterOMClass(const LinkIdentity& library, const std::string& fileName,
                                                const std::string& displayName) {
-    static auto& known = *new std::map<const OMClass*, std::weak_ptr<const OMClass>>;  // for the UI thread
-    std::shared_ptr<const OMClass> made;
+    constexpr uint16_t kControl = 6;
+    static auto& known = *new std::map<std::string, std::weak_ptr<const OMClass>>;  // for the UI thread
+    std::shared_ptr<const OMClass> its;
     TryMgErr([&]() -> MgErr {
         QualifiedName name = library.GetQualifiedName();
         if (const MgErr err = name.Insert(fileName, name.Size())) return err;
-        const TDOMIdImpPtr id = MakeCanonicalQXObjOMIdFull(kControl, {}, FourCC("QXXC"), name);
-        OMClassMgr* const manager = OMFindClassMgrForTD(id);
-        if (!manager) return kErrNoClassMgr;
-        const OMClass* its = manager->FindClassById(id);
-        if (const auto found = known.find(its); found != known.end()) made = found->second.lock();
-        if (made) return kErrNone;
-        if (!its)
-            if (const MgErr err = MakeClass(*manager, id, displayName)) return err;
-        OMClass* const omClass = manager->FindClassById(id);
-        made.reset(omClass, [](OMClass* gone) {
-            known.erase(gone);
-            if (OMClassMgr* const its = OMFindClassMgrById(kRefnumQXObj)) its->RemoveClass(gone);
+        std::weak_ptr<const OMClass>& place = known[library.GetDisplayString()];
+        if ((its = place.lock())) return kErrNone;
+        OMClassMgr* const manager = OMFindClassMgrById(kRefnumQXObj);
+        OMClass* const parent = manager ? manager->FindClassById(MakeCanonicalQXObjOMId(kControl, {})) : nullptr;
+        if (!parent) return kErrNoRefnumClass;
+        const TDCountedRef<OMClass> made(new OMClass);
+        made->Init(MakeCanonicalQXObjOMIdFull(kControl, {}, FourCC("QXXC"), name),
+                   {displayName, displayName, displayName});
+        if (const MgErr err = manager->AddParentForClass(made.Get(), parent, 0)) return err;
+        place = its = std::shared_ptr<const OMClass>(made.Get(), [made](const OMClass*) {
+            if (OMClassMgr* const now = OMFindClassMgrById(kRefnumQXObj)) now->RemoveClass(made.Get());
         });
-        known[omClass] = made;
-        return kErrNone;
+        return manager->AddClass(made.Get());
     });
-    return made;
+    return its;
 }

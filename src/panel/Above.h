@@ -13,6 +13,7 @@ void ShowPagesOfValues(ObjectHeap* panel);                          // which ope
 void ShowFacades(ObjectHeap* panel);                                // which has opened: of controls made of VIs
 BasicObject* PageOfTabAt(BasicObject* object, Point inWindow);      // of a tab control's row of tabs; null for others
 void RemovePasswords(const BasicObject* control, QXDataPtr value);  // of a copy of its value
+uint32_t CutSelectedData(BasicObject* control);                     // reply bits; controls without selections keep all
 MgErr CopyImageToClipboard(BasicObject* object, bool besideText);   // for other programs, also the text that is there
 
 // The name of one whose value has to be within its range before the program may run, and isn't. Empty for none.

@@ -132,7 +132,7 @@ uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command) {
     if (from) SetPaneColor(RootOf(clipboard)->GetPane(), GetPaneColor(from));
     RefreshClipboardImage();
     SetClipboardKind(kind);
-    return 0;
+    return command == kCutDataItem ? CutSelectedData(selection->At(0)) : 0;
 }
 
 static constexpr Point kFirstPlace = {50, 50};

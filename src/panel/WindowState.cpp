@@ -228,7 +228,9 @@ class PanelsOfRuns final : public INotificationEventHandler {
             if (IsValidVI(vi) && vi->GetExecState() & kVIRuns) OpenFrontPanel(vi, true);
         };
         const uint32_t* const states = static_cast<const VINotificationEvent&>(event).numbers;
-        if (states[1] & ~states[0] & kVIRuns) PostUserProcEvent(open, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
+        const bool isSuspended = states[1] == kVIRunsTopLevel || states[1] == kVIIsSuspended;
+        if (states[1] & ~states[0] & kVIRuns && !isSuspended)
+            PostUserProcEvent(open, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
     }
 };
 

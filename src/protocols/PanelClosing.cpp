@@ -16,6 +16,7 @@
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PanelValues.h"
+#include "protocols/PluginPanels.h"
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
 #include "protocols/RemoteVI.h"
@@ -118,6 +119,7 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
     auto& its = const_cast<VirtualInstrument&>(*vi);
     ForgetRemoteVIObj(*vi);
     ForgetOpenedPanels(*vi);
+    ForgetPluginPanel(*vi);
     if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;

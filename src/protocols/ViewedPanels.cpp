@@ -593,7 +593,6 @@ void FPClientConnection::CloseSelf(MgErr error) {
 }
 
 void ForgetViewedPanel(VirtualInstrument& vi) {
-    ForgetPluginPanel(vi);
     UnlockViewedPanel(vi);
     DropSentPoints(vi);
     for (const Held<Connection>& one : Connection::All()) {  // those that are about to close have it, too

@@ -5,6 +5,7 @@
 #include "context/QXContext.h"
 #include "heapobjs/Above.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "qxrt/Files.h"
 #include "server/CallVI.h"
 #include "server/VIMethodsPriv.h"
@@ -41,8 +42,8 @@ MgErr ConfigureMethodSignature(VIRef& ref, MethodRequest&) {
     BeginTransaction(&vi, kLookChange, nullptr, kSingle);
     BkUpSignature(vi);
     const QXContext* const context = QXContext::FindByName("ZD.QX.Editor");
-    const MgErr err = CallVIByPath(AutoPath(program), 0, params,
-                                   context ? QXContextGetThisAppRefnum(context->GetNumber()) : UINT32_MAX);
+    const uint32_t application = context ? QXContextGetThisAppRefnum(context->GetNumber()) : UINT32_MAX;
+    const MgErr err = TryMgErr([&] { return CallVIByPath(AutoPath(program), 0, params, application); });
     if (err || isCancelled)
         AbortTransaction(&vi);
     else

@@ -5,8 +5,8 @@
 #include "QXManager/qxpict.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
-#include "mgcore/Settings.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Errors.h"
 
 namespace {

@@ -58,6 +58,8 @@ TEST(ModelFilesTest, BodiesAreBroughtToOneSize) {
     ASSERT_TRUE(ReadMeshModel(Roof(1, 2), &edged));
     EXPECT_EQ(6u, edged.points.size()) << "both faces have the edge for themselves";
     for (const SolidPoint& normal : edged.normals) EXPECT_LT(0, normal.z);
+    ASSERT_TRUE(ReadPatchModel("2 7" + Sheet().substr(1), true, 0, &sheet));
+    EXPECT_EQ(1u, sheet.patches.size()) << "the other one is of a kind that nobody draws";
     EXPECT_FALSE(ReadPatchModel("2 0 1 2", true, 0, &sheet));
     EXPECT_FALSE(ReadPatchModel(Bytes<uint32_t>({0x7FFFFFFF, 0}), false, 0, &sheet));
 }

@@ -146,12 +146,13 @@ TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpen) {
 
 TEST_F(OpenInstrumentThreadTest, TheUserHearsThatATemplateIsOpenAlready) {
     const AppTexts texts;
-    SaveVI<Counts>(folder, "a.vit", 1, nullptr, 0, true);
+    SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true);
     const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
     for (const bool isAgain : {false, true}) {
         VirtualInstrument* vi = nullptr;
         const DebugCapture messages;
-        EXPECT_EQ(0, Open("a.vit", &vi, kLoadOpensPanel));
+        EXPECT_EQ(0, Open("a.vi", &vi, kLoadOpensPanel));
+        vi->flags7 |= MakeVIFlags7(0x4000000);  // as what comes from a template has it
         EXPECT_EQ(isAgain, std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& message) {
                       return message.text.starts_with("gUnattended: (");
                   }));

@@ -180,7 +180,8 @@ TEST_F(LibraryLoadingTest, WhatWasPrivateStaysSoWhenItsFolderSaysItNoMore) {
 
 TEST_F(LibraryLoadingTest, UsersFollowWhenAnItemBecomesPrivate) {
     const StartTypes types;
-    folder.Write("Inner.qxlib", Lib(VI("deep.vi")));
+    folder.Write("Inner.qxlib", Lib(Text("ZD.Lib.ContainingLib", "L.qxlib") +
+                                    Text("ZD.Lib.ContainingLibPath", "../L.qxlib") + VI("deep.vi")));
     folder.Write("L.qxlib", Lib("<Item Name=\"F\" Type=\"Folder\">" + VI("a.vi") + "</Item>" +
                                 "<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\"/>"));
     QXLibrary* const library = Load("L.qxlib", "L.qxlib");

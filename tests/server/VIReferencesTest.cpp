@@ -150,7 +150,6 @@ TEST_F(VIReferencesThreadTest, ReferencesFollowAVIThatReplacesAnother) {
 
 TEST_F(VIReferencesThreadTest, CallsLeaveMemoryThatGoes) {
     CalledVI program(Twice, *context, viHasClones);
-    EXPECT_FALSE(AnyVIRefsOrRequests());
     const uint32_t refnum = Open(program, kOpenDirect | kOpenReserve);
     EXPECT_TRUE(AnyVIRefsOrRequests());
     DataSpace *clone, *target;

@@ -19,8 +19,8 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
-#include "vi/VIKinds.h"
 #include "undo/History.h"
+#include "vi/VIKinds.h"
 
 namespace {
 

@@ -493,13 +493,14 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     ASSERT_NO_FATAL_FAILURE(LinkControl());
 
     XCtlInterfaceLinkObj::ClassInfo info;
+    EXPECT_EQ(0, raise.vi.SetTitle(ShortText("Raise it")));
     ASSERT_EQ(0, library->BuildClassInfo(&info));
     EXPECT_EQ("Knob", info.fileName);
     ASSERT_TRUE(info.properties.size() == 1 && info.methods.size() == 1);
     EXPECT_EQ("Limit", info.properties[0].longName);
     EXPECT_EQ(&read.vi, info.properties[0].reads);
     EXPECT_EQ(&write.vi, info.properties[0].writes);
-    EXPECT_EQ("Raise", info.methods[0].name);
+    EXPECT_EQ("Raise it", info.methods[0].name);
     EXPECT_EQ(-1, info.methods[0].returnTerminal);
     ASSERT_EQ(5u, info.methods[0].parameters.size());
     EXPECT_EQ("Display State In", info.methods[0].parameters[0].name);
@@ -609,9 +610,8 @@ TEST_F(DIderedaThreadTest, ReferencesToItHaveAClassWhileItsLibraryIsThere) {
     ASSERT_EQ(0, name.SetFromString("Knob.qxxc:Knob"));
     const TDOMIdImpPtr knob = MakeCanonicalQXObjOMIdFull(kControl, {}, FourCC("QXXC"), name),
                        any = MakeCanonicalQXObjOMId(kControl, {});
-    EXPECT_FALSE(OMLookupClass(knob));
+    EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob)) << "nobody knows more";
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
-    ASSERT_TRUE(OMLookupClass(knob));
     EXPECT_EQ("Knob", OMLookupClass(knob)->Names().dataName);
     EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob)->FirstParentClass());
 
@@ -630,7 +630,7 @@ TEST_F(DIderedaThreadTest, ReferencesToItHaveAClassWhileItsLibraryIsThere) {
     EXPECT_FALSE(FindXCtlRefForRefnum(*control, FourCC("XNDI")));
 
     std::exchange(library, nullptr)->Remove();
-    EXPECT_FALSE(OMLookupClass(knob));
+    EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob));
     EXPECT_EQ(0, GetObjMgrService()->Release());
 }
 
