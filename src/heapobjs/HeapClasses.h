@@ -46,7 +46,6 @@ enum HeapClassId : int32_t {
     kScaleClass = 143,
     kTagClass = 148,
     kSelectLabelClass = 149,
-    kWizardDataClass = 166,
     kGrouperClass = 172,
     kActiveXContainerClass = 175,
     kComboBoxClass = 181,

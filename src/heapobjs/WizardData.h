@@ -2,6 +2,8 @@
 #pragma once
 #include "heapobjs/Part.h"
 
+constexpr int32_t kWizardDataClass = 166;
+
 class WizardData final : public Part {
 public:
     int32_t wizID, wizVersion, wizDataID;
