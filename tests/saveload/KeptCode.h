@@ -44,7 +44,7 @@ inline std::string TakeOut(const std::string& path, std::initializer_list<const 
 class KeptCode {
 public:
     explicit KeptCode(const std::string& folder) : m_folder(folder) {
-        SetSetting("sourceOnlyEnabled", 1);
+        Use(true);
         std::filesystem::create_directories(m_folder + "/VIObjCache/22.3.0r0");
         const PathRef file = P(File());
         CompiledObject none;
@@ -57,14 +57,12 @@ public:
         Close();
         CloseVIObjCache();
         ForgetDefaultPaths();
-        SetSetting("sourceOnlyEnabled", 0);
+        Use(false);
     }
     KeptCode(const KeptCode&) = delete;
     KeptCode& operator=(const KeptCode&) = delete;
     // What the settings file has to say before InitDefaultPaths.
-    std::string Settings() const {
-        return "RTEHasObjCacheAccess=True\n" + GetConfigTokenName(357) + "=" + m_folder + "\n";
-    }
+    std::string Settings() const { return GetConfigTokenName(357) + "=" + m_folder + "\n"; }
     std::string File() const { return m_folder + "/VIObjCache/22.3.0r0/objFileDB.vidb"; }
 
     void TakeCodeOf(const std::string& vi,
@@ -93,6 +91,10 @@ public:
     void Close() { sqlite3_close(std::exchange(m_database, nullptr)); }
 
 private:
+    static void Use(bool on) {
+        SetSetting("sourceOnlyEnabled", on);
+        SetSetting("RTEHasObjCacheAccess", on);
+    }
     void Insert(const char* statement, const std::string& path, const std::string& bytes) {
         const AutoPath file(P(path));
         uint32_t date = 0;
