@@ -1,5 +1,6 @@
 // Collects the messages that the code under test reports.
 #pragma once
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -15,6 +16,8 @@ public:
     DebugCapture() {
         Messages().clear();
         SetDebugOutputProc([](const char* file, int32_t, int32_t severity, uint32_t, const char* text, void*) {
+            static std::mutex programs;  // several may report at a time
+            const std::lock_guard lock(programs);
             Messages().push_back({file, severity, text});
         });
     }

@@ -8,9 +8,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ class AppForEveryTest : public testing::EmptyTestEventListener {
         setenv("LC_ALL", "C", 1);  // the paths' service adopts the environment's locale
         static const MgErr pathsStarted = GetPathManagerService()->Acquire();
         ASSERT_EQ(kErrNone, pathsStarted);
-        FindLazyConfigValue("BrokenVI.DisableLogging")->SetValue(1);  // its file lies where all users look
+        SetSetting("BrokenVI.DisableLogging", 1);  // its file lies where all users look
     }
 };
 

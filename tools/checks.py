@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Checks of the tree that no compiler makes: private-headers, floors, error-texts, exports and examples."""
+"""Checks of the tree that no compiler makes: private-headers, floors, errors, flags, exports and examples."""
 import argparse
 import re
 import subprocess
@@ -35,17 +35,40 @@ def floors():
                 yield f"{source.relative_to(ROOT)}: {other} lies above {own}; declare what it needs in {own}/Above.h"
 
 
-def error_texts():
-    """Programs show people the codes of errors by their texts."""
+def error_codes():
+    """The names of the error codes, which stand in two headers alone, and their numbers."""
+    for header in ["MgTypes.h", "Errors.h"]:
+        text = (ROOT / "include/qxrt" / header).read_text()
+        yield from re.findall(r"^ +(kErr\w+) = (-?\d+)", text, re.M)
+
+
+def errors():
+    """An error code has one name, and a text for people."""
     file = "resource/errors/English/Qarnix-errors.txt"
     told = set(re.findall(r'<zderror code="(-?\d+)"', (ROOT / file).read_text()))
-    own_meaning = {"0", "-1"}  # the latter is an answer to the caller, each time another one
+    names = {}
+    for name, code in error_codes():
+        if code in names:
+            yield f"include/qxrt: {name} is {code}, which has the name {names[code]}"
+        if code not in told | {"0"}:
+            yield f"include/qxrt: {name}, {code}, has no text in {file}"
+        names[code] = name
     for source in sorted([*SOURCES.rglob("*.[ch]*"), *(ROOT / "include").rglob("*.h")]):
         text = re.sub(r"//[^\n]*", "", source.read_text(errors="replace"))
-        codes = re.findall(r"\benum \w* *: MgErr \{(.*?)\}|\bconstexpr MgErr (.*?);", text, re.S)
-        for name, code in re.findall(r"(\w+) = (-?\d+)\b", " ".join(map("".join, codes))):
-            if code not in told | own_meaning:
-                yield f"{source.relative_to(ROOT)}: {name}, {code}, has no text in {file}"
+        constants = re.findall(r"\benum \w* *: MgErr \{(.*?)\}|\bconstexpr MgErr (.*?);", text, re.S)
+        for name, code in re.findall(r"(\w+) = (-?\d+|kErr\w+)", " ".join(map("".join, constants))):
+            known = names.get(code, code if code.startswith("k") else "a name there")
+            yield f"{source.relative_to(ROOT)}: {name}: error codes stand in qxrt/Errors.h; {code} needs {known}"
+
+
+def flags():
+    """A flag of VIs has one name, in src/vi/VIFlags.h."""
+    names = {}
+    for source in [SOURCES / "vi/VIFlags.h", *sorted(SOURCES.rglob("*.[ch]*"))]:
+        for constants in re.findall(r"\bVIFlags\d? ([^;()]*=\s*MakeVIFlags[^;]*);", source.read_text(errors="replace")):
+            for name, flag in re.findall(r"(\w+)\s*=\s*(MakeVIFlags\d?\(\w+\))(?=,|$)", constants):
+                if names.setdefault(flag, name) != name or source.name != "VIFlags.h":
+                    yield f"{source.relative_to(ROOT)}: {name}: src/vi/VIFlags.h has the flag as {names[flag]}"
 
 
 def declared_functions():
@@ -137,8 +160,8 @@ def examples():
 
 
 def main():
-    checks = {"private-headers": private_headers, "floors": floors, "error-texts": error_texts, "exports": exports,
-              "examples": examples}
+    checks = {"private-headers": private_headers, "floors": floors, "errors": errors, "flags": flags,
+              "exports": exports, "examples": examples}
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("check", nargs="?", choices=checks, help="without it, all; exports needs the release build")
     wanted = parser.parse_args().check

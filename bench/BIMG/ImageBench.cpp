@@ -10,18 +10,14 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
 #include "Bench.h"
-#include "archives/OpenArchives.h"
 #include "context/Contexts.h"
-#include "execsys/CleanupProcs.h"
-#include "execsys/ExecServices.h"
 #include "libraries/BinaryLibrary.h"
 #include "libraries/ProjectDataWriter.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
-#include "mgcore/ResourceManager.h"
+#include "saveload/LoadingServices.h"
 #include "vi/SaveRecord.h"
 #include "vi/VISet.h"
-#include "windows/MainLoop.h"
 
 namespace {
 
@@ -29,23 +25,6 @@ int64_t Nothing(DSHeader*, QE*, int64_t) {
     return kEndOfDiagram;
 }
 
-struct Services {
-    Services() {
-        GetMainLoopService()->Acquire();
-        InitCleanupProcManager();
-        GetResourceManagerService()->Acquire();
-        GetArchiveService()->Acquire();
-    }
-    ~Services() {
-        DeliverWhatIsPosted();
-        GetArchiveService()->Release();
-        GetResourceManagerService()->Release();
-        DisposeCleanupProcManager();
-        GetMainLoopService()->Release();
-    }
-    const StartTypes types;
-    const ExecServices execution;
-};
 std::string NameOf(int32_t i) {
     return "vi" + std::to_string(i) + ".vi";
 }
@@ -54,7 +33,7 @@ std::string NameOf(int32_t i) {
 
 BENCH(ImageLoad, "1000 small VIs loaded from the image of an application, and unloaded") {
     constexpr int32_t kVIs = 1000;
-    const Services services;
+    const LoadingServices services;
     {
         const TempFolder folder;
         const TestContext context;
@@ -85,7 +64,7 @@ BENCH(ImageLoad, "1000 small VIs loaded from the image of an application, and un
 
 BENCH(ImageFindVI, "each of 1000 VIs of an image found by its path, and one of its resources read") {
     constexpr int32_t kVIs = 1000;
-    const Services services;
+    const LoadingServices services;
     {
         const TempFolder folder;
         const TestContext context;
@@ -224,7 +203,7 @@ BENCH(ImageSections, "200 MB of sections unfolded by 8 threads") {
 }
 
 BENCH(BinaryLibrary, "a library of 20000 VIs as images hold it") {
-    const Services services;
+    const LoadingServices services;
     {
         SavedImage image("Tools.qxlibp");
         for (int32_t i = 0; i < 20000; i++) image.AddMember(NameOf(i));

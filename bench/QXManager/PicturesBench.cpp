@@ -43,6 +43,7 @@ BENCH(PicturePlay, "a picture of 100,000 shapes") {
     });
 }
 
+// Slower: ours may scale the frame, and reads and writes by way of a pixmap, since windows may be covered.
 BENCH(AlphaFrame, "1920 by 1080 pixels with alpha over others") {
     constexpr int16_t kWidth = 1920, kHeight = 1080;
     const PixmapPort port(kWidth, kHeight);

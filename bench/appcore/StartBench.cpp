@@ -160,6 +160,7 @@ BENCH(LibraryCallsOnThreads, "the same calls from 8 threads") {
     CompareLibraryCalls(bench, 8);
 }
 
+// Slower by the thread on which the engine runs for its hosts, and by what it knows of them.
 BENCH(EngineOfAClient, "a host gets the engine, and ends it") {
     StopServices();
     bench.Ours([] {

@@ -83,6 +83,7 @@ BENCH(LibraryFolder, "the first look into a folder of 3 libraries with 10000 fil
     });
 }
 
+// Slower: a number is a cookie, whose record is copied under the lock.
 BENCH(ContextFind, "contexts by their numbers on 8 threads, against unordered_map under shared_mutex") {
     constexpr int kThreads = 8, kLookups = 100000;
     const ExecServices services;

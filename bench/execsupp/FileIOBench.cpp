@@ -189,6 +189,7 @@ BENCH(ReadLineByLine, "a million lines of an open file, one at a time") {
     });
 }
 
+// Slower: the file is locked for each record, since others may write to it, and its header is read again.
 BENCH(WriteRecords, "100000 records, one at a time, to a data log") {
     Files files;
     const double number = 1.5;

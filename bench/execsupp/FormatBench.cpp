@@ -87,6 +87,7 @@ void FromChars(const std::vector<std::string>& texts) {
 
 }  // namespace
 
+// Slower than to_chars and from_chars, like all of these: each call reads its format and the type of the value.
 BENCH(FormatFixed, "a million doubles with %.6f") {
     const auto& numbers = Numbers();
     bench.Ours([&] { Format("%.6f", GetFloat64TDR(), numbers); });

@@ -217,6 +217,7 @@ static void CompareTransfers(Bench& bench) {
         writer.join();
     });
 }
+// Slower: ours also finds the control, and how its type is copied.
 BENCH(ControlOf8Bytes, "a program writes a number while its panel reads it, 200,000 times") {
     CompareTransfers<8>(bench);
 }

@@ -53,6 +53,7 @@ BENCH(AutoscaleScale, "a scale fits 10 million doubles") {
     });
 }
 
+// Slower: first the points become those of the display.
 BENCH(PlotDrawing, "a line of 100,000 points") {
     constexpr int32_t kPoints = 100'000;
     const PixmapPort port;

@@ -21,7 +21,7 @@ void MakeAndClose(int calls, bool callersFirst, int broken) {
     const RegisterLoadInProgress load(nullptr);  // else each that gets or loses a broken callee is logged
     ManyVIs many;
     for (int i = 0; i < kVIs; i++) many.Add("VI " + std::to_string(i));
-    for (int i = 0; i < broken; i++) many.vis[kVIs - 1 - i]->flags |= MakeVIFlags(0x1);
+    for (int i = 0; i < broken; i++) many.vis[kVIs - 1 - i]->flags |= viHasErrors;
     for (int i = 0; i < kVIs; i++) many.vis[i]->linkObj->TestBroken();
     for (int n = 0; n < kVIs; n++) {
         const int i = callersFirst ? n : kVIs - 1 - n;
@@ -137,12 +137,12 @@ BENCH(BrokenCallee, "a VI that 16000 others use is broken, loses a caller, finds
         }
     VirtualInstrument* const last = many->vis.back();
     bench.Ours([=] {
-        last->flags |= MakeVIFlags(0x1);
+        last->flags |= viHasErrors;
         last->linkObj->TestBroken();
         LinkRef* const call = last->linkObj->GetReferringLinkRefs().front();
         call->Patch(nullptr);
         call->Patch(last->linkObj);
-        last->flags = last->flags & ~MakeVIFlags(0x1);
+        last->flags = last->flags & ~viHasErrors;
         last->linkObj->TestBroken();
     });
     // Against it slower: each of the 16000 has a list of the broken ones that it uses, which loses one and gets it

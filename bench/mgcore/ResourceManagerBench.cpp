@@ -48,6 +48,7 @@ Path BigFile() {
 
 }  // namespace
 
+// Slower: ours looks each one up, and its copies are handles.
 BENCH(ResourcesGet, "all 10000 resources of a 100 MB file as handles") {
     Path path = BigFile();
     bench.Ours([=] {

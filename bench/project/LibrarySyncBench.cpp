@@ -36,6 +36,7 @@ static void ShowMembers(uint32_t count) {
     library->Remove();
 }
 
+// Four times as many take four times as long.
 BENCH(ShowLibraryMembers, "10000 new members of a library in a project") {
     bench.Ours([] { ShowMembers(10'000); });
     bench.Against("2500 of them", [] { ShowMembers(2'500); });

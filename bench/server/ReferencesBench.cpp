@@ -141,6 +141,7 @@ void ComparePreparing(Bench& bench, int32_t threads) {
 
 }  // namespace
 
+// Slower: ours also looks whether the reference may still be called.
 BENCH(PreparedCalls, "100000 calls prepared and finished") {
     ComparePreparing(bench, 1);
 }

@@ -140,7 +140,6 @@ BENCH(TypeListRead, "5000 types that were read before") {
         return types;
     };
     const TMTypeList held = read(known);
-    std::printf("%zu bytes\n", known.size());
     bench.Ours([&] { read(known); });
     int turn = 0;
     bench.Against("types never seen before", [&] {

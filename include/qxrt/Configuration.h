@@ -12,13 +12,6 @@
 #include "qxrt/MgTypes.h"
 #include "qxrt/Paths.h"
 
-enum {
-    kCfgUnknownType = 19,
-    kCfgNotFound = 20, /* there is no such setting; the value keeps its default */
-    kCfgBadText = 21,  /* the setting's text does not give a value of the type, or the value's text cannot be stored */
-    kCfgNoMemory = 22
-};
-
 /* Reads a setting into value, which holds the default and keeps it when the result is not 0. What value points to
  * depends on the type:
  *

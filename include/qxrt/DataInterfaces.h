@@ -23,11 +23,6 @@ typedef struct DSTM DSTM;
 typedef struct IQXArray IQXArray;
 typedef struct IQXData IQXData;
 #endif
-enum {
-    kErrNoInterfaceForType = 1072,
-    kErrArrayIndex = 1304,  /* also for an array without elements */
-    kErrClusterIndex = 1514
-};
 
 typedef struct InterfaceId InterfaceId; /* 16 bytes, compared as a whole */
 typedef SliceRec ArraySpecifier;        /* 8 bytes, and 16 more for each dimension */

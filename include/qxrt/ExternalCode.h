@@ -17,13 +17,6 @@
 typedef struct ExtLib_t ExtLib_t;
 typedef void (*ExtProc)(void);
 
-enum {
-    kErrNoLibrary = 7,
-    kErrNotALibrary = 12,
-    kErrLibraryLacksSomething = 13, /* another library, or a function of one */
-    kErrNoFunction = 15
-};
-
 /* errorText may be null. */
 QX_EXPORT MgErr LoadExternalLib(const char* name, ExtLib_t** library, PStr errorText);
 QX_EXPORT MgErr LoadExternalLibByPath(Path path, ExtLib_t** library, PStr errorText);

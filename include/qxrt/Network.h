@@ -22,31 +22,6 @@
 
 #include "qxrt/Execution.h"
 
-enum { /* results beside the shared ones; 1 is also for what is no cookie, or one of another kind of connection */
-    kNCBadAddress = 54,      /* also a name that nobody knows */
-    kNCInProgress = 55,      /* it goes on, and the callback will be called */
-    kNCTimeout = 56,
-    kNCBusy = 57,            /* there is such an operation on the connection already */
-    kNCNoSuchProtocol = 58,
-    kNCNetworkDown = 59,
-    kNCAddressInUse = 60,    /* also: somebody waits already */
-    kNCNoBuffers = 61,
-    kNCAborted = 62,
-    kNCRefused = 63,
-    kNCNotConnected = 64,
-    kNCAlreadyConnected = 65,
-    kNCClosed = 66,          /* by the peer, or here */
-    kNCMulticastAddress = 108,    /* an ordinary connection cannot send there */
-    kNCNoMulticastAddress = 109,
-    kNCNoMulticastGroup = 110,
-    kNCCannotSend = 111,     /* the multicast connection was opened for reading only */
-    kNCCannotReceive = 112,
-    kNCMessageTooLong = 113,
-    kNCNoLocalAddress = 126,
-    kNCNoIPv4Socket = 127,
-    kNCTooManySockets = 128
-};
-
 typedef struct {
     uint32_t kind; /* 0; the others are not supported */
     uint32_t ip;

@@ -19,11 +19,6 @@
 
 #include "qxrt/CookieManager.h"
 
-enum {
-    kErrOccurrenceGone = 69,    /* the handler has no occurrence any more */
-    kErrOccurrenceTableFull = 70 /* too many interrupt-safe raises; this one is lost */
-};
-
 typedef void (*OccurProc)(void* arg);
 
 QX_EXPORT MagicCookie AllocOccur(void);

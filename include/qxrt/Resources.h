@@ -14,13 +14,6 @@
 
 #include "qxrt/Paths.h"
 
-enum {
-    kErrNotResFile = 13,   /* no open resource file has this number; the file is no resource file */
-    kErrResCannotAdd = 14, /* also: cannot be replaced */
-    kErrResNotFound = 15,  /* no such resource, index or handle */
-    kErrResFileTooNew = 122
-};
-
 /* Open files have a number, which is never 0. Permissions are 0 to read and write and 1 to read only. The file's type and
  * creator may be null. */
 QX_EXPORT MgErr ROpenFile(Path path, uint32_t permission, uint32_t* file, uint32_t* type, uint32_t* creator);

@@ -31,15 +31,7 @@
 #include "qxrt/Arrays.h"
 #include "qxrt/Execution.h"
 
-enum {
-    kErrWrongElementType = 1094, /* there is an object of that name, but for other elements */
-    kErrNoSuchName = 1100,
-    kDidNotWait = 1170,
-    kErrQueueOfOtherContext = 1491,
-    kErrNotifierOfOtherContext = 1492,
-    kErrEmptyQueue = 1548, /* a queue cannot have a maximum of 0 */
-    kErrNothingThere = 1703
-};
+enum { kDidNotWait = 1170 }; /* an answer of functions that may wait, and no error */
 
 typedef struct {
     uint32_t signalled; /* 1 when the wait is over */

@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Time.h"
 #include "saveload/LoadScope.h"
@@ -180,17 +181,16 @@ void BIMGLoader::SetErrorOnce(MgErr err) {
     m_engine->WakePumps();
 }
 void BIMGLoader::Cancel() {
-    SetErrorOnce(kErrLoadStopped);
+    SetErrorOnce(kErrCancelled);
     m_engine->DiscardCancelledTasks();
 }
 
 // Only the first caller opens the file. Without a load it isn't searched for, and somebody with one may try again.
 // While the user is asked where the file is, programs run on, and may ask for the same one on this thread.
 MgErr BIMGLoader::Initialize(LoadState* load) {
-    constexpr MgErr kErrNotInThisState = 1000;
     const std::lock_guard hold(m_opening);
     if (m_error) return m_error;
-    if (m_isInitialized) return m_header.length ? MgErr{kErrNone} : MgErr{kErrImageNotFound};
+    if (m_isInitialized) return m_header.length ? MgErr{kErrNone} : MgErr{kErrNotFound};
     if (m_isOpening) return kErrNotInThisState;
     m_isOpening = true;
     const MgErr err = TryMgErr([&]() -> MgErr {
@@ -198,10 +198,10 @@ MgErr BIMGLoader::Initialize(LoadState* load) {
         return failed || !m_image ? failed : LoadHeader();
     });
     m_isOpening = false;
-    if (err == kErrImageNotFound && !load) return err;
+    if (err == kErrNotFound && !load) return err;
     m_isInitialized = true;
-    if (err != kErrImageNotFound) SetErrorOnce(err);
-    return !err && !m_header.length ? MgErr{kErrImageNotFound} : err;
+    if (err != kErrNotFound) SetErrorOnce(err);
+    return !err && !m_header.length ? MgErr{kErrNotFound} : err;
 }
 
 MgErr BIMGLoader::LoadHeader() {
@@ -300,8 +300,8 @@ MgErr BIMGLoader::LoadTo(Goal goal) {
 }
 
 MgErr BIMGLoader::LoadAndWait(const LinkIdentity& item, LoadState& load, bool* fallback) {
-    const MgErr err = m_fallback ? MgErr{kErrImageNotFound} : Initialize(&load);
-    if (err == kErrImageNotFound) m_fallback = true;
+    const MgErr err = m_fallback ? MgErr{kErrNotFound} : Initialize(&load);
+    if (err == kErrNotFound) m_fallback = true;
     *fallback = m_fallback;
     if (m_fallback) return kErrNone;
     if (err || std::exchange(m_isLoadingAll, true)) return err ? err : m_error.load();

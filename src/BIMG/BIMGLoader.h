@@ -22,8 +22,6 @@ class CodeBlock;
 class LoadState;
 class QXDataReader;
 
-constexpr MgErr kErrImageNotFound = 7;
-
 class BIMGLoader : public ILoadSectionComplete, public std::enable_shared_from_this<BIMGLoader> {
 public:
     enum Goal : uint32_t {  // the kinds of parts that it needs

@@ -9,8 +9,8 @@
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -105,9 +105,7 @@ void RemoveBIMGLoader(const LinkIdentity& image) {
 }
 
 bool UsesImages() {
-    int32_t uses = 1;
-    CfgGetDefault(FourCC("Bool"), "LoadFromBIMGIfPresent", &uses);
-    return uses;
+    return GetSetting("LoadFromBIMGIfPresent");
 }
 
 MgErr LoadFromImage(const LinkIdentity& image, const LinkIdentity& item, LoadState& load, bool* fallback) {

@@ -14,6 +14,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
@@ -46,11 +47,11 @@ private:
 MgErr BIMGPPLLoader::OpenImage(LoadState* load) {
     if (load) {
         PackedLibraryLocator locator(m_identity, *load);
-        if (const MgErr err = locator.Locate()) return err == kErrLoadStopped ? kErrImageNotFound : err;
+        if (const MgErr err = locator.Locate()) return err == kErrCancelled ? kErrNotFound : err;
         SetIdentity(locator.GetFound());
     }
     const PathRef path = RealPath(m_identity);
-    return path.IsFile() ? ReadWholeFile(AutoPath(path), m_image.Var()) : kErrImageNotFound;
+    return path.IsFile() ? ReadWholeFile(AutoPath(path), m_image.Var()) : kErrNotFound;
 }
 
 // --- What the image needs

@@ -9,6 +9,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TD80ReadWrite.h"
 
@@ -60,7 +61,7 @@ MgErr BIMGLoader::SizeTables(uint32_t) {
     const std::weak_ptr<BIMGLoader> self = weak_from_this();
     const auto loadRest = [self]() -> MgErr {
         const std::shared_ptr<BIMGLoader> loader = self.lock();
-        return loader ? loader->LoadTo(kAllResources) : MgErr{kErrResNotFound};
+        return loader ? loader->LoadTo(kAllResources) : MgErr{kErrNotInFile};
     };
     m_vis.resize(m_header.vis);
     for (VI& vi : m_vis) vi.resources = std::make_shared<ImageResources>(loadRest);

@@ -6,6 +6,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 
 MgErr ReadImageHeader(std::span<const uint8_t> image, ImageHeader* header) {

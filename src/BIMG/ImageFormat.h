@@ -16,8 +16,6 @@
 #include "BIMG/MultiThreadEngine.h"
 #include "mgcore/Endianizer.h"
 
-constexpr MgErr kErrOtherFormat = 1571;
-
 struct ImageHeader {
     uint32_t length = 0, savedVersion = 0, libraries = 0, vis = 0;
     uint8_t system = 0, processor = 0;

@@ -7,6 +7,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TMTypeList.h"
 #include "typedesc/Above.h"
 
@@ -25,7 +26,7 @@ public:
         data = std::move(copy);
         return kErrNone;
     }
-    MgErr SetAttrs(uint32_t) override { return 8; }
+    MgErr SetAttrs(uint32_t) override { return kErrNoPermission; }
     MgErr Size(uint32_t* size) override {
         *size = DataSize();
         return kErrNone;
@@ -105,7 +106,7 @@ MgErr ImageResources::Get(uint32_t type, int32_t id, Resource** resource) {
         FindLocked(type, id, &item);
     }
     *resource = item;
-    return item ? MgErr{kErrNone} : MgErr{kErrResNotFound};
+    return item ? MgErr{kErrNone} : MgErr{kErrNotInFile};
 }
 bool ImageResources::Has(uint32_t type, int32_t id) {
     Item* item;
@@ -127,7 +128,7 @@ MgErr ImageResources::Count(uint32_t type, int32_t* count) {
     const std::lock_guard hold(m_mutex);
     const auto list = m_lists.find(type);
     *count = list == m_lists.end() ? 0 : CountLocked(list->second, 0, nullptr);
-    return list == m_lists.end() ? MgErr{kErrResNotFound} : MgErr{kErrNone};
+    return list == m_lists.end() ? MgErr{kErrNotInFile} : MgErr{kErrNone};
 }
 MgErr ImageResources::GetByIndex(uint32_t type, int32_t index, Resource** resource) {
     int32_t id = -1;
@@ -144,7 +145,7 @@ MgErr ImageResources::FindByHandle(UHandle handle, Resource** resource) {
     for (const auto& [type, list] : m_lists)
         for (const std::unique_ptr<Item>& item : list.items)
             if (handle && item->data.Get() == handle) *resource = item.get();
-    return *resource ? MgErr{kErrNone} : MgErr{kErrResNotFound};
+    return *resource ? MgErr{kErrNone} : MgErr{kErrNotInFile};
 }
 std::vector<uint32_t> ImageResources::GetTypes() {
     const std::lock_guard hold(m_mutex);
@@ -168,7 +169,7 @@ public:
     }
     MgErr IsLoaded(uint32_t type, int32_t id, uint8_t* loaded) override {
         *loaded = m_its->Has(type, id);
-        return *loaded ? MgErr{kErrNone} : MgErr{kErrResNotFound};
+        return *loaded ? MgErr{kErrNone} : MgErr{kErrNotInFile};
     }
     MgErr GetIndPStrPtr(PStr* string, int32_t, int32_t, uint32_t) override {
         *string = nullptr;
@@ -176,12 +177,12 @@ public:
     }
     MgErr FindByHandle(UHandle handle, Resource** resource) override { return m_its->FindByHandle(handle, resource); }
 
-    MgErr RUpdateFile() override { return kErrNotAllowed; }
+    MgErr RUpdateFile() override { return kErrNoPermission; }
     MgErr AddCopy(const void*, uint32_t, uint32_t, int32_t, ConstPStr) override { return kErrResCannotAdd; }
     MgErr Add(UHandle, uint32_t, int32_t, ConstPStr) override { return kErrResCannotAdd; }
     MgErr ReplaceFromPtr(const void*, uint32_t, uint32_t, int32_t) override { return kErrResCannotAdd; }
     MgErr ReplaceFromHandle(UHandle, uint32_t, int32_t) override { return kErrResCannotAdd; }
-    MgErr Remove(Resource*) override { return kErrNotAllowed; }
+    MgErr Remove(Resource*) override { return kErrNoPermission; }
     MgErr Count(uint32_t type, int32_t* count) override { return m_its->Count(type, count); }
     MgErr CountTypes(int32_t* count) override {
         *count = static_cast<int32_t>(m_its->GetTypes().size());
@@ -196,7 +197,7 @@ public:
         *type = types[static_cast<size_t>(index) - 1];
         return kErrNone;
     }
-    int32_t UniqueID(uint32_t) override { return kErrNotAllowed; }
+    int32_t UniqueID(uint32_t) override { return kErrNoPermission; }
     MgErr RGetModDate(Path, uint32_t* date, int32_t* readOnly) override {
         if (date) *date = 0;
         if (readOnly) *readOnly = 1;
@@ -206,18 +207,17 @@ public:
         *attributes = 0;
         return kErrNone;
     }
-    MgErr RSetFileAttrs(uint32_t) override { return kErrNotAllowed; }
-    MgErr RPreAllocFile(uint32_t) override { return kErrNotAllowed; }
-    MgErr TakeMemImage(UHandle*) override { return kErrNotAllowed; }
-    MgErr RGetMemFileHandle(UHandle*) override { return kErrNotAllowed; }
+    MgErr RSetFileAttrs(uint32_t) override { return kErrNoPermission; }
+    MgErr RPreAllocFile(uint32_t) override { return kErrNoPermission; }
+    MgErr TakeMemImage(UHandle*) override { return kErrNoPermission; }
+    MgErr RGetMemFileHandle(UHandle*) override { return kErrNoPermission; }
 
     const std::shared_ptr<TMTypeList>& SharedTypes() const { return m_its->sharedTypes; }
 
 private:
-    static constexpr MgErr kErrNotAllowed = 8;
     static MgErr Unimplemented(const char* name) {
         DbgMsg(kDWarn) << "Unimplemented function '" << name << "'";
-        return kErrResNotFound;
+        return kErrNotInFile;
     }
     const std::shared_ptr<ImageResources> m_its;
 };
@@ -237,6 +237,6 @@ MgErr OpenImageResources(std::shared_ptr<ImageResources> resources, uint32_t* fi
 
 MgErr LoadPackedLibraryTypes(ResChain& file, uint64_t, uint32_t, TMTypeList* types) {
     const auto* const its = dynamic_cast<const ImageResFile*>(&file);
-    if (!its || !its->SharedTypes()) return kErrResNotFound;
+    if (!its || !its->SharedTypes()) return kErrNotInFile;
     return TryMgErr([&] { *types = *its->SharedTypes(); });
 }

@@ -6,6 +6,7 @@
 
 #include "ExternalAPI/GVariantTypePriv.h"
 #include "data/datatype.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -168,7 +169,6 @@ MgErr GVariantTDR_ModifyMapCollection(QxVariant** variant, QxVariant** key, QxVa
 
 // ---- other kinds
 
-constexpr MgErr kErrTypeNotSupported = 1072;
 MgErr GVariantTDR_ModifyString(QxVariant**, uint32_t) { return kErrTypeNotSupported; }
 MgErr GVariantTDR_ModifyTag(QxVariant**, uint16_t) { return kErrTypeNotSupported; }
 

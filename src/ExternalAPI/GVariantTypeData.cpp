@@ -4,7 +4,8 @@
 #include "UDClass/UDClassMembers.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
@@ -23,8 +24,6 @@
 #include "typedesc/TypeUtilities.h"
 
 namespace {
-
-LazyConfigValue_Bool32 gAllowPlaceholders("GVariantTDR.AllowVariantsWithPlaceholders", 1, 1);
 
 bool NeedsPlaceholder(const TDImpPtr& type) {
     constexpr int32_t kFound = 1;
@@ -107,7 +106,8 @@ MgErr CreateQxVariantFromTDRNoPH(const TDImpPtr& type, QxVariant** variant) {
     if (!err) return kErrNone;
     DbgMsg(kDDump) << "CreateQxVariantFromTDRNoPH (GVariantTypeData) error=" << err << (err == kErrClassNotInMemory ? " (kQXE_UDClassNotInMemory)" : "");
     DbgPrintTDR(type);
-    if (err == kErrClassNotInMemory && gAllowPlaceholders.Get()) err = QxVariantSetContents(variant, nullptr, &type);
+    if (err == kErrClassNotInMemory && GetSetting("GVariantTDR.AllowVariantsWithPlaceholders"))
+        err = QxVariantSetContents(variant, nullptr, &type);
     return err;
 }
 

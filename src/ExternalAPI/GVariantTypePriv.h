@@ -10,8 +10,6 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 
-constexpr MgErr kErrClassNotInMemory = 1373;
-
 // The default value of the type, in a variant that is made for null. Classes that are not in memory are stood in for only
 // where a setting allows it: 1373 else.
 MgErr CreateQxVariantFromTDRNoPH(const TDImpPtr& type, QxVariant** variant);

@@ -4,8 +4,8 @@
 #include <map>
 
 #include "mgcore/ConfigManager.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 
 // Time limits: the driver knows 18 of them by their index.
 
@@ -50,8 +50,6 @@ std::shared_ptr<GPIBBoardRecord> GPIBGetBoardRecord(int32_t board) {
     return record;
 }
 
-static LazyConfigValue_Bool32 gClosesBoards("GPIBCloseBoard", 0, 1);
-
 static std::shared_ptr<GPIBBoardRecord> TakeBoard(int32_t board) {
     const std::lock_guard hold(gMutex);
     const auto found = Boards().find(board);
@@ -66,18 +64,17 @@ void CloseGpibBoards() {
         const std::lock_guard hold(gMutex);
         boards.swap(Boards());
     }
-    const bool withBoard = gClosesBoards.Get();
+    const bool withBoard = GetSetting("GPIBCloseBoard");
     for (const auto& [number, record] : boards) record->Close(withBoard);
 }
 
 MgErr GPIBCloseDevOrUnit(int32_t board, uint16_t address) {
-    constexpr MgErr kNoBoard = 39;
     const std::shared_ptr<GPIBBoardRecord> record = GPIBGetBoardRecord(board);
-    if (!record) return kNoBoard;
+    if (!record) return kErrNoGpibBoard;
     if (address != kGpibBoardItself)
         record->CloseDevice(address);
     else if (const std::shared_ptr<GPIBBoardRecord> taken = TakeBoard(board))
-        taken->Close(gClosesBoards.Get());
+        taken->Close(GetSetting("GPIBCloseBoard"));
     return kErrNone;
 }
 

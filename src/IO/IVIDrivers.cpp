@@ -12,8 +12,6 @@
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 
-constexpr MgErr kErrOtherDriver = 102, kErrNoDriverClass = 103;
-
 IVIClass IVIClassOf(const TDImpPtr& type) {
     const char* const name = type.IsIVIRefnum() ? IOClassName(GetOMIdPtr(type)) : nullptr;
     if (!name || !StrCaseCmp(name, "IVI")) return {};
@@ -127,7 +125,7 @@ struct AttributeCall {
 };
 template <class Function, class... Arguments>
 static IVIDriver::Status Call(Function function, const AttributeCall& c, Arguments... arguments) {
-    return function ? function(c.session, c.channel, c.attribute, arguments...) : IVIDriver::Status{kErrNoFunction};
+    return function ? function(c.session, c.channel, c.attribute, arguments...) : IVIDriver::Status{kErrNotInFile};
 }
 static IVIDriver::Status RefuseType(const char* message) {
     DbgMsg(kDWarnInternal) << message;
@@ -289,7 +287,7 @@ MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* types, uint32_t spec
     if (err) return err;
     if (!found.session) return kErrNoDriverClass;
     const IVIDriver& driver = *found.driver;
-    if (!driver.getString || !driver.getSpecificHandle) return kErrNoFunction;
+    if (!driver.getString || !driver.getSpecificHandle) return kErrNotInFile;
     AutoDSHandle<LStrHandle> prefix;
     IVIDriver::Status status = IVIGetStringAttr(prefix.Var(), [&](int32_t size, char* text) {
         return driver.getString(found.session, "", kSpecificPrefix, size, text);

@@ -45,7 +45,7 @@ struct NameQuery {
 
 class NameProvider {
 public:
-    enum : MgErr {  // what the first one answers beside errors
+    enum : int32_t {  // what the first one answers beside errors
         kNamesUnchanged = 1,
         kNamesNotReady = 2,  // ask again later
         kNotOffered = 4,

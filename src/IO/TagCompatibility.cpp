@@ -12,8 +12,6 @@
 #include "mgcore/Time.h"
 #include "qxrt/Instruments.h"
 
-constexpr MgErr kNoList = 7;
-
 bool IsCompatibilityTagClass(const std::string& tagClass) {
     return tagClass == "VISA" || tagClass == "VISAOpenSessions" || tagClass == "IVI" || tagClass == "IVIOpenSessions";
 }
@@ -28,7 +26,7 @@ static MgErr GetCurrentTagList(uint64_t context, const TagListFilter& filter, bo
     const std::string target = RemoteTargetName(context);
     bool isNew = false;
     TagList* const list = *out = FindOrMakeTagList(filter, target, true, &isNew);
-    if (!list) return kNoList;
+    if (!list) return kErrNotFound;
     const bool showAll = filter.bits & TagListFilter::kShowAll;
     const bool isDue = isNew || (rescan && (MilliSecs() - list->lastScan > 500 || filter.rescan ||
                                             (target.empty() && HaveSessionsChanged(*list))));
@@ -67,7 +65,7 @@ MgErr TagCompatibilityNameProvider::GetIOControlNames(const NameQuery& query, ui
     DbgMsg(kDPrintf) << "GetIOControlNames tagType=" << query.tagClass.c_str() << " -- in";
     TagListFilter filter;
     if (!QXContext::Find(query.context) || MakeTagListFilter(query.attributes, query.tagClass.c_str(), mode, &filter))
-        return kNoList;
+        return kErrNotFound;
     filter.takesLater = query.takesLater;
     const TagListLock hold;
     TagList* list = nullptr;
@@ -114,7 +112,7 @@ MgErr TagCompatibilityNameProvider::GetIOControlRtClickMenuItems(const NameQuery
         if (kind != kTagOldDAQ && (kind < kTagFirstPlivex || kind > kTagLastPlivex)) VariantArraySetSize(items, 0);
         return kErrNone;
     }
-    if (!items) return kNoList;
+    if (!items) return kErrNotFound;
     if (options & kSubMenu || (isVisa && options & kMenuOnceMore)) return kErrNone;
     const MgErr err = VariantArraySetSize(items, 1);
     return err ? err : AddEntry(items, 0, "", 0, kAllowOtherNames);
@@ -127,7 +125,8 @@ MgErr TagCompatibility_GetOpenSessions(const NameQuery& query, uint32_t mode, LS
     if (kind != kTagIVI && kind != kTagVISA) DbgMsg(kDWarn) << "Requesting Open Sessions for unsupported tag type";
     const char* const sessions = GetTagClass(kind == kTagIVI ? kTagIVIOpenSessions : kTagVISAOpenSessions);
     TagListFilter filter;
-    if (!QXContext::Find(query.context) || MakeTagListFilter(query.attributes, sessions, mode, &filter)) return kNoList;
+    if (!QXContext::Find(query.context) || MakeTagListFilter(query.attributes, sessions, mode, &filter))
+        return kErrNotFound;
     filter.bits |= TagListFilter::kShowAll;
     const TagListLock hold;
     TagList* list = nullptr;

@@ -99,7 +99,6 @@ TagDriverNameProvider* TagDriverNameProvider::Instance() {
 
 bool TagDriverNameProvider::Knows(uint64_t context, const std::string& tagClass) {
     constexpr size_t kLongest = 31;
-    constexpr MgErr kHasNoFunction = 7;
     if (tagClass.size() > kLongest) {
         DbgMsg(kDWarnInternal) << "GetTagClassFunctionPtrsTableIndex: tagClass string too long!";
         return false;
@@ -117,7 +116,7 @@ bool TagDriverNameProvider::Knows(uint64_t context, const std::string& tagClass)
     QxVariant* out = nullptr;
     const MgErr answer = GetInfo({context, tagClass}, 0, nullptr, &out);
     QxVariantDestroy(out);
-    return !answer || answer == kHasNoFunction;
+    return !answer || answer == kErrNotFound;
 }
 void TagDriverNameProvider::UnloadTagDrivers() {
     for (const TagDriver& driver : Drivers())

@@ -8,8 +8,8 @@
 #include "context/QXContext.h"
 #include "context/UserProcTimer.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 
 TagNames* LockedTagNames::Lock() {
     m_mutex.lock();
@@ -66,10 +66,10 @@ public:
     }
     void Notify(const CntxtNotification& news) override {
         if (news.kind == kObserverInstalled) return;
-        static LazyConfigValue_Bool32 collects("GarbageCollectionAtVIClose", 0, 1);
         const QXContext* const context = QXContext::Find(news.context);
         const bool isLast = context && context->firstVI == news.vi && context->lastVI == news.vi;
-        if (news.kind != kVIIsDisposed || collects.Get() || isLast || !context) PurgeTagRequests(news.context);
+        if (news.kind != kVIIsDisposed || GetSetting("GarbageCollectionAtVIClose") || isLast || !context)
+            PurgeTagRequests(news.context);
         if (news.kind != kVIIsDisposed) GetTagService(news.context).Remove(news.context);
     }
 };

@@ -12,12 +12,12 @@
 #include "execsupp/RsrcObjNames.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/EContext.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/HandlesAtEnd.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
@@ -172,7 +172,7 @@ MgErr VGetStringAttribute(ViSession session, uint32_t attribute, std::string* te
     char buffer[4096] = {};  // libraries know of no limit
     const MgErr status = VisaCall(Visa().viGetAttribute, session, attribute, static_cast<void*>(buffer));
     buffer[sizeof buffer - 1] = 0;
-    *text = status < 0 || status == kErrNoFunction ? "" : buffer;
+    *text = status < 0 || status == kErrNotInFile ? "" : buffer;
     if (text->size() <= 255) return status;
     DbgMsg(kDWarnInternal) << "Attribute string length must be 255 or less";
     text->resize(255);
@@ -466,9 +466,7 @@ static int64_t VIsOpenSesnRefnum(int64_t, int64_t refnum, int64_t) {
 }
 
 MgErr VisaMgrInit() {
-    int32_t closes = 0;
-    CfgGetDefault(FourCC("Bool"), "VisaCloseSessionsOnIdle", &closes);
-    gClosesOnIdle = closes != 0;
+    gClosesOnIdle = GetSetting("VisaCloseSessionsOnIdle") != 0;
     for (const SessionKind kind : {kVisaSessions, kIVISessions})
         if (const MgErr err = RegisterIsARefnumFunction(kind, VIsOpenSesnRefnum)) return err;
     return kErrNone;

@@ -14,10 +14,6 @@ IServiceObject* GetInstrumentsService();  // the library is loaded when it is fi
 MgErr VisaMgrInit();
 void VisaMgrShutdown();  // closes what is open
 
-inline const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) {
-    return types ? types->Get(index).type : GetNullTDR();
-}
-
 // Holds the refnum's mutex and its record. With a type, a session is opened when there is none; a refnum that names no
 // open session is kViInvalidObject. The library has been loaded when status is not negative.
 class VisaHold {

@@ -33,8 +33,8 @@ MgErr VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, uint3
     uint64_t room[2] = {};
     const MgErr status = VisaCall(Visa().viGetAttribute, session, attribute, static_cast<void*>(room));
     if (typeCode == kTCBoolean) {
-        *static_cast<uint8_t*>(value) = status != kErrNoFunction && uint16_t(room[0]) == 1;
-    } else if (status >= 0 && status != kErrNoFunction) {
+        *static_cast<uint8_t*>(value) = status != kErrNotInFile && uint16_t(room[0]) == 1;
+    } else if (status >= 0 && status != kErrNotInFile) {
         const uint32_t size = MakeNumericTD(PlainNumericCode(uint16_t(typeCode))).DataSize();
         std::memcpy(value, room, size ? std::min(size_t{size}, sizeof room) : sizeof(uint32_t));
     }
@@ -73,7 +73,7 @@ MgErr VisaFindRsrc(LStrHandle* pattern, LStrArrayHandle* names, uint32_t* count,
     char name[4096] = {};
     ViSession list = 0;
     MgErr status = VisaCall(visa.viFindRsrc, session, wanted.c_str(), &list, &found, name);
-    if (status < 0 || status == kErrNoFunction) found = 0;
+    if (status < 0 || status == kErrNotInFile) found = 0;
     if (names) {
         MgErr err = LStrArraySetSize(names, int32_t(std::min(found, uint32_t{INT32_MAX})));
         for (uint32_t i = 0; !err && i < found; i++) {

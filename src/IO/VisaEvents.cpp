@@ -156,7 +156,7 @@ MgErr VisaLock(RefObject* refnum, uint32_t timeoutMs, uint32_t lockType, LStrHan
     const bool isShared = lockType == kShared;
     const MgErr status = CallWithSession(refnum, TypeAt(types, index), &VisaFunctions::viLock, lockType, timeoutMs,
                                          isShared && wantedKey ? wanted.c_str() : nullptr, isShared ? given : nullptr);
-    if (status < 0 || status == kErrNoFunction) {
+    if (status < 0 || status == kErrNotInFile) {
         if (key) DSDisposeHandleVar(reinterpret_cast<UHandle*>(key));
         return status;
     }

@@ -2,8 +2,9 @@
 // Its functions, types and codes are those of the public standard. Any thread may use it.
 //
 //     if (const MgErr err = VisaLoadLibrary()) return err;
-//     return Visa().viClear ? Visa().viClear(session) : kErrNoFunction;
+//     return Visa().viClear ? Visa().viClear(session) : kErrNotInFile;
 #pragma once
+#include "qxrt/Errors.h"
 #include "qxrt/ExternalCode.h"
 
 using ViStatus = int32_t;
@@ -171,7 +172,7 @@ struct VisaLibraryUse {
 
 template <class... Parameters, class... Arguments>
 MgErr VisaCall(ViStatus (*function)(Parameters...), Arguments... arguments) {
-    return function ? function(arguments...) : MgErr{kErrNoFunction};
+    return function ? function(arguments...) : MgErr{kErrNotInFile};
 }
 
 // For lists of resources, which search with sessions of their own. -2 when the library cannot search.

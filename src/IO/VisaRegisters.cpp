@@ -273,7 +273,7 @@ static MgErr ReadBlock(RefObject* refnum, uint16_t space, uint64_t offset, uint3
         },
         f8, f16, f32, f64);
     const bool isPartial = status == kViBusError || status == kViIOError;
-    if ((status < 0 && !isPartial) || status == kErrNoFunction) ResizeArray(width, array, 0);
+    if ((status < 0 && !isPartial) || status == kErrNotInFile) ResizeArray(width, array, 0);
     return status;
 }
 MgErr VisaMInXX(RefObject* refnum, uint16_t space, uint32_t offset, uint32_t count, UHandle* array, uint32_t width,
@@ -470,7 +470,7 @@ MgErr VisaGetUSBIntData(uint32_t session, UHandle* bytes) {
     MgErr status =
         session ? VisaCall(Visa().viGetAttribute, session, uint32_t{kViUSBInterruptSize}, static_cast<void*>(size))
                 : MgErr{kViInvalidObject};
-    const uint16_t count = status < 0 || status == kErrNoFunction ? uint16_t{0} : uint16_t(size[0]);
+    const uint16_t count = status < 0 || status == kErrNotInFile ? uint16_t{0} : uint16_t(size[0]);
     if (const MgErr err = ResizeArray(kBytes, bytes, count)) return err;
     if (!count) return status;
     void* const to = GetLengthAndBufferOfNumericArray(kBytes, *bytes).elements;

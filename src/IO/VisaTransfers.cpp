@@ -93,7 +93,7 @@ void VisaTransfers::Note(ViSession event, const void* owner) {
         uint64_t room[2] = {};
         const MgErr err = VisaCall(Visa().viGetAttribute, event, attribute, static_cast<void*>(room));
         std::memcpy(value, room, sizeof *value);
-        return err >= 0 && err != kErrNoFunction;
+        return err >= 0 && err != kErrNotInFile;
     };
     uint32_t job = 0, status = 0, returned = 0;
     const bool isKnown = get(kViJobId, &job);
@@ -239,7 +239,7 @@ static uint32_t DeadlineOf(ViSession session) {
     uint64_t room[2] = {};
     const MgErr err = VisaCall(Visa().viGetAttribute, session, uint32_t{kViTimeoutValue}, static_cast<void*>(room));
     const auto timeoutMs = uint32_t(room[0]);
-    return err < 0 || err == kErrNoFunction ? kViForever : VisaDeadline(timeoutMs);
+    return err < 0 || err == kErrNotInFile ? kViForever : VisaDeadline(timeoutMs);
 }
 
 static MgErr Begin(VisaTransfers& transfers, ViSession session, LStrHandle* data, uint32_t count,

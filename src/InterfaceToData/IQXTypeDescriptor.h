@@ -51,4 +51,4 @@ public:
     virtual MgErr GetElementIndex(IQXString* name, uint32_t* index) = 0;  // the first with that name; 42 for none
 };
 
-MgErr QXTypeDescInterfaceFactory(const TDImpPtr& type, IQXTypeDescriptor** out);  // kErrNoInterfaceForType
+MgErr QXTypeDescInterfaceFactory(const TDImpPtr& type, IQXTypeDescriptor** out);  // kErrTypeNotSupported

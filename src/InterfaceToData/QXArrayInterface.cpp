@@ -4,6 +4,7 @@
 
 #include "InterfaceToData/ArrayInterface.h"
 #include "InterfaceToData/QXDataImpl.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataManager.h"

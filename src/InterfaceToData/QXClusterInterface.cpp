@@ -4,6 +4,7 @@
 
 #include "InterfaceToData/QXDataImpl.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -103,7 +104,7 @@ private:
         if (size != type.DataSize()) return kErrBadArg;
         if (!IsScalar(type.TypeCode())) {
             DbgMsg(kDWarnInternal) << "GetSetScalarCommon: Unable to Handle Type Code = " << type.TypeCode();
-            return kErrNoInterfaceForType;
+            return kErrTypeNotSupported;
         }
         *element = static_cast<uint8_t*>(GetElementDataPtr(index));
         return kErrNone;

@@ -4,6 +4,7 @@
 
 #include "InterfaceToData/ArrayInterface.h"
 #include "InterfaceToData/QXDataImpl.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDUtilityCompare.h"
@@ -44,7 +45,7 @@ MgErr QXDataInterfaceFactory(IQXTypeDescriptor* type, void* data, uint32_t mode,
     if ((code >= kTCInt8 && code <= kTCComplexExt) || (code >= kTCEnumUInt8 && code <= kTCEnumUInt32))
         return QXNumericInterfaceFactory(code, static_cast<IQXNumericTypeDescriptor*>(type), data, makeCopy, out);
     DbgMsg(kDWarnInternal) << "QXDataInterfaceFactory : Unable to Handle Type Code = " << static_cast<int16_t>(code);
-    return kErrNoInterfaceForType;
+    return kErrTypeNotSupported;
 }
 
 MgErr QXDataInterfaceFactoryFromTDR(const TDImpPtr& type, void* data, uint32_t mode, bool resizable, IQXData** out) {
@@ -86,7 +87,7 @@ MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination) {
 MgErr NewValueInterface(IQXTypeDescriptor* type, void* data, bool copy, bool resizable, IQXData** out) {
     uint16_t code;
     if (const MgErr err = type->GetTypeCode(&code)) return err;
-    if (code == kTCArrayInterface) return kErrNoInterfaceForType;
+    if (code == kTCArrayInterface) return kErrTypeNotSupported;
     return QXDataInterfaceFactory(type, data, copy ? kCopyValue : kRefer, resizable, out);
 }
 
@@ -107,7 +108,7 @@ HResult MgErrToHResult(MgErr err) {
         case kErrBadArg: return kHResultBadArg;
         case kErrNoMemory: return kHResultNoMemory;
         case kErrNotSupported:
-        case kErrNoInterfaceForType: return kHResultNotImplemented;
+        case kErrTypeNotSupported: return kHResultNotImplemented;
         default: return kHResultFail;
     }
 }
@@ -118,7 +119,7 @@ MgErr HResultToMgErr(HResult result) {
         MgErr err;
     } kCodes[] = {
         {0x80000002, 1184}, {0x80000003, 1184}, {0x80000035, 1184},
-        {0x80004001, kErrNoInterfaceForType},
+        {0x80004001, kErrTypeNotSupported},
         {0x80004003, kErrBadArg}, {0x80070006, kErrBadArg}, {0x80070057, kErrBadArg},
         {0x80070005, 1101},
         {0x8007000E, kErrNoMemory},

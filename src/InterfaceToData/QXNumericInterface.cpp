@@ -1,5 +1,6 @@
 // Interfaces of numbers: one class for each kind of number.
 #include "InterfaceToData/QXDataImpl.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -68,7 +69,7 @@ MgErr QXNumericInterfaceFactory(uint16_t typeCode, IQXNumericTypeDescriptor* typ
     const uint16_t plain = isEnum ? typeCode - kTCEnumUInt8 + kTCUInt8 : typeCode;
     if (plain < kTCInt8 || plain > kTCComplexExt) {
         DbgMsg(kDWarnInternal) << "QXNumericInterfaceFactory : Unable to Handle Type Code = " << static_cast<int16_t>(typeCode);
-        return kErrNoInterfaceForType;
+        return kErrTypeNotSupported;
     }
     const auto& number = kNumbers[plain - kTCInt8];
     return AnswerNew(number.make(number.kind, type, data, makeCopy), out);

@@ -1,4 +1,5 @@
 #include "InterfaceToData/QXTypeDescriptorImpl.h"
+#include "qxrt/Errors.h"
 
 MgErr QXTypeDescInterfaceFactory(const TDImpPtr& type, IQXTypeDescriptor** out) {
     if (!out) return kErrBadArg;
@@ -16,7 +17,7 @@ MgErr QXTypeDescInterfaceFactory(const TDImpPtr& type, IQXTypeDescriptor** out) 
         *out = NewNumericTypeDescriptor(type);
     } else {
         DbgMsg(kDWarnInternal) << "QXTypeDescInterfaceFactory : Undefined Type Code = " << static_cast<int16_t>(code);
-        return kErrNoInterfaceForType;
+        return kErrTypeNotSupported;
     }
     return *out ? kErrNone : kErrNoMemory;
 }

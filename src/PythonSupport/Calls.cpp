@@ -9,6 +9,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtilsLocaleCache.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Python.h"
 #include "typedesc/DSTM.h"
 

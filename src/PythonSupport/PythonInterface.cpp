@@ -6,6 +6,7 @@
 
 #include "PythonSupport/PythonSessions.h"
 #include "extcode/LibrarySearch.h"
+#include "qxrt/Errors.h"
 
 namespace {
 

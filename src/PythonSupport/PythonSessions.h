@@ -9,9 +9,6 @@
 #include "PythonSupport/PythonInterface.h"
 #include "mgcore/CookieManager.h"
 
-constexpr MgErr kErrNoPythonInterface = 1661, kErrNoPythonPath = 1665, kErrNoPythonSession = 1666,
-                kErrPythonCall = 1672, kErrPythonOtherSession = 1743, kErrNoPythonObject = 1744;
-
 struct PythonErrorText {  // that the library leaves; the last line of a long traceback says what was wrong
     static constexpr uint32_t kSize = 32768;
     char text[kSize];

@@ -5,14 +5,11 @@
 #include "QXManager/AnimationPriv.h"
 #include "QXManager/Pixels.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 
 bool AnimationsAreOn() {
-    static const bool on = [] {
-        int32_t read = 1;
-        CfgGetDefault(FourCC("Bool"), "animateImages", &read);
-        return read != 0;
-    }();
-    return on;
+    return GetSetting("animateImages");
 }
 int32_t LeastFrameDelay() {
     constexpr int32_t kUsual = 100, kLeast = 10;
@@ -45,4 +42,26 @@ PixelBlock CanvasAnimation::CurrentFrame(uint32_t now) {
         Advance();
     }
     return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
+}
+
+// Each file is played anew, beside what shows of it. Of those that take too long for that nobody knows: they differ.
+bool CanvasAnimation::CompareWith(AnimatedImage& other) {
+    constexpr size_t kMostFrames = 1000;
+    auto& its = static_cast<CanvasAnimation&>(other);  // there are no other ones
+    if (this == &its) return true;
+    if (CountFrames() != its.CountFrames()) return false;
+    const std::unique_ptr<CanvasAnimation> a = CopyFromStart(), b = its.CopyFromStart();
+    if (!a || !b || a->m_width != b->m_width) return false;
+    for (size_t left = std::min(CountFrames(), kMostFrames); a->m_canvas == b->m_canvas; left--) {
+        if (left <= 1) return CountFrames() <= kMostFrames;
+        a->Advance();
+        b->Advance();
+    }
+    return false;
+}
+MgErr CanvasAnimation::WriteToHandle(UHandle* mng) {
+    std::string file;
+    *mng = nullptr;
+    const MgErr err = MakeMNG(&file);
+    return err ? err : DSSetHandleFromBytes(mng, file.data(), file.size());
 }

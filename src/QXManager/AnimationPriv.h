@@ -1,6 +1,8 @@
 // What images that move have in common, whatever their files: a canvas that one frame after the other is drawn on, and
 // the times at which the next one comes. UI thread only.
 #pragma once
+#include <memory>
+#include <string>
 #include <vector>
 
 #include "QXManager/ImagesPriv.h"
@@ -17,12 +19,17 @@ public:
     void GetBounds(Rect* out) final;
     bool HasAlpha() final;
     PixelBlock CurrentFrame(uint32_t now) final;
+    bool CompareWith(AnimatedImage& other) final;
+    MgErr WriteToHandle(UHandle* mng) final;
 
 protected:
     static constexpr int32_t kForever = INT32_MAX;
 
-    virtual int32_t Delay() const = 0;  // of the frame that shows; kForever: it stays
-    virtual void Advance() = 0;         // draws the next frame
+    virtual int32_t Delay() const = 0;                                   // of the frame that shows; kForever: it stays
+    virtual void Advance() = 0;                                          // draws the next frame
+    virtual size_t CountFrames() const = 0;                              // about
+    virtual std::unique_ptr<CanvasAnimation> CopyFromStart() const = 0;  // null when that fails
+    virtual MgErr MakeMNG(std::string* file) const = 0;
 
     int32_t m_width = 0, m_height = 0;
     std::vector<uint32_t> m_canvas;  // blue, green, red, alpha in memory

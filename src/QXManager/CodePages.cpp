@@ -9,10 +9,10 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
-constexpr MgErr kErrNotConverted = 1396;
 constexpr char kUTF8[] = "UTF-8";
 
 std::string IconvName(int32_t codePage) {

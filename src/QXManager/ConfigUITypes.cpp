@@ -40,7 +40,7 @@ MgErr FormatColor(const void* value, std::string* text) {
 
 MgErr ParseRect(const std::string& text, void* value) {
     int width, height, left, top;
-    if (sscanf(text.c_str(), "%dx%d+%d+%d", &width, &height, &left, &top) != 4) return kCfgBadText;
+    if (sscanf(text.c_str(), "%dx%d+%d+%d", &width, &height, &left, &top) != 4) return kErrBadSettingText;
     *static_cast<Rect*>(value) = {static_cast<int16_t>(top), static_cast<int16_t>(left),
                                   static_cast<int16_t>(top + height), static_cast<int16_t>(left + width)};
     return kErrNone;
@@ -62,9 +62,10 @@ constexpr struct {
 MgErr ParseFont(const std::string& text, void* value) {
     const size_t start = text.find('"'), end = text.find('"', start + 1);
     if (start == std::string::npos || end == std::string::npos || end - start < 2 || end - start > 256)
-        return kCfgBadText;
+        return kErrBadSettingText;
     int size, read = 0;
-    if (sscanf(text.c_str() + end + 1, " %d%n", &size, &read) != 1 || size < 1 || size > INT16_MAX) return kCfgBadText;
+    if (sscanf(text.c_str() + end + 1, " %d%n", &size, &read) != 1 || size < 1 || size > INT16_MAX)
+        return kErrBadSettingText;
     uint16_t style = 0;
     int16_t weight = 0;
     for (char c : text.substr(end + 1 + size_t(read))) {

@@ -13,6 +13,7 @@
 #include "QXManager/Pixels.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "windows/Display.h"
 #include "windows/Selections.h"
 #include "windows/Windows.h"
@@ -38,7 +39,7 @@ MgErr MakeCursorImage(unsigned long cursor, int32_t* image) {
     Image* made = FindRecord(*image);
     if (!made) {
         if (cursor) XFreeCursor(gDisplay, cursor);
-        return 17;
+        return kErrCannotDraw;
     }
     made->kind = kCursorImage;
     made->flags = kOwnsData;
@@ -61,7 +62,7 @@ MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image) {
     constexpr size_t kBits = 32, kSize = 2 * kBits + 4;
     *image = 0;
     if (size < kSize) return kErrBadArg;
-    if (!gDisplay) return 17;
+    if (!gDisplay) return kErrCannotDraw;
     uint8_t mask[kBits];  // what the image sets shows, too
     for (size_t i = 0; i < kBits; i++) mask[i] = data[i] | data[kBits + i];
     const Rect all = {0, 0, 16, 16};

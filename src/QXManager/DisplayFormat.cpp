@@ -40,9 +40,6 @@ enum TimeFlags : int32_t {
     kLocaleDateForm = 0x2000,
 };
 
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 bool IsLetter(char c) {
     return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
 }

@@ -1,6 +1,7 @@
 #include "QXManager/Fades.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "QXManager/Colors.h"
@@ -50,6 +51,30 @@ void Cover(const Rect& r, uint32_t color, uint8_t alpha) {
         for (size_t i = 0; i < pixels.size(); i++) pixels[i] = pixel[i % 4];
     });
 }
+
+Region gFadeClip;  // null: none
+class FadeClipScope {
+public:
+    FadeClipScope() {
+        if (!gFadeClip) return;
+        m_before = DRectRgn(&gPort.clip);
+        if (gPort.clipRegion) DGetClipRgn(m_before);
+        const Region both = DRectRgn(nullptr);
+        DCombineRgn(both, m_before, gFadeClip, 0);
+        DSetClipRgn(both);
+        DDestroyRgn(both);
+    }
+    ~FadeClipScope() {
+        if (!m_before) return;
+        DSetClipRgn(m_before);
+        DDestroyRgn(m_before);
+    }
+    FadeClipScope(const FadeClipScope&) = delete;
+    FadeClipScope& operator=(const FadeClipScope&) = delete;
+
+private:
+    Region m_before = nullptr;
+};
 
 constexpr float kKeptOfGrayed = 0.4f;
 
@@ -133,6 +158,13 @@ void DFadeTowards(const Rect& r, uint32_t color, bool toRight) {
     }
 }
 
+void RMSetFadeClip(Region region) {
+    if (gFadeClip) DDestroyRgn(std::exchange(gFadeClip, nullptr));
+    if (!region) return;
+    gFadeClip = DRectRgn(nullptr);
+    DCombineRgn(gFadeClip, region, region, 1);
+}
+
 // The image is drawn over a copy of what is there, since it may have holes, and the copy laid over the original.
 void DFadeImage(const Rect* r, int32_t image, float kept) {
     if (!r || DEmptyRect(r)) return;
@@ -140,6 +172,7 @@ void DFadeImage(const Rect* r, int32_t image, float kept) {
     constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
     if (gPort.kind == kPrintPageImage) return IDraw(image, nullptr, r, kPlain, kPlain);
     const PenScope pen;  // changing ports drops it
+    const FadeClipScope clip;
     Blend(*r, [&](const Rect& piece, std::vector<uint8_t>& pixels) {
         const int32_t rowBytes = RectWidth(&piece) * 4;
         IMesaBuffer(&piece, pixels.data(), kReadBuffer, rowBytes, nullptr);

@@ -13,6 +13,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/GIFDecoder.h"
 #include "QXManager/GIFReader.h"
+#include "QXManager/MNGWriter.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
 #include "windows/Windows.h"
@@ -131,7 +132,7 @@ struct Contents final : GIFStrategy {
 
 class GIFAnimation final : public CanvasAnimation {
 public:
-    explicit GIFAnimation(std::unique_ptr<Contents> contents)
+    explicit GIFAnimation(std::shared_ptr<const Contents> contents)
         : m_contents(std::move(contents)), m_ground(m_contents->Ground()), m_loopsLeft(m_contents->loops) {
         m_width = std::max<int32_t>(m_contents->screen.width, 1);
         m_height = std::max<int32_t>(m_contents->screen.height, 1);
@@ -177,7 +178,29 @@ private:
         Compose();
     }
 
-    const std::unique_ptr<Contents> m_contents;
+    size_t CountFrames() const override { return m_contents->frames.size(); }
+    std::unique_ptr<CanvasAnimation> CopyFromStart() const override {
+        return std::make_unique<GIFAnimation>(m_contents);
+    }
+    // Frames stand there as they look: what becomes of one before the next doesn't matter any more.
+    MgErr MakeMNG(std::string* file) const override {
+        const bool moves = CountFrames() > 1;
+        MNGWriter writer({uint32_t(m_width), uint32_t(m_height), uint32_t(CountFrames()),
+                          !moves              ? 1
+                          : m_contents->loops ? uint32_t(m_contents->loops) + 1
+                                              : 0,
+                          m_contents->hasTransparency});
+        GIFAnimation walk(m_contents);
+        for (const Frame& frame : m_contents->frames) {
+            const uint32_t delayMs = moves ? std::max(frame.control.delay * 10u, 1u) : uint32_t{kForever};
+            if (const MgErr err = writer.Add(walk.m_canvas.data(), delayMs)) return err;
+            if (&frame != &m_contents->frames.back()) walk.Advance();
+        }
+        *file = writer.Finish();
+        return kErrNone;
+    }
+
+    const std::shared_ptr<const Contents> m_contents;
     const uint32_t m_ground;         // where no frame is
     std::vector<uint32_t> m_before;  // the canvas without the current frame, when it will be restored
     size_t m_frame = 0;

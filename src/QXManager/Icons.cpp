@@ -7,6 +7,7 @@
 #include "QXManager/Pixels.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -120,7 +121,7 @@ MgErr ISetIconFamily(int32_t family, int32_t icon1, int32_t icon4, int32_t icon8
 }
 MgErr IGetIconFamilyMembers(int32_t family, int32_t* icon1, int32_t* icon4, int32_t* icon8) {
     const Image* found = ValidateImage(family);
-    if (!found || found->kind != kIconFamily) return 17;
+    if (!found || found->kind != kIconFamily) return kErrCannotDraw;
     *icon1 = found->family[0];
     *icon4 = found->family[1];
     *icon8 = found->family[2];

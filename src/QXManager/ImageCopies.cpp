@@ -117,6 +117,7 @@ MgErr CopyPicture(int32_t image, int32_t* copy) {
     if (MgErr err = ICreatePict(nullptr, &record.bounds, record.depth, stream.Get(), flags, copy)) return err;
     UHandle copied = stream.Release();
     FindImage(*copy)->picture.record->hasReferences = record.hasReferences;
+    FindImage(*copy)->picture.record->isPacked = record.isPacked;
     if (record.hasReferences && copied) ReferenceCopier(*copy).Copy(copied);
     return kErrNone;
 }
@@ -192,6 +193,10 @@ MgErr ICompare(int32_t a, int32_t b, int32_t* equal) {
     if (first->kind != second->kind) return kErrNone;
     if (first->kind == kProcImage) {
         *equal = first->proc.procedure == second->proc.procedure && first->proc.state.key == second->proc.state.key;
+        return kErrNone;
+    }
+    if (first->kind == kAnimatedImage) {
+        *equal = first->animation->CompareWith(*second->animation);
         return kErrNone;
     }
     if (first->kind == kIconFamily) {  // their masks follow from the icons

@@ -258,7 +258,8 @@ MgErr IPictToImageData(int32_t picture, ImageData* data) try {
              record.bounds.top,
              record.bounds.right,
              record.bounds.bottom};
-    PictureReader in(found->picture.stream);
+    const AutoDSHandle<> unpacked(UnpackedCopy(*found));
+    PictureReader in(unpacked.Get() ? unpacked.Get() : found->picture.stream);
     bool more = in.Next();
     if (more && in.Opcode() == kOpSetClip) more = in.Next();
     const uint16_t opcode = more ? in.Opcode() : 0;

@@ -16,6 +16,7 @@
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Time.h"
 #include "windows/Display.h"
 #include "windows/Windows.h"
@@ -591,7 +592,7 @@ MgErr IDrawOffscreen(const Rect* r, WClipSave* clip) {
     }
     WLimitClipRect(r, clip);
     gOffscreenNesting++;
-    return err == 17 || err == kErrNoMemory ? kErrNone : err;  // then it is drawn in its place at once
+    return err == kErrCannotDraw || err == kErrNoMemory ? kErrNone : err;  // then it is drawn in its place at once
 }
 void ICopyOffscreen(const WClipSave* clip, int32_t copy) {
     WRestoreClip(clip);

@@ -29,6 +29,7 @@ struct PNGInfo {
 bool IsWindowDump(const uint8_t* start);  // of its first 8 bytes
 MgErr ReadWindowDump(File file, int32_t* image);
 
+void PutPNGChunk(std::string* out, const char (&type)[5], std::string_view data);
 MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t height, int32_t depth,
                const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);
 MgErr WriteJPEG(std::string* jpeg, uint32_t quality, uint32_t width, uint32_t height, int32_t depth,

@@ -10,7 +10,6 @@
 #include <cstring>
 #include <new>
 #include <string_view>
-#include <vector>
 
 #include "QXManager/ImageFiles.h"
 #include "QXManager/ImagesPriv.h"
@@ -20,10 +19,11 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
-constexpr MgErr kErrNoImageType = 16;
 constexpr size_t kIconBytes = 128;
 
 constexpr struct {
@@ -54,68 +54,6 @@ Rect RectAt(const uint8_t* bytes) {
     return {edge(0), edge(1), edge(2), edge(3)};
 }
 
-// A record with the pixels of a PNG file in the place of the file: i32 -size | Rect and others, 18 bytes | i16 colours
-// - 1 | with colours: u16 flags | the file | masked: the mask.
-MgErr WriteUnpacked(PictureReader& in, BinDataWriter& out) {
-    constexpr size_t kFields = 18;
-    BinDataReader& data = in.Data();
-    const size_t pngSize = size_t{0} - static_cast<size_t>(int64_t{data.ReadInt32()});
-    const uint8_t* fields = data.GetBytes(kFields);
-    const std::vector<uint8_t> kept(fields, fields ? fields + kFields : nullptr);
-    const uint16_t flags = data.ReadInt16() ? data.ReadUInt16() : uint16_t{0};
-    if (data.Status() || pngSize > in.DataLeft()) return kErrBadArg;
-    const std::string_view png(reinterpret_cast<const char*>(data.GetBytes(pngSize)), pngSize);
-
-    PNGInfo info;
-    uint32_t colors[256] = {};
-    if (MgErr err = ReadPNG(png, &info, nullptr, colors)) return err;
-    const Rect r = RectAt(kept.data());
-    if (info.width != uint32_t(RectWidth(&r)) || info.height != uint32_t(RectHeight(&r))) return kErrBadArg;
-    std::vector<uint8_t> pixels(size_t{info.rowBytes} * info.height);
-    if (MgErr err = ReadPNG(png, &info, pixels.data(), nullptr)) return err;
-    const uint32_t colorCount = info.depth > 1 ? info.colorCount : 0;  // the file knows best
-    const size_t maskSize = in.Opcode() == kOpCopyMaskedBits ? RowBytes(RectWidth(&r), 1) * info.height : 0;
-    if (maskSize > in.DataLeft()) return kErrBadArg;
-
-    out.Write(in.Opcode());
-    out.Write(static_cast<int32_t>(4 + kFields + BitmapColorsSize(colorCount) + pixels.size() + maskSize));
-    out.Write(static_cast<int32_t>(pixels.size()));
-    out.WriteBytes(kept.data(), kFields);
-    WriteBitmapColors(out, flags, colors, colorCount, true);
-    out.WriteBytes(pixels.data(), pixels.size());
-    if (maskSize) out.WriteBytes(data.GetBytes(maskSize), maskSize);
-    return kErrNone;
-}
-
-// In the place of the stream, one whose bitmaps are plain.
-MgErr UnpackBitmaps(UHandle* stream) {
-    bool packed = false;
-    for (PictureReader in(*stream); in.Next();)
-        packed |= (in.Opcode() == kOpCopyBits || in.Opcode() == kOpCopyMaskedBits) && in.Data().ReadInt32() < 0;
-    if (!packed) return kErrNone;
-
-    HandleOutputBuf buffer(Size(*stream) * 2);
-    BinDataWriter out(&buffer, GetSwappingEndianizer());
-    out.Write(int32_t{0});
-    for (PictureReader in(*stream); in.Next();) {
-        const uint8_t* record = **stream + in.Offset();
-        const bool bitmap = in.Opcode() == kOpCopyBits || in.Opcode() == kOpCopyMaskedBits;
-        if (bitmap && in.Size() >= 4 && record[6] & 0x80) {
-            if (MgErr err = WriteUnpacked(in, out)) return err;
-        } else {
-            out.WriteBytes(record, in.Size() + 6);
-        }
-    }
-    if (MgErr err = out.Status()) return err;
-    UHandle unpacked = buffer.ReleaseHandle(true);
-    if (!unpacked || Size(unpacked) > INT32_MAX) return kErrNoMemory;
-    const int32_t size = static_cast<int32_t>(Size(unpacked) - sizeof(int32_t));
-    memcpy(*unpacked, &size, sizeof size);
-    DSDisposeHandle(*stream);
-    *stream = unpacked;
-    return kErrNone;
-}
-
 MgErr PictureFrom(UHandle data, int32_t* image) {
     constexpr size_t kOldHeader = 16, kNewHeader = 18;
     const size_t size = Size(data);
@@ -127,14 +65,17 @@ MgErr PictureFrom(UHandle data, int32_t* image) {
     if (!stream.Get()) return kErrNoMemory;
     memcpy(*stream.Get(), &length, sizeof length);
     memcpy(*stream.Get() + sizeof length, *data + header, size - header);
-    if (MgErr err = UnpackBitmaps(stream.Var())) {
+    const bool staysPacked = GetSetting("#241") && GetSetting("#242");
+    if (MgErr err = CompressDecompressBitMapsInQXPict(stream.Var(), staysPacked)) {
         DbgMsg(kDPrintf) << "CreateImage: decompression of bitmap failed.  Image not created";
         return err;
     }
     const Rect bounds = RectAt(*data);
     const MgErr err = ICreatePict(nullptr, &bounds, static_cast<int32_t>(Number(*data + 8, 2)), stream.Get(), 0, image);
-    if (!err) stream.Release();
-    return err;
+    if (err) return err;
+    stream.Release();
+    FindImage(*image)->picture.record->isPacked = staysPacked;
+    return kErrNone;
 }
 
 MgErr PixmapFrom(UHandle data, int32_t* image) {
@@ -232,7 +173,7 @@ MgErr Load(const Source& source, int32_t kind, int32_t* image) {
     const uint32_t type = TypeOf(kind);
     if (!type) {
         DbgMsg(kDWarn) << "unknown image type";
-        return kErrNoImageType;
+        return kErrUnusable;
     }
     const uint8_t* bytes;
     uint32_t size;
@@ -250,7 +191,7 @@ MgErr LoadFamily(const Source& source, bool keepAll, int32_t* image) {
     for (int32_t kind = kIcon1; kind <= kIcon8; kind++) any |= Load(source, kind, &icons[kind - 1]) == kErrNone;
     if (!any) {
         if (!reload) *image = 0;
-        return kErrNoImageType;
+        return kErrUnusable;
     }
     if (!reload) {
         if (MgErr err = ICreateIconFamily(image)) {
@@ -325,6 +266,13 @@ MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id) {
         for (const int32_t icon : icons)
             if (MgErr err = icon ? IAdd(icon, file, name, id) : kErrNone; !first) first = err;
         return first;
+    }
+    if (found->kind == kAnimatedImage) {
+        AutoDSHandle<> mng;
+        MgErr err = found->animation->WriteToHandle(mng.Var());
+        if (!err) err = file.AddFromHandle(mng.Get(), false, TypeOf(kAnimatedImage), id, name);
+        if (err) DbgMsg(kDPrintf) << "Error in IAdd saving MNGImage err = " << err;
+        return err;
     }
     if (found->kind < kIcon1 || found->kind > kIconMask) return kErrNone;  // others are never saved here
     const MgErr err = file.AddFromHandle(found->icon.data, false, TypeOf(found->kind), id, name);

@@ -161,6 +161,14 @@ MgErr IRelease(int32_t image) {
     return err;
 }
 
+void IReleaseDrawn(int32_t image) {
+    Image* const found = FindImage(image);
+    if (found && found->usedInQXPict)
+        found->flags |= kOwnedByPicture;
+    else
+        IRelease(image);
+}
+
 void IFreeHostPixmap(unsigned long pixmap) {
     if (pixmap && gDisplay) XFreePixmap(gDisplay, pixmap);
 }

@@ -12,6 +12,8 @@ void UninitImageMgr();
 // For images that are drawn once and shown again and again: 0 when the display had no memory for it, which it tells
 // late. All windows are drawn anew then.
 void IReleaseLost(int32_t* image);
+// What was made to be drawn once. Pictures that have recorded it, as those for pages, keep it as long as they live.
+void IReleaseDrawn(int32_t image);
 
 // The images that windows are drawn on through. Most windows share one, which WSetPort points at each of them in turn.
 MgErr ICreateWindowImage(int32_t* image, WindHandle window);  // the window is borrowed, and may be null
@@ -121,7 +123,7 @@ void IRenderImageInto(int32_t image, const Rect* r, ColorPair colors, ColorPair 
 // deepest icon and the mask. 16 when there is no such kind, or no icon.
 MgErr ILoadImage(RFReader& file, int32_t kind, int32_t id, int32_t* image, bool keepAll);
 MgErr CreateImage(int32_t kind, UHandle data, int32_t* image);  // of a resource's data, which it takes in any case
-MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id);  // icons only; others answer 0
+MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id);  // icons, and what moves; others answer 0
 
 // Cursors are images too. In their place, -1 is the arrow, and 0 what the window around has.
 MgErr ICreateSystemCursor(int32_t which, int32_t* image);  // 1 arrow, 2 wait, 3 text, 4 cross, 5 size

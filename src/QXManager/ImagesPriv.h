@@ -36,6 +36,7 @@ struct PictureRecord {
     // The stream was recorded here, so the images and texts that it names are there. Whoever gives us a stream can
     // write any number into it.
     bool hasReferences;
+    bool isPacked = false;            // its bitmaps are as in files
     PlayedBitmaps* played = nullptr;  // on the X server, from when it was last drawn
 };
 void ForgetPlayedBitmaps(PictureRecord& record);  // its stream changes
@@ -52,6 +53,8 @@ public:
     virtual bool HasAlpha() = 0;
     // Moves on when it is time. The frame has 32 bits for each pixel, the last 8 of them alpha.
     virtual PixelBlock CurrentFrame(uint32_t now) = 0;
+    virtual bool CompareWith(AnimatedImage& other) = 0;  // all of their frames look the same
+    virtual MgErr WriteToHandle(UHandle* mng) = 0;       // as a MNG file, in a new handle
 };
 
 struct PrintPage;
@@ -129,8 +132,12 @@ MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image);  // of a 
 
 MgErr ICreateAnimatedImage(AnimatedImage* animation, int32_t* image);  // takes it, unless it fails
 
-void IEmptyPicture(int32_t picture);  // before it is recorded anew
-void IEndPicture(int32_t picture);    // it has been recorded
+// Puts a stream in the place of this one whose bitmaps are PNG files, where that makes them smaller; or plain. On an
+// error it stays.
+MgErr CompressDecompressBitMapsInQXPict(UHandle* stream, bool compress);
+UHandle UnpackedCopy(const Image& picture);  // of its stream, the caller's; null: the stream is plain itself
+void IEmptyPicture(int32_t picture);         // before it is recorded anew
+void IEndPicture(int32_t picture);           // it has been recorded
 void IReleasePictRefs(UHandle stream);
 // The colours of a bitmap in a stream: their number less 1, 16 flags, and 4 words for each. 0 says that there are none,
 // so a single colour stands there twice.

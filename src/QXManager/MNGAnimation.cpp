@@ -13,6 +13,7 @@
 
 #include "QXManager/AnimationPriv.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Time.h"
 
 namespace {
@@ -68,17 +69,17 @@ public:
     MNGAnimation& operator=(const MNGAnimation&) = delete;
 
     MgErr Read() {
-        if (!HasOnlyFrames(m_file)) return 6;
+        if (!HasOnlyFrames(m_file)) return kErrIO;
         s_current = this;
         m_mng = mng_initialize(this, Allocate, Free, nullptr);
-        if (!m_mng) return 17;
+        if (!m_mng) return kErrCannotDraw;
         const bool isReady = !mng_setcb_openstream(m_mng, Accept) && !mng_setcb_closestream(m_mng, Accept) &&
                              !mng_setcb_readdata(m_mng, ReadData) && !mng_setcb_errorproc(m_mng, Report) &&
                              !mng_setcb_gettickcount(m_mng, Now) && !mng_setcb_getcanvasline(m_mng, Line) &&
                              !mng_setcb_refresh(m_mng, Refresh) && !mng_setcb_processheader(m_mng, Header) &&
                              !mng_setcb_settimer(m_mng, SetTimer);
-        if (!isReady) return 17;
-        if (Work(mng_read) || m_canvas.empty()) return 6;
+        if (!isReady) return kErrCannotDraw;
+        if (Work(mng_read) || m_canvas.empty()) return kErrIO;
         Show(mng_display);  // the first frame
         return kErrNone;
     }
@@ -147,6 +148,15 @@ private:
 
     int32_t Delay() const override { return m_delay == kForever ? kForever : std::max(m_delay, LeastFrameDelay()); }
     void Advance() override { Show(mng_display_resume); }
+    size_t CountFrames() const override { return mng_get_framecount(m_mng); }
+    std::unique_ptr<CanvasAnimation> CopyFromStart() const override {
+        auto copy = std::make_unique<MNGAnimation>(m_file);
+        return copy->Read() ? nullptr : std::move(copy);
+    }
+    MgErr MakeMNG(std::string* file) const override {
+        *file = m_file;
+        return kErrNone;
+    }
     static uint32_t WorkMs() {  // of this thread, however busy the machine is
         timespec now = {};
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);

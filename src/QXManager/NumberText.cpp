@@ -12,12 +12,9 @@
 #include "mgcore/IntegerText.h"
 #include "mgcore/NumToText.h"
 #include "mgcore/PackedDecimal.h"
+#include "mgcore/Strings.h"
 
 namespace {
-
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 struct Cursor {
     std::string_view text;

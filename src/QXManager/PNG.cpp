@@ -14,11 +14,23 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/WholeFile.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
+
+static void PutWord(std::string* out, uint32_t value) {
+    for (int shift = 24; shift >= 0; shift -= 8) *out += static_cast<char>(value >> shift);
+}
+// u32 length | type | data | u32 CRC of type and data
+void PutPNGChunk(std::string* out, const char (&type)[5], std::string_view data) {
+    PutWord(out, static_cast<uint32_t>(data.size()));
+    const size_t start = out->size();
+    out->append(type, 4).append(data);
+    PutWord(out, static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>(out->data() + start),
+                                             static_cast<uInt>(out->size() - start))));
+}
 
 namespace {
 
-constexpr MgErr kErrNotPNG = 16;
 constexpr uint32_t kMostPixels = 0x7FFFFFFF;
 
 constexpr struct {
@@ -30,18 +42,6 @@ constexpr struct {
     {8, 8, PNG_COLOR_TYPE_PALETTE, 0}, {24, 8, PNG_COLOR_TYPE_RGB, 3},    {32, 8, PNG_COLOR_TYPE_RGBA, 4},
     {48, 16, PNG_COLOR_TYPE_RGB, 6},   {64, 16, PNG_COLOR_TYPE_RGBA, 8},
 };
-
-void PutWord(std::string* out, uint32_t value) {
-    for (int shift = 24; shift >= 0; shift -= 8) *out += static_cast<char>(value >> shift);
-}
-// u32 length | type | data | u32 CRC of type and data
-void PutChunk(std::string* out, const char (&type)[5], std::string_view data) {
-    PutWord(out, static_cast<uint32_t>(data.size()));
-    const size_t start = out->size();
-    out->append(type, 4).append(data);
-    PutWord(out, static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>(out->data() + start),
-                                             static_cast<uInt>(out->size() - start))));
-}
 
 // Puts the alpha, which comes first with us, last.
 void PutRow(uint8_t* out, const uint8_t* row, size_t size, int32_t depth) {
@@ -229,10 +229,10 @@ MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t h
     if (!Deflate(&data, compression, height, depth, pixels, size, index ? (size + 1) / 2 * 2 : size)) return kErrBadArg;
 
     png->assign("\x89PNG\r\n\x1A\n");
-    PutChunk(png, "IHDR", header);
-    if (index) PutChunk(png, "PLTE", palette);
-    PutChunk(png, "IDAT", data);
-    PutChunk(png, "IEND", {});
+    PutPNGChunk(png, "IHDR", header);
+    if (index) PutPNGChunk(png, "PLTE", palette);
+    PutPNGChunk(png, "IDAT", data);
+    PutPNGChunk(png, "IEND", {});
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
@@ -241,7 +241,7 @@ MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t h
 MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha) try {
     *info = {};
     const std::string_view start = png.substr(0, 8);
-    if (start == "\x8AMNG\r\n\x1A\n" || start == "\x8BJNG\r\n\x1A\n") return kErrNotPNG;
+    if (start == "\x8AMNG\r\n\x1A\n" || start == "\x8BJNG\r\n\x1A\n") return kErrUnusable;
     if (start != "\x89PNG\r\n\x1A\n") return kErrIO;
     Reading r;
     r.png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, ReportError, IgnoreWarning);

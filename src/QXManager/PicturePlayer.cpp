@@ -19,6 +19,7 @@
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "windows/Windows.h"
 
 struct PlayedBitmaps {
@@ -64,7 +65,8 @@ class PicturePlayer {
 public:
     PicturePlayer(int32_t id, const Image& picture, const Rect& source, const Rect& destination, bool isShadow = false)
         : m_picture(id),
-          m_in(picture.picture.stream),
+          m_unpacked(UnpackedCopy(picture)),
+          m_in(m_unpacked.Get() ? m_unpacked.Get() : picture.picture.stream),
           m_record(*picture.picture.record),
           m_keeps(!isShadow && !(picture.flags & kBorrowedStream)),  // whose owner may change it
           m_hasReferences(m_record.hasReferences),
@@ -139,6 +141,7 @@ private:
     std::unique_ptr<PageShadow> m_shadow;
 
     const int32_t m_picture;
+    const AutoDSHandle<> m_unpacked;
     PictureReader m_in;
     bool m_waits = false, m_isAtEnd = false;
     PictureRecord& m_record;

@@ -17,6 +17,7 @@
 #include "QXManager/TextRecord.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "windows/Windows.h"
 
 // The pens and fonts that a stream defines, in its order.
@@ -368,7 +369,7 @@ MgErr ICreatePict(WindHandle window, const Rect* bounds, int32_t depth, UHandle 
         if (own && stream) DSDisposeHandle(stream);
         IFreeImageRecord(*image);
         *image = 0;
-        return 17;
+        return kErrCannotDraw;
     }
     made->kind = kPictureImage;
     made->flags = static_cast<uint16_t>(flags | kOwnsData | (gPort.printing ? kForPrinting : 0));

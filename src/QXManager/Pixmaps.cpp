@@ -9,13 +9,12 @@
 #include "QXManager/Pixels.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "windows/Display.h"
 #include "windows/Windows.h"
 #include "windows/X11.h"
 
 namespace {
-
-constexpr MgErr kErrNoImage = 17;
 
 int32_t SettledDepth(int32_t depth, WindHandle window) {
     return depth == 1 || (depth > 0 && WHasPixmapDepth(depth)) ? depth : WGetDepth(window);
@@ -44,7 +43,7 @@ MgErr MakePixmap(const PixmapRecord& contents, unsigned long hostPixmap, uint16_
     if (!record) {
         if (made) IFreeImageRecord(*image);
         *image = 0;
-        return kErrNoImage;
+        return kErrCannotDraw;
     }
     made->kind = kPixmapImage;
     made->flags = static_cast<uint16_t>(flags | kOwnsData);
@@ -57,11 +56,11 @@ MgErr MakePixmap(const PixmapRecord& contents, unsigned long hostPixmap, uint16_
 MgErr ICreatePixmap(WindHandle window, const Rect* bounds, int32_t depth, int32_t* image, int32_t flags) {
     *image = 0;
     const int32_t settled = SettledDepth(depth, window);
-    if (settled == 1 && DEmptyRect(bounds)) return kErrNoImage;
+    if (settled == 1 && DEmptyRect(bounds)) return kErrCannotDraw;
     constexpr int64_t kMostPixels = int64_t{1} << 27;  // those of objects can have any size
     if (int64_t{RectWidth(bounds)} * RectHeight(bounds) > kMostPixels) return kErrNoMemory;
     const Pixmap pixmap = NewCanvas(*bounds, settled);
-    if (!pixmap) return kErrNoImage;
+    if (!pixmap) return kErrCannotDraw;
     const MgErr err = MakePixmap({nullptr, nullptr, 0, *bounds, settled}, pixmap, static_cast<uint16_t>(flags), image);
     if (err) IFreeHostPixmap(pixmap);
     return err;
@@ -124,7 +123,7 @@ void ForgetPixmapBits(int32_t image) {
 
 MgErr IGetHostBits(int32_t image, int32_t, int32_t* depth, Rect* r, uint32_t* rowBytes, uint32_t* size, uint8_t* bits,
                    uint32_t* colors) {
-    if (!image) return 16;
+    if (!image) return kErrUnusable;
     const Image* found = FindPixmap(image);
     if (!found) return kErrBadArg;
     const Rect bounds = found->pixmap.record->bounds;
@@ -193,7 +192,7 @@ MgErr IPutHostBits(int32_t image, int32_t, int32_t depth, const Rect* r, uint32_
 MgErr IResizePixmap(int32_t image, WindHandle window, const Rect* bounds, int32_t depth, int32_t keep) {
     Image* found = FindPixmap(image);
     if (!found) return kErrBadArg;
-    if (!window) return 26;
+    if (!window) return kErrNoWindow;
     PixmapRecord& record = *found->pixmap.record;
     const int32_t settled = depth == -1 ? record.depth : depth ? depth : gPort.image ? gPort.depth : WGetDepth(nullptr);
     if (found->pixmap.hostPixmap && settled == record.depth && DEqualRect(bounds, &record.bounds)) return kErrNone;
@@ -201,7 +200,7 @@ MgErr IResizePixmap(int32_t image, WindHandle window, const Rect* bounds, int32_
     const Pixmap old = found->pixmap.hostPixmap;
 
     const Pixmap pixmap = DEmptyRect(bounds) ? 0 : NewCanvas(*bounds, settled);
-    if (!pixmap) return kErrNoImage;  // it stays as it was
+    if (!pixmap) return kErrCannotDraw;  // it stays as it was
     if (keep && old && HostDepth(settled) == HostDepth(record.depth)) {
         GC context = XCreateGC(gDisplay, pixmap, 0, nullptr);
         XCopyArea(gDisplay, old, pixmap, context, 0, 0, unsigned(std::max(RectWidth(&record.bounds), 1)),

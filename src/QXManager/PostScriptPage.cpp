@@ -8,6 +8,7 @@
 #include "QXManager/PostScriptPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "windows/Windows.h"
 
 PSState gPS;
@@ -102,7 +103,7 @@ float PSLineWidthScale() {
 MgErr ICreatePSImage(WindHandle window, int32_t depth, File file, int32_t* image, PrintRecordHandle record) {
     *image = IAllocImageRecord();
     Image* made = FindRecord(*image);
-    if (!made) return 17;
+    if (!made) return kErrCannotDraw;
     made->kind = kPrintPageImage;
     made->printPage = new PrintPage{depth ? depth : WGetDepth(window), file, record};
     return kErrNone;

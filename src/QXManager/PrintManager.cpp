@@ -20,11 +20,11 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ProcessMark.h"
+#include "qxrt/Errors.h"
 #include "windows/Windows.h"
 
 namespace {
 
-constexpr MgErr kErrPrintCommand = 29, kErrNoRecord = 30, kErrNoPage = 33, kErrNested = 35;
 constexpr uint32_t kAllHeaderItems = 63;
 constexpr float kLeastMargin = 0.5f;
 
@@ -104,7 +104,7 @@ void PaintWhite(const Rect& r) {
 void OpenBitmapPage(const PrintRecord& record) {
     if (gJob.bitmap) {
         DbgMsg(kDPrintf) << "Nested call to POpenPage!!!";
-        return PSetError(kErrNested);
+        return PSetError(kErrCannotPrint);
     }
     if (const MgErr err = ICreatePixmap(gCurWind, &record.page, 1, &gJob.bitmap, 0)) {
         gJob.bitmap = 0;
@@ -153,7 +153,7 @@ bool CanAsk(PrintRecordHandle record, const char* message) {
     if (gError) return false;
     if (record) return true;
     DbgMsg(kDPrintf) << message;
-    PSetError(kErrNoRecord);
+    PSetError(kErrNoPrintRecord);
     return false;
 }
 
@@ -201,7 +201,7 @@ const char* PGetPrintFileName() {
 PrintRecordHandle PDefault() {
     const PrintRecordHandle record = NewRecord();
     if (!record) {
-        PSetError(kErrNoRecord);
+        PSetError(kErrNoPrintRecord);
         return nullptr;
     }
     (*record)->landscape = gLandscape;
@@ -221,7 +221,7 @@ MgErr PValidate(PrintRecordHandle handle) {
     if (gError) return kErrNone;
     if (!handle) {
         DbgMsg(kDPrintf) << "print record not supplied to PValidate";
-        PSetError(kErrNoRecord);
+        PSetError(kErrNoPrintRecord);
         return kErrNone;
     }
     PrintRecord& record = **handle;

@@ -8,9 +8,6 @@ namespace {
 int16_t Wrap(int64_t value) {
     return static_cast<int16_t>(value);
 }
-int16_t Pinned(int64_t value) {
-    return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
-}
 
 // In proportion. A source without a size has nothing to go by.
 int64_t Mapped(int64_t value, int32_t from, int32_t fromSize, int32_t to, int32_t toSize, int32_t most) {

@@ -10,6 +10,10 @@ struct Rect32 {
     int32_t top, left, bottom, right;
 };
 
+// To what coordinates can be.
+constexpr int16_t Pinned(int64_t value) {
+    return static_cast<int16_t>(value < INT16_MIN ? INT16_MIN : value > INT16_MAX ? INT16_MAX : value);
+}
 constexpr PackedPoint PackPoint(Point p) {
     return uint16_t(p.v) | uint32_t{uint16_t(p.h)} << 16;
 }

@@ -8,6 +8,7 @@
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -104,7 +105,7 @@ MgErr Print(const Rect& r, const uint8_t* buffer, int32_t operation, int32_t row
 }  // namespace
 
 MgErr IMesaBuffer(const Rect* r, uint8_t* buffer, int32_t operation, int32_t rowBytes, RenderBuffer* record) {
-    if (gPort.depth == 1) return 17;
+    if (gPort.depth == 1) return kErrCannotDraw;
     if (operation == kFreeKeptPixmaps) {
         if (record) FreeKept(record);
         return kErrNone;

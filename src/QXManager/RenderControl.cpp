@@ -3,6 +3,8 @@
 #include "QXManager/RenderControl.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstring>
 #include <list>
 #include <string_view>
@@ -14,6 +16,7 @@
 #include "QXManager/Pens.h"
 #include "QXManager/RenderBuffers.h"
 #include "QXManager/SolidRenderer.h"
+#include "mgcore/DebugStream.h"
 
 namespace {
 
@@ -24,6 +27,10 @@ constexpr size_t kMostKeptBytes = 16 << 20;  // of all together
 constexpr size_t kMostKeptImages = 2000;     // the display keeps a pixmap for each
 constexpr uint8_t kOutlineGray = 68, kFlatGray = 127;
 double gScale = 1;
+// Pictures say what they like.
+double ScaledBy(double pixels) {
+    return std::isfinite(gScale) && gScale > 0 ? std::min(pixels * gScale, double{kMostTile}) : pixels;
+}
 
 // How the pixels of a control follow from those of a smaller image, in one direction. A tray is cut in the middle, and
 // what is there fills the rest.
@@ -34,11 +41,11 @@ struct Axis {
     Axis(int32_t control, uint16_t tray, uint16_t tile, uint16_t gap, uint32_t flags)
         : size(control), stretched(control), period(control) {
         const auto limit = [](int32_t* value, uint16_t most) {
-            if (most != SolidModel::kWhole) *value = int32_t(std::min<double>(*value, std::max(most * gScale, 1.0)));
+            if (most != SolidModel::kWhole) *value = int32_t(std::min<double>(*value, std::max(ScaledBy(most), 1.0)));
         };
         if (flags & kRenderTiles) {
             limit(&stretched, tile);
-            if (stretched < control) period = stretched + int32_t(gap * gScale);
+            if (stretched < control) period = stretched + int32_t(ScaledBy(gap));
         }
         size = stretched;
         if (flags & kRenderTray) limit(&size, tray);
@@ -74,6 +81,14 @@ struct Control {
         if (view.flattened && right > 0 && down > 0) {
             view.right = right;
             view.bottom = -down;
+        }
+        const float aspect = Turned() ? 1 / model.aspect : model.aspect;
+        if (aspect > 1) {
+            view.bottom /= aspect;
+            view.top /= aspect;
+        } else {
+            view.left *= aspect;
+            view.right *= aspect;
         }
         return view;
     }
@@ -236,14 +251,40 @@ void Emboss(const Rect& r, const SolidImage& image) {
     IMesaBuffer(&r, ground.pixels.data(), kWriteBuffer, image.width * 4, nullptr);
 }
 
+// For screens that have few colours: what a pixel can't show, its neighbours make up for.
+void Dither(SolidImage* image) {
+    const int32_t levels = DGetDepth() == 15 ? 32 : 6, step = 255 / (levels - 1);
+    std::vector<std::array<int32_t, 3>> errors(size_t(image->width) + 2);  // of the next row up to the pixel
+    for (int32_t v = 0; v < image->height; v++) {
+        std::array<int32_t, 3> carried = errors[1];
+        for (int32_t h = 0; h < image->width; h++) {
+            uint8_t* const pixel = image->At(h, v);
+            const size_t at = size_t(h);
+            for (size_t c = 0; c < 3; c++) {
+                const int32_t wanted = pixel[c],
+                              shown = std::clamp(wanted - carried[c] + step / 2, 0, 255) / step * step,
+                              off = shown - wanted;
+                pixel[c] = uint8_t(shown);
+                carried[c] = (7 * off >> 4) + errors[at + 2][c];
+                errors[at][c] += 3 * off >> 4;
+                errors[at + 1][c] += 5 * off >> 4;
+                errors[at + 2][c] += off >> 4;
+            }
+        }
+    }
+}
+
 void DrawPart(const Control& control, const Rect& r) {
     const Rect& whole = control.request.controlRect;
     const int32_t left = r.left - whole.left, bottom = whole.bottom - r.bottom, width = RectWidth(&r),
                   height = RectHeight(&r);
     Kept* const kept = KeptImage(control, left, bottom, width, height);
-    const SolidImage made = kept ? SolidImage(0, 0, 0, 0) : ImageOf(control, left, bottom, width, height);
-    const SolidImage& image = kept ? kept->image : made;
-    if (control.request.mode == kRenderEmboss) return Emboss(r, image);
+    SolidImage made = kept ? SolidImage(0, 0, 0, 0) : ImageOf(control, left, bottom, width, height);
+    if (control.request.mode == kRenderEmboss) return Emboss(r, kept ? kept->image : made);
+    const bool hasFewColors = DGetDepth() <= 15;
+    if (hasFewColors && kept) made = kept->image;
+    if (hasFewColors) Dither(&made);
+    const SolidImage& image = kept && !hasFewColors ? kept->image : made;
     const bool blended = control.request.alpha < 255 || control.request.flags & kBlended;
     const int32_t operation = blended ? kWriteBlended : control.HasHoles() ? kWriteMasked : kWriteBuffer;
     IMesaBuffer(&r, const_cast<uint8_t*>(image.pixels.data()), operation, width * 4,
@@ -288,7 +329,8 @@ bool DrawFrame(const Control& control, const Rect& r) {
 }  // namespace
 
 double RMSetScaleFactor(double scale) {
-    return std::exchange(gScale, std::clamp(scale, 0.01, 100.0));
+    if (scale > 100) DbgMsg(kDWarnInternal) << "Controls are drawn very large: " << scale;
+    return std::exchange(gScale, scale);
 }
 
 int32_t RMRenderControl(RenderRequest* request) {
@@ -310,6 +352,7 @@ int32_t RMRenderControl(RenderRequest* request) {
 }
 
 int32_t RMFlushCache() {
+    ForgetSolidModels();
     int32_t bytes = 0;
     while (!gKept.empty()) {
         bytes += int32_t(gKept.front().image.pixels.size());

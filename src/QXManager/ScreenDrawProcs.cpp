@@ -10,6 +10,7 @@
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Pixels.h"
+#include "QXManager/Rectangles.h"
 #include "QXManager/SmoothLines.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -38,9 +39,6 @@ bool Drawn(int32_t opcode, const Rect* r, T... arguments) {
     return Given(r) && !Recorded(opcode, r, arguments...) && !IsPenHidden();
 }
 
-int16_t Pinned(int64_t value) {
-    return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
-}
 unsigned short Size(int32_t value) {
     return static_cast<unsigned short>(std::clamp(value, 0, 0xFFFF));
 }

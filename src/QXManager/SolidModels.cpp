@@ -1,7 +1,13 @@
 #include "QXManager/SolidModels.h"
 
-#include <array>
+#include <fstream>
 #include <iterator>
+#include <memory>
+#include <string>
+
+#include "QXManager/ModelFiles.h"
+#include "mgcore/PathRef.h"
+#include "qxrt/Files.h"
 
 namespace {
 
@@ -229,24 +235,61 @@ constexpr Row kRows[] = {
     {PlateValve, false, 0.7f, 0, 0},
 };
 static_assert(std::size(kRows) == 45);
+constexpr const char* kFiles[] = {
+    "knob_h.ptc",  "knob_t.ptc",     "knob_d.ptc",   "pb_l.ptc",     "pb_h.ptc",      "pb_d.ptc",      "rocker.ptc",
+    "frame_i.ptc", "frame_o.ptc",    "inc.ptc",      "toggle_s.ptc", "toggle_b.ptc",  "tank.ptc",      "therm_h.ptc",
+    "therm_e.ptc", "meter_f.ptc",    "meter_g.ptc",  "meter_h.ptc",  "gauge_f.ptc",   "rockerl.ptc",   "rockerr.ptc",
+    "slidet.ptc",  "slided.3ds",     "slideh.3ds",   "squreled.3ds", "slider_d.ptc",  "slider_b.3ds",  "slider_f.3ds",
+    "tb_h.ptc",    "frame_o.ptc",    "frame_i.ptc",  "slider_t.ptc", "pro_bar.ptc",   "box_inc.ptc",   "box_incp.ptc",
+    "arrow.ptc",   "pro_bar_in.ptc", "tb_h_in.ptc",  "tab.ptc",      "boxshadow.3ds", "toggle_su.ptc", "frame_o.ptc",
+    "attank.ptc",  "bowvalve.ptc",   "rectvalve.ptc"};
+static_assert(std::size(kFiles) == std::size(kRows));
+
+// The folder may have the text in place of the bytes of a file with patches.
+bool ReadModelFile(uint32_t number, SolidModel* model) {
+    constexpr uint32_t kPressedButton = 4;
+    constexpr float kLift = 0.5f;
+    const std::string name = kFiles[number];
+    const auto read = [](const std::string& file, std::string* bytes) {
+        PathRef path;
+        if (FResDir(&path)) return false;
+        std::ifstream stream(path.Append("models").Append(file).ToString(PathRefFormatUnix()), std::ios::binary);
+        bytes->assign(std::istreambuf_iterator<char>(stream), {});
+        return !bytes->empty();
+    };
+    std::string bytes;
+    model->isClosed = true;
+    if (name.ends_with(".3ds")) return read(name, &bytes) && ReadMeshModel(bytes, model);
+    const float lift = number == kPressedButton ? kLift : 0;
+    if (read(name, &bytes)) return ReadPatchModel(bytes, false, lift, model);
+    return read(name.substr(0, name.size() - 3) + "pat", &bytes) && ReadPatchModel(bytes, true, lift, model);
+}
 
 }  // namespace
 
+static std::unique_ptr<SolidModel> gModels[std::size(kRows)];
+void ForgetSolidModels() {
+    for (std::unique_ptr<SolidModel>& model : gModels) model.reset();
+}
 const SolidModel* GetSolidModel(uint32_t number) {
-    static auto* const models = new std::array<SolidModel, std::size(kRows)>;
     if (number >= std::size(kRows)) return nullptr;
-    SolidModel& model = (*models)[number];
-    if (model.patches.empty()) {
-        const Row& row = kRows[number];
-        const uint16_t across = row.tileY ? W : uint16_t{0};
-        model = {{},
-                 row.detail,
-                 {row.trayX, row.trayY},
-                 {across, row.tileY},
-                 {0, row.gapY},
-                 {row.shadowX, row.shadowY},
-                 row.covers};
-        row.make(&model.patches);
+    std::unique_ptr<SolidModel>& model = gModels[number];
+    if (model) return model.get();
+    const Row& row = kRows[number];
+    model = std::make_unique<SolidModel>();
+    if (!ReadModelFile(number, model.get())) {
+        *model = {};
+        row.make(&model->patches);
     }
-    return &model;
+    model->detail = row.detail;
+    model->tray[0] = row.trayX;
+    model->tray[1] = row.trayY;
+    model->tile[0] = row.tileY ? W : uint16_t{0};
+    model->tile[1] = row.tileY;
+    model->gap[0] = 0;
+    model->gap[1] = row.gapY;
+    model->shadowExtent[0] = row.shadowX;
+    model->shadowExtent[1] = row.shadowY;
+    model->covers = row.covers;
+    return model.get();
 }

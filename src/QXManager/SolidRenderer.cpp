@@ -33,8 +33,9 @@ struct Vertex {
 
 class Drawing {
 public:
-    Drawing(const SolidView& view, const SolidMaterial& material, SolidImage* image)
+    Drawing(const SolidView& view, const SolidMaterial& material, bool hidesBacks, SolidImage* image)
         : m_view(view),
+          m_hidesBacks(hidesBacks),
           m_material(material),
           m_image(*image),
           m_depth(size_t(image->width) * size_t(image->height), -std::numeric_limits<float>::infinity()) {}
@@ -50,6 +51,25 @@ public:
             }
             row.swap(next);
         }
+    }
+    void TrianglePatch(const SolidPatch& patch, int32_t steps) {
+        const auto at = [&](int32_t i, int32_t k) {
+            return AtTriangle(patch, float(i) / float(steps), float(k) / float(steps));
+        };
+        for (int32_t i = 1; i <= steps; i++) {
+            for (int32_t k = steps + 1 - i; k > 0; k--) {
+                Triangle(at(i - 1, k), at(i, k - 1), at(i - 1, k - 1));
+                if (k > 1) Triangle(at(i - 1, k - 1), at(i, k - 1), at(i, k - 2));
+            }
+        }
+    }
+    void Faces(const SolidModel& model) {
+        std::vector<Vertex> corners;
+        for (size_t i = 0; i < model.points.size(); i++) {
+            const SolidPoint &p = model.points[i], &n = model.normals[i];
+            corners.push_back(Placed({p.x, p.y, p.z}, {n.x, n.y, n.z}));
+        }
+        for (const auto [a, b, c] : model.faces) Triangle(corners[a], corners[b], corners[c]);
     }
 
 private:
@@ -78,13 +98,29 @@ private:
     }
     Vertex At(const SolidPatch& patch, float s, float t) const {
         const Surface surface = SurfaceAt(patch, s, t);
-        V3 place = surface.place, normal = Cross(surface.around, surface.inwards);
+        V3 normal = Cross(surface.around, surface.inwards);
         if (normal.Dot(normal) < 1e-9f) {  // where a row shrinks to a point
             const Surface beside = SurfaceAt(patch, s > 0.5f ? s - 0.05f : s + 0.05f, t);
             normal = Cross(beside.around, beside.inwards);
         }
+        return Placed(surface.place, normal);
+    }
+    // The points between the rows draw together, level by level.
+    Vertex AtTriangle(const SolidPatch& patch, float u, float v) const {
+        V3 points[15];
+        for (size_t i = 0; i < std::size(points); i++) points[i] = {patch.x[i], patch.y[i], patch.z[i]};
+        V3 normal = {0, 0, 1};
+        for (size_t rows = 4; rows > 0; rows--) {
+            if (rows == 1) normal = Cross(points[0] + points[2] * -1, points[1] + points[2] * -1);
+            for (size_t row = 0, i = 0; row < rows; row++)
+                for (size_t column = 0; column <= row; column++, i++)
+                    points[i] = points[i] * u + points[i + row + 1] * v + points[i + row + 2] * (1 - u - v);
+        }
+        return Placed(points[0], normal);
+    }
+    Vertex Placed(V3 place, V3 normal) const {
         normal = normal.Normalised();
-        if (normal.z < 0) normal = normal * -1;
+        if (normal.z < 0 && !m_hidesBacks) normal = normal * -1;
         if (const float* m = m_view.transform) {
             place = {m[0] * place.x + m[4] * place.y, m[1] * place.x + m[5] * place.y, place.z};
             normal = {m[0] * normal.x + m[4] * normal.y, m[1] * normal.x + m[5] * normal.y, normal.z};
@@ -107,7 +143,7 @@ private:
 
     void Triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
         const float area = (b.h - a.h) * (c.v - a.v) - (c.h - a.h) * (b.v - a.v);
-        if (!(std::abs(area) > 1e-6f)) return;
+        if (!(std::abs(area) > 1e-6f) || (m_hidesBacks && area > 0)) return;
         const auto [lowest, highest] = std::minmax({a.v, b.v, c.v});
         const int32_t width = m_image.width, height = m_image.height;
         const int32_t first = int32_t(std::clamp(std::ceil(lowest - 0.5f), 0.f, float(height)));
@@ -152,6 +188,7 @@ private:
     static uint8_t Byte(float value) { return value <= 0 ? 0 : value >= 254.5f ? 255 : uint8_t(value + 0.5f); }
 
     const SolidView& m_view;
+    const bool m_hidesBacks;
     const SolidMaterial& m_material;
     SolidImage& m_image;
     std::vector<float> m_depth;
@@ -163,6 +200,12 @@ void RenderSolid(const SolidModel& model, const SolidView& view, const SolidMate
     if (image->width < 1 || image->height < 1) return;
     const float size = float(std::min(std::max(view.width, view.height), 2000));
     const auto steps = int32_t(std::sqrt(size * model.detail) + 0.5f);
-    Drawing drawing(view, material, image);
-    for (const SolidPatch& patch : model.patches) drawing.Patch(patch, std::clamp(steps, 2, 40));
+    Drawing drawing(view, material, model.isClosed, image);
+    for (const SolidPatch& patch : model.patches) {
+        if (patch.isTriangle)
+            drawing.TrianglePatch(patch, std::clamp(steps, 2, 40));
+        else
+            drawing.Patch(patch, std::clamp(steps, 2, 40));
+    }
+    drawing.Faces(model);
 }

@@ -17,11 +17,12 @@
 #include "QXManager/TextRecordPriv.h"
 #include "QXManager/support.h"
 #include "mgcore/BinData.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Texts.h"
 
@@ -66,14 +67,10 @@ struct FontMap {
 } gFontMapTable;
 
 int32_t ForcedCodePage() {
-    int32_t page = 0;
-    CfgGetDefault(FourCC("I32 "), "ForceCodePageMapping", &page);
-    return page;
+    return GetSetting("ForceCodePageMapping");
 }
 bool PretendsCyrillic() {
-    int32_t on = 0;
-    CfgGetDefault(FourCC("Bool"), "pretendToUseCyrillicScript", &on);
-    return on != 0;
+    return GetSetting("pretendToUseCyrillicScript") != 0;
 }
 
 MgErr ReadFontTable(uint32_t file, StoredTable* table) {
@@ -275,7 +272,7 @@ MgErr TLoad(uint32_t file, LStrHandle text, int32_t id, TextRecord** out, int32_
     const std::string stored(reinterpret_cast<const char*>(*data), size);  // the next resource may take its place
     const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
     if (MgErr err = TBuildFontMap(file, standard, 3)) {
-        if (err == kErrResNotFound)
+        if (err == kErrNotInFile)
             DbgMsg(kDWarnInternal) << "textRec is really old, used to call TRestoreText for these";
         return err;
     }

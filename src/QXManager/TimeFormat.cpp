@@ -20,9 +20,6 @@ namespace {
 constexpr char kCodes[] = "%ABDMSUWXYZabcdjmpuwxyzHI";
 constexpr int32_t kMostFractionDigits = 63;
 
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 bool IsLetter(char c) {
     return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
 }
@@ -180,7 +177,7 @@ std::string FieldText(const Token& token, const tm& fields, const ATime128& time
 
 // --- Reading
 
-constexpr MgErr kFailed = 1;
+constexpr int32_t kFailed = 1;
 
 // A text may end before its format does: who writes "13:05" leaves the rest of a time as it was.
 bool AtEnd(std::string_view text) {

@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "saveload/Above.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDFunction.h"
@@ -41,6 +42,14 @@ void UDClassLibrary::MemberAdded(LibraryItem& item) {
         err = PropertyFromBytes({reinterpret_cast<const char*>(*types), size_t(DSGetHandleSize(types.Get()))}, &bytes);
     if (!err) bag.SetBin("ZD.ClassItem.ConnectorPane", bytes, true);
     if (err) DbgMsg(kDWarn) << "the class " << GetIdentity() << " does not know the terminals of a method: " << err;
+}
+
+// It holds for the methods of the classes below, too.
+void UDClassLibrary::ScopeChanged(const LibraryItem& item) {
+    QXLibrary::ScopeChanged(item);
+    for (const UDClassLibrary* const one : ListRelated(&UDClassLibrary::GetChildren))
+        for (UDClassAPILinkObj* const interface : std::vector<UDClassAPILinkObj*>(one->m_interfaces))
+            if (interface->GetItemName() == item.GetName()) interface->NotifyAccessScopeChanged();
 }
 
 MgErr UDClassLibrary::NameChanged() {
@@ -117,7 +126,6 @@ LinkRef* UDClassLibrary::FindParentClassRef() const {
 }
 
 MgErr UDClassLibrary::SetParentClassObject(OMUDClass& parent) {
-    constexpr MgErr kErrNotWhileRunning = 1073;
     if (!m_object || m_isInterface || parent.IsInterface() || parent.IsPlaceholder() || &parent == m_object.Get() ||
         parent.IsDescendantOf(*m_object) || (!parent.IsRoot() && parent.Context() != m_object->Context()))
         return kErrBadArg;

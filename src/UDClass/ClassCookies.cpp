@@ -19,11 +19,9 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 
 namespace {
-
-constexpr MgErr kErrNullOrGone = 42, kErrNoClassFile = 1035, kErrNoClass = 1371, kErrOtherContext = 1486,
-                kErrClassIsBroken = 1531, kErrContextCloses = 1532;
 
 std::mutex gMutex;  // guards the jars, and what is in them while it is looked at
 std::set<MagicCookieJar>& Jars() {
@@ -59,23 +57,23 @@ void Dispose(UDClassInst** holder) {
 }
 
 MgErr CheckContext(uint64_t context, const char* function) {
-    if (QXContext::Find(context)) return ContextTakesReferences(context) ? MgErr{kErrNone} : kErrContextCloses;
+    if (QXContext::Find(context)) return ContextTakesReferences(context) ? MgErr{kErrNone} : kErrAppCloses;
     DbgMsg(kDWarnInternal) << (context ? "Not a valid context pointer in function "
                                        : "Unexpected NULL context in function ")
                            << function;
-    return kErrNullOrGone;
+    return kErrGeneric;
 }
 MgErr RefuseNull(const char* function) {
     DbgMsg(kDWarnInternal) << "Do not pass NULL for pointer parameters in " << function;
-    return kErrNullOrGone;
+    return kErrGeneric;
 }
 
 MgErr LoadDefault(Path path, LStrHandle name, uint64_t context, UDClassInst** value) {
-    if (PathStringTypeFromExtension(PathRef(path).ElementName()) != FourCC("CLIB")) return kErrNoClassFile;
+    if (PathStringTypeFromExtension(PathRef(path).ElementName()) != FourCC("CLIB")) return kErrVIKind;
     QualifiedName wanted;
     if (const MgErr err = name ? wanted.SetFromLStr(*name) : MgErr{kErrNone}) return err;
     const MgErr err = CallOnUIThread([&] { return LoadDefaultInstance(path, wanted, context, 0, value); });
-    return err == kErrNoClassInFile ? MgErr{kErrNotFound} : err == kErrClassUnusable ? kErrClassIsBroken : err;
+    return err == kErrOtherKindOfFile ? MgErr{kErrNotFound} : err == kErrClassUnusable ? kErrClassIsBroken : err;
 }
 bool IsOfContext(const OMUDClass& udClass, uint64_t context) {
     return udClass.IsRoot() || udClass.Context() == context;
@@ -134,7 +132,7 @@ MgErr AddQXClassInstanceByPath(uint64_t pathContext, Path path, uint64_t context
     if (pathContext != context) {
         DbgMsg(kDWarnInternal)
             << "Cannot put info from the pathContext into this jar because they belong to different QXContext.";
-        return kErrOtherContext;
+        return kErrClassOfOtherContext;
     }
     return TryMgErr([&] {
         Value value;
@@ -187,7 +185,7 @@ MgErr GetQXClassInstanceRefByCookie(uint64_t context, MagicCookieJar jar, MagicC
         if (!copies) {
             DbgMsg(kDWarnInternal) << "Cross load the class data type from value's context to the jar's context when "
                                       "loadQXClassDataTojarContextIfNeeded is disabled.";
-            return kErrOtherContext;
+            return kErrClassOfOtherContext;
         }
         if (const MgErr err = AssignUDClassInst(*holder, &other.inst)) return err;
     }

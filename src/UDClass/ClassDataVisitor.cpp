@@ -5,6 +5,7 @@
 
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
+#include "qxrt/Errors.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/QXDataPtr.h"
@@ -107,7 +108,6 @@ MgErr SeparateClassData(const TDImpPtr& type, void* data) {
 }
 
 bool ContainsPlaceholderData(const TDImpPtr& type, const void* data) {
-    constexpr MgErr kFound = 43;
     struct Find final : ClassDataVisitor {
         MgErr Visit(const TDImpPtr&, UDClassInst** value, bool* descend) override {
             if (!*value) return kErrNone;
@@ -115,9 +115,9 @@ bool ContainsPlaceholderData(const TDImpPtr& type, const void* data) {
                 *descend = std::find(defaults.begin(), defaults.end(), *value) == defaults.end();
                 if (*descend) defaults.push_back(*value);
             }
-            return (*value)->udClass->IsPlaceholder() ? kFound : MgErr{kErrNone};
+            return (*value)->udClass->IsPlaceholder() ? kErrCancelled : MgErr{kErrNone};
         }
         std::vector<const UDClassInst*> defaults;
     } find;
-    return OMUDClassMgr::Get() && VisitUDClassData(type, const_cast<void*>(data), find) == kFound;
+    return OMUDClassMgr::Get() && VisitUDClassData(type, const_cast<void*>(data), find) == kErrCancelled;
 }

@@ -4,16 +4,16 @@
 #include "archives/QXLibp.h"
 #include "execsupp/UniversalEscapeHatch.h"
 #include "execsys/UIThreadCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
 
 namespace {
 
 MgErr FindClassOfVariant(uint64_t holder, OMUDClassRef* found) {
-    constexpr MgErr kErrNoType = 1109;
     const QxVariant* const variant = *reinterpret_cast<const QxVariant* const*>(holder);
-    if (!variant || !variant->Type() || variant->Type().TypeCode() == kTCVoid) return kErrNoType;
+    if (!variant || !variant->Type() || variant->Type().TypeCode() == kTCVoid) return kErrUnwritableType;
     *found = FindClassOfType(variant->Type());
-    return *found ? MgErr{kErrNone} : kErrClassNotFound;
+    return *found ? MgErr{kErrNone} : kErrClassNotInMemory;
 }
 
 // "Qarnix Object" has no file: an empty path.

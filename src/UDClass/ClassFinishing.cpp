@@ -54,8 +54,8 @@ static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
     const bool isStatic = FunctionFirstDynamicInput(vi.Settings().interfaceType) == 0xFFFF;
     const VIFlags flags = MakeVIFlags(uint32_t(saved("ZD.ClassItem.Flags", vi.flags.GetBits())));
     const TDImpPtr pane = UDClassLibrary::GetSavedPane(item);
-    const uint32_t comparison =
-        isStatic ? kCmpNames | kCmpIgnoreTypedefTimes | 0x200 : kCmpTerminalsOnly | kCmpTypedefAloneIsFine | 0x200;
+    const uint32_t comparison = isStatic ? kCmpNames | kCmpIgnoreTypedefTimes | kCmpUserRefnums
+                                         : kCmpTerminalsOnly | kCmpTypedefAloneIsFine | kCmpUserRefnums;
     const bool hasPane = !pane || !IsStandardLikeVI(vi.GetKind()) ||
                          !pane.CmpTD(vi.Settings().conPaneType, comparison) ||
                          !pane.CmpTD(vi.Settings().interfaceType, comparison);  // as callers see it
@@ -64,8 +64,7 @@ static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
         !differs("ZD.ClassItem.ExecutionSystem", vi.Settings().execSystem) &&
         !differs("ZD.ClassItem.Priority", vi.Settings().priority) && hasPane)
         return;
-    constexpr VIFlags5 kOtherThanItsClassSays = MakeVIFlags5(0x8000000);
-    vi.flags5 |= kOtherThanItsClassSays;
+    vi.flags5 |= vi5OtherThanClassSays;
     NotifyVIOfChangedLink(vi, "UDClassLibToMemberVILinkRef::SyncItemSettingsToVI", item.library.GetIdentity());
 }
 static void CheckMethods(const UDClassLibrary& library) {

@@ -5,6 +5,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "vi/AutoFlag.h"
 
 bool ClassParentRef::MayReferTo(const LinkObj& object) const {
@@ -13,9 +14,8 @@ bool ClassParentRef::MayReferTo(const LinkObj& object) const {
         static_cast<const UDClassLibrary&>(GetRefer()));
 }
 LinkObj* ClassParentRef::LoadRefee(LoadState& load, MgErr* err) {
-    constexpr MgErr kErrNoClass = 74;
     QXLibrary* const library = LoadQXLibraryFile(err, GetIdentity(), load);
-    if (library && !library->IsKindOf(kClassLink)) *err = kErrNoClass;
+    if (library && !library->IsKindOf(kClassLink)) *err = kErrPastEnd;
     return *err ? nullptr : library;
 }
 namespace {
@@ -52,9 +52,8 @@ bool ClassMemberRef::IsKindOf(uint32_t type) const {
 }
 LinkObj* ClassMemberRef::LoadRefee(LoadState& load, MgErr* err) {
     const AutoFlag<uint64_t, LoadState*> member(&load, kLoadMember);
-    constexpr MgErr kErrUnsupported = 1553;
     LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), kVILink, load);
-    m_isNotFound = !vi && *err != kErrUnsupported && !load.isCancelled;
+    m_isNotFound = !vi && *err != kErrVIKindNotSupported && !load.isCancelled;
     return vi;
 }
 

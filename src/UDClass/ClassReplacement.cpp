@@ -14,6 +14,7 @@
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 #include "vi/FPDCODataInterface.h"
@@ -21,8 +22,6 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
-
-static constexpr MgErr kErrUnknownVersion = 1402;
 
 // The data of each class that is still among those above it, as its history says. What was as the class has it, still
 // is.
@@ -42,7 +41,7 @@ static MgErr TakeUpLevels(const UDClassInst& kept, OMUDClass& udClass, UDClassIn
         }
         const auto history = now->GetHistory();
         const MutationRecord* const record = history ? history->Find(0, before->Version()) : nullptr;
-        if (!record || record->type.CmpTD(before->LevelTD())) return kErrUnknownVersion;
+        if (!record || record->type.CmpTD(before->LevelTD())) return kErrOlderClassData;
         if (const MgErr err = history->MutateToPresent(*record, level, now->LevelTD(), to)) return err;
     }
     return kErrNone;

@@ -23,12 +23,10 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
-
-static constexpr MgErr kErrNoNullHere = 42, kErrDowncast = 1448, kErrStopped = 1393, kErrNoMethod = 1394,
-                       kErrNotReserved = 1530, kErrNoApplication = 1424, kErrCannotRunMethod = 1003;
 
 // Values.
 
@@ -44,9 +42,9 @@ MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* types, uin
 }
 
 MgErr UDClassInstCompareDowncast(UDClassInst* const* value, UDClassInst* const* target) {
-    if (!*value || !*target) return *value == *target ? MgErr{kErrNone} : kErrDowncast;
+    if (!*value || !*target) return *value == *target ? MgErr{kErrNone} : kErrNotOfClass;
     const OMUDClass &udClass = ClassOf(**value), &wanted = ClassOf(**target);
-    return &udClass == &wanted || udClass.IsDescendantOf(wanted) ? MgErr{kErrNone} : kErrDowncast;
+    return &udClass == &wanted || udClass.IsDescendantOf(wanted) ? MgErr{kErrNone} : kErrNotOfClass;
 }
 
 MgErr UDClassInstDeflate(const DSTM* types, uint32_t index, UDClassInst** value) {
@@ -102,26 +100,26 @@ void UDClassInstGetDispatchIndexInterfaceOrClass(UDClassInst* const* value, Cons
 
 // Nobody can call a method of a class that isn't there: the user hears its name, and the run ends.
 static void StopForMissingClass(const OMUDClass& missing, int32_t source, DSHeader* caller) {
-    EndRunOfCallers(caller, source, kErrStopped);
+    EndRunOfCallers(caller, source, kErrMissingClass);
     const UserProc tell = [](uint64_t name, uint64_t, uint64_t, uint64_t) {
         const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(name));
-        ErrDialogStd(kErrStopped, *its);  // once, also when several calls fail
+        ErrDialogStd(kErrMissingClass, *its);  // once, also when several calls fail
     };
     auto name = std::make_unique<std::string>(missing.Identity().GetDisplayString());
     if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(name.get()), 0, 0, 0)) (void)name.release();
 }
 
 static MgErr FailDispatch(const UDClassInst* value, bool isFound, int32_t source, DSHeader* caller) {
-    if (!value || !value->udClass->IsPlaceholder()) return isFound ? kErrNotReserved : kErrNoMethod;
+    if (!value || !value->udClass->IsPlaceholder()) return isFound ? kErrMethodNotReserved : kErrNoClassMethod;
     DbgMsg(kDWarn) << "the class " << ClassOf(*value).Identity() << " of a value is not in memory";
     if (caller) StopForMissingClass(ClassOf(*value), source, caller);
-    return kErrStopped;
+    return kErrMissingClass;
 }
 MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* const* value, uint32_t interfaceId, int32_t index,
                                                       DataSpace** program, int32_t source, DSHeader* caller) {
     if (!program) {
         DbgMsg(kDWarnInternal) << "Cannot pass NULL to UDClassInstGetDispatchDSH";
-        return kErrNoNullHere;
+        return kErrGeneric;
     }
     *program = nullptr;
     bool isFound = false;
@@ -151,15 +149,15 @@ MgErr UDClassInstGetDispatchReservedDSH(UDClassInst* const* value, int32_t index
 MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* value, DataSpace** target) {
     const UDClassInst* const inst = value ? *static_cast<UDClassInst* const*>(value) : nullptr;
     *target = nullptr;
-    if (!inst || inst->udClass->IsPlaceholder()) return kErrStopped;
+    if (!inst || inst->udClass->IsPlaceholder()) return kErrMissingClass;
     const auto table = ClassOf(*inst).Dispatch();
     if (!table) return kErrNoMemory;
     const int32_t index = table->rows.empty() ? -1 : table->rows.front().Find(method.Identity().GetName());
     const DispatchEntry* const entry = table->Find(0, index);
-    if (!entry) return kErrNoNullHere;
-    if (!entry->vi) return kErrNoMethod;
+    if (!entry) return kErrGeneric;
+    if (!entry->vi) return kErrNoClassMethod;
     *target = entry->space;
-    return !entry->space ? kErrNotReserved : entry->vi->GetExecState() ? MgErr{kErrNone} : kErrCannotRunMethod;
+    return !entry->space ? kErrMethodNotReserved : entry->vi->GetExecState() ? MgErr{kErrNone} : kErrNotExecutable;
 }
 std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method) {
     std::vector<VirtualInstrument*> all;
@@ -187,7 +185,7 @@ void UDClassDisposeDSHTable(void**) {}
 MgErr QXClassPathFromInstance(UDClassInst* const* value, Path* path) {
     if (!value || !*value || !path || PathRef(*path).IsAPath()) return kErrBadArg;
     const OMUDClass& udClass = ClassOf(**value);
-    if (udClass.IsPlaceholder()) return kErrClassNotFound;
+    if (udClass.IsPlaceholder()) return kErrClassNotInMemory;
     return TryMgErr([&]() -> MgErr {
         PathRef found(PathRef::kAbsolute);
         const PathRef own(udClass.Identity().GetPath());
@@ -204,7 +202,7 @@ MgErr QXClassPathFromInstance(UDClassInst* const* value, Path* path) {
 
 MgErr QXClassNameFromInstance(UDClassInst* const* value, LStrHandle* name) {
     if (!value || !*value || !name) return kErrBadArg;
-    if ((*value)->udClass->IsPlaceholder()) return kErrClassNotFound;
+    if ((*value)->udClass->IsPlaceholder()) return kErrClassNotInMemory;
     return TryMgErr([&]() -> MgErr {
         std::string text;
         const MgErr err = (*value)->udClass->Name().ToString(&text);
@@ -215,7 +213,7 @@ MgErr QXClassNameFromInstance(UDClassInst* const* value, LStrHandle* name) {
 MgErr QXClassMyMutationHistoryToG(UDClassInst* const* value, UHandle* history) {
     if (!value || !*value || !history) return kErrBadArg;
     const OMUDClass& udClass = ClassOf(**value);
-    if (udClass.IsRoot() || udClass.IsPlaceholder()) return kErrNoNullHere;
+    if (udClass.IsRoot() || udClass.IsPlaceholder()) return kErrGeneric;
     const std::shared_ptr<const MutationHistory> its = udClass.GetHistory();
     return its ? its->ToG(history) : MgErr{kErrNoMemory};
 }
@@ -232,12 +230,12 @@ MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDCl
     if (!OMUDClassMgr::Get()) return kErrNotSupported;
     if (!name || !(*name)->cnt) return kErrBadArg;
     const uint64_t context = ContextOfAppRefnum(application);
-    if (!context) return kErrNoApplication;
+    if (!context) return kErrNoContext;
     QualifiedName wanted;
     if (const MgErr err = wanted.SetFromLStr(*name)) return err;
     OMUDClassRef udClass;
     const MgErr err = OMUDClassMgr::Get()->FindUDClassByName(wanted, context, IUDClassMgr::kLoaded, &udClass);
-    if (err) return err == kErrNotFound ? kErrClassNotFound : err;
+    if (err) return err == kErrNotFound ? kErrClassNotInMemory : err;
     return GiveDefaultInstance(*udClass, value);
 }
 
@@ -247,7 +245,7 @@ MgErr LoadDefaultInstance(Path path, const QualifiedName& name, uint64_t context
         const PathRef file(path);
         if (!file.IsAPath() || !file.Depth()) return kErrNotFound;
         const AutoPath found(RealPath(file));
-        if (FExistsUseContainer(found, nullptr, 0) != 1) return kErrNoClassInFile;
+        if (FExistsUseContainer(found, nullptr, 0) != 1) return kErrOtherKindOfFile;
         const LinkIdentity identity =
             name.Size() ? LinkIdentity::Intern(name, context, found) : LinkIdentity::InitFromPath(found, context);
         const LoadStateScope load(identity, options);
@@ -257,13 +255,13 @@ MgErr LoadDefaultInstance(Path path, const QualifiedName& name, uint64_t context
                                        : LoadQXLibraryFromPath(&err, found, context, load.Get()));
         if (err) return err;
         OMUDClass* const udClass = library ? library->GetClassObject() : nullptr;
-        err = udClass ? GiveDefaultInstance(*udClass, value) : library ? kErrClassNotFound : kErrNoClassInFile;
+        err = udClass ? GiveDefaultInstance(*udClass, value) : library ? kErrClassNotInMemory : kErrOtherKindOfFile;
         if (err) CloseUnusedLibraries();
         return err;
     });
 }
 MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value) {
     const uint64_t context = ContextOfAppRefnum(application);
-    if (!context) return kErrNoApplication;
+    if (!context) return kErrNoContext;
     return CallOnUIThread([&] { return LoadDefaultInstance(path, {}, context, options, value); });
 }

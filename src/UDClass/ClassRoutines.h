@@ -9,6 +9,5 @@ MgErr UDClassGetDSFromHTable(DataSpace** program, void** clones);
 void UDClassDisposeDSHTable(void** clones);
 
 // Of the class in a file. An empty name stands for that of the file. On the UI thread.
-constexpr MgErr kErrNoClassInFile = 1059, kErrClassUnusable = 1498;  // the first one also without a file
 MgErr LoadDefaultInstance(Path path, const QualifiedName& name, uint64_t context, uint32_t options,
                           UDClassInst** value);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "UDClass/OMUDClassMgr.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDUDClassInst.h"
 
 std::vector<TDOMIdImpPtr> ListClassIds(const TDImpPtr& type) {

@@ -9,11 +9,10 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDUtilityCompare.h"
-
-static constexpr MgErr kErrInconsistent = 42, kErrCorrupt = 1403, kErrTooLarge = 1726;
 
 const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst) {
     if (udClass.LevelIndex() < 0 || IsDefaultDefault(&inst) || !udClass.IsLevelValid()) return nullptr;
@@ -34,7 +33,7 @@ MgErr WriteBlocks(QXDataWriter& writer, const OMUDClass& udClass, const UDClassI
     if (const MgErr err = WriteBlocks(writer, *udClass.GetParentClass(), inst)) return err;
     const void* const level = ChangedLevel(udClass, inst);
     const size_t size = level ? udClass.LevelTD().FlatDataSize(writer, level) : 0;
-    if (size > 0x7FFFFFFF) return kErrTooLarge;
+    if (size > 0x7FFFFFFF) return kErrClassDataTooLarge;
     writer.WriteInt32(int32_t(size));
     MgErr err = writer.Status();
     if (size) udClass.LevelTD().WriteData(writer, level, 1, &err);
@@ -62,7 +61,7 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
     const OMUDClass* const udClass = ClassToWrite(inst, type, &found);
     if (!udClass) {
         DbgMsg(kDWarn) << "Cannot flatten data... user defined class is not loaded.";
-        return kErrInconsistent;
+        return kErrGeneric;
     }
     if (const LStrHandle kept = inst ? GetPlaceholderFlatData(*inst) : nullptr) {
         // Nobody knows which of the bytes are numbers.
@@ -121,7 +120,7 @@ MgErr CopyFlatUDClassLevels(UDClassReader& reader, QXDataWriter* writer, uint32_
     std::string bytes;
     for (uint32_t i = 0; i < levels; i++) {
         const int32_t size = reader.ReadLevelSize();
-        if (size < 0) return kErrCorrupt;
+        if (size < 0) return kErrDamagedClassData;
         bytes.resize(writer ? size_t(size) : 0);
         reader.ReadBytes(writer ? bytes.data() : nullptr, size_t(size));
         if (const MgErr err = reader.Status()) return err;
@@ -147,7 +146,7 @@ public:
     }
     uint32_t ReadNumLevels() override {
         const uint32_t levels = m_reader.ReadUInt32();
-        if (levels > m_reader.BytesLeft() / 8 && !m_reader.Status()) m_reader.SetStatus(kErrCorrupt);
+        if (levels > m_reader.BytesLeft() / 8 && !m_reader.Status()) m_reader.SetStatus(kErrDamagedClassData);
         return levels;
     }
     void ReadClassNameText(std::string* text) override { m_reader.ReadPStrString(*text, 4); }

@@ -181,7 +181,7 @@ MgErr MutationHistory::Write(const LinkIdentity& udClass, std::string* text) con
 MgErr MutationHistory::TakePresent(const OMUDClass& udClass) {
     if (!udClass.GetParentClass() || udClass.IsPlaceholder()) {
         DbgMsg(kDWarnInternal) << "do not ever request mutation history for ultimate base class or placeholder";
-        return 42;
+        return kErrGeneric;
     }
     MutationRecord record;
     record.version = udClass.Version();

@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDUDClassInst.h"
 

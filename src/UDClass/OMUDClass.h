@@ -24,8 +24,6 @@
 
 class MutationHistory;
 
-constexpr MgErr kErrClassNotFound = 1373, kErrNotInstantiable = 1527, kErrNotADescendant = 1057;
-
 class OMUDClass final : public OMClass, public IUDClass {
 public:
     ~OMUDClass() override;

@@ -182,14 +182,13 @@ void OMUDClassMgr::ReplacePlaceholderLocked(OMUDClass& placeholder, uint64_t con
 }
 
 MgErr OMUDClassMgr::ReplacePlaceholdersLocked(const LinkIdentity& identity, const OMUDClass* but) {
-    constexpr MgErr kErrInconsistent = 42;
     const QualifiedName& name = identity.GetQualifiedName();
     OMUDClass* const known = m_names->Find(name, identity.GetContext());
     if (known && known != but) {
         if (!known->IsPlaceholder()) {
             DbgMsg(kDWarnInternal)
                 << "Should never have already existing class when patching the thing that is loading the class!";
-            return kErrInconsistent;
+            return kErrGeneric;
         }
         ReplacePlaceholderLocked(*known, identity.GetContext());
     }

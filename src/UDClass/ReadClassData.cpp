@@ -10,11 +10,9 @@
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
-
-static constexpr MgErr kErrCancelled = 43, kErrOtherClass = 1400, kErrNewer = 1401, kErrOlder = 1402,
-                       kErrCorrupt = 1403;
 
 namespace {
 
@@ -48,7 +46,7 @@ public:
         if (!levels) return !value || m_expected.IsRoot() ? MgErr{kErrNone} : IsOther(OMUDClassMgr::Get()->Root());
         m_reader.ReadClassNameText(&m_name);
         if (const MgErr err = m_reader.Status()) return err;
-        if (m_name.empty()) return kErrCorrupt;
+        if (m_name.empty()) return kErrDamagedClassData;
         if (!value) return CopyFlatUDClassLevels(m_reader, nullptr, levels);
         if (const MgErr err = FindClass()) return err;
         if (m_class->IsPlaceholder()) return Keep(levels, value);
@@ -73,11 +71,11 @@ private:
 
     MgErr IsOther(const OMUDClass& found) const {
         DbgMsg(kDWarn) << "a value of " << found.Identity() << " cannot be one of " << m_expected.Identity();
-        return kErrOtherClass;
+        return kErrDataOfOtherClass;
     }
     MgErr IsCorrupt() const {
         DbgMsg(kDWarn) << "the saved data of a value of " << m_class->Identity() << " are damaged";
-        return kErrCorrupt;
+        return kErrDamagedClassData;
     }
 
     // Values in a row mostly have the same class.
@@ -87,7 +85,7 @@ private:
             QualifiedName name;
             m_class = {};
             m_classes.clear();
-            if (m_reader.ReadQualifiedName(m_name, &name)) return kErrCorrupt;
+            if (m_reader.ReadQualifiedName(m_name, &name)) return kErrDamagedClassData;
             const uint64_t context = m_reader.Context() ? m_reader.Context() : m_expected.Context();
             const MgErr err =
                 OMUDClassMgr::Get()->FindUDClassByName(name, context == ~uint64_t{0} ? 0 : context,
@@ -122,7 +120,7 @@ private:
         uint8_t nameKey = 0;
         for (uint32_t left = levels; left--;) {
             const ClassVersion version = m_reader.ReadVersion();
-            if (m_reader.Status()) return kErrCorrupt;
+            if (m_reader.Status()) return kErrDamagedClassData;
             if (skip) {
                 skip--;
                 continue;
@@ -162,13 +160,13 @@ private:
         DbgMsg(kDWarn) << "a value has data of version " << version.major << "." << version.minor << "." << version.fix
                        << "." << version.build << " of " << udClass.Identity() << (name.empty() ? "" : ", then ")
                        << name.c_str() << (isOlder ? ", which nobody knows any more" : ", which is newer");
-        return isOlder ? kErrOlder : kErrNewer;
+        return isOlder ? kErrOlderClassData : kErrNewerClassData;
     }
 
     MgErr SkipBlocks(uint32_t count) {
         for (; count; count--, m_blocksLeft--) {
             const int32_t size = m_reader.ReadLevelSize();
-            if (size < 0) return kErrCorrupt;
+            if (size < 0) return kErrDamagedClassData;
             if (size) m_reader.ReadBytes(nullptr, size_t(size));
             if (const MgErr err = m_reader.Status()) return err;
         }
@@ -180,14 +178,14 @@ private:
             if (const MgErr err = SkipBlocks(m_plan.back().count)) return err;
             m_plan.pop_back();
         }
-        if (m_plan.empty()) return kErrCorrupt;
+        if (m_plan.empty()) return kErrDamagedClassData;
         if (m_plan.back().kind == Step::kDefault) {
             if (!--m_plan.back().count) m_plan.pop_back();
             return kErrNone;
         }
         const Step step = std::move(m_plan.back());
         m_plan.pop_back();
-        if (step.udClass != &udClass) return kErrCorrupt;
+        if (step.udClass != &udClass) return kErrDamagedClassData;
         return step.history->IsLikePresent(*step.record) ? ReadBlock(udClass, value) : ReadOldBlock(step, value);
     }
 
@@ -197,13 +195,13 @@ private:
         m_blocksLeft--;
         const int32_t size = m_reader.ReadLevelSize();
         if (const MgErr err = m_reader.Status()) return err;
-        if (size <= 0) return size ? kErrCorrupt : MgErr{kErrNone};
+        if (size <= 0) return size ? kErrDamagedClassData : MgErr{kErrNone};
         void* data = nullptr;
         if (const MgErr err = room(&data)) return err;
         const size_t taken = m_reader.ReadLevelData(type, data);
         *isThere = true;
         const MgErr err = m_reader.Status();
-        return err || taken == size_t(size) ? err : kErrCorrupt;
+        return err || taken == size_t(size) ? err : kErrDamagedClassData;
     }
     MgErr ReadBlock(const OMUDClass& udClass, UDClassInst** value) {
         bool isThere = false;
@@ -250,7 +248,7 @@ MgErr UnflattenUDClassData(UDClassReader& reader, OMUDClass& expected, UDClassIn
         if (values) SetToClassDefault(&values[i], expected);
         MgErr err = reader.Status();
         if (!err) err = TryMgErr([&] { return each.Read(values && store ? &values[i] : nullptr); });
-        if (err) return err == kErrPastEnd ? kErrCorrupt : err;
+        if (err) return err == kErrPastEnd ? kErrDamagedClassData : err;
     }
     return kErrNone;
 }

@@ -18,7 +18,7 @@ namespace {
 class APIToVIRef final : public LinkRef {
 public:
     using LinkRef::LinkRef;
-    uint32_t GetType() const override { return FourCC("AP2I"); }
+    uint32_t GetType() const override { return kClassCallToVI; }
     uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
     bool IsFriendRef() const override { return true; }
 
@@ -82,8 +82,16 @@ VirtualInstrument* UDClassAPILinkObj::GetMemberVI() const {
 std::vector<VirtualInstrument*> UDClassAPILinkObj::GetImplementations() const {
     std::vector<VirtualInstrument*> vis;
     for (const LinkRef* const ref : GetHeldLinkRefs())
-        if (ref->GetType() == FourCC("AP2I") && ref->GetRefee()) vis.push_back(ref->GetRefee()->GetVI());
+        if (ref->GetType() == kClassCallToVI && ref->GetRefee()) vis.push_back(ref->GetRefee()->GetVI());
     return vis;
+}
+
+std::vector<const UDClassLibrary*> UDClassAPILinkObj::ListClassesBelow() const {
+    const bool hasItem = GetKind() != APIKind::kClass && GetKind() != APIKind::kOther;
+    std::vector<const UDClassLibrary*> below;
+    if (hasItem && m_ownerClass) below = m_ownerClass->ListRelated(&UDClassLibrary::GetChildren);
+    std::erase(below, m_ownerClass);
+    return below;
 }
 
 // An interface may leave it to the classes that implement it.
@@ -110,7 +118,7 @@ void UDClassAPILinkObj::Update() {
     FindImplementations(&wanted);
     LinkRefWalk old;
     for (LinkRef* const ref : GetHeldLinkRefs())
-        if (ref->GetType() == FourCC("AP2I")) old.refs.push_back(ref);
+        if (ref->GetType() == kClassCallToVI) old.refs.push_back(ref);
     for (const LinkIdentity& vi : wanted) {
         const auto known = std::find_if(old.refs.begin(), old.refs.end(),
                                         [&](const LinkRef* ref) { return ref && ref->GetIdentity().Matches(vi); });

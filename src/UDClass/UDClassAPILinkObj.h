@@ -15,7 +15,7 @@ class LibraryToItemRef;
 class LoadState;
 class UDClassLibrary;
 
-constexpr uint32_t kInterfaceLink = FourCC("UDPI");
+constexpr uint32_t kInterfaceLink = FourCC("UDPI"), kClassCallToVI = FourCC("AP2I");
 
 enum class APIKind : uint8_t {  // as files have it
     kMethod = 1,
@@ -41,6 +41,7 @@ public:
     LibraryToItemRef* GetMemberLinkRef() const;                     // null when no class has it
     VirtualInstrument* GetMemberVI() const;                         // of that; null while it is not in memory
     std::vector<VirtualInstrument*> GetImplementations() const;     // that calls may run
+    std::vector<const UDClassLibrary*> ListClassesBelow() const;    // that have the item, too; none for the class
 
     void Update();            // the hierarchy has changed, or a method
     MgErr FollowClassName();  // users were compiled for the former one: they cannot run any more

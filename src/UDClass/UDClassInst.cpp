@@ -8,12 +8,12 @@
 #include "data/DataManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUtilityCompare.h"
 
 static constexpr size_t kRecordSize = 16;  // the data stand behind it, in the same block
 static_assert(sizeof(UDClassInst) <= kRecordSize);
-static constexpr MgErr kErrInconsistent = 42;
 
 MgErr NewUDClassInst(OMUDClass& udClass, UDClassInst** made) {
     const size_t size = kRecordSize + udClass.DataTD().DataSize();
@@ -102,7 +102,7 @@ LStrHandle GetPlaceholderFlatData(const UDClassInst& inst) {
 
 MgErr SetPlaceholderFlatData(UDClassInst** variable, LStrHandle data) {
     AutoDSHandle<LStrHandle> held(data);
-    if (!*variable || !(*variable)->udClass->IsPlaceholder()) return kErrInconsistent;
+    if (!*variable || !(*variable)->udClass->IsPlaceholder()) return kErrGeneric;
     if (const MgErr err = SeparateFromDefaultDefault(variable)) return err;
     AutoDSHandle<LStrHandle> old(std::exchange(*static_cast<LStrHandle*>((*variable)->data), held.Release()));
     return kErrNone;
@@ -146,7 +146,7 @@ static MgErr Carry(const UDClassInst& source, OMUDClass& target, uint64_t contex
 
 static MgErr FindForCopy(const QualifiedName& name, uint64_t context, uint32_t options, OMUDClassRef* found) {
     const auto how = options & kCopyFindsOnly ? IUDClassMgr::kLoaded : IUDClassMgr::kLoad;
-    return OMUDClassMgr::Get()->FindUDClassByName(name, context, how, found) ? kErrClassNotFound : MgErr{kErrNone};
+    return OMUDClassMgr::Get()->FindUDClassByName(name, context, how, found) ? kErrClassNotInMemory : MgErr{kErrNone};
 }
 
 MgErr CopyUDClassInstToContext(const UDClassInst* source, UDClassInst** destination, uint64_t context,

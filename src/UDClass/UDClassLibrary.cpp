@@ -22,6 +22,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "saveload/VIFromMemory.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -33,7 +34,6 @@
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
-static constexpr MgErr kErrDamaged = 74;
 static constexpr uint32_t kFirstClassVersion = 0x08102001;
 
 UDClassLibrary* AsClassLibrary(LinkObj* object) {
@@ -244,8 +244,8 @@ ItemScope UDClassLibrary::GetScopeOfMember(const LibraryItem& item) const {
 
 // Calls go by what the first declaration has: so all methods that they may run have the same.
 MgErr UDClassLibrary::FindMemberError(const VirtualInstrument& vi) const {
-    constexpr MgErr kErrOtherThanInherited = 16;
-    constexpr uint32_t kSameForCallers = kCmpDispatchMayDiffer | kCmpTerminalsOnly | kCmpTypedefAloneIsFine | 0x200;
+    constexpr uint32_t kSameForCallers =
+        kCmpDispatchMayDiffer | kCmpTerminalsOnly | kCmpTypedefAloneIsFine | kCmpUserRefnums;
     const LibraryItem* const item = FindMember(*vi.linkObj);
     if (vi.GetKind() != kStandardVI || !item || IsStatic(*item)) return kErrNone;
     const VISettingsRecord& mine = vi.Settings();
@@ -256,7 +256,7 @@ MgErr UDClassLibrary::FindMemberError(const VirtualInstrument& vi) const {
         if (root->GetItem()->GetScope() != item->GetScope() || other->IsReentrant() != vi.IsReentrant() ||
             its.execSystem != mine.execSystem || its.priority != mine.priority ||
             its.interfaceType.CmpTD(mine.interfaceType, kSameForCallers))
-            return kErrOtherThanInherited;
+            return kErrUnusable;
     }
     return kErrNone;
 }
@@ -374,7 +374,7 @@ MgErr UDClassLibrary::TakeSavedTypes(const std::string& bytes) {
     TMTypeList types;
     if (const MgErr err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), types, nullptr, false))
         return err;
-    if (types.Count() < 2 || !types.GetTD(1).IsCluster()) return kErrDamaged;
+    if (types.Count() < 2 || !types.GetTD(1).IsCluster()) return kErrPastEnd;
     m_savedType = types.GetTD(1);
     return kErrNone;
 }
@@ -422,7 +422,7 @@ LibraryToItemRef* UDClassLibrary::NewMemberRef(const LinkIdentity& identity, Lib
 LinkObj* UDClassLibrary::LoadPrivateData(const LinkIdentity& identity, MgErr* err) {
     if (m_privateData.empty()) {
         DbgMsg(kDWarnInternal) << "Private data CTL is missing from the .qxclass file.";
-        *err = kErrDamaged;
+        *err = kErrPastEnd;
         return nullptr;
     }
     const auto count = uint32_t(m_privateData.size());
@@ -434,11 +434,10 @@ LinkObj* UDClassLibrary::LoadPrivateData(const LinkIdentity& identity, MgErr* er
     std::memcpy(*image, &count, sizeof count);
     std::memcpy(*image + sizeof count, m_privateData.data(), count);
     VirtualInstrument* const vi = ExtractAndLoadVIFromHandle(err, identity, image.Get(), kLoadPrivateData);
-    if (!vi && !*err) *err = kErrDamaged;
+    if (!vi && !*err) *err = kErrPastEnd;
     if (!vi) DbgMsg(kDWarn) << "the private data of " << GetIdentity() << " cannot be loaded: " << *err;
     if (!vi) return nullptr;
-    constexpr VIFlags2 kIsPrivateData = MakeVIFlags2(0x8000000);
-    vi->flags2 |= kIsPrivateData;
+    vi->flags2 |= vi2PrivateData;
     return vi->linkObj;
 }
 
@@ -502,7 +501,7 @@ MgErr UDClassLibrary::GetPrivateDataType(TDImpPtr* type) {
     VirtualInstrument* const control = GetPrivateDataControl();
     if (!control) {
         *type = m_savedType;
-        return m_savedType ? MgErr{kErrNone} : kErrDamaged;
+        return m_savedType ? MgErr{kErrNone} : kErrPastEnd;
     }
     *type = control->Settings().conPaneType.StrippedCopy();
     AutoDSHandle<LStrHandle> saved;
@@ -511,7 +510,7 @@ MgErr UDClassLibrary::GetPrivateDataType(TDImpPtr* type) {
         QXDataReader reader(&in, kRunningVersion, GetIdentity().GetContext(), GetSwappingEndianizer());
         *type = reader.ReadTD().StrippedCopy();
         if (const MgErr err = reader.Status()) return err;
-        if (!type->IsCluster()) return kErrDamaged;
+        if (!type->IsCluster()) return kErrPastEnd;
     }
     *type = type->IsCluster() ? type->Canonical() : TDImpPtr(GetEmptyClusterTDR());
     return *type ? MgErr{kErrNone} : kErrNoMemory;
@@ -537,8 +536,7 @@ MgErr UDClassLibrary::GetPrivateDataDefaults(const TDImpPtr& type, void* level) 
 }
 
 MgErr UDClassLibrary::CheckInstantiable() const {
-    constexpr MgErr kErrBrokenClass = 1531;
-    return IsBad() ? kErrBrokenClass : MgErr{kErrNone};
+    return IsBad() ? kErrClassIsBroken : MgErr{kErrNone};
 }
 
 void UDClassLibrary::MemberChanged(const LibraryToItemRef& member) {

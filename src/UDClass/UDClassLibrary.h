@@ -69,6 +69,7 @@ public:
     MgErr NameChanged() override;
     void MemberChanged(const LibraryToItemRef& member) override;
     void MemberAdded(LibraryItem& item) override;
+    void ScopeChanged(const LibraryItem& item) override;
     ItemScope GetScopeOfMember(const LibraryItem& item) const override;
     MgErr FindMemberError(const VirtualInstrument& vi) const override;
     bool IsKeptForValues() const;

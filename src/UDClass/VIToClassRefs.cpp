@@ -66,7 +66,7 @@ bool ClassUse::Update(const UDClassAPILinkObj& interface) {
 
     const TDImpPtr type = member ? member->Settings().interfaceType : TDImpPtr();
     if (!type) return hasChanged;
-    constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | 0x200;
+    constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | kCmpUserRefnums;
     const uint32_t detail = interface.GetIdentity().IsInPackedLibrary() ? kCmpTerminalsOnly : kCmpNames;
     const TDImpPtr compiledFor = std::exchange(m_referType, type);
     return (compiledFor && compiledFor.CmpTD(type, kSameTerminals | detail)) || hasChanged;
@@ -167,8 +167,7 @@ MgErr VIToUDClassAPILinkRef::RefeeChanged() {
     const std::vector<VirtualInstrument*> methods = interface->GetImplementations();
     if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return kErrNone;  // it calls its like
     for (VirtualInstrument* const method : methods)
-        if (m_mode != UDClassVIAPISaveInfo::kNoOverrides || method == interface->GetMemberVI())
-            AddCallee(vi, *method, GetIdentity());
+        if (CallsOverrides() || method == interface->GetMemberVI()) AddCallee(vi, *method, GetIdentity());
     return kErrNone;
 }
 
@@ -207,9 +206,8 @@ void HeapToUDClassAPILinkRef::Merge(const UDClassHeapAPISaveInfo& saved) {
 
 HeapToUDClassAPILinkRef* CreateClassTypeRefFromHeap(MgErr* err, uint32_t type, LinkObj& panel, int32_t object,
                                                     const OMUDClass& udClass) {
-    constexpr MgErr kErrInconsistent = 42;
     *err = udClass.IsPlaceholder()                             ? MgErr{kErrBadArg}
-           : type != kPanelHasClass && type != kPanelHasValues ? kErrInconsistent
+           : type != kPanelHasClass && type != kPanelHasValues ? kErrGeneric
                                                                : MgErr{kErrNone};
     if (*err || udClass.IsRoot()) return nullptr;
     UDClassHeapAPISaveInfo made;

@@ -38,6 +38,7 @@ public:
     uint32_t GetRefeeType() const override { return FourCC("UDPI"); }
     bool IsKindOf(uint32_t type) const override;
     MgErr RefeeChanged() override;
+    bool CallsOverrides() const { return m_mode != UDClassVIAPISaveInfo::kNoOverrides; }  // of the method it names
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;

@@ -5,6 +5,7 @@
 
 #include "abilities/AbilityTypes.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDFunction.h"
 #include "vi/VI.h"
 #include "vi/VICallParams.h"
@@ -234,12 +235,12 @@ static MgErr CheckTerminal(const AbilityParam& param, const TDImpPtr& pane, bool
     const auto at = static_cast<uint32_t>(index);
     const TDImpPtr type = index < 0 ? TDImpPtr() : GetEltTDR(pane, at);
     if (type && !type.IsVoid()) {
-        if (isOmitted) return kAbilityTerminalTooMany;
-        if (!param.type || type.CmpTD(param.type, kCmpTypedefAloneIsFine)) return kAbilityTerminalType;
+        if (isOmitted) return kErrAbilityTerminalTooMany;
+        if (!param.type || type.CmpTD(param.type, kCmpTypedefAloneIsFine)) return kErrAbilityTerminalType;
     } else if (!isOmitted) {
-        return kAbilityLacksTerminal;
+        return kErrAbilityLacksTerminal;
     }
-    return index >= 0 && FunctionEltHas(pane, at, kPtabOutput) != param.isOutput ? MgErr{kAbilityTerminalDirection}
+    return index >= 0 && FunctionEltHas(pane, at, kPtabOutput) != param.isOutput ? MgErr{kErrAbilityTerminalDirection}
                                                                                  : MgErr{kErrNone};
 }
 bool GAbility::CheckVI(const VirtualInstrument* vi, AbilityErrors* errors) const {

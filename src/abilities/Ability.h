@@ -42,13 +42,6 @@ enum AbilityFlags : uint32_t {
     kAbilityLoadsLate = 0x20,
 };
 
-enum AbilityErr : MgErr {
-    kAbilityLacksTerminal = 62004,
-    kAbilityTerminalType = 62005,
-    kAbilityTerminalDirection = 62006,
-    kAbilityTerminalTooMany = 62007,
-};
-
 // What is wrong with a library or its VIs, for the list of errors. Without one a check ends at the first fault.
 struct AbilityErrors {
     struct Entry {

@@ -2,13 +2,19 @@
 
 #include <algorithm>
 
+#include "abilities/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
+#include "saveload/LoadScope.h"
 #include "tdcore/QualifiedName.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDFunction.h"
 #include "vi/BadVI.h"
 #include "vi/VI.h"
@@ -138,40 +144,118 @@ MgErr XCtlInterfaceLinkObj::GetAbilityVIType(int32_t ability, TDImpPtr* type) co
     return kErrNone;
 }
 
-// What programs find. An item may say itself what it is.
-enum MemberKind : int64_t { kIsProperty = 1, kIsMethod = 4 };
-static const LibraryItem* FindMemberOfKind(const LibraryItem& folder, MemberKind wanted, uint32_t* number) {
+// What programs find, in the order of the library. An item may say itself what it is.
+enum MemberKind : int64_t { kIsProperty = 1, kIsMethod = 4, kIsOther = 5 };
+template <class Visit>
+static void ForEachMember(const LibraryItem& folder, Visit visit) {
     for (const auto& item : folder.GetChildren()) {
         const auto says = item->GetProperties().find("ZD.XItem.Type");
         int64_t kind = says == item->GetProperties().end() ? -1 : says->second.GetInteger();
-        const bool isProperty = item->kind == LibraryItemKind::kPropertyFolder;
-        if (kind < 0 && RefTypeOf(*item) == kInterfaceToMethod) kind = kIsMethod;
-        if (kind < 0 && isProperty) kind = kIsProperty;
-        if (kind == wanted && (kind != kIsProperty || isProperty) && !(*number)--) return item.get();
-        if (kind >= 0 || !item->IsFolder()) continue;
-        if (const LibraryItem* const found = FindMemberOfKind(*item, wanted, number)) return found;
+        const bool isSaid = kind >= 0, isProperty = item->kind == LibraryItemKind::kPropertyFolder;
+        if (!isSaid && RefTypeOf(*item) == kInterfaceToMethod) kind = kIsMethod;
+        if (!isSaid && isProperty) kind = kIsProperty;
+        if (kind >= 0 && (kind != kIsProperty || isProperty)) visit(*item, kind);
+        if (kind < 0 && item->IsFolder()) ForEachMember(*item, visit);
     }
-    return nullptr;
 }
-bool XCtlInterfaceLinkObj::GetProperty(uint32_t number, Property* out) const {
-    const LibraryItem* const folder = FindMemberOfKind(root, kIsProperty, &number);
-    if (!folder) return false;
+static const LibraryItem* FindMemberOfKind(const LibraryItem& folder, MemberKind wanted, uint32_t number) {
+    const LibraryItem* found = nullptr;
+    ForEachMember(folder, [&](const LibraryItem& item, int64_t kind) {
+        if (!found && kind == wanted && !number--) found = &item;
+    });
+    return found;
+}
+static std::string TextOf(const LibraryItem& item, const char* name, const std::string& usual = {}) {
+    const auto found = item.GetProperties().find(name);
+    const std::string text = found == item.GetProperties().end() ? std::string() : found->second.GetText();
+    return text.empty() ? usual : text;
+}
+// What can be told is told, also with an error.
+MgErr XCtlInterfaceLinkObj::BuildPropertyInfo(const LibraryItem& folder, Property* out) {
     *out = {};
-    out->identifier = folder->GetIdentifier();
-    const auto policy = folder->GetProperties().find("ZD.LibItem.Prop.FacadeUpdatePolicy");
-    out->isAsynchronous = policy != folder->GetProperties().end() && policy->second.GetText() == "Asynchronous";
-    for (const auto& item : folder->GetChildren()) {
-        VirtualInstrument* const vi = RefTypeOf(*item) == kInterfaceToProperty ? VIOf(item.get()) : nullptr;
+    out->name = folder.GetName();
+    out->longName = TextOf(folder, "ZD.LibItem.Prop.Localized.LongName", out->name);
+    out->identifier = folder.GetIdentifier();
+    out->description = TextOf(folder, "ZD.LibItem.Prop.Localized.Description");
+    out->helpTag = TextOf(folder, "ZD.LibItem.Prop.HelpTag");
+    out->isAsynchronous = TextOf(folder, "ZD.LibItem.Prop.FacadeUpdatePolicy") == "Asynchronous";
+    int32_t accessors = 0;
+    MgErr result = kErrNone;
+    for (const auto& item : folder.GetChildren()) {
+        if (RefTypeOf(*item) != kInterfaceToProperty) continue;
+        accessors++;
+        VirtualInstrument* const vi = VIOf(item.get());
         bool isWrite = false;
         TDImpPtr type;
-        if (!vi || ClassifyAccessor(*vi, &isWrite, &type)) continue;
+        const MgErr err = vi ? ClassifyAccessor(*vi, &isWrite, &type) : MgErr{kErrNotFound};
+        if (!result) result = err;
+        if (err) continue;
         (isWrite ? out->writes : out->reads) = vi;
         if (!out->type) out->type = type;
     }
-    return out->reads || out->writes;
+    return accessors && accessors <= 2 ? result : MgErr{kErrBadArg};
+}
+bool XCtlInterfaceLinkObj::GetProperty(uint32_t number, Property* out) const {
+    const LibraryItem* const folder = FindMemberOfKind(root, kIsProperty, number);
+    if (folder) BuildPropertyInfo(*folder, out);
+    return folder && (out->reads || out->writes);
 }
 VirtualInstrument* XCtlInterfaceLinkObj::GetMethodVI(uint32_t number) const {
-    return VIOf(FindMemberOfKind(root, kIsMethod, &number));
+    return VIOf(FindMemberOfKind(root, kIsMethod, number));
+}
+
+// By its title, when it has one.
+static std::string NameOfMethod(const VirtualInstrument& vi) {
+    const std::string title = vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : std::string();
+    std::string name = vi.Identity().GetName();
+    if (!title.empty() && title != name) return title;
+    if (PathStringTypeFromExtension(name) == kVILink) PathStringStripExtension(&name);
+    return name;
+}
+MgErr XCtlInterfaceLinkObj::BuildMethodInfo(const LibraryItem& item, Method* out) {
+    VirtualInstrument* const vi = VIOf(&item);
+    if (!vi || !vi->IsMethodVI() || !IsSignatureValid(static_cast<const MethodVI&>(*vi))) return kErrBadArg;
+    const TDImpPtr &pane = vi->Settings().conPaneType, &shared = vi->Settings().interfaceType;
+    const MethodSignature& signature = *static_cast<const MethodVI&>(*vi).signature;
+    const auto typeOf = [&](int16_t terminal) { return GetEltTDR(pane, static_cast<uint32_t>(terminal)); };
+    const auto labelOf = [&](int16_t terminal) { return PStrToStdString(typeOf(terminal).GetName()); };
+    out->vi = vi;
+    out->name = NameOfMethod(*vi);
+    out->returnTerminal = signature.lone;
+    out->returnType = signature.lone < 0 ? GetVoidTDR() : typeOf(signature.lone);
+    if (signature.lone >= 0) out->returnName = labelOf(signature.lone);
+    for (const MethodSignature::Pair& pair : signature.pairs) {
+        Parameter& parameter = out->parameters.emplace_back();
+        parameter.input = pair.input;
+        parameter.output = pair.output;
+        parameter.type = typeOf(pair.input >= 0 ? pair.input : pair.output);
+        if (pair.input >= 0) {
+            parameter.label = labelOf(pair.input);
+            if (shared.IsFunction())
+                parameter.name = PStrToStdString(GetEltTDR(shared, static_cast<uint32_t>(pair.input)).GetName());
+            if (parameter.name.empty()) parameter.name = parameter.label;
+        }
+        if (parameter.name.empty() && pair.output >= 0) parameter.name = labelOf(pair.output);
+        const uint32_t use =
+            pair.input < 0 ? uint32_t{kPtabRequired} : FunctionPtabEntry(pane, static_cast<uint32_t>(pair.input));
+        if (out->optionalCount || !(use & (kPtabRequired | kPtabRecommended))) out->optionalCount++;
+    }
+    return kErrNone;
+}
+
+MgErr XCtlInterfaceLinkObj::BuildClassInfo(ClassInfo* out) const {
+    *out = {};
+    out->fileName = GetIdentity().GetName();
+    out->displayName = displayName.empty() ? GetIdentity().GetDisplayString() : displayName;
+    for (std::string* const name : {&out->fileName, &out->displayName}) PathStringStripExtension(name);
+    MgErr err = kErrNone;
+    ForEachMember(root, [&](const LibraryItem& item, int64_t kind) {
+        if (err) return;
+        if (kind == kIsProperty) err = BuildPropertyInfo(item, &out->properties.emplace_back());
+        if (kind == kIsMethod) err = BuildMethodInfo(item, &out->methods.emplace_back());
+        out->otherMembers += kind == kIsOther;
+    });
+    return err;
 }
 
 // Coming into memory. The types come first: what others are checked for has them.
@@ -188,9 +272,28 @@ static void LoadMembers(const XCtlInterfaceLinkObj& library, bool essential, Loa
 }
 void XCtlInterfaceLinkObj::FinishLoading(LoadState& load) {
     for (const bool essential : {true, false}) LoadMembers(*this, essential, load);
+    if (!IsAnyLoadInProgress()) return BeReady();
+    // What uses it comes with the same load, and may be a part of it.
+    DeferInterfaceLoad(*this, [](LinkObj& library, LoadState*) -> MgErr {
+        static_cast<XCtlInterfaceLinkObj&>(library).BeReady();
+        return kErrNone;
+    });
+}
+void XCtlInterfaceLinkObj::BeReady() {
     m_isFinished = true;
     TestMembers();
     TestBroken();
+    NameChanged();
+}
+MgErr XCtlInterfaceLinkObj::NameChanged() {
+    ClassInfo info;
+    const MgErr err = m_isFinished ? BuildClassInfo(&info) : MgErr{kErrNone};
+    m_class.reset();
+    if (m_isFinished && !err) m_class = RegisterOMClass(GetIdentity(), info.fileName, info.displayName);
+    return kErrNone;
+}
+XCtlInterfaceLinkObj::~XCtlInterfaceLinkObj() {
+    CancelDeferredInterfaceLoad(*this);
 }
 void XCtlInterfaceLinkObj::TestMembers() {
     ForEachItem([](const LibraryItem& item) {
@@ -219,17 +322,17 @@ bool XCtlInterfaceLinkObj::CheckAbilities(AbilityErrors* errors) const {
     bool goesOn = true;
     ForEachItem([&](const LibraryItem& item) {
         if (goesOn && RefTypeOf(item) == kInterfaceToAbility && !AbilityOf(item))
-            faults.Tell(kNoSuchAbility, item.GetName());
+            faults.Tell(kErrNoSuchAbility, item.GetName());
     });
     for (const GAbility& ability : GetAbilityList(kXCtlData, kXCtlConvertState)) {
         const LibraryItem* const item = goesOn ? FindAbilityItem(ability.GetGAEnum()) : nullptr;
         if (!goesOn || (!item && ability.IsOptional())) continue;
         if (!item)
-            goesOn = faults.Add(kAbilityHasNoVI, ability.GetName());
+            goesOn = faults.Add(kErrAbilityHasNoVI, ability.GetName());
         else if (IsMissing(*item))
-            goesOn = faults.Add(kAbilityVIMissing, ability.GetName());
+            goesOn = faults.Add(kErrAbilityVIMissing, ability.GetName());
         else
-            faults.TellIfBroken(kAbilityVIBroken, ability.GetName(), *item);
+            faults.TellIfBroken(kErrAbilityVIBroken, ability.GetName(), *item);
     }
     return faults.IsSound();
 }
@@ -253,9 +356,9 @@ bool XCtlInterfaceLinkObj::CheckProperty(const LibraryItem& folder, AbilityError
     std::vector<const LibraryItem*> accessors;
     for (const auto& item : folder.GetChildren())
         if (RefTypeOf(*item) == kInterfaceToProperty) accessors.push_back(item.get());
-    if (accessors.empty()) faults.Add(kPropertyHasNoVI, folder.GetName());
+    if (accessors.empty()) faults.Add(kErrPropertyHasNoVI, folder.GetName());
     if (accessors.size() > 2) {
-        if (!faults.Add(kPropertyHasManyVIs, folder.GetName())) return false;
+        if (!faults.Add(kErrPropertyHasManyVIs, folder.GetName())) return false;
         accessors.resize(2);
     }
     int32_t reads = 0, writes = 0;
@@ -264,11 +367,11 @@ bool XCtlInterfaceLinkObj::CheckProperty(const LibraryItem& folder, AbilityError
         TDImpPtr type;
         const VirtualInstrument* const vi = VIOf(item);
         if (vi && !ClassifyAccessor(*vi, &isWrite, &type)) (isWrite ? writes : reads)++;
-        if (IsMissing(*item) && !faults.Add(kPropertyVIMissing, folder.GetName())) return false;
-        faults.TellIfBroken(kPropertyVIBroken, folder.GetName(), *item);
+        if (IsMissing(*item) && !faults.Add(kErrPropertyVIMissing, folder.GetName())) return false;
+        faults.TellIfBroken(kErrPropertyVIBroken, folder.GetName(), *item);
     }
-    if (reads > 1) faults.Add(kPropertyReadsTwice, folder.GetName());
-    if (writes > 1) faults.Add(kPropertyWritesTwice, folder.GetName());
+    if (reads > 1) faults.Add(kErrPropertyReadsTwice, folder.GetName());
+    if (writes > 1) faults.Add(kErrPropertyWritesTwice, folder.GetName());
     return faults.IsSound();
 }
 
@@ -278,8 +381,8 @@ bool XCtlInterfaceLinkObj::Validate(AbilityErrors* errors) const {
     ForEachItem([&](const LibraryItem& item) {
         if (!isSound && !errors) return;
         if (RefTypeOf(item) == kInterfaceToMethod) {
-            if (IsMissing(item)) faults.Add(kMethodVIMissing, item.GetName());
-            faults.TellIfBroken(kMethodVIBroken, item.GetName(), item);
+            if (IsMissing(item)) faults.Add(kErrMethodVIMissing, item.GetName());
+            faults.TellIfBroken(kErrMethodVIBroken, item.GetName(), item);
         }
         if (item.kind == LibraryItemKind::kPropertyFolder) isSound &= CheckProperty(item, errors);
     });
@@ -292,15 +395,15 @@ MgErr XCtlInterfaceLinkObj::FindAbilityError(int32_t number, const VirtualInstru
     GAbility ability(number);
     TDImpPtr data, state;
     if (number == kXCtlData || number == kXCtlFacade)
-        if (GetAbilityVIType(kXCtlData, &data)) return kDataTypeUnknown;
-    if (number == kXCtlData) return data.IsValid() ? MgErr{kErrNone} : MgErr{kTypeNotValid};
-    if (GetAbilityVIType(kXCtlState, &state)) return kStateTypeUnknown;
-    if (number == kXCtlState) return state.IsValid() ? MgErr{kErrNone} : MgErr{kTypeNotValid};
+        if (GetAbilityVIType(kXCtlData, &data)) return kErrDataTypeUnknown;
+    if (number == kXCtlData) return data.IsValid() ? MgErr{kErrNone} : MgErr{kErrTypeNotValid};
+    if (GetAbilityVIType(kXCtlState, &state)) return kErrStateTypeUnknown;
+    if (number == kXCtlState) return state.IsValid() ? MgErr{kErrNone} : MgErr{kErrTypeNotValid};
     // Each control has a clone of its own of it.
-    if (number == kXCtlFacade && (!vi.IsReentrant() || vi.flags & viUsesClonePool)) return kFacadeVIFlags;
+    if (number == kXCtlFacade && (!vi.IsReentrant() || vi.flags & viUsesClonePool)) return kErrFacadeVIFlags;
     ability.SetStateType(state);
     ability.SetDataType(data);
-    return ability.CheckVI(&vi, errors) ? MgErr{kErrNone} : MgErr{kMemberDoesNotFit};
+    return ability.CheckVI(&vi, errors) ? MgErr{kErrNone} : MgErr{kErrMemberDoesNotFit};
 }
 MgErr XCtlInterfaceLinkObj::FindMemberError(const VirtualInstrument& vi) const {
     const LibraryItem* const item = m_isFinished ? FindMember(*vi.linkObj) : nullptr;
@@ -313,14 +416,14 @@ MgErr XCtlInterfaceLinkObj::FindMemberError(const VirtualInstrument& vi) const {
     TDImpPtr state, type;
     bool isWrite = false;
     if (role == kInterfaceToMethod) {
-        if (!vi.IsMethodVI()) return kMethodVIKind;
-        if (!IsSignatureValid(static_cast<const MethodVI&>(vi))) return kMethodVITerminals;
+        if (!vi.IsMethodVI()) return kErrMethodVIKind;
+        if (!IsSignatureValid(static_cast<const MethodVI&>(vi))) return kErrMethodVITerminals;
     } else if (ClassifyAccessor(vi, &isWrite, &type)) {
-        return kPropertyVIUnknown;
+        return kErrPropertyVIUnknown;
     }
-    if (GetAbilityVIType(kXCtlState, &state)) return kStateTypeUnknown;
+    if (GetAbilityVIType(kXCtlState, &state)) return kErrStateTypeUnknown;
     GAbility ability(role == kInterfaceToMethod ? kXCtlMethod : isWrite ? kXCtlPropertyWrite : kXCtlPropertyRead);
     ability.SetStateType(state);
     ability.SetDataType(type);
-    return ability.CheckVI(&vi) ? MgErr{kErrNone} : MgErr{kMemberDoesNotFit};
+    return ability.CheckVI(&vi) ? MgErr{kErrNone} : MgErr{kErrMemberDoesNotFit};
 }

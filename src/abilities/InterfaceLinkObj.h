@@ -5,6 +5,8 @@
 #include "abilities/Ability.h"
 #include "libraries/QXLibrary.h"
 
+class OMClass;
+
 constexpr uint32_t kGInterfaceLink = FourCC("GINT"), kXInterfaceLink = FourCC("XINT"), kXCtlLink = FourCC("QXXC");
 // Of the references: a library's to its VIs, a VI's to the library, and those of a panel: to what an object is of, and
 // to what it only names.
@@ -12,29 +14,6 @@ constexpr uint32_t kInterfaceToVI = FourCC("GIVI"), kInterfaceToAbility = FourCC
                    kInterfaceToProperty = FourCC("XIPY"), kInterfaceToMethod = FourCC("XIMD"),
                    kVIToInterface = FourCC("VIGI"), kVIToXCtl = FourCC("VIXC"), kPanelToInterface = FourCC("HPGI"),
                    kPanelToXCtl = FourCC("HXCI"), kXCtlToInterface = FourCC("XCXI");
-
-enum InterfaceErr : MgErr {  // linker/ExplainVI.h tells the user of those that make a library useless
-    kMemberDoesNotFit = 62000,
-    kAbilityVIMissing = 62001,
-    kAbilityVIBroken = 62002,
-    kAbilityHasNoVI = 62003,
-    kPropertyVIUnknown = 62008,  // whether it reads or writes
-    kNoSuchAbility = 62009,
-    kMethodVIMissing = 62010,
-    kMethodVIBroken = 62011,
-    kPropertyVIMissing = 62012,
-    kPropertyVIBroken = 62013,
-    kPropertyHasNoVI = 62014,
-    kPropertyHasManyVIs = 62015,
-    kPropertyReadsTwice = 62017,
-    kPropertyWritesTwice = 62018,
-    kMethodVIKind = 62019,
-    kMethodVITerminals = 62020,
-    kStateTypeUnknown = 62021,
-    kDataTypeUnknown = 62022,
-    kFacadeVIFlags = 62023,
-    kTypeNotValid = 62024,
-};
 
 class XCtlInterfaceLinkObj final : public QXLibrary {
 public:
@@ -48,13 +27,35 @@ public:
 
     // What programs find on its controls. They number properties and methods, each in the order of the library.
     struct Property {
-        std::string identifier;
+        std::string name, longName, identifier, description, helpTag;
         VirtualInstrument *reads = nullptr, *writes = nullptr;
         TDImpPtr type;
         bool isAsynchronous = false;  // who writes it doesn't wait until it shows
     };
     bool GetProperty(uint32_t number, Property* out) const;  // false: there is none, or it can't be used
     VirtualInstrument* GetMethodVI(uint32_t number) const;
+
+    // All of it, as editors offer it.
+    struct Parameter {
+        std::string name, label;  // for programs, and on the panel
+        TDImpPtr type;
+        int16_t input = -1, output = -1;  // its terminals; -1 for none, as below
+    };
+    struct Method {
+        std::string name, returnName;
+        VirtualInstrument* vi = nullptr;
+        TDImpPtr returnType;  // void for none
+        int32_t returnTerminal = -1;
+        std::vector<Parameter> parameters;
+        uint32_t optionalCount = 0;  // of the parameters: behind those that a program should give
+    };
+    struct ClassInfo {
+        std::string displayName, fileName;
+        std::vector<Property> properties;
+        std::vector<Method> methods;
+        uint32_t otherMembers = 0;
+    };
+    MgErr BuildClassInfo(ClassInfo* out) const;  // the first error: a VI is missing, or of no use
 
     // Whether all is there that makes a control. With a list also what is wrong with its VIs.
     bool Validate(AbilityErrors* errors) const;
@@ -68,8 +69,12 @@ public:
     MgErr FindMemberError(const VirtualInstrument& vi) const override;
 
 private:
-    ~XCtlInterfaceLinkObj() override = default;
+    ~XCtlInterfaceLinkObj() override;
     bool FindOwnErrors() override;
+    MgErr NameChanged() override;
+    void BeReady();
+    static MgErr BuildPropertyInfo(const LibraryItem& folder, Property* out);
+    static MgErr BuildMethodInfo(const LibraryItem& item, Method* out);
     void TestMembers();
     template <class Visit>
     void ForEachItem(Visit visit) const;
@@ -78,7 +83,8 @@ private:
     bool CheckAbilities(AbilityErrors* errors) const;
     bool CheckProperty(const LibraryItem& folder, AbilityErrors* errors) const;
 
-    bool m_isFinished = false;  // its members have been loaded
+    bool m_isFinished = false;               // its members have been loaded
+    std::shared_ptr<const OMClass> m_class;  // of references to its controls; null for none
 };
 XCtlInterfaceLinkObj* AsXCtlLibrary(LinkObj* object);                          // null for others, and for null
 XCtlInterfaceLinkObj* FindXCtlInterfaceLinkObj(const LinkIdentity& identity);  // in memory; null for none

@@ -35,6 +35,7 @@
 #include "panel/PanelLocks.h"
 #include "panel/VIWindows.h"
 #include "qxrt/DragData.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/Time.h"
 #include "typedesc/DSTM.h"
@@ -512,11 +513,10 @@ bool DragsOwnData(const BasicObject* source) {
 }
 
 MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperations operations) {
-    constexpr MgErr kNoPanel = 1088, kNotOpen = 1001;
-    if (!IsValidObjHeap(heap)) return kNotOpen;
-    if (heap->kind != kPanelHeap) return kNoPanel;
+    if (!IsValidObjHeap(heap)) return kErrPanelNotOpen;
+    if (heap->kind != kPanelHeap) return kErrBadMethodArg;
     const WindHandle window = HeapGetWindow(HeapGetTop(heap));
-    if (!window) return kNotOpen;
+    if (!window) return kErrPanelNotOpen;
     if (DragRuns()) return kErrDragRuns;
     if (MgErr err = ValidateDragDataArray(data)) return err;
     if (WTrackingWindow()) WAbortTracking();

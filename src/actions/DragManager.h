@@ -5,8 +5,6 @@
 #include "panel/DragData.h"
 #include "qxrt/Windows.h"
 
-constexpr MgErr kErrDragRuns = 1359;
-
 bool DragRuns();                   // until the last program that was asked has answered
 const DragData* GetRunningDrag();  // what is dragged; null for nothing
 // Whether the user drags what the object has given. A program may drag something else from it.

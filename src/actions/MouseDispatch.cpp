@@ -10,7 +10,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/Selection.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "panelmenus/ShortcutMenus.h"
@@ -18,9 +18,7 @@
 #include "windows/EventQueue.h"
 
 static bool SuppressesPopUps() {
-    int32_t suppresses = 0;
-    CfgGetDefault(FourCC("Bool"), "suppressPopups", &suppresses);
-    return suppresses;
+    return GetSetting("suppressPopups");
 }
 // How objects see an event. Those that press nothing have odd kinds.
 static int32_t ToolKindOf(WEvent* event) {

@@ -26,7 +26,6 @@
 #include "vi/VISet.h"
 
 static constexpr uint32_t kRedrawAtEnd = 0x4000000;             // of heaps
-static constexpr uint64_t kStateUntilRequestEnds = 0x10000000;  // of the instrument state
 
 namespace {
 
@@ -136,7 +135,7 @@ static void EndRequest(const PanelRequest& request, const RequestedVI& vi, int32
             WUpdate(window);
         }
     }
-    if (vi) vi->SetInstrState(vi->GetInstrState() & ~kStateUntilRequestEnds);
+    if (vi) vi->SetInstrState(vi->GetInstrState() & ~viUntilRequestEnds);
 }
 
 uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {

@@ -23,7 +23,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
 #include "heapobjs/TrackedObject.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelCursors.h"
 #include "panel/PanelLocks.h"
@@ -223,8 +223,7 @@ void ApplyIdleResult(ObjectHeap* heap, ActionRecord& record) {
     }
     EditorStillBusy(0);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    static LazyConfigValue_Bool32 operatesRunning("operateCursorRunningVIs", 0, 1);
-    const bool isHand = record.cursor || (vi && vi->GetKind() != kDialogVI && operatesRunning.Get());
+    const bool isHand = record.cursor || (vi && vi->GetKind() != kDialogVI && GetSetting("operateCursorRunningVIs"));
     SetObjCursor(isHand ? record.cursor : -1, window);
 }
 

@@ -4,9 +4,9 @@
 #include <fstream>
 
 #include "mgcore/Endianizer.h"
+#include "qxrt/Errors.h"
 
 MgErr ReadAppTrailer(const char* file, uint32_t* flags) {
-    constexpr MgErr kErrNoTrailer = 101;
     constexpr uint32_t kVersion = 4;
     char bytes[16];
     *flags = 0;

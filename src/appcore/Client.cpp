@@ -66,7 +66,6 @@ using ClientPtr = std::shared_ptr<CQXClient>;
 namespace {
 
 constexpr std::chrono::milliseconds kLongestWait(10000);
-constexpr MgErr kErrNoClient = 1018, kErrShutsDown = 43;
 
 enum class Life { kAbsent, kStarting, kRuns, kEnding };
 
@@ -247,16 +246,16 @@ static MgErr AddClient(const char* prefPath) {
     if (gAtFork) return kErrNoMemory;
     std::unique_lock hold(gMutex);
     if (gLife == Life::kAbsent && GetEngineState() != EngineState::kAbsent) {  // an application of its own
-        if (!IsRunning()) return kErrShutsDown;
+        if (!IsRunning()) return kErrCancelled;
         gClientCount++;
         return kErrNone;
     }
     const auto isSettled = [] { return gLife == Life::kAbsent || IsRunning(); };
     if (!gChanged.wait_for(hold, kLongestWait, isSettled))
-        return gLife == Life::kStarting ? MgErr{kErrTimeout} : kErrShutsDown;
+        return gLife == Life::kStarting ? MgErr{kErrTimeout} : kErrCancelled;
     if (gLife == Life::kAbsent) {
-        if (gProcessEnds && !pthread_equal(gLastThread, pthread_self())) return kErrShutsDown;
-        if (HaveStaticObjectsEnded()) return kErrShutsDown;
+        if (gProcessEnds && !pthread_equal(gLastThread, pthread_self())) return kErrCancelled;
+        if (HaveStaticObjectsEnded()) return kErrCancelled;
         std::optional<MgErr> result;
         gStartResult = &result;
         gClientsInUse++;  // the engine doesn't end before this one is counted
@@ -337,7 +336,7 @@ static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* argumen
             client->library = std::make_unique<LibraryClient>(static_cast<const QXLibraryArguments*>(arguments));
         client->isReady = !client->library && !wantsProviders;
         const std::lock_guard hold(gMutex);
-        if (!IsRunning()) return kErrShutsDown;
+        if (!IsRunning()) return kErrCancelled;
         if (kind == kAssemblyClient) client->values = ShareJarLocked();
         Clients()[client.get()] = client;
         const auto ref = reinterpret_cast<uint64_t>(client.get());
@@ -366,7 +365,7 @@ MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void* arguments
 
 // Null for none; else waits until it is ready. Every call of a built library comes here.
 static ClientPtr FindReadyClient(QXClientRef ref, MgErr* err) {
-    *err = kErrNoClient;
+    *err = kErrUnspecified;
     if (gIsForkedChild) return nullptr;
     const UncancelledScope uncancelled;
     std::unique_lock hold(gMutex);
@@ -398,7 +397,7 @@ MgErr WaitQXClientReady(QXClientRef client) {
 std::shared_ptr<LibraryClient> FindLibraryClient(QXClientRef client, MgErr* err) {
     ClientPtr found = FindReadyClient(client, err);
     LibraryClient* const library = found ? found->library.get() : nullptr;
-    if (!library) *err = kErrNoClient;
+    if (!library) *err = kErrUnspecified;
     return library ? std::shared_ptr<LibraryClient>(std::move(found), library) : nullptr;
 }
 MgErr GetClientQXContext(QXClientRef client, uint64_t* context) {
@@ -410,10 +409,10 @@ MgErr GetClientQXContext(QXClientRef client, uint64_t* context) {
 }
 MgErr GetClientCookieJar(QXClientRef client, MagicCookieJar* jar) {
     if (!client || !jar) return kErrGeneric;
-    if (gIsForkedChild) return kErrNoClient;
+    if (gIsForkedChild) return kErrUnspecified;
     const std::lock_guard hold(gMutex);
     const auto found = Clients().find(client);
-    if (found == Clients().end() || found->second->hasEnded) return kErrNoClient;
+    if (found == Clients().end() || found->second->hasEnded) return kErrUnspecified;
     *jar = found->second->values ? found->second->values->Get() : GetSafeClassJar();
     return kErrNone;
 }

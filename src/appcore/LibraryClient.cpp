@@ -160,7 +160,7 @@ static QXContext* OpenContextOf(const std::string& library, MgErr* err) {
 }
 
 MgErr LibraryClient::Initialize() {
-    if (m_names.empty() || m_names.back().empty()) return kErrNoEntryPoint;
+    if (m_names.empty() || m_names.back().empty()) return kErrUnspecified;
     const MgErr err = TryMgErr([&]() -> MgErr {
         const std::string& library = m_names.back();
         uint32_t flags = 0;
@@ -223,7 +223,7 @@ LibraryClient::Parameters& LibraryClient::ParametersOf(ProxyCaller* caller, uint
 
 MgErr LibraryClient::Reserve(uint32_t entry, QXCallRecord* record) {
     const Use use(*this);
-    if (!use || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
+    if (!use || entry >= m_programs->entries.size()) return kErrUnspecified;
     VIEntryPoint& its = *m_programs->entries[entry];
     ProxyCaller* caller = nullptr;
     if (const MgErr err = its.Reserve(&caller)) return err;
@@ -239,7 +239,7 @@ MgErr LibraryClient::Release(uint32_t entry, const QXCallRecord& record) {
     const Parameters::Use* use = &UseOf(record);
     Parameters& its = *use->its;
     // Of two threads that give it back one does.
-    if (!isHere || entry != its.entry || !its.open.compare_exchange_strong(use, nullptr)) return kErrNoEntryPoint;
+    if (!isHere || entry != its.entry || !its.open.compare_exchange_strong(use, nullptr)) return kErrUnspecified;
     ProxyCaller* const caller = its.caller;
     m_programs->entries[entry]->Release(caller);
     return kErrNone;
@@ -248,7 +248,7 @@ MgErr LibraryClient::Call(uint32_t entry, const QXCallRecord& record) {
     const Use isHere(*this);
     const UncancelledScope uncancelled;
     const Parameters::Use& use = UseOf(record);
-    if (!isHere || entry != use.its->entry || !use.IsOpen()) return kErrNoEntryPoint;
+    if (!isHere || entry != use.its->entry || !use.IsOpen()) return kErrUnspecified;
     ProxyCaller* const caller = use.its->caller;
     if (m_servesUI || !IsUIThreadContext()) return caller->Call();
     EContext* const context = GetCurrentEContext();
@@ -273,29 +273,29 @@ MgErr WaitQXDLLReady(QXClientRef client, char* text, int32_t size) {
 }
 
 MgErr ReserveEPDS(uint32_t entry, QXClientRef client, QXCallRecord* record) {
-    if (!record) return kErrNoEntryPoint;
+    if (!record) return kErrUnspecified;
     *record = {};
     MgErr err = kErrNone;
     const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
     return err ? err : library->Reserve(entry, record);
 }
 MgErr ReleaseEPDS(uint32_t entry, QXClientRef client, const QXCallRecord* record) {
-    if (!record || !record->program) return kErrNoEntryPoint;
+    if (!record || !record->program) return kErrUnspecified;
     MgErr err = kErrNone;
     const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
     return err ? err : library->Release(entry, *record);
 }
 // Errors of the program itself are among its values.
 MgErr CallVIFromDll(uint32_t entry, QXClientRef client, const QXCallRecord* record) {
-    if (!record || !record->program) return kErrNoEntryPoint;
+    if (!record || !record->program) return kErrUnspecified;
     MgErr err = kErrNone;
     const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
     return err ? err : library->Call(entry, *record);
 }
 MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal) {
-    if (!record || !record->program || !UseOf(*record).IsOpen()) return kErrNoEntryPoint;
+    if (!record || !record->program || !UseOf(*record).IsOpen()) return kErrUnspecified;
     ProxyCaller* const caller = UseOf(*record).its->caller;
-    if (terminal < 0 || terminal >= caller->Terminals() || !caller->Value(terminal)) return kErrNoEntryPoint;
+    if (terminal < 0 || terminal >= caller->Terminals() || !caller->Value(terminal)) return kErrUnspecified;
     DSHeader* const callee = caller->Callee();
     const FPDCOInfo* const control = ControlOfTerminal(callee, terminal);
     const FPDCOData* const saved = control ? callee->vi->FPData().GetDCORecord(control->index) : nullptr;
@@ -308,7 +308,7 @@ MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal) {
 
 // Threads need no preparation.
 MgErr CreateEntryPointECForDLL(QXClientRef client) {
-    if (!GetSetting("EnableExcursionFreeExecSystems")) return kErrNoEntryPoint;
+    if (!GetSetting("EnableExcursionFreeExecSystems")) return kErrUnspecified;
     MgErr err = kErrNone;
     FindLibraryClient(client, &err);
     return err;

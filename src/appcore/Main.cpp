@@ -30,6 +30,7 @@
 #include "editor/Documents.h"
 #include "editor/OpenInstrument.h"
 #include "editor/Quit.h"
+#include "editor/StartWindow.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeMemory.h"
 #include "linker/LoadState.h"
@@ -149,14 +150,13 @@ static std::vector<LaunchDocument> ReadLaunchDocuments(bool* handsOver) {
     return documents;
 }
 // When the words ask for it, the engine that runs on this display already takes them.
-constexpr MgErr kHandedOver = 43;  // as when the user cancels
 static MgErr TakeLaunchDocuments(std::vector<LaunchDocument>* documents) {
     bool handsOver = false;
     *documents = ReadLaunchDocuments(&handsOver);
     if (handsOver) {
         std::vector<std::string> paths;
         for (const LaunchDocument& document : *documents) paths.push_back(document.path.ToString(PathRefFormatUnix()));
-        if (HandOverDocuments(&paths)) return kHandedOver;
+        if (HandOverDocuments(&paths)) return kErrCancelled;
         documents->erase(documents->begin(), documents->end() - static_cast<long>(paths.size()));
     }
     return kErrNone;
@@ -186,13 +186,14 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
         const uint64_t waits = WaitsForDebugger(context) ? uint64_t{kLoadRunsNot} : 0;
         return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser | waits);
     });
-    const bool isTold = gOwnError == kErrNotExecutable || gOwnError == kErrNobodyStartsIt;
+    const bool isTold = gOwnError == kErrNotExecutable || gOwnError == kErrNotInThisState;
     if (gOwnError && !isTold) ErrDialog(gOwnError, &file);
 }
 
 // All documents have been opened. When there were none to open the user chooses some, if there is one; without any there
 // is nothing to do, but for a target, which waits for its host.
 static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
+    CloseStartWindow();
     if (IsRTTarget()) return;
     if (asks && !WStartUserInterface()) {
         fputs("Qarnix has nothing to run: no VI is named, and nobody can choose one.\n", stderr);
@@ -212,6 +213,7 @@ void LoadProviders(bool isWanted) {
     int32_t loads = isWanted;
     CfgGetDefault(FourCC("Bool"), "loadProvidersInRunTimeEngine", &loads);
     if (!loads || GetSetting("skipAllLaunchVIs")) return;
+    UpdateLaunchMessage(7);
     if (const MgErr err = TryMgErr([] { return CProject::OpenDefaultProject(); }))
         DbgMsg(kDWarn) << "The default project cannot be made: " << err;
 }
@@ -222,7 +224,14 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
     std::vector<LaunchDocument> documents;
     if (!err && isTopLevel) err = TakeLaunchDocuments(&documents);
     if (!err) {
+        if (isTopLevel && !(gTrailerFlags & kHasPrograms) && !IsRTTarget() && !gDebugSwitches.unattended)
+            ShowStartWindow();
+        UpdateLaunchMessage(1);
         InstallAppEvents();
+        const UserProc launch = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            CallAutoLaunchVIs(GetMainContextNumber());
+        };
+        if (!GetSetting("skipAllLaunchVIs")) PostUserProcEvent(launch, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
         LoadProviders(false);
         if (isTopLevel) {
             if (gTrailerFlags & kHasPrograms)

@@ -8,6 +8,7 @@
 #include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 
 namespace {
@@ -40,7 +41,7 @@ public:
     uint32_t Size() const override { return SizeInFront(); }
     MgErr Extract(OutputBuf* out) const override {
         const size_t size = Size(), flags = 4, stored = flags + (size + 7) / 8;
-        if (!size || stored > StoredSize()) return kErrNotResFile;
+        if (!size || stored > StoredSize()) return kErrWrongFileType;
         const uint8_t* next = Bytes() + stored;
         const uint8_t* const end = Bytes() + StoredSize();
         for (size_t done = 0; done < size;) {
@@ -51,7 +52,7 @@ public:
             for (size_t i = 0; i < count; i++, done++) {
                 uint8_t byte = 0;
                 if (Bytes()[flags + done / 8] >> (done % 8) & 1) {
-                    if (next == end) return kErrNotResFile;
+                    if (next == end) return kErrWrongFileType;
                     byte = *next++;
                 }
                 if (room) room[i] = byte;
@@ -67,7 +68,7 @@ public:
     uint32_t Size() const override { return SizeInFront(); }
     MgErr Extract(OutputBuf* out) const override {
         const MgErr err = StoredSize() ? ZDecompressToOutputBuf(Resource(), *out) : MgErr{kErrBadArg};
-        return err == kErrBadArg ? MgErr{kErrNotResFile} : err;
+        return err == kErrBadArg ? MgErr{kErrWrongFileType} : err;
     }
 };
 

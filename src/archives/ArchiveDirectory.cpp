@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 
 // 4 "adir" | 8 i32 version | 20 i32 count | 24 the entries
 // An entry: 0 u32 id | 4 type | 8 u32 version | 12 u32 flags | 24 u32 dates | 32 name, filled up to a multiple of 4
@@ -132,7 +133,7 @@ MgErr RemoveEntryResources(uint32_t archive, int32_t id, bool fileStays) {
         UHandle data = nullptr;
         if (fileStays && FourCC(type) == FourCC("UCRF")) continue;
         MgErr err = RGet(archive, FourCC(type), id, &data);
-        if (err == kErrResNotFound) continue;
+        if (err == kErrNotInFile) continue;
         if (!err) err = RRemove(data, archive);
         if (err) return err;
         DSDisposeHandle(data);

@@ -17,6 +17,7 @@
 #include "mgcore/ResFile.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Time.h"
 #include "tdcore/QXData.h"
 
@@ -135,7 +136,7 @@ MgErr WriteEntry(uint32_t archive, NewFile& file, ConstPStr name, int32_t* newId
     if (!err && IsViOrControl(file.type)) {
         if (isNew) err = AddNameList(archive, id, name);
         if (!err && isNew && !file.noPalette) err = AddPALMEntry(archive, id, file.type, name);
-        const bool hasNoPalettes = err == kErrResNotFound;  // not every archive has some
+        const bool hasNoPalettes = err == kErrNotInFile;  // not every archive has some
         if (hasNoPalettes) err = kErrNone;
         if (!err) CopyDescription(archive, id, name, file.contents.Get());  // the file matters
     } else if (!err && !isNew) {
@@ -236,7 +237,7 @@ MgErr ArchiveRemoveFile(uint32_t archive, ConstPStr name) {
     ArchiveDirectory directory(archive);
     if (directory.Error()) return directory.Error();
     const ArchiveEntry entry = directory.Find(name);
-    if (!entry) return kErrResNotFound;
+    if (!entry) return kErrNotInFile;
     const int32_t id = entry.Id();
     MgErr err = directory.Remove(entry);
     if (!err) err = RmvPALMEntry(archive, name);
@@ -413,7 +414,7 @@ MgErr RenameArchiveEntry(Path path, Path newPath) {
         if (!err)
             err = isShown ? RenamePALMEntry(archive.RefNum(), type, parts.name, newName)
                           : AddPALMEntry(archive.RefNum(), entry.Id(), type, newName);
-        if (err == kErrResNotFound) err = kErrNone;  // not every archive has palettes
+        if (err == kErrNotInFile) err = kErrNone;  // not every archive has palettes
     }
     if (!err) err = directory.Rename(entry, newName);
     const MgErr closed = archive.Close();

@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 
 namespace {
@@ -136,7 +137,7 @@ MgErr PaletteOf(uint32_t type, const char* caller, int32_t* id) {
 
 MgErr TakeOff(uint32_t archive, int32_t id, ConstPStr name) {
     Palette palette(archive, id);
-    if (palette.error) return palette.error == kErrResNotFound ? MgErr{kErrNone} : palette.error;
+    if (palette.error) return palette.error == kErrNotInFile ? MgErr{kErrNone} : palette.error;
     for (Slot& slot : palette.slots)
         if (slot.ShowsEntry() && slot.name == Named(name)) {
             slot.SetId(0);

@@ -13,10 +13,9 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 
 namespace {
-
-constexpr MgErr kErrCannotOpenArchive = 1059;
 
 // The two parts of a path into an archive.
 struct ArchivedPath {
@@ -240,7 +239,7 @@ MgErr OpenCtlOrVIPathAsRscFile(Path path, uint32_t permission, uint32_t* file, i
     if (parts.error) return parts.error;
     const ArchiveLock lock;
     if (const MgErr err = OpenArchive(parts.archive, file, kOpenArchiveToRead))
-        return PathIsArchivedFile(path) == 1 ? kErrCannotOpenArchive : err;
+        return PathIsArchivedFile(path) == 1 ? kErrOtherKindOfFile : err;
     MgErr err = GetADEntryInfo(*file, parts.name, nullptr, id, nullptr);
     if (!err && modDate) err = FGetFileModDate(parts.archive, nullptr, modDate, nullptr);
     if (err) {

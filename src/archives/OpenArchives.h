@@ -7,7 +7,6 @@
 class IServiceObject;
 
 constexpr uint32_t kArchiveType = FourCC("QXAR"), kArchiveCreator = FourCC("QRNX");
-constexpr MgErr kErrArchiveTooNew = 1438;
 enum : uint32_t { kOpenArchiveToWrite = 0, kOpenArchiveToRead = 1 };
 
 // Archives are used by one thread at a time. Everything that handles their data holds this; it may be held twice.

@@ -13,6 +13,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -211,5 +212,5 @@ MgErr ListContainerFileContents(uint32_t file, UHandle names, UHandle records, i
         return kErrBadArg;
     }
     const MgErr err = ZipListEmbeddedDir(file, names, records, order);
-    return err == kErrResNotFound ? ArchiveListEntries(file, names, records, nullptr, order, options, nullptr) : err;
+    return err == kErrNotInFile ? ArchiveListEntries(file, names, records, nullptr, order, options, nullptr) : err;
 }

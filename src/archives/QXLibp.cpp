@@ -13,7 +13,6 @@
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
 #include "linker/FileLocator.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
@@ -21,6 +20,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Arrays.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
@@ -28,7 +28,6 @@
 #include "vi/VI.h"
 
 constexpr char kExtension[] = "qxlibp", kDescription[] = "ZD_Embedded_Library.xml";
-constexpr MgErr kErrOlder = 1571;
 
 // ---- Paths
 
@@ -116,8 +115,7 @@ bool QXLibpIdentityIsNotExported(const LinkIdentity& identity) {
     return LacksExport(QXLibpGetPackedLibraryOfIdentity(identity), identity);
 }
 bool QXLibpVIIsNotExported(const VirtualInstrument& vi) {
-    constexpr VIFlags2 kStandsForLibrary = MakeVIFlags2(0x8000000);
-    const QXLibrary* const owner = vi.flags2 & kStandsForLibrary ? GetOwningLibrary(vi) : nullptr;
+    const QXLibrary* const owner = vi.flags2 & vi2PrivateData ? GetOwningLibrary(vi) : nullptr;
     return LacksExport(QXLibpGetOwningPackedLibraryOfVI(vi), owner ? owner->GetIdentity() : vi.Identity());
 }
 std::string QXLibpGetItemDisplayName(const LinkIdentity& identity, bool* isExported) {
@@ -201,7 +199,7 @@ static MgErr VersionOfOlder(const PathRef& path, uint32_t* version) {
     ZipDirCacheForget(file);
     RCloseFile(file);
     const AutoDSHandle<> bytes(found.bytes);
-    if (err || !bytes) return err ? err : kErrOlder;
+    if (err || !bytes) return err ? err : kErrOtherFormat;
     std::shared_ptr<CProjectData> document;
     const std::string_view text(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())));
     err = LoadDomFromBuffer(library, text, &document);
@@ -214,7 +212,7 @@ MgErr QXLibpGetSavedVersion(const PathRef& path, uint32_t* version) {
     std::shared_ptr<BIMGLoader> image;
     const MgErr err = QXLibpOpenImage(path, 0, &image);
     if (!err) *version = image->GetHeader().savedVersion;
-    return err == kErrOlder ? TryMgErr([&] { return VersionOfOlder(path, version); }) : err;
+    return err == kErrOtherFormat ? TryMgErr([&] { return VersionOfOlder(path, version); }) : err;
 }
 MgErr QXLibpGetLoadInCompatibleVersion(const PathRef& path, bool* loads) {
     constexpr uint32_t kFirstWithFlag = 0x16008000;
@@ -224,7 +222,7 @@ MgErr QXLibpGetLoadInCompatibleVersion(const PathRef& path, bool* loads) {
     const MgErr err = QXLibpOpenImage(path, 0, &image);
     *loads = !err && !VersionShouldMutateToCurrent(image->GetHeader().savedVersion, kFirstWithFlag) &&
              image->GetHeader().loadsInCompatibleVersion;
-    return err == kErrOlder ? MgErr{kErrNone} : err;
+    return err == kErrOtherFormat ? MgErr{kErrNone} : err;
 }
 
 // ---- The whole library
@@ -254,7 +252,7 @@ MgErr QXLibpGetExportMap(const PathRef& library, uint64_t context, QXLibpExports
     const BIMGLoaderManagerUser user;
     std::shared_ptr<BIMGLoader> image;
     const MgErr err = QXLibpOpenImage(library, context, &image);
-    if (err == kErrOlder) return TryMgErr([&] { return ReadExportsOfOlder(RealPath(library), exports); });
+    if (err == kErrOtherFormat) return TryMgErr([&] { return ReadExportsOfOlder(RealPath(library), exports); });
     return err ? err : TryMgErr([&] { *exports = image->GetExportMap(); });
 }
 
@@ -271,11 +269,11 @@ MgErr QXLibpFindItemPath(const PathRef& library, const std::string& qualifiedNam
 }
 
 bool QXLibpCheckCrossLink(const LinkIdentity& referenced, const LinkIdentity& refer) {
-    int32_t reports = 0;
-    CfgGetDefault(FourCC("Bool"), "ReportExtLibCrossLink", &reports);
     const QXLibrary* const inMemory = QXLibpGetPackedLibraryOfIdentity(refer);
     PathRef library;
-    if (reports || !inMemory || QXLibpDivideQXLibpPath(PathRef(referenced.GetPath()), &library, nullptr)) return true;
+    if (GetSetting("ReportExtLibCrossLink") || !inMemory ||
+        QXLibpDivideQXLibpPath(PathRef(referenced.GetPath()), &library, nullptr))
+        return true;
     if (library.Compare(PathRef(inMemory->GetIdentity().GetPath()), PathRef::kExact)) return false;
     const BIMGLoaderManagerUser user;  // it may have been moved
     std::shared_ptr<BIMGLoader> image;

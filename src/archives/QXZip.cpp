@@ -1,3 +1,4 @@
+// Callers expect kErrNoMemory for an entry whose bytes are damaged.
 #include "archives/QXZip.h"
 
 #include <minizip/zip.h>
@@ -21,7 +22,6 @@
 namespace {
 
 constexpr uint32_t kProjectType = FourCC("QXPJ"), kScriptType = FourCC("QXSC"), kUnknownType = FourCC("????");
-constexpr MgErr kErrUnreadable = kErrNoMemory;  // what callers expect for an entry whose bytes are damaged
 constexpr size_t kLongestName = 4096;
 
 // "zip" and "inner" of a path that leads into a zip file.
@@ -66,11 +66,11 @@ MgErr ReadCurrentEntry(ZipReader reader, OutputBuf* out) {
     for (uint64_t left = info.uncompressed_size; left && !err;) {
         const auto count = static_cast<unsigned>(std::min(left, kPiece));
         uint8_t* const bytes = out->Reserve(count, &err);
-        if (!err && unzReadCurrentFile(reader, bytes, count) != static_cast<int>(count)) err = kErrUnreadable;
+        if (!err && unzReadCurrentFile(reader, bytes, count) != static_cast<int>(count)) err = kErrNoMemory;
         left -= count;
     }
     const int closed = unzCloseCurrentFile(reader);  // compares the checksum
-    return err ? err : closed ? kErrUnreadable : MgErr{kErrNone};
+    return err ? err : closed ? kErrNoMemory : MgErr{kErrNone};
 }
 
 MgErr ReadCurrentEntry(ZipReader reader, AutoDSHandle<>* bytes) {
@@ -282,7 +282,7 @@ MgErr ZipListFolderEntries(ZipReader reader, const PathRef& folder, UHandle name
             listed.push_back(entry.IsFolder() ? kZipFolderFlag : kDirEntryNoFolder | typed);
             listed.push_back(type);
         }
-        if (result != UNZ_END_OF_LIST_OF_FILE) return kErrUnreadable;
+        if (result != UNZ_END_OF_LIST_OF_FILE) return kErrNoMemory;
         if (!hasFolder) return kErrNotFound;
         const int32_t count = static_cast<int32_t>(listed.size() / 2);
         std::memcpy(text.data(), &count, sizeof count);

@@ -1,4 +1,4 @@
-// New folders in zip files.
+// New folders in zip files. Callers expect kErrNoMemory when the zip library fails.
 #include <minizip/zip.h>
 #include <unistd.h>
 
@@ -23,7 +23,6 @@
 
 namespace {
 
-constexpr MgErr kErrWriting = kErrNoMemory;  // what callers expect when the zip library fails
 constexpr int kCompression = 6;
 
 // The file on which the changes are made.
@@ -69,7 +68,7 @@ public:
     MgErr Close() {
         const bool failed = m_zip && ZipCloseWriter(m_zip);
         m_zip = nullptr;
-        return failed ? kErrWriting : kErrNone;
+        return failed ? kErrNoMemory : kErrNone;
     }
 
 private:
@@ -93,7 +92,7 @@ MgErr WriteFolder(void* zip, const std::string& name) {
     const zip_fileinfo info = InfoOfNow(0x10);
     if (zipOpenNewFileInZip(zip, (name + '/').c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 0) ||
         zipCloseFileInZip(zip))
-        return kErrWriting;
+        return kErrNoMemory;
     return kErrNone;
 }
 
@@ -107,23 +106,23 @@ MgErr CopyEntry(ZipReader from, const ZipEntry& entry, void* to) {
     info.internal_fa = old.internal_fa;
     info.external_fa = old.external_fa;
     int method = 0, level = 0;
-    if (unzOpenCurrentFile2(from, &method, &level, 1)) return kErrWriting;
+    if (unzOpenCurrentFile2(from, &method, &level, 1)) return kErrNoMemory;
     const bool isLarge = std::max(old.compressed_size, old.uncompressed_size) >= UINT32_MAX;
     MgErr err = kErrNone;
     if (zipOpenNewFileInZip4_64(to, entry.name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, method, level, 1,
                                 -MAX_WBITS, DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, old.version,
                                 old.flag & ~kHasSizesBehind, isLarge)) {
-        err = kErrWriting;
+        err = kErrNoMemory;
     } else {
         std::vector<uint8_t> piece(1 << 16);
         for (uint64_t left = old.compressed_size; left && !err;) {
             const auto count = static_cast<unsigned>(std::min<uint64_t>(left, piece.size()));
             if (unzReadCurrentFile(from, piece.data(), count) != static_cast<int>(count) ||
                 zipWriteInFileInZip(to, piece.data(), count))
-                err = kErrWriting;
+                err = kErrNoMemory;
             left -= count;
         }
-        if (zipCloseFileInZipRaw64(to, old.uncompressed_size, old.crc) && !err) err = kErrWriting;
+        if (zipCloseFileInZipRaw64(to, old.uncompressed_size, old.crc) && !err) err = kErrNoMemory;
     }
     unzCloseCurrentFile(from);
     return err;
@@ -149,9 +148,9 @@ MgErr WriteArchive(void* zip, const ZipEntry& entry, UHandle image) {
     zip_fileinfo info = InfoOfNow(entry.info.external_fa);
     info.internal_fa = entry.info.internal_fa;
     if (zipOpenNewFileInZip(zip, entry.name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, kCompression))
-        return kErrWriting;
+        return kErrNoMemory;
     const bool failed = zipWriteInFileInZip(zip, *image, static_cast<unsigned>(DSGetHandleSize(image)));
-    return zipCloseFileInZip(zip) || failed ? kErrWriting : kErrNone;
+    return zipCloseFileInZip(zip) || failed ? kErrNoMemory : kErrNone;
 }
 
 MgErr RebuildWithArchive(ZipReader from, const PathRef& archive, const std::string& folder, void* to) {
@@ -161,11 +160,11 @@ MgErr RebuildWithArchive(ZipReader from, const PathRef& archive, const std::stri
     int result = unzGoToFirstFile(from);
     for (; result == UNZ_OK; result = unzGoToNextFile(from)) {
         ZipEntry entry;
-        if (ZipReadEntry(from, &entry)) return kErrWriting;
+        if (ZipReadEntry(from, &entry)) return kErrNoMemory;
         const MgErr err = entry.name == changed ? WriteArchive(to, entry, image.Get()) : CopyEntry(from, entry, to);
         if (err) return err;
     }
-    return result == UNZ_END_OF_LIST_OF_FILE ? kErrNone : kErrWriting;
+    return result == UNZ_END_OF_LIST_OF_FILE ? kErrNone : kErrNoMemory;
 }
 
 MgErr WriteEntry(const PathRef& path) {

@@ -214,7 +214,6 @@ MgErr GetRunTimeDialogVIPath(const std::string& name, PathRef* path) {
 }
 
 MgErr GetInstalledLanguages(LStrArrayHandle* names, LStrArrayHandle* same) {
-    constexpr MgErr kErrNoLanguage = 118;
     if (!names || !same) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         PathRef folder(PathRef::kAbsolute);

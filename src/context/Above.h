@@ -6,6 +6,7 @@
 
 class QXContext;
 class TargetExecBehavior;
+struct QXGuidType;
 
 void ReleaseDVRStores(uint64_t context);           // all references to data of a context that closes
 void ForgetApplication(uint64_t context);          // its references, when it has gone
@@ -19,6 +20,9 @@ uint32_t CountApplicationRefs(uint64_t context);   // that programs hold
 std::unique_ptr<TargetExecBehavior> MakeRTHostExecBehavior(uint32_t port);
 std::string DescribeRTTarget(uint64_t context, const std::string& name);  // on line also its memory
 
+// A property of the item of a project that is a machine. Leaves the value when there is none.
+void GetNumberOfTargetItem(const QXGuidType& item, const wchar_t* property, uint32_t* value);
+void WaitForVIReset(const std::string& name);          // that is being aborted: until it has ended, or some seconds
 uint64_t ContextOfCurrentProject();                    // 0 when no project is open
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 for a context that has gone
 uint64_t ContextOfAppRefnum(uint32_t application);     // 0 when it is no reference to an application here

@@ -13,6 +13,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 
 namespace {
@@ -62,9 +63,7 @@ PathRef InfoFileOf(const PathRef& version) {
 }  // namespace
 
 bool UsesAddOns() {
-    int32_t uses = 1;
-    CfgGetDefault(FourCC("Bool"), "QXAddons.Enabled", &uses);
-    return uses;
+    return GetSetting("QXAddons.Enabled");
 }
 PathRef GetAddOnsRoot() {
     {

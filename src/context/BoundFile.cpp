@@ -7,6 +7,7 @@
 #include "archives/QXFileContainer.h"
 #include "mgcore/Lasting.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 
 MgErr GetFileItselfInfo(const PathRef& path, ArchivedFileInfo* info) {
@@ -52,7 +53,7 @@ MgErr RsrcFileBoundFile::OpenItemResourceFile(const PathRef& item, uint32_t* fil
     if (err) return err;
     *file = found.file;
     DSDisposeHandle(found.bytes);
-    return found.file ? kErrNone : MgErr{kErrNotResFile};  // it was a plain file
+    return found.file ? kErrNone : MgErr{kErrWrongFileType};  // it was a plain file
 }
 
 MgErr RsrcFileBoundFile::ExtractItemToHandle(const PathRef& item, UHandle* bytes) {

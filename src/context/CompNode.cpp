@@ -11,8 +11,6 @@
 #include "mgcore/QXExcept.h"
 
 static constexpr char kDefaultSystem[] = "Default QXSystem";
-static constexpr MgErr kErrNameExists = 5, kErrNoMachineName = 1418, kErrNoAddress = 1419, kErrOtherFlags = 1427,
-                       kErrNotInThisState = 1428;
 
 // Those that live, the oldest first.
 static std::vector<QXSystem*>& Systems() {
@@ -102,9 +100,9 @@ QXContext* CompNode::OpenQXContextObj(MgErr* err, const ContextRequest& request)
     QXContext* const there = FindContext(request.name);
     if (!there) return QXContext::Make(err, request, this);
     if (request.mustBeNew)
-        *err = kErrNameExists;
+        *err = kErrFileBusy;
     else if (there->GetFlags() != request.flags)
-        *err = kErrOtherFlags;
+        *err = kErrOtherContextFlags;
     if (*err) return nullptr;
     there->AddRef();
     return there;
@@ -197,7 +195,7 @@ MgErr UpdateRTPxContextURL(uint64_t context, const std::string& address) {
     if (!found) return kErrNone;
     const ContextParts& parts = found->Parts();
     const uint32_t state = parts.binding->GetState();
-    if (state != kCntxtOffline && state != kCntxtConnecting) return kErrNotInThisState;
+    if (state != kCntxtOffline && state != kCntxtConnecting) return kErrMachineInUse;
     QXTarget* const target = FindTargetOf(context);
     MgErr err = target ? target->GoOnline(context, false) : MgErr{kErrBadArg};
     if (!err) err = parts.node->ReBind(address);

@@ -8,8 +8,6 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Contexts.h"
 
-static constexpr MgErr kErrNoApplication = 1055;
-
 static QXContext* ContextOfApplication(uint32_t application) {
     return QXContext::Find(ContextOfAppRefnum(application));
 }
@@ -46,7 +44,7 @@ MgErr TargetAppGetConfigSettings(uint32_t application, uint32_t type, ConstPStr 
     const QXContext* const context = ContextOfApplication(application);
     if (!context) return kErrNoContext;
     const SettingsPtr& settings = context->Parts().binding->GetTargetCfg();
-    return settings ? settings->Read(type, name, value) : MgErr{kCfgNotFound};
+    return settings ? settings->Read(type, name, value) : MgErr{kErrNoSetting};
 }
 MgErr TargetAppSetConfigSettings(uint32_t application, uint32_t type, ConstPStr name, const void* value,
                                  int32_t memoryOnly) {
@@ -69,7 +67,7 @@ MgErr TargetURL(uint32_t application, LStrHandle* url) {
     return TextOfTarget(application, url, kErrNoContext, [](const QXTarget& target) { return target.GetName(); });
 }
 MgErr TargetClassName(uint32_t application, LStrHandle* name) {
-    return TextOfTarget(application, name, kErrNoApplication,
+    return TextOfTarget(application, name, kErrNoObject,
                         [](const QXTarget& target) { return target.GetClassName(); });
 }
 MgErr TargetModelName(uint32_t application, LStrHandle* name) {
@@ -78,7 +76,6 @@ MgErr TargetModelName(uint32_t application, LStrHandle* name) {
 
 template <class Locate>
 static MgErr LocateWith(Path path, int32_t searchElsewhere, PathListHandle folders, Path* found, Locate locate) {
-    constexpr MgErr kErrNoWantedPath = 1406;
     if (!path) return kErrNoWantedPath;
     return TryMgErr([&]() -> MgErr {
         TargetFileSearch search;

@@ -133,12 +133,11 @@ QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const 
     if (settings) settings->Release();
     if (settings && name.empty()) {
         const MgErr failed = settings->Read(FourCC("NStr"), std::string("url"), &request.name);
-        if (failed && failed != kCfgNotFound) *err = failed;
+        if (failed && failed != kErrNoSetting) *err = failed;
     }
     if (*err) return nullptr;
     if (request.name.empty()) request.name = MakeUniqueContextName();
-    constexpr MgErr kErrUsed = 1426;
-    if (parent->Parts().node->FindContext(request.name)) *err = kErrUsed;
+    if (parent->Parts().node->FindContext(request.name)) *err = kErrNameUsed;
     QXContext* const context = *err ? nullptr : parent->Parts().node->OpenQXContextObj(err, request);
     if (context) SetBoundFile(context->GetNumber(), GetBoundFile(parent->GetNumber()));
     return context;
@@ -147,7 +146,7 @@ QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const 
 MgErr DeploymentStarts(uint64_t context) {
     const QXContext* const found = QXContext::Find(context);
     if (found) found->Parts().isDeploying = true;
-    return found ? kErrNone : kErrNoContext;
+    return found ? kErrNone : MgErr{kErrNoContext};
 }
 MgErr DeploymentEnds(uint64_t context) {
     const QXContext* const found = QXContext::Find(context);

@@ -3,18 +3,19 @@
 #include <map>
 
 #include "QXManager/Alerts.h"
+#include "context/Above.h"
 #include "context/QXContext.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ElementRunner.h"
-#include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
+#include "qxrt/Errors.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -23,7 +24,6 @@
 
 namespace {
 
-constexpr MgErr kErrBroken = 1003, kErrRunsForOthers = 1035, kErrOffline = 64, kErrReplaced = 43;
 constexpr int32_t kTargetTexts = 6001;
 
 constexpr uint32_t Bits(std::initializer_list<uint32_t> states) {
@@ -75,20 +75,19 @@ MgErr DefaultExecBehavior::DownloadApp(VirtualInstrument&) {
 }
 
 MgErr DefaultExecBehavior::CheckRunCommand(VirtualInstrument& vi) {
-    constexpr uint64_t kShowsRecords = 0x400800;  // it is used to look at old data
-    if (IsIn(vi, Bits({2, 4, 6, 8, 14, 15}))) return Refuse(vi, " can not be run. eState=", kErrCannotRun);
-    if (vi.GetInstrState() & kShowsRecords) return kErrCannotRun;
+    if (IsIn(vi, Bits({2, 4, 6, 8, 14, 15}))) return Refuse(vi, " can not be run. eState=", kErrNotInThisState);
+    if (vi.GetInstrState() & viShowsOtherValues) return kErrNotInThisState;
     const DataSpace* const space = vi.Execution().DataBlock();
     const bool isPooled = space && space->Header()->sharesInvariant && vi.GetMasterVI()->flags & viUsesClonePool;
-    if (isPooled && vi.GetExecState() != kVIRunsTopLevel) return kErrRunsForOthers;
-    return vi.GetExecState() ? kErrNone : kErrBroken;
+    if (isPooled && vi.GetExecState() != kVIRunsTopLevel) return kErrVIKind;
+    return vi.GetExecState() ? kErrNone : MgErr{kErrNotExecutable};
 }
 
 MgErr DefaultExecBehavior::RunVI(VirtualInstrument& vi, bool opensPanel) {
     if (const MgErr err = CheckRunCommand(vi)) return err;
     if (vi.GetExecState() == kVIRunsTopLevel) return Retry(vi);
-    if (!IsIn(vi, kStartable)) return Refuse(vi, " unknown eState=", kErrCannotRun);
-    if (!IsStandardLikeVI(vi.GetKind())) return kErrRunsForOthers;
+    if (!IsIn(vi, kStartable)) return Refuse(vi, " unknown eState=", kErrNotInThisState);
+    if (!IsStandardLikeVI(vi.GetKind())) return kErrVIKind;
     if (opensPanel) ShowPanelOf(vi);
     return Start(vi);
 }
@@ -144,19 +143,16 @@ MgErr DefaultExecBehavior::Retry(VirtualInstrument& vi) {
 }
 
 MgErr DefaultExecBehavior::ResetChecked(VirtualInstrument& vi, bool waits) {
-    if (!IsIn(vi, kRunning | Bits({kVIIsSuspended}))) return kErrCannotRun;
+    if (!IsIn(vi, kRunning | Bits({kVIIsSuspended}))) return kErrNotInThisState;
     Reset(vi, waits);
     return kErrNone;
 }
 
-// Nobody waits for ever for a program that doesn't hear: it may be in a library.
 void DefaultExecBehavior::Reset(VirtualInstrument& vi, bool waits) {
-    constexpr uint32_t kMostMs = 10000;
-    constexpr int32_t kTurnMs = 10;
+    const std::string name = GetVIDisplayName(&vi);  // it may be gone with its run
     vi.Execution().Abort();
     if (WaitsOnUIThread(*vi.GetMasterVI())) return;  // it ends afterwards
-    for (const uint32_t start = MilliSecs(); waits && !ProcessResetList() && MilliSecs() - start < kMostMs;)
-        WorkWhileWaiting(kTurnMs);
+    if (waits) WaitForVIReset(name);
 }
 
 // Texts for the user: the machine is unknown, or off.
@@ -170,11 +166,11 @@ MgErr VirtualTargetExecBehavior::DownloadApp(VirtualInstrument&) {
 MgErr VirtualTargetExecBehavior::CheckRunCommand(VirtualInstrument& vi) {
     if (const MgErr err = DefaultExecBehavior::CheckRunCommand(vi)) return err;
     DbgMsg(kDPrintf) << DbgStringVI(&vi).c_str() << " vi is asked to run on Virtual Target";
-    return kErrOffline;
+    return kErrNotConnected;
 }
 MgErr VirtualTargetExecBehavior::Start(VirtualInstrument&) {
     TellOf(2);
-    return kErrOffline;
+    return kErrNotConnected;
 }
 void VirtualTargetExecBehavior::Reset(VirtualInstrument& vi, bool) {
     EndRunElsewhere(vi);
@@ -221,7 +217,7 @@ MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavi
             ResetTestSet(number);
         else
             answer = PostUserProcEvent(reset, number, 0, 0, 0, false, nullptr, LoopKind::kRoot);
-        if (isNested && !answer) answer = kErrGoesOn;
+        if (isNested && !answer) answer = kErrInProgress;
     }
     if (const auto before = Behaviors().find(number); before != Behaviors().end()) {
         const std::shared_ptr<TargetExecBehavior> gone = std::move(before->second);
@@ -234,11 +230,11 @@ MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavi
     const std::shared_ptr<TargetExecBehavior> made = std::move(behavior);
     Behaviors()[number] = made;
     const MgErr err = TryMgErr([&] { return made->Init(&context, flags); });
-    const bool hasFailed = err && err != kErrGoesOn;
+    const bool hasFailed = err && err != kErrInProgress;
     const auto present = Behaviors().find(number);
     const bool isPresent = present != Behaviors().end() && present->second == made;
     if (isPresent && !hasFailed) return err;
     if (isPresent) Behaviors().erase(present);
     TryMgErr([&] { return made->Uninit(); });
-    return hasFailed ? err : MgErr{kErrReplaced};  // another one has come, or the context has gone
+    return hasFailed ? err : MgErr{kErrCancelled};  // another one has come, or the context has gone
 }

@@ -90,6 +90,5 @@ void EndRunElsewhere(VirtualInstrument& vi);
 TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi);  // that of its context; this machine's without one
 // Null: as on this machine. Programs that run have been ended then, or end a little later: 55. An error leaves the
 // context with that of this machine. 43: it got another one while this one waited for its machine.
-constexpr MgErr kErrGoesOn = 55;
 MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavior> behavior, uint32_t flags = 0);
 void ResetTestSet(uint64_t context);  // ends what runs in it

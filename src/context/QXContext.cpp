@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoContextName = 1420, kErrContextNameUsed = 1426;
 constexpr uint32_t kPrivateSearchKey = 0xAAAAAAAA;  // atomic contexts have the numbers above it
 
 // The jar tells contexts to any thread, with what any thread may ask of them; the list is the UI thread's.
@@ -102,7 +101,7 @@ QXContext::~QXContext() {
 }
 
 QXContext* QXContext::Make(MgErr* err, const ContextRequest& request, CompNode* node) {
-    *err = request.name.empty() ? kErrNoContextName : kErrNone;
+    *err = request.name.empty() ? kErrNoContextName : MgErr{kErrNone};
     if (!*err && !gContexts.IsValid()) *err = gContexts.Create();
     if (*err) return nullptr;
     QXContext* context = nullptr;
@@ -131,7 +130,7 @@ QXContext* QXContext::Make(MgErr* err, const ContextRequest& request, CompNode* 
         LoadConfigEntries(context->m_number, request.settings.get());
         QXTarget* const target = node ? node->GetTarget() : nullptr;
         const MgErr failed = target ? SetTargetExecBehavior(*context, target->CreateExecBehavior()) : kErrNone;
-        return failed == kErrGoesOn ? MgErr{kErrNone} : failed;
+        return failed == kErrInProgress ? MgErr{kErrNone} : failed;
     });
     if (!*err) {
         WatchTagsOf(*context);
@@ -148,7 +147,7 @@ QXContext* QXContext::Open(MgErr* err, const std::string& name, uint32_t flags) 
     request.flags = flags;
     request.mustBeNew = true;
     const CompNode::Ptr node = GetLocalHost();
-    *err = FindByName(name) ? kErrContextNameUsed : kErrNone;
+    *err = FindByName(name) ? kErrNameUsed : MgErr{kErrNone};
     if (*err) return nullptr;
     return node ? node->OpenQXContextObj(err, request) : Make(err, request, nullptr);
 }

@@ -15,8 +15,6 @@ class VirtualInstrument;
 struct ContextParts;
 struct ContextRequest;
 
-constexpr MgErr kErrNoContext = 1424;
-
 // What a context is for. Openers give further bits, which other components know.
 enum ContextFlags : uint32_t {
     kPrivateContext = 0x1,              // users don't see it

@@ -36,7 +36,7 @@ QXTarget::~QXTarget() {
 
 bool QXTarget::ReadSwitch(const char* name) const {
     int32_t value = 0;
-    if (m_settings && m_settings->Read(FourCC("Bool"), std::string(name), &value) != kCfgNotFound) return value;
+    if (m_settings && m_settings->Read(FourCC("Bool"), std::string(name), &value) != kErrNoSetting) return value;
     if (const TargetClassPtr chain = GetClassConfiguration()) chain->QueryChainCfgAccess(FourCC("Bool"), name, &value);
     return value;
 }
@@ -77,11 +77,11 @@ PathRef QXTarget::GetTargetDirPath() const {
     return chain ? chain->folders[0].directory : PathRef();
 }
 MgErr QXTarget::GetConfigString(const std::string& name, std::string* value) const {
-    return m_settings && !name.empty() ? m_settings->Read(FourCC("NStr"), name, value) : MgErr{kCfgNotFound};
+    return m_settings && !name.empty() ? m_settings->Read(FourCC("NStr"), name, value) : MgErr{kErrNoSetting};
 }
 MgErr QXTarget::SetConfigString(const std::string& name, const std::string& value, bool memoryOnly) const {
     return m_settings && !name.empty() ? m_settings->Write(FourCC("NStr"), name, &value, memoryOnly)
-                                       : MgErr{kCfgNotFound};
+                                       : MgErr{kErrNoSetting};
 }
 bool QXTarget::Equals(const QXTarget& other) const {
     return HasSameClass(other) && StdStringCaseEqual(m_name, other.m_name);
@@ -141,8 +141,8 @@ MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
     const std::shared_ptr<QXContextBinding> binding = found ? found->Parts().binding : nullptr;
     if (!binding) return kErrNoContext;
     const uint32_t state = binding->GetState();
-    if (state == kCntxtBadState) return kErrOnlineStateBad;
-    if (state == (hostSide ? kCntxtHostSide : kCntxtTargetSide)) return 55;
+    if (state == kCntxtBadState) return kErrNotInThisState;
+    if (state == (hostSide ? kCntxtHostSide : kCntxtTargetSide)) return kErrInProgress;
     if (state == (hostSide ? kCntxtLocal : kCntxtOffline)) return kErrNone;
     // The user may close it while it waits for the line.
     found->AddRef();
@@ -150,7 +150,7 @@ MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
     MgErr err = SetTargetExecBehavior(
         *found, hostSide ? MakeRTHostExecBehavior(binding->GetPort()) : std::make_unique<VirtualTargetExecBehavior>());
     if (!QXContext::Find(context)) return kErrNoContext;
-    if (err && err != kErrGoesOn) {
+    if (err && err != kErrInProgress) {
         SetTargetExecBehavior(*found, std::make_unique<VirtualTargetExecBehavior>());
         binding->SetState(kCntxtOffline);
         DbgMsg(kDWarn) << "QXTarget::GoOnline(): Failed to SetTargetExecBehavior on QXContext: " << err;
@@ -189,6 +189,15 @@ QXTarget* FindTargetOf(uint64_t context) {
     const QXContext* const found = QXContext::Find(context);
     const CompNode* const node = found ? found->Parts().node.get() : nullptr;
     return node ? node->GetTarget() : nullptr;
+}
+TargetPlatform GetPlatformOf(uint64_t context) {
+    const QXTarget* const target = FindTargetOf(context);
+    TargetPlatform platform = target ? target->GetPlatform() : GetOwnPlatform();
+    if (!target || !target->GetTargetKind()) return platform;
+    const QXGuidType& item = QXContext::Find(context)->Parts().openId;
+    GetNumberOfTargetItem(item, L"TargetOSID", &platform.osType);
+    GetNumberOfTargetItem(item, L"TargetCPUID", &platform.cpuType);
+    return platform;
 }
 const ExecutionTarget* QXContextGetTarget(uint64_t context) {
     return FindTargetOf(context);

@@ -10,10 +10,6 @@
 class TargetExecBehavior;
 class VirtualInstrument;
 
-enum TargetErr : MgErr {
-    kErrOnlineStateBad = 1000,
-    kErrNoTargetClass = 1421,
-};
 // Numbers of what is made; others are refused.
 enum TargetCreationKind : uint32_t {
     kMakeLocalDesktop = 0,
@@ -131,3 +127,6 @@ std::string GetDefaultTargetIDName(const QXTarget& target);
 // handle.
 MgErr FlattenVIForTarget(const VirtualInstrument& vi, uint32_t platform, UHandle* bytes);
 QXTarget* FindTargetOf(uint64_t context);  // null when the context has gone, or has none
+// Of the machine that its programs run on. A project may know the system and the processor of another machine better
+// than the settings of its class do.
+TargetPlatform GetPlatformOf(uint64_t context);

@@ -41,7 +41,7 @@ std::vector<Entry> Entries(std::string_view text) {
     return entries;
 }
 MgErr ReadList(const SettingsPtr& settings, std::string* text) {
-    return settings ? settings->Read(FourCC("NStr"), GetConfigTokenName(kSymbolsToken), text) : MgErr{kCfgNotFound};
+    return settings ? settings->Read(FourCC("NStr"), GetConfigTokenName(kSymbolsToken), text) : MgErr{kErrNoSetting};
 }
 
 MgErr GetBuiltinSymbolValue(uint64_t context, const std::string& name, std::string* value) {
@@ -55,7 +55,7 @@ MgErr GetBuiltinSymbolValue(uint64_t context, const std::string& name, std::stri
             said = target ? GetDefaultTargetIDName(*target) : "";
         *value = said;
     } else if (name == kBuiltIn[1]) {
-        *value = (target ? target->GetPlatform() : GetOwnPlatform()).Is64Bit() ? "64" : "32";
+        *value = GetPlatformOf(context).Is64Bit() ? "64" : "32";
     } else {
         *value = its->Parts().stateBits & kForRunTimeEngine ? "True" : "False";
     }
@@ -72,7 +72,7 @@ MgErr DefaultIppSymbolPrvdr::GetSymbolNames(uint64_t, std::vector<std::string>* 
     for (const Entry& entry : Entries(text)) found.emplace_back(entry.name);
     for (const std::string& name : found)
         if (std::find(names->begin(), names->end(), name) == names->end()) names->push_back(name);
-    return err == kCfgNotFound ? MgErr{kErrNone} : err;
+    return err == kErrNoSetting ? MgErr{kErrNone} : err;
 }
 
 MgErr DefaultIppSymbolPrvdr::GetSymbolValue(uint64_t context, const std::string& name, std::string* value) {
@@ -86,7 +86,7 @@ MgErr DefaultIppSymbolPrvdr::GetSymbolValue(uint64_t context, const std::string&
         value->assign(entry.value);
         break;
     }
-    return err == kCfgNotFound ? MgErr{kErrNone} : err;
+    return err == kErrNoSetting ? MgErr{kErrNone} : err;
 }
 
 MgErr DefaultIppSymbolPrvdr::SetSymbolValue(const std::string& name, const std::string& value) {

@@ -15,8 +15,6 @@
 #include "mgcore/QXExcept.h"
 #include "qxrt/Files.h"
 
-static constexpr MgErr kErrOtherFolder = 1415, kErrNoSuchClass = 1417;
-
 static bool GetSwitch(const char* name, bool standard) {
     int32_t value = standard;
     CfgGetDefault(FourCC("Bool"), name, &value);
@@ -40,11 +38,11 @@ MgErr TargetClassConfiguration::QueryChainCfgAccess(uint32_t type, const char* n
     for (const TargetFolder& folder : folders) {
         if (!folder.settings) continue;
         const MgErr err = folder.settings->Read(type, key, value);
-        if (err == kCfgNotFound) continue;
+        if (err == kErrNoSetting) continue;
         if (!err && found) *found = &folder;
         return err;
     }
-    return kCfgNotFound;
+    return kErrNoSetting;
 }
 
 MgErr TargetClassConfiguration::GetChainSpecialDirPaths(int32_t selector, std::vector<PathRef>* paths) const {
@@ -269,7 +267,7 @@ MgErr RemoveTargetClass(const std::string& className) {
     Registry& registry = GetRegistry();
     const std::lock_guard hold(registry.mutex);
     const auto found = registry.classes.find(className);
-    if (found == registry.classes.end()) return kErrNoSuchClass;
+    if (found == registry.classes.end()) return kErrNoSuchTargetClass;
     if (found->second.uses) {
         DbgMsg(kDWarn) << "Can not remove Target Class when in use";
         return kErrGeneric;

@@ -6,8 +6,7 @@
 #include "linker/SearchIndex.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
-
-static constexpr MgErr kErrNoWantedPath = 1406;
+#include "qxrt/Errors.h"
 
 namespace {
 

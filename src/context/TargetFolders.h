@@ -6,18 +6,6 @@
 #pragma once
 #include "context/TargetClass.h"
 
-// The codes that these throw.
-enum TargetFolderErr : MgErr {
-    kErrBadTargetsSetting = 1407,
-    kErrNoTargetPath = 1408,
-    kErrNoTargetFolder = 1409,
-    kErrNoTargetLibrary = 1410,
-    kErrTargetLibraryIsFile = 1411,
-    kErrNoParentFolder = 1412,
-    kErrParentIsFile = 1413,
-    kErrParentIsBelow = 1414,
-};
-
 MgErr InitTargetDir();  // finds "Targets"; the setting "QXTargets" may name another place
 PathRef FQXTargetsDir();
 

@@ -247,7 +247,6 @@ bool IndexArray::HasFixedSize() const {
 
 // Index displays show where the cells begin. The element's value lies in the array, or is that of all new ones.
 void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
-    enum Mode { kWritten, kDefault, kShown, kIfThere };
     if (!object || object == this) return owner ? owner->DataPtr(this, mode) : nullptr;
     if (object != element) {
         const Part* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
@@ -260,12 +259,12 @@ void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
     const TDImpPtr type = ObjGetTDR(this);
     const DDO* const its = Element();
     if (!type.IsArray() || !its || !its->typeDesc) return nullptr;
-    if (mode == kDefault) return const_cast<void*>(DefaultElement());
+    if (mode == kDataDefault) return const_cast<void*>(DefaultElement());
     void* const array = owner ? owner->DataPtr(this, mode) : nullptr;
     void* found = ActionPlace() ? ElementAt(array, *ActionPlace()) : ElementInCell(array, cell);
-    if (!found && array && mode == kWritten) found = GrownElement(type, array);
-    if (found || mode == kIfThere) return found;
-    return mode == kWritten ? UnplacedElement() : const_cast<void*>(DefaultElement());
+    if (!found && array && mode == kDataWritten) found = GrownElement(type, array);
+    if (found || mode == kDataIfThere) return found;
+    return mode == kDataWritten ? UnplacedElement() : const_cast<void*>(DefaultElement());
 }
 // As many elements as the source has, each with its value.
 DataManagerRecipe* IndexArray::OpDefDataRecipe(RecipeKind kind) {
@@ -412,7 +411,7 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
 }
 void IndexArray::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const void* const array = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const array = data ? data : owner ? owner->DataPtr(this, kDataShown) : nullptr;
     const int32_t state = ObjBlinkDrawState(this, CheckDrawState(heap, mode));
     bool haveCells = false;
     ForEachPartFromBack([&](BasicObject* object) {
@@ -423,7 +422,7 @@ void IndexArray::Draw(void* data, int32_t mode) {
             const BarState at = StateOfBar(id == kVerticalBarPart);
             return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, id == kVerticalBarPart, 0);
         }
-        DrawPart(this, id == kIndexDisplayPart ? DataPtr(object, 2) : nullptr, object, state);
+        DrawPart(this, id == kIndexDisplayPart ? DataPtr(object, kDataShown) : nullptr, object, state);
         if (id != kContentPart) return;
         DrawCells(array, mode);
         haveCells = true;
@@ -514,7 +513,14 @@ uint32_t ArraySizeContentToElement(IndexArray* array) {
 }
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     const Point size = array->CellSize();
-    const Point wanted = {LastThatFits(int64_t{rows} - 1, size.v), LastThatFits(int64_t{columns} - 1, size.h)};
+    const Part* const frame = FindPart(array, kFramePart);  // whose sides stay where panels have coordinates
+    const Rect& around = frame ? frame->bounds : array->bounds;
+    const auto last = [](int64_t count, int32_t now, int32_t side, int32_t pixels) {
+        const int64_t most = std::max(now + (kMostCellPixels - side) / pixels, 0);
+        return int16_t(std::clamp(count - 1, int64_t{0}, most));
+    };
+    const Point wanted = {last(rows, array->lastCell.v, around.bottom, size.v),
+                          last(columns, array->lastCell.h, around.right, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
     const Point kept = {std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)};
     const bool staysThere = kept.v == array->cell.v && wanted.h == array->lastCell.h;  // cells count through the rows

@@ -71,13 +71,16 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t InternalPopUp(ActionRecord& record) override;  // for the cell where the element is
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
-    MgErr DataAsText(std::string* out);  // see ArrayExport.cpp
+    MgErr DataAsText(std::string* out);                     // see ArrayExport.cpp
+    MgErr CopyDataAsText();
     // Cut, copy and paste concern what is selected: a copy loses all else.
     MgErr KeepSelected(const QXDataPtr& copy) const;
     uint32_t CutSelected();
     uint32_t PasteOverSelected(const QXDataPtr& value);
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t IndicesProperty(uint32_t which, PropCall& call);
+    uint32_t ElementProperty(PropCall& call);
 
 protected:
     DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
@@ -87,7 +90,6 @@ private:
         int32_t start, end;
     };
     Span ShownSpan(int32_t dimension, int32_t size);  // what is selected, where that shows; else all
-    MgErr CopyDataAsText();
     bool TakesKey(DoitStep at, const ActionRecord& record) const;
     uint32_t DoKey(ActionRecord& record, bool* isDone);
     uint32_t GoByKey(uint16_t key, ActionRecord& record);
@@ -118,7 +120,6 @@ private:
     uint32_t WriteThroughElement(PropCall& call);
     uint32_t IndicesHaveChanged();
     void TellElementsOfValues(ObjMessage& message);
-    uint32_t IndicesProperty(uint32_t which, PropCall& call);
     bool HasFocusIn() const;
 };
 

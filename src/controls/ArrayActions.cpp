@@ -19,9 +19,9 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -40,7 +40,7 @@ bool IndexArray::EnterCell(Point to) {
     if (!self) return false;
     GoToCell(to);
     DDO* const its = Element();
-    const void* const value = its ? DataPtr(its, 2) : nullptr;
+    const void* const value = its ? DataPtr(its, kDataShown) : nullptr;
     if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
     return bool(self);
 }
@@ -138,14 +138,15 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
         const uint32_t done = DoKey(record, &isDone);
         if (isDone) return done;
     }
-    const bool wasThere = DataPtr(element, 3), changesAll = ChangesAllCells(next, action, record);
+    const bool wasThere = DataPtr(element, kDataIfThere), changesAll = ChangesAllCells(next, action, record);
     uint32_t reply;
     {
         const ElementScope place(this);
         reply = element->Doit(next, action, record);
     }
     if (!self || reply & kReplyFailed) return reply;
-    const bool isNew = !wasThere && (DataPtr(element, 3) || record.event.what == weMouseDown);  // no longer grey
+    const bool isNew =
+        !wasThere && (DataPtr(element, kDataIfThere) || record.event.what == weMouseDown);  // no longer grey
     if (changesAll || isNew) oUpdate(this, 0);
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
     return self ? FollowElement(this, reply) : reply;
@@ -226,7 +227,7 @@ BarState IndexArray::StateOfBar(bool vertical) {
     const bool isSingle = Dimensions() == 1;
     const int32_t visible = 1 + (isSingle ? std::max(lastCell.v, lastCell.h) : vertical ? lastCell.v : lastCell.h);
     const int32_t first = View().first[size_t(dimension)];
-    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     const UHandle array = value && ObjGetTDR(this).IsArray() ? *static_cast<const UHandle*>(value) : nullptr;
     const int64_t size = array ? reinterpret_cast<const int32_t*>(*array)[dimension] : 0;
     const bool grows = !(objFlags & kObjIndicator) && !HasFixedSize();
@@ -331,18 +332,18 @@ void IndexArray::TellElementsOfValues(ObjMessage& message) {
             const UHandle value = *static_cast<const UHandle*>(array);
             values.operate = ArrayElts(type, value) + size_t(i) * width;
             values.defaultValue = nullptr;
-            oMessage(element, ValuesMessage::kCode, values);
+            oMessage(element, kValuesMessage, values);
         }
     }
     if (self) {
         values.operate = nullptr;
         values.defaultValue = const_cast<void*>(DefaultElement());
-        oMessage(element, ValuesMessage::kCode, values);
+        oMessage(element, kValuesMessage, values);
     }
     values = whole;
 }
 uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
-    if (code == ValuesMessage::kCode) {
+    if (code == kValuesMessage) {
         if (Element()) TellElementsOfValues(message);
         return 0;
     }
@@ -357,9 +358,6 @@ uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
 }
 
 // Properties.
-
-static constexpr PropRow kRows[] = {{0x6338C07, 0x6338C07, kPropControlRef, kPropRefFlags}};
-static const PropRows gProperties(14, kRows);
 
 uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
     enum Which { kFirst, kSelectionStart, kSelectionSize };
@@ -389,92 +387,75 @@ uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-uint32_t IndexArray::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kColumns = 0x6338C01,
-        kRows,
-        kShowsIndices,
-        kIndices,
-        kSelectionStart,
-        kSelectionSize,
-        kElement,
-        kDimensions,
-        kDeclaredSizes,
-        kVerticalBar,
-        kHorizontalBar,
-        kIndexPlace,
-        kBarsByArray,
-    };
-    const uint32_t id = call.Id();
-    if (!call.IsRead() && id >= kColumns && id <= kSelectionSize && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
-    const auto showIndices = [&](bool show) -> uint32_t {
-        bool changes = false;
-        ForEachPart([&](BasicObject* object) {
-            const int32_t itsId = object->IsKindOf(kPartClass) ? static_cast<Part*>(object)->partID : 0;
-            if ((itsId != kIndexAreaPart && itsId != kIndexDisplayPart) || object->IsHidden() != show) return;
-            oUpdate(object, 0);
-            object->objFlags ^= kObjHidden;
-            changes = true;
-        });
-        if (!changes) return 0;
-        bounds = UnionOfPartRects(this);
-        oUpdate(this, 0);
-        return kReplyLookChanged | kReplyRedrawn | kReplyResized;
-    };
-    switch (id) {
-        case kColumns:
-        case kRows: {
-            const bool rows = id == kRows;
-            if (call.IsRead()) return call.Give((rows ? lastCell.v : lastCell.h) + 1);
-            constexpr int32_t kAsItIs = -1;
-            const int32_t count = call.TakeInt32();
-            // One dimension goes on in the direction that it shows; a single cell can grow either way.
-            const bool isAcross = Dimensions() == 1 && (rows ? lastCell.h > lastCell.v : lastCell.v > lastCell.h);
-            if (count == kAsItIs || isAcross) return 0;
-            return ShowCells(this, rows ? count : lastCell.v + 1, rows ? lastCell.h + 1 : count);
-        }
-        case kShowsIndices: {
-            const Part* const display = FindPart(this, kIndexDisplayPart);
-            if (!display) return call.Fail(kPropNoPart);
-            return call.IsRead() ? call.Give(!display->IsHidden()) : showIndices(call.TakeBool());
-        }
-        case kIndices:
-        case kSelectionStart:
-        case kSelectionSize:
-            return IndicesProperty(id - kIndices, call);
-        case kElement:
-            return call.IsRead() || !call.GoesOn() || !element ? PropertyOfSubObject(element, 0, call)
-                                                               : WriteThroughElement(call);
-        case kDimensions:
-            return call.IsRead() ? call.Give(Dimensions()) : call.Fail(kPropNotReadable);
-        case kDeclaredSizes: {  // of a dimension that isn't fixed below 0
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            std::vector<int32_t> sizes;
-            for (int32_t i = 0; i < Dimensions(); i++) sizes.push_back(ObjGetTDR(this).DimSize(uint32_t(i)));
-            const MgErr err = call.Value().SetNumericArray(kTCInt32, sizes.data(), int32_t(sizes.size()));
-            return err ? call.Fail(err) : 0;
-        }
-        case kVerticalBar:
-        case kHorizontalBar: {
-            const bool vertical = id == kVerticalBar;
-            const Part* const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
-            if (!bar) return call.Fail(kPropNoPart);
-            return call.IsRead() ? call.Give(!bar->IsHidden()) : ShowArrayBar(this, vertical, call.TakeBool());
-        }
-        case kIndexPlace: {
-            const Part* const area = FindPart(this, kIndexAreaPart);
-            if (!area) return call.Fail(kPropNoPart);
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            Rect place = area->bounds;
-            ObjRectToOutermostPane(this, &place);
-            return GivePair(call, kWholePair, place.left, place.top);
-        }
-        case kBarsByArray:
-            if (call.IsRead()) return call.Give(!(objFlags & kHidesBarsItself));
-            objFlags = call.TakeBool() ? objFlags & ~uint32_t{kHidesBarsItself} : objFlags | kHidesBarsItself;
-            return 0;
-        default:
-            return DDO::Property(call);
-    }
+uint32_t IndexArray::ElementProperty(PropCall& call) {
+    return call.IsRead() || !call.GoesOn() || !element ? PropertyOfSubObject(element, 0, call)
+                                                       : WriteThroughElement(call);
 }
+static uint32_t CellsInView(IndexArray* array, bool rows, PropCall& call) {
+    const Point last = array->lastCell;
+    if (call.IsRead()) return call.Give((rows ? last.v : last.h) + 1);
+    constexpr int32_t kAsItIs = -1;
+    const int32_t count = call.TakeInt32();
+    // One dimension goes on in the direction that it shows; a single cell can grow either way.
+    const bool isAcross = array->Dimensions() == 1 && (rows ? last.h > last.v : last.v > last.h);
+    if (count == kAsItIs || isAcross) return 0;
+    return ShowCells(array, rows ? count : last.v + 1, rows ? last.h + 1 : count);
+}
+static uint32_t ShowsIndices(IndexArray* array, PropCall& call) {
+    const Part* const display = FindPart(array, kIndexDisplayPart);
+    if (!display) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give(!display->IsHidden());
+    bool changes = false;
+    array->ForEachPart([&](BasicObject* object) {
+        const int32_t itsId = object->IsKindOf(kPartClass) ? static_cast<Part*>(object)->partID : 0;
+        if (itsId != kIndexAreaPart && itsId != kIndexDisplayPart) return;
+        if (object->IsHidden() != call.TakeBool()) return;
+        oUpdate(object, 0);
+        object->objFlags ^= kObjHidden;
+        changes = true;
+    });
+    if (!changes) return 0;
+    array->bounds = UnionOfPartRects(array);
+    oUpdate(array, 0);
+    return kReplyLookChanged | kReplyRedrawn | kReplyResized;
+}
+static uint32_t DimensionsOf(IndexArray* array, PropCall& call) {
+    return call.Give(array->Dimensions());
+}
+static uint32_t DeclaredSizes(IndexArray* array, PropCall& call) {  // of a dimension that isn't fixed below 0
+    std::vector<int32_t> sizes;
+    for (int32_t i = 0; i < array->Dimensions(); i++) sizes.push_back(ObjGetTDR(array).DimSize(uint32_t(i)));
+    return call.Fail(call.Value().SetNumericArray(kTCInt32, sizes.data(), int32_t(sizes.size())));
+}
+static uint32_t BarShows(IndexArray* array, bool vertical, PropCall& call) {
+    const Part* const bar = FindPart(array, vertical ? kVerticalBarPart : kHorizontalBarPart);
+    if (!bar) return call.Fail(kErrNoPart);
+    return call.IsRead() ? call.Give(!bar->IsHidden()) : ShowArrayBar(array, vertical, call.TakeBool());
+}
+static uint32_t IndexPlace(IndexArray* array, PropCall& call) {
+    const Part* const area = FindPart(array, kIndexAreaPart);
+    if (!area) return call.Fail(kErrNoPart);
+    Rect place = area->bounds;
+    ObjRectToOutermostPane(array, &place);
+    return GivePair(call, kWholePair, place.left, place.top);
+}
+static uint32_t BarsByArray(IndexArray* array, PropCall& call) {
+    constexpr uint32_t kHides = IndexArray::kHidesBarsItself;
+    if (call.IsRead()) return call.Give(!(array->objFlags & kHides));
+    array->objFlags = call.TakeBool() ? array->objFlags & ~kHides : array->objFlags | kHides;
+    return 0;
+}
+
+static constexpr PropRow kRows[] = {
+    {0x6338C01, 0x6338C02, By<CellsInView>},
+    {0x6338C03, By<ShowsIndices>},
+    {0x6338C04, 0x6338C06, By<&IndexArray::IndicesProperty>},
+    {0x6338C07, By<&IndexArray::ElementProperty>, kPropControlRef, kPropRefFlags},
+    {0x6338C08, By<DimensionsOf>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x6338C09, By<DeclaredSizes>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x6338C0A, By<BarShows, true>},
+    {0x6338C0B, By<BarShows, false>},
+    {0x6338C0C, By<IndexPlace>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6338C0D, By<BarsByArray>},
+};
+static const PropRows gProperties(kArrayRefClass, kRows);

@@ -9,11 +9,10 @@
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
-#include "heapobjs/PropCall.h"
+#include "heapobjs/ObjectProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "windows/Selections.h"
-
-constexpr MgErr kNoSpreadsheet = 1568, kHasNoText = 1570;
 
 IndexArray::Span IndexArray::ShownSpan(int32_t dimension, int32_t size) {
     const ArrayView& its = View();
@@ -34,10 +33,10 @@ MgErr IndexArray::DataAsText(std::string* out) {
     out->clear();
     const TDImpPtr type = ObjGetTDR(this), elementType = GetEltTDRFromContainer(type);
     const DDO* const its = Element();
-    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
-    if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return kHasNoText;
+    const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
+    if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return kErrDataHaveNoText;
     const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
-    if (text && TGetFlags(text->textRec) & kPasswordText) return kHasNoText;
+    if (text && TGetFlags(text->textRec) & kPasswordText) return kErrDataHaveNoText;
     const bool isNumber = elementType.IsNumeric();
     const std::string format(isNumber ? FormatOfNumbers(its, elementType) : "");
     const UHandle array = value ? *static_cast<const UHandle*>(value) : nullptr;
@@ -76,9 +75,8 @@ MgErr IndexArray::CopyDataAsText() {
     return err ? err : CopyTextToClipboard(text.empty() ? "\n" : text);
 }
 
-uint32_t IndexArray::Method(MethodCall& call) {
-    enum : uint32_t { kToClipboard = 0x6338800, kToSpreadsheet };
-    if (call.id != kToClipboard && call.id != kToSpreadsheet) return DDO::Method(call);
-    const MgErr err = call.id == kToClipboard ? CopyDataAsText() : kNoSpreadsheet;
-    return err ? call.Fail(err) : 0;
+static uint32_t ToClipboard(IndexArray* array, MethodCall& call) {
+    return call.Fail(array->CopyDataAsText());
 }
+static constexpr MethodRow kMethods[] = {{0x6338800, By<ToClipboard>}, {0x6338801, RefuseCall<kErrNoSpreadsheet>}};
+static const MethodRows gMethods(kArrayRefClass, kMethods);

@@ -82,7 +82,7 @@ uint32_t IndexArray::KeepFocusIn(Point to, ActionRecord& record) {
 }
 
 uint32_t IndexArray::GoByKey(uint16_t key, ActionRecord& record) {
-    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     const int64_t count = value ? QXDataPtr{ObjGetTDR(this), const_cast<void*>(value)}.ArrayElementCount() : 0;
     if (!count) return kReplyTrackOn;
     const bool isRow = lastCell.h > lastCell.v;
@@ -104,7 +104,7 @@ uint32_t IndexArray::GoByKey(uint16_t key, ActionRecord& record) {
 
 // Enter inserts an element behind the one with the focus, Delete removes that one; with Shift in front of it.
 uint32_t IndexArray::ChangeByKey(bool inserts, ActionRecord& record) {
-    QXDataPtr value{ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
+    QXDataPtr value{ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
     const bool isBefore = record.event.input.modifiers & kShiftModifier, isRow = lastCell.h > lastCell.v;
     const int64_t count = value.data ? value.ArrayElementCount() : 0, place = IndexInCell(0, cell);
     const int64_t target = inserts ? std::min(place + !isBefore, count) : place - isBefore;
@@ -115,7 +115,7 @@ uint32_t IndexArray::ChangeByKey(bool inserts, ActionRecord& record) {
     FinishKeyFocusEdit(heap);
     if (!self) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
-    value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
+    value = {ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
     if (!value.data) return kReplyFailed;
     MgErr err = kErrNone;
     if (inserts) {

@@ -32,7 +32,7 @@ enum ArrayItem : int32_t {
 };
 
 static QXDataPtr ValueOf(IndexArray* array) {
-    return {ObjGetTDR(array), array->owner ? array->owner->DataPtr(array, 0) : nullptr};
+    return {ObjGetTDR(array), array->owner ? array->owner->DataPtr(array, kDataWritten) : nullptr};
 }
 
 void IndexArray::ShowLastElement() {

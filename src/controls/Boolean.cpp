@@ -18,7 +18,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -77,18 +77,18 @@ BasicObject* StdBool::Init(Point place, int16_t templateId) {
 }
 
 uint32_t StdBool::Redisplay() {
-    const void* value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     return value ? DisplayObjNow(this, nullptr, value, 0) : uint32_t{kReplyFailed};
 }
 uint32_t StdBool::SetValue(bool newValue) {
-    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     *static_cast<uint8_t*>(value) = newValue;
     return kReplyValueChanged | Redisplay();
 }
 
 uint32_t StdBool::Toggle() {
-    const void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    const void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     return value ? SetValue(!ValueAt(value)) : uint32_t{kReplyFailed};
 }
 
@@ -118,7 +118,7 @@ uint32_t StdBool::PressForRelease(int32_t event, Point where) {
     return kReplyTrackOn | Redisplay();
 }
 uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
-    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (!value) return kReplyFailed;
     const int32_t ownLabel = ValueAt(value) ? kTrueLabelPart : kFalseLabelPart;
     if (event == weMouseDown && partID == ownLabel) return 0;  // it says so already
@@ -132,20 +132,17 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
     }
     if (!isUp) return kReplyTrackOn;
     if (!(objFlags & kLatches)) SetTrackedObj(nullptr);
-    constexpr int32_t kIfThere = 3;  // a program can have emptied the array around it
-    if (!owner->DataPtr(this, kIfThere)) return 0;
+    if (!owner->DataPtr(this, kDataIfThere)) return 0;
     return objFlags & kLatches ? uint32_t{kReplyValueChanged} : SetValue(gBeforePress);
 }
 
 // Enter presses what has the focus. Some want that only of buttons.
 static bool EnterToggles(const StdBool* object) {
-    int32_t onlyButtons = 0;
-    CfgGetDefault(FourCC("Bool"), "enterTogglesOnlyButtons", &onlyButtons);
-    const BooleanLook look = onlyButtons ? BooleanSystemLook(object) : kOwnLook;
+    const BooleanLook look = GetSetting("enterTogglesOnlyButtons") ? BooleanSystemLook(object) : kOwnLook;
     return look != kSystemRadioButton && look != kSystemCheckBox;
 }
 uint32_t StdBool::TakeKey(const ActionRecord& record) {
-    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (!value) return kReplyFailed;
     constexpr uint32_t kOnlyEndsEdit = 0x100;  // see CommitHeapKeyFocus: nobody has pressed Enter
     const uint16_t key = record.event.input.virtualKey;
@@ -177,14 +174,6 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
 // the size that the user gave it.
 constexpr int32_t kMarginWidth = 8, kMarginHeight = 4;
 
-Part* BoolTextInButton(const StdBool* object) {
-    constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
-    constexpr uint32_t kLocked = 0x10;
-    Part* const text = FindPart(object, kButtonTextPart);
-    return text && text->masterPart == kButtonPart && text->howGrow == kInTheMiddle && text->objFlags & kLocked
-               ? text
-               : nullptr;
-}
 static int32_t Width(const Rect& r) {
     return r.right - r.left;
 }
@@ -275,21 +264,19 @@ uint32_t StdBool::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, i
 }
 
 // These change a text, or arrange the parts: what the user has set stays.
-static bool KeepsButtonSize(uint32_t code) {
-    constexpr uint32_t kExportStrings = 52, kImportStrings = 53, kResetSizes = 140;
-    return code == kExportStrings || code == kImportStrings || code == kResetSizes;
+static bool KeepsButtonSize(int32_t code) {
+    return code == kExportStringsMessage || code == kImportStringsMessage || code == kResetSizesMessage;
 }
 uint32_t StdBool::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kNewFont = 21, kImportStrings = 53;
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Message(code, message);
     if (!self || !(reply & kReplyResized)) return reply;
-    if ((code == kNewFont || code == kImportStrings) && BoolTextInButton(this)) {
+    if ((code == kFontsMessage || code == kImportStringsMessage) && BoolTextInButton(this)) {
         oUpdate(this, 0);
         FitButtonToText();
         oUpdate(this, 0);
     }
-    if (!(reply & kReplyEndsMessage) && !KeepsButtonSize(uint32_t(code))) RememberButtonSize();
+    if (!(reply & kReplyEndsMessage) && !KeepsButtonSize(code)) RememberButtonSize();
     return reply;
 }
 

@@ -25,12 +25,17 @@ public:
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
     void DrawOutline(Point offset, uint32_t mode) override;
     void Invalidate(int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t TextsProperty(PropCall& call);
+    uint32_t ColorsProperty(PropCall& call);
+    uint32_t LockTextProperty(PropCall& call);
+    uint32_t SeveralTextsProperty(PropCall& call);
 
 private:
     uint32_t Toggle();
@@ -49,12 +54,5 @@ private:
     void RememberButtonSize();
     uint32_t SizeButton(const Rect& r);
     uint32_t FitButtonToText();
-    uint32_t TextsProperty(PropCall& call);
-    uint32_t ColorsProperty(PropCall& call);
-    uint32_t LockTextProperty(PropCall& call);
-    uint32_t SeveralTextsProperty(PropCall& call);
     uint32_t TextsHaveChanged(MultiLabel* text, PropCall& call);
 };
-
-// A text that lies in the middle of its button, and sizes it; null when it lies elsewhere.
-Part* BoolTextInButton(const StdBool* boolean);

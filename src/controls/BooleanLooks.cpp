@@ -64,7 +64,7 @@ void StdBool::DrawFaces(const void* value, int32_t state) {
 }
 void StdBool::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const void* const value = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = data ? data : owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (IsDefaultButton()) {
         const PenScope pen;
         SelectFramePen(this);

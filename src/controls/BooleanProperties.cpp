@@ -11,89 +11,21 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/Strings.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 
 static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they are pressed
 
-static constexpr PropRow kRows[] = {
-    {0x6333801, 0x6333805, kPropAnyType, kPropLookFlags}, {0x6333806, 0x6333806, kPropTextRef, kPropRefFlags},
-    {0x6333807, 0x633380A, kPropBool, kPropLookFlags},    {0x633380B, 0x633380B, kPropAnyType, kPropStateFlags},
-    {0x633380C, 0x633380C, kPropBool, kPropLookFlags},
-};
-static const PropRows gProperties(8, kRows);
-
-uint32_t StdBool::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kButtonSize = 0x6333801,
-        kButtonWidth,
-        kButtonHeight,
-        kTexts,
-        kColors,
-        kText,
-        kTextIsLocked,
-        kUnknown,
-        kIsPressed,
-        kHasSeveralTexts,
-        kKeyBinding,
-        kGlyphStretches,
-    };
-    const uint32_t id = call.Id();
-    if (id < kButtonSize || id > kGlyphStretches) return DDO::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kButtonSize:
-        case kButtonWidth:
-        case kButtonHeight: {
-            constexpr uint32_t kSizedByOwner = 0x20;
-            constexpr MgErr kCannotBeSized = 1487;
-            if (!call.IsRead() && objFlags & kSizedByOwner) return call.Fail(kCannotBeSized);
-            return PartSizeProperty(this, kButtonPart, 0, PropPair(id - kButtonSize), call);
-        }
-        case kTexts:
-            return TextsProperty(call);
-        case kColors:
-            return ColorsProperty(call);
-        case kText:
-            return PropertyOfSubObject(FindPart(this, kButtonTextPart), 0, call);
-        case kTextIsLocked:
-            return LockTextProperty(call);
-        case kIsPressed:
-            return call.IsRead() ? call.Give(IsBoolTracked(this)) : call.Fail(kPropReadOnly);
-        case kHasSeveralTexts:
-            return SeveralTextsProperty(call);
-        case kGlyphStretches: {
-            constexpr uint16_t kStretches = 0xF0, kKeepsItsSize = 0x0F;
-            Part* const glyph = FindPart(this, kButtonGrowPart);
-            if (!glyph) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return call.Give((glyph->howGrow & kStretches) != 0);
-            glyph->howGrow = call.TakeBool() ? kStretches : kKeepsItsSize;
-            return 0;
-        }
-        case kKeyBinding:
-            return KeyBindingProperty(this, KeyAction::Toggle, call);
-        default:
-            return call.Fail(kPropNotReadable);
-    }
-}
-
 // Short strings hold 255 bytes: what is longer ends with a whole character.
 static MgErr ReplaceIfNew(CPStrHandle list, int32_t i, const std::string& text, bool* changed) {
     constexpr size_t kLongest = 255;
-    size_t length = 0;
-    while (length < text.size()) {
-        const size_t next = length + MBCharLength(text.data() + length, text.size() - length);
-        if (next > kLongest) break;
-        length = next;
-    }
+    const size_t length = MBCutLength(text.data(), text.size(), kLongest);
     uint8_t wanted[kLongest + 1];
     wanted[0] = uint8_t(length);
     std::copy_n(text.data(), length, wanted + 1);
@@ -115,7 +47,7 @@ uint32_t StdBool::TextsHaveChanged(MultiLabel* text, PropCall& call) {
 
 uint32_t StdBool::TextsProperty(PropCall& call) {
     MultiLabel* const text = ButtonText();
-    if (!text || !text->TextCount()) return call.Fail(kPropNoText);
+    if (!text || !text->TextCount()) return call.Fail(kErrNoText);
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (call.IsRead()) {
@@ -148,7 +80,7 @@ uint32_t StdBool::TextsProperty(PropCall& call) {
 
 uint32_t StdBool::SeveralTextsProperty(PropCall& call) {
     MultiLabel* const text = ButtonText();
-    if (!text || !text->TextCount()) return call.Fail(kPropNoText);
+    if (!text || !text->TextCount()) return call.Fail(kErrNoText);
     const bool hasSeveral = text->TextCount() != 1;
     if (call.IsRead()) return call.Give(hasSeveral);
     if (call.TakeBool() == hasSeveral) return 0;
@@ -168,9 +100,9 @@ uint32_t StdBool::SeveralTextsProperty(PropCall& call) {
 
 uint32_t StdBool::ColorsProperty(PropCall& call) {
     constexpr uint32_t kBoth = 0x300;
-    if (!call.IsRead() && BooleanSystemLook(this) != kOwnLook) return call.Fail(kPropNoColors);
+    if (!call.IsRead() && BooleanSystemLook(this) != kOwnLook) return call.Fail(kErrNoColors);
     MultiCosmetic* const button = Button();
-    if (!button) return call.Fail(kPropNoPart);
+    if (!button) return call.Fail(kErrNoPart);
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (GetEltTDRFromContainer(value.type).NumElts() != 2) return call.Fail(kErrBadArg);
@@ -188,7 +120,7 @@ uint32_t StdBool::ColorsProperty(PropCall& call) {
     const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), faces));
     for (int32_t i = 0; i < given; i++) {
         if (!IsPenColor(uint32_t(colorAt(i, 0).GetInt32())) || !IsPenColor(uint32_t(colorAt(i, 1).GetInt32())))
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
     }
     const bool pressedToo = given == 2 && faces == kFourTexts;  // the same colours as when it isn't pressed
     uint32_t reply = 0;
@@ -206,7 +138,7 @@ uint32_t StdBool::LockTextProperty(PropCall& call) {
     constexpr uint32_t kLocked = 0x10;
     constexpr uint16_t kInTheMiddle = 15, kKeepsAway = 4096;
     Part* const text = FindPart(this, kButtonTextPart);
-    if (!text) return call.Fail(kPropNoText);
+    if (!text) return call.Fail(kErrNoText);
     const bool isLocked = text->objFlags & kLocked;
     if (call.IsRead()) return call.Give(isLocked);
     if (call.TakeBool() == isLocked) return 0;
@@ -227,3 +159,34 @@ uint32_t StdBool::LockTextProperty(PropCall& call) {
     call.partOrder = 0;
     return kReplyResized;
 }
+
+static uint32_t ButtonSize(StdBool* control, PropPair which, PropCall& call) {
+    constexpr uint32_t kSizedByOwner = 0x20;
+    if (!call.IsRead() && control->objFlags & kSizedByOwner) return call.Fail(kErrFixedSizeOfButton);
+    return PartSizeProperty(control, kButtonPart, 0, which, call);
+}
+static uint32_t IsPressed(StdBool* control, PropCall& call) {
+    return call.Give(IsBoolTracked(control));
+}
+static uint32_t GlyphStretches(StdBool* control, PropCall& call) {
+    constexpr uint16_t kStretches = 0xF0, kKeepsItsSize = 0x0F;
+    Part* const glyph = FindPart(control, kButtonGrowPart);
+    if (!glyph) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give((glyph->howGrow & kStretches) != 0);
+    glyph->howGrow = call.TakeBool() ? kStretches : kKeepsItsSize;
+    return 0;
+}
+
+static constexpr PropRow kRows[] = {
+    {0x6333801, 0x6333803, By<ButtonSize>},
+    {0x6333804, By<&StdBool::TextsProperty>},
+    {0x6333805, By<&StdBool::ColorsProperty>},
+    {0x6333806, By<PropertyOfPart, kButtonTextPart, 0u>, kPropTextRef, kPropRefFlags},
+    {0x6333807, By<&StdBool::LockTextProperty>, kPropBool},
+    {0x6333808, Refuse<kErrNotServed>, kPropBool},
+    {0x6333809, By<IsPressed>, kPropBool, kPropLookFlags | kPropReadOnlyFlag},
+    {0x633380A, By<&StdBool::SeveralTextsProperty>, kPropBool},
+    {0x633380B, By<KeyBindingProperty, KeyAction::Toggle>, kPropAnyType, kPropStateFlags},
+    {0x633380C, By<GlyphStretches>, kPropBool},
+};
+static const PropRows gProperties(kBooleanRefClass, kRows);

@@ -16,13 +16,14 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDUDClassInst.h"
 #include "vi/VI.h"
 
@@ -97,12 +98,12 @@ uint32_t UDClassDDO::DisplayVal(const void*, const void* value, int32_t) {
     return kReplyRedrawn;
 }
 
-uint32_t UDClassDDO::Property(PropCall& call) {
-    constexpr uint32_t kFirst = 0x250F9C00, kLast = 0x250F9C01;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (call.Id() < kFirst || call.Id() > kLast) return DDO::Property(call);
-    return call.Fail(call.IsRead() ? kPropNotReadable : kPropReadOnly);
-}
+static constexpr PropRow kRows[] = {
+    {0x250F9C00, 0x250F9C01, Refuse<kErrNotServed>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+};
+static constexpr MethodRow kMethods[] = {{0x250F9800, RefuseCall<kErrNotSupported>}};
+static const PropRows gProperties(kClassObjectRefClass, kRows);
+static const MethodRows gMethods(kClassObjectRefClass, kMethods);
 
 void RedrawClassObject(BasicObject& object) {
     if (!ObjIsKindOf(&object, kObjectRefClass)) return;

@@ -10,7 +10,6 @@ public:
 
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
-    uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 

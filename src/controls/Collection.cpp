@@ -14,15 +14,16 @@
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
@@ -235,7 +236,7 @@ uint32_t CollectionDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord&
 }
 
 uint32_t CollectionDDO::MakeEmpty() {
-    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
+    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
     if (!value.data || !value.type.IsCollection() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     value.Deflate();
     const MgErr err = value.InitDefault();
@@ -272,20 +273,9 @@ uint32_t CollectionDDO::InternalPopUp(ActionRecord& record) {
     return reply;
 }
 
-// What programs can ask of it. Four runs of ids say the same: two for maps, two for sets.
+// What programs can ask of it.
 
 namespace {
-
-struct Family {
-    uint32_t firstProperty, method;
-    int32_t controls;   // of a member
-    bool givesElement;  // alone, not as a cluster
-};
-constexpr Family kFamilies[] = {{0x12558800, 0x12558400, 2, false},
-                                {0x16099800, 0x16099400, 2, false},
-                                {0x4E879000, 0x4E878C00, 1, true},
-                                {0x99FB800, 0x99FB400, 1, false}};
-enum AfterControls : uint32_t { kVisibleCount, kVerticalBar, kHorizontalBar, kFirstVisible, kProperties };
 
 BasicObject* ControlOfMember(const IndexArray* list, int32_t which) {
     const DDO* const member = list->Element();
@@ -297,7 +287,6 @@ BasicObject* ControlOfMember(const IndexArray* list, int32_t which) {
 }  // namespace
 
 uint32_t CollectionDDO::FirstVisibleProperty(bool firstMember, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
     const TDImpPtr member = MemberType(ObjGetTDR(this));
     if (!member || !Members(nullptr) || !call.Value().data) return 0;
     const QXLocalValue none(member);
@@ -309,39 +298,29 @@ uint32_t CollectionDDO::FirstVisibleProperty(bool firstMember, PropCall& call) {
     return err ? call.Fail(err) : 0;
 }
 
-uint32_t CollectionDDO::Property(PropCall& call) {
-    const uint32_t id = call.Id();
-    const auto* const family = std::find_if(std::begin(kFamilies), std::end(kFamilies), [id](const Family& one) {
-        return id >= one.firstProperty && id < one.firstProperty + uint32_t(one.controls) + kProperties;
-    });
-    if (family == std::end(kFamilies)) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+uint32_t CollectionDDO::BarShowsProperty(bool isVertical, PropCall& call) {
     IndexArray* const list = List();
     if (!list) return 0;
-    const uint32_t place = id - family->firstProperty;
-    if (place < uint32_t(family->controls)) return PropertyOfSubObject(ControlOfMember(list, int32_t(place)), 5, call);
-    switch (place - uint32_t(family->controls)) {
-        case kVisibleCount: {
-            const int32_t rows = list->lastCell.v + 1, columns = list->lastCell.h + 1;
-            if (call.IsRead()) return call.Give(rows * columns);
-            const int32_t count = std::max(call.TakeInt32(), 1);
-            call.partID = kElementPart;
-            return columns == 1 && PartIsHidden(list, kHorizontalBarPart) ? SetArrayVisibleSize(list, count, 1)
-                                                                          : SetArrayVisibleSize(list, 1, count);
-        }
-        case kVerticalBar:
-        case kHorizontalBar: {
-            const bool isVertical = place - uint32_t(family->controls) == kVerticalBar;
-            const int32_t bar = isVertical ? kVerticalBarPart : kHorizontalBarPart;
-            if (!FindPart(list, bar)) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return call.Give(!PartIsHidden(list, bar));
-            const uint32_t reply = ShowArrayBar(list, isVertical, call.TakeBool());
-            if (reply) FitFrame();
-            return reply;
-        }
-        default:
-            return FirstVisibleProperty(family->givesElement, call);
-    }
+    const int32_t bar = isVertical ? kVerticalBarPart : kHorizontalBarPart;
+    if (!FindPart(list, bar)) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give(!PartIsHidden(list, bar));
+    const uint32_t reply = ShowArrayBar(list, isVertical, call.TakeBool());
+    if (reply) FitFrame();
+    return reply;
+}
+static uint32_t MemberControl(CollectionDDO* control, int32_t which, PropCall& call) {
+    IndexArray* const list = control->List();
+    return list ? PropertyOfSubObject(ControlOfMember(list, which), 5, call) : 0;
+}
+static uint32_t VisibleCount(CollectionDDO* control, PropCall& call) {
+    IndexArray* const list = control->List();
+    if (!list) return 0;
+    const int32_t rows = list->lastCell.v + 1, columns = list->lastCell.h + 1;
+    if (call.IsRead()) return call.Give(rows * columns);
+    const int32_t count = std::max(call.TakeInt32(), 1);
+    call.partID = kElementPart;
+    return columns == 1 && PartIsHidden(list, kHorizontalBarPart) ? SetArrayVisibleSize(list, count, 1)
+                                                                  : SetArrayVisibleSize(list, 1, count);
 }
 
 // The value to find, what to do without it, and for the answer whether it is there and what shows first now.
@@ -399,8 +378,31 @@ uint32_t CollectionDDO::ScrollTo(bool firstMember, MethodCall& call) {
     oUpdate(this, 0);
     return kReplyRedrawn | kReplyLookChanged;
 }
-uint32_t CollectionDDO::Method(MethodCall& call) {
-    for (const Family& family : kFamilies)
-        if (call.id == family.method) return ScrollTo(family.controls == 1, call);
-    return DDO::Method(call);
-}
+
+static constexpr PropRow kSetRows[] = {
+    {0x4E879000, By<MemberControl>},
+    {0x4E879001, By<VisibleCount>},
+    {0x4E879002, By<&CollectionDDO::BarShowsProperty, true>},
+    {0x4E879003, By<&CollectionDDO::BarShowsProperty, false>},
+    {0x4E879004, By<&CollectionDDO::FirstVisibleProperty, true>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x99FB800, 0x99FB803, By<PropertyAs, 0x4E879000u>},
+    {0x99FB804, By<&CollectionDDO::FirstVisibleProperty, false>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+};
+static constexpr PropRow kMapRows[] = {
+    {0x16099800, 0x16099801, By<MemberControl>},
+    {0x16099802, By<VisibleCount>},
+    {0x16099803, By<&CollectionDDO::BarShowsProperty, true>},
+    {0x16099804, By<&CollectionDDO::BarShowsProperty, false>},
+    {0x16099805, By<&CollectionDDO::FirstVisibleProperty, false>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x12558800, 0x12558805, By<PropertyAs, 0x16099800u>},
+};
+static constexpr MethodRow kSetMethods[] = {
+    {0x4E878C00, By<&CollectionDDO::ScrollTo, true>},
+    {0x99FB400, By<&CollectionDDO::ScrollTo, true>},
+};
+static constexpr MethodRow kMapMethods[] = {
+    {0x16099400, By<&CollectionDDO::ScrollTo, false>},
+    {0x12558400, By<&CollectionDDO::ScrollTo, false>},
+};
+static const PropRows gSetProperties(kSetRefClass, kSetRows), gMapProperties(kMapRefClass, kMapRows);
+static const MethodRows gSetMethods(kSetRefClass, kSetMethods), gMapMethods(kMapRefClass, kMapMethods);

@@ -20,10 +20,13 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t FirstVisibleProperty(bool firstMember, PropCall& call);
+    uint32_t BarShowsProperty(bool isVertical, PropCall& call);
+    uint32_t ScrollTo(bool firstMember, MethodCall& call);
 
 private:
     TDImpPtr MembersType() const;      // of the list; null for a value of another type
@@ -32,8 +35,6 @@ private:
     void FitFrame();
     uint32_t ToggleSizeLabel();
     uint32_t MakeEmpty();
-    uint32_t FirstVisibleProperty(bool firstMember, PropCall& call);
-    uint32_t ScrollTo(bool firstMember, MethodCall& call);
 
     QXLocalArray* m_members;  // owned; null until it is needed
 };

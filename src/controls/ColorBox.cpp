@@ -26,9 +26,9 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "panelmenus/AppMenus.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -98,7 +98,7 @@ uint32_t StdColor::DisplayVal(const void* old, const void* value, int32_t) {
 
 uint32_t StdColor::SetColor(uint32_t color) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !type.IsNumeric() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     StoreNumber(type, color, data);
     return ShowNewNumber(this);
@@ -152,38 +152,22 @@ uint32_t StdColor::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return StdNumeric::Doit(at, action, record);
 }
 
-static constexpr PropRow kRampRows[] = {{0x633EC04, 0x633EC04, kPropNumericTextRef, kPropRefFlags},
-                                        {0x633EC05, 0x633EC05, kPropScaleRef, kPropRefFlags}};
-static const PropRows gRampProperties(19, kRampRows);
-
-uint32_t StdColor::Property(PropCall& call) {
-    enum Id : uint32_t { kValue = 0x6332C00, kSize, kWidth, kHeight, kTransparent, kDefault, kThirdValue };
-    const uint32_t id = call.Id();
-    if (id < kValue || id > kThirdValue) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return PartSizeProperty(this, kColorSwatchPart, 0, PropPair(id - kSize), call);
-        case kTransparent: {
-            if (call.IsRead()) return call.Give((objFlags & kAllowsTransparent) != 0);
-            if (call.TakeBool() == bool(objFlags & kAllowsTransparent)) return 0;
-            objFlags ^= kAllowsTransparent;
-            if (objFlags & kAllowsTransparent) return 0;
-            void* const standard = owner ? owner->DataPtr(this, 1) : nullptr;
-            if (standard && ColorOf(standard) == kNoColor) StoreNumber(ObjGetTDR(this), 0, standard);
-            return ColorOf(ShownValueOf(this)) == kNoColor ? SetColor(0) : 0;
-        }
-        default: {
-            constexpr uint32_t kGeneral[] = {0x6332012, 0x6332013, 0x6332024};
-            call.SetId(kGeneral[id == kValue ? 0 : id - kDefault + 1]);
-            const uint32_t reply = DDO::Property(call);
-            call.SetId(id);
-            return reply;
-        }
-    }
+uint32_t StdColor::TransparentProperty(PropCall& call) {
+    if (call.IsRead()) return call.Give((objFlags & kAllowsTransparent) != 0);
+    if (call.TakeBool() == bool(objFlags & kAllowsTransparent)) return 0;
+    objFlags ^= kAllowsTransparent;
+    if (objFlags & kAllowsTransparent) return 0;
+    void* const standard = owner ? owner->DataPtr(this, kDataDefault) : nullptr;
+    if (standard && ColorOf(standard) == kNoColor) StoreNumber(ObjGetTDR(this), 0, standard);
+    return ColorOf(ShownValueOf(this)) == kNoColor ? SetColor(0) : 0;
 }
+
+static constexpr PropRow kBoxRows[] = {
+    {0x6332C00, By<PropertyAs, kControlValue>},       {0x6332C01, 0x6332C03, By<PartSizeProperty, kColorSwatchPart, 0>},
+    {0x6332C04, By<&StdColor::TransparentProperty>},  {0x6332C05, By<PropertyAs, kControlDefaultValue>},
+    {0x6332C06, By<PropertyAs, kControlSignalValue>},
+};
+static const PropRows gBoxProperties(kColorBoxRefClass, kBoxRows);
 
 // The colour ramp.
 
@@ -229,7 +213,7 @@ uint32_t StdRamp::ValueAtPointer(const ActionRecord& record) {
     const int32_t event = record.event.what;
     const Scale* const scale = GetScale();
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (event == weMouseUp || event == weAbortTrack) return 0;
     if (!scale || !data || !type.IsNumeric() || type.IsComplex()) return kReplyFailed;
     if (event != weMouseDown && event != weMouseMove && event != weMouseIdle) return kReplyTrackOn;
@@ -256,26 +240,25 @@ uint32_t StdRamp::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return reply | kReplyLookChanged;
 }
 
-uint32_t StdRamp::Property(PropCall& call) {
-    enum Id : uint32_t { kSize = 0x633EC01, kWidth, kHeight, kText, kScale, kColors, kValueColor };
-    const uint32_t id = call.Id();
-    if (id < kSize || id > kValueColor) return StdNumeric::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kText:
-            return PropertyOfSubObject(FindPart(this, kNumberTextPart), 0, call);
-        case kScale:
-            return PropertyOfSubObject(GetScale(), 0, call);
-        case kColors: {
-            constexpr auto kMarkers = int32_t(ColorScaleAttr::Markers);
-            Scale* const scale = GetScale();
-            if (!scale) return call.Fail(kPropNoPart);
-            return call.IsRead() ? GetColorScaleAttr(scale, kMarkers, call.Value())
-                                 : SetColorScaleAttr(scale, kMarkers, call.Value(), call.suppressDraw, &call.error);
-        }
-        case kValueColor:
-            return call.IsRead() ? call.Give(int32_t(ColorOf(ShownValueOf(this)))) : call.Fail(kPropReadOnly);
-        default:
-            return PartSizeProperty(this, kColorSwatchPart, 0, PropPair(id - kSize), call);
-    }
+static uint32_t ScaleOfRamp(StdRamp* ramp, PropCall& call) {
+    return PropertyOfSubObject(ramp->GetScale(), 0, call);
 }
+static uint32_t Colors(StdRamp* ramp, PropCall& call) {
+    constexpr auto kMarkers = int32_t(ColorScaleAttr::Markers);
+    Scale* const scale = ramp->GetScale();
+    if (!scale) return call.Fail(kErrNoPart);
+    return call.IsRead() ? GetColorScaleAttr(scale, kMarkers, call.Value())
+                         : SetColorScaleAttr(scale, kMarkers, call.Value(), call.suppressDraw, &call.error);
+}
+static uint32_t ColorOfValue(StdRamp* ramp, PropCall& call) {
+    return call.Give(int32_t(ramp->ColorOf(ShownValueOf(ramp))));
+}
+
+static constexpr PropRow kRampRows[] = {
+    {0x633EC01, 0x633EC03, By<PartSizeProperty, kColorSwatchPart, 0>},
+    {0x633EC04, By<PropertyOfPart, kNumberTextPart, 0u>, kPropNumericTextRef, kPropRefFlags},
+    {0x633EC05, By<ScaleOfRamp>, kPropScaleRef, kPropRefFlags},
+    {0x633EC06, By<Colors>},
+    {0x633EC07, By<ColorOfValue>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+};
+static const PropRows gRampProperties(kColorRampRefClass, kRampRows);

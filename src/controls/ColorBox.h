@@ -15,9 +15,11 @@ public:
     const HeapObjSaveTable& SaveTable() const override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t TakeValue(const TDImpPtr& type, const void* value) override;
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t TransparentProperty(PropCall& call);
 
 protected:
     void DrawValueParts(const void* value, int32_t state) override;
@@ -32,15 +34,15 @@ class StdRamp final : public StdNumeric {
 public:
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+
+    Scale* GetScale() const;  // null for a damaged one
+    uint32_t ColorOf(const void* value) const;
 
 protected:
     void DrawValueParts(const void* value, int32_t state) override;
 
 private:
-    Scale* GetScale() const;  // null for a damaged one
-    uint32_t ColorOf(const void* value) const;
     uint32_t ValueAtPointer(const ActionRecord& record);
 };
 

@@ -19,10 +19,10 @@
 #include "menus/MenuManager.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panelmenus/AppMenus.h"
 #include "windows/Desktop.h"
@@ -102,8 +102,8 @@ bool AskForColor(uint32_t* color) {
     constexpr int32_t kNoPicker = 1;
     uint32_t chosen = *color;
     DResolveColor(&chosen);
-    static LazyConfigValue_Bool32 usesDesktop("useDesktopColorPicker", 1, 0);
-    if (const int32_t answer = usesDesktop.Get() ? NativeColorPicker(nullptr, chosen, &chosen) : kNoPicker;
+    if (const int32_t answer =
+            GetSetting("useDesktopColorPicker") ? NativeColorPicker(nullptr, chosen, &chosen) : kNoPicker;
         answer != kNoPicker) {
         if (!answer) *color = chosen;
         return !answer;

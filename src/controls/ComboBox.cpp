@@ -16,8 +16,8 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/Templates.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tables/Listbox.h"
 #include "tdcore/SharedTDs.h"
@@ -151,7 +151,7 @@ uint32_t StdComboBox::TakeItem(int32_t index, const std::vector<TextItem>& items
     currentItem = index;
     if (StoreText(reinterpret_cast<const uint8_t*>(value.data()), int32_t(value.size()))) return kReplyFailed;
     if (Label* text = TextPart()) SetTextHasChanged(text, false);
-    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
 }
 uint32_t StdComboBox::Step(int32_t by) {
     const std::vector<TextItem> items = GetComboItems();
@@ -275,13 +275,12 @@ uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
 }
 uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector<std::string>* ownValues,
                                PropCall& call) {
-    constexpr MgErr kSameValueTwice = 1129;
     Listbox* const list = ItemList();
     if (!list && !ownValues) ownValues = &names;
     if (ownValues) {
         std::vector<std::string> sorted = *ownValues;
         std::sort(sorted.begin(), sorted.end());
-        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kSameValueTwice);
+        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kErrSameValueTwice);
         const auto count = int32_t(ownValues->size());
         LStrArrayHandle made = nullptr;
         MgErr err = LStrArraySetSize(&made, count);
@@ -303,32 +302,13 @@ uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector
     return kReplyRedrawn | kReplyLookChanged;
 }
 
-static constexpr PropRow kRows[] = {{0x6347000, 0x6347007, kPropAnyType, kPropLookFlags}};
-static const PropRows gProperties(29, kRows);
-
-uint32_t StdComboBox::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kTakesOthers = 0x6347002,
-        kNames,
-        kNamesAndValues,
-        kUnused,
-        kCase,
-        kFirst,
-    };
-    const uint32_t id = call.Id();
-    if (id < kTakesOthers || id > kFirst || id == kUnused) return StdString::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kNames:
-        case kNamesAndValues:
-            return ItemsProperty(id == kNamesAndValues, call);
-        case kCase:
-            return OptionProperty(kMatchesCase, call);
-        case kFirst:
-            return OptionProperty(kTakesFirstMatch, call);
-        default:
-            return OptionProperty(kTakesOtherTexts, call);
-    }
-}
+static constexpr PropRow kRows[] = {
+    {0x6347000, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
+    {0x6347001, By<PropertyAs, kControlDefaultValue>, kPropAnyType, kPropStateFlags},
+    {0x6347002, By<&StdComboBox::OptionProperty, kTakesOtherTexts>},
+    {0x6347003, 0x6347004, By<&StdComboBox::ItemsProperty>},
+    {0x6347005, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
+    {0x6347006, By<&StdComboBox::OptionProperty, kMatchesCase>},
+    {0x6347007, By<&StdComboBox::OptionProperty, kTakesFirstMatch>},
+};
+static const PropRows gProperties(kComboBoxRefClass, kRows);

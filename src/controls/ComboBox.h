@@ -23,10 +23,13 @@ public:
     void* DataPtr(BasicObject* part, int32_t mode) override;  // its list has the number of the item
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
 
     std::vector<TextItem> GetComboItems() const;
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t OptionProperty(uint32_t option, PropCall& call);
+    uint32_t ItemsProperty(bool withValues, PropCall& call);
 
 protected:
     const LStr& NameOfValue(const LStr& value) override;
@@ -40,8 +43,6 @@ private:
     Listbox* ItemList() const;  // with the names; null for a damaged one
     std::string ValueOfItem(int32_t index, const std::vector<TextItem>& items) const;
     uint32_t TakeItem(int32_t index, const std::vector<TextItem>& items);
-    uint32_t OptionProperty(uint32_t option, PropCall& call);
-    uint32_t ItemsProperty(bool withValues, PropCall& call);
     uint32_t SetItems(std::vector<std::string> names, const std::vector<std::string>* ownValues, PropCall& call);
     void DropUnknownValue();
 };

@@ -11,14 +11,15 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 
 static HeapClassRegistration<StdContainer> gClass(kActiveXContainerClass, "ActiveX Container", kDDOClass, "DDO ");
@@ -121,16 +122,11 @@ uint32_t StdContainer::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
     return 0;
 }
 
-uint32_t StdContainer::Property(PropCall& call) {
-    enum Id : uint32_t { kAreaSize = 0x633A400, kAreaWidth, kAreaHeight, kTypeInfo };
-    const uint32_t id = call.Id();
-    if (id < kAreaSize || id > kTypeInfo) return DDO::Property(call);
-    if (id == kTypeInfo && call.IsRead()) return call.Fail(kErrBadArg);  // only a component has that
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    return id == kTypeInfo ? DDO::Property(call)
-                           : PartSizeProperty(this, kContentPart, 0, PropPair(id - kAreaSize), call);
-}
-uint32_t StdContainer::Method(MethodCall& call) {
-    constexpr uint32_t kFirst = 0x633A000, kCount = 3;
-    return call.id - kFirst < kCount ? call.Fail(kErrNotSupported) : DDO::Method(call);
-}
+// Only a component has a type and methods.
+static constexpr PropRow kRows[] = {
+    {0x633A400, 0x633A402, By<PartSizeProperty, kContentPart, 0>},
+    {0x633A403, Refuse<kErrBadArg>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+};
+static constexpr MethodRow kMethods[] = {{0x633A000, 0x633A002, RefuseCall<kErrNotSupported>}};
+static const PropRows gProperties(kActiveXContainerRefClass, kRows);
+static const MethodRows gMethods(kActiveXContainerRefClass, kMethods);

@@ -22,8 +22,6 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Adopt(BasicObject*, int32_t, int32_t, BasicObject**) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
 };
 
 void DrawPlaceholder(Rect place, const std::string& text, uint32_t ground);  // for what can't draw itself

@@ -8,20 +8,20 @@
 #include "heapobjs/DDO.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
-#include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDImp.h"
 
 // It has its default value again. Its program gets that without an event.
 static uint32_t Reinitialize(DDO* control, MethodCall& call) {
-    constexpr MgErr kInCollection = 1681, kNoValue = 1043;
-    if (FindOwningCollection(control)) return call.Fail(kInCollection);
+    if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     BasicObject* const owner = control->owner;
     const TDImpPtr type = ObjGetTDR(control);
-    void* const value = owner && type ? owner->DataPtr(control, 0) : nullptr;
-    if (!value) return call.Fail(kNoValue);
-    const void* const before = owner->DataPtr(control, 1);
+    void* const value = owner && type ? owner->DataPtr(control, kDataWritten) : nullptr;
+    if (!value) return call.Fail(kErrNotServed);
+    const void* const before = owner->DataPtr(control, kDataDefault);
     const QXLocalValue empty(type);
     if (const MgErr err = type.CopyData(before ? before : empty.data, value)) return call.Fail(err);
     return kReplyValueChanged | oDisplayVal(control, nullptr, value, 0);
@@ -43,46 +43,17 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
     return call.Fail(StartDrag(control->heap, control, *static_cast<UHandle*>(data.data), operations));
 }
 
-// What only editors have.
-static MgErr FindRefusal(uint32_t id) {
-    constexpr MgErr kNotWhileRunning = 1073, kNotServed = 1043, kNoSuchMethod = 1071;
-    static constexpr struct {
-        uint32_t first, last;
-        MgErr error;
-    } kRefused[] = {
-        {0x3E90C00, 0x3E90C02, kNotWhileRunning},  // of tabs
-        {0x6331C01, 0x6331C04, kNotWhileRunning},  // of all controls, as the next
-        {0x6331C08, 0x6331C08, kNotServed},         {0x6331C0B, 0x6331C0B, kNotServed},
-        {0x6331C0D, 0x6331C0D, kNotServed},         {0x633F400, 0x633F401, kNotServed},  // of knobs and slides
-        {0x6327409, 0x6327409, kNoSuchMethod},      {0x6331C09, 0x6331C0A, kNoSuchMethod},
-        {0x6331C10, 0x6331C10, kNoSuchMethod},      {0x6331C16, 0x6331C17, kNoSuchMethod},
-        {0x24DEB000, 0x24DEB000, kNotWhileRunning},                                        // of tabs
-        {0x5E48E400, 0x5E48E400, kNotServed},       {0x699BE000, 0x699BE003, kNotServed},  // of references
-    };
-    for (const auto& [first, last, error] : kRefused)
-        if (id >= first && id <= last) return error;
-    return kErrNotSupported;
-}
-uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
-    enum Id : uint32_t { kReinitialize = 0x6331C00, kStartDrag = 0x6331C0E };
-    switch (call.id) {
-        case kReinitialize:
-            return Reinitialize(static_cast<DDO*>(control), call);
-        case kStartDrag:
-            return StartDragOf(static_cast<DDO*>(control), call);
-        case kGetImageParts:
-        case kGetImage:
-            return HandleImageMethod(control, call);
-        default:
-            return call.Fail(FindRefusal(call.id));
-    }
-}
-
-// Panels have none but those that only editors have.
-uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
-    constexpr uint32_t kFirst = 0x6348400, kLastUnknown = 0x6348401, kLastOfEditor = 0x634840A, kOfControls = 0x6327400;
-    constexpr MgErr kNotHere = 1072, kOfEditor = 1043, kNotOfPanels = 1093;
-    if (call.id == kOfControls) return call.Fail(kNotOfPanels);
-    if (call.id < kFirst || call.id > kLastOfEditor) return call.Fail(kErrNotSupported);
-    return call.Fail(call.id <= kLastUnknown ? kNotHere : kOfEditor);
-}
+static constexpr MethodRow kRows[] = {
+    {0x6331C00, By<Reinitialize>},
+    {0x6331C01, 0x6331C04, RefuseCall<kErrNotWhileRunning>},
+    {0x6331C05, By<ImageMethod, false>},
+    {0x6331C06, 0x6331C07, RefuseCall<kErrNotSupported>},
+    {0x6331C08, RefuseCall<kErrNotServed>},
+    {0x6331C0B, RefuseCall<kErrNotServed>},
+    {0x6331C0C, By<ImageMethod, true>},
+    {0x6331C0D, RefuseCall<kErrNotServed>},
+    {0x6331C0E, By<StartDragOf>},
+    {0x6331C0F, RefuseCall<kErrNotSupported>},
+    {0x6331C11, 0x6331C15, RefuseCall<kErrNotSupported>},
+};
+static const MethodRows gMethods(kControlRefClass, kRows);

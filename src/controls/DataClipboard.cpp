@@ -128,9 +128,10 @@ static MgErr KeepSelected(const DDO* control, const QXDataPtr& copy, std::string
     if (CanSelectCells(control)) return static_cast<const SelectingTable*>(control)->KeepSelected(copy, text);
     return copy.type.IsString() ? copy.GetString(text) : MgErr{kErrNone};
 }
-static uint32_t CutSelected(DDO* control) {
+uint32_t CutSelectedData(BasicObject* control) {
     if (ObjIsKindOf(control, kArrayClass)) return static_cast<IndexArray*>(control)->CutSelected();
-    return CanSelectCells(control) ? static_cast<SelectingTable*>(control)->CutSelected() : 0;
+    const bool isTable = ObjIsKindOf(control, kDDOClass) && CanSelectCells(static_cast<const DDO*>(control));
+    return isTable ? static_cast<SelectingTable*>(control)->CutSelected() : 0;
 }
 static uint32_t PasteOverSelected(DDO* control, const QXDataPtr& value) {
     if (ObjIsKindOf(control, kArrayClass)) return static_cast<IndexArray*>(control)->PasteOverSelected(value);
@@ -141,9 +142,10 @@ static uint32_t PasteOverSelected(DDO* control, const QXDataPtr& value) {
 void KeepCopiedData(std::unique_ptr<QXLocalValue> value) {
     gCopied.text = TextOnClipboard();
     gCopied.value = std::move(value);
+    SetClipboardKind(kNothingCopied);  // no objects any more
 }
 uint32_t CopyDataOf(DDO* control) {
-    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     const TDImpPtr type = ObjGetTDR(control);
     if (!value || !type || ContainsPlaceholderData(type, value)) return kReplyFailed;
     MgErr err = kErrNone;
@@ -160,7 +162,7 @@ uint32_t CopyDataOf(DDO* control) {
 uint32_t CutDataOf(DDO* control) {
     const ObjWatcher lives(control);
     const uint32_t reply = PartIsOperable(control) ? CopyDataOf(control) : uint32_t{kReplyFailed};
-    return reply || !lives ? reply : CutSelected(control);
+    return reply || !lives ? reply : CutSelectedData(control);
 }
 bool CanCutDataOf(const DDO* control) {
     return ObjIsKindOf(control, kArrayClass) ? !static_cast<const IndexArray*>(control)->HasFixedSize()
@@ -169,18 +171,26 @@ bool CanCutDataOf(const DDO* control) {
 void ForgetCopiedData() {
     gCopied = {};
 }
+// Arrays take the samples of a waveform.
+static QXDataPtr CopiedFor(const DDO* control) {
+    constexpr int32_t kSamples = 2;
+    const QXDataPtr& value = *gCopied.value;
+    return ObjIsKindOf(control, kArrayClass) && value.type.IsAnalogWaveform() ? value.Element(kSamples) : value;
+}
 bool CanPasteDataInto(DDO* control) {
     if (FindOwningCollection(control)) return false;
     const std::string text = TextOnClipboard();
-    if (IsLatest(text)) return control->IsTypeCompatible(gCopied.value->type);
+    if (IsLatest(text)) return control->IsTypeCompatible(CopiedFor(control).type);
     QXLocalValue value(ObjGetTDR(control));
     return ReadText(text, control, &value);
 }
 uint32_t PasteDataInto(DDO* control) {
     if (FindOwningCollection(control) || !PartIsOperable(control)) return 0;
     const std::string text = TextOnClipboard();
-    if (IsLatest(text))
-        return control->IsTypeCompatible(gCopied.value->type) ? PasteOverSelected(control, *gCopied.value) : 0;
+    if (IsLatest(text)) {
+        const QXDataPtr copied = CopiedFor(control);
+        return control->IsTypeCompatible(copied.type) ? PasteOverSelected(control, copied) : 0;
+    }
     QXLocalValue value(ObjGetTDR(control));
     return ReadText(text, control, &value) ? PasteOverSelected(control, value) : 0;
 }

@@ -42,7 +42,8 @@ struct ShownError {
 };
 static bool ErrorIn(DDO* control, ShownError* out) {
     const TDImpPtr type = ObjGetTDR(control);
-    auto* const value = type && control->owner ? static_cast<uint8_t*>(control->owner->DataPtr(control, 3)) : nullptr;
+    auto* const value =
+        type && control->owner ? static_cast<uint8_t*>(control->owner->DataPtr(control, kDataIfThere)) : nullptr;
     if (!value || !type.IsErrorCluster()) return false;
     out->isError = *value;
     out->code = QXDataPtr{GetEltTDR(type, 1), value + type.EltOffset(1)}.GetInt32();
@@ -82,7 +83,7 @@ static void OfferItems(DDO* control, ActionRecord& record) {
 }
 static uint32_t Reinitialize(DDO* control) {
     const TDImpPtr type = ObjGetTDR(control);
-    const void* const value = control->owner ? control->owner->DataPtr(control, 1) : nullptr;
+    const void* const value = control->owner ? control->owner->DataPtr(control, kDataDefault) : nullptr;
     if (value || !type) return control->TakeValue(type, value);
     const QXLocalValue empty(type);
     return control->TakeValue(type, empty.data);

@@ -222,7 +222,7 @@ bool CoerceDigitalDisplay(DDO* display) {
         object = object->owner;
     if (!ObjIsKindOf(object, kNumericClass) || !object->owner) return false;
     auto* const number = static_cast<DDO*>(object);
-    void* const values = number->owner->DataPtr(number, 0);
+    void* const values = number->owner->DataPtr(number, kDataWritten);
     if (!values) return false;
     CoerceObjectValue(number, values);
     return true;
@@ -240,7 +240,7 @@ std::string FindControlOutOfRange(const ObjectHeap* heap) {
             continue;
         auto* const control = static_cast<DDO*>(owner->ddo);
         const QXLocalValue value(ObjGetTDR(control));  // which nothing changes here
-        void* const data = owner->DataPtr(control, 0);
+        void* const data = owner->DataPtr(control, kDataWritten);
         if (!data || QXDataPtr(value).CopyFrom({value.type, data})) continue;
         if ((CoerceWhole(control, value.data) & kRangeStatus) != kOutOfRange) continue;
         uint8_t name[256] = {};

@@ -16,11 +16,11 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDOMIdImp.h"
@@ -96,79 +96,29 @@ uint32_t StdTag::ShowBrowsePart(bool show) {
     return kReplyRedrawn | kReplyLookChanged;
 }
 
-static constexpr PropRow kRows[] = {{0x6346403, 0x6346403, kPropTextRef, kPropRefFlags}};
-static const PropRows gProperties(28, kRows);
+// Attributes.
 
-// What the attributes and the options say. Names of some kinds of instruments have ids of their own for them.
-namespace {
-enum class Says { kOption, kFilterBit, kFilterField, kText, kClassText };
-struct NameProperty {
-    uint32_t id;
-    Says says;
-    uint32_t mask;
-    const char* attribute = nullptr;
-};
-constexpr const char* kFilter = "displayFilter";
-constexpr NameProperty kNameProperties[] = {
-    {0x6346404, Says::kClassText, 0, "typeClass"},
-    {0x6346405, Says::kText, 0, "subTypeClass"},
-    {0x6346406, Says::kText, 0, "device"},
-    {0x6346407, Says::kFilterBit, 0x1},
-    {0x6346408, Says::kFilterBit, 0x2},
-    {0x6346409, Says::kFilterBit, 0x4},
-    {0x634640A, Says::kFilterField, UINT32_MAX},
-    {0x6346416, Says::kFilterBit, 0x8},
-    {0x6346417, Says::kOption, 0x400},
-    {0x634641E, Says::kOption, 0x2000},
-    {0xB55EAC00, Says::kOption, StdTag::kAllowsOtherNames},
-    {0xD76C3000, Says::kOption, StdTag::kAllowsOtherNames},
-    {0xD76C3001, Says::kOption, StdTag::kHoldsList},
-    {0xE354B000, Says::kOption, StdTag::kAllowsOtherNames},
-    {0xE67CB800, Says::kOption, StdTag::kAllowsOtherNames},
-    {0x2F3FC00, Says::kOption, StdTag::kHoldsList},
-    {0x2F3FC01, Says::kOption, StdTag::kAllowsOtherNames},
-    {0x2F3FC02, Says::kFilterBit, 0x4},
-    {0x2F3FC07, Says::kText, 0, "device"},
-    {0x2F3FC09, Says::kFilterBit, 0x8},
-    {0x2F3FC0A, Says::kOption, 0x400},
-    {0x2F3FC0F, Says::kFilterField, 0x7F000},
-    {0x2F3FC10, Says::kFilterField, 0x1FF000},
-    {0x2F3FC11, Says::kFilterBit, 0x1000},
-    {0x2F3FC12, Says::kFilterBit, 0x2000},
-    {0x2F3FC13, Says::kFilterBit, 0x1000},
-    {0x2F3FC14, Says::kFilterBit, 0x2000},
-    {0x2F3FC15, Says::kFilterBit, 0x1000},
-    {0x2F3FC16, Says::kFilterBit, 0x2000},
-    {0x2F3FC17, Says::kFilterBit, 0x4000},
-    {0x2F3FC18, Says::kFilterBit, 0x2000000},
-    {0x2F3FC19, Says::kFilterBit, 0x4000000},
-    {0x2F3FC1A, Says::kFilterBit, 0x8000000},
-    {0x2F3FC1B, Says::kFilterBit, 0x4000},
-};
-
-uint32_t AttributeProperty(StdTag& control, const NameProperty& property, PropCall& call) {
-    if (property.says == Says::kFilterBit) {
-        if (call.IsRead()) return call.Give(TestTagFilterBits(control, property.mask));
-        SetTagFilterBits(control, property.mask, call.TakeBool());
-        return 0;
-    }
-    if (property.says == Says::kFilterField) {
-        const uint32_t unit = property.mask & -property.mask, filter = GetTagUI32Attr(control, kFilter);
-        if (call.IsRead()) return call.Give(int32_t((filter & property.mask) / unit));
-        const uint32_t value = uint32_t(call.TakeInt32()) * unit;
-        SetTagUI32Attr(control, kFilter, (filter & ~property.mask) | (value & property.mask));
-        return 0;
-    }
-    if (call.IsRead()) {
-        const AutoDSHandle<LStrHandle> text(GetTagStringAttr(control, property.attribute));
-        const MgErr err = call.Give(text ? *text.Get() : nullptr);
-        return err ? call.Fail(err) : 0;
-    }
-    if (property.says == Says::kClassText) return call.Fail(kPropNotReadable);
-    if (const LStrHandle* const text = call.String()) SetTagStringAttr(control, property.attribute, *text);
+static uint32_t FilterBit(StdTag* control, uint32_t mask, PropCall& call) {
+    if (call.IsRead()) return call.Give(TestTagFilterBits(*control, mask));
+    SetTagFilterBits(*control, mask, call.TakeBool());
     return 0;
 }
-}  // namespace
+static uint32_t FilterField(StdTag* control, uint32_t mask, PropCall& call) {
+    constexpr const char* kFilter = "displayFilter";
+    const uint32_t unit = mask & -mask, filter = GetTagUI32Attr(*control, kFilter);
+    if (call.IsRead()) return call.Give(int32_t((filter & mask) / unit));
+    const uint32_t value = uint32_t(call.TakeInt32()) * unit;
+    SetTagUI32Attr(*control, kFilter, (filter & ~mask) | (value & mask));
+    return 0;
+}
+static uint32_t AttributeText(StdTag* control, const char* attribute, PropCall& call) {
+    if (call.IsRead()) {
+        const AutoDSHandle<LStrHandle> text(GetTagStringAttr(*control, attribute));
+        return call.Fail(call.Give(text ? *text.Get() : nullptr));
+    }
+    if (const LStrHandle* const text = call.String()) SetTagStringAttr(*control, attribute, *text);
+    return 0;
+}
 
 uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
     if (call.IsRead()) return call.Give((selLabFlags & option) != 0);
@@ -177,7 +127,7 @@ uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
 }
 // In a refnum: by what name it knows its object; mode as DataPtr has it.
 uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const ObjWatcher lives(refnum);
     ShowNewestValue(refnum);
     if (!lives) return 0;
@@ -198,7 +148,7 @@ uint32_t StdTag::DefaultNameProperty(StdRefNum* refnum, PropCall& call) {
 }
 
 static uint32_t GiveTexts(const std::vector<std::string>& texts, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     QXDataPtr to = call.Value();
     if (!call.Array(&TDImpPtr::IsString, sizeof(UHandle))) return 0;
     MgErr err = to.SetArraySize(int32_t(texts.size()));
@@ -256,17 +206,16 @@ uint32_t StdTag::AttributesProperty(PropCall& call) {
 
 // Names of tasks and of channels are values of different types.
 uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
-    constexpr MgErr kNotWhileRunning = 1073, kIsNoSession = 16;
     if (call.IsRead()) return call.Give(tagType);
-    if (!isWritable) return call.Fail(kPropReadOnly);
+    if (!isWritable) return call.Fail(kErrReadOnly);
     const int32_t kind = call.TakeInt32();
     if (kind == tagType) return 0;
-    if (kind < int32_t{kTagFirstPlivex} || kind > int32_t{kTagLastPlivex}) return call.Fail(kPropBadValue);
+    if (kind < int32_t{kTagFirstPlivex} || kind > int32_t{kTagLastPlivex}) return call.Fail(kErrBadValue);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     constexpr int32_t kTaskType = 497, kChannelType = 498;
     if (kind == int32_t{kTagFirstPlivex} || kind == int32_t{kTagPlivexChannel}) {
-        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kIsNoSession);  // its value is text
+        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kErrUnusable);  // its value is text
         const int32_t number = kind == int32_t{kTagFirstPlivex} ? kTaskType : kChannelType;
         const TDImpPtr& type = GetTypeDescInterface()->GetBuiltinTDR(number);
         StdRefNum* const refnum = OwningRefnum();
@@ -277,15 +226,6 @@ uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
     SetHeapDocMod(heap, 0x80000010);
     oUpdate(this, 0);
     return 0;
-}
-
-// Programs know most properties by a second id, too.
-static uint32_t FirstId(uint32_t id) {
-    constexpr uint32_t kSecond = 0x7C86E800, kSecondOfPlivex = 0x78CA7000, kFirst = 0x6346400, kOfPlivex = 0x2F3FC00;
-    constexpr uint8_t kLast = 0x1B, kOffsets[] = {0x4, 0x5,  0x6,  0x7,  0x8, 0x9,  0xA,  0xB,  0xC,  0xD,
-                                                  0,   0x15, 0x16, 0x17, 0xF, 0x18, 0x19, 0x1A, 0x1B, 0x1E};
-    if (id - kSecondOfPlivex <= kLast) return kOfPlivex + (id - kSecondOfPlivex);
-    return id - kSecond < std::size(kOffsets) && kOffsets[id - kSecond] ? kFirst + kOffsets[id - kSecond] : id;
 }
 
 int32_t StdTag::RefClass() const {
@@ -303,115 +243,125 @@ int32_t StdTag::RefClass() const {
             return uint32_t(tagType) >= kTagFirstPlivex && uint32_t(tagType) <= kTagLastPlivex ? int32_t{kPlivex} : 0;
     }
 }
-uint32_t StdTag::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kTextSize = 0x6346400,
-        kTextWidth,
-        kTextHeight,
-        kText,
-        kOtherNames = 0x634640B,
-        kSeveralNames = 0x634640C,
-        kNames = 0x634640D,
-        kName = 0x634640E,
-        kKind = 0x634640F,
-        kDefaultName = 0x6346410,
-        kSignalName = 0x6346411,
-        kSize = 0x6346412,
-        kWidth,
-        kHeight,
-        kNamesOfKind = 0x6346415,
-        kNamesOfKindNow = 0x6346418,
-        kAttributes = 0x6346419,
-        kShowsButton = 0x634641B,
-        kFlag27,
-        kFlag28,
-        kEntryValues = 0x634641F,
-        kNameText = 0x7C86E80A,
-        kPlivexKind = 0x2F3FC08,
-        kOpenSessions = 0xE354B004,
-        kTextOfLabel = 0x632D800,
-    };
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    StdRefNum* const refnum = OwningRefnum();
-    const auto asGeneral = [&](uint32_t id) {
-        const uint32_t own = call.Id();
-        call.SetId(id);
-        const uint32_t reply = refnum ? refnum->DDO::Property(call) : StdString::Property(call);
-        call.SetId(own);
-        return reply;
-    };
-    const uint32_t id = FirstId(call.Id());
-    for (const NameProperty& property : kNameProperties)
-        if (property.id == id)
-            return property.says == Says::kOption ? OptionProperty(property.mask, call)
-                                                  : AttributeProperty(*this, property, call);
-    constexpr uint32_t kGeneral[] = {0x6332012, 0x6332013, 0x6332024};
-    for (const uint32_t first : {0xB55EAC01u, 0xD76C3002u, 0xE354B001u, 0xE67CB801u})
-        if (id - first < std::size(kGeneral)) return asGeneral(kGeneral[id - first]);
-    switch (id) {
-        case kTextSize:
-        case kTextWidth:
-        case kTextHeight:
-            return PartSizeProperty(this, kTextPart, 0, PropPair(id - kTextSize), call);
-        case kText:
-            return PropertyOfSubObject(TextPart(), 0, call);
-        case kOtherNames:
-            return OptionProperty(kAllowsOtherNames, call);
-        case kSeveralNames:
-            return OptionProperty(kHoldsList, call);
-        case kNames:
-        case kEntryValues:
-            return MenuProperty(id == kEntryValues, call);
-        case kNamesOfKind:
-        case kNamesOfKindNow:
-            return AllNamesProperty(id == kNamesOfKindNow, call);
-        case kOpenSessions:
-            return GiveAllNames(*this, kTagVISAOpenSessions, {}, true, call);
-        case kAttributes:
-            return AttributesProperty(call);
-        case kNameText: {
-            if (!call.IsRead()) {
-                const LStrHandle* const name = call.String();
-                return TakeText(name ? LStrHandleToStdString(*name) : std::string());
-            }
-            Label* const text = TextPart();
-            if (!text) return call.Fail(kPropNoPart);
-            const uint32_t own = call.Id();
-            call.SetId(kTextOfLabel);  // which it brings up to date first
-            const uint32_t reply = text->Property(call);
-            call.SetId(own);
-            return reply;
-        }
-        case kFlag27:
-        case kFlag28: {
-            BasicObject* const flagged = id == kFlag28 && refnum ? static_cast<BasicObject*>(refnum) : this;
-            const uint32_t flag = id == kFlag28 ? 0x10000000 : 0x8000000;
-            if (call.IsRead()) return call.Give((flagged->objFlags & flag) != 0);
-            flagged->objFlags = call.TakeBool() ? flagged->objFlags | flag : flagged->objFlags & ~flag;
-            if (id == kFlag28) oUpdate(this, 0);
-            return 0;
-        }
-        case kName:
-            return refnum && call.IsRead() ? RefnumNameProperty(refnum, 2, call) : asGeneral(0x6332012);
-        case kSignalName:
-            return asGeneral(0x6332024);
-        case kDefaultName:
-            return refnum ? DefaultNameProperty(refnum, call) : asGeneral(0x6332013);
-        case kKind:
-        case kPlivexKind:
-            return KindProperty(id == kPlivexKind, call);
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
-        case kShowsButton:
-            return call.IsRead() ? call.Give(!PartIsHidden(this, kDropDownPart)) : ShowBrowsePart(call.TakeBool());
-        default:
-            return refnum ? refnum->DDO::Property(call) : StdString::Property(call);
-    }
+
+// In a refnum the value is that one's.
+static uint32_t ValueOfName(StdTag* control, uint32_t place, PropCall& call) {
+    constexpr uint32_t kGeneral[] = {kControlValue, kControlDefaultValue, kControlSignalValue};
+    BasicObject* const refnum = control->OwningRefnum();
+    return PropertyAs(refnum ? refnum : control, kGeneral[place], 0, call);
+}
+static uint32_t Name(StdTag* control, PropCall& call) {
+    StdRefNum* const refnum = control->OwningRefnum();
+    return refnum && call.IsRead() ? control->RefnumNameProperty(refnum, 2, call) : ValueOfName(control, 0, call);
+}
+static uint32_t DefaultName(StdTag* control, PropCall& call) {
+    StdRefNum* const refnum = control->OwningRefnum();
+    return refnum ? control->DefaultNameProperty(refnum, call) : ValueOfName(control, 1, call);
+}
+uint32_t StdTag::NameTextProperty(PropCall& call) {
+    constexpr uint32_t kTextOfLabel = 0x632D800;  // which it brings up to date first
+    if (call.IsRead()) return TextPart() ? PropertyAs(TextPart(), kTextOfLabel, 0, call) : call.Fail(kErrNoPart);
+    const LStrHandle* const name = call.String();
+    return TakeText(name ? LStrHandleToStdString(*name) : std::string());
+}
+static uint32_t OpenSessions(StdTag* control, PropCall& call) {
+    return GiveAllNames(*control, kTagVISAOpenSessions, {}, true, call);
+}
+static uint32_t Flag(StdTag* control, bool isOfRefnum, PropCall& call) {
+    BasicObject* const refnum = isOfRefnum ? control->OwningRefnum() : nullptr;
+    BasicObject* const flagged = refnum ? refnum : control;
+    const uint32_t flag = isOfRefnum ? 0x10000000 : 0x8000000;
+    if (call.IsRead()) return call.Give((flagged->objFlags & flag) != 0);
+    flagged->objFlags = call.TakeBool() ? flagged->objFlags | flag : flagged->objFlags & ~flag;
+    if (isOfRefnum) oUpdate(control, 0);
+    return 0;
+}
+static uint32_t ShowsButton(StdTag* control, PropCall& call) {
+    return call.IsRead() ? call.Give(!PartIsHidden(control, kDropDownPart)) : control->ShowBrowsePart(call.TakeBool());
 }
 
 uint32_t StdTag::Method(MethodCall& call) {
     StdRefNum* const refnum = OwningRefnum();
     return refnum ? refnum->Method(call) : StdString::Method(call);
 }
+
+// Names of some kinds of instruments have ids of their own for the same, and programs know most by a second id, too.
+static constexpr char kTypeClass[] = "typeClass", kSubTypeClass[] = "subTypeClass", kDevice[] = "device";
+static constexpr PropRow kRows[] = {
+    {0x6346400, 0x6346402, By<PartSizeProperty, kTextPart, 0>},
+    {0x6346403, By<PropertyOfPart, kTextPart, 0u>, kPropTextRef, kPropRefFlags},
+    {0x6346404, By<AttributeText, kTypeClass>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x6346405, By<AttributeText, kSubTypeClass>},
+    {0x6346406, By<AttributeText, kDevice>},
+    {0x6346407, By<FilterBit, 0x1u>},
+    {0x6346408, By<FilterBit, 0x2u>},
+    {0x6346409, By<FilterBit, 0x4u>},
+    {0x634640A, By<FilterField, UINT32_MAX>},
+    {0x634640B, By<&StdTag::OptionProperty, StdTag::kAllowsOtherNames>},
+    {0x634640C, By<&StdTag::OptionProperty, StdTag::kHoldsList>},
+    {0x634640D, By<&StdTag::MenuProperty, false>},
+    {0x634640E, By<Name>},
+    {0x634640F, By<&StdTag::KindProperty, false>},
+    {0x6346410, By<DefaultName>},
+    {0x6346411, By<ValueOfName, 2u>},
+    {0x6346412, 0x6346414, By<PartSizeProperty, kMainPart, 0>},
+    {0x6346415, By<&StdTag::AllNamesProperty, false>},
+    {0x6346416, By<FilterBit, 0x8u>},
+    {0x6346417, By<&StdTag::OptionProperty, 0x400u>},
+    {0x6346418, By<&StdTag::AllNamesProperty, true>},
+    {0x6346419, By<&StdTag::AttributesProperty>},
+    {0x634641B, By<ShowsButton>},
+    {0x634641C, 0x634641D, By<Flag>},
+    {0x634641E, By<&StdTag::OptionProperty, 0x2000u>},
+    {0x634641F, By<&StdTag::MenuProperty, true>},
+    {0x7C86E800, 0x7C86E809, By<PropertyAs, 0x6346404u>},
+    {0x7C86E80A, By<&StdTag::NameTextProperty>},
+    {0x7C86E80B, 0x7C86E80D, By<PropertyAs, 0x6346415u>},
+    {0x7C86E80E, By<PropertyAs, 0x634640Fu>},
+    {0x7C86E80F, 0x7C86E812, By<PropertyAs, 0x6346418u>},
+    {0x7C86E813, By<PropertyAs, 0x634641Eu>},
+};
+static constexpr PropRow kPEMSORows[] = {
+    {0xB55EAC00, By<&StdTag::OptionProperty, StdTag::kAllowsOtherNames>},
+    {0xB55EAC01, 0xB55EAC03, By<ValueOfName>},
+};
+static constexpr PropRow kChannelRows[] = {
+    {0xD76C3000, By<&StdTag::OptionProperty, StdTag::kAllowsOtherNames>},
+    {0xD76C3001, By<&StdTag::OptionProperty, StdTag::kHoldsList>},
+    {0xD76C3002, 0xD76C3004, By<ValueOfName>},
+};
+static constexpr PropRow kVISARows[] = {
+    {0xE354B000, By<&StdTag::OptionProperty, StdTag::kAllowsOtherNames>},
+    {0xE354B001, 0xE354B003, By<ValueOfName>},
+    {0xE354B004, By<OpenSessions>},
+};
+static constexpr PropRow kIVIRows[] = {
+    {0xE67CB800, By<&StdTag::OptionProperty, StdTag::kAllowsOtherNames>},
+    {0xE67CB801, 0xE67CB803, By<ValueOfName>},
+};
+static constexpr PropRow kPlivexRows[] = {
+    {0x2F3FC00, By<&StdTag::OptionProperty, StdTag::kHoldsList>},
+    {0x2F3FC01, By<&StdTag::OptionProperty, StdTag::kAllowsOtherNames>},
+    {0x2F3FC02, By<FilterBit, 0x4u>},
+    {0x2F3FC07, By<AttributeText, kDevice>},
+    {0x2F3FC08, By<&StdTag::KindProperty, true>},
+    {0x2F3FC09, By<FilterBit, 0x8u>},
+    {0x2F3FC0A, By<&StdTag::OptionProperty, 0x400u>},
+    {0x2F3FC0F, By<FilterField, 0x7F000u>},
+    {0x2F3FC10, By<FilterField, 0x1FF000u>},
+    {0x2F3FC11, By<FilterBit, 0x1000u>},
+    {0x2F3FC12, By<FilterBit, 0x2000u>},
+    {0x2F3FC13, By<FilterBit, 0x1000u>},
+    {0x2F3FC14, By<FilterBit, 0x2000u>},
+    {0x2F3FC15, By<FilterBit, 0x1000u>},
+    {0x2F3FC16, By<FilterBit, 0x2000u>},
+    {0x2F3FC17, By<FilterBit, 0x4000u>},
+    {0x2F3FC18, By<FilterBit, 0x2000000u>},
+    {0x2F3FC19, By<FilterBit, 0x4000000u>},
+    {0x2F3FC1A, By<FilterBit, 0x8000000u>},
+    {0x2F3FC1B, By<FilterBit, 0x4000u>},
+    {0x78CA7000, 0x78CA701B, By<PropertyAs, 0x2F3FC00u>},
+};
+static const PropRows gProperties(kIONameRefClass, kRows), gPEMSOProperties(kPEMSOTagRefClass, kPEMSORows),
+    gChannelProperties(kChannelNameRefClass, kChannelRows), gVISAProperties(kVISANameRefClass, kVISARows),
+    gIVIProperties(kIVINameRefClass, kIVIRows), gPlivexProperties(kPlivexNameRefClass, kPlivexRows);

@@ -23,6 +23,7 @@ public:
     LStrHandle tagDLLName;
     uint32_t OMRCFlags;
 
+    uint32_t ShowBrowsePart(bool show);
     StdRefNum* OwningRefnum() const;  // null for one of its own
 
     // The names to choose from, as those who know them gave them: see IO/TagRequests.h.
@@ -45,9 +46,18 @@ public:
     uint32_t InternalPopUp(ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
-    uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t OptionProperty(uint32_t option, PropCall& call);
+    uint32_t RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call);
+    uint32_t NameTextProperty(PropCall& call);
+    uint32_t DefaultNameProperty(StdRefNum* refnum, PropCall& call);
+    uint32_t AllNamesProperty(bool searchesAgain, PropCall& call);
+    uint32_t MenuProperty(bool values, PropCall& call);
+    uint32_t AttributesProperty(PropCall& call);
+    uint32_t KindProperty(bool isWritable, PropCall& call);
 
 protected:
     const LStr& NameOfValue(const LStr& value) override;
@@ -66,13 +76,5 @@ private:
     uint32_t DoCommand(int32_t command);
     void GreyUnknownName();
     uint32_t MenuOptions(const ActionRecord& record) const;
-    uint32_t ShowBrowsePart(bool show);
-    uint32_t OptionProperty(uint32_t option, PropCall& call);
     const TDImp* m_attributesOf;  // the type that they were taken from
-    uint32_t RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call);
-    uint32_t DefaultNameProperty(StdRefNum* refnum, PropCall& call);
-    uint32_t AllNamesProperty(bool searchesAgain, PropCall& call);
-    uint32_t MenuProperty(bool values, PropCall& call);
-    uint32_t AttributesProperty(PropCall& call);
-    uint32_t KindProperty(bool isWritable, PropCall& call);
 };

@@ -165,7 +165,7 @@ private:
 // Names.
 
 MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
-    constexpr MgErr kNothingAsked = 1;
+    constexpr int32_t kNothingAsked = 1;
     if (tagType == kTagVISA && !OwningRefnum()) return kNothingAsked;  // it shows text, and no instrument
     const HeldQuery query = Query();
     if (!query.context || query.tagClass.empty()) return kNothingAsked;
@@ -322,7 +322,7 @@ uint32_t StdTag::TakeText(const std::string& whole) {
     if (StoreTyped(reinterpret_cast<const uint8_t*>(whole.data()), int32_t(whole.size()))) return kReplyFailed;
     SetTextHasChanged(label, false);
     StdRefNum* const refnum = OwningRefnum();
-    const void* const value = refnum ? nullptr : owner->DataPtr(this, 0);
+    const void* const value = refnum ? nullptr : owner->DataPtr(this, kDataWritten);
     return kReplyValueChanged | (refnum ? DisplayVal(nullptr, value, 0) : DisplayObjNow(this, nullptr, value, 0));
 }
 

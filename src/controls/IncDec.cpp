@@ -223,7 +223,7 @@ static void LimitToScale(const ScaleMap& map, bool isCircular, bool isInteger, V
 bool IncDecArgs(const DDO* control, StepRecord& step) {
     const TDImpPtr type = SingleNumberType(control);
     if (!type || type.IsComplex() || !control->owner) return false;
-    void* const data = control->owner->DataPtr(const_cast<DDO*>(control), 0);
+    void* const data = control->owner->DataPtr(const_cast<DDO*>(control), kDataWritten);
     if (!data) return false;
     step.data = data;
     if (control->IsKindOf(kSlideClass)) {

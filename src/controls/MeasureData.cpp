@@ -6,11 +6,12 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "windows/EventQueue.h"
@@ -94,7 +95,7 @@ uint32_t StdMeasureData::Doit(DoitStep at, uint32_t action, ActionRecord& record
     return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, kWrappedValuePart, reply);
 }
 uint32_t StdMeasureData::Message(int32_t code, ObjMessage& message) {
-    if (code != ValuesMessage::kCode) return DDO::Message(code, message);
+    if (code != kValuesMessage) return DDO::Message(code, message);
     DDO* const fields = Fields();
     return fields && FieldsFit(fields) ? oMessage(fields, code, message) : 0;
 }
@@ -111,11 +112,10 @@ uint32_t StdMeasureData::InternalPopUp(ActionRecord& record) {
     return self && reply ? DDOCheckReply(this, kWrappedValuePart, reply) : reply;
 }
 
-uint32_t StdMeasureData::Property(PropCall& call) {
-    constexpr uint32_t kFields = 0x7D3D4400;
-    constexpr MgErr kHasNoFields = 1048;
-    if (call.Id() != kFields) return DDO::Property(call);
-    if (!call.IsRead()) return call.Fail(StrictTypeDefBlocksWrite(this, call) ? kPropInStrictTypeDef : kPropReadOnly);
-    DDO* const fields = Fields();
-    return fields ? PropertyOfSubObject(fields, 5, call) : call.Fail(kHasNoFields);
+static uint32_t FieldsOf(StdMeasureData* data, PropCall& call) {
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
+    DDO* const fields = data->Fields();
+    return fields ? PropertyOfSubObject(fields, 5, call) : call.Fail(kErrScriptOutput);
 }
+static constexpr PropRow kRows[] = {{0x7D3D4400, By<FieldsOf>}};
+static const PropRows gProperties(kWaveformDataRefClass, kRows);

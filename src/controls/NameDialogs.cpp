@@ -83,12 +83,11 @@ static void RunDialogVI(const PathRef& path, uint32_t control) {
     VICallParams params;
     params.Input("Ref In", QXObjClassType(QXObjClassTableIndex(GetQXObjClass(object))), &control);
     params.Output("okout", GetBooleanTDR(), &isChosen);
-    constexpr VIFlags3 kAsksForNames = MakeVIFlags3(0x4000);
     VirtualInstrument* const vi = HeapGetVI(object->heap);
-    const bool isFirst = vi && !(vi->flags3 & kAsksForNames);
-    if (isFirst) vi->flags3 |= kAsksForNames;
+    const bool isFirst = vi && !(vi->flags3 & vi3AsksForNames);
+    if (isFirst) vi->flags3 |= vi3AsksForNames;
     const MgErr err = CallVIByPath(AutoPath(path), kCallAsDialog | kCallIsModal, params);
-    if (isFirst && IsValidVI(vi)) vi->flags3 &= ~kAsksForNames;
+    if (isFirst && IsValidVI(vi)) vi->flags3 &= ~vi3AsksForNames;
     if (!err) return;
     DbgMsg(kDWarn) << path << " can't be called: " << err;
     OneButtonAlertStd(GetAppIndString(14545, 22), {}, {});

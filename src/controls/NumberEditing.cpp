@@ -34,6 +34,7 @@
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -58,13 +59,13 @@ std::string_view NumberFormatOf(const NumericLabel* text) {
     return text && text->format ? TextOf(text->format) : "%0.2f";
 }
 const void* ShownNumber(const DDO* control) {
-    return control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), 2) : nullptr;
+    return control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), kDataShown) : nullptr;
 }
 
 // New values.
 
 uint32_t ShowNewNumber(DDO* control) {
-    void* const data = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    void* const data = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     if (!data) return kReplyFailed;
     uint32_t reply = kReplyValueChanged;
     if (control->partID == kValueDisplayPart)
@@ -89,12 +90,11 @@ uint32_t CommitNumberText(DDO* control) {
     if (type.DataSize() > sizeof typed) return kReplyFailed;
     if (ScanDataFromDisplay(NumberFormatOf(text), TextOf(text->GetText()), type, shown, typed, control) ||
         (control->IsKindOf(kRingClass) && !static_cast<const StdRing*>(control)->MayBeTyped(typed))) {
-        constexpr int32_t kIfThere = 3;  // no array grows for that
-        return control->owner->DataPtr(control, kIfThere) ? ShowNewNumber(control) & ~uint32_t{kReplyValueChanged}
+        return control->owner->DataPtr(control, kDataIfThere) ? ShowNewNumber(control) & ~uint32_t{kReplyValueChanged}
                                                           : DisplayObjNow(control, nullptr, shown, 0);
     }
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
-    void* const data = control->owner->DataPtr(control, 0);
+    void* const data = control->owner->DataPtr(control, kDataWritten);
     if (!data || type.CopyData(typed, data)) return kReplyFailed;
     return ShowEnteredNumber(control);
 }
@@ -325,7 +325,7 @@ uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& re
 MgErr StdNumIsIncDecVisible(const DDO* control, bool* visible) {
     const Part *const up = FindPart(control, kIncrementPart), *const down = FindPart(control, kDecrementPart);
     *visible = up && down && !up->IsHidden();
-    if (!up || !down) return kPropNoPart;
+    if (!up || !down) return kErrNoPart;
     if (up->IsHidden() != down->IsHidden())
         DbgMsg(kDWarnInternal) << "StdNumIsIncDecVisible: inc and dec hidden flags don't match";
     return kErrNone;

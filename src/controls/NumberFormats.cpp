@@ -13,6 +13,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdutils/TDNumericText.h"
 
 static constexpr std::string_view kLetters = "feeboxtTp";
@@ -35,11 +36,10 @@ FormatCodeAndPrecision ParseFormatCode(std::string_view format) {
 }
 
 MgErr FormatCodeToText(FormatCodeAndPrecision wanted, std::string* format) {
-    constexpr MgErr kTooPrecise = 1434, kNoSuchCode = 1435, kNegativePrecision = 1436;
-    if (wanted.code < 0 || wanted.code >= kOtherFormat) return kNoSuchCode;
-    if (wanted.precision < 0) return kNegativePrecision;
+    if (wanted.code < 0 || wanted.code >= kOtherFormat) return kErrNoSuchFormat;
+    if (wanted.precision < 0) return kErrNegativePrecision;
     const int32_t most = kMostDigits[wanted.code];
-    if (most && wanted.precision > most) return kTooPrecise;
+    if (most && wanted.precision > most) return kErrTooPrecise;
     if (wanted.code == kAbsoluteTimeFormat) {
         *format = "%<" + DefaultTimeFormat(wanted.precision) + ">T";
         return kErrNone;
@@ -116,12 +116,12 @@ MgErr SetNumLabelFormat(NumericLabel* label, std::string_view format, uint32_t* 
     BasicObject* const control = label->owner;
     if (!control || !label->textRec) return kErrBadArg;
     if (format == (label->format ? TextOf(label->format) : std::string_view())) return kErrNone;
-    if (!FormatSuitsType(format, SingleNumberType(control))) return kPropBadValue;
+    if (!FormatSuitsType(format, SingleNumberType(control))) return kErrBadValue;
     const auto* const bytes = reinterpret_cast<const uint8_t*>(format.data());
     if (MgErr err = LStrFromPtr(&label->format, int32_t(format.size()), bytes)) return err;
     oUpdate(label, 0);
     const Rect before = label->bounds;
-    const void* const value = control->DataPtr(label, 2);
+    const void* const value = control->DataPtr(label, kDataShown);
     if (value) label->DisplayVal(nullptr, value, 0);
     label->Size(nullptr, 0);
     oUpdate(label, 0);

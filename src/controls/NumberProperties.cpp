@@ -23,11 +23,10 @@
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"
 #include "undo/Backups.h"
-
-static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
 
 static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
     const ObjWatcher lives(text);
@@ -79,7 +78,7 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     if (!value.data) return 0;
     const bool isCluster = which == kAllActions;
     if (isCluster && (!value.type.IsCluster() || value.ArrayElementCount() != int64_t{std::size(actions)}))
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     for (int32_t i = 0; i < int32_t(std::size(actions)); i++) {
         if (!isCluster && kItemOf[which] != i) continue;
         QXDataPtr item = isCluster ? value.Element(i) : value;
@@ -90,7 +89,7 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     }
     if (call.IsRead()) return 0;
     if (uint32_t(actions[0]) > 1 || uint32_t(actions[1]) > 1 || uint32_t(actions[2]) > 3)
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     const auto bits =
         uint16_t((actions[0] ? kRaisesToLeast : 0) | (actions[1] ? kLowersToMost : 0) | kIncrementBits[actions[2]]);
     if (bits == (control->dsw & DDO::kRangeBits)) return 0;
@@ -104,7 +103,7 @@ uint32_t EmptyNumberProperty(DDO* control, PropCall& call) {
     NumericLabel* const text = NumberTextOf(control);
     if (!text) {
         if (call.IsRead()) call.Give(false);
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     if (call.IsRead()) return call.Give((text->objFlags & kStaysEmpty) != 0);
     text->objFlags &= ~kStaysEmpty;
@@ -124,14 +123,14 @@ uint32_t IncDecVisibleProperty(DDO* control, PropCall& call) {
         call.Give(visible);
         return err ? call.Fail(err) : 0;
     }
-    if (control->objFlags & kObjIndicator) return call.Fail(kOfIndicator);
+    if (control->objFlags & kObjIndicator) return call.Fail(kErrIsIndicator);
     if (err) return call.Fail(err);
     return call.TakeBool() == visible ? 0 : SetNumIncDecVisible(control, call.TakeBool());
 }
 
 static uint32_t PartVisibleProperty(const DDO* control, int32_t partID, PropCall& call) {
     const Part* const part = FindPart(control, partID);
-    if (!call.IsRead() || !part) return call.Fail(kPropNoPart);
+    if (!call.IsRead() || !part) return call.Fail(kErrNoPart);
     return call.Give(!part->IsHidden());
 }
 
@@ -180,7 +179,7 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
     }
     SetHeapDocMod(number->heap, kDataRangeChanged);
     if (!(number->dsw & DDO::kRangeBits)) return kReplyRedraw;
-    void* const value = number->owner ? number->owner->DataPtr(number, 0) : nullptr;
+    void* const value = number->owner ? number->owner->DataPtr(number, kDataWritten) : nullptr;
     if (!value || BkUpDSObject(number->heap, number, 0)) return call.Fail(kErrBadArg) | kReplyFailed;
     const uint32_t reply = ShowNewNumber(number);
     return kReplyRedraw |
@@ -190,10 +189,10 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
 static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // 0: all of it
     if (!call.IsRead() && !TakeNewestValue(number)) return 0;
     DisplayedRange old;
-    if (!GetNumDataRange(number, &old)) return call.Fail(kNoRange);
+    if (!GetNumDataRange(number, &old)) return call.Fail(kErrNoRange);
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);
     DisplayedRange range = old;
     for (int32_t i = 0; i < 3; i++) {
         if (which && which != i + 1) continue;
@@ -209,7 +208,7 @@ static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call)
 static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t{(number->dsw & DDO::kRangeBits) != 0});
     const int32_t on = call.TakeInt32();
-    if (on != 0 && on != 1) return call.Fail(kPropBadValue);
+    if (on != 0 && on != 1) return call.Fail(kErrBadValue);
     const auto dsw = uint16_t((number->dsw & ~DDO::kRangeBits) | (on ? DDO::kRangeBits : 0));
     if (dsw == number->dsw) return 0;
     number->dsw = dsw;
@@ -217,152 +216,73 @@ static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
     return kReplyRedraw;
 }
 
+static uint32_t Representation(StdNumeric* number, PropCall& call) {
+    const TDImpPtr type = SingleNumberType(number);
+    return type ? call.Give(NumericRepresentation(type)) : call.Fail(kErrBadValue);
+}
+static uint32_t Unit(StdNumeric* number, PropCall& call) {
+    BasicObject* const unit = FindPart(number, kUnitLabelPart);
+    if (!unit)  // is no error
+        return call.IsRead() && call.prop->data ? call.Fail(call.prop->type.ResetToDefaultData(call.prop->data)) : 0;
+    if (call.IsRead()) return PropertyOfSubObject(unit, kTextRefClass, call);
+    if (!TakeOverTypedNumber(number)) return 0;
+    const NumberUnitEdit edit(number);
+    const uint32_t reply = PropertyOfSubObject(unit, kTextRefClass, call);
+    return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
+}
+static uint32_t FixedPoint(StdNumeric* number, uint32_t which, PropCall& call) {
+    const TDImpPtr type = SingleNumberType(number);
+    if (!type.IsFixedPoint()) return call.Fail(kErrControlKind);
+    if (call.prop->data) TDGetProperties(type, which, call.prop->type, call.prop->data);
+    return 0;
+}
+static uint32_t Mark(StdNumeric* number, PropCall& call) {
+    return call.Give((number->objFlags & StdNumeric::kMark10000) != 0);
+}
+static uint32_t TextWidth(StdNumeric* number, PropCall& call) {
+    return FindPart(number, kNumberTextPart) || call.IsRead()
+               ? PartSizeProperty(number, kNumberTextPart, 0, kFirstOfPair, call)
+               : 0;
+}
+
 // The limits of its value, and its keys, are no looks.
 static constexpr PropRow kNumericRows[] = {
-    {0x633B000, 0x633B003, kPropAnyType, kPropLookFlags}, {0x633B004, 0x633B009, kPropAnyType, kPropStateFlags},
-    {0x633B00A, 0x633B00A, kPropTextRef, kPropRefFlags},  {0x633B00B, 0x633B00E, kPropAnyType, kPropStateFlags},
-    {0x633B00F, 0x633B00F, kPropString, kPropLookFlags},  {0x633B010, 0x633B011, kPropAnyType, kPropStateFlags},
-    {0x633B012, 0x633B020, kPropAnyType, kPropLookFlags},
+    {0x633B000, 0x633B002, By<NumberPrecisionProperty, kErrTypeNotSupported>},
+    {0x633B003, By<Representation>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x633B004, 0x633B007, By<RangeProperty>, kPropAnyType, kPropStateFlags},
+    {0x633B008, By<CoerceProperty>, kPropAnyType, kPropStateFlags},
+    {0x633B00A, By<Unit>, kPropTextRef, kPropRefFlags},
+    {0x633B00B, 0x633B00E, By<OutOfRangeProperty>, kPropAnyType, kPropStateFlags},
+    {0x633B00F, By<NumberFormatProperty, kErrTypeNotSupported>, kPropString},
+    {0x633B010, By<KeyBindingProperty, KeyAction::Increment>, kPropAnyType, kPropStateFlags},
+    {0x633B011, By<KeyBindingProperty, KeyAction::Decrement>, kPropAnyType, kPropStateFlags},
+    {0x633B012, 0x633B01D, By<FixedPoint>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x633B01E, By<Mark>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x633B01F, By<FixedPoint, kFixedPointIncludeOverflow>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x633B020, By<PartVisibleProperty, kOverflowPart>, kPropAnyType, kPropLookFlags | kPropOfEditors},
 };
 static constexpr PropRow kDigitalRows[] = {
-    {0x633BC01, 0x633BC02, kPropAnyType, kPropLookFlags},
-    {0x633BC03, 0x633BC03, kPropNumericTextRef, kPropRefFlags},
-    {0x633BC04, 0x633BC09, kPropAnyType, kPropLookFlags},
+    {0x633BC01, By<TextWidth>},
+    {0x633BC02, By<PartVisibleProperty, kFormatPart>},
+    {0x633BC03, By<PropertyOfPart, kNumberTextPart, kNumericTextRefClass>, kPropNumericTextRef, kPropRefFlags},
+    {0x633BC04, By<IncDecVisibleProperty>},
+    {0x633BC05, By<NumberFormatProperty, kErrNoPart>},
+    {0x633BC06, 0x633BC08, By<NumberPrecisionProperty, kErrTypeNotSupported>},
+    {0x633BC09, By<EmptyNumberProperty>},
 };
-static constexpr PropRow kNumericTextRows[] = {{0x632E400, 0x632E403, kPropAnyType, kPropLookFlags}};
-static constexpr PropRow kTimeRows[] = {
-    {0x2C7A800, 0x2C7A800, kPropString, kPropLookFlags},
-    {0x2C7A801, 0x2C7A808, kPropAnyType, kPropStateFlags},
-    {0x2C7A809, 0x2C7A809, kPropNumericTextRef, kPropRefFlags},
-    {0x2C7A80A, 0x2C7A80A, kPropBool, kPropStateFlags},
+
+static uint32_t PrecisionOfText(NumericLabel* text, PropPair which, PropCall& call) {
+    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kErrNoObjectProperty);
+    return NumberPrecisionProperty(static_cast<DDO*>(text->owner), kErrTypeNotSupported, which, call);
+}
+static uint32_t FormatOfText(NumericLabel* text, PropCall& call) {
+    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kErrNoObjectProperty);
+    return NumberFormatProperty(static_cast<DDO*>(text->owner), kErrNoObjectProperty, call);
+}
+static constexpr PropRow kNumericTextRows[] = {
+    {0x632E400, 0x632E402, By<PrecisionOfText>},
+    {0x632E403, By<FormatOfText>},
 };
-static const PropRows gNumericProperties(17, kNumericRows), gDigitalProperties(18, kDigitalRows),
-    gNumericTextProperties(39, kNumericTextRows), gTimeProperties(60, kTimeRows);
-
-uint32_t StdNumeric::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kFormatAndPrecision = 0x633B000,
-        kFormat,
-        kPrecision,
-        kRepresentation,
-        kRange,
-        kRangeMinimum,
-        kRangeMaximum,
-        kRangeIncrement,
-        kCoerces,
-        kUnit = 0x633B00A,
-        kActions,
-        kActionAtMaximum,
-        kActionAtMinimum,
-        kActionAtIncrement,
-        kFormatText,
-        kIncrementKey,
-        kDecrementKey,
-        kFixedPointFirst,
-        kFixedPointLast = 0x633B01D,
-        kMark,
-        kHasOverflowStatus,
-        kOverflowVisible,
-        kTextWidth = 0x633BC01,  // of a display
-        kRadixVisible,
-        kText,
-        kArrowsVisible,
-        kDisplayFormatText,
-        kDisplayFormatAndPrecision,
-        kDisplayFormat,
-        kDisplayPrecision,
-        kIsEmpty,
-    };
-    constexpr uint32_t kTextClass = 5, kNumericTextClass = 39;
-    const uint32_t id = call.Id();
-    const bool isOwn = (id >= kFormatAndPrecision && id <= kOverflowVisible && id != 0x633B009) ||
-                       (id >= kTextWidth && id <= kIsEmpty);
-    if (!isOwn) return DDO::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    const TDImpPtr type = SingleNumberType(this);
-    if (!type) return call.Fail(kPropBadValue);
-    switch (id) {
-        case kFormatAndPrecision:
-        case kFormat:
-        case kPrecision:
-            return NumberPrecisionProperty(this, kWithoutPart, PropPair(id - kFormatAndPrecision), call);
-        case kDisplayFormatAndPrecision:
-        case kDisplayFormat:
-        case kDisplayPrecision:
-            return NumberPrecisionProperty(this, kWithoutPart, PropPair(id - kDisplayFormatAndPrecision), call);
-        case kRepresentation:
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            return call.Give(NumericRepresentation(type));
-        case kRange:
-        case kRangeMinimum:
-        case kRangeMaximum:
-        case kRangeIncrement:
-            return RangeProperty(this, int32_t(id - kRange), call);
-        case kCoerces:
-            return CoerceProperty(this, call);
-        case kUnit:
-            if (BasicObject* const unit = FindPart(this, kUnitLabelPart)) {
-                if (call.IsRead()) return PropertyOfSubObject(unit, kTextClass, call);
-                if (!TakeOverTypedNumber(this)) return 0;
-                const NumberUnitEdit edit(this);
-                const uint32_t reply = PropertyOfSubObject(unit, kTextClass, call);
-                return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
-            }
-            // Numbers without a unit are no error.
-            return call.IsRead() && call.prop->data ? call.Fail(call.prop->type.ResetToDefaultData(call.prop->data))
-                                                    : 0;
-        case kActions:
-        case kActionAtMaximum:
-        case kActionAtMinimum:
-        case kActionAtIncrement:
-            return OutOfRangeProperty(this, OutOfRangeAction(id - kActions), call);
-        case kFormatText:
-            return NumberFormatProperty(this, kWithoutPart, call);
-        case kDisplayFormatText:
-            return NumberFormatProperty(this, kPropNoPart, call);
-        case kIncrementKey:
-            return KeyBindingProperty(this, KeyAction::Increment, call);
-        case kDecrementKey:
-            return KeyBindingProperty(this, KeyAction::Decrement, call);
-        case kMark:
-            return call.IsRead() ? call.Give((objFlags & kMark10000) != 0) : call.Fail(kPropNotReadable);
-        case kOverflowVisible:
-            return call.IsRead() ? PartVisibleProperty(this, kOverflowPart, call) : call.Fail(kPropNotReadable);
-        case kTextWidth:
-            return FindPart(this, kNumberTextPart) || call.IsRead()
-                       ? PartSizeProperty(this, kNumberTextPart, 0, kFirstOfPair, call)
-                       : 0;
-        case kRadixVisible:
-            return PartVisibleProperty(this, kFormatPart, call);
-        case kText:
-            return PropertyOfSubObject(FindPart(this, kNumberTextPart), kNumericTextClass, call);
-        case kArrowsVisible:
-            return IncDecVisibleProperty(this, call);
-        case kIsEmpty:
-            return EmptyNumberProperty(this, call);
-        default: {  // of fixed-point numbers
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            if (!type.IsFixedPoint()) return call.Fail(kNotFixedPoint);
-            const uint32_t which =
-                id == kHasOverflowStatus ? uint32_t{kFixedPointIncludeOverflow} : id - kFixedPointFirst;
-            if (call.prop->data) TDGetProperties(type, which, call.prop->type, call.prop->data);
-            return 0;
-        }
-    }
-}
-
-uint32_t NumericLabel::Property(PropCall& call) {
-    enum Id : uint32_t { kFormatAndPrecision = 0x632E400, kFormat, kPrecision, kFormatText };
-    const uint32_t id = call.Id();
-    if (id < kFormatAndPrecision || id > kFormatText) return Label::Property(call);
-    if (!ObjIsKindOf(owner, kDDOClass)) return call.Fail(kPropUnknown);
-    auto* const control = static_cast<DDO*>(owner);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(control, call)) return call.Fail(kPropInStrictTypeDef);
-    if (id == kFormatText) return NumberFormatProperty(control, kPropUnknown, call);
-    return NumberPrecisionProperty(control, kWithoutPart, PropPair(id - kFormatAndPrecision), call);
-}
 
 // Time stamps.
 
@@ -370,7 +290,7 @@ uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all 
     if (!call.IsRead() && !TakeNewestValue(this)) return 0;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);
     ATime128 limits[] = {absTime_min, absTime_max};
     double increment = absTime_inc;
     for (uint32_t i = 0; i < 3; i++) {
@@ -399,39 +319,14 @@ uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all 
     const uint32_t reply = BkUpDSObject(heap, this, 0) ? uint32_t{kReplyFailed} : ShowNewNumber(this);
     return kReplyRedraw | ((dsw & kRangeStatus) == kRangeStatus ? reply : reply & ~uint32_t{kReplyValueChanged});
 }
-uint32_t StdAbsTime::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kFormatText = 0x2C7A800,
-        kRange,
-        kRangeMinimum,
-        kRangeMaximum,
-        kRangeIncrement,
-        kActions,
-        kActionAtMaximum,
-        kActionAtMinimum,
-        kActionAtIncrement,
-        kText,
-        kIsEmpty,
-    };
-    constexpr uint32_t kNumericTextClass = 39;
-    const uint32_t id = call.Id();
-    if (id < kFormatText || id > kIsEmpty) return DDO::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kFormatText:
-            return NumberFormatProperty(this, kPropUnknown, call);
-        case kRange:
-        case kRangeMinimum:
-        case kRangeMaximum:
-        case kRangeIncrement:
-            return RangeProperty(id - kRange, call);
-        case kText:
-            return PropertyOfSubObject(FindPart(this, kNumberTextPart), kNumericTextClass, call);
-        case kIsEmpty:
-            return EmptyNumberProperty(this, call);
-        default:
-            return OutOfRangeProperty(this, OutOfRangeAction(id - kActions), call);
-    }
-}
+
+static constexpr PropRow kTimeRows[] = {
+    {0x2C7A800, By<NumberFormatProperty, kErrNoObjectProperty>, kPropString},
+    {0x2C7A801, 0x2C7A804, By<&StdAbsTime::RangeProperty>, kPropAnyType, kPropStateFlags},
+    {0x2C7A805, 0x2C7A808, By<OutOfRangeProperty>, kPropAnyType, kPropStateFlags},
+    {0x2C7A809, By<PropertyOfPart, kNumberTextPart, kNumericTextRefClass>, kPropNumericTextRef, kPropRefFlags},
+    {0x2C7A80A, By<EmptyNumberProperty>, kPropBool, kPropStateFlags},
+};
+static const PropRows gNumericProperties(kNumericRefClass, kNumericRows),
+    gDigitalProperties(kDigitalRefClass, kDigitalRows), gNumericTextProperties(kNumericTextRefClass, kNumericTextRows),
+    gTimeProperties(kTimeStampRefClass, kTimeRows);

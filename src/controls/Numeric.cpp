@@ -421,7 +421,7 @@ uint32_t StdNumeric::ChooseDisplay(Point where) {
 // Actions.
 
 uint32_t StdNumeric::ToggleOverflow() {
-    auto* const value = owner ? static_cast<uint8_t*>(owner->DataPtr(this, 0)) : nullptr;
+    auto* const value = owner ? static_cast<uint8_t*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     if (!value) return kReplyFailed;
     if (!HasOverflow(ObjGetTDR(this))) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
@@ -464,9 +464,8 @@ uint32_t StdNumeric::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 uint32_t StdNumeric::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kNewFont = 21;
     const ObjWatcher lives(this);
     const uint32_t reply = DDO::Message(code, message);
-    if (!lives || reply & kReplyEndsMessage || code != kNewFont) return reply;
+    if (!lives || reply & kReplyEndsMessage || code != kFontsMessage) return reply;
     return reply | FitNumberText();
 }

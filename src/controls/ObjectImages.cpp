@@ -25,6 +25,7 @@
 #include "mgcore/FileBuffers.h"
 #include "mgcore/WholeFile.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "tables/BaseTable.h"
 #include "tdcore/QXDataPtr.h"
@@ -39,7 +40,7 @@ static void DrawObject(const Rect& place, BasicObject* object, uint32_t ground) 
     }
     const PanelStateScope imaging(gPanelState.imagingMode, 1);
     const ObjCoordSystemScope coordinates(object, kUseCurrentPort | kKeepClip);
-    object->Draw(object->owner ? object->owner->DataPtr(object, 2) : nullptr, kDrawAll);
+    object->Draw(object->owner ? object->owner->DataPtr(object, kDataShown) : nullptr, kDrawAll);
 }
 // A pixmap, whose bounds are those of the object in its window.
 static MgErr RenderObject(BasicObject* object, uint32_t ground, int32_t* image) {
@@ -71,7 +72,7 @@ static void Hand(UHandle* from, const QXDataPtr& to) {
     auto* const target = static_cast<UHandle*>(to.data);
     std::swap(*from, *target);
 }
-uint32_t HandleImageMethod(BasicObject* control, MethodCall& call) {
+uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call) {
     const ObjWatcher lives(control);
     ShowNewestValue(control);  // the panel may be closed
     if (!lives) return call.Fail(kErrBadArg);
@@ -84,7 +85,7 @@ uint32_t HandleImageMethod(BasicObject* control, MethodCall& call) {
     if (depth != 1 && depth != 4 && depth != 8) depth = kFullDepth;
     const uint32_t ground = given(2).data ? uint32_t(given(2).GetInt32()) : kUsualGround;
     const QXDataPtr first = given(3);
-    if (call.id == kGetImage) {
+    if (asRecord) {
         if (!first.data) return 0;
         if (!first.type.IsCluster() || first.type.DataSize() != sizeof(ImageData)) return call.Fail(kErrBadArg);
         auto* const record = static_cast<ImageData*>(first.data);
@@ -249,7 +250,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (!request.isForClipboard && !request.HasUsualExtension()) path.AppendExtension(UsualExtension(request));
     if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);
     const ObjWatcher lives(control);
-    if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kFileStays;
+    if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kErrCancelled;
     if (lives) ShowNewestValue(control);
     if (!lives) return kErrBadArg;
     const WithoutTools plain(control, request.hidesGrid);
@@ -262,8 +263,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     return err;
 }
 
-uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
-    constexpr MgErr kNoSuchType = 1088;
+uint32_t ExportMethod(BasicObject* control, MethodCall& call) {
     constexpr uint32_t kWithPaper = 4;  // types that differ only in how lines are recorded
     constexpr uint32_t kDrawing = 1;
     const auto given = [&](int32_t i) {
@@ -272,7 +272,7 @@ uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
     const auto isTrue = [&](int32_t i) { return given(i).data && *static_cast<const uint8_t*>(given(i).data); };
     const uint32_t type = given(1).data ? uint32_t(given(1).GetInt32()) & ~kWithPaper : 0;
     const bool isForClipboard = isTrue(2), isGraph = ObjIsKindOf(control, kGraphClass);
-    if (type > kDrawing || (type == kDrawing && isForClipboard)) return call.Fail(kNoSuchType);
+    if (type > kDrawing || (type == kDrawing && isForClipboard)) return call.Fail(kErrBadMethodArg);
     const QXDataPtr path = given(3);
     ObjectExport request;
     request.isDrawing = type == kDrawing;

@@ -10,9 +10,8 @@ struct MethodCall;
 // record must be valid or all zeros; its rectangle begins at (0, 0). 1: there is nothing to see.
 MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data);
 
-// The methods by which programs ask for that.
-constexpr uint32_t kGetImageParts = 0x6331C05, kGetImage = 0x6331C0C;
-uint32_t HandleImageMethod(BasicObject* control, MethodCall& call);
+// The method by which programs ask for that: as one record, or in parts.
+uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call);
 
 // For other programs: without the bars, tools and legends that say nothing there.
 struct ObjectExport {
@@ -23,8 +22,7 @@ struct ObjectExport {
     PathRef path;                 // the usual extension is added when it has another one
     bool HasUsualExtension() const;
 };
-constexpr MgErr kFileStays = 43;  // so the user has decided
 MgErr ExportObject(BasicObject* control, const ObjectExport& request);
 // The same for programs. The parameters: 0 a bitmap, 1 a drawing | whether it is for the clipboard | the path | whether
 // a file that is there may be replaced. 1088: another type.
-uint32_t HandleExportMethod(BasicObject* control, MethodCall& call);
+uint32_t ExportMethod(BasicObject* control, MethodCall& call);

@@ -180,7 +180,7 @@ PathRef StdPath::ShownPath(const void* value) const {
     return value && HasPathValue() ? PathRef(*static_cast<const Path*>(value)) : PathRef(PathRef::kAbsolute);
 }
 MgErr StdPath::StorePath(const PathRef& path) {
-    void* const value = owner && HasPathValue() ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner && HasPathValue() ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value) return kErrBadArg;
     if (MgErr err = BkUpDSObject(heap, this, 0)) return err;
     return path.CopyToPath(static_cast<Path*>(value));
@@ -328,7 +328,7 @@ uint32_t StdPath::CommitPathText(uint32_t reply) {
         DbgMsg(kDPrintf) << "no path: " << text.c_str() << ", error " << err;
     if (StorePath(path)) return reply | kReplyFailed;
     const PanelStateScope again(gPanelState.displayUnchanged, true);  // it may be short now
-    reply |= DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    reply |= DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
     return (reply & ~uint32_t{kReplyTextEdited}) | kReplyValueChanged;
 }
 
@@ -366,7 +366,7 @@ uint32_t StdPath::SetPathNotAPath(bool makePath) {
     if (extension && extension->keyFocus == this) FinishKeyFocusEdit(heap);
     if (!self || ShownPath(ShownValueOf(this)).IsAPath() == makePath) return 0;
     if (StorePath(makePath ? PathRef(PathRef::kAbsolute) : PathRef())) return kReplyFailed;
-    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
 }
 uint32_t StdPath::ChooseValidity(Point where) {
     const bool isPath = ShownPath(ShownValueOf(this)).IsAPath();
@@ -398,5 +398,5 @@ uint32_t StdPath::DoBrowseButton() {
     PathRef chosen;
     if (FileDialogSinglePath(request, &chosen) || !self) return kReplyFailed;
     if (StorePath(chosen)) return kReplyFailed;
-    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
 }

@@ -24,10 +24,15 @@ public:
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     QXDataPtr BrowseOption(int32_t member) const;  // without data while they are the default ones
+    void MakeRoomForButton();
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t BrowseOptionProperty(int32_t member, PropCall& call);
+    uint32_t BrowseOptionsProperty(int32_t members, PropCall& call);
+    uint32_t IsShortenedProperty(PropCall& call);
 
 private:
     bool HasPathValue() const;  // a damaged panel may say something else
@@ -41,9 +46,5 @@ private:
     uint32_t ChooseValidity(Point where);
     uint32_t SetPathNotAPath(bool makePath);
     uint32_t DoBrowseButton();
-    void MakeRoomForButton();
     MgErr AllocBrowseOptions();
-    uint32_t BrowseOptionProperty(int32_t member, PropCall& call);
-    uint32_t BrowseOptionsProperty(int32_t members, PropCall& call);
-    uint32_t ButtonProperty(uint32_t id, PropCall& call);
 };

@@ -14,94 +14,7 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
-
-static constexpr PropRow kRows[] = {
-    {0x6336800, 0x6336804, kPropAnyType, kPropLookFlags},
-    {0x6336805, 0x6336805, kPropTextRef, kPropRefFlags},
-    {0x6336806, 0x6336818, kPropAnyType, kPropLookFlags},
-};
-static const PropRows gProperties(11, kRows);
-
-uint32_t StdPath::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kTextSize = 0x6336802,
-        kTextWidth,
-        kTextHeight,
-        kText,
-        kBrowseOptions5,
-        kBrowsePrompt,
-        kBrowsePattern,
-        kBrowseMode,
-        kBrowseStart,
-        kButtonShows,
-        kButtonDisabled,
-        kBrowsePatternLabel,
-        kUnused,
-        kSize,
-        kWidth,
-        kHeight,
-        kScrollbar,
-        kBrowseButtonText,
-        kButtonBounds,
-        kTakesDrops,
-        kBrowseOptions6,
-        kShowsAll,
-        kIsShortened,
-    };
-    static_assert(kIsShortened == 0x6336818);
-    const uint32_t id = call.Id();
-    if (id < kTextSize || id > kIsShortened || id == kUnused) return DDO::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    Label* const text = TextOfBox(this);
-    switch (id) {
-        case kTextSize:
-        case kTextWidth:
-        case kTextHeight:
-            return PartSizeProperty(this, kTextPart, 0, PropPair(id - kTextSize), call);
-        case kText:
-            return PropertyOfSubObject(text, 0, call);
-        case kBrowseOptions5:
-        case kBrowseOptions6:
-            return BrowseOptionsProperty(id == kBrowseOptions5 ? 5 : 6, call);
-        case kBrowsePrompt:
-            return BrowseOptionProperty(kPrompt, call);
-        case kBrowsePattern:
-            return BrowseOptionProperty(kPattern, call);
-        case kBrowseMode:
-            return BrowseOptionProperty(kSelectionMode, call);
-        case kBrowseStart:
-            return BrowseOptionProperty(kStartPath, call);
-        case kBrowsePatternLabel:
-            return BrowseOptionProperty(kPatternLabel, call);
-        case kBrowseButtonText:
-            return BrowseOptionProperty(StdPath::kButtonText, call);
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
-        case kScrollbar:
-            if (call.IsRead()) return call.Give(text && TGetFlags(text->textRec) & kVerticalBar);
-            return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kPropNoPart);
-        case kTakesDrops:
-            return DragOptionProperty(this, Annex::kDropText, call);
-        case kShowsAll:
-            if (call.IsRead()) return call.Give(!(objFlags & kAbbreviates));
-            objFlags = call.TakeBool() ? objFlags & ~uint32_t{kAbbreviates} : objFlags | kAbbreviates;
-            oUpdate(this, 0);
-            SetHeapDocMod(heap, kPartRestyled);
-            return kReplyRedrawn;
-        case kIsShortened: {
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            ShowPath(ShownValueOf(this));
-            return call.Give(text && ShowsShortPath());
-        }
-        default:
-            return ButtonProperty(id - kButtonShows, call);
-    }
-}
+#include "qxrt/Errors.h"
 
 uint32_t StdPath::BrowseOptionProperty(int32_t member, PropCall& call) {
     if (MgErr err = AllocBrowseOptions()) return call.Fail(err);
@@ -134,39 +47,75 @@ uint32_t StdPath::BrowseOptionsProperty(int32_t members, PropCall& call) {
     return 0;
 }
 
-uint32_t StdPath::ButtonProperty(uint32_t id, PropCall& call) {
-    enum { kShows = 0, kDisabled = 1, kBounds = 9 };
-    Part* const button = FindPart(this, kBrowsePart);
-    if (!button) return call.Fail(kPropNoPart);
-    switch (id) {
-        case kShows:
-            if (call.IsRead()) return call.Give(!button->IsHidden());
-            if (call.TakeBool() == !button->IsHidden()) return 0;
-            ShowHidePart(this, kBrowsePart, call.TakeBool());
-            SetHeapDocMod(heap, kPartRestyled);
-            MakeRoomForButton();
-            return kReplyRedrawn | kReplyLookChanged | kReplyResized;
-        case kDisabled: {
-            const int32_t state = call.TakeInt32();
-            if (call.IsRead()) return call.Give(int32_t(ObjDisabledState(button, true)));
-            if (state < 0 || state > int32_t(kObjIsGreyed)) return call.Fail(kPropBadValue);
-            button->objFlags &= ~uint32_t{kObjGreyed | kObjDisabled};
-            if (state) button->objFlags |= state == int32_t(kObjIsGreyed) ? kObjGreyed | kObjDisabled : kObjDisabled;
-            oUpdate(button, 0);
-            return kReplyRedrawn;
-        }
-        case kBounds: {  // left, top, right and bottom, on the panel
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            Rect place = button->bounds;
-            ObjRectToOutermostPane(button, &place);
-            const QXDataPtr value = call.Value();
-            if (!value.data) return 0;
-            if (!value.type.IsCluster() || value.ArrayElementCount() != 4) return call.Fail(kErrBadArg);
-            const int16_t edges[] = {place.left, place.top, place.right, place.bottom};
-            for (int32_t i = 0; i < 4; i++) value.Element(i).SetInt32(edges[i]);
-            return 0;
-        }
-        default:
-            return call.Fail(kPropNotReadable);
-    }
+uint32_t StdPath::IsShortenedProperty(PropCall& call) {
+    ShowPath(ShownValueOf(this));
+    return call.Give(TextOfBox(this) && ShowsShortPath());
 }
+static uint32_t ShowsAll(StdPath* control, PropCall& call) {
+    if (call.IsRead()) return call.Give(!(control->objFlags & StdPath::kAbbreviates));
+    control->objFlags = call.TakeBool() ? control->objFlags & ~uint32_t{StdPath::kAbbreviates}
+                                        : control->objFlags | StdPath::kAbbreviates;
+    oUpdate(control, 0);
+    SetHeapDocMod(control->heap, kPartRestyled);
+    return kReplyRedrawn;
+}
+
+static uint32_t ButtonShows(StdPath* control, PropCall& call) {
+    const Part* const button = FindPart(control, kBrowsePart);
+    if (!button) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give(!button->IsHidden());
+    if (call.TakeBool() == !button->IsHidden()) return 0;
+    ShowHidePart(control, kBrowsePart, call.TakeBool());
+    SetHeapDocMod(control->heap, kPartRestyled);
+    control->MakeRoomForButton();
+    return kReplyRedrawn | kReplyLookChanged | kReplyResized;
+}
+static uint32_t ButtonDisabled(StdPath* control, PropCall& call) {
+    Part* const button = FindPart(control, kBrowsePart);
+    if (!button) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give(int32_t(ObjDisabledState(button, true)));
+    const int32_t state = call.TakeInt32();
+    if (state < 0 || state > int32_t(kObjIsGreyed)) return call.Fail(kErrBadValue);
+    button->objFlags &= ~uint32_t{kObjGreyed | kObjDisabled};
+    if (state) button->objFlags |= state == int32_t(kObjIsGreyed) ? kObjGreyed | kObjDisabled : kObjDisabled;
+    oUpdate(button, 0);
+    return kReplyRedrawn;
+}
+// Left, top, right and bottom, on the panel.
+static uint32_t ButtonBounds(StdPath* control, PropCall& call) {
+    Part* const button = FindPart(control, kBrowsePart);
+    if (!button) return call.Fail(kErrNoPart);
+    Rect place = button->bounds;
+    ObjRectToOutermostPane(button, &place);
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (!value.type.IsCluster() || value.ArrayElementCount() != 4) return call.Fail(kErrBadArg);
+    const int16_t edges[] = {place.left, place.top, place.right, place.bottom};
+    for (int32_t i = 0; i < 4; i++) value.Element(i).SetInt32(edges[i]);
+    return 0;
+}
+
+static constexpr PropRow kRows[] = {
+    {0x6336800, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
+    {0x6336801, By<PropertyAs, kControlDefaultValue>, kPropAnyType, kPropStateFlags},
+    {0x6336802, 0x6336804, By<PartSizeProperty, kTextPart, 0>},
+    {0x6336805, By<PropertyOfPart, kTextPart, 0u>, kPropTextRef, kPropRefFlags},
+    {0x6336806, By<&StdPath::BrowseOptionsProperty, 5>},
+    {0x6336807, By<&StdPath::BrowseOptionProperty, StdPath::kPrompt>},
+    {0x6336808, By<&StdPath::BrowseOptionProperty, StdPath::kPattern>},
+    {0x6336809, By<&StdPath::BrowseOptionProperty, StdPath::kSelectionMode>},
+    {0x633680A, By<&StdPath::BrowseOptionProperty, StdPath::kStartPath>},
+    {0x633680B, By<ButtonShows>},
+    {0x633680C, By<ButtonDisabled>},
+    {0x633680D, By<&StdPath::BrowseOptionProperty, StdPath::kPatternLabel>},
+    {0x633680E, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
+    {0x633680F, 0x6336811, By<PartSizeProperty, kMainPart, 0>},
+    {0x6336812, By<TextBarProperty>},
+    {0x6336813, By<&StdPath::BrowseOptionProperty, StdPath::kButtonText>},
+    {0x6336814, By<ButtonBounds>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6336815, By<DragOptionProperty, Annex::kDropText>},
+    {0x6336816, By<&StdPath::BrowseOptionsProperty, 6>},
+    {0x6336817, By<ShowsAll>},
+    {0x6336818, By<&StdPath::IsShortenedProperty>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+};
+static const PropRows gProperties(kPathRefClass, kRows);

@@ -18,15 +18,16 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/UpdateQueue.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDDataType.h"
@@ -307,13 +308,13 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     enum Mode : int32_t { kNever, kNow, kAlways };
     if (call.IsRead()) return call.Give(objFlags & kPictureErases ? kAlways : kNever);
     const int32_t mode = call.TakeInt32();
-    if (mode < kNever || mode > kAlways) return call.Fail(kPropBadValue);
+    if (mode < kNever || mode > kAlways) return call.Fail(kErrBadValue);
     if (mode == kNow) {
         const ObjWatcher lives(this);
         ShowNewestValue(this);  // it would come back
         if (!lives) return 0;
         const TDImpPtr type = ObjGetTDR(this);
-        void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, 0) : nullptr;
+        void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, kDataWritten) : nullptr;
         if (!value || BkUpDSObject(heap, this, 0) || LStrFromPtr(static_cast<LStrHandle*>(value), 0, nullptr))
             return call.Fail(kErrNoMemory);
         return Redraw();
@@ -325,8 +326,8 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
 }
 
 // {column, row} in the picture, and then whether a button, Shift, the menu key and a second click were with it.
-uint32_t StdPicture::MousePlaceProperty(PropCall& call) const {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+uint32_t StdPicture::MousePlaceProperty(PropCall& call) {
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const QXDataPtr value = call.Value();
     if (!value.data || !value.type.IsCluster() || value.ArrayElementCount() != 2) return 0;
     const QXDataPtr place = value.Element(0), keys = value.Element(1);
@@ -360,84 +361,48 @@ uint32_t StdPicture::OriginProperty(PropPair which, PropCall& call) {
     return Redraw();
 }
 
-static bool IsPartShown(const BasicObject* object, int32_t partID) {
-    return !PartIsHidden(object, partID);
+uint32_t StdPicture::ZoomProperty(PropCall& call) {
+    QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (call.IsRead()) return value.SetDouble(double(zoom)), 0;
+    const auto wanted = float(value.GetDouble());
+    zoom = std::isfinite(wanted) && wanted > 0 ? wanted : 1;
+    return Redraw();
 }
-static uint32_t AsGeneralProperty(StdPicture* picture, uint32_t id, PropCall& call) {
-    const uint32_t own = call.Id();
-    call.SetId(id);
-    const uint32_t reply = picture->DDO::Property(call);
-    call.SetId(own);
-    return reply;
+static uint32_t Cursor(StdPicture*, PropCall& call) {
+    if (call.IsRead()) return call.Give(gPictureCursor);
+    gPictureCursor = call.TakeInt32();
+    return 0;
 }
-uint32_t StdPicture::Property(PropCall& call) {
-    enum PictureProperty : uint32_t {
-        kFirst = 0x6339800,
-        kDrawAreaSize = 0x6339801,
-        kEraseMode,
-        kMousePlace,
-        kSecondGeneral,
-        kCursorProperty,
-        kOrigin,
-        kOriginColumn,
-        kOriginRow,
-        kZoomFactor,
-        kBothBars,
-        kThirdGeneral,
-        kHorizontalBar,
-        kVerticalBar,
-    };
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (call.Id()) {
-        case kFirst:
-            return AsGeneralProperty(this, 0x6332012, call);
-        case kSecondGeneral:
-            return AsGeneralProperty(this, 0x6332013, call);
-        case kThirdGeneral:
-            return AsGeneralProperty(this, 0x6332024, call);
-        case kDrawAreaSize:
-            return PartSizeProperty(this, kContentPart, 0, kWholePair, call);
-        case kEraseMode:
-            return EraseModeProperty(call);
-        case kMousePlace:
-            return MousePlaceProperty(call);
-        case kCursorProperty:
-            if (call.IsRead()) return call.Give(gPictureCursor);
-            gPictureCursor = call.TakeInt32();
-            return 0;
-        case kOrigin:
-            return OriginProperty(kWholePair, call);
-        case kOriginColumn:
-            return OriginProperty(kFirstOfPair, call);
-        case kOriginRow:
-            return OriginProperty(kSecondOfPair, call);
-        case kZoomFactor: {
-            QXDataPtr value = call.Value();
-            if (!value.data) return 0;
-            if (call.IsRead()) {
-                value.SetDouble(double(zoom));
-                return 0;
-            }
-            const auto wanted = float(value.GetDouble());
-            zoom = std::isfinite(wanted) && wanted > 0 ? wanted : 1;
-            return Redraw();
-        }
-        case kBothBars:
-            if (call.IsRead()) return call.Give(IsPartShown(this, kVerticalBarPart));
-            return ShowScrollBar(true, call.TakeBool()) | ShowScrollBar(false, call.TakeBool());
-        case kHorizontalBar:
-        case kVerticalBar: {
-            const bool vertical = call.Id() == kVerticalBar;
-            if (!call.IsRead()) return ShowScrollBar(vertical, call.TakeBool());
-            return call.Give(IsPartShown(this, vertical ? kVerticalBarPart : kHorizontalBarPart));
-        }
-        default:
-            return DDO::Property(call);
-    }
+static uint32_t BarShows(StdPicture* picture, bool vertical, PropCall& call) {
+    if (!call.IsRead()) return picture->ShowScrollBar(vertical, call.TakeBool());
+    return call.Give(!PartIsHidden(picture, vertical ? kVerticalBarPart : kHorizontalBarPart));
 }
+static uint32_t BothBarsShow(StdPicture* picture, PropCall& call) {
+    const uint32_t reply = BarShows(picture, true, call);
+    return call.IsRead() ? reply : reply | BarShows(picture, false, call);
+}
+
+static constexpr PropRow kRows[] = {
+    {0x6339800, By<PropertyAs, kControlValue>},
+    {0x6339801, By<PartSizeProperty, kContentPart, 0>},
+    {0x6339802, By<&StdPicture::EraseModeProperty>},
+    {0x6339803, By<&StdPicture::MousePlaceProperty>},
+    {0x6339804, By<PropertyAs, kControlDefaultValue>},
+    {0x6339805, By<Cursor>},
+    {0x6339806, 0x6339808, By<&StdPicture::OriginProperty>},
+    {0x6339809, By<&StdPicture::ZoomProperty>},
+    {0x633980A, By<BothBarsShow>},
+    {0x633980B, By<PropertyAs, kControlSignalValue>},
+    {0x633980C, By<BarShows, false>},
+    {0x633980D, By<BarShows, true>},
+};
+static constexpr MethodRow kMethods[] = {{0x6339400, By<ExportMethod>}};
+static const PropRows gProperties(kPictureRefClass, kRows);
+static const MethodRows gMethods(kPictureRefClass, kMethods);
+
 uint32_t StdPicture::Method(MethodCall& call) {
-    constexpr uint32_t kExportImage = 0x6339400, kReinitialize = 0x6331C00;
-    if (call.id == kExportImage) return HandleExportMethod(this, call);
+    constexpr uint32_t kReinitialize = 0x6331C00;
     const uint32_t reply = DDO::Method(call);
     if (call.id != kReinitialize || call.error) return reply;
     totalBounds = srcRect = {};  // from where it begins, and in its own size

@@ -25,7 +25,6 @@ public:
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
@@ -33,6 +32,12 @@ public:
 
     // A scroll bar; the content area gets the room that it leaves.
     uint32_t ShowScrollBar(bool vertical, bool show);
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t EraseModeProperty(PropCall& call);
+    uint32_t MousePlaceProperty(PropCall& call);
+    uint32_t ZoomProperty(PropCall& call);
+    uint32_t OriginProperty(PropPair which, PropCall& call);
 
 private:
     Part* Content() const;
@@ -48,7 +53,4 @@ private:
     BarState StateOfBar(bool vertical) const;
     void UpdateBars();
     uint32_t ScrollBy(bool vertical, int32_t by);
-    uint32_t EraseModeProperty(PropCall& call);
-    uint32_t MousePlaceProperty(PropCall& call) const;
-    uint32_t OriginProperty(PropPair which, PropCall& call);
 };

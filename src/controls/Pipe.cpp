@@ -13,12 +13,13 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -108,7 +109,7 @@ MgErr MultiSegmentPipe::SetFlangeSize(int32_t end, int32_t size) {
     uint32_t& field = end ? multiSegPipeFlange2Size : multiSegPipeFlange1Size;
     const BigMultiCosmetic* const segment = EndSegment(end);
     BigMultiCosmetic* const flange = FlangeOf(this, end);
-    if (size < 1 || size > kLargestFlange) return kPropBadValue;
+    if (size < 1 || size > kLargestFlange) return kErrBadValue;
     if (!segment || !flange) return kErrNoMemory;
     const int32_t by = size - int32_t(field);
     const bool isLevel = SideOf(*segment, *flange) & (kAtLeft | kAtRight);
@@ -120,7 +121,7 @@ MgErr MultiSegmentPipe::SetFlangeDepth(int32_t end, int32_t depth) {
     uint32_t& field = end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth;
     const BigMultiCosmetic* const segment = EndSegment(end);
     BigMultiCosmetic* const flange = FlangeOf(this, end);
-    if (depth < 1 || depth > kDeepestFlange) return kPropBadValue;
+    if (depth < 1 || depth > kDeepestFlange) return kErrBadValue;
     if (!segment || !flange) return kErrNoMemory;
     const int32_t by = depth - int32_t(field);
     const Side side = SideOf(*segment, *flange);
@@ -134,7 +135,7 @@ MgErr MultiSegmentPipe::SetPipeWidth(int32_t width) {
     constexpr uint16_t kIsUpright = kStretchLeft;
     const auto old = int32_t(multiSegPipeWidth),
                room = int32_t(std::min(multiSegPipeFlange1Size, multiSegPipeFlange2Size));
-    if (width < kLeastWidth || width > room + old - 1) return kPropBadValue;
+    if (width < kLeastWidth || width > room + old - 1) return kErrBadValue;
     const int32_t by = width - old;
     multiSegPipeFlange1Size = uint32_t(int32_t(multiSegPipeFlange1Size) - by);
     multiSegPipeFlange2Size = uint32_t(int32_t(multiSegPipeFlange2Size) - by);
@@ -185,7 +186,7 @@ uint32_t MultiSegmentPipe::DisplayVal(const void* old, const void* value, int32_
     return kReplyRedrawn;
 }
 uint32_t MultiSegmentPipe::Toggle() {
-    void* const value = owner && ObjGetTDR(this).IsBoolean() ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner && ObjGetTDR(this).IsBoolean() ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     *static_cast<uint8_t*>(value) = !Flows(value);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value, 0);
@@ -214,7 +215,7 @@ uint32_t MultiSegmentPipe::ColorsProperty(PropCall& call) {
     constexpr uint32_t kBoth = 0x300;
     const BigMultiCosmetic* const first = EndSegment(0);
     QXDataPtr value = call.Value();
-    if (!first || !first->count) return call.Fail(kPropNoPart);
+    if (!first || !first->count) return call.Fail(kErrNoPart);
     if (!value.data || !value.type.IsArray() || GetEltTDRFromContainer(value.type).NumElts() != 2) return 0;
     if (call.IsRead()) {
         const int32_t count = std::min(first->count, kStates);
@@ -230,7 +231,7 @@ uint32_t MultiSegmentPipe::ColorsProperty(PropCall& call) {
     for (int32_t i = 0; i < given; i++) {
         colors[i] = {uint32_t(value.Element(i).Element(0).GetInt32()),
                      uint32_t(value.Element(i).Element(1).GetInt32())};
-        if (!IsPenColor(colors[i].first) || !IsPenColor(colors[i].second)) return call.Fail(kPropBadValue);
+        if (!IsPenColor(colors[i].first) || !IsPenColor(colors[i].second)) return call.Fail(kErrBadValue);
     }
     uint32_t changed = 0;
     ForEachPiece([&](BigMultiCosmetic* piece) {
@@ -242,22 +243,24 @@ uint32_t MultiSegmentPipe::ColorsProperty(PropCall& call) {
     return kReplyRecolored | kReplyRedrawn | kReplyLookChanged;
 }
 
-uint32_t MultiSegmentPipe::Property(PropCall& call) {
-    enum Id : uint32_t { kSize1 = 0x311C4C00, kSize2, kDepth1, kDepth2, kWidth, kColors };
-    const uint32_t id = call.Id();
-    if (id < kSize1 || id > kColors) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (id == kColors) return ColorsProperty(call);
+uint32_t MultiSegmentPipe::SizesProperty(int32_t which, PropCall& call) {
+    enum { kSize1, kSize2, kDepth1, kDepth2, kWidth };
     const uint32_t fields[] = {multiSegPipeFlange1Size, multiSegPipeFlange2Size, multiSegPipeFlange1Depth,
                                multiSegPipeFlange2Depth, multiSegPipeWidth};
-    if (call.IsRead()) return call.Give(int32_t(fields[id - kSize1]));
+    if (call.IsRead()) return call.Give(int32_t(fields[which]));
     const int32_t wanted = call.TakeInt32();
     oUpdate(this, 0);
-    const MgErr err = id == kWidth    ? SetPipeWidth(wanted)
-                      : id >= kDepth1 ? SetFlangeDepth(id == kDepth2, wanted)
-                                      : SetFlangeSize(id == kSize2, wanted);
+    const MgErr err = which == kWidth    ? SetPipeWidth(wanted)
+                      : which >= kDepth1 ? SetFlangeDepth(which == kDepth2, wanted)
+                                         : SetFlangeSize(which == kSize2, wanted);
     if (err) return call.Fail(err);
     Size(nullptr, 0);
     oUpdate(this, 0);
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
+
+static constexpr PropRow kRows[] = {
+    {0x311C4C00, 0x311C4C04, By<&MultiSegmentPipe::SizesProperty>},
+    {0x311C4C05, By<&MultiSegmentPipe::ColorsProperty>},
+};
+static const PropRows gProperties(kPipeRefClass, kRows);

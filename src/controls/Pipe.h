@@ -19,9 +19,12 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t ColorsProperty(PropCall& call);
+    uint32_t SizesProperty(int32_t which, PropCall& call);
 
 private:
     template <class Function>
@@ -32,5 +35,4 @@ private:
     MgErr SetFlangeSize(int32_t end, int32_t size);
     MgErr SetFlangeDepth(int32_t end, int32_t depth);
     MgErr SetPipeWidth(int32_t width);
-    uint32_t ColorsProperty(PropCall& call);
 };

@@ -66,7 +66,7 @@ void StdPixMap::ReadImage(const void* value, Image* out) const {
     for (int32_t row = 0; row < kSide; row++) ReadPixels(block, row, 0, kSide, out->data() + size_t(row) * kSide);
 }
 MgErr StdPixMap::StoreImage(const Image& image) {
-    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value || !IsImageType(ObjGetTDR(this))) return kErrBadArg;
     UHandle& bytes = *static_cast<UHandle*>(value);
     const size_t rowBytes = RowBytes(kSide, Depth()), size = kHeader + kSide * rowBytes;
@@ -195,7 +195,7 @@ Point StdPixMap::PixelAt(const Part& area, Point where) const {
 }
 uint32_t StdPixMap::Change(const Image& image) {
     if (StoreImage(image)) return kReplyFailed;
-    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
 }
 
 // With Shift the one of the background.

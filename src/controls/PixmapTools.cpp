@@ -146,7 +146,7 @@ bool StdPixMap::IsSelected(const ActionRecord& record) const {
 }
 uint32_t StdPixMap::SelectAll() {
     gFloating = {heap, uid, {}, {}, {0, 0, kSide, kSide}, {}, {}, {}, false, {}, false};
-    ReadImage(owner ? owner->DataPtr(this, 0) : nullptr, &gFloating.lifted);
+    ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &gFloating.lifted);
     gFloating.under = gFloating.lifted;
     SetKeyFocus(heap, this, 0, nullptr);
     return 0;
@@ -160,7 +160,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
         const Rect place = gFloating.Place();
         if (!IsSelected(record)) {
             gFloating = {heap, uid, {}, {}, Between(at, at), {}, at, at, false, {}, false};
-            ReadImage(owner ? owner->DataPtr(this, 0) : nullptr, &gFloating.lifted);
+            ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &gFloating.lifted);
             gFloating.under = gFloating.lifted;
         } else {
             if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
@@ -206,7 +206,7 @@ uint32_t StdPixMap::BeginText(const ActionRecord& record) {
     if (!area || record.event.what != weMouseDown) return 0;
     const Point at = PixelAt(*area, record.where);
     gFloating = {heap, uid, {}, {}, {}, {}, at, at, false, {}, true};
-    ReadImage(owner ? owner->DataPtr(this, 0) : nullptr, &gFloating.under);
+    ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &gFloating.under);
     SetKeyFocus(heap, this, 0, nullptr);
     return 0;
 }

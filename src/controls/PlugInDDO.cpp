@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "QXManager/ImagePort.h"
+#include "QXManager/Images.h"
 #include "QXManager/Port.h"
 #include "archives/PseudoPaths.h"
 #include "controls/ComponentContainer.h"
@@ -20,16 +21,17 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Display.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
@@ -272,7 +274,7 @@ void PlugInDDO::DrawByLibrary(const Part& part, uint32_t mode, const void* value
     }
     if (image) {
         IDraw(image, &place, &place, kBlackOnWhite, kBlackOnWhite);
-        IRelease(image);
+        IReleaseDrawn(image);
     }
 }
 
@@ -426,15 +428,14 @@ uint32_t PlugInDDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 uint32_t PlugInDDO::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kPanelOpens = 55, kOfLibraries = 82;
     constexpr uint32_t kEnds = kReplyFailed | kReplyReplace;
     const PlugInLibrary* const library =
-        code == kPanelOpens ? FindPlugInLibrary(LStrHandleToStdString(className)) : nullptr;
+        code == kPanelOpensMessage ? FindPlugInLibrary(LStrHandleToStdString(className)) : nullptr;
     if (library && !libraryFile && StdStringToLStrHandleSafe(library->file, &libraryFile)) return kReplyFailed;
     if (library && !function && StdStringToLStrHandleSafe(library->function, &function)) return kReplyFailed;
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Message(code, message);
-    if (!self || reply & kEnds || code != kOfLibraries || message.options) return reply;
+    if (!self || reply & kEnds || code != kLibrariesMessage || message.options) return reply;
     PlugInMessage its = {message.partID, message.partOrder};
     const uint32_t answer = Call(&PlugInCallbacks::message, 1, code, &its, reply);
     message.partID = int16_t(its.partID);
@@ -511,9 +512,14 @@ static PlugInValue ForLibrary(const PropEntry& entry, uint32_t id) {
     const uint32_t isRead = entry.flags & PropEntry::kRead;
     return {isRead, 0, id, {}, entry.type ? entry.type.TypeCode() : 0, 0, entry.data};
 }
+static constexpr PropRow kRows[] = {{0x47814000, Refuse<kErrNoObjectProperty>}};
+static constexpr MethodRow kMethods[] = {{0x47813C00, RefuseCall<kErrNotSupported>}};
+static const PropRows gProperties(kPlugInRefClass, kRows);
+static const MethodRows gMethods(kPlugInRefClass, kMethods);
+
 uint32_t PlugInDDO::Property(PropCall& call) {
     constexpr uint32_t kFirst = 0x47814000;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     call.partID = partID;
     call.partOrder = partOrder;
     const ObjWatcher self(this);

@@ -11,6 +11,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "saveload/ConPaneFromFile.h"
 #include "tdcore/QXData.h"
@@ -62,7 +63,7 @@ MgErr ReadDescription(const PathRef& file, Description* out) {
 
 MgErr LoadLibrary(const std::string& folder, const Description& its, ExtLib_t** library, ExtProc* function) {
     MgErr err = LoadExternalLib((folder + '/' + its.library).c_str(), library, nullptr);
-    if (err == kErrNoLibrary) err = LoadExternalLib(its.library.c_str(), library, nullptr);
+    if (err == kErrNotFound) err = LoadExternalLib(its.library.c_str(), library, nullptr);
     if (err) return err;
     err = LoadExternalFunc(its.function.c_str(), *library, function);
     if (err) UnloadExternalLib(*library);

@@ -17,8 +17,8 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
@@ -58,8 +58,7 @@ void* RadioCluster::DataPtr(BasicObject* button, int32_t mode) {
     const int32_t index = IndexOf(button);
     if (index < 0 || !IsButton(button)) return nullptr;
     if (button == gOperated) return &gShown;
-    constexpr int32_t kDefault = 1, kAsSaved = 6;
-    uint8_t& cell = mode == kDefault || mode == kAsSaved ? gOther : gShown;
+    uint8_t& cell = mode == kDataDefault || mode == kDataDefaultSaved ? gOther : gShown;
     if (&cell == &gShown && gOperated) {
         static uint8_t beside;  // another button is drawn meanwhile
         beside = index == PressedIndex(value);
@@ -113,7 +112,7 @@ void RadioCluster::RaiseButtonChanges(int32_t before, int32_t now) {
 }
 
 uint32_t RadioCluster::TakePress(DDO* button, bool isPressed) {
-    void* const data = DDO::DataPtr(this, 0);
+    void* const data = DDO::DataPtr(this, kDataWritten);
     const int32_t index = IndexOf(button), before = PressedIndex(data);
     if (!data || index < 0) return kReplyFailed;
     if (!isPressed && !(objFlags & kMayHaveNone)) {  // one is always pressed
@@ -147,13 +146,13 @@ uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
     BasicObject* focus = extension ? extension->keyFocus : nullptr;
     while (focus && IndexOf(focus) < 0 && focus != this) focus = focus->owner;
     const int32_t index = focus ? IndexOf(focus) : -1;
-    if (index < 0 || index == PressedIndex(DDO::DataPtr(this, 0))) return reply & ~uint32_t{kReplyNotTaken};
+    if (index < 0 || index == PressedIndex(DDO::DataPtr(this, kDataWritten))) return reply & ~uint32_t{kReplyNotTaken};
     return (reply & ~uint32_t{kReplyNotTaken}) | TakePress(ElementAt(index), true);
 }
 // Tab comes to the pressed button, or to the first.
 uint32_t RadioCluster::OfferFocusToPressed(ActionRecord& record) {
     record.event.input.virtualKey = vkFocusForward;
-    return OfferKeyFocus(ElementAt(std::max(PressedIndex(DDO::DataPtr(this, 0)), 0)), record);
+    return OfferKeyFocus(ElementAt(std::max(PressedIndex(DDO::DataPtr(this, kDataWritten)), 0)), record);
 }
 // Tab leaves the buttons.
 uint32_t RadioCluster::MoveFocusOn(uint32_t reply, ActionRecord& record) {
@@ -175,7 +174,8 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     uint32_t reply;
     bool isPressed;
     {
-        if (button && action != kPropertyAction) gShown = IndexOf(button) == PressedIndex(DDO::DataPtr(this, 0));
+        if (button && action != kPropertyAction)
+            gShown = IndexOf(button) == PressedIndex(DDO::DataPtr(this, kDataWritten));
         const PanelStateScope<const BasicObject*> operated(gOperated, action == kPropertyAction ? nullptr : button);
         reply = StdCluster::Doit(at, action, record);
         isPressed = gShown;
@@ -186,12 +186,11 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     return taken & kReplyFailed ? (reply & ~uint32_t{kReplyValueChanged}) | taken : reply | taken;
 }
 
-static constexpr PropRow kRows[] = {{0x57ec2c00, 0x57ec2c00, kPropBool, kPropLookFlags}};
-static const PropRows gProperties(72, kRows);
-
-uint32_t RadioCluster::Property(PropCall& call) {
-    constexpr uint32_t kNoneAllowed = 0x57ec2c00, kOfEditor = 0x57ec2c01;
-    const uint32_t id = call.Id();
-    if (id == kNoneAllowed && call.IsRead()) return call.Give(bool(objFlags & kMayHaveNone));
-    return id == kNoneAllowed || id == kOfEditor ? call.Fail(kPropNotReadable) : StdCluster::Property(call);
+static uint32_t MayHaveNone(RadioCluster* buttons, PropCall& call) {
+    return call.Give(bool(buttons->objFlags & RadioCluster::kMayHaveNone));
 }
+static constexpr PropRow kRows[] = {
+    {0x57EC2C00, By<MayHaveNone>, kPropBool, kPropLookFlags | kPropOfEditors},
+    {0x57EC2C01, Refuse<kErrNotServed>},
+};
+static const PropRows gProperties(kRadioButtonsRefClass, kRows);

@@ -12,7 +12,6 @@ public:
     void* DataPtr(BasicObject* button, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     void Invalidate(int32_t mode) override;
 
     void RaiseButtonChanges(int32_t before, int32_t now);  // their places; others than those of buttons are none

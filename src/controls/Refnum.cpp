@@ -5,6 +5,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "controls/IOName.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Cosmetic.h"
@@ -22,16 +23,20 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Traversal.h"
+#include "linker/HeapLinkRefs.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/ObjectClasses.h"
 #include "undo/Backups.h"
@@ -191,7 +196,7 @@ LStrHandle StdRefNum::CopyName(const void* value) const {
 }
 MgErr StdRefNum::StoreName(const uint8_t* name, int32_t length) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value || !type.IsTagRefnum()) return kErrBadArg;
     if (const MgErr err = BkUpDSObject(heap, this, 0)) return err;
     LStrHandle text = nullptr;
@@ -215,10 +220,36 @@ void DrawKindName(const Part& part, std::string_view name) {
                     uint64_t{kNoColor} << 32);
 }
 
+const HeapLinkRef* FindXCtlHeapRef(const BasicObject& object, bool isExact) {
+    const VirtualInstrument* const vi = HeapGetVI(object.heap);
+    const LinkObj* const panel = vi ? FindHeapLinkObj(*vi->GetMasterVI(), kPanelLink) : nullptr;
+    if (!panel) return nullptr;
+    for (const LinkRef* const ref : panel->GetHeldLinkRefs())
+        if (isExact ? ref->GetType() == kPanelToXCtl : ref->IsKindOf(kPanelToXCtl))
+            if (static_cast<const HeapLinkRef*>(ref)->HasObject(int32_t(object.uid)))
+                return static_cast<const HeapLinkRef*>(ref);
+    return nullptr;
+}
+const HeapLinkRef* FindXCtlRefForRefnum(const BasicObject& refnum, uint32_t libraryKind) {
+    return libraryKind == kXCtlLink ? FindXCtlHeapRef(refnum, false) : nullptr;
+}
+
+// Of the library that makes the objects, or of their class; empty for other references.
+static std::string KindNameOf(const BasicObject& refnum, const TDImpPtr& type) {
+    const TDOMIdRead<TDQXObjOMIdImp> id(type.IsQXObjRefnum() ? GetOMIdPtr(type) : TDOMIdImpPtr());
+    if (!id) return {};
+    if (const HeapLinkRef* const library = FindXCtlRefForRefnum(refnum, id->LibraryCode())) {
+        std::string name = library->GetIdentity().GetName();
+        PathStringStripExtension(&name);
+        return name;
+    }
+    const char* const name = QXObjClassName(id->ClassID());
+    return name ? name : "";
+}
+
 void StdRefNum::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const TDImpPtr type = ObjGetTDR(this);
-    const char* const kindName = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : nullptr;
+    const std::string kindName = KindNameOf(*this, ObjGetTDR(this));
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
@@ -235,7 +266,7 @@ void StdRefNum::Draw(void*, int32_t mode) {
         }
         const bool isPlain =
             part->IsKindOf(kCosmeticClass) && !part->IsKindOf(kLabelClass) && !static_cast<Cosmetic*>(part)->image;
-        if ((id == kRefnumGlyphPart || isPlain) && kindName) DrawKindName(*part, kindName);
+        if ((id == kRefnumGlyphPart || isPlain) && !kindName.empty()) DrawKindName(*part, kindName);
     });
     DrawMarks();
 }
@@ -279,9 +310,6 @@ uint32_t StdRefNum::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // Properties.
 
-static constexpr PropRow kTypedRows[] = {{0x6335000, 0x6335000, kPropControlRef, kPropRefFlags}};
-static const PropRows gTypedProperties(44, kTypedRows);
-
 static bool IsOfNamesOfAKind(uint32_t property) {
     constexpr uint32_t kFirst[] = {0xB55EAC00, 0xD76C3000, 0xE354B000, 0xE67CB800, 0x2F3FC00, 0x7C86E800, 0x78CA7000};
     return std::find(std::begin(kFirst), std::end(kFirst), property & ~uint32_t{0x1F}) != std::end(kFirst);
@@ -313,53 +341,56 @@ int32_t StdRefNum::RefClass() const {
     if (type.IsDataValueRefnum()) return kDataValue;
     return ddo ? kTyped : 0;
 }
+static uint32_t TypeControl(StdRefNum* refnum, PropCall& call) {
+    return PropertyOfSubObject(refnum->TypeDisplay(), 5, call);
+}
+static uint32_t IsStrictVI(StdRefNum* refnum, PropCall& call) {
+    return call.Give(ObjGetTDR(refnum).QXObjRefnumOMIdQuery());
+}
+static uint32_t ClassName(StdRefNum* refnum, PropCall& call) {
+    const TDImpPtr type = ObjGetTDR(refnum);
+    if (!type.IsRefnum()) return call.Fail(kErrTypeNotSupported);
+    const char* const name = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : IOClassName(GetOMIdPtr(type));
+    return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
+}
+static uint32_t IsExternal(StdRefNum* refnum, PropCall& call) {
+    const TDImpPtr type = ObjGetTDR(refnum);
+    if (type.IsDataValueRefnum()) return call.Give(type.IsExternalDataValueRefnum());
+    DbgMsg(kDWarn) << "Invalid TD in Data Value Refnum control/constant.";
+    return call.Fail(kErrNoObject);
+}
+
+// Programs know some by a second id, too.
+static constexpr PropRow kRows[] = {{0x6334400, Refuse<kErrNotSupported>}};
+static constexpr PropRow kTypedRows[] = {
+    {0x6335000, By<TypeControl>, kPropControlRef, kPropRefFlags},
+    {0x3E256401, By<TypeControl>, kPropControlRef, kPropRefFlags},
+};
+static constexpr PropRow kVIRows[] = {{0x699BE400, By<IsStrictVI>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag}};
+static constexpr PropRow kSessionRows[] = {
+    {0x590A2800, By<ClassName>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x67D22C00, By<ClassName>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+};
+static constexpr PropRow kDataValueRows[] = {
+    {0x2CDBD000, By<IsExternal>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x46A34800, By<IsExternal>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+};
+static const PropRows gProperties(kRefnumRefClass, kRows), gTypedProperties(kTypedRefnumRefClass, kTypedRows),
+    gVIProperties(kVIRefnumRefClass, kVIRows), gSessionProperties(kSessionRefnumRefClass, kSessionRows),
+    gDataValueProperties(kDataValueRefnumRefClass, kDataValueRows);
+
 uint32_t StdRefNum::Property(PropCall& call) {
-    constexpr uint32_t kData = 0x6334400, kTypeControl = 0x6335000, kTypeControl2 = 0x3E256401,
-                       kIsStrictVI = 0x699BE400, kClassName = 0x590A2800, kClassName2 = 0x67D22C00,
-                       kIsExternal = 0x2CDBD000, kIsExternal2 = 0x46A34800, kFirstIOName = 0x6346400,
-                       kLastIOName = 0x634641F;
-    call.partID = partID;
-    call.partOrder = partOrder;
+    constexpr uint32_t kFirstIOName = 0x6346400, kLastIOName = 0x634641F;
     const uint32_t id = call.Id();
-    const TDImpPtr type = ObjGetTDR(this);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kTypeControl:
-        case kTypeControl2:
-            return PropertyOfSubObject(TypeDisplay(), 5, call);
-        case kIsStrictVI:
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            return call.Give(type.QXObjRefnumOMIdQuery());
-        case kClassName:
-        case kClassName2: {
-            constexpr MgErr kIsNoRefnum = 1072;
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            if (!type.IsRefnum()) return call.Fail(kIsNoRefnum);
-            const char* const name =
-                type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : IOClassName(GetOMIdPtr(type));
-            return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
-        }
-        case kIsExternal:
-        case kIsExternal2: {
-            constexpr MgErr kIsNoDataValue = 1055;
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            if (type.IsDataValueRefnum()) return call.Give(type.IsExternalDataValueRefnum());
-            DbgMsg(kDWarn) << "Invalid TD in Data Value Refnum control/constant.";
-            return call.Fail(kIsNoDataValue);
-        }
-        case kData:
-            return call.Fail(kErrNotSupported);
-        default:
-            if ((id < kFirstIOName || id > kLastIOName) && !IsOfNamesOfAKind(id)) return DDO::Property(call);
-            return NamePart() ? NamePart()->Property(call) : call.Fail(kPropNoPart);
-    }
+    if ((id < kFirstIOName || id > kLastIOName) && !IsOfNamesOfAKind(id)) return BaseRefNum::Property(call);
+    return NamePart() ? NamePart()->Property(call) : call.Fail(kErrNoPart);
 }
 
 // Methods.
 
 // Which instruments it names. The values of all classes are alike, so that its own stays.
 uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
-    constexpr MgErr kNotWhileRunning = 1073;
+    if (RefnumKindOf(ObjGetTDR(this)) != kind) return call.Fail(kErrNotSupported);
     constexpr int32_t kLongestName = 253;  // as types are saved
     const PropEntry* const given = call.count > 1 ? &call.parameters[1] : nullptr;
     const LStrHandle name =
@@ -368,7 +399,7 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     const std::string text = LStrHandleToStdString(name);
     if (text.size() > kLongestName || text.find('\0') != std::string::npos) return call.Fail(kErrBadArg);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     const TDOMIdImpPtr id = MakeCanonicalIOOMId(kind, text.c_str());
     const TDImpPtr type = id ? MakeCanonicalRefnumTD(id) : TDImpPtr();
     if (!type) return call.Fail(kErrNoMemory);
@@ -378,10 +409,10 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     oUpdate(this, 0);
     return 0;
 }
-uint32_t StdRefNum::Method(MethodCall& call) {
-    constexpr uint32_t kSetClassOfSession = 0x6354B000, kSetClassOfDriver = 0x667CB800;
-    const uint16_t kind = call.id == kSetClassOfSession  ? kRefnumVisa
-                          : call.id == kSetClassOfDriver ? kRefnumIVI
-                                                         : kRefnumNone;
-    return kind != kRefnumNone && RefnumKindOf(ObjGetTDR(this)) == kind ? SetClass(kind, call) : DDO::Method(call);
-}
+
+static constexpr MethodRow kVISAMethods[] = {{0x6354B000, By<&StdRefNum::SetClass, kRefnumVisa>}};
+static constexpr MethodRow kIVIMethods[] = {{0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>}};
+static constexpr MethodRow kVIMethods[] = {{0x699BE000, 0x699BE003, RefuseCall<1043>}};
+static constexpr MethodRow kObjectMethods[] = {{0x5E48E400, RefuseCall<1043>}};
+static const MethodRows gVISAMethods(kVISANameRefClass, kVISAMethods), gIVIMethods(kIVINameRefClass, kIVIMethods),
+    gVIMethods(kVIRefnumRefClass, kVIMethods), gObjectMethods(kObjectRefnumRefClass, kObjectMethods);

@@ -5,8 +5,16 @@
 
 #include "heapobjs/DDO.h"
 
+class HeapLinkRef;
+
 // In the place of a picture: what kind of object it is about.
 void DrawKindName(const Part& part, std::string_view name);
+
+// The panel's reference to the library that makes controls of an object's class. isExact: of one that only names the
+// class. Null for none.
+const HeapLinkRef* FindXCtlHeapRef(const BasicObject& object, bool isExact);
+// The same for a reference to objects of a class that a library of the kind defines: only QXXC makes controls.
+const HeapLinkRef* FindXCtlRefForRefnum(const BasicObject& refnum, uint32_t libraryKind);
 
 class BaseRefNum : public DDO {
 public:
@@ -45,12 +53,13 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-private:
+    // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t SetClass(uint16_t kind, MethodCall& call);
+
+private:
     DoitStep GoToNamePart(DoitStep at);
     uint32_t FitContent();
     uint32_t SizeFrame(Part* frame, Rect place);

@@ -76,9 +76,8 @@ int32_t StdRing::RingItemCount() const {
     return CountOf(itemFlags);
 }
 int32_t StdRing::SelectableCount() const {
-    constexpr VIFlags kShowsUndefinedItems = MakeVIFlags(0x80000);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    const bool isHidden = objFlags & kLastIsUndefined && !(vi && vi->flags & kShowsUndefinedItems);
+    const bool isHidden = objFlags & kLastIsUndefined && !(vi && vi->flags & viNeedsCompile);
     return std::max(RingItemCount() - isHidden, 0);
 }
 MgErr StdRing::SyncRingItemCount() {
@@ -307,7 +306,7 @@ uint32_t StdRing::DisplayVal(const void* old, const void* value, int32_t form) {
 // The user chooses.
 
 uint32_t StdRing::RingSelectItem(int32_t item) {
-    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const TDImpPtr type = SingleNumberType(this);
     if (!value || !type || item < 0 || item >= RingItemCount()) return kReplyFailed;
     if (RingValueIndex(value) == item && (itemValues || NumberAt(type, value) == item)) return 0;

@@ -32,7 +32,6 @@ public:
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     void CalcCoordSystemClipRect(BasicObject* child, Rect* clip) override;
     bool CanAcceptFixedPoint() const override { return false; }
@@ -57,7 +56,13 @@ public:
     MgErr SetRingItems(CPStrHandle texts, UHandle values);
     MgErr SyncRingItemCount();  // one flag for each text or picture
     uint32_t RefreshItems();    // after they have changed
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t StringsProperty(PropCall& call);
+    uint32_t ValuesProperty(PropCall& call);
+    uint32_t StringsAndValuesProperty(PropCall& call);
+    uint32_t DisabledItemsProperty(PropCall& call);
+    uint32_t OtherValuesProperty(PropCall& call);
 
 protected:
     void DrawValueParts(const void* value, int32_t state) override;
@@ -68,8 +73,4 @@ private:
     bool ShowItemText(const void* value);
     uint32_t OpenMenu(int32_t partID);
     uint32_t EditOtherValue();
-    uint32_t ValuesProperty(PropCall& call);
-    uint32_t StringsAndValuesProperty(PropCall& call);
-    uint32_t DisabledItemsProperty(PropCall& call);
-    uint32_t OtherValuesProperty(PropCall& call);
 };

@@ -23,10 +23,10 @@
 #include "heapobjs/TextProperties.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "vi/VI.h"
 
-static constexpr MgErr kEnumOfRunningVI = 1073, kSameValueTwice = 1129;
 static constexpr int32_t kItemsBackup = -1016;
 
 namespace {
@@ -130,7 +130,7 @@ uint32_t StdRing::StringsProperty(PropCall& call) {
         }
         return err ? call.Fail(err) : 0;
     }
-    if (IsProtectedEnum(this)) return call.Fail(kPropInStrictTypeDef);
+    if (IsProtectedEnum(this)) return call.Fail(kErrInStrictTypeDef);
     const auto given = int32_t(value.ArrayElementCount());
     TextList texts{size_t(given)};
     std::vector<std::string> now;
@@ -147,7 +147,7 @@ uint32_t StdRing::StringsProperty(PropCall& call) {
     }
     if (isSame) return 0;
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (SingleNumberType(this).HasEnum() && vi && vi->GetExecState() > kVIIsIdle) return call.Fail(kEnumOfRunningVI);
+    if (SingleNumberType(this).HasEnum() && vi && vi->GetExecState() > kVIIsIdle) return call.Fail(kErrNotWhileRunning);
     if (itemValues) AppendMissingTexts(SingleNumberType(this), itemValues, &texts);
     if (!texts.Count()) texts.Append("");
     return UseItems(this, texts, itemValues, call);
@@ -183,7 +183,7 @@ static MgErr ReadValues(const TDImpPtr& type, const QXDataPtr& given, int32_t el
     for (int32_t i = 0; i < count; i++) {
         if (i) at.Advance(1);
         const QXDataPtr one = element < 0 ? *at : (*at).Element(element);
-        if (!one.type.IsNumeric()) return kPropBadValue;
+        if (!one.type.IsNumeric()) return kErrBadValue;
         if (MgErr err = one.type.CopyDataConvert(type, one.data, *out->Get() + first + size_t(i) * type.DataSize()))
             return err;
     }
@@ -215,7 +215,7 @@ uint32_t StdRing::ValuesProperty(PropCall& call) {
     }
     AutoDSHandle<> values;
     if (MgErr err = ReadValues(type, value, -1, &values)) return call.Fail(err);
-    if (HasOneTwice(type, values.Get())) return call.Fail(kSameValueTwice);
+    if (HasOneTwice(type, values.Get())) return call.Fail(kErrSameValueTwice);
     const auto count = int32_t(value.ArrayElementCount());
     ForEachText(text, [&](int32_t i, const std::string& one) {
         if (i < count) texts.Append(one);
@@ -239,7 +239,7 @@ uint32_t StdRing::StringsAndValuesProperty(PropCall& call) {
             if (i) at.Advance(1);
             const QXDataPtr item = *at;
             if (!item.type.IsCluster() || item.ArrayElementCount() < 2) {
-                err = kPropBadValue;
+                err = kErrBadValue;
                 return;
             }
             const QXDataPtr number = item.Element(1);
@@ -249,17 +249,17 @@ uint32_t StdRing::StringsAndValuesProperty(PropCall& call) {
         });
         return err ? call.Fail(err) : 0;
     }
-    if (IsProtectedEnum(this)) return call.Fail(kPropInStrictTypeDef);
+    if (IsProtectedEnum(this)) return call.Fail(kErrInStrictTypeDef);
     TextList texts{size_t(value.ArrayElementCount())};
     if (!value.ArrayElementCount()) {
         texts.Append("");
         return UseItems(this, texts, nullptr, call);
     }
     const QXDataPtr first = *value.Begin();
-    if (!first.type.IsCluster() || first.ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    if (!first.type.IsCluster() || first.ArrayElementCount() < 2) return call.Fail(kErrBadValue);
     AutoDSHandle<> values;
     if (MgErr err = ReadValues(type, value, 1, &values)) return call.Fail(err);
-    if (HasOneTwice(type, values.Get())) return call.Fail(kSameValueTwice);
+    if (HasOneTwice(type, values.Get())) return call.Fail(kErrSameValueTwice);
     QXDataCursor at = value.Begin();
     for (int64_t i = 0; i < value.ArrayElementCount(); i++) {
         if (i) at.Advance(1);
@@ -309,92 +309,44 @@ uint32_t StdRing::OtherValuesProperty(PropCall& call) {
     return 0;
 }
 
-static constexpr PropRow kNamedRows[] = {
-    {0x633C800, 0x633C811, kPropAnyType, kPropLookFlags},
-    {0x633C812, 0x633C812, kPropTextRef, kPropRefFlags},
-    {0x633C813, 0x633C814, kPropBool, kPropLookFlags},
-};
-static constexpr PropRow kRingRows[] = {{0x633E000, 0x633E008, kPropAnyType, kPropLookFlags}};
-static const PropRows gNamedProperties(32, kNamedRows), gRingProperties(34, kRingRows);
-
-uint32_t StdRing::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kSize = 0x633C800,
-        kWidth,
-        kHeight,
-        kTextColors,
-        kTextColor,
-        kTextBackground,
-        kNumberText,
-        kStrings,
-        kDisabledItems,
-        kItemCount,
-        kFontFirst,
-        kFontLast = 0x633C811,
-        kItemTextReference,
-        kArrowsVisible,
-        kUndefinedLast,
-        kOtherValues = 0x633E000,
-        kValues,
-        kSameValues = 0x633E003,
-        kStringsAndValues,
-        kSameStringsAndValues,
-        kForm,
-        kPicturesEqual,
-        kSameUndefinedLast,
-    };
-    constexpr uint32_t kTextClass = 5;
-    const uint32_t id = call.Id();
-    const bool isOwn = (id >= kSize && id <= kUndefinedLast) || (id >= kOtherValues && id <= kSameUndefinedLast &&
-                                                                 id != 0x633E002 && (id != kForm || call.IsRead()));
-    if (!isOwn) return StdNumeric::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    const auto flag = [&](uint32_t bit) {
-        if (call.IsRead()) return call.Give((objFlags & bit) != 0);
-        objFlags = call.TakeBool() ? objFlags | bit : objFlags & ~bit;
-        return uint32_t{kReplyLookChanged};
-    };
-    switch (id) {
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
-        case kTextColors:
-        case kTextColor:
-        case kTextBackground:
-            return PartTextColorsProperty(this, kRingTextPart, 0, PropPair(id - kTextColors), call);
-        case kNumberText:
-            return PropertyOfSubObject(FindPart(this, kNumberTextPart), kTextClass, call);
-        case kItemTextReference:
-            return PropertyOfSubObject(ItemText(), kTextClass, call);
-        case kStrings:
-            return StringsProperty(call);
-        case kDisabledItems:
-            return DisabledItemsProperty(call);
-        case kItemCount:
-            return call.IsRead() ? call.Give(RingItemCount()) : call.Fail(kPropReadOnly);
-        case kArrowsVisible:
-            return IncDecVisibleProperty(this, call);
-        case kUndefinedLast:
-        case kSameUndefinedLast:
-            return flag(kLastIsUndefined);
-        case kPicturesEqual:
-            return flag(kEqualPictures);
-        case kOtherValues:
-            return OtherValuesProperty(call);
-        case kValues:
-        case kSameValues:
-            return ValuesProperty(call);
-        case kStringsAndValues:
-        case kSameStringsAndValues:
-            return StringsAndValuesProperty(call);
-        case kForm:
-            return call.Give(int32_t{GetRingForm()});
-        default: {
-            MultiLabel* const text = ItemText();
-            return text ? TextFontProperty(text, int32_t(id - kFontFirst), call) : call.Fail(kPropNoPart);
-        }
-    }
+static uint32_t ItemCount(StdRing* ring, PropCall& call) {
+    return call.Give(ring->RingItemCount());
 }
+static uint32_t Font(StdRing* ring, int32_t attribute, PropCall& call) {
+    MultiLabel* const text = ring->ItemText();
+    return text ? TextFontProperty(text, attribute, call) : call.Fail(kErrNoPart);
+}
+static uint32_t TextOfItems(StdRing* ring, PropCall& call) {
+    return PropertyOfSubObject(ring->ItemText(), kTextRefClass, call);
+}
+static uint32_t Flag(StdRing* ring, uint32_t bit, PropCall& call) {
+    if (call.IsRead()) return call.Give((ring->objFlags & bit) != 0);
+    ring->objFlags = call.TakeBool() ? ring->objFlags | bit : ring->objFlags & ~bit;
+    return kReplyLookChanged;
+}
+static uint32_t Form(StdRing* ring, PropCall& call) {
+    return call.Give(int32_t{ring->GetRingForm()});
+}
+
+static constexpr PropRow kNamedRows[] = {
+    {0x633C800, 0x633C802, By<PartSizeProperty, kMainPart, 0>},
+    {0x633C803, 0x633C805, By<PartTextColorsProperty, kRingTextPart, 0>},
+    {0x633C806, By<PropertyOfPart, kNumberTextPart, 5u>},
+    {0x633C807, By<&StdRing::StringsProperty>},
+    {0x633C808, By<&StdRing::DisabledItemsProperty>},
+    {0x633C809, By<ItemCount>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x633C80A, 0x633C811, By<Font>},
+    {0x633C812, By<TextOfItems>, kPropTextRef, kPropRefFlags},
+    {0x633C813, By<IncDecVisibleProperty>, kPropBool},
+    {0x633C814, By<Flag, StdRing::kLastIsUndefined>, kPropBool},
+};
+static constexpr PropRow kRingRows[] = {
+    {0x633E000, By<&StdRing::OtherValuesProperty>},
+    {0x633E001, By<&StdRing::ValuesProperty>},
+    {0x633E003, By<&StdRing::ValuesProperty>},
+    {0x633E004, 0x633E005, By<&StdRing::StringsAndValuesProperty>},
+    {0x633E006, By<Form>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x633E007, By<Flag, StdRing::kEqualPictures>},
+    {0x633E008, By<Flag, StdRing::kLastIsUndefined>},
+};
+static const PropRows gNamedProperties(kNamedNumericRefClass, kNamedRows), gRingProperties(kRingRefClass, kRingRows);

@@ -16,13 +16,14 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDDataType.h"
@@ -184,7 +185,7 @@ uint32_t StdScroll::DisplayVal(const void* old, const void* value, int32_t) {
 
 uint32_t StdScroll::SetValue(long double wanted) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !CanAcceptType(type)) return kReplyFailed;
     alignas(16) uint8_t value[16] = {};
     StoreNumber(type, wanted, value);
@@ -196,7 +197,7 @@ uint32_t StdScroll::SetValue(long double wanted) {
 // forward: to the lower or right end of the bar. Where the range doesn't bind the value, arrows go on beyond it.
 uint32_t StdScroll::Step(bool forward, bool byPage) {
     const TDImpPtr type = ObjGetTDR(this);
-    const void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    const void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !CanAcceptType(type)) return kReplyFailed;
     ValueRange range;
     GetValueRange(&range);
@@ -281,24 +282,24 @@ uint32_t StdScroll::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // Properties.
 
-uint32_t StdScroll::RangeProperty(double* field, PropCall& call) {
+uint32_t StdScroll::RangeProperty(double StdScroll::*field, PropCall& call) {
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (call.IsRead()) {
-        value.SetDouble(*field);
+        value.SetDouble(this->*field);
         return 0;
     }
-    const bool isStep = field == &scrollbarInc || field == &scrollbarVis;
+    const bool isStep = field == &StdScroll::scrollbarInc || field == &StdScroll::scrollbarVis;
     double wanted = value.GetDouble();
     if (isStep) wanted = StepOr1(wanted);
-    if (!std::isfinite(wanted)) return call.Fail(kPropBadValue);
-    if (wanted == *field) return 0;
+    if (!std::isfinite(wanted)) return call.Fail(kErrBadValue);
+    if (wanted == this->*field) return 0;
     const ObjWatcher lives(this);
     ShowNewestValue(this);  // the new range may change it
     if (!lives) return 0;
-    *field = wanted;
+    this->*field = wanted;
     oUpdate(this, 0);
-    void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const uint32_t status = data ? CoerceVal(this, data) : 0;
     return kReplyRedrawn | kReplyLookChanged | (status & kCoerced ? uint32_t{kReplyValueChanged} : 0);
 }
@@ -308,27 +309,22 @@ uint32_t StdScroll::RangeModeProperty(uint16_t bit, PropCall& call) {
     dsw ^= bit;
     return kReplyLookChanged;
 }
-uint32_t StdScroll::Property(PropCall& call) {
-    enum Id : uint32_t { kMinimum = 0x66F4C000, kMaximum, kIncrement, kVisible, kBindsMin, kBindsMax, kType, kLength };
-    const uint32_t id = call.Id();
-    if (id < kMinimum || id > kLength) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kMinimum:
-            return RangeProperty(&scrollbarMin, call);
-        case kMaximum:
-            return RangeProperty(&scrollbarMax, call);
-        case kIncrement:
-            return RangeProperty(&scrollbarInc, call);
-        case kVisible:
-            return RangeProperty(&scrollbarVis, call);
-        case kBindsMin:
-            return RangeModeProperty(kRaisesToLeast, call);
-        case kBindsMax:
-            return RangeModeProperty(kLowersToMost, call);
-        case kType:
-            return call.IsRead() ? call.Give(int32_t(ObjGetTDR(this).TypeCode())) : call.Fail(kPropNotReadable);
-        default:
-            return PartSizeProperty(this, kMainPart, 0, objFlags & kIsHorizontal ? kFirstOfPair : kSecondOfPair, call);
-    }
+static uint32_t TypeOfValue(StdScroll* bar, PropCall& call) {
+    return call.Give(int32_t(ObjGetTDR(bar).TypeCode()));
 }
+static uint32_t Length(StdScroll* bar, PropCall& call) {
+    const PropPair along = bar->objFlags & StdScroll::kIsHorizontal ? kFirstOfPair : kSecondOfPair;
+    return PartSizeProperty(bar, kMainPart, 0, along, call);
+}
+
+static constexpr PropRow kRows[] = {
+    {0x66F4C000, By<&StdScroll::RangeProperty, &StdScroll::scrollbarMin>},
+    {0x66F4C001, By<&StdScroll::RangeProperty, &StdScroll::scrollbarMax>},
+    {0x66F4C002, By<&StdScroll::RangeProperty, &StdScroll::scrollbarInc>},
+    {0x66F4C003, By<&StdScroll::RangeProperty, &StdScroll::scrollbarVis>},
+    {0x66F4C004, By<&StdScroll::RangeModeProperty, kRaisesToLeast>},
+    {0x66F4C005, By<&StdScroll::RangeModeProperty, kLowersToMost>},
+    {0x66F4C006, By<TypeOfValue>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x66F4C007, By<Length>},
+};
+static const PropRows gProperties(kScrollbarRefClass, kRows);

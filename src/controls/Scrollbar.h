@@ -16,12 +16,15 @@ public:
     uint32_t ResetPartSize() override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool GetValueRange(ValueRange* out) const override;  // from the first place of the thumb to the last
     bool CanAcceptTypeCode(uint16_t code) const override;
     bool CanAcceptType(const TDImpPtr& type) const override;
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t RangeProperty(double StdScroll::*field, PropCall& call);
+    uint32_t RangeModeProperty(uint16_t bit, PropCall& call);
 
 private:
     struct Track {  // in pixels along the bar
@@ -34,6 +37,4 @@ private:
     uint32_t SetValue(long double wanted);
     uint32_t Step(bool forward, bool byPage);
     uint32_t TrackPart(ActionRecord& record);
-    uint32_t RangeProperty(double* field, PropCall& call);
-    uint32_t RangeModeProperty(uint16_t bit, PropCall& call);
 };

@@ -240,28 +240,31 @@ bool StdSlide::PlaceFill(Part* fill, const void* data, bool draw) {
 }
 
 // Each end of the track looks like the fill that reaches it, else like the housing.
-bool StdSlide::ColorEnds(bool draw) {
+Cosmetic* StdSlide::TrackAtEnd(const Part* end) const {
     const Scale* const scale = GetScale();
     Part* const housing = FindPart(this, kHousingPart);
-    if (!(objFlags & kEndsAreTrack) || !scale || scale->IsCircular() || !ObjIsKindOf(housing, kCosmeticClass))
-        return false;
+    if (!end || !(objFlags & kEndsAreTrack) || !scale || scale->IsCircular() || !ObjIsKindOf(housing, kCosmeticClass))
+        return nullptr;
     const bool isLevel = objFlags & kIsHorizontal;
     const auto startOf = [isLevel](const Part* part) { return isLevel ? part->bounds.left : part->bounds.top; };
     const auto endOf = [isLevel](const Part* part) { return isLevel ? part->bounds.right : part->bounds.bottom; };
+    const int32_t middle = (startOf(end) + endOf(end)) / 2, first = scale->map.pixelStart, last = scale->map.pixelEnd;
+    const int32_t pixel = std::abs(middle - first) < std::abs(middle - last) ? first : last;
+    auto* found = static_cast<Cosmetic*>(housing);
+    ForEachPart([&](BasicObject* object) {
+        auto* const fill = object->IsKindOf(kCosmeticClass) ? static_cast<Cosmetic*>(object) : nullptr;
+        if (fill && fill->partID == kThumbFillPart && !fill->IsHidden() && startOf(fill) <= pixel &&
+            endOf(fill) >= pixel)
+            found = fill;
+    });
+    return found;
+}
+bool StdSlide::ColorEnds(bool draw) {
     bool changed = false;
     for (const int32_t id : {kSlideIncrementPart, kSlideDecrementPart}) {
         Part* const part = FindPart(this, id);
-        if (!ObjIsKindOf(part, kCosmeticClass)) continue;
-        const int32_t middle = (startOf(part) + endOf(part)) / 2, first = scale->map.pixelStart,
-                      last = scale->map.pixelEnd;
-        const int32_t pixel = std::abs(middle - first) < std::abs(middle - last) ? first : last;
-        const auto* like = static_cast<const Cosmetic*>(housing);
-        ForEachPart([&](const BasicObject* object) {
-            const auto* const fill = object->IsKindOf(kCosmeticClass) ? static_cast<const Cosmetic*>(object) : nullptr;
-            if (fill && fill->partID == kThumbFillPart && !fill->IsHidden() && startOf(fill) <= pixel &&
-                endOf(fill) >= pixel)
-                like = fill;
-        });
+        const Cosmetic* const like = TrackAtEnd(part);
+        if (!like || !ObjIsKindOf(part, kCosmeticClass)) continue;
         auto* const end = static_cast<Cosmetic*>(part);
         if (end->fgColor == like->fgColor && end->bgColor == like->bgColor) continue;
         end->fgColor = like->fgColor;
@@ -270,6 +273,32 @@ bool StdSlide::ColorEnds(bool draw) {
         changed = true;
     }
     return changed;
+}
+// What belongs together keeps the same colours: all faces of a thumb, both frames, the track and its ends.
+uint32_t StdSlide::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
+    Part* const part = FindPart(this, id, order);
+    const auto set = [&](Part* partner) { return partner ? partner->SetColors(0, 0, fore, back, mask) : 0; };
+    switch (id) {
+        case kThumbPart: {
+            if (!part || !part->IsKindOf(kBigMultiCosmeticClass)) return 0;
+            auto* const thumb = static_cast<BigMultiCosmetic*>(part);
+            uint32_t reply = 0;
+            for (int32_t i = 0; i < thumb->ImageCount(); i++) reply |= thumb->SetEntryColors(i, fore, back, mask);
+            if (reply) oUpdate(thumb, 0);
+            return reply;
+        }
+        case kSlideIncrementPart:
+        case kSlideDecrementPart:
+            return set(TrackAtEnd(part));
+        case kThumbFillPart:
+            return ColorEnds(true) ? uint32_t{kReplyRecolored} : 0;
+        case kFramePart:
+            return set(FindPart(this, kInnerFramePart));
+        case kInnerFramePart:
+            return set(FindPart(this, kFramePart));
+        default:
+            return 0;
+    }
 }
 
 bool StdSlide::MoveThumbs(const void* data, bool draw) {
@@ -423,7 +452,7 @@ static bool SnapToItem(const StdRing* ring, double* value) {
     return !ring->RingItemDisabled(item);
 }
 uint32_t StdSlide::PutThumb(double wanted) {
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const QXDataPtr place = ThumbValue(data, activeThumb);
     const StdRing* const ring = ItemRing();
     if (!place.data || (ring && !SnapToItem(ring, &wanted))) return 0;
@@ -469,7 +498,7 @@ uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     if (event != weMouseDown && event != weMouseMove && event != weMouseIdle && event != weMouseUp) return 0;
     if (event == weMouseDown && record.partID == kThumbPart)
         activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     double wanted;
     if (!data || !ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted)) return 0;
     return PutThumb(ValueOfPlace(this, wanted));
@@ -526,7 +555,7 @@ void StdSlide::ShowValueTip(const ActionRecord& record) const {
 // The wheel ends where the scale does.
 uint32_t StdSlide::KeepOnScale(uint32_t reply) {
     const Scale* const scale = GetScale();
-    const QXDataPtr value = ThumbValue(owner ? owner->DataPtr(this, 0) : nullptr, activeThumb);
+    const QXDataPtr value = ThumbValue(owner ? owner->DataPtr(this, kDataWritten) : nullptr, activeThumb);
     if (!scale || !value.data) return reply;
     const double now = value.GetDouble(), wanted = std::clamp(now, scale->map.LowerEnd(), scale->map.UpperEnd());
     if (now == wanted || std::isnan(now)) return reply;

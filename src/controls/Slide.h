@@ -32,6 +32,7 @@ public:
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;
     bool CanAcceptFixedPoint() const override { return false; }
@@ -46,13 +47,13 @@ public:
     bool MoveThumbs(const void* data, bool draw);
 
 protected:
-    uint32_t SlideProperty(PropCall& call);  // of slides and knobs
     void DrawValueParts(const void* value, int32_t state) override;
 
 private:
     int16_t ThumbFace(const Cosmetic* thumb, bool isTracked) const;
     bool PlaceThumb(Cosmetic* thumb, double value, bool draw);
     bool PlaceFill(Part* fill, const void* data, bool draw);
+    Cosmetic* TrackAtEnd(const Part* end) const;  // null when the ends are buttons
     bool ColorEnds(bool draw);
     double MostAtEnd(double end, int32_t thumb, const void* data) const;
     bool ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const;
@@ -70,5 +71,4 @@ public:
 
     const HeapObjSaveTable& SaveTable() const override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
-    uint32_t Property(PropCall& call) override;
 };

@@ -55,12 +55,33 @@ static void FitDial(Scale* scale, const Dial& before, const Rect& from, const Re
     if (scale->objFlags & Scale::kFollowsSize) CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
 }
+// Also its texts, which don't shrink with it.
+static bool IsWithin(const Scale* scale, const Rect& housing) {
+    Rect common;
+    DSectRect(&scale->bounds, &housing, &common);
+    return DEqualRect(&scale->bounds, &common);
+}
+static void PullInside(Scale* scale, const Rect& housing) {
+    constexpr int kMostSteps = 8;
+    for (int i = 0; i < kMostSteps && !IsWithin(scale, housing); i++) {
+        const Rect& now = scale->bounds;
+        const int32_t over = std::max({housing.top - now.top, housing.left - now.left, now.right - housing.right});
+        Rect to = housing;
+        if (over > 0) to.top = int16_t(to.top + over + 1);
+        if (now.bottom > housing.bottom) to.bottom = int16_t(2 * housing.bottom - now.bottom - 1);
+        if (RectHeight(&to) < 1) return;
+        FitDial(scale, {scale->map.radius, scale->map.arcCentre}, housing, to);
+    }
+}
 uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
     const Part* const part = r || !changedPart ? nullptr : FindPart(this, changedPart);
     Scale* const scale = GetScale();
     if (!part || !scale || !scale->IsCircular()) return StdSlide::Size(r, changedPart);
     const Rect from = gPanelState.lastRect, to = part->bounds;
     const Dial dial = {scale->map.radius, scale->map.arcCentre};
+    const Part* const housing = FindPart(this, kHousingPart);
+    const bool liesInside = housing && ObjListSearch(partsList, housing) >= ObjListSearch(partsList, scale) &&
+                            IsWithin(scale, housing == part ? from : housing->bounds);
     if (const uint32_t failed = StdSlide::Size(nullptr, changedPart)) return failed;
     if (RectHeight(&from) < 1 || RectHeight(&to) < 1 || DEqualRect(&from, &to)) return 0;
     const Part* const needle = FindPart(this, kThumbPart);
@@ -71,6 +92,8 @@ uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
         outerR = scaled(outerR);
     }
     if (scale->masterPart == changedPart) FitDial(scale, dial, from, to);
+    if (liesInside) PullInside(scale, housing->bounds);
+    bounds = UnionOfPartRects(this);
     MoveThumbs(ShownNumber(this), false);
     return 0;
 }

@@ -13,27 +13,9 @@
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 
 namespace {
-
-constexpr int32_t kSlideId = 20, kKnobId = 21, kNumericWithScaleId = 33;
-constexpr uint32_t kScaleOfSlide = 52, kColorScale = 41;
-
-constexpr PropRow kRows[] = {
-    {0x633F800, 0x633F800, kPropAnyType, kPropLookFlags}, {0x633F801, 0x633F802, kPropU32, kPropLookFlags},
-    {0x633F803, 0x633F803, kPropI32, kPropStateFlags},    {0x633F804, 0x633F804, kPropAnyType, kPropLookFlags},
-    {0x633F805, 0x633F806, kPropU32, kPropLookFlags},     {0x633F808, 0x633F808, kPropU32, kPropLookFlags},
-    {0x633F809, 0x633F809, kPropBool, kPropLookFlags},    {0x633F80A, 0x633F80A, kPropAnyType, kPropLookFlags},
-    {0x633F80B, 0x633F80B, kPropAnyType, kPropRefFlags},  {0x633F80C, 0x633F80D, kPropAnyType, kPropLookFlags},
-    {0x633F80E, 0x633F80F, kPropU32, kPropLookFlags},     {0x633F810, 0x633F810, kPropBool, kPropLookFlags},
-};
-constexpr PropRow kSlideRows[] = {{0x6340401, 0x6340401, kPropI32, kPropLookFlags},
-                                  {0x6340402, 0x6340402, kPropU32, kPropLookFlags},
-                                  {0x6340403, 0x6340403, kPropScaleRef, kPropRefFlags}};
-constexpr PropRow kKnobRows[] = {{0x6341000, 0x6341000, kPropScaleRef, kPropRefFlags},
-                                 {0x6341001, 0x6341002, kPropBool, kPropLookFlags}};
-const PropRows gProperties(kNumericWithScaleId, kRows), gSlideProperties(kSlideId, kSlideRows),
-    gKnobProperties(kKnobId, kKnobRows);
 
 uint32_t FlagProperty(StdSlide* slide, uint32_t flag, PropCall& call) {
     if (call.IsRead()) return call.Give((slide->objFlags & flag) != 0);
@@ -51,7 +33,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
                          (fill->objFlags & StdSlide::kFillsToNextThumb ? 2 : 0));
     }
     const int32_t mode = call.TakeInt32();
-    if (mode < 0 || mode > 4) return call.Fail(kPropBadValue);
+    if (mode < 0 || mode > 4) return call.Fail(kErrBadValue);
     if (!fill) return 0;
     oUpdate(fill, 0);
     fill->objFlags &= ~(uint32_t{kObjHidden} | StdSlide::kFillsToMaximum | StdSlide::kFillsToNextThumb);
@@ -59,7 +41,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
     if (mode && mode % 2 == 0) fill->objFlags |= StdSlide::kFillsToMaximum;
     if (mode > 2) fill->objFlags |= StdSlide::kFillsToNextThumb;
     // Its new place may lie outside the old one of the slide.
-    if (slide->owner) slide->MoveThumbs(slide->owner->DataPtr(slide, 0), true);
+    if (slide->owner) slide->MoveThumbs(slide->owner->DataPtr(slide, kDataWritten), true);
     oUpdate(slide, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
@@ -69,7 +51,7 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
     if (call.IsRead()) return call.Give(hasFill ? int32_t(fill->bgColor) : 0);
     const auto color = uint32_t(call.TakeInt32());
     if (!hasFill) return 0;
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (!fill->SetColors(0, 0, color, color, 0x300)) return 0;
     slide->MoveThumbs(ShownNumber(slide), true);  // the ends of the track may be filled, too
     return kReplyRecolored | kReplyRedrawn;
@@ -77,7 +59,7 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
 
 uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
     Scale* const scale = slide->GetScale();
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     const uint32_t reply = PropertyOfSubObject(scale, scaleClass, call);
     if (!call.IsRead() && !call.error) oUpdate(slide, 0);  // its thumbs stand elsewhere now
     return reply;
@@ -87,97 +69,90 @@ uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
 uint32_t ItemsProperty(StdSlide* slide, PropCall& call) {
     Part* const display = FindPart(slide, kValueDisplayPart);
     StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
-    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kPropNoPart);
-    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kErrNoPart);
+    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kErrBadValue);
     return ring->StringsProperty(call);
 }
-uint32_t DisplaysProperty(const StdSlide* slide, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+uint32_t DisplaysProperty(StdSlide* slide, PropCall& call) {
     std::vector<BasicObject*> displays;
     for (int32_t i = 0; i < slide->ThumbCount(); i++)
         if (Part* const display = FindPart(slide, kValueDisplayPart, i)) displays.push_back(display);
     return GiveObjRefs(displays, call);
 }
 
-}  // namespace
-
-uint32_t StdSlide::SlideProperty(PropCall& call) {
-    enum Id : uint32_t {
-        kNumberFormatFirst = 0x633B000,
-        kNumberFormatText = 0x633B00F,
-        kSize = 0x633F800,
-        kWidth,
-        kHeight,
-        kActiveThumb,
-        kThumbColors,
-        kThumbFore,
-        kThumbBack,
-        kThumbCount = 0x633F808,
-        kHasItems,
-        kItems,
-        kDisplays,
-        kScaleSettings,
-        kHousingColors,
-        kHousingFore,
-        kHousingBack,
-        kTip,
-    };
-    const uint32_t id = call.Id();
-    if (!call.IsRead() && id >= kSize && id <= kTip && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kNumberFormatFirst:
-        case kNumberFormatFirst + 1:
-        case kNumberFormatFirst + 2:
-        case kNumberFormatText:
-            return 0;  // its scale and its displays have formats of their own
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
-        case kActiveThumb: {
-            if (call.IsRead()) return call.Give(activeThumb);
-            const int32_t thumb = call.TakeInt32();
-            if (thumb < 0 || thumb >= ThumbCount()) return call.Fail(kPropBadValue);
-            if (thumb == activeThumb) return 0;
-            activeThumb = thumb;
-            oUpdate(this, 0);
-            return kReplyLookChanged;
-        }
-        case kThumbColors:
-        case kThumbFore:
-        case kThumbBack:
-            return PartColorsProperty(this, kThumbPart, activeThumb, PropPair(id - kThumbColors), call);
-        case kThumbCount:
-            return call.IsRead() ? call.Give(ThumbCount()) : call.Fail(kPropReadOnly);
-        case kHasItems:
-            return call.IsRead() ? call.Give((objFlags & kShowsItems) != 0) : call.Fail(kPropNoPart);
-        case kItems:
-            return ItemsProperty(this, call);
-        case kDisplays:
-            return DisplaysProperty(this, call);
-        case kScaleSettings: {
-            Scale* const scale = GetScale();
-            if (!scale) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return GetScaleAttr(scale, ScaleAttr::All, call.Value()), 0;
-            if (objFlags & kShowsItems) return 0;
-            const uint32_t reply = SetScaleAttr(scale, ScaleAttr::All, call.Value(), &call.error, call.suppressDraw);
-            if (reply) oUpdate(this, 0);
-            return reply;
-        }
-        case kHousingColors:
-        case kHousingFore:
-        case kHousingBack: {
-            const uint32_t reply = PartColorsProperty(this, kHousingPart, 0, PropPair(id - kHousingColors), call);
-            if (reply) MoveThumbs(ShownNumber(this), true);
-            return reply;
-        }
-        case kTip:
-            return FlagProperty(this, kShowsTip, call);
-        default:
-            return StdNumeric::Property(call);
-    }
+uint32_t FormatOfItsOwn(StdSlide*, PropCall&) {  // its scale and its displays have formats of their own
+    return 0;
 }
+uint32_t ActiveThumb(StdSlide* slide, PropCall& call) {
+    if (call.IsRead()) return call.Give(slide->activeThumb);
+    const int32_t thumb = call.TakeInt32();
+    if (thumb < 0 || thumb >= slide->ThumbCount()) return call.Fail(kErrBadValue);
+    if (thumb == slide->activeThumb) return 0;
+    slide->activeThumb = thumb;
+    oUpdate(slide, 0);
+    return kReplyLookChanged;
+}
+uint32_t ThumbColors(StdSlide* slide, PropPair which, PropCall& call) {
+    return PartColorsProperty(slide, kThumbPart, slide->activeThumb, which, call);
+}
+uint32_t ThumbCount(StdSlide* slide, PropCall& call) {
+    return call.Give(slide->ThumbCount());
+}
+uint32_t HasItems(StdSlide* slide, PropCall& call) {
+    return call.IsRead() ? call.Give((slide->objFlags & StdSlide::kShowsItems) != 0) : call.Fail(kErrNoPart);
+}
+uint32_t ScaleSettings(StdSlide* slide, PropCall& call) {
+    Scale* const scale = slide->GetScale();
+    if (!scale) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return GetScaleAttr(scale, ScaleAttr::All, call.Value()), 0;
+    if (slide->objFlags & StdSlide::kShowsItems) return 0;
+    const uint32_t reply = SetScaleAttr(scale, ScaleAttr::All, call.Value(), &call.error, call.suppressDraw);
+    if (reply) oUpdate(slide, 0);
+    return reply;
+}
+uint32_t HousingColors(StdSlide* slide, PropPair which, PropCall& call) {
+    const uint32_t reply = PartColorsProperty(slide, kHousingPart, 0, which, call);
+    if (reply) slide->MoveThumbs(ShownNumber(slide), true);
+    return reply;
+}
+
+constexpr uint32_t kReadLook = kPropLookFlags | kPropReadOnlyFlag;
+constexpr PropRow kRows[] = {
+    {0x633B000, 0x633B002, By<FormatOfItsOwn>},
+    {0x633B00F, By<FormatOfItsOwn>, kPropString},
+    {0x633F800, By<PartSizeProperty, kMainPart, 0, kWholePair>},
+    {0x633F801, By<PartSizeProperty, kMainPart, 0, kFirstOfPair>, kPropU32},
+    {0x633F802, By<PartSizeProperty, kMainPart, 0, kSecondOfPair>, kPropU32},
+    {0x633F803, By<ActiveThumb>, kPropI32, kPropStateFlags},
+    {0x633F804, By<ThumbColors, kWholePair>},
+    {0x633F805, By<ThumbColors, kFirstOfPair>, kPropU32},
+    {0x633F806, By<ThumbColors, kSecondOfPair>, kPropU32},
+    {0x633F808, By<ThumbCount>, kPropU32, kReadLook},
+    {0x633F809, By<HasItems>, kPropBool},
+    {0x633F80A, By<ItemsProperty>},
+    {0x633F80B, By<DisplaysProperty>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
+    {0x633F80C, By<ScaleSettings>},
+    {0x633F80D, By<HousingColors, kWholePair>},
+    {0x633F80E, By<HousingColors, kFirstOfPair>, kPropU32},
+    {0x633F80F, By<HousingColors, kSecondOfPair>, kPropU32},
+    {0x633F810, By<FlagProperty, StdSlide::kShowsTip>, kPropBool},
+};
+constexpr PropRow kSlideRows[] = {
+    {0x6340401, By<FillModeProperty>, kPropI32},
+    {0x6340402, By<FillColorProperty>, kPropU32},
+    {0x6340403, By<ScaleProperty, 52u>, kPropScaleRef, kPropRefFlags},
+};
+constexpr PropRow kKnobRows[] = {
+    {0x6341000, By<ScaleProperty, 41u>, kPropScaleRef, kPropRefFlags},
+    {0x6341001, By<FlagProperty, StdSlide::kStopsAtEnds>, kPropBool},
+    {0x6341002, By<FlagProperty, StdSlide::kFollowsPointer>, kPropBool},
+};
+constexpr MethodRow kMethods[] = {{0x633F400, 0x633F401, RefuseCall<1043>}};
+const PropRows gProperties(kNumericWithScaleRefClass, kRows), gSlideProperties(kSlideRefClass, kSlideRows),
+    gKnobProperties(kKnobRefClass, kKnobRows);
+const MethodRows gMethods(kNumericWithScaleRefClass, kMethods);
+
+}  // namespace
 
 // Slides that look like those of the desktop have its colours, and are as thick as there.
 static bool IsFixedByDesktop(const StdSlide* slide, uint32_t id) {
@@ -190,38 +165,6 @@ static bool IsFixedByDesktop(const StdSlide* slide, uint32_t id) {
 }
 
 uint32_t StdSlide::Property(PropCall& call) {
-    constexpr uint32_t kFillMode = 0x6340401, kFillColor = 0x6340402, kScale = 0x6340403;
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead()) {
-        const bool isFill = call.Id() == kFillMode || call.Id() == kFillColor;
-        if (isFill && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-        if (IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
-    }
-    switch (call.Id()) {
-        case kFillMode:
-            return FillModeProperty(this, call);
-        case kFillColor:
-            return FillColorProperty(this, call);
-        case kScale:
-            return ScaleProperty(this, kScaleOfSlide, call);
-        default:
-            return SlideProperty(call);
-    }
-}
-
-uint32_t StdKnob::Property(PropCall& call) {
-    constexpr uint32_t kScale = 0x6341000, kLock = 0x6341001, kJump = 0x6341002;
-    call.partID = partID;
-    call.partOrder = partOrder;
-    switch (call.Id()) {
-        case kScale:
-            return ScaleProperty(this, kColorScale, call);
-        case kLock:
-            return FlagProperty(this, kStopsAtEnds, call);
-        case kJump:
-            return FlagProperty(this, kFollowsPointer, call);
-        default:
-            return SlideProperty(call);
-    }
+    const bool isFixed = !call.IsRead() && ObjClassId(this) == kSlideClass && IsFixedByDesktop(this, call.Id());
+    return isFixed ? call.Fail(kErrNoColors) : StdNumeric::Property(call);
 }

@@ -110,7 +110,7 @@ uint32_t StdString::DisplayVal(const void* old, const void* value, int32_t) {
 }
 
 MgErr StdString::StoreText(const uint8_t* text, int32_t length) {
-    void* const value = owner && HasTextValue() ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner && HasTextValue() ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value) return kErrBadArg;
     if (MgErr err = BkUpDSObject(heap, this, 0)) return err;
     const TDImpPtr type = ObjGetTDR(this);
@@ -146,7 +146,7 @@ uint32_t StdString::CommitStringText(uint32_t reply) {
         err = StoreTyped(typed.str, typed.cnt);
     }
     if (err) return reply | kReplyFailed;
-    reply |= DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    reply |= DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
     return (reply & ~uint32_t{kReplyTextEdited}) | kReplyValueChanged;
 }
 
@@ -274,7 +274,7 @@ uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& rec
 uint32_t StdString::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Message(code, message);
-    if (!self || reply & kReplyEndsMessage || code != ValuesMessage::kCode) return reply;
+    if (!self || reply & kReplyEndsMessage || code != kValuesMessage) return reply;
     if (!TextPart()) {
         DbgMsg(kDWarn) << "String has no string text label";
         return kReplyFailed;

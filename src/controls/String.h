@@ -19,7 +19,6 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
@@ -31,6 +30,15 @@ public:
 
     // The control takes over what its text says, as the user has left it.
     uint32_t CommitStringText(uint32_t reply);
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t DisplayProperty(PropCall& call);
+    uint32_t UpdatesAtOnceProperty(PropCall& call);
+    uint32_t WrapProperty(PropCall& call);
+    uint32_t GlyphProperty(PropCall& call);
+    uint32_t AppendText(MethodCall& call);
+    uint32_t GetLine(MethodCall& call);
+    uint32_t FitToText(MethodCall& call);
 
 protected:
     bool HasTextValue() const;                        // a damaged panel may say something else
@@ -61,11 +69,4 @@ private:
     uint32_t EndTextDrag();
 
     void DrawStringParts(const void* value, int32_t state);
-    uint32_t DisplayProperty(PropCall& call);
-    uint32_t UpdatesAtOnceProperty(PropCall& call);
-    uint32_t WrapProperty(PropCall& call);
-    uint32_t GlyphProperty(PropCall& call);
-    uint32_t AppendText(MethodCall& call);
-    uint32_t GetLine(MethodCall& call);
-    uint32_t FitToText(MethodCall& call);
 };

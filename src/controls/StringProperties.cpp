@@ -15,116 +15,21 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
 
-static constexpr MgErr kOnlyForStrings = 1, kNoSuchLine = 1088, kIsBeingEdited = 1190, kNotInThisLook = 1362;
 static constexpr uint32_t kShownAnew = kReplyRedrawn | kReplyLookChanged;
-
-static constexpr PropRow kRows[] = {
-    {0x6345800, 0x6345803, kPropAnyType, kPropLookFlags},
-    {0x6345804, 0x6345804, kPropTextRef, kPropRefFlags},
-    {0x6345805, 0x6345815, kPropAnyType, kPropLookFlags},
-};
-static constexpr MethodRow kMethods[] = {{0x6345400, 0x6345403, kPropNoData, kPropLookFlags}};
-static const PropRows gProperties(27, kRows), gMethods(27, kMethods, true);
-
-uint32_t StdString::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kTextSize = 0x6345801,
-        kTextWidth,
-        kTextHeight,
-        kText,
-        kDisplay,
-        kVerticalScrollbar,
-        kReturnEndsEntry,
-        kUpdates,
-        kUnused,
-        kUnicode,
-        kLengthClass,
-        kUnused2,
-        kSize,
-        kWidth,
-        kHeight,
-        kVerticalScrollbar2,
-        kHorizontalScrollbar,
-        kWraps,
-        kDragOut,
-        kDropIn,
-        kShowsGlyph,
-    };
-    const uint32_t id = call.Id();
-    if (id < kTextSize || id > kShowsGlyph || id == kUnused || id == kUnused2) return DDO::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    Label* const text = TextPart();
-    const uint32_t flags = text ? TGetFlags(text->textRec) : 0;
-    switch (id) {
-        case kTextSize:
-        case kTextWidth:
-        case kTextHeight:
-            return PartSizeProperty(this, kTextPart, 0, PropPair(id - kTextSize), call);
-        case kText:
-            return PropertyOfSubObject(text, 0, call);
-        case kDisplay:
-            return DisplayProperty(call);
-        case kVerticalScrollbar:
-        case kVerticalScrollbar2:
-            if (call.IsRead()) return call.Give((flags & kVerticalBar) != 0);
-            return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kPropNoPart);
-        case kReturnEndsEntry:
-            if (!text) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return call.Give((text->objFlags & kReturnEnds) != 0);
-            if (call.TakeBool() == bool(text->objFlags & kReturnEnds)) return 0;
-            text->objFlags ^= kReturnEnds;
-            oUpdate(text, 0);
-            SetHeapDocMod(heap, kLooksChanged);
-            return kReplyLookChanged;
-        case kUpdates:
-            return UpdatesAtOnceProperty(call);
-        case kUnicode:
-            if (!text) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return call.Give((flags & kUTF16Text) != 0);
-            if (call.TakeBool() == bool(flags & kUTF16Text)) return 0;
-            TSetFlags(text->textRec, flags ^ kUTF16Text, false);
-            oUpdate(text, 0);
-            SetHeapDocMod(heap, kLooksChanged);
-            return kReplyLookChanged;  // the value has the same bytes
-        case kLengthClass: {
-            const TDImpPtr type = ObjGetTDR(this);
-            return call.IsRead() ? call.Give(type.IsString() ? StringKind(type) : -1) : call.Fail(kPropNotReadable);
-        }
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
-        case kHorizontalScrollbar:
-            if (call.IsRead()) return call.Give((flags & kHorizontalBar) != 0);
-            if (!text || ObjClassId(this) != kStringClass) return call.Fail(kPropNoPart);
-            if (!(flags & kUnwrapped)) return call.Fail(kNotInThisLook);  // there is nothing beside it
-            return SetTextHScrollbar(text, call.TakeBool());
-        case kWraps:
-            return WrapProperty(call);
-        case kDragOut:
-        case kDropIn:
-            if (ObjClassId(this) != kStringClass) return call.Fail(kOnlyForStrings);
-            return DragOptionProperty(this, id == kDragOut ? Annex::kDragTextOut : Annex::kDropText, call);
-        default:
-            return GlyphProperty(call);
-    }
-}
 
 uint32_t StdString::DisplayProperty(PropCall& call) {
     const Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(GetStringDisplayStyle()));
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 0 || wanted > int32_t(StringDisplay::kHex)) return call.Fail(kPropBadValue);
+    if (wanted < 0 || wanted > int32_t(StringDisplay::kHex)) return call.Fail(kErrBadValue);
     if (StringDisplay(wanted) == GetStringDisplayStyle()) return 0;
-    if (LabelIsEdited(text)) return call.Fail(kIsBeingEdited);
+    if (LabelIsEdited(text)) return call.Fail(kErrIsBeingEdited);
     SetStringDisplayStyle(StringDisplay(wanted));
     return kShownAnew;
 }
@@ -132,7 +37,7 @@ uint32_t StdString::DisplayProperty(PropCall& call) {
 // Digits and codes are no text while they are being typed.
 uint32_t StdString::UpdatesAtOnceProperty(PropCall& call) {
     Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((text->objFlags & kUpdatesAtOnce) != 0);
     if (call.TakeBool() == bool(text->objFlags & kUpdatesAtOnce)) return 0;
     const StringDisplay display = GetStringDisplayStyle();
@@ -149,7 +54,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
     const bool wraps = text && (flags & kTextLayout) != kUnwrapped;
     if (call.IsRead()) return call.Give(wraps);
     if (!text || ObjClassId(this) != kStringClass || GetStringDisplayStyle() != StringDisplay::kNormal)
-        return call.Fail(kNotInThisLook);
+        return call.Fail(kErrNotInThisLook);
     if (call.TakeBool() == wraps) return 0;
     const uint32_t others = flags & ~uint32_t{kTextLayout | kHorizontalBar};
     TSetFlags(text->textRec, wraps ? others | kUnwrapped : others | kWrapWords, false);
@@ -161,7 +66,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
 // What shows how the text is to be read, and chooses it.
 uint32_t StdString::GlyphProperty(PropCall& call) {
     Part* const glyph = FindPart(this, kFormatPart);
-    if (!glyph) return call.Fail(kPropNoPart);
+    if (!glyph) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!glyph->IsHidden());
     if (call.TakeBool() != glyph->IsHidden()) return 0;
     ShiftTextForRadix(this, glyph, kTextPart);
@@ -185,21 +90,22 @@ uint32_t StdString::OpenMenu(int32_t, Point where) {
 // Methods. Texts and sizes are those of the value, whether or not the panel has shown it yet.
 
 uint32_t StdString::Method(MethodCall& call) {
-    enum Id : uint32_t { kFitToText = 0x6345400, kGetLine, kOffsetAtPoint, kAppend };
-    if (call.id < kFitToText || call.id > kAppend) return DDO::Method(call);
+    constexpr uint32_t kFirstOfShown = 0x6345400, kLastOfShown = 0x6345402;
+    if (call.id < kFirstOfShown || call.id > kLastOfShown) return DDO::Method(call);
     Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
-    if (call.id == kAppend) return AppendText(call);
+    if (!text) return call.Fail(kErrNoPart);
     const PanelStateScope everything(gPanelState.drawEverything, true);
     text->ShowText(NameOfValue(ShownValue(ShownValueOf(this))));
-    if (call.id == kFitToText) return FitToText(call);
-    if (call.id == kGetLine) return GetLine(call);
+    return DDO::Method(call);
+}
+
+static uint32_t OffsetAtPoint(StdString* control, MethodCall& call) {
     if (call.count < 2 || !call.parameters[1].data) return call.Fail(kErrBadArg);
     const QXDataPtr point{call.parameters[1].type, call.parameters[1].data};
     if (!point.type.IsCluster() || point.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
     const Point where = {int16_t(point.Element(0).GetInt32()), int16_t(point.Element(1).GetInt32())};
-    if (call.parameters[0].data)
-        QXDataPtr{call.parameters[0].type, call.parameters[0].data}.SetInt32(TPointToOffset(text->textRec, where));
+    const int32_t offset = TPointToOffset(control->TextPart()->textRec, where);
+    if (call.parameters[0].data) QXDataPtr{call.parameters[0].type, call.parameters[0].data}.SetInt32(offset);
     return 0;
 }
 
@@ -227,7 +133,7 @@ uint32_t StdString::GetLine(MethodCall& call) {
     const int32_t line = value(1).GetInt32();
     int32_t start, end;
     if (line < 0 || line >= TGetLineCount(text->textRec) || !TGetLineRange(text->textRec, line, &start, &end))
-        return call.Fail(kNoSuchLine);
+        return call.Fail(kErrBadMethodArg);
     const LStr& all = **text->GetText();
     const std::string shown(reinterpret_cast<const char*>(all.str) + start, size_t(end - start));
     if (call.parameters[2].data)
@@ -262,8 +168,9 @@ uint32_t StdString::AppendText(MethodCall& call) {
     if (!more || !(*more)->cnt) return 0;
     const TDImpPtr type = ObjGetTDR(this);
     if (!type.IsString() || StringKind(type) != TDStringBaseImp::kVariable || ObjClassId(this) == kComboBoxClass)
-        return call.Fail(kPropNotReadable);
-    auto* const value = HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, 0)) : nullptr;
+        return call.Fail(kErrNotServed);
+    auto* const value =
+        HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     if (!value) return call.Fail(kErrNoMemory);
     if (MgErr err = BkUpDSObject(heap, this, 0)) return call.Fail(err);
     const int32_t before = *value ? (**value)->cnt : 0;
@@ -275,3 +182,69 @@ uint32_t StdString::AppendText(MethodCall& call) {
     }
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value, 0);
 }
+
+static uint32_t ReturnEndsEntry(StdString* control, PropCall& call) {
+    Label* const text = control->TextPart();
+    if (!text) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give((text->objFlags & kReturnEnds) != 0);
+    if (call.TakeBool() == bool(text->objFlags & kReturnEnds)) return 0;
+    text->objFlags ^= kReturnEnds;
+    oUpdate(text, 0);
+    SetHeapDocMod(control->heap, kLooksChanged);
+    return kReplyLookChanged;
+}
+static uint32_t IsUnicode(StdString* control, PropCall& call) {
+    Label* const text = control->TextPart();
+    if (!text) return call.Fail(kErrNoPart);
+    const uint32_t flags = TGetFlags(text->textRec);
+    if (call.IsRead()) return call.Give((flags & kUTF16Text) != 0);
+    if (call.TakeBool() == bool(flags & kUTF16Text)) return 0;
+    TSetFlags(text->textRec, flags ^ kUTF16Text, false);
+    oUpdate(text, 0);
+    SetHeapDocMod(control->heap, kLooksChanged);
+    return kReplyLookChanged;  // the value has the same bytes
+}
+static uint32_t LengthClass(StdString* control, PropCall& call) {
+    const TDImpPtr type = ObjGetTDR(control);
+    return call.Give(type.IsString() ? StringKind(type) : -1);
+}
+static uint32_t HorizontalBar(StdString* control, PropCall& call) {
+    Label* const text = control->TextPart();
+    const uint32_t flags = text ? TGetFlags(text->textRec) : 0;
+    if (call.IsRead()) return call.Give((flags & kHorizontalBar) != 0);
+    if (!text || ObjClassId(control) != kStringClass) return call.Fail(kErrNoPart);
+    if (!(flags & kUnwrapped)) return call.Fail(kErrNotInThisLook);  // there is nothing beside it
+    return SetTextHScrollbar(text, call.TakeBool());
+}
+static uint32_t Dragging(StdString* control, uint32_t option, PropCall& call) {
+    return ObjClassId(control) == kStringClass ? DragOptionProperty(control, option, call) : call.Fail(kErrBadArg);
+}
+
+static constexpr PropRow kRows[] = {
+    {0x6345800, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
+    {0x6345801, 0x6345803, By<PartSizeProperty, kTextPart, 0>},
+    {0x6345804, By<PropertyOfPart, kTextPart, 0u>, kPropTextRef, kPropRefFlags},
+    {0x6345805, By<&StdString::DisplayProperty>},
+    {0x6345806, By<TextBarProperty>},
+    {0x6345807, By<ReturnEndsEntry>},
+    {0x6345808, By<&StdString::UpdatesAtOnceProperty>},
+    {0x6345809, By<PropertyAs, kControlDefaultValue>, kPropAnyType, kPropStateFlags},
+    {0x634580A, By<IsUnicode>},
+    {0x634580B, By<LengthClass>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x634580C, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
+    {0x634580D, 0x634580F, By<PartSizeProperty, kMainPart, 0>},
+    {0x6345810, By<TextBarProperty>},
+    {0x6345811, By<HorizontalBar>},
+    {0x6345812, By<&StdString::WrapProperty>},
+    {0x6345813, By<Dragging, Annex::kDragTextOut>},
+    {0x6345814, By<Dragging, Annex::kDropText>},
+    {0x6345815, By<&StdString::GlyphProperty>},
+};
+static constexpr MethodRow kMethods[] = {
+    {0x6345400, By<&StdString::FitToText>, kPropNoData},
+    {0x6345401, By<&StdString::GetLine>, kPropNoData},
+    {0x6345402, By<OffsetAtPoint>, kPropNoData},
+    {0x6345403, By<&StdString::AppendText>, kPropNoData},
+};
+static const PropRows gProperties(kStringRefClass, kRows);
+static const MethodRows gMethods(kStringRefClass, kMethods);

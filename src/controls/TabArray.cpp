@@ -125,18 +125,19 @@ const MultiCosmetic::Entry* TabArray::ImageOf(int32_t page) const {
     const auto* const images = static_cast<const MultiCosmetic*>(part);
     return page >= 0 && page < images->count && images->entries[page].image ? &images->entries[page] : nullptr;
 }
+// Between a caption and its image. Tabs of one length take it from their margins.
+static constexpr int32_t kGap = 4;
 int32_t TabArray::LengthOf(int32_t page) const {
-    constexpr int32_t kGap = 4;
     const Label* const caption = CaptionPart(this);
     const MultiCosmetic::Entry* const image = ImageOf(page);
     const int32_t margins = 2 * SideMargin(this, caption);
     const int32_t ofImage = !image ? 0 : objFlags & kLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds);
     if (objFlags & kImagesOnly) return ofImage + margins;
     const int32_t ofText = SizeOfCaption(caption, (*Owner()->pages)[size_t(page)]).h;
-    return ofText + margins + (image ? ofImage + kGap : 0);
+    const bool hasGap = objFlags & (kImageBehind | kImageBefore) && !(objFlags & kWidestTab);
+    return ofText + ofImage + margins + (hasGap ? kGap : 0);
 }
 Rect TabArray::PlaceOfImage(const Rect& tab, int32_t page) const {
-    constexpr int32_t kGap = 4;
     const Rect& image = ImageOf(page)->bounds;
     const Label* const caption = CaptionPart(this);
     const bool isLevel = objFlags & kLevel;
@@ -443,12 +444,13 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     const MultiCosmetic::Entry* const image = ImageOf(tab.page);
     if (Label* const caption = objFlags & kImagesOnly ? nullptr : CaptionPart(this)) {
         const Rect before = caption->bounds;
+        const int32_t margin = SideMargin(this, caption) - kGap;  // texts have some of their own
+        const bool isLevel = objFlags & kLevel;
         Rect inner = tab.place;
-        DInsetRect(&inner, 1, 1);
+        DInsetRect(&inner, isLevel ? margin : 1, isLevel ? 1 : margin);
         if (image) {  // the caption has what the image leaves; at the left it reads upwards
-            const bool isLevel = objFlags & kLevel, isBefore = objFlags & kImageBefore;
-            const bool isFirst = isBefore != (side == 1);
-            const int32_t room = (isLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds)) + 4;
+            const bool isBefore = objFlags & kImageBefore, isFirst = isBefore != (side == 1);
+            const int32_t room = (isLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds)) + kGap;
             int16_t& edge = isLevel ? isFirst ? inner.left : inner.right : isFirst ? inner.top : inner.bottom;
             edge = PinnedAdd16(edge, isFirst ? room : -room);
         }

@@ -36,7 +36,6 @@ public:
     void RedirectToScratch() override;
     uint32_t Traverse(ObjTraversal& walk) override;
     uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     CLStrObj* GetDescription() const override;
     void SetDescription(CLStrObj* text) override;
 };
@@ -141,6 +140,7 @@ public:
     int32_t NearestShownPage(int32_t page) const;
     uint32_t SelectPage(int32_t page);  // kReplyValueChanged when it is another one
     TabArray* Selector() const;
+    uint32_t FitToPages();
     void ShowPageOfValue();  // before its program runs: not one that is hidden
 
     const HeapObjSaveTable& SaveTable() const override;
@@ -159,9 +159,7 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t Property(PropCall& call) override;
 
 private:
     uint32_t DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record);
-    uint32_t FitToPages();
 };

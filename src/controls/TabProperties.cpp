@@ -10,17 +10,18 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TextProperties.h"
 #include "panel/KeyFocus.h"
 #include "panes/PaneObjects.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDAttributes.h"
 
-static uint32_t FlagProperty(BasicObject* shown, uint32_t* flags, uint32_t bit, bool meansClear, PropCall& call) {
+static uint32_t ChangeFlag(BasicObject* shown, uint32_t* flags, uint32_t bit, bool meansClear, PropCall& call) {
     if (call.IsRead()) return call.Give(bool(*flags & bit) != meansClear);
     const uint32_t wanted = call.TakeBool() != meansClear ? *flags | bit : *flags & ~bit;
     if (wanted == *flags) return 0;
@@ -29,20 +30,20 @@ static uint32_t FlagProperty(BasicObject* shown, uint32_t* flags, uint32_t bit, 
     oUpdate(shown, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-static uint32_t ColorProperty(BasicObject* shown, uint32_t* color, PropCall& call) {
+static uint32_t ChangeColor(BasicObject* shown, uint32_t* color, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(*color));
     const auto wanted = uint32_t(call.TakeInt32());
-    if (!IsPenColor(wanted)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(wanted)) return call.Fail(kErrBadValue);
     if (wanted == *color) return 0;
     *color = wanted;
     oUpdate(shown, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-static uint32_t ColorsProperty(BasicObject* shown, uint32_t* fore, uint32_t* back, PropCall& call) {
+static uint32_t ChangeColors(BasicObject* shown, uint32_t* fore, uint32_t* back, PropCall& call) {
     auto newFore = int32_t(*fore), newBack = int32_t(*back);
     if (call.IsRead()) return GivePair(call, kWholePair, newFore, newBack);
     TakePair(call, kWholePair, &newFore, &newBack);
-    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kErrBadValue);
     if (uint32_t(newFore) == *fore && uint32_t(newBack) == *back) return 0;
     *fore = uint32_t(newFore);
     *back = uint32_t(newBack);
@@ -69,109 +70,121 @@ static void ShowChoicesInDisplay(TabControl* tabs) {
         ring->DisableItem(i, pages[size_t(i)].flags & PageInfo::kNoChoice);
 }
 
+// Pages. Page::Property has made sure that their control lists them.
+
+static int32_t IndexOf(const Page* page) {  // -1 for a page of something else
+    const TabControl* const tabs = page->Tabs();
+    return tabs ? ObjListSearch(tabs->pageList, page) : -1;
+}
+static PageInfo& InfoOf(const Page* page) {
+    return page->Tabs()->Pages()[size_t(IndexOf(page))];
+}
+static std::string NameInValue(const Page* page) {
+    const TDEnumImpPtr names = ObjGetTDR(page->Tabs()).GetEnum();
+    const ConstPStr name = names ? names->ItemName(uint32_t(IndexOf(page))) : nullptr;
+    return name ? std::string(reinterpret_cast<const char*>(name + 1), name[0]) : std::string();
+}
+
+static uint32_t EnabledState(Page* page, PropCall& call) {
+    constexpr uint32_t kStates[] = {0, PageInfo::kDisabled, PageInfo::kGreyed};
+    PageInfo& its = InfoOf(page);
+    const uint32_t now = its.flags & (PageInfo::kDisabled | PageInfo::kGreyed);
+    if (call.IsRead()) return call.Give(now & PageInfo::kGreyed ? 2 : now ? 1 : 0);
+    const int32_t state = call.TakeInt32();
+    if (state < 0 || state > 2) return call.Fail(kErrBadValue);
+    if (kStates[state] == now) return 0;
+    const ObjWatcher lives(page);
+    const BasicObject* const focus = HeapExtension(page->heap)->keyFocus;
+    if (state && focus && IsOwnerOf(page, focus)) FinishKeyFocusEdit(page->heap);  // nobody types there any more
+    if (!lives) return 0;
+    its.flags = (its.flags & ~now) | kStates[state];
+    ShowChoicesInDisplay(page->Tabs());
+    oUpdate(page->Tabs(), 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+static uint32_t IsVisible(Page* page, PropCall& call) {
+    TabControl* const tabs = page->Tabs();
+    const int32_t index = IndexOf(page);
+    const bool isCurrent = tabs->CurrentPage() == index;
+    const uint32_t reply = ChangeFlag(tabs, &InfoOf(page).flags, PageInfo::kHidden, true, call);
+    if (reply) ShowChoicesInDisplay(tabs);
+    // The user sees the nearest one instead.
+    return reply && isCurrent ? reply | tabs->SelectPage(tabs->NearestShownPage(index)) : reply;
+}
+static uint32_t Controls(Page* page, PropCall& call) {
+    std::vector<BasicObject*> found;
+    CollectObjects(page->zPlaneList, ListedObjects::kNoDecorations, &found);
+    std::stable_sort(found.begin(), found.end(),
+                     [](const auto* a, const auto* b) { return PlaceOnPanel(a) < PlaceOnPanel(b); });
+    return GiveObjRefs(found, call);
+}
+static uint32_t Objects(Page* page, ListedObjects which, PropCall& call) {
+    return ListedObjectsProperty(page->zPlaneList, which, call);
+}
+static uint32_t Caption(Page* page, PropCall& call) {
+    PageInfo& its = InfoOf(page);
+    if (call.IsRead()) return GiveText(its.caption, call);
+    std::string caption;
+    if (!(its.flags & PageInfo::kOwnCaption)) return call.Fail(kErrBadValue);
+    if (const MgErr err = call.Value().GetString(&caption)) return call.Fail(err);
+    if (caption == its.caption) return 0;
+    its.caption = caption;
+    oUpdate(page->Tabs(), 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+static uint32_t Name(Page* page, PropCall& call) {
+    return GiveText(NameInValue(page), call);
+}
+static uint32_t HasOwnCaption(Page* page, PropCall& call) {
+    PageInfo& its = InfoOf(page);
+    const uint32_t reply = ChangeFlag(page->Tabs(), &its.flags, PageInfo::kOwnCaption, false, call);
+    if (reply && !(its.flags & PageInfo::kOwnCaption)) its.caption = NameInValue(page);
+    return reply;
+}
+static uint32_t BothColors(Page* page, PropCall& call) {
+    return ChangeColors(page->Tabs(), &InfoOf(page).textColor, &InfoOf(page).backColor, call);
+}
+static uint32_t ColorOf(Page* page, uint32_t PageInfo::*color, PropCall& call) {
+    return ChangeColor(page->Tabs(), &(InfoOf(page).*color), call);
+}
+static uint32_t Reorder(Page* page, MethodCall& call) {
+    return ReorderObjects(page, &page->zPlaneList, call);
+}
+
+static constexpr uint32_t kFirstOfPage = 0x18044C00, kLastOfPage = 0x18044C0D;
+static constexpr PropRow kPageRows[] = {
+    {kFirstOfPage, By<EnabledState>},
+    {0x18044C01, By<IsVisible>},
+    {0x18044C02, By<Controls>},
+    {0x18044C03, By<Objects, ListedObjects::kDecorations>},
+    {0x18044C04, By<Objects, ListedObjects::kAll>},
+    {0x18044C05, By<Caption>},
+    {0x18044C06, By<Name>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x18044C07, By<HelpTextProperty, kDescriptionText>},
+    {0x18044C08, By<HelpTextProperty, kTipStripText>},
+    {0x18044C09, By<HasOwnCaption>},
+    {0x18044C0A, By<BothColors>},
+    {0x18044C0B, By<ColorOf, &PageInfo::textColor>},
+    {0x18044C0C, By<ColorOf, &PageInfo::backColor>},
+    {kLastOfPage, By<Objects, ListedObjects::kNoDecorations>},
+};
+static constexpr MethodRow kPageMethods[] = {
+    {0x18044800, 0x18044802, RefuseCall<1073>},
+    {0x18044803, By<Reorder>},
+    {0x6327400, RefuseCall<1073>},
+};
+static const PropRows gPageProperties(kPageRefClass, kPageRows);
+static const MethodRows gPageMethods(kPageRefClass, kPageMethods);
+
 uint32_t Page::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kEnabledState = 0x18044C00,
-        kIsVisible,
-        kControls,
-        kDecorations,
-        kAllObjects,
-        kCaption,
-        kName,
-        kDescription,
-        kTipStrip,
-        kHasOwnCaption,
-        kBothColors,
-        kTextColor,
-        kBackColor,
-        kControlsByLayer,
-    };
-    constexpr MgErr kRefusesChange = 1035;
-    TabControl* const tabs = Tabs();
-    const int32_t index = tabs ? ObjListSearch(tabs->pageList, this) : -1;
-    const uint32_t id = call.Id();
-    if (index < 0 || id < kEnabledState || id > kControlsByLayer) return HandleObjectProperty(this, call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kRefusesChange);
-    PageInfo& its = tabs->Pages()[size_t(index)];
-    const auto nameInValue = [&] {
-        const TDEnumImpPtr names = ObjGetTDR(tabs).GetEnum();
-        const ConstPStr name = names ? names->ItemName(uint32_t(index)) : nullptr;
-        return name ? std::string(reinterpret_cast<const char*>(name + 1), name[0]) : std::string();
-    };
-    switch (id) {
-        case kEnabledState: {
-            constexpr uint32_t kStates[] = {0, PageInfo::kDisabled, PageInfo::kGreyed};
-            const uint32_t now = its.flags & (PageInfo::kDisabled | PageInfo::kGreyed);
-            if (call.IsRead()) return call.Give(now & PageInfo::kGreyed ? 2 : now ? 1 : 0);
-            const int32_t state = call.TakeInt32();
-            if (state < 0 || state > 2) return call.Fail(kPropBadValue);
-            if (kStates[state] == now) return 0;
-            const ObjWatcher lives(this);
-            const BasicObject* const focus = HeapExtension(heap)->keyFocus;
-            if (state && focus && IsOwnerOf(this, focus)) FinishKeyFocusEdit(heap);  // nobody types there any more
-            if (!lives) return 0;
-            its.flags = (its.flags & ~now) | kStates[state];
-            ShowChoicesInDisplay(tabs);
-            oUpdate(tabs, 0);
-            return kReplyLookChanged | kReplyRedrawn;
-        }
-        case kIsVisible: {
-            const bool isCurrent = tabs->CurrentPage() == index;
-            const uint32_t reply = FlagProperty(tabs, &its.flags, PageInfo::kHidden, true, call);
-            if (reply) ShowChoicesInDisplay(tabs);
-            // The user sees the nearest one instead.
-            return reply && isCurrent ? reply | tabs->SelectPage(tabs->NearestShownPage(index)) : reply;
-        }
-        case kControls: {
-            std::vector<BasicObject*> found;
-            CollectObjects(zPlaneList, ListedObjects::kNoDecorations, &found);
-            std::stable_sort(found.begin(), found.end(),
-                             [](const auto* a, const auto* b) { return PlaceOnPanel(a) < PlaceOnPanel(b); });
-            return GiveObjRefs(found, call);
-        }
-        case kControlsByLayer:
-            return ListedObjectsProperty(zPlaneList, ListedObjects::kNoDecorations, call);
-        case kDecorations:
-            return ListedObjectsProperty(zPlaneList, ListedObjects::kDecorations, call);
-        case kAllObjects:
-            return ListedObjectsProperty(zPlaneList, ListedObjects::kAll, call);
-        case kDescription:
-        case kTipStrip:
-            return HelpTextProperty(this, id == kDescription ? kDescriptionText : kTipStripText, call);
-        case kCaption: {
-            if (call.IsRead()) return GiveText(its.caption, call);
-            std::string caption;
-            if (!(its.flags & PageInfo::kOwnCaption)) return call.Fail(kPropBadValue);
-            if (const MgErr err = call.Value().GetString(&caption)) return call.Fail(err);
-            if (caption == its.caption) return 0;
-            its.caption = caption;
-            oUpdate(tabs, 0);
-            return kReplyLookChanged | kReplyRedrawn;
-        }
-        case kName:
-            return call.IsRead() ? GiveText(nameInValue(), call) : call.Fail(kPropNotReadable);
-        case kHasOwnCaption: {
-            const uint32_t reply = FlagProperty(tabs, &its.flags, PageInfo::kOwnCaption, false, call);
-            if (reply && !(its.flags & PageInfo::kOwnCaption)) its.caption = nameInValue();
-            return reply;
-        }
-        case kBothColors:
-            return ColorsProperty(tabs, &its.textColor, &its.backColor, call);
-        case kTextColor:
-            return ColorProperty(tabs, &its.textColor, call);
-        case kBackColor:
-            return ColorProperty(tabs, &its.backColor, call);
-        default:
-            return HandleObjectProperty(this, call);
-    }
+    if (call.Id() >= kFirstOfPage && call.Id() <= kLastOfPage && IndexOf(this) < 0)
+        return call.Fail(kErrNoObjectProperty);
+    const uint32_t reply = BasicObject::Property(call);
+    if (call.error == kErrInStrictTypeDef) call.error = kErrVIKind;
+    return reply;
 }
-uint32_t Page::Method(MethodCall& call) {
-    constexpr uint32_t kFirstOfEditor = 0x18044800, kReorder = 0x18044803, kOfControls = 0x06327400;
-    constexpr MgErr kNotWhileRunning = 1073;
-    if (call.id == kReorder) return ReorderObjects(this, &zPlaneList, call);
-    const bool isOfEditor = (call.id >= kFirstOfEditor && call.id < kReorder) || call.id == kOfControls;
-    return call.Fail(isOfEditor ? kNotWhileRunning : MgErr{kPropUnknown});
-}
+
+// Tab controls.
 
 // Which of four flags the row has. What is none of them stands for the first.
 template <class Set>
@@ -189,15 +202,16 @@ static uint32_t OneOfFlagsProperty(const TabArray* row, const uint32_t (&flags)[
 // Only tabs that all have one size can get another one.
 static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call) {
     TabArray* const row = tabs->Selector();
+    if (!row) return call.Fail(kErrNoPart);
     const Point size = row->SizeOfTab(tabs->CurrentPage());
     const bool isLevel = row->objFlags & TabArray::kLevel;
     int32_t length = isLevel ? size.h : size.v, thick = isLevel ? size.v : size.h;
     if (call.IsRead()) return GivePair(call, which, length, thick);
-    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kPropBadValue);
+    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kErrBadValue);
     length = row->tabWidth;  // they may show longer, where they fill the row
     TakePair(call, which, &length, &thick);
     const int32_t room = isLevel ? RectWidth(&row->frontRow) : RectHeight(&row->frontRow);
-    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kPropBadValue);
+    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kErrBadValue);
     oUpdate(tabs, 0);
     row->tabWidth = std::min(length, room);
     Rect& place = row->frontRow;
@@ -221,118 +235,113 @@ static bool PageWouldBeTooSmall(const TabArray* row, PropPair which, const PropC
     return width < least || height < least;
 }
 
-uint32_t TabControl::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kShowsSelector = 0x3E91000,
-        kPages,
-        kSizing = 0x24DEB400,
-        kTabSize,
-        kSeveralRows,
-        kFillsRow,
-        kContentSize,
-        kContentWidth,
-        kContentHeight,
-        kTabWidth,
-        kTabHeight,
-        kColors,
-        kTextColor,
-        kBackColor,
-        kOwnColors,
-        kFitsContent,
-        kShowsTabs,
-        kShowsValue,
-        kTabContents,
-        kSide,
-        kPassesFocus,
-    };
-    const uint32_t id = call.Id();
-    TabArray* const row = Selector();
-    const bool isOwn = id == kShowsSelector || id == kPages || (id >= kSizing && id <= kPassesFocus);
-    if (!isOwn) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (id == kPages) {
-        if (!call.IsRead()) return call.Fail(kPropReadOnly);
-        std::vector<BasicObject*> found;
-        for (int32_t i = 0; i < PageCount(); i++)
-            if (Page* const page = PageAt(i)) found.push_back(page);
-        return GiveObjRefs(found, call);
-    }
-    if (!row) return call.Fail(kPropNoPart);
-    switch (id) {
-        case kShowsSelector:
-        case kShowsTabs:
-            if (call.IsRead()) return call.Give(row->ShowsTabs());
-            if (call.TakeBool() == row->ShowsTabs()) return 0;
-            row->ShowTabs(call.TakeBool());
-            return kReplyLookChanged | kReplyRedrawn | kReplyResized;
-        case kSizing: {
-            constexpr uint32_t kModes[] = {0, TabArray::kWidestTab, TabArray::kFixedTabs};
-            const uint32_t now = row->objFlags & (TabArray::kWidestTab | TabArray::kFixedTabs);
-            if (call.IsRead()) return call.Give(now & TabArray::kFixedTabs ? 2 : now ? 1 : 0);
-            const int32_t mode = call.TakeInt32();
-            if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
-            if (kModes[mode] == now) return 0;
-            const uint32_t others = row->objFlags & ~now;
-            if (mode == 2) {  // at first as long as the longest one
-                row->objFlags = (others & ~uint32_t{TabArray::kFillsRow}) | TabArray::kWidestTab;
-                const Point size = row->SizeOfTab(CurrentPage());
-                row->tabWidth = others & TabArray::kLevel ? size.h : size.v;
-                row->objFlags = others | now;
-            }
-            row->SetFlags(others | kModes[mode]);
-            return kReplyLookChanged | kReplyRedrawn;
-        }
-        case kSeveralRows:
-            return FlagProperty(this, &row->objFlags, TabArray::kSeveralRows, false, call);
-        case kFillsRow:
-            return FlagProperty(this, &row->objFlags, TabArray::kFillsRow, false, call);
-        case kContentSize:
-        case kContentWidth:
-        case kContentHeight:
-            if (PageWouldBeTooSmall(row, PropPair(id - kContentSize), call)) return call.Fail(kPropBadValue);
-            return PartSizeProperty(this, kContentPart, 0, PropPair(id - kContentSize), call);
-        case kTabSize:
-        case kTabWidth:
-        case kTabHeight:
-            return TabSizeProperty(this,
-                                   id == kTabSize    ? kWholePair
-                                   : id == kTabWidth ? kFirstOfPair
-                                                     : kSecondOfPair,
-                                   call);
-        case kColors:
-            return ColorsProperty(this, &row->tabArrayFg, &row->tabArrayBg, call);
-        case kOwnColors:
-            return FlagProperty(this, &row->objFlags, TabArray::kOwnColors, false, call);
-        case kFitsContent: {
-            const uint32_t reply = FlagProperty(this, &objFlags, kFitsPages, false, call);
-            return reply ? reply | FitToPages() : 0;
-        }
-        case kPassesFocus:
-            return FlagProperty(this, &objFlags, kPassesFocusOn, false, call);
-        case kShowsValue: {
-            const Part* const display = FindPart(this, kValueDisplayPart);
-            if (!display) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return call.Give(!display->IsHidden());
-            return SetPartVisibleProperty(this, kValueDisplayPart, call.TakeBool());
-        }
-        case kTabContents: {
-            constexpr uint32_t kModes[] = {TabArray::kCaptionsOnly, TabArray::kImagesOnly, TabArray::kImageBehind,
-                                           TabArray::kImageBefore};
-            return OneOfFlagsProperty(row, kModes, call, [row](uint32_t mode) {
-                row->SetFlags((row->objFlags & ~uint32_t{TabArray::kContents}) | mode);
-                row->FitThickness();
-            });
-        }
-        case kSide: {
-            constexpr uint32_t kSides[] = {TabArray::kOnTop, TabArray::kAtBottom, TabArray::kAtLeft,
-                                           TabArray::kAtRight};
-            return OneOfFlagsProperty(row, kSides, call, [row](uint32_t side) { row->MoveTo(side); });
-        }
-        case kTextColor:
-            return ColorProperty(this, &row->tabArrayFg, call);
-        case kBackColor:
-            return ColorProperty(this, &row->tabArrayBg, call);
-        default:
-            return DDO::Property(call);
-    }
+static uint32_t Pages(TabControl* tabs, PropCall& call) {
+    std::vector<BasicObject*> found;
+    for (int32_t i = 0; i < tabs->PageCount(); i++)
+        if (Page* const page = tabs->PageAt(i)) found.push_back(page);
+    return GiveObjRefs(found, call);
 }
+static uint32_t ShowsTabs(TabControl* tabs, PropCall& call) {
+    TabArray* const row = tabs->Selector();
+    if (!row) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give(row->ShowsTabs());
+    if (call.TakeBool() == row->ShowsTabs()) return 0;
+    row->ShowTabs(call.TakeBool());
+    return kReplyLookChanged | kReplyRedrawn | kReplyResized;
+}
+static uint32_t Sizing(TabControl* tabs, PropCall& call) {
+    constexpr uint32_t kModes[] = {0, TabArray::kWidestTab, TabArray::kFixedTabs};
+    TabArray* const row = tabs->Selector();
+    if (!row) return call.Fail(kErrNoPart);
+    const uint32_t now = row->objFlags & (TabArray::kWidestTab | TabArray::kFixedTabs);
+    if (call.IsRead()) return call.Give(now & TabArray::kFixedTabs ? 2 : now ? 1 : 0);
+    const int32_t mode = call.TakeInt32();
+    if (mode < 0 || mode > 2) return call.Fail(kErrBadValue);
+    if (kModes[mode] == now) return 0;
+    const uint32_t others = row->objFlags & ~now;
+    if (mode == 2) {  // at first as long as the longest one
+        row->objFlags = (others & ~uint32_t{TabArray::kFillsRow}) | TabArray::kWidestTab;
+        const Point size = row->SizeOfTab(tabs->CurrentPage());
+        row->tabWidth = others & TabArray::kLevel ? size.h : size.v;
+        row->objFlags = others | now;
+    }
+    row->SetFlags(others | kModes[mode]);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+static uint32_t RowFlag(TabControl* tabs, uint32_t bit, PropCall& call) {
+    TabArray* const row = tabs->Selector();
+    return row ? ChangeFlag(tabs, &row->objFlags, bit, false, call) : call.Fail(kErrNoPart);
+}
+static uint32_t ContentSize(TabControl* tabs, PropPair which, PropCall& call) {
+    const TabArray* const row = tabs->Selector();
+    if (!row) return call.Fail(kErrNoPart);
+    if (PageWouldBeTooSmall(row, which, call)) return call.Fail(kErrBadValue);
+    return PartSizeProperty(tabs, kContentPart, 0, which, call);
+}
+static uint32_t RowColors(TabControl* tabs, PropCall& call) {
+    TabArray* const row = tabs->Selector();
+    return row ? ChangeColors(tabs, &row->tabArrayFg, &row->tabArrayBg, call) : call.Fail(kErrNoPart);
+}
+static uint32_t RowColor(TabControl* tabs, uint32_t TabArray::*color, PropCall& call) {
+    TabArray* const row = tabs->Selector();
+    return row ? ChangeColor(tabs, &(row->*color), call) : call.Fail(kErrNoPart);
+}
+static uint32_t FitsContent(TabControl* tabs, PropCall& call) {
+    const uint32_t reply = ChangeFlag(tabs, &tabs->objFlags, TabControl::kFitsPages, false, call);
+    return reply ? reply | tabs->FitToPages() : 0;
+}
+static uint32_t PassesFocus(TabControl* tabs, PropCall& call) {
+    return ChangeFlag(tabs, &tabs->objFlags, TabControl::kPassesFocusOn, false, call);
+}
+static uint32_t ShowsValue(TabControl* tabs, PropCall& call) {
+    const Part* const display = FindPart(tabs, kValueDisplayPart);
+    if (!display) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give(!display->IsHidden());
+    return SetPartVisibleProperty(tabs, kValueDisplayPart, call.TakeBool());
+}
+static uint32_t TabContents(TabControl* tabs, PropCall& call) {
+    constexpr uint32_t kModes[] = {TabArray::kCaptionsOnly, TabArray::kImagesOnly, TabArray::kImageBehind,
+                                   TabArray::kImageBefore};
+    TabArray* const row = tabs->Selector();
+    if (!row) return call.Fail(kErrNoPart);
+    return OneOfFlagsProperty(row, kModes, call, [row](uint32_t mode) {
+        row->SetFlags((row->objFlags & ~uint32_t{TabArray::kContents}) | mode);
+        row->FitThickness();
+    });
+}
+static uint32_t Side(TabControl* tabs, PropCall& call) {
+    constexpr uint32_t kSides[] = {TabArray::kOnTop, TabArray::kAtBottom, TabArray::kAtLeft, TabArray::kAtRight};
+    TabArray* const row = tabs->Selector();
+    if (!row) return call.Fail(kErrNoPart);
+    return OneOfFlagsProperty(row, kSides, call, [row](uint32_t side) { row->MoveTo(side); });
+}
+
+static constexpr PropRow kSelectorRows[] = {
+    {0x3E91000, By<ShowsTabs>},
+    {0x3E91001, By<Pages>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+};
+static constexpr PropRow kRows[] = {
+    {0x24DEB400, By<Sizing>},
+    {0x24DEB401, By<TabSizeProperty, kWholePair>},
+    {0x24DEB402, By<RowFlag, TabArray::kSeveralRows>},
+    {0x24DEB403, By<RowFlag, TabArray::kFillsRow>},
+    {0x24DEB404, 0x24DEB406, By<ContentSize>},
+    {0x24DEB407, By<TabSizeProperty, kFirstOfPair>},
+    {0x24DEB408, By<TabSizeProperty, kSecondOfPair>},
+    {0x24DEB409, By<RowColors>},
+    {0x24DEB40A, By<RowColor, &TabArray::tabArrayFg>},
+    {0x24DEB40B, By<RowColor, &TabArray::tabArrayBg>},
+    {0x24DEB40C, By<RowFlag, TabArray::kOwnColors>},
+    {0x24DEB40D, By<FitsContent>},
+    {0x24DEB40E, By<ShowsTabs>},
+    {0x24DEB40F, By<ShowsValue>},
+    {0x24DEB410, By<TabContents>},
+    {0x24DEB411, By<Side>},
+    {0x24DEB412, By<PassesFocus>},
+};
+static constexpr MethodRow kSelectorMethods[] = {{0x3E90C00, 0x3E90C02, RefuseCall<1073>}};
+static constexpr MethodRow kMethods[] = {{0x24DEB000, RefuseCall<1073>}};
+static const PropRows gSelectorProperties(kPageSelectorRefClass, kSelectorRows),
+    gProperties(kTabControlRefClass, kRows);
+static const MethodRows gSelectorMethods(kPageSelectorRefClass, kSelectorMethods),
+    gMethods(kTabControlRefClass, kMethods);

@@ -18,11 +18,11 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -99,7 +99,7 @@ uint32_t Ternary::ResetPartSize() {
 // What the user does.
 
 uint32_t Ternary::Advance() {
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const TDImpPtr type = ObjGetTDR(this);
     if (!data || !type.IsInteger() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const int32_t state = StateOf(data);
@@ -146,16 +146,12 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // Properties.
 
-static constexpr PropRow kRows[] = {{0x33AFA005, 0x33AFA005, kPropTextRef, kPropRefFlags}};
-static const PropRows gProperties(123, kRows);
-
 // One for all states, or one for each, and then for each while it is pressed.
 uint32_t Ternary::TextsProperty(PropCall& call) {
-    constexpr MgErr kWrongCount = 1523;
     constexpr int32_t kTexts = 2 * kStates;
     MultiLabel* const text = Text();
     QXDataPtr value = call.Value();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (!value.data || !value.type.IsArray()) return 0;
     if (call.IsRead()) {
         if (const MgErr err = value.SetArraySize(text->TextCount())) return call.Fail(err);
@@ -167,7 +163,7 @@ uint32_t Ternary::TextsProperty(PropCall& call) {
         return 0;
     }
     const int64_t given = value.ArrayElementCount();
-    if (given != 1 && given < kTexts) return call.Fail(kWrongCount);
+    if (given != 1 && given < kTexts) return call.Fail(kErrWrongTextCount);
     std::vector<std::string> texts(given == 1 ? 1 : kTexts);
     for (size_t i = 0; i < texts.size(); i++)
         if (const MgErr err = value.Element(int32_t(i)).GetString(&texts[i])) return call.Fail(err);
@@ -187,26 +183,22 @@ uint32_t Ternary::TextsProperty(PropCall& call) {
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 
-uint32_t Ternary::Property(PropCall& call) {
-    enum Id : uint32_t { kTexts = 0x33AFA000, kThreeStates, kBoxSize, kBoxWidth, kBoxHeight, kText, kKeyBinding };
-    constexpr MgErr kHasFixedSize = 1487;
-    const uint32_t id = call.Id();
-    if (id < kTexts || id > kKeyBinding) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kTexts:
-            return TextsProperty(call);
-        case kThreeStates:
-            if (call.IsRead()) return call.Give(!(objFlags & kHasTwoStates));
-            objFlags = call.TakeBool() ? objFlags & ~kHasTwoStates : objFlags | kHasTwoStates;
-            SetHeapDocMod(heap, kLooksChanged);
-            return kReplyLookChanged;
-        case kText:
-            return PropertyOfSubObject(Text(), 0, call);
-        case kKeyBinding:
-            return KeyBindingProperty(this, KeyAction::Toggle, call);
-        default:
-            return call.IsRead() ? PartSizeProperty(this, kCheckBoxPart, 0, PropPair(id - kBoxSize), call)
-                                 : call.Fail(kHasFixedSize);
-    }
+static uint32_t HasThreeStates(Ternary* box, PropCall& call) {
+    if (call.IsRead()) return call.Give(!(box->objFlags & Ternary::kHasTwoStates));
+    box->objFlags = call.TakeBool() ? box->objFlags & ~Ternary::kHasTwoStates : box->objFlags | Ternary::kHasTwoStates;
+    SetHeapDocMod(box->heap, kLooksChanged);
+    return kReplyLookChanged;
 }
+static uint32_t BoxSize(Ternary* box, PropPair which, PropCall& call) {
+    return call.IsRead() ? PartSizeProperty(box, Ternary::kCheckBoxPart, 0, which, call)
+                         : call.Fail(kErrFixedSizeOfButton);
+}
+
+static constexpr PropRow kRows[] = {
+    {0x33AFA000, By<&Ternary::TextsProperty>},
+    {0x33AFA001, By<HasThreeStates>},
+    {0x33AFA002, 0x33AFA004, By<BoxSize>},
+    {0x33AFA005, By<PropertyOfPart, Ternary::kCheckTextPart, 0u>, kPropTextRef, kPropRefFlags},
+    {0x33AFA006, By<KeyBindingProperty, KeyAction::Toggle>},
+};
+static const PropRows gProperties(kTernaryRefClass, kRows);

@@ -15,15 +15,16 @@ public:
     uint32_t ResetPartSize() override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t TextsProperty(PropCall& call);
 
 private:
     int32_t StateOf(const void* value) const;  // null is off
     int16_t Face(int32_t partID, int32_t state) const;
     uint32_t Advance();
     uint32_t Press(int32_t event, Point where);
-    uint32_t TextsProperty(PropCall& call);
     MultiLabel* Text() const;  // null without one
 };

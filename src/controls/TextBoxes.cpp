@@ -12,6 +12,7 @@
 #include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "windows/Input.h"
 
 Label* TextOfBox(const DDO* control) {
@@ -20,7 +21,7 @@ Label* TextOfBox(const DDO* control) {
     return label && label->textRec ? label : nullptr;
 }
 const void* ShownValueOf(const DDO* control) {
-    return control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), 2) : nullptr;
+    return control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), kDataShown) : nullptr;
 }
 
 bool IsBrowseButton(const BasicObject* part) {
@@ -115,11 +116,15 @@ int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32
 }
 
 uint32_t DragOptionProperty(DDO* control, uint32_t option, PropCall& call) {
-    constexpr MgErr kIndicatorTakesNothing = 1157;
     Annex* const annex = FindAnnex(control);
     if (call.IsRead()) return call.Give(annex && annex->annexDDOFlag & option);
-    if (call.TakeBool() && control->objFlags & kObjIndicator) return call.Fail(kIndicatorTakesNothing);
-    if (!annex) return call.Fail(kPropNoPart);
+    if (call.TakeBool() && control->objFlags & kObjIndicator) return call.Fail(kErrIsIndicator);
+    if (!annex) return call.Fail(kErrNoPart);
     annex->annexDDOFlag = call.TakeBool() ? annex->annexDDOFlag | option : annex->annexDDOFlag & ~option;
     return 0;
+}
+uint32_t TextBarProperty(DDO* control, PropCall& call) {
+    Label* const text = TextOfBox(control);
+    if (call.IsRead()) return call.Give(text && TGetFlags(text->textRec) & kVerticalBar);
+    return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kErrNoPart);
 }

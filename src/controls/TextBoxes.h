@@ -12,6 +12,7 @@ uint32_t ScrollTextBox(const DDO* control, const ActionRecord& record);      // 
 uint32_t RemoveUselessBar(const DDO* control);                               // from a box that is too low for it
 void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record);    // a click into the text is the control's
 uint32_t DragOptionProperty(DDO* control, uint32_t option, PropCall& call);  // one of Annex::Options
+uint32_t TextBarProperty(DDO* control, PropCall& call);                      // whether its upright bar shows
 const void* ShownValueOf(const DDO* control);  // what its owner has for it; null for nothing
 // The button beside it that opens a dialog is a Boolean with a value of its own, which is false again for each click.
 bool IsBrowseButton(const BasicObject* part);

@@ -142,13 +142,13 @@ uint32_t StdAbsTime::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
 }
 uint32_t StdAbsTime::Browse() {
     if (!TakeOverTypedNumber(this)) return kReplyFailed;
-    auto* const value = owner ? static_cast<ATime128*>(owner->DataPtr(this, 0)) : nullptr;
+    auto* const value = owner ? static_cast<ATime128*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     if (!value || !ObjGetTDR(this).IsTimestamp()) return kReplyFailed;
     const ObjWatcher lives(this);
     ATime128 chosen = *value;
     const MgErr err = PickTimeDialog(&chosen);
     if (!lives || err) return 0;
-    auto* const now = static_cast<ATime128*>(owner->DataPtr(this, 0));
+    auto* const now = static_cast<ATime128*>(owner->DataPtr(this, kDataWritten));
     if (!now || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     *now = chosen;
     return ShowEnteredNumber(this);

@@ -20,11 +20,12 @@ public:
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t RangeProperty(uint32_t which, PropCall& call);
+
 private:
     uint32_t Browse();
-    uint32_t RangeProperty(uint32_t which, PropCall& call);
 };

@@ -81,9 +81,8 @@ void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition) {
 }
 bool ShowTypeDefinition(BasicObject& control, const VirtualInstrument& definition) {
     constexpr uint32_t kFollowsLater = 0x20000000;
-    constexpr VIFlags kIsChanging = MakeVIFlags(0x800000);
     if (!ObjIsHidden(&control, true)) oUpdate(&control, 0);
-    if (control.objFlags & kFollowsLater && definition.flags & kIsChanging) return true;
+    if (control.objFlags & kFollowsLater && definition.flags & viIsChanging) return true;
     const TDImpPtr own = control.objFlags & TypeDef::kShowsGreyed ? TDImpPtr() : ObjGetTDR(&control);
     const TDImpPtr& its = definition.Settings().conPaneType;
     return own && its ? !own.CmpTD(its, kCmpTypedefAloneIsFine) : !own && !its;
@@ -300,7 +299,7 @@ uint32_t TypeDef::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 uint32_t TypeDef::Message(int32_t code, ObjMessage& message) {
-    if (code != 60) return DDO::Message(code, message);
+    if (code != kValuesMessage) return DDO::Message(code, message);
     if (DDO* const inner = Inner()) return oMessage(inner, code, message);
     DbgMsg(kDWarn) << "TypeDef has no ddo";
     return kReplyFailed;

@@ -13,6 +13,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/UnitLabels.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Windows.h"
 #include "tdcore/TDAttributes.h"
 #include "tdutils/Units.h"
@@ -28,7 +29,7 @@ static std::string TextOfUnit(const DDO* number) {
     return text;
 }
 static uint32_t Refuse(DDO* number, const std::string& text, PropCall* program) {
-    program ? void(program->Fail(kPropNoUnit)) : WBeep();
+    program ? void(program->Fail(kErrNoUnit)) : WBeep();
     Label* const unit = UnitOf(number);
     unit->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
     oUpdate(unit, 0);

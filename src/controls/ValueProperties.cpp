@@ -1,6 +1,5 @@
 // The value of a control, for programs: a property that is the value itself, or a variant with it. Of those that can be
 // written, some raise an event, as if the user had entered it.
-#include <array>
 #include <vector>
 
 #include "controls/RadioCluster.h"
@@ -14,42 +13,28 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
+#include "mgcore/ConfigManager.h"
 #include "panel/ControlProperties.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "typedesc/ITypeDesc.h"
 #include "undo/Backups.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 
-enum ValueErr : MgErr { kErrNoValue = 1, kErrInCollection = 1681, kErrRefusesValues = 1157 };
-
 namespace {
 
 enum ValueOption : uint32_t {
     kReads = 0x1,
-    kWrites = 0x2,
     kIsVariant = 0x4,
     kRaisesEvent = 0x8,
     kIsDefault = 0x10,
     kKeepsUndo = 0x20,
+    kOfLatched = 0x40,  // a latched Boolean has it while the program runs, too
 };
-constexpr uint32_t kFirstId = 0x6332000, kIds = 0x44;
-constexpr auto kOptions = [] {
-    std::array<uint8_t, kIds> options{};
-    options[0x0D] = options[0x1F] = kReads | kWrites | kIsVariant;
-    options[0x0E] = kReads | kIsDefault | kIsVariant;
-    options[0x12] = kReads | kWrites;
-    options[0x13] = kReads | kIsDefault;
-    options[0x23] = kWrites | kIsVariant | kRaisesEvent;
-    options[0x24] = kWrites | kRaisesEvent;
-    options[0x41] = kWrites | kIsVariant | kKeepsUndo;
-    return options;
-}();
-uint32_t OptionsOf(uint32_t id) {
-    return id - kFirstId < kIds ? kOptions[id - kFirstId] : 0;
-}
 
 // What the program has written since the panel looked last.
 void TakeWhatWaits(const BasicObject* control) {
@@ -68,11 +53,11 @@ uint32_t ReadValue(DDO* control, uint32_t options, PropCall& call) {
     if (!isDefault) TakeWhatWaits(control);
     if (!lives) return 0;
     const void* const data = DataOf(control, isDefault ? 1 : 2);
-    if (!isDefault && (!data || FindOwningRefNum(control))) return call.Fail(kErrNoValue);
+    if (!isDefault && (!data || FindOwningRefNum(control))) return call.Fail(kErrBadArg);
     if (!data || !call.prop->data) return 0;
     const TDImpPtr own = ObjGetTDR(control);
     const TDImpPtr& wanted = call.prop->type ? call.prop->type : own;
-    return own ? call.Fail(own.CopyDataConvert(wanted, data, call.prop->data)) : call.Fail(kErrNoValue);
+    return own ? call.Fail(own.CopyDataConvert(wanted, data, call.prop->data)) : call.Fail(kErrBadArg);
 }
 
 // One of several buttons, of which one is pressed: its cluster has the number of that.
@@ -108,7 +93,7 @@ const StdGraph* AsChart(const DDO* control) {
 uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, PropCall& call) {
     const ObjWatcher lives(control);
     void* const data = DataOf(control, 0);
-    if (!data) return call.Fail(kErrNoValue);
+    if (!data) return call.Fail(kErrBadArg);
     const bool raisesEvent = call.raisesEvent = options & kRaisesEvent;
     const StdGraph* const chart = AsChart(control);
     const bool isRepeated = !CompareDataTDR(value.type, value.data, data, 0, 0);
@@ -141,11 +126,11 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
     if (!call.prop->data) return 0;
     if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
-    if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrRefusesValues);
+    if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrIsIndicator);
     const ObjWatcher lives(control);
     TakeWhatWaits(control);
     const TDImpPtr own = lives ? ObjGetTDR(control) : TDImpPtr();
-    if (!own) return call.Fail(kErrNoValue);
+    if (!own) return call.Fail(kErrBadArg);
     // A value of another type is converted first: what is no such value changes nothing.
     if (!call.prop->type || (!(options & kIsVariant) && !own.CmpTD(call.prop->type, kCmpIgnoreTypedefs)))
         return StoreValue(control, options, {own, call.prop->data}, call);
@@ -156,14 +141,36 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
     return err ? call.Fail(err) : StoreValue(control, options, value, call);
 }
 
-}  // namespace
+// A latched Boolean goes back when the program has read it: another reader in between would take its value away.
+bool IsLatchedWhileRunning(const DDO* control) {
+    constexpr uint32_t kIsLatched = 0x20000;
+    if (ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) || control->objFlags & kObjIndicator)
+        return false;
+    static const bool isAllowed = [] {
+        int32_t allowed = 0;
+        CfgGetDefault(FourCC("Bool"), "disableDialogVIsAndLatchButtonsForAutomation", &allowed);
+        return allowed != 0;
+    }();
+    const VirtualInstrument* const vi = HeapGetVI(control->heap);
+    return !isAllowed && vi && (vi->GetExecState() & 0xF) > 1;
+}
 
-bool IsControlValueProperty(uint32_t id) {
-    return OptionsOf(id) != 0;
+uint32_t Value(DDO* control, uint32_t options, PropCall& call) {
+    if (!(options & kOfLatched) && IsLatchedWhileRunning(control)) return call.Fail(kErrLatched);
+    if (!call.IsRead()) return WriteValue(control, options, call);
+    return options & kReads ? ReadValue(control, options, call) : call.Fail(kErrNoObjectProperty);
 }
-uint32_t ControlValueProperty(DDO* control, PropCall& call) {
-    const uint32_t id = call.Id(), options = OptionsOf(id);
-    if (call.IsRead())
-        return options & kReads ? ReadValue(control, options, call) : HandleObjectProperty(control, call);
-    return options & kWrites ? WriteValue(control, options, call) : call.Fail(kPropNotReadable);
-}
+
+constexpr PropRow kRows[] = {
+    {0x633200D, By<Value, kReads | kIsVariant>, kPropVariant, kPropRefFlags},
+    {0x633200E, By<Value, kReads | kIsDefault | kIsVariant | kOfLatched>, kPropVariant, kPropRefFlags | kPropOfEditors},
+    {0x6332012, By<Value, kReads>, kPropAnyType, kPropRefFlags},
+    {0x6332013, By<Value, kReads | kIsDefault | kOfLatched>, kPropAnyType, kPropRefFlags | kPropOfEditors},
+    {0x633201F, By<Value, kReads | kIsVariant | kOfLatched>, kPropVariant, kPropRefFlags},
+    {0x6332023, By<Value, kIsVariant | kRaisesEvent>, kPropVariant, kPropRefFlags},
+    {0x6332024, By<Value, kRaisesEvent>, kPropAnyType, kPropRefFlags},
+    {0x6332041, By<Value, kIsVariant | kKeepsUndo>, kPropVariant, kPropRefFlags},
+};
+const PropRows gProperties(kControlRefClass, kRows);
+
+}  // namespace

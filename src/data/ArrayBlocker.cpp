@@ -4,9 +4,9 @@
 #include <cstring>
 #include <new>
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Arrays.h"
 
 namespace {
@@ -36,12 +36,7 @@ struct BlockMemoryHeader {
 static_assert(sizeof(BlockArrayState) == 48 && sizeof(BlockMemoryHeader) == 48);
 
 bool IsVerbose() {
-    static const bool verbose = [] {
-        int32_t value = 0;
-        CfgGetDefault(FourCC("Bool"), "beVerboseInBlocker", &value);
-        return value != 0;
-    }();
-    return verbose;
+    return GetSetting("beVerboseInBlocker");
 }
 
 bool IsAligned(const void* address, uint32_t alignment) {

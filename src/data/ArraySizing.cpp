@@ -7,8 +7,8 @@
 
 #include "data/ArrayRoutines.h"
 #include "mgcore/ExtendHandle.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataManager.h"
@@ -16,9 +16,6 @@
 #include "typedesc/DSTM.h"
 
 namespace {
-
-LazyConfigValue_Bool32 gSelectiveDeallocation("SelectiveDeallocation", 0, 1);
-LazyConfigValue_Bool32 gUseBufferCache("$SelectiveDeallocation.UseBufferCache", 1, 1);
 
 const TDImpPtr& EltType(const DSTM* types, uint32_t index) {
     return types ? DSTMGetTD(*types, index)->type : GetNullTDR();
@@ -131,7 +128,7 @@ MgErr ResizeLike(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t
 HandleAllocationInterface& ArrayAllocator() {
     static NormalHandleAllocationInterface normal;
     static CachedHandleAllocationInterface cached;
-    if (gSelectiveDeallocation.Get() && gUseBufferCache.Get()) return cached;
+    if (GetSetting("SelectiveDeallocation") && GetSetting("SelectiveDeallocation.UseBufferCache")) return cached;
     return normal;
 }
 

@@ -9,11 +9,11 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 
 namespace {
 
-constexpr MgErr kErrTextTooLong = 1683;
 constexpr std::string_view kOneMarker = "<JSONErrorSingle_1.0>", kListMarker = "<JSONErrorMultiple_1.0>";
 
 std::string_view TextOf(LStrHandle text) {

@@ -7,6 +7,7 @@
 #include "data/IXMLData.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr MgErr kErrTextTooLong = 1683, kErrNoTypeString = 1109;
 constexpr uint32_t kVersion4 = 0x04008000, kFlagVersion4 = 1 << 22;
 constexpr uint32_t kFirstByteBoolean = 0x04502004;  // arrays of earlier data hold 16 Booleans to a word
 constexpr size_t kCountSize = sizeof(int32_t);  // of a string, and the sizes of arrays
@@ -167,7 +167,7 @@ MgErr FlattenInLStrDSTM(LStrHandle* text, const DSTM* types, uint32_t index, con
                         int32_t disconnectTypedefs, UHandle* typeString, int32_t sizes, uint16_t byteOrder) {
     const TDImpPtr& type = DSTMGetTD(*types, index)->type;
     const MgErr typeError =
-        typeString && TDRToOldTDHandle(type, typeString, disconnectTypedefs) ? kErrNoTypeString : kErrNone;
+        typeString && TDRToOldTDHandle(type, typeString, disconnectTypedefs) ? kErrUnwritableType : MgErr{kErrNone};
     const uint32_t dropped = sizes ? 0 : static_cast<uint32_t>(SizesInFront(type));
     const MgErr err = FlattenToLStrHandle(text, type, data, {version, EndianizerForByteOrder(byteOrder)}, dropped);
     return err ? err : typeError;

@@ -13,6 +13,7 @@
 #include "mgcore/NumToText.h"
 #include "mgcore/X87.h"
 #include "qxrt/DataCopy.h"
+#include "qxrt/Errors.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -45,10 +46,10 @@ JSONKeys::JSONKeys(const TDImpPtr& cluster, bool refuseEqual) : m_different(true
     m_keys.reserve(count);  // so that the views of the known ones stay
     for (uint32_t i = 0; i < count; i++) {
         const ConstPStr name = GetEltTDR(cluster, i).GetName();
-        if (named != (*name != 0)) throw JSONException(kJSONBadNames);
+        if (named != (*name != 0)) throw JSONException(kErrJSONBadNames);
         m_keys.emplace_back(named ? AnsiStrToUtf8Str({reinterpret_cast<const char*>(name + 1), *name}, &buffer) : std::to_string(i));
         m_different &= known.insert(m_keys.back()).second;
-        if (refuseEqual && !m_different) throw JSONException(kJSONBadNames);
+        if (refuseEqual && !m_different) throw JSONException(kErrJSONBadNames);
     }
 }
 
@@ -78,7 +79,7 @@ public:
             case kTCString: return String(Load<LStrHandle>(data));
             case kTCArray: return Array(type, Load<UHandle>(data));
             case kTCCluster: return Cluster(type, data);
-            default: throw JSONException(kJSONBadType);
+            default: throw JSONException(kErrJSONBadType);
         }
     }
 
@@ -91,7 +92,8 @@ private:
         Check(m_generator.Integer(Load<T>(data)));
     }
     void Double(double value) {
-        if (!m_extendedValues && !std::isfinite(value)) throw JSONException(std::isnan(value) ? kJSONNaN : kJSONInfinity);
+        if (!m_extendedValues && !std::isfinite(value))
+            throw JSONException(std::isnan(value) ? kErrJSONNaN : kErrJSONInfinity);
         Check(m_generator.Double(value));
     }
     void Extended(const void* data) {
@@ -184,7 +186,7 @@ void JSONWriteValue(bool extendedValues, JSONGenerator& generator, const TDImpPt
 MgErr FlattenJSONDSTM(const DSTM* types, LStrHandle* text, int32_t index, const void* data, const uint8_t* extendedValues) {
     try {
         const TDImpPtr& type = DSTMGetTD(*types, static_cast<uint32_t>(index))->type;
-        if (!type.IsCluster() && !type.IsArray()) return kJSONBadTopLevelType;
+        if (!type.IsCluster() && !type.IsArray()) return kErrJSONBadTopLevelType;
         const bool extended = !extendedValues || *extendedValues;
         JSONGenerator generator;
         generator.AllowExtendedValues(extended);

@@ -14,22 +14,7 @@ class JSONGenerator;
 class JSONTree;
 struct JSONNode;
 
-enum JSONError : MgErr {
-    kJSONFailed = -1,
-    kJSONBadType = -375000,
-    kJSONBadTopLevelType = -375001,
-    kJSONBadNames = -375002,
-    kJSONDamaged = -375003,
-    kJSONNoValueAtPath = -375004,
-    kJSONWrongKind = -375005,
-    kJSONMissingMember = -375006,
-    kJSONOtherMembers = -375007,
-    kJSONWrongRank = -375008,
-    kJSONNotRectangular = -375009,
-    kJSONNaN = -375010,
-    kJSONInfinity = -375011,
-    kJSONOutOfRange = -375012,
-};
+constexpr int32_t kJSONFailed = -1;  // the answer to whatever has no code of its own
 
 namespace zd::json {
 class JSONException : public std::exception {

@@ -15,6 +15,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Numerics.h"
 #include "mgcore/X87.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -37,7 +38,7 @@ void Utf8StrToLStr(string_view utf8, LStrHandle* text) {
             converted.resize(zd::pemso::ConvertToNarrow(wide.data(), wide.data() + wide.size(), "", converted.data(), &end));
             utf8 = converted;
         } catch (const zd::pemso::exception::InvalidSequence&) {
-            throw JSONException(kJSONDamaged);
+            throw JSONException(kErrJSONDamaged);
         } catch (...) {
             DbgMsg(kDWarnInternal) << "Unexpected exception caught in Utf8CStrToLStr() function.";
             throw;
@@ -71,11 +72,11 @@ public:
             case kTCString: wanted = JSONNode::kString; break;
             case kTCArray: wanted = JSONNode::kArray; break;
             case kTCCluster: wanted = JSONNode::kObject; break;
-            default: throw JSONException(kJSONBadType);
+            default: throw JSONException(kErrJSONBadType);
         }
         if (node.kind != wanted) {
             if (node.kind == JSONNode::kNull && m_options.nullAsDefault) return;
-            throw JSONException(kJSONWrongKind);
+            throw JSONException(kErrJSONWrongKind);
         }
         const string_view text = m_tree.Text(node);
         switch (code) {
@@ -89,7 +90,8 @@ public:
             case kTCUInt64: return Integer<uint64_t>(text, data);
             case kTCFloat32: case kTCUnitFloat32: {
                 const double value = Double(text);
-                if (std::isfinite(value) && std::fabs(value) > std::numeric_limits<float>::max()) throw JSONException(kJSONOutOfRange);
+                if (std::isfinite(value) && std::fabs(value) > std::numeric_limits<float>::max())
+                    throw JSONException(kErrJSONOutOfRange);
                 return Store(data, static_cast<float>(value));
             }
             case kTCFloat64: case kTCUnitFloat64: return Store(data, Double(text));
@@ -106,30 +108,32 @@ private:
     bool Special(string_view text, double* value) const {
         if (text.back() != 'N' && text.back() != 'y') return false;
         *value = text == "NaN" ? FPConstDoubleNaN() : text[0] == '-' ? FPConstDoubleNegInf() : FPConstDoublePosInf();
-        if (!m_options.extendedValues) throw JSONException(std::isnan(*value) ? kJSONNaN : kJSONInfinity);
+        if (!m_options.extendedValues) throw JSONException(std::isnan(*value) ? kErrJSONNaN : kErrJSONInfinity);
         return true;
     }
 
     template <class T>
     void Integer(string_view text, void* data) const {
         double special;
-        if (Special(text, &special)) throw JSONException(std::isnan(special) ? kJSONWrongKind : kJSONOutOfRange);
+        if (Special(text, &special)) throw JSONException(std::isnan(special) ? kErrJSONWrongKind : kErrJSONOutOfRange);
         T value{};
         const char* const end = text.data() + text.size();
         const auto result = std::from_chars(text.data(), end, value);
         if (result.ec == std::errc() && result.ptr == end) return Store(data, value);
         // "-0" is a number of any type. A fraction is cut off.
         long double real;
-        if ((!IsReal(text) && text != "-0") || !ReadNumberText(text, kNumExtended, &real)) throw JSONException(kJSONOutOfRange);
+        if ((!IsReal(text) && text != "-0") || !ReadNumberText(text, kNumExtended, &real))
+            throw JSONException(kErrJSONOutOfRange);
         real = std::trunc(real);
         if (real < static_cast<long double>(std::numeric_limits<T>::min()) || real > static_cast<long double>(std::numeric_limits<T>::max()))
-            throw JSONException(kJSONOutOfRange);
+            throw JSONException(kErrJSONOutOfRange);
         Store(data, static_cast<T>(real));
     }
 
     double Double(string_view text) const {
         double value;
-        if (!Special(text, &value) && !ReadNumberText(text, kNumDouble, &value)) throw JSONException(kJSONOutOfRange);
+        if (!Special(text, &value) && !ReadNumberText(text, kNumDouble, &value))
+            throw JSONException(kErrJSONOutOfRange);
         return value;
     }
 
@@ -137,7 +141,7 @@ private:
         double special;
         long double value = 0;
         if (Special(text, &special)) value = std::isnan(special) ? FPConstExtNaN() : special > 0 ? FPConstExtPosInf() : FPConstExtNegInf();
-        else if (!ReadNumberText(text, kNumExtended, &value)) throw JSONException(kJSONOutOfRange);
+        else if (!ReadNumberText(text, kNumExtended, &value)) throw JSONException(kErrJSONOutOfRange);
         if (data) std::memcpy(data, &value, kExtendedSize);
     }
 
@@ -158,7 +162,7 @@ private:
         }
         // Without elements an array may end early: "[]" is written for one of 0 rows.
         if (!sizes.back() && sizes.size() < nDims) sizes.resize(nDims);
-        if (sizes.size() != nDims) throw JSONException(kJSONWrongRank);
+        if (sizes.size() != nDims) throw JSONException(kErrJSONWrongRank);
         CheckShape(node, sizes.data(), nDims);
         size_t count = 1;
         for (const int32_t size : sizes) count *= static_cast<size_t>(size);
@@ -167,15 +171,16 @@ private:
         uint8_t* at = nullptr;
         if (array) {
             const MgErr err = SizeArrayToRead(type, array, sizes.data(), count, false);
-            if (err) throw JSONException(err == kErrNoMemory ? kJSONFailed : kJSONOutOfRange);
+            if (err) throw JSONException(err == kErrNoMemory ? kJSONFailed : kErrJSONOutOfRange);
             if (count) at = ArrayElts(type, *array);
         }
         Elements(node, nDims, element, element.DataSize(), &at);
     }
     void CheckShape(const JSONNode& node, const int32_t* sizes, uint32_t nDims) const {
-        if (node.kind != JSONNode::kArray || node.length != static_cast<uint32_t>(*sizes)) throw JSONException(kJSONNotRectangular);
+        if (node.kind != JSONNode::kArray || node.length != static_cast<uint32_t>(*sizes))
+            throw JSONException(kErrJSONNotRectangular);
         if (nDims == 1) return;
-        if (node.isNumbers) throw JSONException(kJSONNotRectangular);
+        if (node.isNumbers) throw JSONException(kErrJSONNotRectangular);
         const JSONNode* at = m_tree.First(node);
         for (uint32_t i = 0; i < node.length; i++, at = m_tree.Next(*at)) CheckShape(*at, sizes + 1, nDims - 1);
     }
@@ -221,11 +226,11 @@ private:
             } else {
                 inOrder = false;
                 value = m_tree.Member(node, keys[i]);
-                if (!value) throw JSONException(kJSONMissingMember);
+                if (!value) throw JSONException(kErrJSONMissingMember);
             }
             Read(*value, *plan.elements[i].type, data ? static_cast<uint8_t*>(data) + plan.elements[i].offset : nullptr);
         }
-        if (m_options.strict && node.length != count) throw JSONException(kJSONOtherMembers);
+        if (m_options.strict && node.length != count) throw JSONException(kErrJSONOtherMembers);
     }
 
     struct Plan {  // what all values of a cluster type have in common
@@ -294,18 +299,18 @@ MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStr
         options.nullAsDefault = nullAsDefault && *nullAsDefault;
         options.strict = strict && *strict;
         options.extendedValues = !extendedValues || *extendedValues;
-        if (!text || !*text || !**text || (**text)->cnt < 1) return kJSONDamaged;
+        if (!text || !*text || !**text || (**text)->cnt < 1) return kErrJSONDamaged;
         const TDImpPtr& type = DSTMGetTD(*types, static_cast<uint32_t>(index))->type;
         string_view source(reinterpret_cast<const char*>((**text)->str), static_cast<size_t>((**text)->cnt));
         std::string copy;
         if (!HoldsOnlyNumbers(type)) source = copy = source;  // the text may lie in the value that is read
         JSONTree tree;
-        if (source.find('\0') != string_view::npos || !tree.Parse(source)) return kJSONDamaged;
+        if (source.find('\0') != string_view::npos || !tree.Parse(source)) return kErrJSONDamaged;
         const JSONNode* node = tree.Root();
         JSONNode number;
         const auto* const steps = path && *path ? reinterpret_cast<const LStrArray*>(**path) : nullptr;
         for (int32_t i = 0; steps && i < steps->cnt; i++)
-            if (!(node = Walk(tree, node, steps->elt[i], &number))) return kJSONNoValueAtPath;
+            if (!(node = Walk(tree, node, steps->elt[i], &number))) return kErrJSONNoValueAtPath;
         JSONReadValue(options, tree, *node, type, data);
         return kErrNone;
     } catch (const JSONException& caught) {

@@ -10,6 +10,7 @@
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -19,9 +20,7 @@
 
 namespace {
 
-constexpr MgErr kErrNoAttribute = 90, kErrNoApplication = 1025;
-
-const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) {
+const TDImpPtr& TypeOrVariant(const DSTM* types, uint32_t index) {
     return types ? DSTMGetTD(*types, index)->type : GetVariantTDR();
 }
 const QxVariant& OrEmpty(const QxVariant* variant) {
@@ -57,16 +56,16 @@ MgErr ReadFlatValue(LStrHandle data, const TDImpPtr& type, uint64_t context, QxV
 }  // namespace
 
 MgErr ConvertGDataToQxVariantExec(const void* data, const DSTM* types, uint32_t index, QxVariant** holder) {
-    return QxVariantSetContents(holder, data, &TypeAt(types, index));
+    return QxVariantSetContents(holder, data, &TypeOrVariant(types, index));
 }
 MgErr SwapGDataWithQxVariant(void* data, const DSTM* types, uint32_t index, QxVariant** holder) {
-    return QxVariantSwapContents(holder, data, &TypeAt(types, index));
+    return QxVariantSwapContents(holder, data, &TypeOrVariant(types, index));
 }
 MgErr ConvertQxVariantToGDataExec(const QxVariant* variant, void* data, const DSTM* types, uint32_t index) {
-    return QxVariantGetContents(variant, data, &TypeAt(types, index));
+    return QxVariantGetContents(variant, data, &TypeOrVariant(types, index));
 }
 MgErr SwapQxVariantWithGData(const QxVariant* variant, void* data, const DSTM* types, uint32_t index) {
-    const TDImpPtr& type = TypeAt(types, index);
+    const TDImpPtr& type = TypeOrVariant(types, index);
     const MgErr err = OrEmpty(variant).GetContents(data, type, false, true);
     if (err && data) type.ResetToDefaultData(data);
     return err;
@@ -74,7 +73,7 @@ MgErr SwapQxVariantWithGData(const QxVariant* variant, void* data, const DSTM* t
 
 MgErr GetVariantPtrIfValid(const QxVariant* variant, const void** data, const void* fallback, void* copy, const DSTM* types,
                            uint32_t index) {
-    const TDImpPtr& type = TypeAt(types, index);
+    const TDImpPtr& type = TypeOrVariant(types, index);
     if (variant && variant->Data() && !(variant->Type().CmpTD(type) & ~kTDTypedefsDiffer) && HasSameLayout(variant->Type(), type)) {
         *data = variant->Data();
         return kErrNone;
@@ -89,7 +88,8 @@ MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* val
                             uint8_t* replaced) {
     return TryMgErr([&] {
         bool known = false;
-        const MgErr err = QxVariant::SetAttributeInHolder(holder, Text(name), value, TypeAt(types, index), &known);
+        const MgErr err =
+            QxVariant::SetAttributeInHolder(holder, Text(name), value, TypeOrVariant(types, index), &known);
         if (replaced) *replaced = known;
         return err;
     });
@@ -97,7 +97,7 @@ MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* val
 MgErr QxVariantGetAttribute(const QxVariant* variant, LStrHandle name, void* value, const DSTM* types, uint32_t index,
                             uint8_t* found) {
     return TryMgErr([&] {
-        const MgErr err = OrEmpty(variant).GetAttribute(Text(name), value, TypeAt(types, index));
+        const MgErr err = OrEmpty(variant).GetAttribute(Text(name), value, TypeOrVariant(types, index));
         if (found) *found = !err;
         return err;
     });
@@ -108,7 +108,7 @@ MgErr GetQxVariantAttributePtr(const QxVariant* variant, LStrHandle name, void**
     return TryMgErr([&] {
         const QxVariant::Attributes& attributes = OrEmpty(variant).GetAttributes();
         const auto found = attributes.find(Text(name));
-        if (found == attributes.end()) return kErrNoAttribute;
+        if (found == attributes.end()) return MgErr{kErrNoAttribute};
         *data = found->second ? found->second->Data() : nullptr;
         return MgErr{kErrNone};
     });
@@ -160,7 +160,7 @@ MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t v
 MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version,
                             uint32_t applicationRef) {
     const uint64_t context = applicationRef ? ContextOfAppRefnum(applicationRef) : 0;
-    if (applicationRef && !context) return kErrNoApplication;
+    if (applicationRef && !context) return kErrNoAppRef;
     if (!holder || length < 0) return kErrBadArg;
     MemInputBuf in(bytes, length);
     QXDataReader reader(&in, version, context, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);

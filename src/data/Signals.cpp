@@ -4,6 +4,7 @@
 
 #include "data/ArrayRoutines.h"
 #include "data/MeasurementData.h"
+#include "qxrt/Errors.h"
 #include "qxrt/TypedData.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
@@ -56,8 +57,6 @@ MgErr SplitSignalsRT(const UHandle* source, UHandle* destination, int32_t index)
 // Arithmetic of dynamic data with other such data, or with one signal.
 
 namespace {
-
-constexpr MgErr kErrDifferentRates = -1802;
 
 struct Operand {
     Operand(void* value, bool isArray) {

@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 
 namespace {
 
-constexpr MgErr kErrTextTooLong = 1683;
 constexpr size_t kHeader = sizeof(int32_t);
 
 UHandle* Untyped(LStrHandle* text) { return reinterpret_cast<UHandle*>(text); }

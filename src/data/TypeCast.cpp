@@ -7,6 +7,7 @@
 #include "data/datatype.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/QXDataPtr.h"
@@ -21,7 +22,6 @@
 
 namespace {
 
-constexpr MgErr kErrTextTooLong = 1683;
 constexpr uint32_t kVersion4 = 0x04008000, kFlagVersion4 = 1 << 22;
 
 struct Bytes {

@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr MgErr kErrNotHandled = 42;
 constexpr uint32_t kRecordVersion = 4;
 
 uint32_t KindOf(int16_t flavor) {
@@ -141,7 +140,7 @@ bool MayUse(const void* object, const void* record, const void* owner) {
 MgErr ResizeSamples(Object& object, int32_t count) {
     const Fields fields(object);
     if (count < 0) return kErrBadArg;
-    if (!fields.samplesType.IsArray() || fields.samplesType.NumDims() != 1) return kErrNotHandled;
+    if (!fields.samplesType.IsArray() || fields.samplesType.NumDims() != 1) return kErrGeneric;
     return SetArraySize(GetEltTDRFromContainer(fields.samplesType), reinterpret_cast<UHandle*>(fields.samples), count);
 }
 int32_t Resize(QXWaveform* object, int32_t count) {

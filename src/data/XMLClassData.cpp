@@ -15,7 +15,8 @@ using std::string_view;
 uint32_t XMLReadNumLevelsElement(XMLDataReader& reader) {
     string_view text;
     uint32_t count = 0;
-    if (reader.ReadTextElement("NumLevels", &text) && !text.empty() && !ReadNumberText(text, kNumU32, &count)) reader.SetError(XMLDataReader::kBadNumber);
+    if (reader.ReadTextElement("NumLevels", &text) && !text.empty() && !ReadNumberText(text, kNumU32, &count))
+        reader.SetError(kErrXMLBadNumber);
     return count;
 }
 
@@ -35,7 +36,7 @@ MgErr XMLReadVersionElement(XMLDataReader& reader, uint16_t parts[4]) {
         const size_t end = i < 3 ? text.find('.') : text.size();
         parts[i] = 0;
         if (end == string_view::npos || (end && !ReadNumberText(text.substr(0, end), kNumU16, &parts[i]))) {
-            reader.SetError(XMLDataReader::kBadNumber);
+            reader.SetError(kErrXMLBadNumber);
             break;
         }
         text.remove_prefix(i < 3 ? end + 1 : end);
@@ -46,14 +47,14 @@ MgErr XMLReadVersionElement(XMLDataReader& reader, uint16_t parts[4]) {
 MgErr XMLDataReader::ReadClusterByName(const TDImpPtr& type, void* data, const void* prototype) {
     const Nesting nesting(*this);
     size_t open, close;
-    if (!NextTag(&open, &close, kNoElement)) return m_error;
+    if (!NextTag(&open, &close, kErrXMLNoElement)) return m_error;
     if (Text().substr(open + 1, close - open - 1) == "Cluster/") {  // as it is by default
         m_cursor = close + 1;
         return kErrNone;
     }
     const XMLElementName* const cluster = ReadTypeTag();
     if (!cluster) return m_error;
-    if (cluster->typeCode != kTCCluster) return SetError(kWrongElement), m_error;
+    if (cluster->typeCode != kTCCluster) return SetError(kErrXMLWrongElement), m_error;
     if (PeekTag("Cluster")) return ExpectEndTag("Cluster"), m_error;  // neither a name nor elements
     int32_t count;
     if (!ReadNameElement() || !data || !ReadCount("NumElts", &count)) return m_error;
@@ -71,11 +72,11 @@ MgErr XMLDataReader::ReadClusterByName(const TDImpPtr& type, void* data, const v
         if (!ReadTag(&tag)) return m_error;
         m_cursor = start;
         if (tag.kind == kEndTag) {  // there are fewer than it says
-            if (tag.name != "Cluster") SetError(kWrongElement);
+            if (tag.name != "Cluster") SetError(kErrXMLWrongElement);
             break;
         }
         Saved element{FindXMLElementName(tag.name), {}, start, false};
-        if (!element.element) SetError(kWrongElement);
+        if (!element.element) SetError(kErrXMLWrongElement);
         if (!SkipElement()) return m_error;
         if (tag.kind == kEmptyTag) continue;  // holds nothing: the default serves
         const size_t end = m_cursor;

@@ -41,7 +41,6 @@ using std::string_view;
 namespace {
 
 constexpr size_t kLeastElement = 16;  // no value has a shorter text
-constexpr MgErr kMemberPresent = 130, kKeyPresent = 131;
 
 // Elements serve for values of all types in one group.
 uint16_t Group(uint16_t code) {
@@ -80,7 +79,7 @@ MgErr CopyWithoutComments(string_view text, size_t at, std::string* copy) {
         const size_t close = rest.find(kClose);
         if (rest.starts_with('>')) at += 1;
         else if (rest.starts_with("->")) at += 2;
-        else if (close == string_view::npos) return XMLDataReader::kNoEndTag;
+        else if (close == string_view::npos) return kErrXMLNoEndTag;
         else at += close + kClose.size();
     }
     return kErrNone;
@@ -96,7 +95,7 @@ MgErr CopyWithoutCommentsBetweenValues(string_view text, std::string* copy) {
         copy->append(text.substr(at, next - at));
         if (next != comment || comment == text.size()) continue;
         next = text.find(kClose, comment + 2);  // "<!-->" is a whole one
-        if (next == string_view::npos) return XMLDataReader::kNoEndTag;
+        if (next == string_view::npos) return kErrXMLNoEndTag;
         next += kClose.size();
     }
     return kErrNone;
@@ -182,7 +181,7 @@ bool XMLDataReader::NextTag(size_t* open, size_t* close, MgErr err) {
 
 bool XMLDataReader::ReadTag(Tag* tag) {
     size_t open, close;
-    if (!NextTag(&open, &close, kWrongTag)) return false;
+    if (!NextTag(&open, &close, kErrXMLWrongTag)) return false;
     string_view name = Text().substr(open + 1, close - open - 1);
     tag->kind = kStartTag;
     if (name.ends_with('/')) {
@@ -210,40 +209,41 @@ bool XMLDataReader::PeekTag(string_view name, TagKind* kind) {
 
 bool XMLDataReader::ExpectTag(string_view name, TagKind kind) {
     Tag tag;
-    return ReadTag(&tag) && ((tag.name == name && tag.kind == kind) || Fail(kWrongElement));
+    return ReadTag(&tag) && ((tag.name == name && tag.kind == kind) || Fail(kErrXMLWrongElement));
 }
 
 bool XMLDataReader::ExpectEndTag(string_view name) {
     if (m_error) return false;
     const size_t open = Find("</");
-    if (open == npos || !Text().substr(open + 2).starts_with(name) || Text().substr(open + 2 + name.size(), 1) != ">") return Fail(kNoEndTag);
+    if (open == npos || !Text().substr(open + 2).starts_with(name) || Text().substr(open + 2 + name.size(), 1) != ">")
+        return Fail(kErrXMLNoEndTag);
     m_cursor = open + 3 + name.size();
     return true;
 }
 
 const XMLElementName* XMLDataReader::ReadTypeTag() {
     size_t open, close;
-    if (!NextTag(&open, &close, kNoElement)) return nullptr;
+    if (!NextTag(&open, &close, kErrXMLNoElement)) return nullptr;
     const XMLElementName* const element = FindXMLElementName(Text().substr(open + 1, close - open - 1));
-    if (!element || !element->opensValue) return Fail(kNoElement), nullptr;
+    if (!element || !element->opensValue) return Fail(kErrXMLNoElement), nullptr;
     m_cursor = close + 1;
     // An element that doesn't end is refused before anything of it is read.
     size_t& end = m_lastEndTags[element - kXMLElementNames];
     if (!end) end = Text().rfind(element->endTag);
-    if (end == npos || end < m_cursor) return Fail(kNoEndTag), nullptr;
+    if (end == npos || end < m_cursor) return Fail(kErrXMLNoEndTag), nullptr;
     return element;
 }
 
 bool XMLDataReader::ReadPlainElement(string_view name, bool mayBeEmptyTag, string_view* content) {
     size_t open, close;
-    if (!NextTag(&open, &close, kWrongTag)) return false;
+    if (!NextTag(&open, &close, kErrXMLWrongTag)) return false;
     const string_view tag = Text().substr(open + 1, close - open - 1);
     if (mayBeEmptyTag && tag.size() == name.size() + 1 && tag.ends_with('/') && tag.starts_with(name)) {
         *content = {};
         m_cursor = close + 1;
         return true;
     }
-    if (tag != name) return Fail(kWrongTag);
+    if (tag != name) return Fail(kErrXMLWrongTag);
     m_cursor = close + 1;
     const size_t end = Find("</");
     if (!ExpectEndTag(name)) return false;
@@ -271,9 +271,9 @@ bool XMLDataReader::ReadTextElement(string_view name, string_view* text) {
 bool XMLDataReader::ReadCount(string_view name, int32_t* count) {
     string_view text;
     if (!ReadPlainElement(name, false, &text)) return false;
-    if (text.find_first_not_of("0123456789") != npos) return Fail(kBadNumber);
+    if (text.find_first_not_of("0123456789") != npos) return Fail(kErrXMLBadNumber);
     *count = 0;
-    return text.empty() || ReadNumberText(text, kNumI32, count) || Fail(kBadNumber);
+    return text.empty() || ReadNumberText(text, kNumI32, count) || Fail(kErrXMLBadNumber);
 }
 
 bool XMLDataReader::SkipElement(std::string* name) {
@@ -283,7 +283,7 @@ bool XMLDataReader::SkipElement(std::string* name) {
     if (name) *name = tag.name;
     if (tag.kind == kEndTag) {
         m_cursor = start;
-        return Fail(kWrongElement);
+        return Fail(kErrXMLWrongElement);
     }
     std::vector<string_view> open;
     if (tag.kind == kStartTag) open.push_back(tag.name);
@@ -293,7 +293,7 @@ bool XMLDataReader::SkipElement(std::string* name) {
         if (tag.kind == kStartTag) {
             open.push_back(tag.name);
         } else if (tag.kind == kEndTag) {
-            if (tag.name != open.back()) return Fail(kWrongElement);
+            if (tag.name != open.back()) return Fail(kErrXMLWrongElement);
             open.pop_back();
         }
     }
@@ -321,7 +321,7 @@ bool XMLDataReader::SkipToEnd(string_view name) {
             return true;
         }
     }
-    return Fail(kNoEndTag);
+    return Fail(kErrXMLNoEndTag);
 }
 
 // ---- values
@@ -335,7 +335,7 @@ bool XMLDataReader::OpenVariantWrappers(uint32_t* count, bool* isEmpty) {
         if (!tag.starts_with("QxVariant") && !tag.starts_with("/QxVariant")) return true;
         if (!tag.starts_with(kVariant)) {
             if (tag != "/QxVariant>" && tag != "QxVariant/>") return true;
-            if (!*count) return Fail(kWrongElement);
+            if (!*count) return Fail(kErrXMLWrongElement);
             *isEmpty = true;
             m_cursor = open + 1 + tag.size();
             *count -= tag[0] == '/';
@@ -427,12 +427,12 @@ void XMLDataReader::ReadBody(const TDImpPtr& type, uint16_t code, const XMLEleme
         default:
             if (IsNumber(group)) break;
             if (code != kTCAlignedBlock) DbgMsg(kDWarnInternal) << "reading unexpected type (" << DbgFmtNum("0x%08x", code) << ")";
-            return SetError(kUnreadableType);
+            return SetError(kErrUnwritableType);
     }
     const bool isOldWaveform = code == kTCMeasureData && element.typeCode == kTCMeasureData && !element.flavor;
     if (group != Group(element.typeCode) || (code == kTCMeasureData && !isOldWaveform && element.flavor != MeasureDataKind(type)) ||
         (code == kTCRefnum && type.IsUDClassInst() != (element.Name() == "Object")))
-        return SetError(kWrongElement);
+        return SetError(kErrXMLWrongElement);
 
     string_view text;
     switch (code) {
@@ -449,7 +449,8 @@ void XMLDataReader::ReadBody(const TDImpPtr& type, uint16_t code, const XMLEleme
         case kTCMap: return ReadMap(type, data);
         default:
             if (!ReadVal(&text, element.Name())) return;
-            if (!ReadNumberText(text, code == kTCBoolean ? uint16_t{kNumU8} : code & 15, data)) SetError(kBadNumber);
+            if (!ReadNumberText(text, code == kTCBoolean ? uint16_t{kNumU8} : code & 15, data))
+                SetError(kErrXMLBadNumber);
     }
 }
 
@@ -461,12 +462,13 @@ void XMLDataReader::ReadEnum(const TDImpPtr& type, string_view element, void* da
         if (!ReadPlainElement("Choice", false, &choice)) return;
         const ConstPStr item = items->ItemName(i);
         const string_view expected(reinterpret_cast<const char*>(item + 1), *item);
-        if (choice.find('&') == npos ? choice != expected : DecodeXMLEntities(choice) != expected) return SetError(kWrongItems);
+        if (choice.find('&') == npos ? choice != expected : DecodeXMLEntities(choice) != expected)
+            return SetError(kErrXMLWrongItems);
     }
     string_view text;
     int64_t value;
     if (!ReadVal(&text, element)) return;
-    if (!ReadNumberText(text, kNumI64, &value)) return SetError(kBadNumber);
+    if (!ReadNumberText(text, kNumI64, &value)) return SetError(kErrXMLBadNumber);
     const uint32_t size = type.DataSize();
     value = std::clamp<int64_t>(value, 0, std::min<int64_t>(count, (int64_t{1} << 8 * size) - 1));
     std::memcpy(data, &value, size);
@@ -481,7 +483,7 @@ void XMLDataReader::ReadText(const TDImpPtr& type, string_view element, void* da
         size_t end = start - 1, behind;
         do {
             end = Text().find("</Val>", end + 1);
-            if (end == npos) return SetError(kNoEndTag);
+            if (end == npos) return SetError(kErrXMLNoEndTag);
             behind = Text().find_first_not_of(" \t\r\n", end + 6);
         } while (behind == npos || !Text().substr(behind).starts_with(last));
         text = Text().substr(start, end - start);
@@ -502,7 +504,7 @@ void XMLDataReader::ReadPath(void* data) {
     if (!ReadVal(&text, "Path")) return;
     const std::string decoded = DecodeXMLEntities(text);
     auto* const path = static_cast<Path*>(data);
-    if (FTextToPath(decoded.data(), static_cast<int32_t>(decoded.size()), path)) return SetError(kBadNumber);
+    if (FTextToPath(decoded.data(), static_cast<int32_t>(decoded.size()), path)) return SetError(kErrXMLBadNumber);
     if (decoded == "<Not A Path>") *path = FNotAPath(*path);
     if (!*path) SetError(kErrNoMemory);
 }
@@ -519,10 +521,11 @@ void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* 
     int32_t overflow = 0;
     const int64_t count = NArrayElts(static_cast<int32_t>(nDims), sizes.data(), &overflow);
     if (overflow || count > INT32_MAX) return SetError(kErrPastEnd);
-    if (static_cast<uint64_t>(count) > (Text().size() - m_cursor) / kLeastElement) return SetError(kNoElement);  // they aren't there
+    if (static_cast<uint64_t>(count) > (Text().size() - m_cursor) / kLeastElement)
+        return SetError(kErrXMLNoElement);  // they aren't there
 
     const MgErr err = SizeArrayToRead(type, array, sizes.data(), static_cast<size_t>(count), true);
-    if (err) return SetError(err == kErrGeneric ? MgErr{kBadNumber} : err);
+    if (err) return SetError(err == kErrGeneric ? MgErr{kErrXMLBadNumber} : err);
 
     const UHandle sample = prototype ? *static_cast<const UHandle*>(prototype) : nullptr;
     const bool hasSample = sample && NArrayElts(static_cast<int32_t>(nDims), reinterpret_cast<const int32_t*>(*sample), &overflow) > 0;
@@ -549,7 +552,7 @@ void XMLDataReader::ReadArrayInterface(const TDImpPtr& type, IUnknown* array, co
 void XMLDataReader::ReadCluster(const TDImpPtr& type, void* data, const void* prototype) {
     int32_t count;
     if (!ReadCount("NumElts", &count)) return;
-    if (static_cast<uint32_t>(count) != type.NumElts()) return SetError(kBadNumber);
+    if (static_cast<uint32_t>(count) != type.NumElts()) return SetError(kErrXMLBadNumber);
     for (uint32_t i = 0; i < type.NumElts() && !m_error; i++) {
         const uint32_t offset = type.EltOffset(i);
         ReadData(GetEltTDR(type, i), Behind(data, offset), Behind(prototype, offset));
@@ -570,7 +573,7 @@ void XMLDataReader::ReadSet(const TDImpPtr& type, void* data) {
         if (ReadData(element, member.data, nullptr)) break;
         bool present = false;
         m_error = set->Insert(member.data, kGMove, &present);  // which leaves a default value for the next one
-        if (!m_error && present) m_error = kMemberPresent;
+        if (!m_error && present) m_error = kErrDuplicateElement;
     }
     if (member.data) member.Dispose();
     if (ExpectEndTag("Set")) return;
@@ -591,7 +594,7 @@ void XMLDataReader::ReadMap(const TDImpPtr& type, void* data) {
         if (ReadData(key.type, key.data, nullptr) || ReadData(value.type, value.data, nullptr) || !ExpectTag("KeyValPair", kEndTag)) break;
         bool present = false, same = false;
         m_error = map->Insert(key.data, kGMove, value.data, kGMove, &present, &same);
-        if (!m_error && present) m_error = kKeyPresent;
+        if (!m_error && present) m_error = kErrDuplicateKey;
     }
     for (QXDataPtr* part : {&key, &value})
         if (part->data) part->Dispose();
@@ -612,26 +615,27 @@ void XMLDataReader::ReadMeasureData(const TDImpPtr& type, string_view element, v
 // five elements that begins with a time stamp.
 bool XMLDataReader::RewriteOldWaveform() {
     const size_t start = Find("<DBL>"), end = start == npos ? npos : Text().find("</DBL>", start);
-    if (end == npos) return Fail(kWrongElement);
+    if (end == npos) return Fail(kErrXMLWrongElement);
     const string_view number = Text().substr(start, end - start);
     const size_t first = number.find("<Val>"), last = number.find("</Val>");
-    if (first == npos || last == npos || last < first) return Fail(kWrongElement);
+    if (first == npos || last == npos || last < first) return Fail(kErrXMLWrongElement);
     double seconds;
-    if (!ReadNumberText(number.substr(first + 5, last - first - 5), kNumDouble, &seconds)) return Fail(kBadNumber);
+    if (!ReadNumberText(number.substr(first + 5, last - first - 5), kNumDouble, &seconds))
+        return Fail(kErrXMLBadNumber);
     ATime128 time;
     Fixed128FromDouble(&time, seconds);
     AutoDSHandle<LStrHandle> stamp;
-    if (FlattenToXML(stamp.Var(), GetTimestampTDR(), &time, 0, false)) return Fail(kWrongElement);
+    if (FlattenToXML(stamp.Var(), GetTimestampTDR(), &time, 0, false)) return Fail(kErrXMLWrongElement);
     m_text.replace(start, end + 6 - start, reinterpret_cast<const char*>((*stamp)->str), static_cast<size_t>((*stamp)->cnt));
     std::fill(std::begin(m_lastEndTags), std::end(m_lastEndTags), 0);
 
     const size_t name = Find("<Name>hi res t0</Name>");
     const size_t cluster = name == npos ? npos : Text().rfind("<Cluster>", name);
     const size_t clusterEnd = cluster == npos || cluster < m_cursor ? npos : Text().find("</Cluster>", cluster);
-    if (clusterEnd == npos) return Fail(kWrongElement);
+    if (clusterEnd == npos) return Fail(kErrXMLWrongElement);
     m_text.erase(cluster, clusterEnd + 10 - cluster);
     const size_t count = Find("<NumElts>6");
-    if (count == npos) return Fail(kWrongElement);
+    if (count == npos) return Fail(kErrXMLWrongElement);
     m_text[count + 9] = '5';
     return true;
 }
@@ -651,14 +655,15 @@ void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
         if (!ReadPlainElement("RefKind", false, &text)) return;
         kindName = text;
         if (kind < kXMLRefnumKinds) {
-            if (kindName != kXMLRefnumKindNames[kind]) return SetError(kWrongElement);
+            if (kindName != kXMLRefnumKindNames[kind]) return SetError(kErrXMLWrongElement);
             if (type.IsUDRefnum()) {
                 if (!ReadPlainElement("RefType", false, &text)) return;
                 const TDOMIdRead<TDUserDefinedOMIdImp> id(GetOMIdPtr(type));
-                if (text != string_view(id && id->TypeName() ? id->TypeName() : "")) return SetError(kWrongElement);
+                if (text != string_view(id && id->TypeName() ? id->TypeName() : ""))
+                    return SetError(kErrXMLWrongElement);
             } else if (type.IsQXObjRefnum()) {
                 if (!ReadPlainElement("RefType", false, &text)) return;
-                if (text != XMLObjectRefnumType(type)) return SetError(kWrongElement);
+                if (text != XMLObjectRefnumType(type)) return SetError(kErrXMLWrongElement);
             }
         }
     }
@@ -673,7 +678,8 @@ void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
         return;
     }
     uint64_t value = 0;
-    if (!text.starts_with("0x") || (!type.IsRCRefnum() && (!ReadHexText(text.substr(2), &value) || value > UINT32_MAX))) return SetError(kBadNumber);
+    if (!text.starts_with("0x") || (!type.IsRCRefnum() && (!ReadHexText(text.substr(2), &value) || value > UINT32_MAX)))
+        return SetError(kErrXMLBadNumber);
     std::memcpy(data, &value, std::min<size_t>(type.DataSize(), sizeof value));
 }
 
@@ -690,7 +696,7 @@ bool XMLDataReader::ReadFixedPointFormat(uint32_t* wordLength, int16_t* integerL
         *isSigned = is("signed");
         if (*isSigned || is("unsigned")) return true;
     }
-    m_error = kBadNumber;  // whatever it was
+    m_error = kErrXMLBadNumber;  // whatever it was
     return false;
 }
 
@@ -700,7 +706,7 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
     bool isSigned;
     if (!ReadFixedPointFormat(&wordLength, &integerLength, &isSigned)) return;
     if (wordLength != type.NumBits() || integerLength != static_cast<int16_t>(type.IntegerWordLength()) || isSigned != type.IsSigned())
-        return SetError(kBadNumber);
+        return SetError(kErrXMLBadNumber);
     string_view text;
     uint64_t value = 0;
     const auto readValue = [&] {
@@ -720,7 +726,7 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
     bool good = readValue();
     for (const char* part : {"Minimum", "Maximum", "Delta"}) good = good && SkipElement(&name) && name == part;
     if (!good || !ReadTag(&tag) || tag.kind != kEndTag || tag.name != "FXP") {
-        m_error = kBadNumber;
+        m_error = kErrXMLBadNumber;
         return;
     }
     std::memcpy(data, &value, sizeof value);
@@ -740,7 +746,7 @@ MgErr ReadValueFromXML(LStrHandle text, const TDImpPtr& type, void* data, const 
 }
 
 MgErr UnFlattenFromXML(LStrHandle text, const TDImpPtr& type, void* data, const void* prototype, uint64_t context) {
-    if (!text) return XMLDataReader::kNoText;
+    if (!text) return kErrXMLNoText;
     if (!data) {
         QXDataPtr scratch{type};
         if (scratch.Allocate()) {

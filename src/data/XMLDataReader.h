@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "qxrt/Errors.h"
 #include "tdcore/TDImpPtr.h"
 
 class IUnknown;
@@ -15,17 +16,6 @@ struct XMLElementName;
 
 class XMLDataReader {
 public:
-    enum Error : MgErr {
-        kNoText = 1102,
-        kNoElement = 1103,       // where a value must begin
-        kNoEndTag = 1104,
-        kWrongTag = 1105,        // none, or another one than what a value consists of
-        kWrongElement = 1106,    // a value of another type; also tags that don't match
-        kWrongItems = 1107,      // of an enumeration
-        kBadNumber = 1108,       // also paths, counts and formats that don't fit the type
-        kUnreadableType = 1109,
-        kNotInVariants = 1720,
-    };
     static constexpr uint32_t kMostNested = 256;  // elements in elements
 
     // What is read. Only numbers: nothing changes the text; then it is read where it lies, unless it has comments.
@@ -65,7 +55,7 @@ private:
     class Nesting {  // counts the elements that are open: text could nest them until the stack is full
     public:
         explicit Nesting(XMLDataReader& reader) : m_reader(reader) {
-            if (++reader.m_nested > kMostNested) reader.SetError(kWrongElement);
+            if (++reader.m_nested > kMostNested) reader.SetError(kErrXMLWrongElement);
         }
         ~Nesting() { m_reader.m_nested--; }
         Nesting(const Nesting&) = delete;

@@ -108,13 +108,13 @@ void XMLDataReader::ReadAttributes(QxVariant& variant, const QxVariant* prototyp
     while (!m_error && !PeekTag("Attributes")) {
         std::string name;
         if (!ReadNameElement(&name)) return;
-        if (!PeekTag("QxVariant")) return SetError(kWrongElement);
+        if (!PeekTag("QxVariant")) return SetError(kErrXMLWrongElement);
         QXLocalValue value(GetVariantTDR());
         const void* const valuePrototype = sample != prototypes.end() ? &(sample++)->second : nullptr;
         if (ReadData(value.type, value.data, valuePrototype)) return;
         bool replaced = false;
         m_error = variant.SetAttribute(name, value.data, value.type, &replaced);
-        if (!m_error && replaced) m_error = kBadNumber;
+        if (!m_error && replaced) m_error = kErrXMLBadNumber;
     }
     ExpectTag("Attributes", kEndTag);
 }
@@ -142,7 +142,7 @@ TDImpPtr XMLDataReader::ReadType(bool passOver) {
             break;
         default: {  // there are no others inside
             const size_t end = Find(element->endTag);
-            if (end == npos) return SetError(kNoEndTag), TDImpPtr();
+            if (end == npos) return SetError(kErrXMLNoEndTag), TDImpPtr();
             m_cursor = end + element->endTag.size();
         }
     }
@@ -179,7 +179,7 @@ TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::s
         case kTCCluster: return ReadClusterType(name);
         case kTCMeasureData: {
             IMDTBase* const kind = element.flavor ? GetMDTClass(element.flavor) : nullptr;
-            return kind ? Named(kind->GetTDR(), name) : fail(kNotInVariants);
+            return kind ? Named(kind->GetTDR(), name) : fail(kErrNotInVariants);
         }
         case kTCEnumUInt8: case kTCEnumUInt16: case kTCEnumUInt32: {
             const TDImpPtr type = MakeNumericTD(static_cast<uint16_t>(code - kTCEnumUInt8 + kTCUInt8), name.c_str());
@@ -196,7 +196,7 @@ TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::s
             uint32_t nDims = 0;
             for (; PeekTag("Dimsize"); nDims++)
                 if (!ReadPlainElement("Dimsize", false, &text)) return {};
-            if (!nDims || nDims > kMostDims) return fail(kBadNumber);
+            if (!nDims || nDims > kMostDims) return fail(kErrXMLBadNumber);
             const TDImpPtr item = ReadMemberType();
             return item ? MakeArrayTD(nDims, item, name.c_str()) : TDImpPtr();
         }
@@ -208,20 +208,20 @@ TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::s
             if (!ReadFixedPointFormat(&wordLength, &integerLength, &isSigned)) return {};
             if (!wordLength || wordLength > 64 || integerLength < TDFixedPointImp::kMinIntegerWordLength ||
                 integerLength > TDFixedPointImp::kMaxIntegerWordLength)
-                return fail(kBadNumber);
+                return fail(kErrXMLBadNumber);
             const TDWFixedPoint type = MakeFixedPointTD(name.c_str());
             type->SetEncoding(isSigned, static_cast<int32_t>(wordLength), integerLength);
             return type.Canonical();
         }
         case kTCRefnum: {
-            if (element.Name() != "Object") return fail(kNotInVariants);
+            if (element.Name() != "Object") return fail(kErrNotInVariants);
             uint8_t className[256], packed[256];
             QualifiedName qualified;
             if (hasNoValue() || (!XMLReadNumLevelsElement(*this) && hasNoValue()))
                 return Named(GetRootUDClassInstTD(), name);
             XMLReadClassElement(*this, className);
             if (m_error) return {};
-            if (!className[0]) return fail(kBadNumber);
+            if (!className[0]) return fail(kErrXMLBadNumber);
             MgErr err = qualified.SetFromString({reinterpret_cast<char*>(className + 1), className[0]});
             if (!err) err = QualifiedNameToPackedPStr(qualified, packed);
             return err ? fail(err) : MakeUDClassInstTD(0, m_context, packed, name.empty() ? nullptr : name.c_str());
@@ -244,8 +244,8 @@ TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::s
             } while (--count && (IsOpen(key) || IsOpen(value)));
             return MakeMapTD(key, value, name.c_str());
         }
-        case kTCArrayInterface: return fail(kNotInVariants);
-        case kTCTag: return fail(kNoElement);
+        case kTCArrayInterface: return fail(kErrNotInVariants);
+        case kTCTag: return fail(kErrXMLNoElement);
         default: return MakeNumericTD(code, name.c_str()).Canonical();
     }
 }

@@ -17,8 +17,6 @@
 
 namespace {
 
-const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) { return DSTMGetTD(*types, index)->type; }
-
 class QXDataManager final : public IQXDataManager {
     bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data) override {
         return ::IsDefaultDefaultValue(type, data);

@@ -4,8 +4,8 @@
 #include "context/ExecutionTarget.h"
 #include "data/DataComponent.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/Numerics.h"
+#include "mgcore/Settings.h"
 #include "qxrt/TypedData.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -13,9 +13,6 @@
 #include "tdcore/TDMeasureDataImp.h"
 
 namespace {
-
-LazyConfigValue_Bool32 gPreallocationAllowed("dataPreallocationAllowed", 1, 1);
-LazyConfigValue_Bool32 gAutoPreallocate("autoPreallocate", 0, 1);
 
 // Saturating: sizes in types from files may ask for anything.
 uint64_t Times(uint64_t a, uint64_t b) {
@@ -124,8 +121,8 @@ uint16_t LimitFloatTypeToTarget(uint16_t typeCode, const ExecutionTarget* target
 }
 
 bool DataPreallocationEnabled(uint64_t context) {
-    if (!gPreallocationAllowed.Get()) return false;
-    if (gAutoPreallocate.Get()) return true;
+    if (!GetSetting("#244")) return false;
+    if (GetSetting("autoPreallocate")) return true;
     const ExecutionTarget* target = QXContextGetTarget(context);
     return target && target->PreallocatesData();
 }

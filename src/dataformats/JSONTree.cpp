@@ -2,13 +2,13 @@
 
 #include <cstring>
 
+#include "mgcore/Strings.h"
 #include "mgcore/UTF8Mark.h"
 #include "wuq_shared/Exception.h"
 #include "wuq_shared/Utf8Conversion.h"
 
 namespace {
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 bool IsBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 int HexDigit(char c) { return IsDigit(c) ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1; }
 

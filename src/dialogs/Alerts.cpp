@@ -8,12 +8,12 @@
 #include "debugger/ErrorTools.h"
 #include "dialogs/Above.h"
 #include "dialogs/AlertWindow.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/qxstring.h"
 #include "windows/ManagerSettings.h"
@@ -127,9 +127,7 @@ bool TwoButtonAlertStockButtons(ConstPStr message, int32_t defaultButton, int32_
 
 void OneButtonAlertStd(const std::string& message, const std::string& button, const std::string& title, int32_t h,
                        int32_t v) {
-    int32_t logs = 0;
-    CfgGetDefault(FourCC("I32 "), "numStatusItemsToLog", &logs);
-    if (logs) WriteStatusMessage("OneButtonAlert: %s\n", message.c_str());
+    if (GetSetting("numStatusItemsToLog")) WriteStatusMessage("OneButtonAlert: %s\n", message.c_str());
     if (!IsUnattended(message, "OneButtonAlertStd")) ShowNotice(message, button, title, h, v);
 }
 bool TwoButtonAlertStd(const std::string& message, const std::string& first, const std::string& second,

@@ -195,7 +195,7 @@ BasicObject* PanelMaker::AddString(const DialogItemText& item) {
         NewPicture(box, kFramePart, item.place, kFieldImage);
     }
     if (!isPath && !item.text.empty()) {
-        QXDataPtr value{GetStringTDR(), box->owner->DataPtr(box, 0)};
+        QXDataPtr value{GetStringTDR(), box->owner->DataPtr(box, kDataWritten)};
         Check(value.SetString(item.text));
         Check(text->SetText(reinterpret_cast<const uint8_t*>(item.text.data()), int32_t(item.text.size())));
     }
@@ -267,7 +267,7 @@ BasicObject* PanelMaker::AddList(const DialogItemText& item) {
     list->Data().texts.Resize(0, 1);
     CellLook& look = list->Cells().looks.Defaults();  // letters reach further down than the usual row
     look.height = std::max(look.height, MeasureCellText(nullptr, 0, look.font).v + 1);
-    if (!hasSeveral) *static_cast<int32_t*>(list->owner->DataPtr(list, 0)) = -1;
+    if (!hasSeveral) *static_cast<int32_t*>(list->owner->DataPtr(list, kDataWritten)) = -1;
     return list;
 }
 

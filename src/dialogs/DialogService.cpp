@@ -14,6 +14,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Time.h"
 #include "tdcore/QXDataPtr.h"
@@ -142,7 +143,7 @@ uint32_t AskForFileFrom(Path start, PostedProcBlock* posted) {
     if (!isForSeveral) request.options |= kChoosesOne;
     std::vector<PathRef> chosen;
     const FileDialogOfProgram asks(*posted);
-    const MgErr err = asks.MayAsk() ? FileDialog(request, &chosen) : MgErr{kFileDialogCancelled};
+    const MgErr err = asks.MayAsk() ? FileDialog(request, &chosen) : MgErr{kErrCancelled};
     if (!PostedProcRecIsValid(record)) return 0;
     block->err = err;
     if (err) return 0;
@@ -175,7 +176,6 @@ bool MustAskAbout(const FileBlock& block, bool wasGiven, int32_t there) {
 // nobody has filled in give an empty path, which is none.
 uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     constexpr int32_t kPathTexts = 11500, kReplaceFile = 7, kUseAnyway = 41;
-    constexpr MgErr kExistsAlready = 10;
     auto* const block = static_cast<FileBlock*>(posted);
     PostedProcRecord* const record = posted->record;
     const bool wasGiven = GivenPath(*block).IsAPath();
@@ -187,12 +187,12 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     const int32_t operation = block->operation;
     const int32_t there = FExistsUseContainer(AutoPath(path), nullptr, 0);
     block->exists = there != 0;
-    block->err = operation == kCreate && there ? kExistsAlready : MgErr{kErrNone};
+    block->err = operation == kCreate && there ? kErrDuplicatePath : MgErr{kErrNone};
     if (MustAskAbout(*block, wasGiven, there)) {
         const int32_t question = operation == kCreateOrReplaceAny ? kUseAnyway : kReplaceFile;
         const std::string text = GetPathMessage(kPathTexts, question, path);
         const auto take = [block, path](bool isWanted) {
-            block->err = isWanted ? path.CopyToPath(block->chosen) : MgErr{kFileDialogCancelled};
+            block->err = isWanted ? path.CopyToPath(block->chosen) : MgErr{kErrCancelled};
         };
         if (AskViewer(*posted, {text, {}, {}, true, take})) return 1;
         const bool isWanted = TwoButtonAlertStd(text, {}, {}, 1, {});

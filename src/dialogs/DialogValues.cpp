@@ -30,7 +30,7 @@
 #include "windows/Windows.h"
 
 static QXDataPtr ValueOf(DDO* control) {
-    return {ObjGetTDR(control), control->owner->DataPtr(control, 0)};
+    return {ObjGetTDR(control), control->owner->DataPtr(control, kDataWritten)};
 }
 
 // What the user is typing counts.

@@ -12,7 +12,7 @@ ObjectHeap* LoadEngineDialog(uint32_t id, DialogProc procedure, void* data);
 DialogItemEvent ItemEventOf(const WEvent& event);
 bool ItemHasChanged(const WEvent& event);  // its value
 constexpr int32_t kAnyDialogPlace = 32767;
-constexpr MgErr kItemRefuses = 16;  // the value, or the keys
+constexpr int32_t kItemRefuses = 16;  // the value, or the keys
 
 SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null for what is no panel
 DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, for one that there isn't

@@ -7,6 +7,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -46,7 +47,7 @@ public:
         if (!request.isForClipboard && !FindPath(&request)) return false;
         if (!m_lives) return true;
         const MgErr err = ExportObject(m_control, request);
-        if (err && err != kFileStays) Tell(request.isForClipboard ? kNotCopied : kNotSaved);
+        if (err && err != kErrCancelled) Tell(request.isForClipboard ? kNotCopied : kNotSaved);
         return !err;
     }
 

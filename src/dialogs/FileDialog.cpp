@@ -20,6 +20,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "qxrt/Dialogs.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -184,8 +185,7 @@ void FileChooser::List(const PathRef& wanted, const std::string& select) {
     if (m_root.IsAPath() && !folder.Compare(m_root, PathRef::kExact)) return Tell(26, m_root);
     // Where nothing can be read, what it is in shows.
     for (MgErr err = ListFolder(folder, &m_items); err; err = ListFolder(folder, &m_items)) {
-        constexpr MgErr kDamaged = 1438, kTooNew = 122;
-        Tell(err == kDamaged || err == kTooNew ? 42 : 25, folder);
+        Tell(err == kErrArchiveTooNew || err == kErrTooNew ? 42 : 25, folder);
         if (!folder.Depth() || m_root.IsAPath()) break;
         folder = Openable(folder.Parent());
     }
@@ -462,7 +462,7 @@ void FileChooser::Hit(int32_t item) {
             }
             break;
         case kCancel:
-            DlgQuit(m_dialog, kFileDialogCancelled);
+            DlgQuit(m_dialog, kErrCancelled);
             break;
         case kFilter: {
             int32_t filter = 0;
@@ -569,7 +569,7 @@ MgErr FileChooser::Begin() {
         const uint32_t kind = KindOfFile(start);
         if (kind != kFolderKind && !CanOpen(kind)) {
             Tell(27, start);
-            return kFileDialogCancelled;
+            return kErrCancelled;
         }
         m_root = start;
     }
@@ -598,7 +598,7 @@ MgErr FileChooser::Run(std::vector<PathRef>* chosen) {
     const MgErr err = MgErr(DlgBoxLoop(m_dialog));
     m_remembered.folder = Openable(m_folder);
     if (err) return err;
-    if (m_chosen.empty()) return kFileDialogCancelled;  // the application is ending
+    if (m_chosen.empty()) return kErrCancelled;  // the application is ending
     // Who has chosen a folder finds it in the next dialog, and isn't in it.
     const bool isInside = !Has(kChoosesFiles) && m_chosen[0].Compare(m_folder, PathRef::kExact);
     if (isInside) m_remembered.folder = Openable(m_folder.Parent());
@@ -631,7 +631,7 @@ bool FileDialogIsOpen() {
     return gIsOpen;
 }
 MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen) {
-    if (gDebugSwitches.unattended || !WStartUserInterface()) return kFileDialogCancelled;  // nobody can choose
+    if (gDebugSwitches.unattended || !WStartUserInterface()) return kErrCancelled;  // nobody can choose
     if (gIsOpen && !request.opensOverOthers) {
         DbgMsg(kDPrintf) << "FileDialog: nested call - returning fIOErr";
         return kErrIO;

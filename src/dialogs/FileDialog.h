@@ -35,7 +35,6 @@ struct FileDialogRequest {
     std::function<bool(const PathRef& file)> shows;
     bool opensOverOthers = false;  // what can't wait until another one has closed
 };
-constexpr MgErr kFileDialogCancelled = 43;
 MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen);  // 6 while another one is open
 MgErr FileDialogSinglePath(const FileDialogRequest& request, PathRef* chosen);
 bool FileDialogIsOpen();

@@ -79,7 +79,7 @@ void RecentFolders::Load() {
     if (std::exchange(m_isLoaded, true)) return;
     std::list<PathRef> kept;
     const MgErr err = CfgGetDefault(FourCC("PRfL"), GetConfigTokenName(m_setting).c_str(), &kept);
-    if (err && err != kCfgNotFound) DbgMsg(kDWarn) << "Recent folders can't be read: " << err;
+    if (err && err != kErrNoSetting) DbgMsg(kDWarn) << "Recent folders can't be read: " << err;
     for (const PathRef& folder : kept)
         if (KindOfFile(folder) & (kFolderKind | kArchiveKind)) Add(folder);
     m_isChanged = false;
@@ -93,7 +93,7 @@ MgErr RecentFolders::Save() {
     StdStringToPStr(GetConfigTokenName(m_setting), name);
     if (!folders.empty()) return CfgWrite(FourCC("PRfL"), name, &folders);
     const MgErr err = CfgRemove(FourCC("PRfL"), name);
-    return err == kCfgNotFound ? MgErr{kErrNone} : err;
+    return err == kErrNoSetting ? MgErr{kErrNone} : err;
 }
 void RecentFolders::Add(const PathRef& folder) {
     constexpr size_t kMost = 7;

@@ -13,6 +13,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -65,10 +66,10 @@ MgErr AskByVI(const PathRef& program, const PathRef& library, const FileDialogRe
         .Output("DNL_in qxlibp?", GetBooleanTDR(), &isInside)
         .Output("DNL_user cancel?", GetBooleanTDR(), &isCancelled);
     if (const MgErr err = CallVIByPath(AutoPath(program), kCallAsDialog | kCallIsModal, params)) return err;
-    if (isCancelled) return kFileDialogCancelled;
+    if (isCancelled) return kErrCancelled;
     *staysInside = isInside;
     *chosen = PathsIn(library, selected);
-    return isInside && chosen->empty() ? kFileDialogCancelled : MgErr{kErrNone};
+    return isInside && chosen->empty() ? kErrCancelled : MgErr{kErrNone};
 }
 
 enum Item : int32_t { kFiles = 1, kOK, kCancel, kElsewhere };
@@ -110,7 +111,7 @@ MgErr Ask(const PathRef& library, const FileDialogRequest& request, const Export
         if (size_t(row) < paths.size()) chosen->push_back(paths[size_t(row)]);
     DlgUnload(dialog);
     *staysInside = answer != kLeaves;
-    return answer == kLeaves || !chosen->empty() ? MgErr{kErrNone} : kFileDialogCancelled;
+    return answer == kLeaves || !chosen->empty() ? MgErr{kErrNone} : kErrCancelled;
 }
 
 }  // namespace
@@ -122,11 +123,11 @@ MgErr ChooseInPackedLibrary(const PathRef& library, const FileDialogRequest& req
         *staysInside = true;
         if (files.Read(library)) {
             PathMessageAlertStd(11500, 43, library, true, {}, {}, 1);
-            return kFileDialogCancelled;
+            return MgErr{kErrCancelled};
         }
         if (const PathRef program = FindProgram(); program.Depth()) {
             const MgErr err = AskByVI(program, library, request, files, chosen, staysInside);
-            if (!err || err == kFileDialogCancelled) return err;
+            if (!err || err == kErrCancelled) return err;
             DbgMsg(kDWarn) << program << " can't be called: " << err;
         }
         return Ask(library, request, files, chosen, staysInside);

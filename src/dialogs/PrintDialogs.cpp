@@ -11,6 +11,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/VIPrinting.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -84,7 +85,6 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void* data) {
 }  // namespace
 
 MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window) {
-    constexpr MgErr kErrNoPrinter = 1015;
     if (!vi) return kErrNone;
     POpen(window);
     if (const MgErr err = PError()) {

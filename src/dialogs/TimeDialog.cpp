@@ -6,6 +6,7 @@
 #include "dialogs/Dialogs.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -83,7 +84,7 @@ MgErr PickTimeDialog(ATime128* time) {
     DlgSetData(dialog, &shown);
     DlgSetKbdFocus(dialog, kDay, 0, INT_MAX);
     ATime128 chosen;
-    const MgErr err = DlgBoxLoop(dialog) != kIsWanted ? kTimeDialogCancelled : Take(dialog, &chosen);
+    const MgErr err = DlgBoxLoop(dialog) != kIsWanted ? kErrCancelled : Take(dialog, &chosen);
     if (!err) *time = Fixed128Compare(chosen, shown.asFields) ? chosen : shown.time;
     DlgUnload(dialog);
     return err;

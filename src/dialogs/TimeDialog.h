@@ -2,5 +2,4 @@
 #pragma once
 #include "qxrt/Time.h"
 
-constexpr MgErr kTimeDialogCancelled = 43;
 MgErr PickTimeDialog(ATime128* time);  // begins with that one

@@ -28,8 +28,7 @@ static std::string SizeText(uint64_t bytes) {
 static std::string PlaceOf(const VirtualInstrument& vi, const PathRef& path) {
     enum PlaceText : int32_t { kNotSaved = 1, kControlNotSaved, kGlobalNotSaved, kInClass };
     constexpr int32_t kPlaceTexts = 319;
-    constexpr VIFlags2 kIsDataOfClass = MakeVIFlags2(0x8000000);  // which has the file
-    if (vi.flags2 & kIsDataOfClass) {
+    if (vi.flags2 & vi2PrivateData) {
         const QXLibrary* const owner = GetOwningLibrary(vi);
         const PathRef file = owner ? owner->GetFile() : PathRef(PathRef::kNotAPath);
         std::string text = GetAppIndString(kPlaceTexts, kInClass);

@@ -11,6 +11,7 @@
 #include "editor/PlugIns.h"
 #include "editor/Quit.h"
 #include "editor/RecentFiles.h"
+#include "editor/StartWindow.h"
 #include "editor/WindowList.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
@@ -18,9 +19,9 @@
 #include "help/ContextHelp.h"
 #include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
@@ -84,14 +85,7 @@ void ShowProperties(ObjectHeap* heap) {
 }
 void ShowAbout(ObjectHeap*) {
     int32_t result;
-    if (!RunPlugIn(PlugIn::kAbout, &result) || OpenOwnAboutVI()) return;
-    constexpr int32_t kAboutTexts = 12050, kAbout = 1;
-    std::string text = GetAppIndString(kAboutTexts, kAbout);
-    for (const char* const part : {MGApp()->GetProductName(), MGApp()->GetVersionString()}) {
-        const size_t place = text.find("%s");
-        if (place != text.npos) text.replace(place, 2, part);
-    }
-    OneButtonAlertStd(text, {}, {});
+    if (RunPlugIn(PlugIn::kAbout, &result)) ShowAboutBox();
 }
 void ShowNotices(ObjectHeap*) {
     constexpr int32_t kNotices = 1202;
@@ -145,7 +139,7 @@ bool MayClearLog(ObjectHeap* heap) {
 // What follows each run of the VI: bits of its state.
 constexpr uint32_t kPrintItem = 739, kLogItem = 740, kRetrieveItem = 844;
 constexpr uint64_t CompletionBit(uint32_t item) {
-    return item == kPrintItem ? 0x8000 : 0x20;
+    return item == kPrintItem ? viPrintsAtCompletion : viLogsAtCompletion;
 }
 bool MayToggleCompletion(ObjectHeap* heap) {
     if (!heap || !HeapGetVI(heap)) return false;
@@ -179,9 +173,7 @@ bool CanTakeBack(ObjectHeap* heap) {
 }
 
 void ToggleContextHelp(ObjectHeap*) {
-    int32_t isDisabled = 0;
-    CfgGetDefault(FourCC("Bool"), "DisableContextHelp", &isDisabled);
-    if (!isDisabled) ShowContextHelp(!IsContextHelpShown());
+    if (!GetSetting("DisableContextHelp")) ShowContextHelp(!IsContextHelpShown());
 }
 void ToggleHelpLock(ObjectHeap*) {
     LockContextHelp(!IsContextHelpLocked());

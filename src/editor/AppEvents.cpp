@@ -5,6 +5,8 @@
 #include "editor/Above.h"
 #include "editor/Documents.h"
 #include "editor/Quit.h"
+#include "editor/StartWindow.h"
+#include "events/EventRecords.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
@@ -82,6 +84,8 @@ void HandleUserEvent(const WEvent& event) {
     }
 }
 
+constexpr uint32_t kTellsPrograms = 15;  // what external code posts with weAppMsg: those that wait for it go on
+
 int32_t HandleAppEvent(WEvent* event, uint64_t, Wind_t*) {
     switch (event->what) {
         case weQuitApp:
@@ -89,6 +93,13 @@ int32_t HandleAppEvent(WEvent* event, uint64_t, Wind_t*) {
             break;
         case weOpenDoc:
             OpenDocumentEvent(event);
+            break;
+        case weAbout:
+            ShowAboutBox();
+            break;
+        case weAppMsg:
+            if ((event->data[0] & 0xFFFF) == kTellsPrograms)
+                RaiseEvent<PlainEventD>(EventSource(), kApplicationNotification);
             break;
         case weTimer:
             if (event->timer == kQuitTimer) PostQuitRequest();

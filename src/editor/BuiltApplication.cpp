@@ -5,8 +5,9 @@
 #include "editor/OpenInstrument.h"
 #include "execsys/CodeBlock.h"
 #include "linker/LinkObj.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -32,14 +33,12 @@ static void CheckLoaded(const BIMGLoader& image) {
 }
 
 MgErr LoadItemsInBIMGEXE(const BIMGLoader& image, uint64_t flags) {
-    int32_t checks = 0;
-    CfgGetDefault(FourCC("Bool"), "DoBIMGAppLoadSanityChecks", &checks);
-    if (checks) CheckLoaded(image);
-    MgErr err = image.GetExportList().empty() ? kErrNotFound : kErrNobodyStartsIt;  // unless one of them runs
+    if (GetSetting("DoBIMGAppLoadSanityChecks")) CheckLoaded(image);
+    MgErr err = image.GetExportList().empty() ? kErrNotFound : MgErr{kErrNotInThisState};  // unless one of them runs
     for (const LinkIdentity& identity : image.GetExportList()) {
         const MgErr opened =
             OpenInstrument(image.GetIdentity().GetContext(), PathRef(identity.GetPath()), nullptr, flags);
-        if (opened != kErrNobodyStartsIt) err = opened;
+        if (opened != kErrNotInThisState) err = opened;
     }
     return err;
 }

@@ -17,6 +17,7 @@
 #include "editor/FileTypeRegistry.h"
 #include "editor/OpenInstrument.h"
 #include "editor/RecentFiles.h"
+#include "editor/StartWindow.h"
 #include "events/PanelEvents.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
@@ -210,6 +211,7 @@ void OpenDocumentEvent(WEvent* event) {
     PathRef path(owned.Get());
     const MgErr err = TryMgErr([&]() -> MgErr {
         if (path.IsOfRootKind(PathRef::kRelative)) path = WithFolder(path);
+        ShowLaunchDocument(path.ElementName());
         return OpenDocument(path, context, static_cast<uint16_t>(event->data[1]));
     });
     if (!err) gHasOpened = true;

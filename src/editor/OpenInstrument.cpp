@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "QXManager/Alerts.h"
+#include "archives/PseudoPaths.h"
 #include "context/QXContext.h"
 #include "editor/Quit.h"
 #include "execsys/CleanupProcs.h"
@@ -14,30 +15,32 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIPrinting.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/BadVI.h"
+#include "vi/NewVI.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
-static constexpr MgErr kErrContextCloses = 1532, kErrWrongFileType = 13;
-
 static MgErr CheckFileType(const LinkIdentity& identity) {
     if (identity.GetKind() != kPlainFile) return kErrNone;  // the archive's directory has told its kind
     uint32_t type = 0;
     if (const MgErr err = RGetFileTypeCreator(identity.GetPath(), &type, nullptr)) return err;
     const uint32_t kind = FileKindFromType(type);
-    return kind == kVIFile || kind == kControlFile ? kErrNone : kErrWrongFileType;
+    return kind == kVIFile || kind == kControlFile ? kErrNone : MgErr{kErrWrongFileType};
 }
 
 static std::atomic<int32_t> gRunWithoutPanel;
@@ -86,16 +89,15 @@ static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
         return kErrNone;
     std::string text = GetAppIndString(kWhatFailed, kNobodyCanStart);
     if (const size_t place = text.find("%s"); place != text.npos) text.replace(place, 2, GetVIDisplayName(&vi));
-    TellUserAfterLoad(kErrNobodyStartsIt, text, load);
+    TellUserAfterLoad(kErrNotInThisState, text, load);
     NotifyHiddenProgramEnded();
-    return kErrNobodyStartsIt;
+    return kErrNotInThisState;
 }
 
 // 1003 for a program that can't run and shows no panel either: there is nothing left to wait for.
 static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
-    constexpr VIFlags kRunsWhenOpened = MakeVIFlags(0x4000);
     const uint64_t flags = load.flags;
-    const bool runsByItself = vi.flags & kRunsWhenOpened && !(flags & kLoadPrints);
+    const bool runsByItself = vi.flags & viRunsWhenOpened && !(flags & kLoadPrints);
     if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return WaitForUser(vi, load);
     if (!vi.GetExecState()) {
         TellUserAfterLoad(kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
@@ -126,7 +128,7 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
     if (!into || into->IsClosing()) {
         DebugStream message(QX_SOURCE_NAME, __LINE__, kDPrintf);
         DbgFmtQXContext(message, context) << " is being deleted. Can not load any VIs into this QXContext";
-        return kErrContextCloses;
+        return kErrAppCloses;
     }
     const bool isAbsolute = path.IsOfRootKind(PathRef::kAbsolute);
     LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), context);
@@ -138,8 +140,11 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
         return err;
     }
     MgErr err = kErrNone;
-    VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err);
+    bool wasInMemory = false;
+    VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (err || !vi) return err ? err : MgErr{kErrNotFound};
+    if (wasInMemory && IsTemplateCopy(*vi) && flags & kLoadOpensPanel && !(flags & kLoadQuietly))
+        OneButtonAlertStd(GetAppIndString(14545, 13), {}, {});
     const VIHold hold(*vi);
     if (HidesOtherFile(vi->Identity(), path)) {
         if (!(flags & kLoadQuietly)) ErrDialog(kErrNameIsTaken, &path);
@@ -158,4 +163,22 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
     if (ofPanel) ErrDialog(ofPanel, &path);  // the program runs meanwhile
     if (out) *out = vi;
     return kErrNone;
+}
+
+void CallAutoLaunchVIs(uint64_t context) {
+    constexpr int32_t kLaunchList = 200;
+    for (int32_t i = 1;; i++) {
+        AutoPath listed;
+        if (RGetIndPathResource(MGApp()->GetAppResFile(), listed.Var(), kLaunchList, i)) return;
+        const PathRef path(listed.Get());
+        if (!path.IsOfRootKind(PathRef::kAbsolute)) {
+            DbgMsg(kDWarn) << "Could not launch VI " << path << " (bad path type)";
+            continue;
+        }
+        const PathRef file = ResolvePseudoPath(path, context);
+        if (FindVIByIdentity(LinkIdentity::InitFromPath(AutoPath(file), context))) continue;
+        const MgErr err =
+            TryMgErr([&] { return OpenInstrument(context, file, nullptr, kLoadOpensPanel | kLoadQuietly); });
+        if (err) DbgMsg(kDWarn) << "Could not launch VI " << file << ": " << err;
+    }
 }

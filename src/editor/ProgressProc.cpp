@@ -14,20 +14,18 @@
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
 namespace {
-
-LazyConfigValue_Bool32 gIsVerbose("EnableVerboseProgressOutput", 0, 1);
 
 struct {
     ProgressProc procedure = nullptr;
@@ -121,7 +119,7 @@ int32_t LoadProgress::Post(LoadStep step, const LinkIdentity& item, const PathRe
     if (step == kLoadsProjectItem) m_items++;
     const std::string text = path.Depth() ? path.ToString(PathRefFormatUnix()) : item.GetName();
     if (step != kSearchesFile) m_item = text;
-    if (gIsVerbose.Get())
+    if (GetSetting("EnableVerboseProgressOutput"))
         DbgMsg(kDPrintf) << MonotonicMs() << (step == kSearchesFile ? "PROG::Searching(" : "PROG::Loading(")
                          << text.c_str() << ")";
     if (step == kSearchesFile && !m_dialog) Open();
@@ -191,7 +189,7 @@ MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* 
     const PathRef place = RealPath(wanted).Parent(), beside = load ? RealPath(load->root).Parent() : PathRef();
     request.start = place.Exists() ? place : beside.Exists() ? beside : PathRef();
     const MgErr err = FileDialogSinglePath(request, chosen);
-    return err && err != kFileDialogCancelled ? MgErr{kErrNotFound} : err;
+    return err && err != kErrCancelled ? MgErr{kErrNotFound} : err;
 }
 bool AsksAgainAfter(MgErr, const PathRef& chosen) {
     return PathMessageAlertStd(14548, 2, chosen, false, {}, {}, 1);

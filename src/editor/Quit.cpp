@@ -96,13 +96,11 @@ VirtualInstrument* FindShownVI(bool (*isIt)(const VirtualInstrument& vi), bool i
     return nullptr;
 }
 
-constexpr VIFlags3 vi3GoesWithOthers = MakeVIFlags3(0x20);
 bool GoesWithOthers(const VirtualInstrument& vi) {
     return vi.flags3 & vi3GoesWithOthers && !HeapGetHost(vi.GetFPHeap());
 }
 bool StaysByItself(const VirtualInstrument& vi) {
-    constexpr VIFlags2 kIsPartOfApplication = MakeVIFlags2(0x4);
-    return !(vi.flags3 & vi3GoesWithOthers) && !(vi.GetMasterVI()->flags2 & kIsPartOfApplication);
+    return !(vi.flags3 & vi3GoesWithOthers) && !(vi.GetMasterVI()->flags2 & vi2PartOfApplication);
 }
 void CloseThoseLeftAlone() {
     if (FindShownVI(StaysByItself)) return;

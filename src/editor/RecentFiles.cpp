@@ -73,7 +73,7 @@ MgErr Keep(uint32_t type, int32_t token, const Value& value, bool isUsual) {
     StdStringToPStr(Key(token), key);
     if (!isUsual) return CfgWrite(type, key, &value);
     const MgErr err = CfgRemove(type, key);
-    return err == kCfgNotFound ? MgErr{kErrNone} : err;
+    return err == kErrNoSetting ? MgErr{kErrNone} : err;
 }
 
 }  // namespace
@@ -111,7 +111,7 @@ MgErr RecentFileList::Load(const std::string& key) {
     Clear();
     const MgErr err = CfgGetDefault(FourCC("PRfL"), key.c_str(), &m_paths);
     Trim();
-    return err == kCfgNotFound ? MgErr{kErrNone} : err;
+    return err == kErrNoSetting ? MgErr{kErrNone} : err;
 }
 MgErr RecentFileList::Save(const std::string& key) const {
     uint8_t name[256];
@@ -151,12 +151,11 @@ MgErr RecentFilesHaveChanged() {
 }
 
 MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context) {
-    constexpr MgErr kNoFile = 7;
     RecentFileList& list = GetRecentFiles(which);
     if (index >= list.Paths().size()) return kErrBadArg;
     const PathRef path = *std::next(list.Paths().begin(), index);
     const MgErr err = OpenDocument(path, context, 0);
-    if (err && err != kNoFile) return err;
+    if (err && err != kErrNotFound) return err;
     if (err) {
         ErrDialog(err, &path);
         list.Remove(path);

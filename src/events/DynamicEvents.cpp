@@ -22,6 +22,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDRefnumImp.h"
@@ -30,8 +31,6 @@
 #include "vi/VI.h"
 
 namespace {
-
-constexpr MgErr kErrNoRegistration = 1055;
 
 struct Registration {
     DynEventRegInfo** record;
@@ -128,7 +127,6 @@ public:
 
 private:
     static constexpr uint32_t kLocksPanel = 1, kCallsBack = 2;
-    static constexpr MgErr kErrNoApplication = 1025, kErrNoVI = 1026;
 
     MgErr FindSource(EventRegistration* change) const {
         const auto ref = static_cast<uint32_t>(change->ref);
@@ -137,16 +135,16 @@ private:
         ObjectHeap* panel = nullptr;
         if (m_entry.flags & kOfVI) {
             const bool isCaller = ref == kThisOne;
-            if (isCaller ? !m_caller : (!FindPanelObject(ref, &vi, &uid) || uid)) return kErrNoVI;
+            if (isCaller ? !m_caller : (!FindPanelObject(ref, &vi, &uid) || uid)) return kErrNoVIRef;
             if (isCaller) vi = m_caller;
             change->ref = isCaller ? RefOfPanelObject(vi, 0) : ref;
         } else if (m_entry.flags & kOfControl) {
-            if (!FindPanelObject(ref, &vi, &uid) || !uid) return kErrNoRegistration;
+            if (!FindPanelObject(ref, &vi, &uid) || !uid) return kErrNoObject;
         } else if (m_entry.flags & kOfApplication) {
             if (ref == kThisOne)
                 change->ref = QXContextGetThisAppRefnum(ContextOfVI(m_caller));
             else if (!ContextOfAppRefnum(ref))
-                return kErrNoApplication;
+                return kErrNoAppRef;
         }
         if (vi)
             if (const MgErr err = FindRunningPanel(vi, &panel); err && (m_on || !panel)) return err;
@@ -158,8 +156,8 @@ private:
     MgErr MakeCallback(std::shared_ptr<EventCallback>* callback) const {
         VirtualInstrument* vi;
         uint32_t uid;
-        if (!m_entry.callback) return m_entry.options & kCallsBack ? kErrNoVI : MgErr{kErrNone};
-        if (!FindPanelObject(m_entry.callback, &vi, &uid) || uid) return kErrNoVI;
+        if (!m_entry.callback) return m_entry.options & kCallsBack ? kErrNoVIRef : MgErr{kErrNone};
+        if (!FindPanelObject(m_entry.callback, &vi, &uid) || uid) return kErrNoVIRef;
         MgErr err = kErrNone;
         *callback = EventCallback::Make(&err, vi, m_entry.typeOfParameter, m_entry.parameter);
         return err;
@@ -296,7 +294,7 @@ MgErr TellLibraries(const Registration& its, uint64_t argument) {
 
 MgErr Free(uint32_t refnum, uint64_t argument = 0) {
     Registration its = {};
-    if (!refnum) return kErrNoRegistration;
+    if (!refnum) return kErrNoObject;
     RTSetCleanupProc(FreeWithProgram, ArgumentOf(refnum), kCleanRemove);
     if (gRegistrations.DisposeCookie(refnum, &its)) return kErrBadArg;
     DestroyEventQueue(its.queue);  // with all that leads there
@@ -382,7 +380,7 @@ DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_
 }
 
 MgErr DynEventRegister(DSHeader* program, uint32_t refnum, DynEventRegInfo** record, uint32_t on, uint32_t nodeId) try {
-    if (!record || !FindEventQueue((*record)->queue)) return kErrNoRegistration;
+    if (!record || !FindEventQueue((*record)->queue)) return kErrNoObject;
     VirtualInstrument* const caller = program ? program->vi : nullptr;
     MgErr first = kErrNone, stop = kErrNone;
     for (int32_t i = 0; i < (*record)->count; i++) {

@@ -10,6 +10,7 @@
 #include "events/ProgramEventsPriv.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -48,7 +49,6 @@ static_assert(offsetof(EventNodeRecord, event) == 8 && offsetof(EventNodeRecord,
 namespace {
 
 constexpr int32_t kNoCase = -43;
-constexpr MgErr kErrNoRegistration = 1055;
 constexpr uint32_t kLimited = 4;  // option: when so many of a kind wait, only the newest are handled
 
 bool HasCases(const EventNodeInfo* info) {
@@ -283,13 +283,13 @@ MgErr FlushEventQueue(uint32_t, int32_t count, const uint32_t* refnums, uint32_t
                       uint32_t* flushed) try {
     std::vector<uint32_t> queues;
     if (queue) queues.push_back(queue);
-    MgErr err = queue || (count > 0 && refnums) ? kErrNone : kErrNoRegistration;
+    MgErr err = queue || (count > 0 && refnums) ? kErrNone : MgErr{kErrNoObject};
     for (int32_t i = 0; refnums && i < count; i++) {
         uint32_t id;
         if (QueueOfRegistration(refnums[i], &id))
             queues.push_back(id);
         else
-            err = kErrNoRegistration;
+            err = kErrNoObject;
     }
     const TDImpPtr valueType = value && types ? types->Get(type).type : TDImpPtr();
     uint32_t count2 = 0;

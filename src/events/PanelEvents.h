@@ -83,6 +83,7 @@ bool OpenDocumentApplicationEvent(Path document);
 bool RaiseSelectionChange(ObjectHeap* heap);  // with references to all that is selected there
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
 bool FireVIRedraw(ObjectHeap* heap);                      // the panel of a running program shows something new
+bool FireVIRedrawForNav();                                // for who shows small pictures of panels: one runs, or ends
 bool FireVIScroll(VirtualInstrument* vi, bool withRect);  // tells what shows of its panel now, unless that is split
 // The numbers of a scale are kept without its multiplier and offset.
 bool FireScaleRangeChangeEvent(const EventSource& graph, uint32_t type, int16_t scaleKind, uint32_t index, uint32_t ref,

@@ -10,6 +10,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/RefnumPredicates.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Events.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDDataType.h"
@@ -18,8 +19,6 @@
 #include "typedesc/DSTM.h"
 
 namespace {
-
-constexpr MgErr kErrOtherContext = 1500;
 
 // Shared by the refnum and the events that were posted.
 struct UserEventInfo {
@@ -154,7 +153,7 @@ MgErr UserEventPost(DSHeader* program, uint32_t refnum, const DSTM* types, uint3
                     uint32_t nodeId) {
     const Acquired event(refnum);
     if (!event || !data) return kErrBadArg;
-    if (event->context != CurrentAppContext()) return kErrOtherContext;
+    if (event->context != CurrentAppContext()) return kErrEventOfOtherContext;
     TraceUserEvent(program, KWT::kUserEventPosted, refnum, nodeId);
     return Post(refnum, event->info, data, order ? 0 : uint32_t{kAheadOfOthers},
                 types ? types->Get(type).type : TDImpPtr());
@@ -188,7 +187,7 @@ MgErr UserEventDestroy(DSHeader* program, uint32_t refnum, uint32_t nodeId) {
     Acquired event(refnum);
     if (!event) return kErrNone;
     const uint64_t context = CurrentAppContext();
-    if (context && context != event->context) return kErrOtherContext;
+    if (context && context != event->context) return kErrEventOfOtherContext;
     RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanRemove);
     TraceUserEvent(program, KWT::kUserEventDestroyed, refnum, nodeId);
     if (!event->info->isDestroyed.exchange(true)) event.Release();  // what its making took

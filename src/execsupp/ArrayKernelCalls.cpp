@@ -6,7 +6,6 @@
 #include "qxrt/Arrays.h"
 #include "tdcore/TDDataManager.h"
 
-static constexpr MgErr kNotDense = 53;
 static constexpr uint32_t kFlagTypeCode = 1;  // bytes
 
 namespace {
@@ -78,11 +77,11 @@ MgErr ArrayBinaryKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, 
     const auto xView = entry.secondCode == kScalarWithArray ? nullptr : static_cast<const SliceRec*>(x);
     const auto yView = entry.secondCode == kArrayWithScalar ? nullptr : static_cast<const SliceRec*>(y);
     int32_t xCount = INT32_MAX, yCount = INT32_MAX;
-    if (xView && !CountDense(nDims, xView, elementSize, &xCount)) return kNotDense;
-    if (yView && !CountDense(nDims, yView, elementSize, &yCount)) return kNotDense;
+    if (xView && !CountDense(nDims, xView, elementSize, &xCount)) return kErrNotSupported;
+    if (yView && !CountDense(nDims, yView, elementSize, &yCount)) return kErrNotSupported;
     if (xView && yView && nDims > 1)
         for (int32_t i = 0; i < nDims; i++)
-            if (xView->dims[i].size != yView->dims[i].size) return kNotDense;
+            if (xView->dims[i].size != yView->dims[i].size) return kErrNotSupported;
 
     const Extent extent = {nDims, xView ? xView : yView, xView ? yView : nullptr, std::min(xCount, yCount)};
     const void* first = xView ? xView->data : x;
@@ -97,7 +96,7 @@ MgErr ArrayUnaryKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, i
                        const SliceRec* source, void* result) {
     const KernelTableEntry& entry = GetUnaryKernelTable()[index];
     Extent extent = {nDims, source, nullptr, 0};
-    if (!CountDense(nDims, source, elementSize, &extent.count)) return kNotDense;
+    if (!CountDense(nDims, source, elementSize, &extent.count)) return kErrNotSupported;
     void* data;
     if (!resize)
         data = *static_cast<void**>(result);
@@ -109,7 +108,7 @@ MgErr ArrayUnaryKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, i
 
 MgErr ArrayReduceKernel(int32_t nDims, int32_t elementSize, int32_t index, const SliceRec* source, void* result) {
     int32_t count;
-    if (!CountDense(nDims, source, elementSize, &count)) return kNotDense;
+    if (!CountDense(nDims, source, elementSize, &count)) return kErrNotSupported;
     return count == 0 ? kErrNone : GetReduceKernelTable()[index].array(source->data, result, count);
 }
 
@@ -118,7 +117,7 @@ MgErr ArrayCompareKernel(int32_t nDims, int32_t elementSize, int32_t coercedOffs
                          UHandle* inRange, int32_t includeUpper, int32_t includeLower) {
     const KernelTableEntry& entry = GetRangeKernelTable()[index];
     Extent extent = {nDims, source, nullptr, 0};
-    if (!CountDense(nDims, source, elementSize, &extent.count)) return kNotDense;
+    if (!CountDense(nDims, source, elementSize, &extent.count)) return kErrNotSupported;
     void *flags = nullptr, *values = nullptr;
     if (inRange)
         if (const MgErr err = SizeResult(extent, kFlagTypeCode, inRangeOffset, inRange, &flags)) return err;
@@ -133,7 +132,7 @@ MgErr ArrayConvertKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset,
                          UHandle* result) {
     const KernelTableEntry& entry = GetConvertKernelTable()[index];
     Extent extent = {nDims, source, nullptr, 0};
-    if (!CountDense(nDims, source, elementSize, &extent.count)) return kNotDense;
+    if (!CountDense(nDims, source, elementSize, &extent.count)) return kErrNotSupported;
     void* data;
     if (const MgErr err = SizeResult(extent, entry.secondCode, dataOffset, result, &data)) return err;
     return extent.count == 0 ? kErrNone : entry.array(source->data, data, extent.count);

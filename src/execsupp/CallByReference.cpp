@@ -8,7 +8,8 @@
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "qxrt/References.h"
 #include "tdcore/QXData.h"
 #include "tdcore/Slices.h"
@@ -28,8 +29,7 @@ struct Callee {
     explicit Callee(DataSpace* const* dataSpace) : program((*dataSpace)->Header()) {
         const TDImpPtr& pane = program->vi->Settings().conPaneType;
         count = std::min(FunctionPtabEntries(pane, flags, kMostTerminals), kMostTerminals);
-        static LazyConfigValue_Bool32 usesSlices("InplacerFindArraySlices", 1, 0);
-        slices = usesSlices.Get();
+        slices = GetSetting("InplacerFindArraySlices");
     }
     bool Is(uint32_t terminal, uint32_t flag) const { return flags[terminal] & flag; }
     uint32_t Partner(uint32_t terminal) const { return (flags[terminal] & 0x1F) | (flags[terminal] >> 13 & 0x1E0); }
@@ -204,8 +204,7 @@ MgErr MoveDataCrossContext(void* data, const TDImpPtr& type, uint64_t from, uint
     QXDataReader reader(&in, kRunningVersion, to, GetSwappingEndianizer());
     after.ReadData(reader, data, 1, &err);
     if (!err) err = reader.Status();
-    constexpr MgErr kErrDamaged = 74;
-    return err ? err : in.Position() == size ? kErrNone : kErrDamaged;
+    return err ? err : in.Position() == size ? kErrNone : kErrPastEnd;
 }
 
 class MoveElement final : public SliceIterationFunctor {

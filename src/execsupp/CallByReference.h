@@ -4,8 +4,6 @@
 #pragma once
 #include "execsys/Parameters.h"
 
-constexpr MgErr kErrRecursiveReference = 1042;
-
 // What the node keeps about a call.
 struct CallRecord {
     uint32_t viRef;

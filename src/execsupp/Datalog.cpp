@@ -15,11 +15,12 @@
 #include "execsys/UIThreadCall.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "saveload/SaveVersions.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
@@ -32,11 +33,8 @@ constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly |
                                     kCmpIgnoreThralls | kCmpIgnoreHeldTypes;  // options for types that come from a file
 // That don't matter between a value and the records.
 constexpr uint32_t kRecordDifferences = kTDTypedefsDiffer | kTDServes | kTDConverts | kTDLoses;
-constexpr MgErr kErrRefused = 43;
 constexpr uint32_t kRecordsInBlock = 128;
 constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12;
-
-LazyConfigValue_Bool32 gSilentConversion("silentDatalogConvert", 0, 0);
 
 MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     PersistTDData persist(version);
@@ -172,11 +170,11 @@ MgErr CopyRecords(MagicCookie from, File to, const DatalogType& log, const Recor
 MgErr MayConvert(Path path) {
     DatalogConversion asked;
     bool answer = false;
-    if (!GetDatalogConversionQuestion(PathRef(path), &asked, &answer)) return answer ? MgErr{kErrNone} : kErrRefused;
+    if (!GetDatalogConversionQuestion(PathRef(path), &asked, &answer)) return answer ? MgErr{kErrNone} : kErrCancelled;
     const MgErr refused = CallOnUIThread([&] {
-        return TwoButtonAlertStd(asked.question, asked.button, {}, 1, {}) ? MgErr{kErrNone} : MgErr{kErrRefused};
+        return TwoButtonAlertStd(asked.question, asked.button, {}, 1, {}) ? MgErr{kErrNone} : MgErr{kErrCancelled};
     });
-    return refused ? kErrRefused : kErrNone;
+    return refused ? kErrCancelled : MgErr{kErrNone};
 }
 
 }  // namespace
@@ -184,7 +182,7 @@ MgErr MayConvert(Path path) {
 bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer) {
     *question = {GetAppIndString(kConversionTexts, kConversionPrompt),
                  GetAppIndString(kConversionTexts, kConversionButton)};
-    *answer = gSilentConversion.Get();
+    *answer = GetSetting("silentDatalogConvert");
     if (*answer || question->question.empty() || question->button.empty()) return false;
     const size_t place = question->question.find("%z");
     if (place != std::string::npos) question->question.replace(place, 2, log.ToString());
@@ -200,7 +198,7 @@ MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log) {
     log->record = reader.ReadTD().Canonical();
     if (const MgErr err = reader.Status()) return AsFileError(err);
     log->dataStart = kDatalogHeaderSize + in.Position();
-    return log->record ? kErrNone : kErrNotADatalog;
+    return log->record ? kErrNone : MgErr{kErrNotADatalog};
 }
 
 MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format) {
@@ -235,7 +233,7 @@ MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, Da
     if (isLog) *check = {log.header.format, log.header.format < kFirstWritableDatalog};
     if (const MgErr err = FMSeek64(file, static_cast<int64_t>(position), kFromStart)) return err;
     const bool fits = expected ? isLog && !log.record.CmpTD(expected, kCompareStored) : !isLog;
-    return fits ? kErrNone : kErrNotADatalog;
+    return fits ? kErrNone : MgErr{kErrNotADatalog};
 }
 
 // Also while others write it, and without keeping them from that.
@@ -297,7 +295,7 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
     return TryMgErr([&]() -> MgErr {
         DatalogType log;
         if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
-        if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
+        if (log.header.format >= GetRunningVersion()) return kErrNewerFile;
         return RewriteLog(file, refnum, access, deny, {}, dataSpace);
     });
 }

@@ -11,9 +11,7 @@
 #pragma once
 #include "execsupp/FileRefNums.h"
 
-constexpr MgErr kDatalogNeedsConversion = -1;
-constexpr MgErr kErrNotADatalog = 71, kErrDatalogTooNew = 1125, kErrDatalogTooOld = 1126;
-constexpr MgErr kErrDatalogFull = -375800;  // a record can only start below 4 GB
+constexpr int32_t kDatalogNeedsConversion = -1;
 
 struct DatalogHeader {
     uint32_t format = 0, count = 0, root = 0;

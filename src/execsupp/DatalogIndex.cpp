@@ -5,6 +5,7 @@
 #include "execsupp/DatalogPriv.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/FileBuffers.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 
 namespace {
@@ -113,8 +114,8 @@ MgErr ReadDatalogHeader(File file, DatalogHeader* header) {
     if (std::memcmp(bytes, kTag, sizeof kTag)) return kErrNotADatalog;
     const Endianizer* const order = GetSwappingEndianizer();
     *header = {order->Get32(bytes + 4), order->Get32(bytes + 8), order->Get32(bytes + 12)};
-    if (header->format < 2) return kErrDatalogTooOld;
-    return header->format > GetRunningVersion() ? kErrDatalogTooNew : MgErr{kErrNone};
+    if (header->format < 2) return kErrOlderFile;
+    return header->format > GetRunningVersion() ? kErrNewerFile : MgErr{kErrNone};
 }
 
 // The header comes last: a log whose writing was cut short has all earlier records and none of the new ones, which a

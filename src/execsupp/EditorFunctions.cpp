@@ -1,4 +1,5 @@
 #include "qxrt/EditorFunctions.h"
+#include "qxrt/Errors.h"
 
 void QXCloseLibRefs(uint64_t, int32_t* error) {
     *error = kErrNotSupported;
@@ -56,18 +57,17 @@ MgErr UnitConversionFromG() {
     return kErrNotSupported;
 }
 
-static constexpr MgErr kErrOfStatecharts = 1043;
 MgErr SCNewStateTunCompanion() {
-    return kErrOfStatecharts;
+    return kErrNotServed;
 }
 MgErr SCDelStateTunCompanion() {
-    return kErrOfStatecharts;
+    return kErrNotServed;
 }
 MgErr SCFindStateTunCompanion() {
-    return kErrOfStatecharts;
+    return kErrNotServed;
 }
 MgErr SCNodeGetRealTunDir() {
-    return kErrOfStatecharts;
+    return kErrNotServed;
 }
 int32_t ImplementerExists() {
     return 0;

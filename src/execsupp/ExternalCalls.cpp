@@ -9,14 +9,15 @@
 #include "execsys/EContext.h"
 #include "extcode/LibraryNames.h"
 #include "linker/ExtFuncLinks.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/StringUtilsLocaleCache.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Execution.h"
 #include "typedesc/DSTM.h"
 
@@ -28,12 +29,7 @@ size_t GuardSize(int32_t elementSize) {
 }
 
 bool CatchesExceptions() {
-    static const bool catches = [] {
-        int32_t mode = 1;
-        CfgGetDefault(FourCC("I32 "), "extFuncCatching", &mode);
-        return mode != 0;
-    }();
-    return catches;
+    return GetSetting("extFuncCatching");
 }
 
 // What the external code throws is the caller's error, unless it is to end the process.
@@ -206,7 +202,7 @@ MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle buffer, int32_t dimensions, int32
     if (!count && buffer && IsText(kind)) count = 1;
     if (!count) return kErrNone;
     return IsGuarded(buffer, static_cast<size_t>(offset) + count * static_cast<size_t>(elementSize), elementSize)
-               ? kErrNone
+               ? MgErr{kErrNone}
                : kErrGuardDamaged;
 }
 

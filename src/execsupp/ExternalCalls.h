@@ -9,8 +9,6 @@
 
 class DSTM;
 
-constexpr MgErr kErrGuardDamaged = 1516;
-
 // Kinds of parameters, as type codes.
 enum ExtParamKind : int32_t {
     kExtInt = 4,

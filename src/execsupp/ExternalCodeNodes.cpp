@@ -1,16 +1,14 @@
 #include "qxrt/ExternalCode.h"
 
-static constexpr MgErr kNotSupported = 53;
-
 MgErr CINCopyWizardTemplate() {
-    return kNotSupported;
+    return kErrNotSupported;
 }
 MgErr CINGetObjType() {
-    return kNotSupported;
+    return kErrNotSupported;
 }
 MgErr CINGetWizardData() {
-    return kNotSupported;
+    return kErrNotSupported;
 }
 MgErr CINSetWizardData() {
-    return kNotSupported;
+    return kErrNotSupported;
 }

@@ -21,10 +21,6 @@ constexpr uint32_t kVersion4 = 0x04008000;
 constexpr size_t kPiece = 1 << 18;
 constexpr size_t kSizeBytes = sizeof(int32_t);  // of a string's length and each size of an array
 
-const TDImpPtr& TypeAt(const DSTM* types, int32_t index) {
-    return types && index >= 0 ? DSTMGetTD(*types, static_cast<uint32_t>(index))->type : GetNullTDR();
-}
-
 bool IsPlainArray(const TDImpPtr& type) {
     return type.IsArray() && PlainNumberWidth(GetEltTDRFromContainer(type));
 }

@@ -15,12 +15,12 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "tdcore/TDArray.h"
 
 namespace {
 
-constexpr MgErr kErrNotEmpty = kErrIO, kErrNoArchive = 13;
 constexpr uint32_t kOwnerRights = 0700;
 
 bool IsUsable(Path path) {
@@ -41,7 +41,7 @@ MgErr ListEntries(Path folder, ConstPStr pattern, std::vector<Entry>* entries, b
     MgErr err;
     if (archive) {
         err = ArchiveListEntriesByPath(folder, names.Get(), flags.Get(), kByName, 0, pattern);
-        if (err == kErrBadArg || err == kErrEOF) err = kErrNoArchive;
+        if (err == kErrBadArg || err == kErrEOF) err = kErrWrongFileType;
     } else {
         err = FListDirPattern(folder, names.Get(), flags.Get(), 0, pattern);
     }
@@ -287,7 +287,7 @@ MgErr FPDeleteWithContents(Path path, int32_t recursive) {
         std::vector<Entry> entries;
         const MgErr listed = ListEntries(path, nullptr, &entries);
         if (listed) return listed == kErrNoPermission ? FRemove(path) : listed;
-        if (!entries.empty() && !recursive) return kErrNotEmpty;
+        if (!entries.empty() && !recursive) return kErrIO;
         for (const Entry& entry : entries) {
             PathRef inner = *path;
             if (const MgErr err = inner.AppendName(entry.name)) return err;

@@ -15,12 +15,12 @@
 #include "mgcore/Strings.h"
 #include "mgcore/Time.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/DSTM.h"
 
 namespace {
 
-constexpr MgErr kErrCannotSet = 12;
 constexpr uint32_t kUnknownCode = FourCC("????");
 constexpr size_t kCodeSize = 4;
 
@@ -216,7 +216,7 @@ MgErr FPTypeAndCreator(Path path, LStrHandle newType, LStrHandle newCreator, LSt
     const MgErr err = FGetExtendedInfo(path, &info, UINT32_MAX);
     // Of what lies in a packed library nothing is known yet but that it is there.
     const bool packed = err && !FileInQXLibp(path);
-    if (newType || newCreator) return !err || (packed && !newCreator) ? kErrCannotSet : err;
+    if (newType || newCreator) return !err || (packed && !newCreator) ? kErrNotOnThisPlatform : err;
     if (err) info.type = info.creator = kUnknownCode;
     const MgErr stored = StoreCode(info.type, type);
     return stored ? stored : err && !packed ? err : StoreCode(info.creator, creator);
@@ -230,7 +230,7 @@ MgErr FPGetVolumeInfo(Path path, Path* volume, uint64_t* total, uint64_t* used, 
                       uint32_t* sectorSize) {
     uint64_t all = 0, free = 0;
     uint32_t sector = 0;
-    MgErr err = FIsAbsPath(path) && !FIsEmptyPath(path) ? kErrNone : kErrNotAbsolute;
+    MgErr err = FIsAbsPath(path) && !FIsEmptyPath(path) ? kErrNone : MgErr{kErrNotAbsolute};
     if (!err) err = FGetVolSpace(path, &free, &all, &sector);
     if (volume) {
         const MgErr failed = MakePath(volume, [&](Path out) { return err ? err : FMGetVolPath(path, &out); });

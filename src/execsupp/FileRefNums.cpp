@@ -18,13 +18,13 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/RefnumPredicates.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Execution.h"
 #include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
 
 namespace {
 
-constexpr MgErr kErrIsFolder = 1059, kErrNotWholeSectors = 1544, kErrNotAligned = 1545;
 constexpr int32_t kUnbuffered = kOpenSynchronous;
 constexpr uint16_t kMostAccess = 7;
 
@@ -62,7 +62,7 @@ MgErr CloseAfter(MgErr err, File file) {
 MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny,
                        const TDImpPtr& record, MagicCookie* refnum) {
     const int32_t exists = FExists(path);
-    if (exists == 2) return kErrIsFolder;
+    if (exists == 2) return kErrOtherKindOfFile;
     if (!exists && (operation == kFileOpen || operation == kFileReplace)) return kErrNotFound;
     if (exists && (operation == kFileOpen || operation == kFileOpenOrCreate)) return FMOpen(file, path, access, deny);
     const bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;

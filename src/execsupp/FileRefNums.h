@@ -9,8 +9,6 @@
 
 class Endianizer;
 
-constexpr MgErr kErrNotAbsolute = 1430;
-
 // All that belongs to an open file. Whoever works with it holds it, by an OpenFile.
 struct FileRefNumInfo {
     Path path = nullptr;       // owned

@@ -33,6 +33,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Probes.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Slices.h"
@@ -305,7 +306,6 @@ void MarkNode(DSHeader* program, int32_t node, int32_t slot, bool on) {
 }  // namespace
 
 MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32_t slot) {
-    constexpr uint64_t kShowsOldData = 0x2000;
     const bool isCustom = probe.GetKind() == kStandardVI;
     if ((!isCustom && probe.GetKind() != kProbeVI) || GetProbedDataSpace(probe)) return kErrBadArg;
     if (!probed.Header()->isInitialised) return kErrBadArg;
@@ -336,7 +336,7 @@ MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32
         if (isCustom) ReserveProbe(probe, false);
         return err;
     }
-    if (!(probed.Header()->vi->GetInstrState() & kShowsOldData)) MarkNode(probed.Header(), node, slot, true);
+    if (!(probed.Header()->vi->GetInstrState() & viRunning)) MarkNode(probed.Header(), node, slot, true);
     return kErrNone;
 }
 
@@ -505,11 +505,9 @@ MgErr EnableAfterProbes(VirtualInstrument& probed) {
     return kErrNone;
 }
 void KeepValuesIfWanted(VirtualInstrument& vi) {
-    constexpr uint64_t kKeepsAll = 1;  // of the instrument state
-    constexpr VIFlags3 kAlwaysKeepsAll = MakeVIFlags3(0x10000);
-    const bool isWanted = vi.GetInstrState() & kKeepsAll || vi.flags3 & kAlwaysKeepsAll;
+    const bool isWanted = vi.GetInstrState() & viKeepsValues || vi.flags3 & vi3IsDebuggedElsewhere;
     if (isWanted && CountSlots(vi.Execution().DataBlock()->Header()) && EnableAfterProbes(vi))
-        vi.SetInstrState(vi.GetInstrState() & ~kKeepsAll);
+        vi.SetInstrState(vi.GetInstrState() & ~viKeepsValues);
 }
 void DisableAfterProbes(VirtualInstrument& probed) {
     DataSpace* const space = probed.Execution().DataBlock();
@@ -594,17 +592,16 @@ TDImpPtr GetVIProbeType(const VirtualInstrument& probe) {
 
 MgErr GetToProbeString(const VirtualInstrument* probe, const DSTM* types, uint32_t index, const void* data,
                        uint32_t maximum, LStrHandle* text) {
-    constexpr MgErr kErrNotAllowed = 1035, kErrNoPrinter = 42;
     constexpr int32_t kNotAllowedText = 100;
     const QXContext* const editor = GetWellKnownContext(kEditorContext);
     if (!IsAttachedCustomProbe(probe) && !(probe && editor && ContextOfVI(probe) == editor->GetNumber())) {
         const MgErr err = StdStringToLStrHandleSafe(GetAppStrResource(kNotAllowedText), text);
-        return err ? err : kErrNotAllowed;
+        return err ? err : kErrVIKind;
     }
     std::string printed;
     if (!maximum) return kErrBadArg;
     const TDPrint* const printer = TDPrint::GetSingletonInstance();
-    if (!printer) return kErrNoPrinter;
+    if (!printer) return kErrGeneric;
     DataSpace* const probed = GetProbedDataSpace(*probe);
     const RefnumConversionContext names(probed ? DataSpaceContext(probed->Header()) : ContextOfVI(probe));
     const MgErr err = printer->ConvertToString(types->Get(index).type, data, &printed, maximum);

@@ -11,14 +11,12 @@
 #include "execsupp/ValidatedValues.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 #include "objmgr/RefnumClasses.h"
 #include "typedesc/DSTM.h"
-
-static LazyConfigValue_Bool32 gCheckSorted("RefObject.CheckRefObjListSortedAndLog", 0, 1);
 
 namespace {
 
@@ -188,7 +186,7 @@ MgErr AddLocked(RefObjList* list, RefObject* object, int32_t position) {
     }
     __atomic_store_n(&object->cookie.cookie, cookie, __ATOMIC_RELAXED);
     __atomic_store_n(&object->cookie.refListVectorIndex, list->index, __ATOMIC_RELEASE);
-    if (gCheckSorted.Get() && !list->searchesAll && !IsSorted(*list))
+    if (GetSetting("RefObject.CheckRefObjListSortedAndLog") && !list->searchesAll && !IsSorted(*list))
         DbgMsg(kDDump) << "RefObjList NOT sorted after inserting refObj:" << static_cast<const void*>(object);
     return kErrNone;
 }
@@ -563,15 +561,13 @@ static MgErr DuplicateHeld(const RefObject* source, RefObject** out) {  // with 
     return err;
 }
 
-constexpr MgErr kErrBadRefnum = 1055;
-
 MgErr DuplicateRefObjByCookie(RefObjCookie* cookie) {
-    if (!cookie || IsNullRefObjCookie(*cookie)) return kErrBadRefnum;
+    if (!cookie || IsNullRefObjCookie(*cookie)) return kErrNoObject;
     const RefObject* const source = RefObjCookieToRefObj(*cookie);
     const RefObjHold hold(source);
     if (!hold) {
         ClearRefObjCookie(cookie);
-        return kErrBadRefnum;
+        return kErrNoObject;
     }
     RefObject* copy = nullptr;
     const MgErr err = DuplicateHeld(source, &copy);
@@ -585,7 +581,7 @@ MgErr DuplicateRefObj(RefObject** object) {
         return kErrGeneric;
     }
     const RefObjHold hold(*object);
-    return hold ? DuplicateHeld(*object, object) : kErrBadRefnum;
+    return hold ? DuplicateHeld(*object, object) : kErrNoObject;
 }
 
 // The default list.

@@ -4,11 +4,9 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
-
-static LazyConfigValue_Bool32 gLogOnly("RefObject.ValidityChecker.LogOnly", 0, 1);
 
 // Readers. Threads spread over several counters, so that they don't slow each other down.
 
@@ -200,7 +198,7 @@ int32_t RefObjectPtrValidityChecker::ValidateRefObjectPtr(const void* pointer) {
             retries++;
         }
     }
-    const bool logOnly = gLogOnly.Get();
+    const bool logOnly = GetSetting("RefObject.ValidityChecker.LogOnly");
     DbgMsg(kDDump) << "RefObjectPtrValidityChecker::ValidateRefObjectPtr p(" << pointer
                    << ") appears to be INVALID; reporting " << (logOnly ? "VALID" : "INVALID") << "; nTotalTries=" << tries
                    << "; nRestarts=" << restarts << "; nArbitraryRetries=" << retries

@@ -15,13 +15,12 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "qxrt/TextFunctions.h"
 
 namespace {
 
-constexpr MgErr kFailed = -4600;  // less the library's number of a mistake in the pattern, as far as 44
 constexpr int32_t kLastNumbered = 44;
-constexpr MgErr kLimitReached = -4701, kHeldNul = -4702, kNulInside = 124, kTooLong = 1683;
 constexpr size_t kLongestText = INT32_MAX - 8;
 constexpr std::string_view kEscaped = ".?\\[]-~^+*$(){}|";
 
@@ -60,8 +59,8 @@ public:
             result = Execute(subject, length, start, checked);
         }
         if (result > 0 || result == PCRE_ERROR_NOMATCH) return kErrNone;
-        if (result == PCRE_ERROR_MATCHLIMIT || result == PCRE_ERROR_RECURSIONLIMIT) return kLimitReached;
-        return result == PCRE_ERROR_NOMEMORY ? MgErr{kErrNoMemory} : kFailed;
+        if (result == PCRE_ERROR_MATCHLIMIT || result == PCRE_ERROR_RECURSIONLIMIT) return kErrPatternLimitReached;
+        return result == PCRE_ERROR_NOMEMORY ? MgErr{kErrNoMemory} : kErrBadPattern;
     }
     MgErr MatchBytes() {  // from now on
         m_utf = false;
@@ -79,11 +78,11 @@ private:
         const char* text;
         pcre_free(m_code);
         m_code = pcre_compile2(m_pattern, m_options | (m_utf ? PCRE_UTF8 : 0), &error, &text, &where, nullptr);
-        if (!m_code) return error >= 1 && error <= kLastNumbered ? kFailed - error : kFailed;
+        if (!m_code) return error >= 1 && error <= kLastNumbered ? kErrBadPattern - error : kErrBadPattern;
         int lookbehind;
         if (pcre_fullinfo(m_code, nullptr, PCRE_INFO_CAPTURECOUNT, &m_groups) ||
             pcre_fullinfo(m_code, nullptr, PCRE_INFO_MAXLOOKBEHIND, &lookbehind))
-            return kFailed;
+            return kErrBadPattern;
         m_lookedBehind = 4 * (size_t(lookbehind) + 2);     // a line's end may have two characters
         m_offsets.assign(3 * (size_t(m_groups) + 1), -1);  // the library works in the last third
         return kErrNone;
@@ -147,7 +146,7 @@ MgErr NulTerminateLStr(LStrHandle text) {
     if (DSGetHandleSize(reinterpret_cast<UHandle>(text)) < int64_t{length} + 5)
         if (const MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(text), size_t(length) + 5)) return err;
     (*text)->str[length] = 0;
-    return TextOf(text).find('\0') != std::string_view::npos ? kNulInside : MgErr{kErrNone};
+    return TextOf(text).find('\0') != std::string_view::npos ? kErrNulInText : MgErr{kErrNone};
 }
 
 }  // namespace
@@ -155,7 +154,7 @@ MgErr NulTerminateLStr(LStrHandle text) {
 MgErr EscapeRegExp(LStrHandle text) try {
     if (!text) return kErrNone;
     const std::string escaped = Escaped(TextOf(text));
-    if (escaped.size() > kLongestText) return kTooLong;
+    if (escaped.size() > kLongestText) return kErrTextTooLong;
     if (const MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(text), escaped.size() + 4)) return err;
     (*text)->cnt = static_cast<int32_t>(escaped.size());
     std::memcpy((*text)->str, escaped.data(), escaped.size());
@@ -182,7 +181,7 @@ MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int3
                   int32_t start, UHandle result) try {
     const std::string text = literal ? Escaped(TextOf(pattern)) : std::string(TextOf(pattern));
     const MgErr err = RegExpMatchCore(text.c_str(), TextOf(subject), Options(caseless, multiLine), start, result);
-    return !err && text.find('\0') != text.npos ? kHeldNul : err;
+    return !err && text.find('\0') != text.npos ? kErrPatternHasNul : err;
 } catch (const std::bad_alloc&) {
     StoreOffsets(result, nullptr, 0);
     return kErrNoMemory;
@@ -191,10 +190,10 @@ MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int3
 MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine, int32_t start,
                            UHandle result) try {
     const MgErr terminated = TextOf(pattern).empty() ? MgErr{kErrNone} : NulTerminateLStr(pattern);
-    if (terminated && terminated != kNulInside) return terminated;
+    if (terminated && terminated != kErrNulInText) return terminated;
     const char* text = TextOf(pattern).empty() ? nullptr : reinterpret_cast<const char*>((*pattern)->str);
     const MgErr err = RegExpMatchCore(text, TextOf(subject), Options(caseless, multiLine), start, result);
-    return !err && terminated ? kHeldNul : err;
+    return !err && terminated ? kErrPatternHasNul : err;
 } catch (const std::bad_alloc&) {
     StoreOffsets(result, nullptr, 0);
     return kErrNoMemory;
@@ -203,10 +202,6 @@ MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t casel
 // ---- replacing
 
 namespace {
-
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 // $1 and ${12} become the text of a group; what names none stays. A backslash takes the meaning from what follows.
 std::string ExpandRegExpReplacement(std::string_view text, const std::vector<std::string_view>& groups) {
@@ -272,7 +267,8 @@ public:
             if (first >= 0 && last > first) groups[i] = std::string_view(from + first, last - first);
         }
         const std::string expanded = ExpandRegExpReplacement(replacement, groups);
-        if (m_done.size() + m_rest.size() - m_at + expanded.size() > kLongestText) return *found = false, kTooLong;
+        if (m_done.size() + m_rest.size() - m_at + expanded.size() > kLongestText)
+            return *found = false, kErrTextTooLong;
         const MgErr err =
             m_expression.IsUTF8() && !KeepsUTF8(expanded, from, start, end) ? m_expression.MatchBytes() : kErrNone;
         m_done.append(from + behind, start - behind);
@@ -330,7 +326,7 @@ private:
 MgErr ReplaceNothing(std::string_view replacement, LStrHandle* subject, bool all, int32_t* count) {
     if (replacement.empty()) return kErrNone;
     const std::string_view text = TextOf(*subject);
-    if ((all ? text.size() + 1 : 1) * replacement.size() + text.size() > kLongestText) return kTooLong;
+    if ((all ? text.size() + 1 : 1) * replacement.size() + text.size() > kLongestText) return kErrTextTooLong;
     std::string replaced(replacement);
     if (!all || text.empty()) {
         replaced += text;
@@ -355,9 +351,9 @@ MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* subj
     if (TextOf(pattern).empty()) return ReplaceNothing(TextOf(replacement), subject, all != 0, count);
 
     const std::string_view text = TextOf(*subject);
-    if (start < 0 || static_cast<size_t>(start) > text.size()) return kFailed;
+    if (start < 0 || static_cast<size_t>(start) > text.size()) return kErrBadPattern;
     const std::string expressionText = literal ? Escaped(TextOf(pattern)) : std::string(TextOf(pattern));
-    if (!expressionText[0]) return kHeldNul;  // nothing is left of the pattern
+    if (!expressionText[0]) return kErrPatternHasNul;  // nothing is left of the pattern
     Expression expression(expressionText.c_str(), Options(caseless, multiLine));
     Replacer replacer(expression, text, start);
     const std::string with(TextOf(replacement));
@@ -373,7 +369,7 @@ MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* subj
         *count = replaced;
         *next = static_cast<int32_t>(replacer.NextOffset());
     }
-    return !err && expressionText.find('\0') != expressionText.npos ? kHeldNul : err;
+    return !err && expressionText.find('\0') != expressionText.npos ? kErrPatternHasNul : err;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }

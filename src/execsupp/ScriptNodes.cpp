@@ -21,9 +21,6 @@
 
 namespace {
 
-constexpr MgErr kNoInstance = 1046, kInputRefused = 1047, kNoOutput = 1048, kScriptRefused = 1049, kScriptFailed = 1050,
-                kNoServer = 1053, kScriptFailedSomewhere = 1089;
-
 void Check(const ScriptNodeTable* node, const char* message) {
     if (node->tag != ScriptNodeTable::kTag) DbgMsg(kDAbort) << message;
 }
@@ -48,7 +45,7 @@ MgErr MoveValue(DSHeader* program, const ScriptNodeTable& node, const ScriptTerm
     const ScriptDLLObj& server = *node.server;
     const AutoDSPtr<uint8_t> type(ConvertTDRToOldTD(program->typeMap->Get(terminal.type).type, kRunningVersion));
     failure.terminal = &terminal;
-    if (!type.Get()) return kNoOutput;
+    if (!type.Get()) return kErrScriptOutput;
     void* const data = reinterpret_cast<uint8_t*>(program) + terminal.data;
     const auto plain = isOutput ? server.GetQarnixData : server.SetQarnixData;
     const auto withText = isOutput ? server.GetQarnixDataEx : server.SetQarnixDataEx;
@@ -57,7 +54,7 @@ MgErr MoveValue(DSHeader* program, const ScriptNodeTable& node, const ScriptTerm
                : plain  ? plain(node.instance, data, terminal.name, type.Get())
                         : 0;
     });
-    return isDone ? kErrNone : isOutput ? kNoOutput : kInputRefused;
+    return isDone ? MgErr{kErrNone} : isOutput ? kErrScriptOutput : kErrScriptInput;
 }
 MgErr MoveValues(DSHeader* program, const ScriptNodeTable& node, bool outputs, Failure& failure) {
     const ScriptTerminal* const first = node.terminals;
@@ -74,30 +71,30 @@ MgErr Run(DSHeader* program, const ScriptNodeTable& node, Failure& failure) {
     const ScriptDLLObj& server = *node.server;
     if (const MgErr err = MoveValues(program, node, false, failure)) return err;
     auto* const script = reinterpret_cast<LStrHandle*>(reinterpret_cast<uint8_t*>(program) + node.script);
-    if (!server.SetScript || server.SetScript(node.instance, script) != 1) return kScriptRefused;
+    if (!server.SetScript || server.SetScript(node.instance, script) != 1) return kErrScriptRefused;
     if (!server.Execute || !Succeeds(failure, [&](char* text) {
             return server.Execute(node.instance, &failure.line, &failure.column, text);
         }))
-        return kScriptFailed;
+        return kErrScriptFailed;
     return MoveValues(program, node, true, failure);
 }
 
 std::string Message(const Failure& failure) {
     const std::string server = failure.text.get();
-    const bool isSomewhere = failure.code == kScriptFailed && (!failure.line || !failure.column);
+    const bool isSomewhere = failure.code == kErrScriptFailed && (!failure.line || !failure.column);
     AutoDSHandle<LStrHandle> handle;
-    GetErrorText(isSomewhere ? kScriptFailedSomewhere : failure.code, nullptr, handle.Var());
+    GetErrorText(isSomewhere ? kErrScriptFailedSomewhere : failure.code, nullptr, handle.Var());
     const std::string text = LStrHandleToStdString(handle.Get());
     switch (failure.code) {
-        case kInputRefused:
-        case kNoOutput: {
+        case kErrScriptInput:
+        case kErrScriptOutput: {
             const char* const name = failure.terminal ? failure.terminal->name : nullptr;
             return FillText(text, {name ? name : ""}) + " Server:\"" + server + "\"";
         }
-        case kScriptFailed:
+        case kErrScriptFailed:
             return isSomewhere ? FillText(text, {server})
                                : FillText(text, {std::to_string(failure.line), std::to_string(failure.column), server});
-        case kNoServer:
+        case kErrNoScriptServer:
             return FillText(text, {ScriptDLLObj::GetFolder().ToString()});
         default:
             return text;
@@ -126,7 +123,7 @@ MgErr ScriptNodeExec(DSHeader* program, ScriptNodeTable* node, ErrorCluster* err
     Failure failure;
     failure.text = std::make_unique<char[]>(kScriptErrorSize);
     if (!node->server || !node->instance) {
-        failure.code = node->server ? kNoInstance : kNoServer;
+        failure.code = node->server ? kErrNoScriptInstance : kErrNoScriptServer;
     } else {
         if (node->server->BeginExecute) node->server->BeginExecute(node->instance);
         failure.code = Run(program, *node, failure);

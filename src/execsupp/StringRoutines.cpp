@@ -11,9 +11,8 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 #include "qxrt/TextFunctions.h"
-
-constexpr MgErr kErrTextTooLong = 1683;
 
 MgErr SetText(LStrHandle* var, std::string_view text) {
     if (!var) {

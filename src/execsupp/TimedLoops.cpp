@@ -15,6 +15,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 #include "vi/VI.h"
 
 namespace {
@@ -115,7 +116,7 @@ int32_t TimedLoopLoadLibrary() {
     MgErr err = LoadLibFromResDir(kLibrary, &gTiming.library);
     for (int32_t i = 0; i < kFunctions && !err; i++)
         err = LoadExternalFunc(kNames[i], gTiming.library, &gTiming.functions[i]);
-    gTiming.status = err ? kErrNoTiming : kErrNone;
+    gTiming.status = err ? kErrNoTiming : MgErr{kErrNone};
     return err;
 }
 
@@ -154,7 +155,7 @@ MgErr TimedLoopReserveUnreserveProc(LStrHandle name, TimedLoopAlarm* alarm, Erro
     if (reserve) error->status = 0, error->code = 0;
     if (gTiming.status) {
         SetError(error, gTiming.status, "Loading tlsched_library");
-        return kErrNoLibrary;
+        return kErrNotFound;
     }
     const int32_t type = NumberOf(sourceType);
     if (reserve)

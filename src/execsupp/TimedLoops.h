@@ -3,8 +3,6 @@
 #pragma once
 #include "qxrt/ErrorClusters.h"
 
-constexpr MgErr kErrBadTiming = -817, kErrTimingIsLoading = -822, kErrNoTiming = -823;
-
 // What a loop takes from one turn to the next; the library writes most of it.
 struct TimedLoopNode {
     uint64_t schedule[2];  // 0

@@ -5,10 +5,10 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
-constexpr int64_t kErrNoImplementation = 1072;
 constexpr uint32_t kVersion = 20;
 
 int64_t EscapeHatchNoOp(uint64_t, uint64_t, uint64_t) {
@@ -51,8 +51,8 @@ int64_t runtime_ueh(int32_t selector, uint64_t a, uint64_t b, uint64_t c) {
             const std::lock_guard hold(gMutex);
             if (const auto found = Functions().find(selector); found != Functions().end()) function = found->second;
         }
-        return function ? function(a, b, c) : kErrNoImplementation;
+        return function ? function(a, b, c) : int64_t{kErrTypeNotSupported};
     } catch (const std::exception&) {
-        return kErrNoImplementation;
+        return kErrTypeNotSupported;
     }
 }

@@ -13,7 +13,6 @@ namespace {
 
 ThReaderWriterMutex gMutex;            // guards the pointer to the boxes, not what they hold
 RefObjectPtrValidityChecker* gBoxes;  // null: there can be none
-constexpr MgErr kNoRegistry = kErrBadArg;
 
 void DisposeLocked() {
     if (!gBoxes) return;
@@ -78,7 +77,7 @@ int64_t OpenRegistry(uint64_t, uint64_t, uint64_t) {
 
 int64_t CloseRegistry(uint64_t, uint64_t, uint64_t) {
     const ThWriteScope hold(gMutex);
-    if (!gBoxes) return kNoRegistry;
+    if (!gBoxes) return kErrBadArg;
     RTSetCleanupProc(CloseRegistryOfProgram, nullptr, kCleanRemove);
     DisposeLocked();
     return kErrNone;

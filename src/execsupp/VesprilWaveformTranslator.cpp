@@ -6,11 +6,11 @@
 
 #include "data/MeasurementData.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDMeasureData.h"
 
 namespace {
-constexpr MgErr kErrNoWaveforms = -2200, kErrNoRecord = -2207;
 constexpr uint32_t kHeaderBytes = offsetof(WaveformRec, y);
 static_assert(kHeaderBytes == 24);
 
@@ -68,8 +68,8 @@ MgErr VesprilWaveformTranslator::ReadRecord(const uint8_t* record, uint32_t samp
 
 MgErr VesprilWaveformTranslator::WaveformToRecords(void* records, const void* value, uint32_t* bytes) const {
     *bytes = 0;
-    if (!m_recordBytes) return kErrNoWaveforms;
-    if (!records || !value) return kErrNoRecord;
+    if (!m_recordBytes) return kErrFIFONotInitialised;
+    if (!records || !value) return kErrFIFONoWaveform;
     auto* record = static_cast<uint8_t*>(records);
     if (!m_isArray) {
         *bytes = kHeaderBytes + WriteRecord(record, value);
@@ -86,9 +86,9 @@ MgErr VesprilWaveformTranslator::WaveformToRecords(void* records, const void* va
 }
 
 MgErr VesprilWaveformTranslator::RecordsToWaveform(void* value, uint32_t bytes) const {
-    if (!m_recordBytes) return kErrNoWaveforms;
+    if (!m_recordBytes) return kErrFIFONotInitialised;
     bytes = std::min(bytes, m_elementBytes);
-    if (!value || (!m_isArray && bytes < kHeaderBytes)) return kErrNoRecord;
+    if (!value || (!m_isArray && bytes < kHeaderBytes)) return kErrFIFONoWaveform;
     if (!m_isArray) return ReadRecord(m_buffer.get(), bytes - kHeaderBytes, value);
     auto* const array = static_cast<UHandle*>(value);
     const uint32_t count = bytes / m_recordBytes;

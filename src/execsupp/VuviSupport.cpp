@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr MgErr kErrNotLocked = 5;
-
 struct VuviObject {
     int32_t available = 1;  // 0: locked; below: so many wait
     std::deque<MagicCookie> waiters;
@@ -201,7 +199,7 @@ private:
     static MgErr SetData(VuviObject& object, const Call& call) {
         if (!object.isLocked) {
             Put(call.errorText, "Object " + Hex(*call.object) + " not locked - cannot set data.");
-            return kErrNotLocked;
+            return kErrFileBusy;
         }
         object.sets++;
         object.isLocked = false;

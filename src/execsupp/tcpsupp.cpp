@@ -14,6 +14,7 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/RefnumPredicates.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDOMIdImp.h"
 
 static void TCPUDPCleanup(void* connection) {
@@ -71,11 +72,11 @@ static MgErr OpenTCP(TCPOpenNode* record, int32_t timeoutMs, const NCAddr& remot
     NCAddr local;
     NCMakeAnyAddr(&local, record->localPort ? *record->localPort : 0);
     uint32_t* const connectionOut = record->connectionOut;
-    const MgErr err = ObserveWait(kNCInProgress, [&] {
+    const MgErr err = ObserveWait(kErrInProgress, [&] {
         return NCConnectLow(&local, &remote, TCPOpenCallback, Refcon(record), timeoutMs, &record->node.connection, 0,
                             nullptr, 1);
     });
-    if (err == kNCInProgress) return err;
+    if (err == kErrInProgress) return err;
     *connectionOut = record->node.connection;
     return err;
 }
@@ -89,9 +90,9 @@ MgErr TCPOpenConCover(TCPOpenNode* record, int32_t timeoutMs, const uint16_t* lo
     record->connectionOut = connection;
     NCAddr remote;
     const auto port = static_cast<uint16_t>(remotePort);
-    MgErr err = TextSize(address) > 255 ? MgErr{kNCBadAddress} : StrToNCAddrInTime(text, port, &timeoutMs, &remote);
+    MgErr err = TextSize(address) > 255 ? MgErr{kErrBadAddress} : StrToNCAddrInTime(text, port, &timeoutMs, &remote);
     if (!err) err = OpenTCP(record, timeoutMs, remote);
-    if (err == kNCInProgress) return err;
+    if (err == kErrInProgress) return err;
     record->node.clump = nullptr;
     if (!err) SetCleanup(*connection, kCleanOnIdle);
     return err;
@@ -105,7 +106,7 @@ static void TCPOpenLookupDone(MgErr err, uint64_t refcon) {
         NCMakeAnyAddr(&remote, record->portFound);
         remote.ip = record->node.address;
         err = OpenTCP(record, static_cast<int32_t>(TimeLeft(record->node.timer)), remote);
-        if (err == kNCInProgress) return;
+        if (err == kErrInProgress) return;
     }
     record->node.result = err;
     Wake(&record->node.clump);
@@ -116,7 +117,7 @@ MgErr TCPOpenConCoverWithLookup(TCPOpenNode* record, int32_t timeoutMs, const ui
     *connection = record->node.connection = record->node.locatorRequest = 0;
     uint8_t text[256];
     MgErr err = TextSize(serviceName) > 0 ? MgErr{kErrNone} : MgErr{kErrBadArg};
-    if (!err && TextSize(address) > 255) err = kNCBadAddress;
+    if (!err && TextSize(address) > 255) err = kErrBadAddress;
     record->node.address = kThisMachine;
     if (!err && TextSize(address)) {
         LToPStr(**address, text);
@@ -132,7 +133,7 @@ MgErr TCPOpenConCoverWithLookup(TCPOpenNode* record, int32_t timeoutMs, const ui
     SvcLocUtil_GetServicePort(record->node.address, LStrHandleToStdString(*serviceName), &record->portFound,
                               static_cast<uint32_t>(timeoutMs), TCPOpenLookupDone, Refcon(record),
                               &record->node.locatorRequest);
-    return kNCInProgress;
+    return kErrInProgress;
 }
 
 MgErr TCPFinishWait(NetworkNode* record) {
@@ -178,7 +179,7 @@ static MgErr Publish(NetworkNode* record, LStrHandle* serviceName, uint32_t conn
     record->locatorRequest = 0;
     SvcLocUtil_RegisterService(kThisMachine, LStrHandleToStdString(*serviceName), port, timeoutMs, RegisterServiceDone,
                                Refcon(record), &record->locatorRequest);
-    return kNCInProgress;
+    return kErrInProgress;
 }
 
 MgErr TCPCreateListenCover(NetworkNode* record, int32_t timeoutMs, uint16_t port, LStrHandle* serviceName,
@@ -238,11 +239,11 @@ MgErr TCPWaitListenCover(TCPWaitNode* record) {
     uint32_t connection;
     NCAddr peer;
     record->node.connection = record->listener;  // an abort ends the wait so
-    const MgErr err = ObserveWait(kNCInProgress, [&] {
+    const MgErr err = ObserveWait(kErrInProgress, [&] {
         return NCWaitOnListen(record->listener, record->timeoutMs ? *record->timeoutMs : -1, TCPWaitListenCallback,
                               Refcon(record), &connection, &peer);
     });
-    if (err == kNCInProgress) return err;
+    if (err == kErrInProgress) return err;
     record->node.clump = nullptr;
     TCPWaitListenSetOutputs(record, err, connection, peer);
     if (err) return err;
@@ -275,10 +276,10 @@ MgErr TCPReadCover(uint32_t connection, int32_t bytes, int32_t timeoutMs, TCPRea
         err = SetTextSize(record->data, count);
     if (!err && bytes) {
         record->node.connection = connection;
-        err = ObserveWait(kNCInProgress, [&] {
+        err = ObserveWait(kErrInProgress, [&] {
             return NCRead2(connection, (**record->data)->str, &count, timeoutMs, TCPReadCallback, Refcon(record), mode);
         });
-        if (err == kNCInProgress) return err;
+        if (err == kErrInProgress) return err;
         if (count != static_cast<uint32_t>(bytes))
             if (const MgErr sizeErr = SetTextSize(record->data, count))
                 DbgMsg(kDWarn) << "TCPReadCover:error (" << sizeErr << ") on resizing handle!!!";
@@ -306,11 +307,11 @@ MgErr TCPWriteCover(uint32_t connection, const LStrHandle* data, int32_t timeout
     const bool withCount = mode == 1;
     auto count = static_cast<uint32_t>(text->cnt) + (withCount ? uint32_t{sizeof text->cnt} : 0);
     record->node.connection = connection;
-    const MgErr err = ObserveWait(kNCInProgress, [&] {
+    const MgErr err = ObserveWait(kErrInProgress, [&] {
         return NCWrite2(connection, withCount ? static_cast<const void*>(text) : text->str, &count, timeoutMs,
                         TCPWriteCallback, Refcon(record));
     });
-    if (err == kNCInProgress) return err;
+    if (err == kErrInProgress) return err;
     *record->written = count;
     record->node.clump = nullptr;
     return err;
@@ -359,11 +360,11 @@ MgErr UDPReadCover(UDPReadNode* record, uint32_t connection, int32_t maximum, in
     auto count = static_cast<uint32_t>(maximum);
     NCAddr source = {};
     MgErr err = maximum < 0 ? MgErr{kErrBadArg} : SetTextSize(record->data, count);
-    record->result = kNCInProgress;
+    record->result = kErrInProgress;
     if (!err)
         err =
             NCReadFrom(connection, (**record->data)->str, &count, timeoutMs, UDPReadCallback, Refcon(record), &source);
-    if (err == kNCInProgress) return err;
+    if (err == kErrInProgress) return err;
     EndUDPRead(record, err, count, source);
     record->clump = nullptr;
     return err;
@@ -405,33 +406,33 @@ MgErr UDPWriteCoverWithLookup(UDPWriteNode* record, int32_t timeoutMs, const LSt
     SvcLocUtil_GetServicePort(address, LStrHandleToStdString(*serviceName), &record->portFound,
                               static_cast<uint32_t>(timeoutMs), UDPWriteLookupDone, Refcon(record),
                               &node.locatorRequest);
-    return kNCInProgress;
+    return kErrInProgress;
 }
 
 MgErr IrdaCreateListener(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }
 MgErr IrdaDiscover(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }
 MgErr IrdaOpenConCover(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }
 MgErr BtCreateListener(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }
 MgErr BtDiscoverCover(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }
 MgErr BtOpenConCover(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }
 MgErr BtSetModeCover(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }
 MgErr BtGetModeCover(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }
 MgErr BtRfCommServiceQueryCover(void) {
-    return kNCNoSuchProtocol;
+    return kErrNoSuchProtocol;
 }

@@ -4,6 +4,7 @@
 
 #include "execsys/ExecObservers.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 
 static void TLSConfCleanup(void* argument) {
     const auto configuration = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
@@ -45,9 +46,9 @@ static int32_t TLSAcceptCoverCallback(const NCEvt* event, uint32_t) {
 template <class Begin>
 static MgErr Run(NetworkNode* record, uint32_t connection, Begin begin) {
     record->connection = connection;
-    record->result = kNCInProgress;
-    const MgErr err = ObserveWait(kNCInProgress, [&] { return begin(reinterpret_cast<uint64_t>(record)); });
-    if (err == kNCInProgress) return err;
+    record->result = kErrInProgress;
+    const MgErr err = ObserveWait(kErrInProgress, [&] { return begin(reinterpret_cast<uint64_t>(record)); });
+    if (err == kErrInProgress) return err;
     record->clump = nullptr;
     return record->result = err;
 }

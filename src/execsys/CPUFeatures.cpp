@@ -7,6 +7,7 @@
 #include "mgcore/CPULibrary.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 
 static uint64_t ProcessorFeatures() {
     const CPUMachineDescription* machine = GetCPUInfo()->GetMachineDescription();
@@ -56,11 +57,7 @@ int32_t CpuExtOf(uint64_t features, int32_t setting) {
 }
 
 uint32_t SIMDFeatureMask() {
-    static const uint32_t mask = [] {
-        int32_t enabled = 1;
-        CfgGetDefault(FourCC("Bool"), "EnableSSEOptimization", &enabled);
-        return enabled ? SIMDFeatureMaskOf(ProcessorFeatures()) : 0;
-    }();
+    static const uint32_t mask = GetSetting("EnableSSEOptimization") ? SIMDFeatureMaskOf(ProcessorFeatures()) : 0;
     return mask;
 }
 

@@ -11,11 +11,10 @@
 #include "execsys/EContext.h"
 #include "execsys/LeakReport.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tracing/TracingEnvoy.h"
 
 namespace {
-
-constexpr MgErr kErrAborted = 41;
 
 using AnyProc = void (*)();
 template <class F>
@@ -146,7 +145,7 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
         return 0;
     }
     if (mode == kCleanOnClumpAbort)
-        return gManager->SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument) ? kErrNone
+        return gManager->SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument) ? MgErr{kErrNone}
                                                                                                  : kErrAborted;
     DSHeader* const header = element->owner;
     constexpr int32_t kCallNow = 7;  // for the run of a clone that has a key of its own; none has

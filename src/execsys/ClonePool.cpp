@@ -15,22 +15,11 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
 #include "windows/MainLoop.h"
-
-namespace {
-
-constexpr MgErr kErrNoClone = 1529;
-
-int32_t Setting(const char* name, int32_t usual) {
-    int32_t value = usual;
-    CfgGetDefault(FourCC("I32 "), name, &value);
-    return value;
-}
-
-}  // namespace
 
 // Where each VI calls the next ones twice, there are twice as many clones on each floor. Such programs are refused
 // before they take all memory.
@@ -139,14 +128,12 @@ MgErr ClonePool::CloneCallees() {
 }
 
 bool ClonePool::IsTooDeep(const QE& caller) const {
-    static const int32_t deepest = Setting("DeepestAllowableRecursion", 10000);
+    const int32_t deepest = GetSetting("DeepestAllowableRecursion");
     int32_t depth = 0;
     for (const QE* one = &caller; one;) {
         const DSHeader* const program = one->owner;
         if (program->parallelOwner == m_master && ++depth > deepest) {
-            int32_t isAllowed = 0;
-            CfgGetDefault(FourCC("Bool"), "AllowDeepRecursion", &isAllowed);
-            return !isAllowed;
+            return !GetSetting("AllowDeepRecursion");
         }
         const QE* const next = program->caller;
         one = next == one || !next || next->owner == program ? nullptr : next;
@@ -252,7 +239,7 @@ MgErr AllocateClonePool(DataSpace* master) try {
                                              : "Already have a clone pool.");
         return kErrBadArg;
     }
-    const int32_t first = Setting("initialClonePoolSize", 1);
+    const int32_t first = GetSetting("initialClonePoolSize");
     std::unique_ptr<ClonePool> pool(new ClonePool(master));
     if (const MgErr err = pool->Fill(first < 0 ? 1 : static_cast<uint32_t>(std::min(first, kMost)))) return err;
     program->clonePool = pool.release();

@@ -21,10 +21,11 @@
 #include "execsys/Resets.h"
 #include "execsys/SelectiveDeallocation.h"
 #include "execsys/VIRuns.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
 #include "mgcore/QuietLock.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -55,9 +56,7 @@ private:
 };
 
 void LogUnreserved(const char* what) {
-    int32_t isFault = 0;
-    CfgGetDefault(FourCC("Bool"), "DWarnForUnreservedOrUnClonedVI", &isFault);
-    DbgMsg(isFault ? kDWarn : kDPrintf) << what;
+    DbgMsg(GetSetting("DWarnForUnreservedOrUnClonedVI") ? kDWarn : kDPrintf) << what;
 }
 
 bool StartsRun(const DSHeader& header, const QE* element) {
@@ -511,7 +510,6 @@ static bool CallsItself(const DSHeader* callee, const QE* caller) {
     return false;
 }
 int32_t StartCloneRun(DSHeader* callee, QE* caller) {
-    constexpr MgErr kErrNoClone = 1529;
     QE* const outer = caller->context->subroutineCaller;
     WaitForAbort(outer ? outer : caller, outer, {caller->owner, caller->callSite->number, kErrNoClone, callee->vi});
     return outer ? -1 : 0;

@@ -5,16 +5,16 @@
 
 #include "execsys/CodeMemory.h"
 #include "mgcore/Endianizer.h"
+#include "qxrt/Errors.h"
 
 // 0 u32 entry point | 4 platform | 8 u32 offset of the patch block | 12 u32 flags | 16 u32 version, big-endian |
 // 20 "code" | 32 the owning VI | 40 u32 offset of the names from 32. A name: its u32 length and its text, filled up to
 // a multiple of 4.
 constexpr size_t kPlatform = 4, kPatchBlock = 8, kVersion = 16, kMagic = 20, kOwner = 32, kNamesOffset = 40,
                  kHeaderSize = 48;
-constexpr MgErr kErrWrongCode = 22;
 
 std::unique_ptr<CodeBlock> CodeBlock::Create(std::span<const uint8_t> bytes, MgErr* err) {
-    *err = kErrWrongCode;
+    *err = kErrNotTaken;
     if (bytes.size() < kHeaderSize || bytes.size() > INT32_MAX) return nullptr;
     *err = kErrNoMemory;
     uint8_t* const memory = NewCodeMemory(bytes.size());
@@ -25,7 +25,7 @@ std::unique_ptr<CodeBlock> CodeBlock::Create(std::span<const uint8_t> bytes, MgE
         FreeCodeMemory(memory, bytes.size());
         return nullptr;
     }
-    *err = code->Check() ? kErrNone : kErrWrongCode;
+    *err = code->Check() ? kErrNone : MgErr{kErrNotTaken};
     if (*err) code.reset();
     return code;
 }

@@ -245,20 +245,16 @@ MgErr NormalVIInitProc(DSHeader* program) {
 }
 
 void ApplyVIOptions(DSHeader* program) {
-    constexpr VIFlags kClosesAfterCall = MakeVIFlags(0x40), kShowsWhenCalled = MakeVIFlags(0x8000);
-    constexpr VIFlags2 kShowsValuesFirst = MakeVIFlags2(0x1000000);
     enum : uint8_t { kShows = 0x1, kCloses = 0x2, kUpdates = 0x4 };  // as the call's own options
-    constexpr uint64_t kLogs = 0x20, kPrints = 0x8000;               // of the instrument state
     const VirtualInstrument& vi = *program->vi;
     const uint64_t state = vi.GetInstrState();
-    program->viOptions[0] =
-        uint8_t((state & kLogs ? kLogsAtCompletion : 0) | (state & kPrints ? kPrintsAtCompletion : 0));
-    const uint8_t shows = vi.flags & kShowsWhenCalled ? vi.flags & kClosesAfterCall ? kShows | kCloses : kShows : 0;
-    program->viOptions[1] = uint8_t(shows | (vi.flags2 & kShowsValuesFirst ? kUpdates : 0));
+    program->viOptions[0] = uint8_t((state & viLogsAtCompletion ? kLogsAtCompletion : 0) |
+                                    (state & viPrintsAtCompletion ? kPrintsAtCompletion : 0));
+    const uint8_t shows = vi.flags & viShowsWhenCalled ? vi.flags & viClosesAfterCall ? kShows | kCloses : kShows : 0;
+    program->viOptions[1] = uint8_t(shows | (vi.flags2 & vi2ShowsValuesFirst ? kUpdates : 0));
     program->viOptions[2] = bool(vi.flags & viSuspendOnCall);
-    constexpr VIFlags2 kFreesAfterCalls = MakeVIFlags2(0x4000);
     const bool frees = GetSetting("SelectiveDeallocation") &&
-                       (vi.flags2 & kFreesAfterCalls || GetSetting("SelectiveDeallocation.EnableForAllVIs"));
+                       (vi.flags2 & vi2FreesAfterCalls || GetSetting("SelectiveDeallocation.EnableForAllVIs"));
     program->recovery &= static_cast<uint8_t>(~kFreesLargeValues);
     if (frees) SetFreesLargeValues(program);
     UpdatePanelService(program);

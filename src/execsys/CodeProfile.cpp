@@ -76,13 +76,12 @@ Slot* FindSlot(DSHeader* program, uint32_t slot, const char* caller) {
 
 MgErr CodeProfile::Read(QXDataReader& in) {
     constexpr size_t kLeastNode = 20;
-    constexpr MgErr kErrDamaged = 74;
     timeKind = in.ReadUInt32();
     for (bool& flag : flags) flag = in.ReadUInt8();
     const int32_t count = in.ReadInt32();
     if (in.Status()) return in.Status();
     if (count < 0) return kErrNoMemory;
-    if (static_cast<size_t>(count) > in.GetInputBuf()->BytesLeft() / kLeastNode) return kErrDamaged;
+    if (static_cast<size_t>(count) > in.GetInputBuf()->BytesLeft() / kLeastNode) return kErrPastEnd;
     return TryMgErr([&] {
         nodes.resize(static_cast<size_t>(count));
         for (Node& node : nodes) {

@@ -28,7 +28,7 @@ namespace {
 
 constexpr size_t kAlignment = 64;
 constexpr uint32_t kGrowth = 2048;  // room for what comes next
-constexpr MgErr kNotHandled = 1;    // of a program's own operations: the usual way, please
+constexpr int32_t kNotHandled = 1;  // of a program's own operations: the usual way, please
 
 // Compiled code finds its elements ready.
 void InitElement(DSHeader* header, QE* element, uint32_t index) {

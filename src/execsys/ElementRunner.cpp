@@ -15,6 +15,7 @@
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Time.h"
 #include "qxrt/Occurrences.h"
 #include "vi/VI.h"
@@ -270,9 +271,7 @@ void* ExecWorkerMain(void* argument) {
     while (!context->threadStarted) ThSleep(1);
     SetCurrentEContext(context);
     ThThreadSetPriority(context->thread, context->priority);
-    int32_t hasBlock = 0;
-    CfgGetDefault(FourCC("Bool"), "alwaysAllocateL1CacheBlocks", &hasBlock);
-    if (hasBlock) context->l1Block = NewL1CacheBlock();
+    if (GetSetting("alwaysAllocateL1CacheBlocks")) context->l1Block = NewL1CacheBlock();
     context->threadActive = 1;
     RunElements(context, true);
     std::free(std::exchange(context->l1Block, nullptr));
@@ -282,9 +281,7 @@ void* ExecWorkerMain(void* argument) {
 
 static bool gFiltersUIRuns = false;  // a run that the UI thread waits for keeps that thread to itself
 void ReadRunSettings() {
-    int32_t filters = 0;
-    CfgGetDefault(FourCC("Bool"), "FilterExec", &filters);
-    gFiltersUIRuns = filters != 0;
+    gFiltersUIRuns = GetSetting("FilterExec") != 0;
 }
 
 int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {

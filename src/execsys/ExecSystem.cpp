@@ -18,6 +18,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QuietLock.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 #include "mgcore/Time.h"
 #include "mgcore/UseMarks.h"
@@ -221,8 +222,7 @@ MgErr InitExecSystem() {
     gExec->processors = UsableProcessors();
     DbgMsg(kDPrintf) << "InitExecSystem()                                      will use: " << gExec->processors
                      << " processors";
-    int32_t most = 0;
-    CfgGetDefault(FourCC("I32 "), "MaxCPUsSystemPool", &most);
+    const int32_t most = GetSetting("MaxCPUsSystemPool");
     if (most >= 1) gExec->processors = std::min(gExec->processors, most);
     const int32_t usual = std::max(gExec->processors, 4);
     gExec->threadsPerQueue = usual;

@@ -24,6 +24,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Slices.h"
@@ -42,7 +43,6 @@ constexpr uint32_t kForCallee = 1, kGiven = 2, kValues = 3;  // items of the dat
 constexpr uint32_t kIsCallees = 0x40000000;                  // of an entry: the value is that of the callee's control
 constexpr uint32_t kAllOptions = 0xFFFF;
 constexpr int64_t kRunsCode = 1, kComesBack = 2;
-constexpr MgErr kErrNotExecutable = 1003, kErrNoThread = 1018, kErrCallAborted = 1039;
 
 uint32_t DimensionsOf(const TDImpPtr& type) {
     return type.IsArray() ? type.NumDims() : 1;
@@ -232,7 +232,7 @@ const ProxyCaller* ProxyCaller::InnermostOfUIThread() {
 
 MgErr ProxyCaller::Call() {
     const HostThreadScope thread;
-    if (!thread.Context()) return kErrNoThread;
+    if (!thread.Context()) return kErrUnspecified;
     m_error = kErrNone;
     DSHeader* const proxy = m_space->Header();
     proxy->paramTable->site.flags |= kAllOptions;

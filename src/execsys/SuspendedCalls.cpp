@@ -6,6 +6,7 @@
 #include "execsys/Resets.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Errors.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 
@@ -64,7 +65,7 @@ QE* PrepareResume(DSHeader* program) {
 static MgErr ContinueCall(VirtualInstrument& vi, bool runsAgain) {
     DataSpace* const space = vi.Execution().DataBlock();
     DSHeader* const program = space ? space->Header() : nullptr;
-    if (!program || !IsSuspended(program)) return kErrCannotRun;
+    if (!program || !IsSuspended(program)) return kErrNotInThisState;
     using Prepare = QE*(DSHeader*);
     Prepare* const prepare =
         CodeOperationOf<Prepare>(program, static_cast<CodeOperation>(runsAgain ? kRetryCall : kResumeCall));

@@ -118,8 +118,7 @@ private:
         if (id->ClassID() == 2) return "rfV";
         for (const int32_t scene : {84, 104, 111, 128})
             if (QXObjClassIsA(id->ClassID(), scene)) return "rfS";
-        constexpr int32_t kProjectItem = 74;
-        return QXObjClassIsA(id->ClassID(), kProjectItem) ? "rfP" : "rfO";
+        return QXObjClassIsA(id->ClassID(), kItemRefClass) ? "rfP" : "rfO";
     }
 
     const bool m_withClassNames;

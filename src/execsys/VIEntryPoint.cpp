@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "execsys/EContext.h"
+#include "qxrt/Errors.h"
 #include "windows/MainLoop.h"
 
 std::unique_ptr<VIEntryPoint> VIEntryPoint::Make(MgErr* err, VirtualInstrument* vi, uint32_t reference) {
@@ -72,7 +73,7 @@ MgErr VIEntryPoint::Reserve(ProxyCaller** caller) {
         }
         m_changed.wait(lock);
     }
-    if (m_isClosing) return kErrNoEntryPoint;
+    if (m_isClosing) return kErrUnspecified;
     if (m_free.empty()) return std::exchange(m_error, kErrNone);  // the next one tries again
     *caller = m_free.back();
     m_free.pop_back();
@@ -88,7 +89,6 @@ void VIEntryPoint::Release(ProxyCaller* caller) {
 }
 
 void VIEntryPoint::AbortCalls() {
-    constexpr MgErr kErrCallAborted = 1039;
     for (size_t i = 0; i < m_callers.size(); i++) m_callers[i]->Abort(kErrCallAborted);  // meanwhile there may be more
 }
 

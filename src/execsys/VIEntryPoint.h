@@ -7,8 +7,6 @@
 
 #include "execsys/ProxyCaller.h"
 
-constexpr MgErr kErrNoEntryPoint = 1018;
-
 class VIEntryPoint {
 public:
     // Made and destroyed on the UI thread, the latter when all callers have been given back. The VI outlives it.

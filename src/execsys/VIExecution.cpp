@@ -14,6 +14,7 @@
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "vi/BadVI.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
@@ -69,16 +70,16 @@ MgErr VIExecutionInterface::LocalGoRights() {
     if (IsIn(state, kCannotStart) || !program || !program->isInitialised) {
         DbgMsg(kDWarn) << "LocalGoRights: " << GetVIDisplayName(m_vi).c_str()
                        << " can not be run. eState=" << DbgFmtHex("0x%08x", state);
-        return kErrCannotRun;
+        return kErrNotInThisState;
     }
     if (IsStandardLikeVI(m_vi->GetKind()) && !program->paramTable) {
         DbgMsg(kDWarn) << GetVIDisplayName(m_vi).c_str()
                        << " was trying to execute when it had not been compiled correctly";
-        return kErrCannotRun;
+        return kErrNotInThisState;
     }
     if (!CanReserveSubVIs(m_vi)) {
         DbgMsg(kDWarn) << GetVIDisplayName(m_vi).c_str() << " calls a VI that runs by itself";
-        return kErrCannotRun;
+        return kErrNotInThisState;
     }
     SetVIRunning();
     UpdateCallersReservability(*m_vi, true);
@@ -100,7 +101,7 @@ void VIExecutionInterface::EndRights() {
 MgErr VIExecutionInterface::Go() {
     if (TargetExecBehavior& machine = ExecBehaviorOf(*m_vi); !machine.RunsLocally()) return machine.RunVI(*m_vi, false);
     MgErr err = LocalGoRights();
-    if (err == kErrCannotRun) return err;
+    if (err == kErrNotInThisState) return err;
     DSHeader* const program = m_dataBlock->Header();
     if (!err) err = static_cast<MgErr>(StartTopLevelElement(program, program->priority, true));
     if (err) EndRights();
@@ -110,7 +111,7 @@ MgErr VIExecutionInterface::Go() {
 MgErr VIExecutionInterface::Abort() {
     if (TargetExecBehavior& machine = ExecBehaviorOf(*m_vi); !machine.RunsLocally())
         return machine.AbortVI(*m_vi, false);
-    if (!IsIn(GetExecState(), kCanAbort) || !m_dataBlock) return kErrCannotRun;
+    if (!IsIn(GetExecState(), kCanAbort) || !m_dataBlock) return kErrNotInThisState;
     SetFreeRun(false);
     AbortRun(m_dataBlock->Header());
     return kErrNone;

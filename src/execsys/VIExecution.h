@@ -16,7 +16,6 @@ enum VIExecState : uint32_t {
     kVIReservedRunning = 12,
     kVIIsSuspended = 15,
 };
-constexpr MgErr kErrCannotRun = 1000;
 
 class VIExecutionInterface {
 public:

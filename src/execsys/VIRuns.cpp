@@ -23,9 +23,10 @@
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Errors.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -34,7 +35,6 @@
 namespace {
 
 constexpr int64_t kRunsCode = 1, kComesBack = 2;  // states of the first procedure
-constexpr MgErr kErrNotExecutable = 1003;
 
 // The run is over. An abort may have marked what the program never came to.
 void SetNotCalling(DSHeader* program) {
@@ -329,9 +329,7 @@ MgErr NormalVILoadProc(DSHeader* program) {
         if (!result) result = err;
     }
     ForgetPanelInput(program);
-    int32_t readsAll = 0;
-    CfgGetDefault(FourCC("Bool"), "readAllOpDataInLoadProc", &readsAll);
-    for (int32_t i = 0; readsAll && GetFPDCOInfo(program, i); i++)
+    for (int32_t i = 0; GetSetting("readAllOpDataInLoadProc") && GetFPDCOInfo(program, i); i++)
         if (FPDCOData* const shown = program->vi ? program->vi->FPData().GetDCORecord(i) : nullptr)
             ReadDCOTransferData(program, i, shown->operate.data, kReadForPanel, nullptr, nullptr);
     return result;
@@ -398,7 +396,6 @@ static void PostCallEnded(DSHeader* program, int32_t source, MgErr err, VirtualI
         DbgMsg(kDWarn) << "Error " << err << " in " << GetVIDisplayName(vi).c_str() << " cannot be told";
 }
 void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi) {
-    constexpr MgErr kErrMissingClass = 1393;  // the call of the method has ended the run
     if (err != kErrMissingClass) PostCallEnded(program, source, err, vi);
 }
 void EndRunOfCallers(DSHeader* program, int32_t source, MgErr err) {

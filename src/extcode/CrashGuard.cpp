@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "extcode/LibraryExceptions.h"
+#include "qxrt/Errors.h"
 
 static constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 static struct sigaction gFormer[std::size(kSignals)];

@@ -23,6 +23,7 @@
 #include "mgcore/StaticObjects.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/StringUtilsLocaleCache.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -74,9 +75,9 @@ void* OpenLibrary(const std::string& name, std::string* opened, std::string* err
 
 MgErr Classify(const std::string& error, const std::string& name) {
     const auto has = [&error](const std::string& text) { return error.find(text) != std::string::npos; };
-    if (has("unknown file type")) return kErrNotALibrary;
-    if (has("undefined symbol") || has("symbol not found")) return kErrLibraryLacksSomething;
-    return has("No such file or directory") && !has(name) ? kErrLibraryLacksSomething : kErrNoLibrary;
+    if (has("unknown file type")) return kErrNotOnThisPlatform;
+    if (has("undefined symbol") || has("symbol not found")) return kErrWrongFileType;
+    return has("No such file or directory") && !has(name) ? kErrWrongFileType : MgErr{kErrNotFound};
 }
 
 MgErr Load(const std::string& name, ExtLib_t** library, PStr errorText, std::string* opened) {
@@ -236,7 +237,7 @@ MgErr FindExternalLibFile(const char* fileName) {
     Path own = OwnFile(fileName);
     const bool found = own && FExists(own) == 1;
     if (own) FDestroyPath(&own);
-    return found ? kErrNone : MgErr{kErrNoLibrary};
+    return found ? kErrNone : MgErr{kErrNotFound};
 }
 
 MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function) {
@@ -251,7 +252,7 @@ MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function) {
         plain.find("SetQXRTTLSIndex") != std::string::npos || plain.find("QXDLLStatus") != std::string::npos;
     const char* const error = library && !isOptional ? dlerror() : nullptr;
     if (error) DbgMsg(kDPrintf) << error;
-    return kErrNoFunction;
+    return kErrNotInFile;
 }
 
 void UnloadExternalLib(ExtLib_t* library) {
@@ -262,7 +263,7 @@ void UnloadExternalLib(ExtLib_t* library) {
 MgErr ListExternalLibFunctions(const char* path, CPStrHandle* names, LStrArrayHandle* symbols) try {
     *names = nullptr;
     *symbols = nullptr;
-    if (!path || !*path) return kErrNoLibrary;
+    if (!path || !*path) return kErrNotFound;
     std::vector<std::string> functions;
     if (const MgErr err = ReadFunctions(path, &functions)) return err;
     std::vector<std::pair<std::string, std::string>> shown;

@@ -12,6 +12,7 @@
 #include <typeinfo>
 
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 
 namespace {
 

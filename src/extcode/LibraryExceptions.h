@@ -3,8 +3,6 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
-constexpr MgErr kErrExternalException = 1097;
-
 using IsCompiledCode = bool(const void* address);
 
 // The call's own result, or 1097. The library's objects on the stack have ended then, and given back their locks. Where

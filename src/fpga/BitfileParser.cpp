@@ -16,6 +16,7 @@
 #include "mgcore/AutoDescriptor.h"
 #include "mgcore/MD5.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "wuq_shared/Exception.h"
 #include "wuq_shared/XMLWriter.h"
 
@@ -190,7 +191,7 @@ void BitfileParser::ParseMore() {
     const bool isLast = piece.size() < kParseStep;
     const Result result = Parse(piece, isLast);
     if (result != Result::kRead)
-        ThrowMgErr(result == Result::kNoMemory ? kErrNoMemory : kErrNoBitfileElement, m_path.c_str());
+        ThrowMgErr(result == Result::kNoMemory ? kErrNoMemory : MgErr{kErrNoBitfileElement}, m_path.c_str());
     m_document.isComplete = isLast;
     if (isLast) m_memory = std::string();
 }

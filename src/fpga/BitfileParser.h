@@ -15,9 +15,6 @@
 #include "mgcore/QXExcept.h"
 #include "wuq_shared/XMLReader.h"
 
-constexpr MgErr kErrNoBitfileElement = -61499;  // or the file is no XML
-constexpr MgErr kErrBitfileTooNew = -61069;
-
 struct BitfileElement {
     std::string name, text;                                       // the text is UTF-8, without that of elements inside
     std::vector<std::pair<std::string, std::string>> attributes;  // ordered by name; each once

@@ -5,6 +5,7 @@
 #include "fpga/BitfileParser.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "qxrt/Bitfiles.h"
+#include "qxrt/Errors.h"
 
 void ReadRecord(BitfileParser& parser, BitfileInfo* info) {
     info->signatureRegister = ParseHexBytes(parser.GetText("Bitfile/SignatureRegister"));

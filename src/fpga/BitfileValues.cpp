@@ -6,6 +6,7 @@
 
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "wuq_shared/CharsetConversion.h"
 #include "wuq_shared/Exception.h"
 #include "wuq_shared/TextEncoding.h"

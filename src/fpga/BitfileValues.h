@@ -5,8 +5,6 @@
 
 #include "mgcore/MgTypes.h"
 
-constexpr MgErr kErrBadBitfileValue = -61070;  // a text that should be Base64, or the type of a register, is none
-
 std::string_view TrimBlanks(std::string_view text);  // at both ends, unless it is nothing else
 bool ParseBitfileBool(std::string_view text);
 // The number that the text begins with, else 0; it wraps.

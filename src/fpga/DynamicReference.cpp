@@ -12,6 +12,7 @@
 #include "fpga/FpgaTypes.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ExternalCode.h"
 #include "qxrt/Fpga.h"
 #include "tdcore/QXDataPtr.h"
@@ -27,7 +28,6 @@
 namespace {
 
 constexpr int32_t kFirstWarning = 32768;
-constexpr MgErr kErrOtherInterface = -61251;
 
 std::string Escaped(std::string_view text, std::string_view escapes) {
     std::string made;
@@ -231,7 +231,7 @@ int32_t FPOpenDynamicBitfileReference(LStrHandle device, Path bitfile, uint32_t*
     *reference = 0;
     const FpgaLibrary* library;
     if (const MgErr err = BindFpgaInterfaceLibrary(&library)) return err;
-    if (!library->CanOpen()) return kErrNoFunction;
+    if (!library->CanOpen()) return kErrNotInFile;
     int32_t warning = 0;
     const MgErr err = TryMgErr([&] {
         const PathRef path(bitfile);

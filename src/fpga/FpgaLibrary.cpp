@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "qxrt/Errors.h"
 #include "qxrt/ExternalCode.h"
 
 static constinit std::mutex gBindingMutex;  // guards the loading
@@ -28,7 +29,7 @@ MgErr BindFpgaInterfaceLibrary(const FpgaLibrary** library) {
     Bind(loaded, "ZdFpgaQx_AddResources", &found.addResources);
     if (!found.HasResourceIndices() && !found.CanOpen()) {
         UnloadExternalLib(loaded);
-        return kErrNoFunction;
+        return kErrNotInFile;
     }
     gLibrary = found;
     __atomic_store_n(&gIsBound, true, __ATOMIC_RELEASE);

@@ -7,6 +7,7 @@
 #include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/PseudoPaths.h"
 #include "tdcore/QXData.h"

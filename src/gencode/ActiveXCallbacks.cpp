@@ -5,10 +5,9 @@
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Automation.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/DSTM.h"
-
-static constexpr MgErr kErrNoAutomation = 3001, kErrNotOpen = 1045, kErrOtherRefnum = 1043;
 
 MgErr AutoOpen(const DSTM* types, uint32_t type, void*, uint32_t, uint32_t) {
     const TDImpPtr& refnum = types->Get(type).type;
@@ -17,16 +16,16 @@ MgErr AutoOpen(const DSTM* types, uint32_t type, void*, uint32_t, uint32_t) {
 }
 
 static MgErr CloseRefnums(const TDImpPtr& type, const void* value) {
-    const auto close = [](const TDImpPtr& kind, const void* refnum) {
+    const auto close = [](const TDImpPtr& kind, const void* refnum) -> MgErr {
         uint32_t cookie;
         std::memcpy(&cookie, refnum, sizeof cookie);
         if (kind.IsPythonObjectRefnum()) return ReleasePythonObject(cookie);
-        return cookie ? kErrNoAutomation : kErrNotOpen;
+        return cookie ? kErrNoAutomation : kErrRefnumNotOpen;
     };
     const auto canClose = [](const TDImpPtr& kind) { return kind.IsAutoRefnum() || kind.IsPythonObjectRefnum(); };
     if (canClose(type)) return close(type, value);
     if (!type.IsArray() || type.NumDims() != 1 || !canClose(GetEltTDRFromContainer(type)))
-        return type.IsRefnum() ? kErrOtherRefnum : MgErr{kErrNone};
+        return type.IsRefnum() ? kErrNotServed : MgErr{kErrNone};
     const auto array = *static_cast<const UHandle*>(value);
     const int32_t count = array ? *reinterpret_cast<const int32_t*>(*array) : 0;
     MgErr first = kErrNone;

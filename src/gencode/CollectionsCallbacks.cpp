@@ -16,8 +16,6 @@ using Element = void*;
 uint64_t Size(const GCollection* collection) { return collection ? collection->Size() : 0; }
 uint8_t IsEmpty(const GCollection* collection) { return !collection || collection->IsEmpty(); }
 
-const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) { return DSTMGetTD(*types, index)->type; }
-
 MgErr CreateSet(GSet** set, uint32_t kind, const DSTM* types, uint32_t element, const void* operations, const void* dataSpace) {
     if (!*set) *set = NewGSet(kind, TypeAt(types, element), DataSpaceContext(dataSpace), operations);
     return *set ? kErrNone : kErrNoMemory;

@@ -18,7 +18,7 @@
 #include "glyphs/Glyphs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "qxrt/MemoryManager.h"
 
 namespace {
@@ -27,11 +27,11 @@ constexpr uint32_t kHead = 0x100, kBothHeads = 0x200, kWedge = 0x400, kNotch = 0
                    kHeavy = 0x4000, kSmooth = 0x800000;
 constexpr double kQuarter = 3.14159265358979323846 / 2;
 
-int16_t Pinned(double at) {
+int16_t ToPixel(double at) {
     return int16_t(std::clamp(at, -32768.0, 32767.0));
 }
 Point Moved(Point p, double dh, double dv) {
-    return {Pinned(std::round(p.v + dv)), Pinned(std::round(p.h + dh))};
+    return {ToPixel(std::round(p.v + dv)), ToPixel(std::round(p.h + dh))};
 }
 void Add(PolyList* list, std::initializer_list<Point> corners) {
     list->records[list->count++] = {int32_t(corners.size()), 0};
@@ -98,7 +98,7 @@ void PolyListBounds(Rect* r, const PolyList& list) {
         bottom = std::max<int32_t>(bottom, p.v);
         right = std::max<int32_t>(right, p.h);
     }
-    *r = {int16_t(top), int16_t(left), Pinned(bottom + 1), Pinned(right + 1)};
+    *r = {int16_t(top), int16_t(left), ToPixel(bottom + 1), ToPixel(right + 1)};
 }
 
 void MapPolyList(PolyList* list, const Rect& from, const Rect& to, Point* first, Point* second) {
@@ -107,7 +107,7 @@ void MapPolyList(PolyList* list, const Rect& from, const Rect& to, Point* first,
         const bool flat = fromLength <= 1;
         const double scale = flat ? 1 : double(toLength) / fromLength;
         const int32_t start = flat ? toStart + (toLength - 1) / 2 : toStart;
-        return [=](int32_t at) { return Pinned((at - fromStart) * scale + start); };
+        return [=](int32_t at) { return ToPixel((at - fromStart) * scale + start); };
     };
     const auto v = axis(from.top, RectHeight(&from), to.top, RectHeight(&to)),
                h = axis(from.left, RectWidth(&from), to.left, RectWidth(&to));
@@ -255,8 +255,8 @@ struct Line {
         std::copy_n(values, 4, state->values);
     }
     Rect Span() const {
-        return {std::min(from.v, to.v), std::min(from.h, to.h), Pinned(std::max(from.v, to.v) + 1),
-                Pinned(std::max(from.h, to.h) + 1)};
+        return {std::min(from.v, to.v), std::min(from.h, to.h), ToPixel(std::max(from.v, to.v) + 1),
+                ToPixel(std::max(from.h, to.h) + 1)};
     }
 };
 
@@ -270,7 +270,6 @@ void PiccLineUpdateRect(Rect* r, uint32_t key, const Line& line, bool flat) {
 }
 
 void DrawLine(const Rect* r, uint32_t key, Line line, uint32_t color, bool flat) {  // null: where it lies
-    static LazyConfigValue_Bool32 smoothLines("SmoothLineDrawing", 1, 1);
     const PenScope pen;
     if (key & kChiseled) return DrawChiseledLine(PackPoint(line.from), PackPoint(line.to), key, color);
     if (color == kNoColor) return;
@@ -280,7 +279,7 @@ void DrawLine(const Rect* r, uint32_t key, Line line, uint32_t color, bool flat)
     PolyListBounds(&own, list);
     if (r && !DEqualRect(&own, r)) MapPolyList(&list, own, *r, &line.from, &line.to);
     DSelectNormPen(color, 0);
-    const bool smooth = smoothLines.Get() || key & kSmooth;
+    const bool smooth = GetSetting("SmoothLineDrawing") || key & kSmooth;
     if (width == 1) {
         const Point ends[] = {line.from, line.to};
         (smooth ? DSmoothPolyLine : DPolyLine)(ends, 1);
@@ -317,9 +316,9 @@ int32_t AnswerLine(uint32_t request, ProcImageState* state, ProcImageParams* par
                           right = r->right - old.right;
             Line line(*state);
             const bool downwards = line.from.v < line.to.v, toLeft = line.from.h >= line.to.h;
-            line.from = {Pinned(line.from.v + (downwards ? top : bottom)),
-                         Pinned(line.from.h + (toLeft ? right : left))};
-            line.to = {Pinned(line.to.v + (downwards ? bottom : top)), Pinned(line.to.h + (toLeft ? left : right))};
+            line.from = {ToPixel(line.from.v + (downwards ? top : bottom)),
+                         ToPixel(line.from.h + (toLeft ? right : left))};
+            line.to = {ToPixel(line.to.v + (downwards ? bottom : top)), ToPixel(line.to.h + (toLeft ? left : right))};
             line.Keep(state);
             PiccLineUpdateRect(r, key, line, flat);
             params->point1 = PackPoint(line.from);

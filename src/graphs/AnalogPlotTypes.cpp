@@ -16,6 +16,7 @@
 #include "graphs/Scale.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"
+#include "windows/ClipScope.h"
 
 namespace {
 
@@ -258,11 +259,9 @@ void AnalogBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
     PlotData sample{};
     if (SetPointCount(&sample, count)) return;
 
-    Rect clip, area = InsetRect(r, 2);
-    DGetClip(&clip);
-    Rect limited = area;
-    if (DSectRect(&clip, &area, &limited)) {
-        DSetClip(&limited);
+    Rect area = InsetRect(r, 2);
+    {
+        const ClipScope clipped(area);
         area.right -= 2;
         area.bottom -= 3;
         const int32_t height = area.bottom - area.top - 2;
@@ -274,9 +273,8 @@ void AnalogBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
         DrawFillPlot(record, sample.mapped, &area, m_graph, plot);
         DrawPlot(record, sample.mapped);
         record->lineStyle = style;
-        DSetClip(&clip);
-        if (record->flags & PlotData::kHidden) DGrayOutRect(&r, 0xE2E2E2);
     }
+    if (record->flags & PlotData::kHidden) DGrayOutRect(&r, 0xE2E2E2);
     DSDisposeHandle(reinterpret_cast<UHandle>(sample.mapped));
 }
 

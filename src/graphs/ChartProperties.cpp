@@ -18,6 +18,7 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -53,7 +54,6 @@ uint32_t HistoryProperty(StdGraph* chart, PropCall& call) {
 }
 
 uint32_t CurrentPlotProperty(StdGraph* chart, PropCall& call) {
-    if (!chart->graphData) return FailWithoutData("Missing multi plot private data", call);
     if (!call.IsRead() && SetNumPlots(chart, std::max(PlotsOfChart(chart), ItemCount(chart->graphData->plots))))
         return call.Fail(kErrNoMemory);
     return IndexProperty(&chart->activePlot, ItemCount(chart->graphData->plots), call);
@@ -61,7 +61,6 @@ uint32_t CurrentPlotProperty(StdGraph* chart, PropCall& call) {
 
 // A digital display for each plot.
 uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
     QXDataPtr array = call.Value();
     if (!array.data) return 0;
     if (!array.type.IsArray() || GetEltTDRFromContainer(array.type).DataSize() != sizeof(uint32_t))
@@ -77,19 +76,31 @@ uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
 }
 uint32_t DisplaysShowProperty(StdGraph* chart, PropCall& call) {
     if (call.IsRead()) return call.Give(!PartIsHidden(chart, kValueDisplayPart));
-    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kPropNoPart);
+    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kErrNoPart);
     return ShowChartDisplays(chart, call.TakeBool());
 }
 
+uint32_t PlotRef(StdGraph* chart, PropCall& call) {
+    return PlotRefProperty(chart, chart->activePlot, call);
+}
+uint32_t IsStacked(StdGraph* chart, PropCall& call) {
+    return call.Give((chart->objFlags & kGraphStacked) != 0);
+}
+
+}  // namespace
+
 // Of the scale that shows the colours.
 
+static const char kNoZScale[] = "Intensity graph has no zscale";
+
 uint32_t ZScaleRefProperty(StdGraph* graph, PropCall& call) {
-    constexpr uint32_t kColorGraphScaleClass = 43;
-    return PropertyOfSubObject(FindScale(graph, kZScalePart), kColorGraphScaleClass, call);
+    return PropertyOfSubObject(FindScale(graph, kZScalePart), kColorGraphScaleRefClass, call);
 }
 
 // Whether the range is independent of the markers, and the table of colours counts.
-uint32_t UsesTableProperty(StdGraph* graph, Scale* z, PropCall& call) {
+uint32_t UsesTableProperty(StdGraph* graph, PropCall& call) {
+    Scale* const z = FindScale(graph, kZScalePart);
+    if (!z) return FailWithoutData(kNoZScale, call);
     const bool used = z->objFlags & Scale::kUsesColorTable;
     if (call.IsRead()) return call.Give(used);
     if (call.TakeBool() == used) return 0;
@@ -98,7 +109,9 @@ uint32_t UsesTableProperty(StdGraph* graph, Scale* z, PropCall& call) {
     return RedrawWhole(graph);
 }
 
-uint32_t ColorTableProperty(StdGraph* graph, Scale* z, PropCall& call) {
+uint32_t ColorTableProperty(StdGraph* graph, PropCall& call) {
+    Scale* const z = FindScale(graph, kZScalePart);
+    if (!z) return FailWithoutData(kNoZScale, call);
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (!value.type.IsArray() || value.type.NumDims() != 1) return call.Fail(kErrBadArg);
@@ -118,7 +131,9 @@ uint32_t ColorTableProperty(StdGraph* graph, Scale* z, PropCall& call) {
     return reply | kReplyRedrawn | kReplyLookChanged;
 }
 
-uint32_t ZScaleSettingsProperty(Scale* z, PropCall& call) {
+uint32_t ZScaleSettingsProperty(StdGraph* graph, PropCall& call) {
+    Scale* const z = FindScale(graph, kZScalePart);
+    if (!z) return FailWithoutData(kNoZScale, call);
     if (call.IsRead()) return GetColorScaleAttr(z, 0, call.Value());
     const uint32_t reply = SetColorScaleAttr(z, 0, call.Value(), call.suppressDraw, &call.error);
     if (reply) {
@@ -128,118 +143,38 @@ uint32_t ZScaleSettingsProperty(Scale* z, PropCall& call) {
     return reply;
 }
 
-constexpr PropRow kChartRows[] = {
-    {0x6342801, 0x6342801, kPropBool, kPropStateFlags},    {0x6342803, 0x6342803, kPropAnyType, kPropRefFlags},
-    {0x6342804, 0x6342804, kPropI32, kPropStateFlags},     {0x6342805, 0x6342805, kPropPlotRef, kPropRefFlags},
-    {0x6342806, 0x6342806, kPropI32, kPropLookFlags},      {0x6342807, 0x6342807, kPropBool, kPropLookFlags},
-    {0x6342808, 0x6342808, kPropAnyType, kPropStateFlags}, {0x6342809, 0x6342809, kPropBool, kPropStateFlags},
-    {0x634280A, 0x634280A, kPropAnyType, kPropLookFlags},  {0x634280B, 0x634280C, kPropI32, kPropLookFlags},
-    {0x634280D, 0x634280D, kPropAnyType, kPropLookFlags},  {0x634280E, 0x6342810, kPropU32, kPropLookFlags},
-    {0x6342811, 0x6342813, kPropBool, kPropLookFlags},     {0x6342814, 0x6342814, kPropI32, kPropLookFlags},
-    {0x6342815, 0x6342815, kPropU32, kPropLookFlags},      {0x6342816, 0x6342817, kPropBool, kPropLookFlags},
-    {0x6342818, 0x6342818, kPropU32, kPropLookFlags},
+static constexpr PropRow kChartRows[] = {
+    {0x6342801, By<PlotLegendProperty, LegendProp::Visible>, kPropBool, kPropStateFlags},
+    {0x6342803, By<DisplaysProperty>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6342804, By<CurrentPlotProperty>, kPropI32, kPropStateFlags},
+    {0x6342805, By<PlotRef>, kPropPlotRef, kPropRefFlags},
+    {0x6342806, By<UpdateModeProperty>, kPropI32},
+    {0x6342807, By<IsStacked>, kPropBool, kPropLookFlags | kPropOfEditors},
+    {0x6342808, By<HistoryProperty>, kPropAnyType, kPropStateFlags},
+    {0x6342809, By<DisplaysShowProperty>, kPropBool, kPropStateFlags},
+    {0x634280A, By<PlotLegendProperty, LegendProp::Place>},
+    {0x634280B, By<PlotLegendProperty, LegendProp::Left>, kPropI32},
+    {0x634280C, By<PlotLegendProperty, LegendProp::Top>, kPropI32},
+    {0x634280D, By<PlotLegendProperty, LegendProp::Size>},
+    {0x634280E, By<PlotLegendProperty, LegendProp::Width>, kPropU32},
+    {0x634280F, By<PlotLegendProperty, LegendProp::Height>, kPropU32},
+    {0x6342810, By<PlotLegendProperty, LegendProp::Rows>, kPropU32},
+    {0x6342811, By<PlotLegendProperty, LegendProp::FitsNames>, kPropBool},
+    {0x6342812, By<PlotLegendProperty, LegendProp::Disabled>, kPropBool},
+    {0x6342813, By<FlagProperty, kGraphUsesAttributes, true, true>, kPropBool},
+    {0x6342814, By<PlotLegendProperty, LegendProp::ColumnsOrRows>, kPropI32},
+    {0x6342815, By<PlotLegendProperty, LegendProp::PlotCount>, kPropU32},
+    {0x6342816, By<PlotLegendProperty, LegendProp::ScrollBar>, kPropBool},
+    {0x6342817, By<PlotLegendProperty, LegendProp::Checkboxes>, kPropBool},
+    {0x6342818, By<PlotLegendProperty, LegendProp::Color>, kPropU32},
 };
-constexpr PropRow kIntensityRows[] = {
-    {0x6344002, 0x6344002, kPropColorGraphScaleRef, kPropRefFlags}, {0x6344003, 0x6344003, kPropBool, kPropLookFlags},
-    {0x6344004, 0x6344004, kPropAnyType, kPropLookFlags},           {0x6344005, 0x6344005, kPropI32, kPropLookFlags},
-    {0x6344006, 0x6344007, kPropAnyType, kPropStateFlags},
+static constexpr PropRow kIntensityRows[] = {
+    {0x6344002, By<ZScaleRefProperty>, kPropColorGraphScaleRef, kPropRefFlags},
+    {0x6344003, By<UsesTableProperty>, kPropBool},
+    {0x6344004, By<ColorTableProperty>},
+    {0x6344005, By<UpdateModeProperty>, kPropI32},
+    {0x6344006, By<HistoryProperty>, kPropAnyType, kPropStateFlags},
+    {0x6344007, By<ZScaleSettingsProperty>, kPropAnyType, kPropStateFlags},
 };
-const PropRows gProperties[] = {{kWaveformChartClass, kChartRows}, {kIntensityChartClass, kIntensityRows}};
-
-}  // namespace
-
-uint32_t WaveformChartProperty(StdGraph* chart, PropCall& call) {
-    constexpr uint32_t kFirst = 0x6342800;
-    const uint32_t id = call.Id();
-    if (id <= kFirst || id > 0x6342818) return GraphChartProperty(chart, call);
-    switch (id - kFirst) {
-        case 0x01:
-            return PlotLegendProperty(chart, LegendProp::Visible, call);
-        case 0x03:
-            return DisplaysProperty(chart, call);
-        case 0x04:
-            return CurrentPlotProperty(chart, call);
-        case 0x05:
-            return PlotRefProperty(chart, chart->activePlot, call);
-        case 0x06:
-            return UpdateModeProperty(chart, call);
-        case 0x07:
-            if (call.IsRead()) return call.Give((chart->objFlags & kGraphStacked) != 0);
-            return call.Fail(kPropNotReadable);
-        case 0x08:
-            return HistoryProperty(chart, call);
-        case 0x09:
-            return DisplaysShowProperty(chart, call);
-        case 0x0A:
-        case 0x0B:
-        case 0x0C:
-            return PlotLegendProperty(
-                chart, LegendProp(int32_t(LegendProp::FirstOfPlace) + int32_t(id - kFirst - 0x0A)), call);
-        case 0x0D:
-        case 0x0E:
-        case 0x0F:
-            return PlotLegendProperty(chart, LegendProp(int32_t(LegendProp::FirstOfSize) + int32_t(id - kFirst - 0x0D)),
-                                      call);
-        case 0x10:
-            return PlotLegendProperty(chart, LegendProp::Rows, call);
-        case 0x11:
-            return PlotLegendProperty(chart, LegendProp::FitsNames, call);
-        case 0x12:
-            return PlotLegendProperty(chart, LegendProp::Disabled, call);
-        case 0x13:
-            return FlagProperty(chart, kGraphUsesAttributes, call, true, true);
-        case 0x14:
-            return PlotLegendProperty(chart, LegendProp::ColumnsOrRows, call);
-        case 0x15:
-            return PlotLegendProperty(chart, LegendProp::PlotCount, call);
-        case 0x16:
-            return PlotLegendProperty(chart, LegendProp::ScrollBar, call);
-        case 0x17:
-            return PlotLegendProperty(chart, LegendProp::Checkboxes, call);
-        case 0x18:
-            return PlotLegendProperty(chart, LegendProp::Color, call);
-        default:
-            return call.Fail(kPropUnknown);
-    }
-}
-
-uint32_t IntensityChartProperty(StdGraph* chart, PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id < 0x6344002 || id > 0x6344007) return GraphChartProperty(chart, call);
-    Scale* const z = FindScale(chart, kZScalePart);
-    if (!z) return FailWithoutData("IChart has no zscale", call);
-    switch (id) {
-        case 0x6344002:
-            return ZScaleRefProperty(chart, call);
-        case 0x6344003:
-            return UsesTableProperty(chart, z, call);
-        case 0x6344004:
-            return ColorTableProperty(chart, z, call);
-        case 0x6344005:
-            return UpdateModeProperty(chart, call);
-        case 0x6344006:
-            return HistoryProperty(chart, call);
-        default:
-            return ZScaleSettingsProperty(z, call);
-    }
-}
-
-bool IntensityGraphColorsProperty(StdGraph* graph, PropCall& call, uint32_t* reply) {
-    Scale* const z = FindScale(graph, kZScalePart);
-    switch (call.Id()) {
-        case 0x6344C02:
-            *reply = ZScaleRefProperty(graph, call);
-            return true;
-        case 0x6344C03:
-            *reply = UsesTableProperty(graph, z, call);
-            return true;
-        case 0x6344C04:
-            *reply = ColorTableProperty(graph, z, call);
-            return true;
-        case 0x6344C09:
-            *reply = ZScaleSettingsProperty(z, call);
-            return true;
-        default:
-            return false;
-    }
-}
+static const PropRows gChartProperties(kWaveformChartRefClass, kChartRows),
+    gIntensityProperties(kIntensityChartRefClass, kIntensityRows);

@@ -34,7 +34,7 @@
 #include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "qxrt/MemoryManager.h"
 #include "windows/ClipScope.h"
 #include "windows/Scrolling.h"
@@ -61,8 +61,7 @@ bool IsStrip(const StdGraph* chart) {
     return chart->graphType == kStripChart || chart->graphType == kIntensityStripChart;
 }
 bool ScrollsInWindow() {
-    static LazyConfigValue_Bool32 setting("scrollChartsDirectly", 0, 1);
-    return setting.Get();
+    return GetSetting("scrollChartsDirectly");
 }
 
 class Fingerprint {
@@ -650,7 +649,7 @@ void MapChart(StdGraph* chart) {
 }
 
 QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot) {
-    QXDataPtr value = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr};
+    QXDataPtr value = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr};
     if (!value.data) return {};
     if (value.type.IsArray()) {
         if (value.type.NumDims() != 1 || value.ArrayElementCount() < 1) return {};

@@ -15,6 +15,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "panelmenus/AppMenus.h"
 
 ChoiceMenu::ChoiceMenu(int32_t menuID) {
@@ -36,7 +37,8 @@ void ChoiceMenu::Add(int32_t appItem, Action action, ItemState state) {
     Append(InsertAppMenuItem(0, m_menu, appItem), std::move(action), state);
 }
 void ChoiceMenu::AddText(const std::string& name, const std::string& tag, Action action, ItemState state) {
-    const AsPStr itemName(name.empty() ? std::string(" ") : name), itemTag(tag);
+    const auto cut = [](const std::string& text) { return text.substr(0, MBCutLength(text.data(), text.size(), 255)); };
+    const AsPStr itemName(name.empty() ? " " : cut(name)), itemTag(cut(tag));
     AppMenuItem item;
     item.name = itemName;
     item.tag = itemTag;
@@ -63,12 +65,17 @@ void ChoiceMenu::AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checke
     if (position) MenuSetItemSubMenu(m_menu, position, pictures);
 }
 void ChoiceMenu::AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews) {
+    AddColors(appItem, {color, color}, [action = std::move(action)](PickedColors picked) { action(picked.fore); });
+    m_hasTwoColors = false;
+    m_previewsColor = previews;
+}
+void ChoiceMenu::AddColors(int32_t appItem, PickedColors colors, std::function<void(PickedColors)> action) {
     const int32_t position = InsertAppMenuItem(0, m_menu, appItem);
     Append(position, nullptr, {});
     m_colorOpener = position;
-    m_previewsColor = previews;
+    m_hasTwoColors = true;
     if (position) AddHMenu(MenuMgrGetMenu(kColorMenu), m_menu, position);
-    m_color = color;
+    m_colors = colors;
     m_colorAction = std::move(action);
 }
 
@@ -92,15 +99,15 @@ namespace {
 
 constexpr uint32_t kPlotMenuSelectionEvent = 0x4000004E;  // as the question of the same menus
 
-struct PickedColor {
-    uint32_t color;
-    const std::function<void(uint32_t)>* preview;  // or null
+struct ColorPick {
+    PickedColors colors;
+    const std::function<void(PickedColors)>* preview;  // or null
     const ObjWatcher* lives;
 };
-int32_t TakeColor(uint32_t fore, uint32_t, uint32_t flags, void* context) {
-    auto* const picked = static_cast<PickedColor*>(context);
-    if (flags & kColorFinal) picked->color = fore;
-    if (picked->preview && *picked->lives) (*picked->preview)(fore);
+int32_t TakeColor(uint32_t fore, uint32_t back, uint32_t flags, void* context) {
+    auto* const pick = static_cast<ColorPick*>(context);
+    if (flags & kColorFinal) pick->colors = {fore, back};
+    if (pick->preview && *pick->lives) (*pick->preview)({fore, back});
     return 0;
 }
 
@@ -144,17 +151,18 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         if (below->m_colorAction) colored = below.get();
     MenuChoice choice = made;
     if (!made) {
-        const uint32_t old = colored ? colored->m_color : 0;
-        const bool previews = colored && colored->m_previewsColor;
-        PickedColor picked = {old, previews ? &colored->m_colorAction : nullptr, &lives};
-        if (colored) ColorMenuSetup(old, old, kPicksForeground | kNoColorHint, TakeColor, &picked);
+        const PickedColors old = colored ? colored->m_colors : PickedColors();
+        const bool previews = colored && colored->m_previewsColor, two = colored && colored->m_hasTwoColors;
+        ColorPick pick = {old, previews ? &colored->m_colorAction : nullptr, &lives};
+        if (colored)
+            ColorMenuSetup(old.fore, old.back, two ? kPicksBoth : kPicksForeground | kNoColorHint, TakeColor, &pick);
         bool chosen;
         {
             const ObjCoordSystemScope port(object);
             chosen = MenuPopUp(m_menu, where, &choice.menuID, &choice.item);
         }
         if (colored) ColorMenuFinish(choice.menuID, choice.item);
-        choice.color = picked.color;
+        choice.colors = pick.colors;
         if (lives && previews && choice.menuID != kColorMenu) colored->m_colorAction(old);
         if (!lives || !chosen) return false;
     }
@@ -181,7 +189,7 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         if (isAsked) return false;
     }
     const bool isColor = choice.menuID == kColorMenu && colored;
-    if (isColor) colored->m_colorAction(choice.color);
+    if (isColor) colored->m_colorAction(choice.colors);
     if (!isColor && !Choose(choice.menuID, choice.item)) return false;
     if (!lives || !hears || !IsEventRegistered(source, event)) return bool(lives);
     raise([&](const EventText& text, Point place, uint32_t ref) {

@@ -17,11 +17,14 @@ class BasicObject;
 struct ItemState {
     bool enabled = true, checked = false;
 };
+struct PickedColors {
+    uint32_t fore = 0, back = 0;
+};
 // Programs may forbid what was chosen. While one is asked the menu is gone; when it has agreed, whoever opened the menu
 // makes it again, and hands over what was chosen.
 struct MenuChoice {
     int32_t menuID = 0, item = 0;  // item 0: none yet
-    uint32_t color = 0;
+    PickedColors colors;
     std::string tag;
     explicit operator bool() const { return item != 0; }
 };
@@ -49,6 +52,7 @@ public:
     // The user picks a color there. previews: the action gets every one that he passes, and in the end that which
     // stays.
     void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews = false);
+    void AddColors(int32_t appItem, PickedColors colors, std::function<void(PickedColors)> action);  // one or both
 
     // At a point in the object's coordinates. False: nothing was chosen, or the object has gone.
     bool PopUp(BasicObject* object, Point where, const MenuChoice& made = {}, const MenuPrograms& programs = {});
@@ -68,8 +72,8 @@ private:
     std::vector<Action> m_actions;  // by position
     std::vector<std::unique_ptr<ChoiceMenu>> m_menus;
     std::vector<Pictures> m_pictures;
-    uint32_t m_color = 0;
+    PickedColors m_colors;
     int32_t m_colorOpener = 0;
-    bool m_previewsColor = false;
-    std::function<void(uint32_t)> m_colorAction;
+    bool m_previewsColor = false, m_hasTwoColors = false;
+    std::function<void(PickedColors)> m_colorAction;
 };

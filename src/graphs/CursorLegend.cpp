@@ -138,6 +138,7 @@ private:
         LegendRow row = {"CRSR_" + std::to_string(m_cursor) + "_PLOT_" + std::to_string(plot),
                          1,
                          {NameOfPlot(m_graph, plot), {}, {}}};
+        row.symbol = m_mark.flags & CursorData::kLocked && m_mark.plot == plot;
         const double x = XOfCursorOnPlot(m_graph, Plots(), m_mark, plot);
         double y = 0;
         bool between = false;
@@ -388,6 +389,14 @@ void InitCursorRecord(StdGraph* graph, CursorData* cursor, int32_t index) {
     SetMarkLabelPoint(graph, cursor, {cursor->loc32.v + kNameAbove, cursor->loc32.h});
 }
 
+// Some have rows for their plots below them, others stand alone.
+static bool MixesCursors(const StdGraph* graph) {
+    const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
+    int32_t withRows = 0;
+    for (int32_t i = 0; i < ItemCount(cursors); i++)
+        withRows += ((*cursors)->items[i].flags & (CursorData::kSnaps | CursorData::kOfSeveralPlots)) != 0;
+    return withRows && withRows < ItemCount(cursors);
+}
 CursorData* AddGraphCursor(StdGraph* graph, NewCursor kind) {
     constexpr uint32_t kFlags[] = {
         CursorData::kFullVertical | CursorData::kFullHorizontal,
@@ -404,6 +413,8 @@ CursorData* AddGraphCursor(StdGraph* graph, NewCursor kind) {
     if (kind == NewCursor::Free) cursor->port = PlotAreaOfYScale(graph, cursor->yScale);
     MeasureMarkLabel(graph, kCursorMarks, index);
     if (!index) SelectOnlyCursor(graph, 0);
+    if (Tree* const legend = MixesCursors(graph) ? LegendOf(graph) : nullptr)
+        legend->tableFlags |= BaseTable::kRowsFitText;
     RebuildCursorLegend(graph);
     oUpdate(graph, 0);
     return cursor;

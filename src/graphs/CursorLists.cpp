@@ -11,6 +11,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Strings.h"
 #include "tdcore/QXData.h"

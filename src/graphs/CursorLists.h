@@ -4,11 +4,8 @@
 #include "graphs/GraphMarks.h"
 #include "tdcore/QXDataPtr.h"
 
-struct PropCall;
-
 // The value: an array of clusters with 15 or 16 elements, or of an older kind with 10, which only cursors have.
 // kErrBadArg: it is something else. kErrBadValue: one of its elements says what can't be. Then nothing has changed.
-constexpr MgErr kErrBadValue = 1077;
 MgErr ReadCursors(const StdGraph* graph, QXDataPtr value, MarkType type);
 MgErr WriteCursors(StdGraph* graph, const QXDataPtr& value, MarkType type, bool draw = true);
 
@@ -16,10 +13,6 @@ MgErr WriteCursors(StdGraph* graph, const QXDataPtr& value, MarkType type, bool 
 MgErr GetActiveCursors(const StdGraph* graph, QXDataPtr value);
 MgErr SetActiveCursors(StdGraph* graph, const QXDataPtr& value);
 
-constexpr bool IsCursorProperty(uint32_t id) {
-    return id >= 0x632C000 && id <= 0x632C016;
-}
-uint32_t HandleCursorProperty(StdGraph* graph, PropCall& call);  // reply bits
 // One cursor as a cluster of 10, as the older lists have them.
 MgErr ReadCursor(const StdGraph* graph, int32_t cursor, QXDataPtr cluster);
 MgErr CheckCursor(const StdGraph* graph, const QXDataPtr& cluster, MarkType type);

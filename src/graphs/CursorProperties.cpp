@@ -11,145 +11,27 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tables/BaseTable.h"
 
 namespace {
-
-constexpr int32_t kCursorRefClass = 38;
-enum Id : uint32_t {
-    kName = 0x632C000,
-    kColor,
-    kStyle,
-    kPointStyle,
-    kNameShows,
-    kMayBeDragged,
-    kOldMode,
-    kPlot,
-    kIndex,
-    kPosition,
-    kX,
-    kY,
-    kVisible,
-    kWhole,
-    kLineStyle,
-    kLineWidth,
-    kMode,
-    kXScaleNumber,
-    kYScaleNumber,
-    kWatchedPlots,
-    kWatchesAll,
-    kPlotArea,
-    kLegendColor,
-};
-
-constexpr PropRow kRows[] = {
-    {kName, kName, kPropString, kPropLookFlags},
-    {kColor, kStyle, kPropU32, kPropLookFlags},
-    {kPointStyle, kPointStyle, kPropU32, kPropLookFlags},
-    {kNameShows, kMayBeDragged, kPropBool, kPropLookFlags},
-    {kOldMode, kPlot, kPropI32, kPropStateFlags},
-    {kIndex, kIndex, kPropU32, kPropStateFlags},
-    {kPosition, kPosition, kPropAnyType, kPropStateFlags},
-    {kX, kY, kPropDouble, kPropStateFlags},
-    {kVisible, kVisible, kPropBool, kPropStateFlags},
-    {kWhole, kWhole, kPropAnyType, kPropStateFlags},
-    {kLineStyle, kLineWidth, kPropU8, kPropLookFlags},
-    {kMode, kMode, kPropU32, kPropStateFlags},
-    {kXScaleNumber, kYScaleNumber, kPropI16, kPropStateFlags},
-    {kWatchedPlots, kWatchedPlots, kPropAnyType, kPropStateFlags},
-    {kWatchesAll, kWatchesAll, kPropBool, kPropStateFlags},
-    {kPlotArea, kPlotArea, kPropI32, kPropStateFlags},
-    {kLegendColor, kLegendColor, kPropU32, kPropLookFlags},
-};
-const PropRows gProperties(kCursorRefClass, kRows);
 
 BaseTable* LegendOf(const StdGraph* graph) {
     Part* const legend = FindPart(graph, kCursorLegendPart);
     return ObjIsKindOf(legend, kTreeClass) ? static_cast<BaseTable*>(legend) : nullptr;
 }
 
-uint32_t GiveDouble(const PropCall& call, double value) {
-    if (call.prop->data) call.Value().SetDouble(value);
-    return 0;
-}
-uint32_t Read(const StdGraph* graph, int32_t index, const CursorData& cursor, PropCall& call) {
-    const auto has = [&](uint32_t flag) { return (cursor.flags & flag) != 0; };
-    switch (call.Id()) {
-        case kName:
-            if (MgErr err = call.Give(cursor.name ? *cursor.name : nullptr)) return call.Fail(err) | kReplyFailed;
-            return 0;
-        case kColor:
-            return call.Give(int32_t(cursor.color));
-        case kStyle:
-            return call.Give(int32_t(StyleOfLines(cursor.flags)));
-        case kPointStyle:
-            return call.Give(int32_t(PointStyleOfGlyph(cursor.glyph)));
-        case kNameShows:
-            return call.Give(has(CursorData::kShowsName));
-        case kMayBeDragged:
-            return call.Give(!has(CursorData::kFixed));
-        case kOldMode:
-            return call.Give(int32_t{!has(CursorData::kSnaps) ? 0 : has(CursorData::kLocked) ? 2 : 1});
-        case kPlot:
-            return call.Give(cursor.plot);
-        case kIndex:
-            return call.Give(int32_t(cursor.index));
-        case kPosition:
-            if (!call.prop->data || !call.Value().type.IsCluster() || call.Value().type.NumElts() != 2)
-                return call.Fail(kPropBadValue);
-            call.Value().Element(0).SetDouble(cursor.x);
-            call.Value().Element(1).SetDouble(cursor.y);
-            return 0;
-        case kX:
-            return GiveDouble(call, cursor.x);
-        case kY:
-            return GiveDouble(call, cursor.y);
-        case kVisible:
-            return call.Give(!has(CursorData::kHidden));
-        case kWhole:
-            if (MgErr err = ReadCursor(graph, index, call.Value())) return call.Fail(err);
-            return 0;
-        case kLineStyle:
-            return call.Give(int32_t{cursor.lineStyle});
-        case kLineWidth:
-            return call.Give(int32_t{cursor.lineWidth});
-        case kMode:
-            return call.Give(int32_t{has(CursorData::kOfSeveralPlots) ? 2 : has(CursorData::kSnaps)});
-        case kXScaleNumber:
-            return call.Give(int32_t{cursor.xScale});
-        case kYScaleNumber:
-            return call.Give(int32_t{cursor.yScale});
-        case kWatchedPlots: {
-            if (!has(CursorData::kOfSeveralPlots)) return call.Fail(kPropBadValue);
-            QXDataPtr value = call.Value();
-            const int32_t count = ItemCount(cursor.watchPlots);
-            if (!value.data || !value.type.IsArray() || value.type.NumDims() != 1) return call.Fail(kPropBadValue);
-            if (MgErr err = value.SetArraySize(count)) return call.Fail(err);
-            for (int32_t i = 0; i < count; i++) value.Element(i).SetInt32((*cursor.watchPlots)->items[i]);
-            return 0;
-        }
-        case kWatchesAll:
-            return call.Give(has(CursorData::kWatchesAll));
-        case kPlotArea:
-            return call.Give(cursor.port);
-        default: {
-            const BaseTable* const legend = LegendOf(graph);
-            return legend ? call.Give(int32_t(legend->selectionColor)) : call.Fail(kPropNoPart);
-        }
-    }
-}
-
-class CursorWrite {
+// A request for a property of a cursor. The functions below answer it: false for a value that can't be.
+class CursorCall {
 public:
-    CursorWrite(StdGraph* graph, int32_t index, PropCall& call)
+    CursorCall(StdGraph* graph, int32_t index, PropCall& call)
         : m_graph(graph), m_index(index), m_cursor(ItemAt(graph->graphData->cursors, index)), m_call(call) {}
-    uint32_t Do() {
+    uint32_t Write(bool (CursorCall::*property)()) {
         const CursorData before = *m_cursor;
         MarkRedraw places(m_graph);
         places.Add(before);
-        if (!Store()) return m_call.Fail(kPropBadValue);
+        if (!m_call.prop->data || !(this->*property)()) return m_call.Fail(kErrBadValue);
         if (m_moves) Settle();
         KeepNameInPlace(m_graph, m_cursor, before);
         places.Add(*m_cursor);
@@ -159,14 +41,58 @@ public:
         return kReplyLookChanged;
     }
 
-private:
-    bool SetFlag(uint32_t flag, bool on) {
-        m_cursor->flags = on ? m_cursor->flags | flag : m_cursor->flags & ~flag;
+    bool Name() {
+        if (m_call.IsRead()) return Tell(m_call.Give(m_cursor->name ? *m_cursor->name : nullptr));
+        std::string name;
+        if (m_call.Value().GetString(&name)) return false;
+        if (LStrFromPtr(&m_cursor->name, int32_t(name.size()), name.data())) return false;
+        MeasureMarkLabel(m_graph, kCursorMarks, m_index);
         return true;
     }
-    static bool IsBelow(int32_t value, int32_t count) { return value >= 0 && value < count; }
-
-    bool StorePlot(int32_t plot) {
+    bool Color() {
+        if (m_call.IsRead()) return Give(int32_t(m_cursor->color));
+        const auto color = uint32_t(m_call.TakeInt32());
+        if (!IsPenColor(color)) return false;
+        m_cursor->color = color;
+        return true;
+    }
+    bool Style() {
+        if (m_call.IsRead()) return Give(int32_t(StyleOfLines(m_cursor->flags)));
+        uint32_t lines;
+        if (!LinesOfStyle(uint32_t(m_call.TakeInt32()), &lines)) return false;
+        return SetFlag(CursorData::kLines, false) && SetFlag(lines, true);
+    }
+    bool PointStyle() {
+        if (m_call.IsRead()) return Give(int32_t(PointStyleOfGlyph(m_cursor->glyph)));
+        return GlyphOfPointStyle(uint32_t(m_call.TakeInt32()), &m_cursor->glyph);
+    }
+    bool NameShows() {
+        if (m_call.IsRead()) return Give(Has(CursorData::kShowsName));
+        SetFlag(CursorData::kShowsName, m_call.TakeBool());
+        MeasureMarkLabel(m_graph, kCursorMarks, m_index);
+        return true;
+    }
+    template <uint32_t kFlag, bool kIsInverted>
+    bool Flag() {
+        return m_call.IsRead() ? Give(Has(kFlag) != kIsInverted) : SetFlag(kFlag, m_call.TakeBool() != kIsInverted);
+    }
+    bool OldMode() {
+        if (m_call.IsRead()) return Give(!Has(CursorData::kSnaps) ? 0 : Has(CursorData::kLocked) ? 2 : 1);
+        const int32_t mode = m_call.TakeInt32();
+        if (mode < 0 || mode > 2) return false;
+        m_moves = m_searches = true;
+        return SetFlag(CursorData::kSnaps, mode > 0) && SetFlag(CursorData::kLocked, mode == 2);
+    }
+    bool Mode() {
+        if (m_call.IsRead()) return Give(Has(CursorData::kOfSeveralPlots) ? 2 : int32_t{Has(CursorData::kSnaps)});
+        const int32_t mode = m_call.TakeInt32();
+        if (mode < 0 || mode > 2 || (mode == 2 && m_graph->graphType != kMixedSignalGraph)) return false;
+        m_moves = m_searches = true;
+        return SetFlag(CursorData::kSnaps, mode == 1) && SetFlag(CursorData::kOfSeveralPlots, mode == 2);
+    }
+    bool Plot() {
+        if (m_call.IsRead()) return Give(m_cursor->plot);
+        const int32_t plot = m_call.TakeInt32();
         const bool isImage = IsIntensityType(m_graph->graphType);
         if (plot < -1 || (plot >= 0 && !isImage && !ItemAt(m_graph->graphData->plots, plot))) return false;
         SetFlag(CursorData::kLocked, plot != -1);
@@ -175,116 +101,103 @@ private:
         TakeScalesOfPlot(m_graph, m_cursor);
         return m_moves = true;
     }
-    bool StoreOldMode(int32_t mode) {
-        if (mode < 0 || mode > 2) return false;
-        m_moves = m_searches = true;
-        return SetFlag(CursorData::kSnaps, mode > 0) && SetFlag(CursorData::kLocked, mode == 2);
+    bool Index() {
+        if (m_call.IsRead()) return Give(int32_t(m_cursor->index));
+        m_cursor->index = uint32_t(m_call.TakeInt32());
+        m_searches = m_call.TakeInt32() < 0;
+        return m_moves = true;
     }
-    bool StoreMode(int32_t mode) {
-        if (mode < 0 || mode > 2 || (mode == 2 && m_graph->graphType != kMixedSignalGraph)) return false;
-        m_moves = m_searches = true;
-        return SetFlag(CursorData::kSnaps, mode == 1) && SetFlag(CursorData::kOfSeveralPlots, mode == 2);
-    }
-    bool StoreScale(int32_t scaleKind, int32_t number) {
-        if (m_cursor->flags & (CursorData::kSnaps | CursorData::kOfSeveralPlots)) return true;
-        int32_t x, y;
-        CountScalesByKind(m_graph, &x, &y, nullptr);
-        if (!IsBelow(number, scaleKind == kXScalePart ? x : y)) return false;
-        SetMarkUsesScale(m_graph, m_cursor, scaleKind, number);
+    bool Position() {
+        const QXDataPtr value = m_call.Value();
+        if (!value.data || !value.type.IsCluster() || value.type.NumElts() != 2) return false;
+        if (!m_call.IsRead()) return StorePlace(value.Element(0).GetDouble(), value.Element(1).GetDouble());
+        value.Element(0).SetDouble(m_cursor->x);
+        value.Element(1).SetDouble(m_cursor->y);
         return true;
     }
+    bool X() { return m_call.IsRead() ? Give(m_cursor->x) : StorePlace(m_call.Value().GetDouble(), {}); }
+    bool Y() { return m_call.IsRead() ? Give(m_cursor->y) : StorePlace({}, m_call.Value().GetDouble()); }
+    bool Whole() {
+        return m_call.IsRead() ? Tell(ReadCursor(m_graph, m_index, m_call.Value()))
+                               : !WriteCursor(m_graph, m_index, m_call.Value());
+    }
+    bool LineStyle() {
+        if (m_call.IsRead()) return Give(int32_t{m_cursor->lineStyle});
+        const int32_t style = m_call.TakeInt32();
+        m_cursor->lineStyle = uint8_t(IsBelow(style, 5) ? style : 0);
+        return true;
+    }
+    bool LineWidth() {
+        if (m_call.IsRead()) return Give(int32_t{m_cursor->lineWidth});
+        const int32_t width = m_call.TakeInt32();
+        m_cursor->lineWidth = uint8_t(IsBelow(width, 6) ? width : 1);
+        return true;
+    }
+    template <int32_t kScaleKind>
+    bool ScaleNumber() {
+        if (m_call.IsRead()) return Give(int32_t{kScaleKind == kXScalePart ? m_cursor->xScale : m_cursor->yScale});
+        if (m_cursor->flags & (CursorData::kSnaps | CursorData::kOfSeveralPlots)) return true;
+        const int32_t number = m_call.TakeInt32();
+        int32_t x, y;
+        CountScalesByKind(m_graph, &x, &y, nullptr);
+        if (!IsBelow(number, kScaleKind == kXScalePart ? x : y)) return false;
+        SetMarkUsesScale(m_graph, m_cursor, kScaleKind, number);
+        return true;
+    }
+    bool WatchedPlots() {
+        QXDataPtr value = m_call.Value();
+        if (!Has(CursorData::kOfSeveralPlots) || !value.data || !value.type.IsArray() || value.type.NumDims() != 1)
+            return false;
+        if (m_call.IsRead()) {
+            const int32_t count = ItemCount(m_cursor->watchPlots);
+            if (const MgErr err = value.SetArraySize(count)) return Tell(err);
+            for (int32_t i = 0; i < count; i++) value.Element(i).SetInt32((*m_cursor->watchPlots)->items[i]);
+            return true;
+        }
+        std::vector<int32_t> plots(size_t(std::max<int64_t>(value.ArrayElementCount(), 0)));
+        for (size_t i = 0; i < plots.size(); i++) plots[i] = value.Element(int32_t(i)).GetInt32();
+        return !SetWatchedPlots(m_graph, m_cursor, plots.data(), int32_t(plots.size()));
+    }
+    bool PlotArea() {
+        if (m_call.IsRead()) return Give(m_cursor->port);
+        const int32_t area = m_call.TakeInt32();
+        if (!IsBelow(area, GetPlotAreaBounds(m_graph))) return false;
+        m_cursor->port = area;
+        MatchYScaleToPlotArea(m_graph, m_cursor);
+        return m_moves = m_searches = true;
+    }
+    bool LegendColor() {
+        BaseTable* const legend = LegendOf(m_graph);
+        if (m_call.IsRead()) return legend ? Give(int32_t(legend->selectionColor)) : Tell(kErrNoPart);
+        const auto color = uint32_t(m_call.TakeInt32());
+        if (!legend || !IsPenColor(color)) return false;
+        legend->selectionColor = color;
+        return true;
+    }
+
+private:
+    bool Tell(MgErr err) {  // of a read
+        if (err) m_call.Fail(err);
+        return true;
+    }
+    bool Give(int32_t value) { return m_call.Give(value), true; }
+    bool Give(bool value) { return m_call.Give(value), true; }
+    bool Give(double value) {
+        if (m_call.prop->data) m_call.Value().SetDouble(value);
+        return true;
+    }
+    bool Has(uint32_t flag) const { return m_cursor->flags & flag; }
+    bool SetFlag(uint32_t flag, bool on) {
+        m_cursor->flags = on ? m_cursor->flags | flag : m_cursor->flags & ~flag;
+        return true;
+    }
+    static bool IsBelow(int32_t value, int32_t count) { return value >= 0 && value < count; }
     bool StorePlace(std::optional<double> x, std::optional<double> y) {
         if (x) m_cursor->x = *x;
         if (y) m_cursor->y = *y;
         m_hasX = x.has_value();
         m_hasY = y.has_value();
         return m_moves = m_searches = true;
-    }
-    bool StoreWatched() {
-        const QXDataPtr value = m_call.Value();
-        if (!(m_cursor->flags & CursorData::kOfSeveralPlots) || !value.type.IsArray() || value.type.NumDims() != 1)
-            return false;
-        std::vector<int32_t> plots(size_t(std::max<int64_t>(value.ArrayElementCount(), 0)));
-        for (size_t i = 0; i < plots.size(); i++) plots[i] = value.Element(int32_t(i)).GetInt32();
-        return !SetWatchedPlots(m_graph, m_cursor, plots.data(), int32_t(plots.size()));
-    }
-    bool Store() {
-        if (!m_call.prop->data) return false;
-        const int32_t number = m_call.Id() == kName || m_call.Id() == kWhole ? 0 : m_call.TakeInt32();
-        switch (m_call.Id()) {
-            case kName: {
-                std::string name;
-                if (m_call.Value().GetString(&name)) return false;
-                if (LStrFromPtr(&m_cursor->name, int32_t(name.size()), name.data())) return false;
-                MeasureMarkLabel(m_graph, kCursorMarks, m_index);
-                return true;
-            }
-            case kColor:
-                if (!IsPenColor(uint32_t(number))) return false;
-                m_cursor->color = uint32_t(number);
-                return true;
-            case kStyle: {
-                uint32_t lines;
-                if (!LinesOfStyle(uint32_t(number), &lines)) return false;
-                return SetFlag(CursorData::kLines, false) && SetFlag(lines, true);
-            }
-            case kPointStyle:
-                return GlyphOfPointStyle(uint32_t(number), &m_cursor->glyph);
-            case kNameShows:
-                SetFlag(CursorData::kShowsName, m_call.TakeBool());
-                MeasureMarkLabel(m_graph, kCursorMarks, m_index);
-                return true;
-            case kMayBeDragged:
-                return SetFlag(CursorData::kFixed, !m_call.TakeBool());
-            case kOldMode:
-                return StoreOldMode(number);
-            case kPlot:
-                return StorePlot(number);
-            case kIndex:
-                m_cursor->index = uint32_t(number);
-                m_searches = number < 0;
-                return m_moves = true;
-            case kPosition: {
-                const QXDataPtr value = m_call.Value();
-                if (!value.type.IsCluster() || value.type.NumElts() != 2) return false;
-                return StorePlace(value.Element(0).GetDouble(), value.Element(1).GetDouble());
-            }
-            case kX:
-                return StorePlace(m_call.Value().GetDouble(), {});
-            case kY:
-                return StorePlace({}, m_call.Value().GetDouble());
-            case kVisible:
-                return SetFlag(CursorData::kHidden, !m_call.TakeBool());
-            case kWhole:
-                return !WriteCursor(m_graph, m_index, m_call.Value());
-            case kLineStyle:
-                m_cursor->lineStyle = uint8_t(IsBelow(number, 5) ? number : 0);
-                return true;
-            case kLineWidth:
-                m_cursor->lineWidth = uint8_t(IsBelow(number, 6) ? number : 1);
-                return true;
-            case kMode:
-                return StoreMode(number);
-            case kXScaleNumber:
-                return StoreScale(kXScalePart, number);
-            case kYScaleNumber:
-                return StoreScale(kYScalePart, number);
-            case kWatchedPlots:
-                return StoreWatched();
-            case kWatchesAll:
-                return SetFlag(CursorData::kWatchesAll, m_call.TakeBool());
-            case kPlotArea:
-                if (!IsBelow(number, GetPlotAreaBounds(m_graph))) return false;
-                m_cursor->port = number;
-                MatchYScaleToPlotArea(m_graph, m_cursor);
-                return m_moves = m_searches = true;
-            default: {
-                BaseTable* const legend = LegendOf(m_graph);
-                if (!legend || !IsPenColor(uint32_t(number))) return false;
-                legend->selectionColor = uint32_t(number);
-                return true;
-            }
-        }
     }
     // One that snaps goes to the point of its plot that is nearest to what was asked for: at that x when only this was.
     void Settle() {
@@ -335,17 +248,41 @@ private:
     bool m_moves = false, m_searches = false, m_hasX = false, m_hasY = false;
 };
 
-}  // namespace
-
-uint32_t HandleCursorProperty(StdGraph* graph, PropCall& call) {
-    constexpr MgErr kNoCursor = 1055;
-    if (call.Id() < kName || call.Id() > kLegendColor) return HandleGenericProperty(graph, call);
-    if (!graph->graphData) {
-        DbgMsg(kDWarn) << "Missing graph private data";
-        return call.Fail(kNoCursor) | kReplyFailed;
-    }
+template <auto kProperty>
+uint32_t OfCursor(StdGraph* graph, PropCall& call) {
     const int32_t index = SubIndexOfRef(call.objRef) >= 0 ? SubIndexOfRef(call.objRef) : graph->graphData->activeCursor;
-    const CursorData* const cursor = ItemAt(graph->graphData->cursors, index);
-    if (!cursor) return call.Fail(kNoCursor);
-    return call.IsRead() ? Read(graph, index, *cursor, call) : CursorWrite(graph, index, call).Do();
+    if (!ItemAt(graph->graphData->cursors, index)) return call.Fail(kErrNoObject);
+    CursorCall cursor(graph, index, call);
+    if (!call.IsRead()) return cursor.Write(kProperty);
+    return (cursor.*kProperty)() ? 0 : call.Fail(kErrBadValue);
 }
+
+using Cursor = CursorCall;
+constexpr PropRow kRows[] = {
+    {0x632C000, By<OfCursor<&Cursor::Name>>, kPropString},
+    {0x632C001, By<OfCursor<&Cursor::Color>>, kPropU32},
+    {0x632C002, By<OfCursor<&Cursor::Style>>, kPropU32},
+    {0x632C003, By<OfCursor<&Cursor::PointStyle>>, kPropU32},
+    {0x632C004, By<OfCursor<&Cursor::NameShows>>, kPropBool},
+    {0x632C005, By<OfCursor<&Cursor::Flag<CursorData::kFixed, true>>>, kPropBool},
+    {0x632C006, By<OfCursor<&Cursor::OldMode>>, kPropI32, kPropStateFlags},
+    {0x632C007, By<OfCursor<&Cursor::Plot>>, kPropI32, kPropStateFlags},
+    {0x632C008, By<OfCursor<&Cursor::Index>>, kPropU32, kPropStateFlags},
+    {0x632C009, By<OfCursor<&Cursor::Position>>, kPropAnyType, kPropStateFlags},
+    {0x632C00A, By<OfCursor<&Cursor::X>>, kPropDouble, kPropStateFlags},
+    {0x632C00B, By<OfCursor<&Cursor::Y>>, kPropDouble, kPropStateFlags},
+    {0x632C00C, By<OfCursor<&Cursor::Flag<CursorData::kHidden, true>>>, kPropBool, kPropStateFlags},
+    {0x632C00D, By<OfCursor<&Cursor::Whole>>, kPropAnyType, kPropStateFlags},
+    {0x632C00E, By<OfCursor<&Cursor::LineStyle>>, kPropU8},
+    {0x632C00F, By<OfCursor<&Cursor::LineWidth>>, kPropU8},
+    {0x632C010, By<OfCursor<&Cursor::Mode>>, kPropU32, kPropStateFlags},
+    {0x632C011, By<OfCursor<&Cursor::ScaleNumber<kXScalePart>>>, kPropI16, kPropStateFlags},
+    {0x632C012, By<OfCursor<&Cursor::ScaleNumber<kYScalePart>>>, kPropI16, kPropStateFlags},
+    {0x632C013, By<OfCursor<&Cursor::WatchedPlots>>, kPropAnyType, kPropStateFlags},
+    {0x632C014, By<OfCursor<&Cursor::Flag<CursorData::kWatchesAll, false>>>, kPropBool, kPropStateFlags},
+    {0x632C015, By<OfCursor<&Cursor::PlotArea>>, kPropI32, kPropStateFlags},
+    {0x632C016, By<OfCursor<&Cursor::LegendColor>>, kPropU32},
+};
+const PropRows gProperties(kCursorRefClass, kRows);
+
+}  // namespace

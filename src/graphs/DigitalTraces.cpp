@@ -19,6 +19,7 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "qxrt/Numerics.h"
+#include "windows/ClipScope.h"
 
 DigitalLevel ClassifyDigitalLevel(const uint8_t* states, int32_t count) {
     uint32_t seen = 0;
@@ -400,11 +401,10 @@ void DigitalBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
         if (first && !(entry && entry->flags & ScaleAttrEntry::kLinesApart))
             record = ItemAt(m_graphData->plots, *first);
     }
-    Rect clip, limited, area = InsetRect(r, 2);
-    DGetClip(&clip);
-    if (!record || !DSectRect(&clip, &area, &limited)) return;
-    DSetClip(&limited);
+    if (!record) return;
+    const Rect area = InsetRect(r, 2);
     {
+        const ClipScope clipped(area);
         const DigitalLook look(*record);
         const PrintPlotColour printed(&record->color);
         Trace trace(area.top + 2, area.bottom - 3, m_showsBus && look.edges, *record, {}, false);
@@ -414,6 +414,5 @@ void DigitalBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
             trace.DrawSegment(x, isHigh ? DigitalLevel::High : DigitalLevel::Low, nullptr, 0, false);
         }
     }
-    DSetClip(&clip);
     if (record->flags & PlotData::kHidden) DGrayOutRect(&r, 0xE2E2E2);
 }

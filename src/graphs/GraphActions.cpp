@@ -21,8 +21,8 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "tables/BaseTable.h"
 #include "tables/Grid.h"
 #include "windows/EventQueue.h"
@@ -44,11 +44,7 @@ TrackPhase PhaseOf(const ActionRecord& record) {
     }
 }
 uint32_t RepeatIntervalMs() {
-    static const int32_t interval = [] {
-        int32_t ms = 100;
-        CfgGetDefault(FourCC("I32 "), "graphRepeatIntervalMs", &ms);
-        return std::clamp(ms, 10, 10000);
-    }();
+    static const int32_t interval = std::clamp(GetSetting("graphRepeatIntervalMs"), 10, 10000);
     return uint32_t(interval);
 }
 

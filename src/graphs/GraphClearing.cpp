@@ -106,7 +106,7 @@ uint32_t SetChartUpdateMode(StdGraph* chart, int32_t mode, bool later, bool whol
         oUpdate(chart, 1);
         return kReplyRedrawn | kReplyLookChanged;
     }
-    const void* const data = chart->owner ? chart->owner->DataPtr(chart, 2) : nullptr;
+    const void* const data = chart->owner ? chart->owner->DataPtr(chart, kDataShown) : nullptr;
     const ObjCoordSystemScope port(chart);
     return DrawGraphData(chart, data, false, ObjBlinkDrawState(chart, kDrawAll), 0) | kReplyLookChanged;
 }

@@ -59,7 +59,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
         case kXScalePart:
         case kYScalePart: {
             const ClipScope clipped(inside);
-            part->Draw(graph->DataPtr(nullptr, 2), kDrawAll);
+            part->Draw(graph->DataPtr(nullptr, kDataShown), kDrawAll);
             return;
         }
         case kContentPart:
@@ -70,7 +70,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
         }
         case kTreeLegendPart: {
             const ClipScope clipped(TreeLegendArea(graph));
-            if (void* const data = graph->DataPtr(part, 2)) part->Draw(data, kDrawAll);
+            if (void* const data = graph->DataPtr(part, kDataShown)) part->Draw(data, kDrawAll);
             return DrawTreeLegendSamples(graph, part);
         }
         case kHorizontalBarPart:
@@ -86,7 +86,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
             return;
         }
         default: {
-            void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, 2) : nullptr;
+            void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, kDataShown) : nullptr;
             if (part->partID < kFirstValuePart || data) part->Draw(data, kDrawAll);
             if (part->partID == kPlotLegendPart && data) DrawPlotLegendSamples(graph, part);
             if (part->partID == kScaleLegendPart && data) DrawScaleLegendImages(graph, part);
@@ -161,7 +161,7 @@ uint32_t StdGraph::DisplayVal(const void*, const void* value, int32_t) {
     if (!area) return 0;
     const uint32_t reply = DrawGraphData(this, value, false, ObjBlinkDrawState(this, kDrawAll), kMayFitScales);
     for (int32_t i = 0; Part* const display = IsChart() ? FindPart(this, kValueDisplayPart, i) : nullptr; i++) {
-        const void* const shown = display->IsHidden() ? nullptr : DataPtr(display, 2);
+        const void* const shown = display->IsHidden() ? nullptr : DataPtr(display, kDataShown);
         if (shown) display->DisplayVal(nullptr, shown, 0);
     }
     Part* const bar = FindPart(this, kHorizontalBarPart);

@@ -29,7 +29,6 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectState.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/Settings.h"
 #include "windows/ClipScope.h"
 
@@ -76,8 +75,8 @@ PlotAreaLook LookAtPlotAreas(StdGraph* graph) {
 }
 
 bool WantsPixmap(const StdGraph* graph) {
-    static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1);
-    return GetSetting("honorOffScreenSettings") && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
+    return GetSetting("honorOffScreenSettings") &&
+           (GetSetting("drawGraphsOffScreen") || graph->objFlags & kGraphOffScreen);
 }
 
 // The scales that fit, out of those that were asked for.
@@ -276,7 +275,7 @@ MgErr RedrawGraph(StdGraph* graph, const GraphRedraw& what) {
     graph->objFlags &= ~(onlyX ? uint32_t{kGraphFitX} : uint32_t{kGraphFitAll});
     graph->objFlags |= kGraphNewXRange | kGraphRedrawAll;
     if (what.draw) {
-        const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+        const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
         if (data && HeapGetWindow(graph->heap) && !(before & kGraphDisplayPending)) {
             const ObjCoordSystemScope port(graph);
             reply |= DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), kMayFitScales);

@@ -15,6 +15,7 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/DisplayText.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Strings.h"
 #include "tdcore/SharedTDs.h"
@@ -260,7 +261,7 @@ std::string GraphDataAsText(StdGraph* graph) {
 }
 MgErr PlotDataAsText(StdGraph* graph, int32_t plot, std::string* text) {
     Exporter exporter(graph);
-    if (plot < 0 || plot >= exporter.PlotCount()) return kErrNoSuchPlot;
+    if (plot < 0 || plot >= exporter.PlotCount()) return kErrBadMethodArg;
     exporter.Add(plot);
     *text = exporter.Text();
     return kErrNone;

@@ -8,5 +8,4 @@
 class StdGraph;
 
 std::string GraphDataAsText(StdGraph* graph);
-constexpr MgErr kErrNoSuchPlot = 1088;
 MgErr PlotDataAsText(StdGraph* graph, int32_t plot, std::string* text);

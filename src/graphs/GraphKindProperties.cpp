@@ -2,7 +2,6 @@
 // XY and digital graphs have, too. Mixed-signal and intensity graphs have much of it under numbers of their own.
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "graphs/CursorLists.h"
 #include "graphs/Graph.h"
@@ -20,6 +19,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
@@ -29,113 +29,6 @@
 namespace {
 
 constexpr uint32_t kMark27 = 0x8000000;
-
-// Whatever the number by which a class has it.
-enum class GraphProp {
-    Legend,
-    OffScreen,
-    ActivePlot,
-    Plot,
-    ActiveCursor,
-    ActiveCursorOr0,  // 0 is allowed without cursors, too
-    Cursor,
-    CursorList,
-    OldCursorList,
-    AnnotationList,
-    ActiveCursors,
-    CursorLegend,
-    IgnoresX0,
-    IgnoresAttributes,
-    FirstOfPictures,
-    FreeMarks = FirstOfPictures + 3,
-    Bus,
-    FirstOfLegendProps = 100,
-};
-constexpr GraphProp Of(LegendProp which) {
-    return GraphProp(int32_t(GraphProp::FirstOfLegendProps) + int32_t(which));
-}
-
-struct PropOfClass {
-    uint32_t id;
-    GraphProp what;
-};
-constexpr PropOfClass kWaveformProps[] = {
-    {0x6343401, Of(LegendProp::Visible)},
-    {0x6343402, GraphProp::OffScreen},
-    {0x6343403, GraphProp::ActivePlot},
-    {0x6343404, GraphProp::Plot},
-    {0x6343405, GraphProp::ActiveCursorOr0},
-    {0x6343406, GraphProp::Cursor},
-    {0x6343407, GraphProp::OldCursorList},
-    {0x6343408, GraphProp::ActiveCursors},
-    {0x6343409, Of(LegendProp(int32_t(LegendProp::FirstOfPlace)))},
-    {0x634340A, Of(LegendProp(int32_t(LegendProp::FirstOfPlace) + 1))},
-    {0x634340B, Of(LegendProp(int32_t(LegendProp::FirstOfPlace) + 2))},
-    {0x634340C, Of(LegendProp(int32_t(LegendProp::FirstOfSize)))},
-    {0x634340D, Of(LegendProp(int32_t(LegendProp::FirstOfSize) + 1))},
-    {0x634340E, Of(LegendProp(int32_t(LegendProp::FirstOfSize) + 2))},
-    {0x634340F, Of(LegendProp::Rows)},
-    {0x6343410, GraphProp::CursorLegend},
-    {0x6343411, GraphProp::OldCursorList},
-    {0x6343412, GraphProp::IgnoresX0},
-    {0x6343413, GraphProp::IgnoresAttributes},
-    {0x6343414, Of(LegendProp::FitsNames)},
-    {0x6343415, Of(LegendProp::Disabled)},
-    {0x6343416, GraphProp::FirstOfPictures},
-    {0x6343417, GraphProp(int32_t(GraphProp::FirstOfPictures) + 1)},
-    {0x6343418, GraphProp(int32_t(GraphProp::FirstOfPictures) + 2)},
-    {0x6343419, GraphProp::AnnotationList},
-    {0x634341A, GraphProp::CursorList},
-    {0x634341B, GraphProp::CursorList},
-    {0x634341C, GraphProp::AnnotationList},
-    {0x634341D, Of(LegendProp::PlotCount)},
-    {0x634341E, Of(LegendProp::ColumnsOrRows)},
-    {0x634341F, Of(LegendProp::ScrollBar)},
-    {0x6343420, Of(LegendProp::Checkboxes)},
-    {0x6343421, Of(LegendProp::Color)},
-    {0x6343422, GraphProp::FreeMarks},
-    {0x1EE9D00C, GraphProp::Bus},
-    {0x393E8C18, GraphProp::Bus},
-};
-constexpr PropOfClass kIntensityProps[] = {
-    {0x6344C01, GraphProp::OffScreen},
-    {0x6344C05, GraphProp::ActiveCursor},
-    {0x6344C06, GraphProp::Cursor},
-    {0x6344C07, GraphProp::OldCursorList},
-    {0x6344C08, GraphProp::ActiveCursors},
-    {0x6344C0A, GraphProp::CursorLegend},
-    {0x6344C0B, GraphProp(int32_t(GraphProp::FirstOfPictures) + 2)},
-    {0x6344C0C, GraphProp::AnnotationList},
-    {0x6344C0D, GraphProp::CursorList},
-    {0x6344C0E, GraphProp::AnnotationList},
-    {0x6344C0F, GraphProp::CursorList},
-    {0x6344C10, GraphProp::FreeMarks},
-};
-constexpr PropOfClass kMixedProps[] = {
-    {0x393E8C01, GraphProp::OffScreen},
-    {0x393E8C02, GraphProp::ActivePlot},
-    {0x393E8C03, GraphProp::Plot},
-    {0x393E8C04, GraphProp::ActiveCursor},
-    {0x393E8C05, GraphProp::Cursor},
-    {0x393E8C06, GraphProp::CursorList},
-    {0x393E8C07, GraphProp::AnnotationList},
-    {0x393E8C08, GraphProp::ActiveCursors},
-    {0x393E8C09, GraphProp::CursorLegend},
-    {0x393E8C0A, GraphProp::IgnoresX0},
-    {0x393E8C0B, GraphProp::IgnoresAttributes},
-    {0x393E8C0D, GraphProp::FirstOfPictures},
-    {0x393E8C0E, GraphProp(int32_t(GraphProp::FirstOfPictures) + 1)},
-    {0x393E8C0F, GraphProp(int32_t(GraphProp::FirstOfPictures) + 2)},
-    {0x393E8C11, GraphProp::CursorList},
-    {0x393E8C12, GraphProp::AnnotationList},
-    {0x393E8C1A, GraphProp::FreeMarks},
-};
-template <size_t N>
-std::optional<GraphProp> Find(const PropOfClass (&props)[N], uint32_t id) {
-    for (const PropOfClass& prop : props)
-        if (prop.id == id) return prop.what;
-    return {};
-}
 
 // Flattened pictures of the current plot area: behind the grid, before it, and before the plots.
 uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
@@ -167,78 +60,58 @@ uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
     return RedrawWhole(graph);
 }
 
-uint32_t MarksProperty(StdGraph* graph, GraphProp what, PropCall& call) {
-    const QXDataPtr value = call.Value();
-    if (!value.data) return 0;
-    const MarkType type = what == GraphProp::AnnotationList ? kAnnotationMarks : kCursorMarks;
-    MgErr err;
-    if (what == GraphProp::ActiveCursors)
-        err = call.IsRead() ? GetActiveCursors(graph, value) : SetActiveCursors(graph, value);
-    else
-        err = call.IsRead() ? ReadCursors(graph, value, type) : WriteCursors(graph, value, type, !call.suppressDraw);
+uint32_t AfterMarks(MgErr err, PropCall& call) {
     if (err) return call.Fail(err);
     return call.IsRead() ? 0 : uint32_t{kReplyLookChanged};
 }
-
-uint32_t KnownProperty(StdGraph* graph, GraphProp what, PropCall& call) {
+uint32_t Marks(StdGraph* graph, MarkType type, PropCall& call) {
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    return AfterMarks(
+        call.IsRead() ? ReadCursors(graph, value, type) : WriteCursors(graph, value, type, !call.suppressDraw), call);
+}
+uint32_t ActiveCursors(StdGraph* graph, PropCall& call) {
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    return AfterMarks(call.IsRead() ? GetActiveCursors(graph, value) : SetActiveCursors(graph, value), call);
+}
+uint32_t ActivePlot(StdGraph* graph, PropCall& call) {
+    return IndexProperty(&graph->activePlot, ItemCount(graph->graphData->plots), call);
+}
+uint32_t PlotRef(StdGraph* graph, PropCall& call) {
+    return PlotRefProperty(graph, graph->activePlot, call);
+}
+uint32_t ActiveCursor(StdGraph* graph, int32_t least, PropCall& call) {  // with 1, 0 is allowed without cursors, too
     GraphPrivateData& data = *graph->graphData;
-    switch (what) {
-        case GraphProp::OffScreen:
-            return FlagProperty(graph, kGraphOffScreen, call);
-        case GraphProp::ActivePlot:
-            return IndexProperty(&graph->activePlot, ItemCount(data.plots), call);
-        case GraphProp::Plot:
-            return PlotRefProperty(graph, graph->activePlot, call);
-        case GraphProp::ActiveCursor:
-            return IndexProperty(&data.activeCursor, ItemCount(data.cursors), call);
-        case GraphProp::ActiveCursorOr0:
-            return IndexProperty(&data.activeCursor, std::max(ItemCount(data.cursors), 1), call);
-        case GraphProp::Cursor:
-            return CursorRefProperty(graph, call);
-        case GraphProp::CursorLegend:
-            if (call.IsRead()) return call.Give(!PartIsHidden(graph, kCursorLegendPart));
-            return ShowGraphLegendPart(graph, kCursorLegendItem, call.TakeBool());
-        case GraphProp::IgnoresX0:
-            if (call.IsRead()) return call.Give((graph->objFlags & kGraphIgnoresX0) != 0);
-            return SetGraphIgnoresX0(graph, call.TakeBool());
-        case GraphProp::IgnoresAttributes:
-            return FlagProperty(graph, kGraphUsesAttributes, call, true, true);
-        case GraphProp::FreeMarks:
-            return FlagProperty(graph, kGraphFreeMarks, call);
-        case GraphProp::Bus:
-            return BusRefProperty(graph, call);
-        case GraphProp::CursorList:
-        case GraphProp::OldCursorList:
-        case GraphProp::AnnotationList:
-        case GraphProp::ActiveCursors:
-            return MarksProperty(graph, what, call);
-        default:
-            break;
-    }
-    if (what >= GraphProp::FirstOfLegendProps)
-        return PlotLegendProperty(graph, LegendProp(int32_t(what) - int32_t(GraphProp::FirstOfLegendProps)), call);
-    return PictureProperty(graph, int32_t(what) - int32_t(GraphProp::FirstOfPictures), call);
+    return IndexProperty(&data.activeCursor, std::max(ItemCount(data.cursors), least), call);
+}
+uint32_t CursorLegendShows(StdGraph* graph, PropCall& call) {
+    if (call.IsRead()) return call.Give(!PartIsHidden(graph, kCursorLegendPart));
+    return ShowGraphLegendPart(graph, kCursorLegendItem, call.TakeBool());
+}
+uint32_t IgnoresX0(StdGraph* graph, PropCall& call) {
+    if (call.IsRead()) return call.Give((graph->objFlags & kGraphIgnoresX0) != 0);
+    return SetGraphIgnoresX0(graph, call.TakeBool());
 }
 
 // XY graphs: the kind of grid, and three marks of it.
-uint32_t XYGraphProperty(StdGraph* graph, PropCall& call) {
-    const uint32_t which = call.Id() - 0x2DB0B000;
+uint32_t GridMark(StdGraph* graph, uint32_t place, PropCall& call) {
     uint32_t& flags = graph->graphData->flags;
-    if (which) {
-        const uint32_t flag = GraphPrivateData::kShowsSpecialGrid << (which - 1);
-        const bool isSet = flags & flag;
-        if (call.IsRead()) return call.Give(isSet);
-        if (call.TakeBool() == isSet) return 0;
-        flags ^= flag;
-        return RedrawWhole(graph);
-    }
+    const uint32_t flag = GraphPrivateData::kShowsSpecialGrid << place;
+    const bool isSet = flags & flag;
+    if (call.IsRead()) return call.Give(isSet);
+    if (call.TakeBool() == isSet) return 0;
+    flags ^= flag;
+    return RedrawWhole(graph);
+}
+uint32_t GridKind(StdGraph* graph, PropCall& call) {
     const int32_t kind = IsSpecialXYType(graph->graphType) ? graph->graphType - kFirstSpecialXYGraph + 1 : 0;
     if (call.IsRead()) return call.Give(kind);
     const int32_t wanted = call.TakeInt32();
     if (wanted == kind) return 0;
     const bool isKind = wanted >= 0 && wanted <= kLastSpecialXYGraph - kFirstSpecialXYGraph;
     graph->graphType = int16_t(!isKind ? kLastSpecialXYGraph : wanted ? kFirstSpecialXYGraph + wanted - 1 : kXYGraph);
-    if (!wanted) flags |= GraphPrivateData::kMark30;
+    if (!wanted) graph->graphData->flags |= GraphPrivateData::kMark30;
     return RedrawWhole(graph);
 }
 
@@ -268,34 +141,23 @@ uint32_t BusRowProperty(StdGraph* graph, bool trueIfOpen, PropCall& call) {
     return RedrawWhole(graph);
 }
 
-uint32_t DigitalGraphProperty(StdGraph* graph, PropCall& call) {
-    switch (call.Id()) {
-        case 0x1EE9D000:
-            return FlagProperty(graph, kMark27, call);
-        case 0x1EE9D007: {
-            const bool uses = graph->objFlags & kGraphTreeLegend;
-            if (call.IsRead()) return call.Give(uses);
-            if (call.TakeBool() == uses) return RedrawWhole(graph);
-            UseTreeLegend(graph, !uses);
-            return RedrawWhole(graph) | kReplyResized;
-        }
-        case 0x1EE9D008:
-            if (call.IsRead()) return call.Give((graph->objFlags & kGraphShowsBuses) != 0);
-            UseBusList(graph, call.TakeBool());
-            return RedrawWhole(graph);
-        case 0x1EE9D009:
-            return ActiveBusProperty(graph, false, call);
-        case 0x1EE9D00B:
-            return BusRowProperty(graph, false, call);
-        default:
-            return call.Fail(kPropUnknown);
-    }
+uint32_t HasTree(StdGraph* graph, PropCall& call) {
+    const bool uses = graph->objFlags & kGraphTreeLegend;
+    if (call.IsRead()) return call.Give(uses);
+    if (call.TakeBool() == uses) return RedrawWhole(graph);
+    UseTreeLegend(graph, !uses);
+    return RedrawWhole(graph) | kReplyResized;
+}
+uint32_t ShowsBuses(StdGraph* graph, PropCall& call) {
+    if (call.IsRead()) return call.Give((graph->objFlags & kGraphShowsBuses) != 0);
+    UseBusList(graph, call.TakeBool());
+    return RedrawWhole(graph);
 }
 
 uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 10, kMost = 16000;
     const Part* const viewport = FindPart(graph, kViewportPart);
-    if (!viewport) return call.Fail(kPropNoPart);
+    if (!viewport) return call.Fail(kErrNoPart);
     const int32_t oldWidth = RectWidth(&viewport->bounds), oldHeight = RectHeight(&viewport->bounds);
     int32_t width = oldWidth, height = oldHeight;
     if (call.IsRead()) return GivePair(call, which, width, height);
@@ -307,107 +169,117 @@ uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 
-uint32_t MixedSignalGraphProperty(StdGraph* graph, PropCall& call) {
-    const uint32_t id = call.Id();
-    switch (id) {
-        case 0x393E8C00:
-            if (!FindPart(graph, kLegendAreaPart)) return call.Fail(MissingData("mixed graph missing legend area"));
-            if (call.IsRead()) return call.Give(!PartIsHidden(graph, kLegendAreaPart));
-            return ShowMixedSignalLegend(graph, call.TakeBool());
-        case 0x393E8C0C: {
-            Part* const first = FindPart(graph, kTreeLegendPart);
-            if (!first) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return call.Give((first->objFlags & kObjDisabled) != 0);
-            for (int32_t i = 0; Part* const tree = FindPart(graph, kTreeLegendPart, i); i++)
-                tree->objFlags = call.TakeBool() ? tree->objFlags | kObjDisabled : tree->objFlags & ~kObjDisabled;
-            return 0;
-        }
-        case 0x393E8C10:
-            return IndexProperty(&graph->graphData->activePort, GetPlotAreaBounds(graph), call);
-        case 0x393E8C13:
-        case 0x393E8C14:
-        case 0x393E8C15:
-            return ViewportSizeProperty(graph, PropPair(id - 0x393E8C13), call);
-        case 0x393E8C16:
-            return ActiveBusProperty(graph, true, call);
-        case 0x393E8C17:
-            return BusRowProperty(graph, true, call);
-        case 0x393E8C19:
-            return FlagProperty(graph, kGraphShowsBuses, call, false, true);
-        default:
-            return call.Fail(kPropUnknown);
-    }
+uint32_t LegendAreaShows(StdGraph* graph, PropCall& call) {
+    if (!FindPart(graph, kLegendAreaPart)) return call.Fail(MissingData("mixed graph missing legend area"));
+    if (call.IsRead()) return call.Give(!PartIsHidden(graph, kLegendAreaPart));
+    return ShowMixedSignalLegend(graph, call.TakeBool());
+}
+uint32_t TreesDisabled(StdGraph* graph, PropCall& call) {
+    Part* const first = FindPart(graph, kTreeLegendPart);
+    if (!first) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give((first->objFlags & kObjDisabled) != 0);
+    for (int32_t i = 0; Part* const tree = FindPart(graph, kTreeLegendPart, i); i++)
+        tree->objFlags = call.TakeBool() ? tree->objFlags | kObjDisabled : tree->objFlags & ~kObjDisabled;
+    return 0;
+}
+uint32_t ActivePlotArea(StdGraph* graph, PropCall& call) {
+    return IndexProperty(&graph->graphData->activePort, GetPlotAreaBounds(graph), call);
 }
 
 constexpr PropRow kWaveformRows[] = {
-    {0x6343401, 0x6343402, kPropBool, kPropStateFlags},    {0x6343403, 0x6343403, kPropI32, kPropStateFlags},
-    {0x6343404, 0x6343404, kPropPlotRef, kPropRefFlags},   {0x6343405, 0x6343405, kPropI32, kPropStateFlags},
-    {0x6343406, 0x6343406, kPropCursorRef, kPropRefFlags}, {0x6343407, 0x6343409, kPropAnyType, kPropStateFlags},
-    {0x634340A, 0x634340B, kPropI32, kPropLookFlags},      {0x634340C, 0x634340C, kPropAnyType, kPropLookFlags},
-    {0x634340D, 0x634340F, kPropU32, kPropLookFlags},      {0x6343410, 0x6343410, kPropBool, kPropStateFlags},
-    {0x6343411, 0x6343411, kPropAnyType, kPropStateFlags}, {0x6343412, 0x6343415, kPropBool, kPropLookFlags},
-    {0x6343416, 0x634341C, kPropAnyType, kPropLookFlags},  {0x634341D, 0x634341E, kPropU32, kPropLookFlags},
-    {0x634341F, 0x6343420, kPropBool, kPropLookFlags},     {0x6343421, 0x6343421, kPropU32, kPropLookFlags},
-    {0x6343422, 0x6343422, kPropBool, kPropLookFlags},
+    {0x6343401, By<PlotLegendProperty, LegendProp::Visible>, kPropBool, kPropStateFlags},
+    {0x6343402, By<FlagProperty, kGraphOffScreen, false, false>, kPropBool, kPropStateFlags},
+    {0x6343403, By<ActivePlot>, kPropI32, kPropStateFlags},
+    {0x6343404, By<PlotRef>, kPropPlotRef, kPropRefFlags},
+    {0x6343405, By<ActiveCursor, 1>, kPropI32, kPropStateFlags},
+    {0x6343406, By<CursorRefProperty>, kPropCursorRef, kPropRefFlags},
+    {0x6343407, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},
+    {0x6343408, By<ActiveCursors>, kPropAnyType, kPropStateFlags},
+    {0x6343409, By<PlotLegendProperty, LegendProp::Place>, kPropAnyType, kPropStateFlags},
+    {0x634340A, By<PlotLegendProperty, LegendProp::Left>, kPropI32},
+    {0x634340B, By<PlotLegendProperty, LegendProp::Top>, kPropI32},
+    {0x634340C, By<PlotLegendProperty, LegendProp::Size>},
+    {0x634340D, By<PlotLegendProperty, LegendProp::Width>, kPropU32},
+    {0x634340E, By<PlotLegendProperty, LegendProp::Height>, kPropU32},
+    {0x634340F, By<PlotLegendProperty, LegendProp::Rows>, kPropU32},
+    {0x6343410, By<CursorLegendShows>, kPropBool, kPropStateFlags},
+    {0x6343411, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},
+    {0x6343412, By<IgnoresX0>, kPropBool},
+    {0x6343413, By<FlagProperty, kGraphUsesAttributes, true, true>, kPropBool},
+    {0x6343414, By<PlotLegendProperty, LegendProp::FitsNames>, kPropBool},
+    {0x6343415, By<PlotLegendProperty, LegendProp::Disabled>, kPropBool},
+    {0x6343416, 0x6343418, By<PictureProperty>},
+    {0x6343419, By<Marks, kAnnotationMarks>},
+    {0x634341A, 0x634341B, By<Marks, kCursorMarks>},
+    {0x634341C, By<Marks, kAnnotationMarks>},
+    {0x634341D, By<PlotLegendProperty, LegendProp::PlotCount>, kPropU32},
+    {0x634341E, By<PlotLegendProperty, LegendProp::ColumnsOrRows>, kPropU32},
+    {0x634341F, By<PlotLegendProperty, LegendProp::ScrollBar>, kPropBool},
+    {0x6343420, By<PlotLegendProperty, LegendProp::Checkboxes>, kPropBool},
+    {0x6343421, By<PlotLegendProperty, LegendProp::Color>, kPropU32},
+    {0x6343422, By<FlagProperty, kGraphFreeMarks, false, false>, kPropBool},
 };
 constexpr PropRow kIntensityRows[] = {
-    {0x6344C01, 0x6344C01, kPropBool, kPropLookFlags},
-    {0x6344C02, 0x6344C02, kPropColorGraphScaleRef, kPropRefFlags},
-    {0x6344C03, 0x6344C03, kPropBool, kPropLookFlags},
-    {0x6344C04, 0x6344C04, kPropAnyType, kPropLookFlags},
-    {0x6344C05, 0x6344C05, kPropI32, kPropStateFlags},
-    {0x6344C06, 0x6344C06, kPropCursorRef, kPropRefFlags},
-    {0x6344C07, 0x6344C09, kPropAnyType, kPropStateFlags},
-    {0x6344C0A, 0x6344C0A, kPropBool, kPropStateFlags},
-    {0x6344C0B, 0x6344C0F, kPropAnyType, kPropStateFlags},
-    {0x6344C10, 0x6344C10, kPropBool, kPropLookFlags},
+    {0x6344C01, By<FlagProperty, kGraphOffScreen, false, false>, kPropBool},
+    {0x6344C02, By<ZScaleRefProperty>, kPropColorGraphScaleRef, kPropRefFlags},
+    {0x6344C03, By<UsesTableProperty>, kPropBool},
+    {0x6344C04, By<ColorTableProperty>},
+    {0x6344C05, By<ActiveCursor, 0>, kPropI32, kPropStateFlags},
+    {0x6344C06, By<CursorRefProperty>, kPropCursorRef, kPropRefFlags},
+    {0x6344C07, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},
+    {0x6344C08, By<ActiveCursors>, kPropAnyType, kPropStateFlags},
+    {0x6344C09, By<ZScaleSettingsProperty>, kPropAnyType, kPropStateFlags},
+    {0x6344C0A, By<CursorLegendShows>, kPropBool, kPropStateFlags},
+    {0x6344C0B, By<PictureProperty, 2>, kPropAnyType, kPropStateFlags},
+    {0x6344C0C, By<Marks, kAnnotationMarks>, kPropAnyType, kPropStateFlags},
+    {0x6344C0D, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},
+    {0x6344C0E, By<Marks, kAnnotationMarks>, kPropAnyType, kPropStateFlags},
+    {0x6344C0F, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},
+    {0x6344C10, By<FlagProperty, kGraphFreeMarks, false, false>, kPropBool},
 };
 constexpr PropRow kXYRows[] = {
-    {0x2DB0B000, 0x2DB0B000, kPropI32, kPropLookFlags},
-    {0x2DB0B001, 0x2DB0B003, kPropBool, kPropLookFlags},
+    {0x2DB0B000, By<GridKind>, kPropI32},
+    {0x2DB0B001, 0x2DB0B003, By<GridMark>, kPropBool},
 };
 constexpr PropRow kDigitalRows[] = {
-    {0x1EE9D000, 0x1EE9D000, kPropBool, kPropLookFlags},  {0x1EE9D007, 0x1EE9D008, kPropBool, kPropLookFlags},
-    {0x1EE9D009, 0x1EE9D009, kPropI32, kPropStateFlags},  {0x1EE9D00B, 0x1EE9D00B, kPropBool, kPropStateFlags},
-    {0x1EE9D00C, 0x1EE9D00C, kPropBusRef, kPropRefFlags},
+    {0x1EE9D000, By<FlagProperty, kMark27, false, false>, kPropBool},
+    {0x1EE9D007, By<HasTree>, kPropBool},
+    {0x1EE9D008, By<ShowsBuses>, kPropBool},
+    {0x1EE9D009, By<ActiveBusProperty, false>, kPropI32, kPropStateFlags},
+    {0x1EE9D00B, By<BusRowProperty, false>, kPropBool, kPropStateFlags},
+    {0x1EE9D00C, By<BusRefProperty>, kPropBusRef, kPropRefFlags},
 };
 constexpr PropRow kMixedRows[] = {
-    {0x393E8C00, 0x393E8C01, kPropBool, kPropStateFlags},    {0x393E8C02, 0x393E8C02, kPropI32, kPropStateFlags},
-    {0x393E8C03, 0x393E8C03, kPropPlotRef, kPropRefFlags},   {0x393E8C04, 0x393E8C04, kPropI32, kPropStateFlags},
-    {0x393E8C05, 0x393E8C05, kPropCursorRef, kPropRefFlags}, {0x393E8C06, 0x393E8C08, kPropAnyType, kPropStateFlags},
-    {0x393E8C09, 0x393E8C0C, kPropBool, kPropLookFlags},     {0x393E8C0D, 0x393E8C0F, kPropAnyType, kPropLookFlags},
-    {0x393E8C10, 0x393E8C10, kPropI32, kPropStateFlags},     {0x393E8C11, 0x393E8C13, kPropAnyType, kPropStateFlags},
-    {0x393E8C14, 0x393E8C16, kPropI32, kPropStateFlags},     {0x393E8C17, 0x393E8C17, kPropBool, kPropStateFlags},
-    {0x393E8C18, 0x393E8C18, kPropBusRef, kPropRefFlags},    {0x393E8C19, 0x393E8C1A, kPropBool, kPropLookFlags},
+    {0x393E8C00, By<LegendAreaShows>, kPropBool, kPropStateFlags},
+    {0x393E8C01, By<FlagProperty, kGraphOffScreen, false, false>, kPropBool, kPropStateFlags},
+    {0x393E8C02, By<ActivePlot>, kPropI32, kPropStateFlags},
+    {0x393E8C03, By<PlotRef>, kPropPlotRef, kPropRefFlags},
+    {0x393E8C04, By<ActiveCursor, 0>, kPropI32, kPropStateFlags},
+    {0x393E8C05, By<CursorRefProperty>, kPropCursorRef, kPropRefFlags},
+    {0x393E8C06, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},
+    {0x393E8C07, By<Marks, kAnnotationMarks>, kPropAnyType, kPropStateFlags},
+    {0x393E8C08, By<ActiveCursors>, kPropAnyType, kPropStateFlags},
+    {0x393E8C09, By<CursorLegendShows>, kPropBool},
+    {0x393E8C0A, By<IgnoresX0>, kPropBool},
+    {0x393E8C0B, By<FlagProperty, kGraphUsesAttributes, true, true>, kPropBool},
+    {0x393E8C0C, By<TreesDisabled>, kPropBool},
+    {0x393E8C0D, 0x393E8C0F, By<PictureProperty>},
+    {0x393E8C10, By<ActivePlotArea>, kPropI32, kPropStateFlags},
+    {0x393E8C11, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},
+    {0x393E8C12, By<Marks, kAnnotationMarks>, kPropAnyType, kPropStateFlags},
+    {0x393E8C13, By<ViewportSizeProperty, kWholePair>, kPropAnyType, kPropStateFlags},
+    {0x393E8C14, By<ViewportSizeProperty, kFirstOfPair>, kPropI32, kPropStateFlags},
+    {0x393E8C15, By<ViewportSizeProperty, kSecondOfPair>, kPropI32, kPropStateFlags},
+    {0x393E8C16, By<ActiveBusProperty, true>, kPropI32, kPropStateFlags},
+    {0x393E8C17, By<BusRowProperty, true>, kPropBool, kPropStateFlags},
+    {0x393E8C18, By<BusRefProperty>, kPropBusRef, kPropRefFlags},
+    {0x393E8C19, By<FlagProperty, kGraphShowsBuses, false, true>, kPropBool},
+    {0x393E8C1A, By<FlagProperty, kGraphFreeMarks, false, false>, kPropBool},
 };
-const PropRows gProperties[] = {{kWaveformGraphClass, kWaveformRows},
-                                {kIntensityGraphClass, kIntensityRows},
-                                {kXYGraphClass, kXYRows},
-                                {kDigitalGraphClass, kDigitalRows},
-                                {kMixedSignalGraphClass, kMixedRows}};
+const PropRows gProperties[] = {{kWaveformGraphRefClass, kWaveformRows},
+                                {kIntensityGraphRefClass, kIntensityRows},
+                                {kXYGraphRefClass, kXYRows},
+                                {kDigitalGraphRefClass, kDigitalRows},
+                                {kMixedSignalGraphRefClass, kMixedRows}};
 
 }  // namespace
-
-uint32_t IntensityGraphProperty(StdGraph* graph, PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id < 0x6344C01 || id > 0x6344C10) return GraphChartProperty(graph, call);
-    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
-    if (!FindScale(graph, kZScalePart)) return FailWithoutData("IGraph has no zscale", call);
-    uint32_t reply;
-    if (IntensityGraphColorsProperty(graph, call, &reply)) return reply;
-    const std::optional<GraphProp> known = Find(kIntensityProps, id);
-    return known ? KnownProperty(graph, *known, call) : call.Fail(kPropUnknown);
-}
-
-uint32_t WaveformGraphProperty(StdGraph* graph, PropCall& call) {
-    const uint32_t id = call.Id();
-    const bool isXY = id >= 0x2DB0B000 && id <= 0x2DB0B003, isDigital = id >= 0x1EE9D000 && id < 0x1EE9D00C,
-               isMixed = id >= 0x393E8C00 && id <= 0x393E8C1A;
-    std::optional<GraphProp> known = Find(kWaveformProps, id);
-    if (!known && isMixed) known = Find(kMixedProps, id);
-    if (!known && !isXY && !isDigital && !isMixed) return GraphChartProperty(graph, call);
-    if (!graph->graphData) return FailWithoutData("Missing plot private data", call);
-    if (known) return KnownProperty(graph, *known, call);
-    if (isXY) return XYGraphProperty(graph, call);
-    return isDigital ? DigitalGraphProperty(graph, call) : MixedSignalGraphProperty(graph, call);
-}

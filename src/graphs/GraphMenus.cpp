@@ -132,7 +132,7 @@ public:
         }
         BaseMenu* const exports = AddBelow(kExportItem, kExportMenu);
         Add(exports, kToClipboardItem, true, false);
-        Add(exports, kImageItem, true, false);
+        if (!isImage) Add(exports, kImageItem, true, false);
     }
     uint32_t Do(int32_t item) const {
         uint32_t reply;
@@ -216,7 +216,7 @@ public:
             }
             case kClearGraphItem:
             case kClearChartItem: {
-                void* const data = m_graph->owner ? m_graph->owner->DataPtr(m_graph, 2) : nullptr;
+                void* const data = m_graph->owner ? m_graph->owner->DataPtr(m_graph, kDataShown) : nullptr;
                 return ClearGraphData(m_graph, data) ? uint32_t{kReplyFailed} : 0;
             }
             case kOffScreenItem:
@@ -288,9 +288,11 @@ private:
         bool isLocked = false;
         GetScaleEntryFlag(scale, kLocked, &isLocked);
         AddShortcutItem(m_record, kFits[kind], true, isLocked);
-        AddShortcutItem(m_record, kLoose[kind], !isChart || kind > 0, scale->objFlags & Scale::kLooseFit);
-        const bool hasName = FindPart(scale, kTextRingPart) != nullptr;
-        AddShortcutItem(m_record, kNames[kind], hasName, hasName && !PartIsHidden(scale, kTextRingPart));
+        if (m_record.popUp.phase != kBuildMenuForRunning) {
+            AddShortcutItem(m_record, kLoose[kind], !isChart || kind > 0, scale->objFlags & Scale::kLooseFit);
+            const bool hasName = FindPart(scale, kTextRingPart) != nullptr;
+            AddShortcutItem(m_record, kNames[kind], hasName, hasName && !PartIsHidden(scale, kTextRingPart));
+        }
         ScaleAttrEntry* entry;
         FindPlotAttrEntry(m_graph, scale->partID, scale->partOrder, &entry);
         const bool isDigital = kind == 1 && entry && entry->scaleFlavor == ScaleAttrEntry::kDigital;

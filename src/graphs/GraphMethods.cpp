@@ -10,14 +10,13 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/CoordSystems.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartIds.h"
-#include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDKinds.h"
 #include "windows/Selections.h"
 
 namespace {
-
-constexpr MgErr kErrNoSuchScale = 1088, kErrNoSpreadsheet = 1568;
 
 QXDataPtr Given(const MethodCall& call, int32_t i) {
     return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
@@ -56,7 +55,7 @@ uint32_t PixelToValue(StdGraph* graph, MethodCall& call) {
     if (!IsPair(point)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
-    if (!x || !y) return call.Fail(kErrNoSuchScale);
+    if (!x || !y) return call.Fail(kErrBadMethodArg);
     const Point where = PointOf(graph, point);
     const int32_t pixels[] = {where.h, where.v};
     for (int32_t i = 0; i < 2 && IsPair(values); i++) {
@@ -72,7 +71,7 @@ uint32_t ValueToPixel(StdGraph* graph, MethodCall& call) {
     if (!IsPair(values)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
-    if (!x || !y) return call.Fail(kErrNoSuchScale);
+    if (!x || !y) return call.Fail(kErrBadMethodArg);
     int32_t pixels[2];
     for (int32_t i = 0; i < 2; i++) {
         const double value = values.Element(i).GetDouble();
@@ -95,68 +94,59 @@ uint32_t PlotAtPixel(StdGraph* graph, MethodCall& call) {
     return 0;
 }
 
-// Each kind of graphs has a family of ids, in the same order.
-enum class Export { kNone, kImage, kSimpleImage, kText, kToSpreadsheet, kPlotText, kPlotToSpreadsheet };
-Export ExportOf(uint32_t id) {
-    constexpr struct {
-        uint32_t first;
-        bool hasPlots;
-    } kFamilies[] = {{0x6342800, true}, {0x6343001, true}, {0x393E8800, true}, {0x6343C00, false}, {0x6344800, false}};
-    static constexpr Export kOfPlots[] = {Export::kImage,
-                                          Export::kSimpleImage,
-                                          Export::kText,
-                                          Export::kToSpreadsheet,
-                                          Export::kToSpreadsheet,
-                                          Export::kPlotText,
-                                          Export::kPlotToSpreadsheet,
-                                          Export::kPlotToSpreadsheet};
-    static constexpr Export kOthers[] = {Export::kImage, Export::kToSpreadsheet};
-    for (const auto& family : kFamilies) {
-        const uint32_t place = id - family.first;
-        if (family.hasPlots ? place < std::size(kOfPlots) : place < std::size(kOthers))
-            return family.hasPlots ? kOfPlots[place] : kOthers[place];
-    }
-    return Export::kNone;
+uint32_t Redraw(StdGraph* graph, MethodCall&) {
+    graph->MarkForRedraw();
+    return kReplyLookChanged;
 }
-uint32_t CopyText(MethodCall& call, MgErr err, const std::string& text) {
-    return call.Fail(err ? err : CopyTextToClipboard(text.empty() ? "\n" : text));
+
+uint32_t CopyText(MethodCall& call, const std::string& text) {
+    return call.Fail(CopyTextToClipboard(text.empty() ? "\n" : text));
 }
+uint32_t CopyData(StdGraph* graph, MethodCall& call) {
+    return CopyText(call, GraphDataAsText(graph));
+}
+uint32_t CopyPlotData(StdGraph* graph, MethodCall& call) {
+    const QXDataPtr plot = Given(call, 1);
+    std::string text;
+    const MgErr err = PlotDataAsText(graph, plot.data ? plot.GetInt32() : 0, &text);
+    return err ? call.Fail(err) : CopyText(call, text);
+}
+
+constexpr MethodRow kRows[] = {
+    {0x6341800, By<PixelToValue>},
+    {0x6341801, By<ValueToPixel>},
+    {0x6341802, By<Redraw>},
+};
+constexpr MethodRow kChartRows[] = {
+    {0x6342800, 0x6342801, By<ExportMethod>},
+    {0x6342802, By<CopyData>},
+    {0x6342803, 0x6342804, RefuseCall<kErrNoSpreadsheet>},
+    {0x6342805, By<CopyPlotData>},
+    {0x6342806, 0x6342807, RefuseCall<kErrNoSpreadsheet>},
+};
+constexpr MethodRow kWaveformRows[] = {
+    {0x6343000, By<PlotAtPixel>},  {0x6343001, 0x6343002, By<ExportMethod>},
+    {0x6343003, By<CopyData>},     {0x6343004, 0x6343005, RefuseCall<kErrNoSpreadsheet>},
+    {0x6343006, By<CopyPlotData>}, {0x6343007, 0x6343008, RefuseCall<kErrNoSpreadsheet>},
+};
+constexpr MethodRow kMixedRows[] = {
+    {0x393E8800, 0x393E8801, By<ExportMethod>},
+    {0x393E8802, By<CopyData>},
+    {0x393E8803, 0x393E8804, RefuseCall<kErrNoSpreadsheet>},
+    {0x393E8805, By<CopyPlotData>},
+    {0x393E8806, 0x393E8807, RefuseCall<kErrNoSpreadsheet>},
+};
+constexpr MethodRow kIntensityChartRows[] = {{0x6343C00, By<ExportMethod>}, {0x6343C01, RefuseCall<kErrNoSpreadsheet>}};
+constexpr MethodRow kIntensityGraphRows[] = {{0x6344800, By<ExportMethod>}, {0x6344801, RefuseCall<kErrNoSpreadsheet>}};
+const MethodRows gMethods[] = {{kGraphChartRefClass, kRows},
+                               {kWaveformChartRefClass, kChartRows},
+                               {kWaveformGraphRefClass, kWaveformRows},
+                               {kMixedSignalGraphRefClass, kMixedRows},
+                               {kIntensityChartRefClass, kIntensityChartRows},
+                               {kIntensityGraphRefClass, kIntensityGraphRows}};
 
 }  // namespace
 
 uint32_t StdGraph::Method(MethodCall& call) {
-    if (!TakeNewestValue(this)) return call.Fail(kPropNoObject);
-    enum : uint32_t { kPixelToValue = 0x6341800, kValueToPixel, kRedraw, kPlotAtPixel = 0x6343000 };
-    switch (call.id) {
-        case kPixelToValue:
-            return PixelToValue(this, call);
-        case kValueToPixel:
-            return ValueToPixel(this, call);
-        case kPlotAtPixel:
-            return PlotAtPixel(this, call);
-        case kRedraw:
-            MarkForRedraw();
-            return kReplyLookChanged;
-        default:
-            break;
-    }
-    std::string text;
-    switch (ExportOf(call.id)) {
-        case Export::kImage:
-        case Export::kSimpleImage:
-            return HandleExportMethod(this, call);
-        case Export::kText:
-            return CopyText(call, kErrNone, GraphDataAsText(this));
-        case Export::kPlotText: {
-            const QXDataPtr plot = Given(call, 1);
-            const MgErr err = PlotDataAsText(this, plot.data ? plot.GetInt32() : 0, &text);
-            return CopyText(call, err, text);
-        }
-        case Export::kToSpreadsheet:
-        case Export::kPlotToSpreadsheet:
-            return call.Fail(kErrNoSpreadsheet);
-        case Export::kNone:
-            break;
-    }
-    return DDO::Method(call);
+    return TakeNewestValue(this) ? DDO::Method(call) : call.Fail(kErrNoObject);
 }

@@ -29,16 +29,15 @@
 #include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
 
-constexpr MgErr kErrMissingData = 1055;
-
 MgErr MissingData(const char* what) {
     DbgMsg(kDWarn) << what;
-    return kErrMissingData;
+    return kErrNoObject;
 }
 uint32_t FailWithoutData(const char* what, PropCall& call) {
     return call.Fail(MissingData(what)) | kReplyFailed;
@@ -50,8 +49,8 @@ uint32_t RedrawWhole(StdGraph* graph) {
     return kReplyRedrawn | kReplyLookChanged;
 }
 
-uint32_t FlagProperty(StdGraph* graph, uint32_t flag, PropCall& call, bool inverted, bool redraws) {
-    const bool isSet = (graph->objFlags & flag) != 0, value = isSet != inverted;
+uint32_t FlagProperty(StdGraph* graph, uint32_t flag, bool isInverted, bool redraws, PropCall& call) {
+    const bool value = bool(graph->objFlags & flag) != isInverted;
     if (call.IsRead()) return call.Give(value);
     if (call.TakeBool() == value) return 0;
     graph->objFlags ^= flag;
@@ -60,7 +59,7 @@ uint32_t FlagProperty(StdGraph* graph, uint32_t flag, PropCall& call, bool inver
 uint32_t IndexProperty(int32_t* index, int32_t count, PropCall& call) {
     if (call.IsRead()) return call.Give(*index);
     const int32_t value = call.TakeInt32();
-    if (value < 0 || value >= count) return call.Fail(kPropBadValue);
+    if (value < 0 || value >= count) return call.Fail(kErrBadValue);
     *index = value;
     return 0;
 }
@@ -74,15 +73,14 @@ static uint32_t SubObjectProperty(StdGraph* graph, int32_t classId, int32_t subT
     return PropertyOfSubObject(graph, uint32_t(classId), call, subType, index);
 }
 uint32_t PlotRefProperty(StdGraph* graph, int32_t plot, PropCall& call) {
-    return SubObjectProperty(graph, kPlotClass, 1, plot, call);
+    return SubObjectProperty(graph, kPlotRefClass, 1, plot, call);
 }
 uint32_t BusRefProperty(StdGraph* graph, PropCall& call) {
-    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
-    return SubObjectProperty(graph, kBusClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false), call);
+    return SubObjectProperty(graph, kBusRefClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false),
+                             call);
 }
 uint32_t CursorRefProperty(StdGraph* graph, PropCall& call) {
-    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
-    return SubObjectProperty(graph, kCursorClass, 2, graph->graphData->activeCursor, call);
+    return SubObjectProperty(graph, kCursorRefClass, 2, graph->graphData->activeCursor, call);
 }
 
 namespace {
@@ -120,8 +118,7 @@ uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
 
 uint32_t PlotAreaPlaceProperty(StdGraph* graph, PropPair which, PropCall& call) {
     const Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
-    if (!area) return call.Fail(kPropNoPart);
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!area) return call.Fail(kErrNoPart);
     return GivePair(call, which, area->bounds.left, area->bounds.top);
 }
 
@@ -131,7 +128,7 @@ uint32_t PlotAreaBoundsProperty(StdGraph* graph, PropCall& call) {
     Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
     if (!area) {
         DbgMsg(kDWarn) << "Graph missing Content Rect";
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
@@ -163,11 +160,11 @@ uint32_t GridColorsProperty(StdGraph* graph, PropPair which, PropCall& call) {
     ScaleAttrEntry *x, *y;
     FindPlotAttrEntry(graph, kXScalePart, graph->activeXScale, &x);
     FindPlotAttrEntry(graph, kYScalePart, graph->activeYScale, &y);
-    if (!x || !y) return call.Fail(kPropNoPart);
+    if (!x || !y) return call.Fail(kErrNoPart);
     auto ofX = int32_t(x->gridMaxColor), ofY = int32_t(y->gridMaxColor);
     if (call.IsRead()) return GivePair(call, which, ofX, ofY);
     TakePair(call, which, &ofX, &ofY);
-    if (!IsPenColor(uint32_t(ofX)) || !IsPenColor(uint32_t(ofY))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(ofX)) || !IsPenColor(uint32_t(ofY))) return call.Fail(kErrBadValue);
     if (uint32_t(ofX) == x->gridMaxColor && uint32_t(ofY) == y->gridMaxColor) return 0;
     x->gridMaxColor = uint32_t(ofX);
     y->gridMaxColor = uint32_t(ofY);
@@ -176,14 +173,13 @@ uint32_t GridColorsProperty(StdGraph* graph, PropPair which, PropCall& call) {
 }
 
 uint32_t ScaleRefProperty(StdGraph* graph, int32_t scaleKind, int32_t number, PropCall& call) {
-    constexpr uint32_t kGraphScaleClass = 42;
     Scale* const scale = FindScale(graph, scaleKind, number);
-    return scale ? PropertyOfSubObject(scale, kGraphScaleClass, call) : call.Fail(kPropNoPart);
+    return scale ? PropertyOfSubObject(scale, kGraphScaleRefClass, call) : call.Fail(kErrNoPart);
 }
 
 uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& call) {
     Scale* const scale = FindScale(graph, scaleKind);
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     if (call.IsRead()) return GetGraphScaleAttr(scale, 0, call.Value()), 0;
     const uint32_t reply = SetGraphScaleAttr(scale, 0, call.Value(), call.suppressDraw, &call.error);
     if (reply) {
@@ -195,13 +191,13 @@ uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& cal
 
 uint32_t ToolProperty(StdGraph* graph, PropCall& call) {
     if (call.IsRead()) {
-        if (graph->graphCursor < 0 || graph->graphCursor > kZoomOutTool) call.Fail(kPropBadValue);
+        if (graph->graphCursor < 0 || graph->graphCursor > kZoomOutTool) call.Fail(kErrBadValue);
         return call.Give(int32_t{graph->graphCursor});
     }
     const int32_t tool = call.TakeInt32();
-    if (tool < 0 || tool > kZoomOutTool) return call.Fail(kPropBadValue);
+    if (tool < 0 || tool > kZoomOutTool) return call.Fail(kErrBadValue);
     if (tool == kFitTool) return FitGraphScales(graph, false);
-    if (!SetGraphTool(graph, tool)) return call.Fail(kPropBadValue);
+    if (!SetGraphTool(graph, tool)) return call.Fail(kErrBadValue);
     oUpdate(graph, 0);
     return kReplyRedrawn | kReplyLookChanged;
 }
@@ -248,7 +244,7 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
         if (call.IsRead()) return call.Give(value);
         if (call.TakeBool() == value) return 0;
         data.flags ^= GraphPrivateData::kTransposed;
-        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr};
+        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr};
         ClearChart(graph);
         if (shown.data) WriteChartHistory(graph, shown);
         RedrawWhole(graph);
@@ -275,110 +271,89 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
 
 uint32_t FrameColorProperty(StdGraph* graph, PropCall& call) {
     Part* const frame = FindPart(graph, kFramePart);
-    if (!ObjIsKindOf(frame, kCosmeticClass)) return call.Fail(kPropNoPart);
+    if (!ObjIsKindOf(frame, kCosmeticClass)) return call.Fail(kErrNoPart);
     auto* const cosmetic = static_cast<Cosmetic*>(frame);
     if (call.IsRead()) return call.Give(int32_t(cosmetic->fgColor));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (color == cosmetic->fgColor && color == cosmetic->bgColor) return 0;
     constexpr uint32_t kForeAndBack = 0x300;
     cosmetic->SetColors(0, 0, color, color, kForeAndBack);
     return RedrawWhole(graph) | kReplyRecolored;
 }
 
-uint32_t WithColors(uint32_t reply, StdGraph* graph) {
+uint32_t PlotAreaColors(StdGraph* graph, PropPair which, PropCall& call) {
+    const uint32_t reply = PartColorsProperty(graph, kContentPart, CurrentPlotArea(graph), which, call);
     if (!reply) return 0;
     graph->objFlags |= kGraphRedrawAll;
     for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart})  // their samples have the same ground
         for (int32_t i = 0; Part* const part = FindPart(graph, legend, i); i++) oUpdate(part, 0);
     return reply;
 }
+uint32_t PaletteShows(StdGraph* graph, PropCall& call) {
+    return call.IsRead() ? call.Give(!PartIsHidden(graph, kPalettePart)) : ShowGraphPalette(graph, call.TakeBool());
+}
+uint32_t ActiveScaleRef(StdGraph* graph, int32_t scaleKind, PropCall& call) {
+    return ScaleRefProperty(graph, scaleKind, scaleKind == kXScalePart ? graph->activeXScale : graph->activeYScale,
+                            call);
+}
+uint32_t ActiveScale(StdGraph* graph, int32_t scaleKind, PropCall& call) {
+    return IndexProperty(scaleKind == kXScalePart ? &graph->activeXScale : &graph->activeYScale,
+                         ScaleCount(graph, scaleKind), call);
+}
+uint32_t ScaleLegendShows(StdGraph* graph, PropCall& call) {
+    if (call.IsRead()) return call.Give(!PartIsHidden(graph, kScaleLegendPart));
+    return ShowGraphLegendPart(graph, kScaleLegendItem, call.TakeBool());
+}
+uint32_t PlotKind(StdGraph* graph, PropCall& call) {
+    return call.Give(PlotKindOf(graph));
+}
+uint32_t AutoScaleDelay(StdGraph* graph, PropCall& call) {
+    if (call.IsRead()) return call.Value().SetFloat32(graph->autoScaleDelay), 0;
+    graph->autoScaleDelay = std::max(0.0f, call.Value().GetFloat32());  // and of no number 0
+    return 0;
+}
 
-constexpr uint32_t kFirstChartProp = 0x6341C00;
 constexpr PropRow kRows[] = {
-    {0x6341C00, 0x6341C00, kPropAnyType, kPropLookFlags},  {0x6341C01, 0x6341C02, kPropU32, kPropLookFlags},
-    {0x6341C03, 0x6341C04, kPropBool, kPropStateFlags},    {0x6341C05, 0x6341C05, kPropAnyType, kPropLookFlags},
-    {0x6341C06, 0x6341C07, kPropU32, kPropLookFlags},      {0x6341C08, 0x6341C08, kPropAnyType, kPropLookFlags},
-    {0x6341C09, 0x6341C0A, kPropU32, kPropLookFlags},      {0x6341C0B, 0x6341C0C, kPropGraphScaleRef, kPropRefFlags},
-    {0x6341C0D, 0x6341C0E, kPropAnyType, kPropStateFlags}, {0x6341C0F, 0x6341C11, kPropI32, kPropStateFlags},
-    {0x6341C12, 0x6341C14, kPropBool, kPropStateFlags},    {0x6341C15, 0x6341C15, kPropI32, kPropLookFlags},
-    {0x6341C16, 0x6341C16, kPropAnyType, kPropLookFlags},  {0x6341C17, 0x6341C18, kPropI32, kPropLookFlags},
-    {0x6341C19, 0x6341C19, kPropAnyType, kPropLookFlags},  {0x6341C1A, 0x6341C1A, 9, kPropLookFlags},
-    {0x6341C1B, 0x6341C1B, kPropU32, kPropLookFlags},
+    {0x6341C00, By<PlotAreaSizeProperty, kWholePair>},
+    {0x6341C01, By<PlotAreaSizeProperty, kFirstOfPair>, kPropU32},
+    {0x6341C02, By<PlotAreaSizeProperty, kSecondOfPair>, kPropU32},
+    {0x6341C03, By<PaletteShows>, kPropBool, kPropStateFlags},
+    {0x6341C04, By<TransposedProperty>, kPropBool, kPropStateFlags},
+    {0x6341C05, By<PlotAreaColors, kWholePair>},
+    {0x6341C06, By<PlotAreaColors, kFirstOfPair>, kPropU32},
+    {0x6341C07, By<PlotAreaColors, kSecondOfPair>, kPropU32},
+    {0x6341C08, By<GridColorsProperty, kWholePair>},
+    {0x6341C09, By<GridColorsProperty, kFirstOfPair>, kPropU32},
+    {0x6341C0A, By<GridColorsProperty, kSecondOfPair>, kPropU32},
+    {0x6341C0B, By<ActiveScaleRef, kXScalePart>, kPropGraphScaleRef, kPropRefFlags},
+    {0x6341C0C, By<ActiveScaleRef, kYScalePart>, kPropGraphScaleRef, kPropRefFlags},
+    {0x6341C0D, By<ScaleSettingsProperty, kXScalePart>, kPropAnyType, kPropStateFlags},
+    {0x6341C0E, By<ScaleSettingsProperty, kYScalePart>, kPropAnyType, kPropStateFlags},
+    {0x6341C0F, By<ToolProperty>, kPropI32, kPropStateFlags},
+    {0x6341C10, By<ActiveScale, kXScalePart>, kPropI32, kPropStateFlags},
+    {0x6341C11, By<ActiveScale, kYScalePart>, kPropI32, kPropStateFlags},
+    {0x6341C12, By<ScaleLegendShows>, kPropBool, kPropStateFlags},
+    {0x6341C14, By<PartShowsProperty, kHorizontalBarPart>, kPropBool, kPropStateFlags},
+    {0x6341C15, By<PlotKind>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6341C16, By<PlotAreaPlaceProperty, kWholePair>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6341C17, By<PlotAreaPlaceProperty, kFirstOfPair>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6341C18, By<PlotAreaPlaceProperty, kSecondOfPair>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6341C19, By<PlotAreaBoundsProperty>},
+    {0x6341C1A, By<AutoScaleDelay>, kPropFloat},
+    {0x6341C1B, By<FrameColorProperty>, kPropU32},
 };
-const PropRows gProperties(kGraphChartClass, kRows);
+const PropRows gProperties(kGraphChartRefClass, kRows);
 
 }  // namespace
 
-uint32_t GraphChartProperty(StdGraph* graph, PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id < kFirstChartProp || id > 0x6341C1B) return graph->DDO::Property(call);
-    if (!graph->graphData) return FailWithoutData("Missing multi plot private data", call);
-    switch (id - kFirstChartProp) {
-        case 0x00:
-        case 0x01:
-        case 0x02:
-            return PlotAreaSizeProperty(graph, PropPair(id - kFirstChartProp), call);
-        case 0x03:
-            if (call.IsRead()) return call.Give(!PartIsHidden(graph, kPalettePart));
-            return ShowGraphPalette(graph, call.TakeBool());
-        case 0x04:
-            return TransposedProperty(graph, call);
-        case 0x05:
-        case 0x06:
-        case 0x07:
-            return WithColors(PartColorsProperty(graph, kContentPart, CurrentPlotArea(graph),
-                                                 PropPair(id - kFirstChartProp - 0x05), call),
-                              graph);
-        case 0x08:
-        case 0x09:
-        case 0x0A:
-            return GridColorsProperty(graph, PropPair(id - kFirstChartProp - 0x08), call);
-        case 0x0B:
-            return ScaleRefProperty(graph, kXScalePart, graph->activeXScale, call);
-        case 0x0C:
-            return ScaleRefProperty(graph, kYScalePart, graph->activeYScale, call);
-        case 0x0D:
-            return ScaleSettingsProperty(graph, kXScalePart, call);
-        case 0x0E:
-            return ScaleSettingsProperty(graph, kYScalePart, call);
-        case 0x0F:
-            return ToolProperty(graph, call);
-        case 0x10:
-            return IndexProperty(&graph->activeXScale, ScaleCount(graph, kXScalePart), call);
-        case 0x11:
-            return IndexProperty(&graph->activeYScale, ScaleCount(graph, kYScalePart), call);
-        case 0x12:
-            if (call.IsRead()) return call.Give(!PartIsHidden(graph, kScaleLegendPart));
-            return ShowGraphLegendPart(graph, kScaleLegendItem, call.TakeBool());
-        case 0x14:
-            return PartShowsProperty(graph, kHorizontalBarPart, call);
-        case 0x15:
-            return call.IsRead() ? call.Give(PlotKindOf(graph)) : call.Fail(kPropReadOnly);
-        case 0x16:
-        case 0x17:
-        case 0x18:
-            return PlotAreaPlaceProperty(graph, PropPair(id - kFirstChartProp - 0x16), call);
-        case 0x19:
-            return PlotAreaBoundsProperty(graph, call);
-        case 0x1A:
-            if (call.IsRead()) return call.Value().SetFloat32(graph->autoScaleDelay), 0;
-            graph->autoScaleDelay = std::max(0.0f, call.Value().GetFloat32());  // and of no number 0
-            return 0;
-        case 0x1B:
-            return FrameColorProperty(graph, call);
-        default:
-            return call.Fail(kPropUnknown);
-    }
-}
-
 int32_t StdGraph::RefClass() const {
-    if (IsIntensityChartType(graphType)) return kIntensityChartClass;
-    if (IsChart()) return kWaveformChartClass;
-    if (IsIntensityType(graphType)) return kIntensityGraphClass;
-    if (graphType == kXYGraph || IsSpecialXYType(graphType)) return kXYGraphClass;
-    if (graphType == kDigitalGraph) return kDigitalGraphClass;
-    return graphType == kMixedSignalGraph ? kMixedSignalGraphClass : kWaveformGraphClass;
+    if (IsIntensityChartType(graphType)) return kIntensityChartRefClass;
+    if (IsChart()) return kWaveformChartRefClass;
+    if (IsIntensityType(graphType)) return kIntensityGraphRefClass;
+    if (graphType == kXYGraph || IsSpecialXYType(graphType)) return kXYGraphRefClass;
+    if (graphType == kDigitalGraph) return kDigitalGraphRefClass;
+    return graphType == kMixedSignalGraph ? kMixedSignalGraphRefClass : kWaveformGraphRefClass;
 }
 
 static bool HasMarksThatFollowData(const StdGraph* graph) {
@@ -398,7 +373,7 @@ bool TakeNewestValue(StdGraph* graph) {
     const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
     const int32_t count = plots ? plots->PlotCount() : 0;
     if (count > ItemCount(graph->graphData->plots)) SetNumPlots(graph, count);
-    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     if (data && graph->objFlags & kGraphFitAll) FitGraphToData(graph, data);
     if (!lives) return false;
     if (plots && plots->HasData() && HasMarksThatFollowData(graph)) {  // which look for their points by pixels
@@ -409,21 +384,8 @@ bool TakeNewestValue(StdGraph* graph) {
 }
 
 uint32_t StdGraph::Property(PropCall& call) {
-    if (!TakeNewestValue(this)) return call.Fail(kPropNoObject);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (IsPlotProperty(call.Id())) return PlotProperty(this, call);
-    if (IsCursorProperty(call.Id())) return HandleCursorProperty(this, call);
-    if (!call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
-    switch (RefClass()) {
-        case kWaveformChartClass:
-            return WaveformChartProperty(this, call);
-        case kIntensityChartClass:
-            return IntensityChartProperty(this, call);
-        case kIntensityGraphClass:
-            return IntensityGraphProperty(this, call);
-        default:
-            return WaveformGraphProperty(this, call);
-    }
+    if (!TakeNewestValue(this)) return call.Fail(kErrNoObject);
+    if (!graphData && !QXObjClassPropertyInfo(kControlRefClass, call.Id()))
+        return FailWithoutData("Missing graph private data", call);
+    return DDO::Property(call);
 }

@@ -18,6 +18,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -41,7 +42,7 @@ FitOfScale FindFit(const StdGraph* graph, const Scale* scale) {
 uint32_t SetFit(StdGraph* graph, Scale* scale, int32_t mode, MgErr* err) {
     const FitOfScale fit = FindFit(graph, scale);
     if (mode < kFitOff || mode > kFitAlways || !fit.entry) {
-        if (!*err) *err = kPropBadValue;
+        if (!*err) *err = kErrBadValue;
         return 0;
     }
     if (mode == kFitOnce) {  // and then as before
@@ -135,7 +136,7 @@ uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     const auto is = [&](GraphScaleAttr attr) { return !which || which == int32_t(attr); };
     const auto element = [&](int32_t i) { return which ? value : value.Element(firstElement + i); };
     if (!which && !AreGraphScaleSettingsSound(value, firstElement)) {
-        *err = kPropBadValue;
+        *err = kErrBadValue;
         return 0;
     }
     uint32_t reply = 0;
@@ -159,7 +160,7 @@ uint32_t RedrawGraphAfterAttr(StdGraph* graph, const PropCall& call, bool rememb
         if (remembers) graph->objFlags |= kGraphDisplayPending;
         return kReplyLookChanged;
     }
-    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     if (call.layoutFlag && !call.useUpdate && data && HeapGetWindow(graph->heap)) {
         const ObjCoordSystemScope port(graph);
         const uint32_t options = remembers ? uint32_t{kMayFitScales} : 0;

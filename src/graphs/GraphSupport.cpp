@@ -20,6 +20,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 
 // The frame grows where the texts of a scale reach beyond it. Everything else stays where the user has put it.
 static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
@@ -91,7 +92,7 @@ static ScaleAttrEntry* EntryOfScale(const Scale* scale) {
 }
 MgErr GetScaleEntryFlag(const Scale* scale, uint32_t flags, bool* on) {
     *on = false;
-    if (!GraphOfScale(scale)) return kErrNotInGraph;
+    if (!GraphOfScale(scale)) return kErrNoPart;
     const ScaleAttrEntry* const entry = EntryOfScale(scale);
     *on = entry && entry->flags & flags;
     return kErrNone;
@@ -105,7 +106,7 @@ uint32_t ToggleScaleEntryFlag(Scale* scale, uint32_t flags) {
 }
 MgErr GetScaleLooseFit(const Scale* scale, bool* on) {
     *on = scale && scale->objFlags & Scale::kLooseFit;
-    return GraphOfScale(scale) ? MgErr{kErrNone} : kErrNotInGraph;
+    return GraphOfScale(scale) ? MgErr{kErrNone} : kErrNoPart;
 }
 // One that fits the data anyhow, after a change of what it shows.
 static uint32_t FitScaleAgain(StdGraph* graph, int32_t scaleKind, int32_t number) {

@@ -15,8 +15,7 @@ uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply = 0);  // for all sc
 void GraphBoundsFromParts(StdGraph* graph);
 void SetScaleFormatString(Scale* scale, std::string_view format);  // its neighbours stay in place
 
-// What menus and properties ask of a scale in its graph. kErrNotInGraph: it belongs to none.
-constexpr MgErr kErrNotInGraph = 1054;
+// What menus and properties ask of a scale in its graph. kErrNoPart: it belongs to none.
 MgErr GetScaleEntryFlag(const Scale* scale, uint32_t flags, bool* on);  // ScaleAttrEntry::Flags
 uint32_t ToggleScaleEntryFlag(Scale* scale, uint32_t flags);            // and draws the graph again. Reply bits
 MgErr GetScaleLooseFit(const Scale* scale, bool* on);

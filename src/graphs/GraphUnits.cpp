@@ -13,6 +13,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/UnitLabels.h"
+#include "qxrt/Errors.h"
 #include "tdutils/Units.h"
 
 static std::string TextOfLabel(const Part* part) {
@@ -51,7 +52,7 @@ uint32_t UnitLabelEdit::TakeOver(PropCall* program) const {
     if (!Compile(m_before, &before) || !UnitTextMatches(now, before.exponents, &unit, nullptr) || unit.scale == 0) {
         static_cast<Label*>(part)->SetText(reinterpret_cast<const uint8_t*>(m_before.data()), int32_t(m_before.size()));
         oUpdate(part, 0);
-        if (program) program->Fail(kPropNoUnit);
+        if (program) program->Fail(kErrNoUnit);
         return kReplyResized;
     }
     if (oPrivateDataBackup(scale, kScaleData, 0) & kReplyFailed) return kReplyFailed;

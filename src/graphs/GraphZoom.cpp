@@ -63,7 +63,7 @@ uint32_t FitGraphScales(StdGraph* graph, bool byUser) {
     graph->lastAutoScale = 0;  // who asks for it doesn't wait
     const ObjWatcher lives(graph);
     ScaleRangeEvents events(graph);
-    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     if (data && graph->graphData) FitGraphToData(graph, data);
     graph->objFlags = (graph->objFlags & ~uint32_t{kGraphFitAll}) | before;
     for (int32_t i = 0; i < ItemCount(rows); i++) {

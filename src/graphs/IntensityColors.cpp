@@ -9,6 +9,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/FindPart.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 
 const uint32_t* ColorTableOf(const StdGraph* graph) {
     const IntensityData* const own = graph->intensity;
@@ -16,15 +17,14 @@ const uint32_t* ColorTableOf(const StdGraph* graph) {
 }
 
 static MgErr TableWithRoom(StdGraph* graph) {
-    constexpr MgErr kNoTable = 16;
     if (ColorTableOf(graph)) return kErrNone;
-    if (EnsureIntensityData(graph)) return kNoTable;
+    if (EnsureIntensityData(graph)) return kErrUnusable;
     auto*& table = reinterpret_cast<UHandle&>(graph->intensity->colors);
     const size_t size = sizeof(int32_t) + kIntensityColors * sizeof(uint32_t);
     if (!table) table = DSNewHClr(size);
     if (!table || DSSetHandleSize(table, size)) {
         DbgMsg(kDPrintf) << "Failed allocation for color table of size " << int32_t(size);
-        return kNoTable;
+        return kErrUnusable;
     }
     (*graph->intensity->colors)->count = kIntensityColors;
     return kErrNone;

@@ -12,6 +12,7 @@
 #include "graphs/Scale.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Colors.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Numerics.h"
 
 IntensityCells VisibleCells(const Scale& scale, int32_t count) {
@@ -118,15 +119,14 @@ int64_t CellAt(const IntensityCells& cells, int32_t number, int32_t extent) {
 
 MgErr RenderIntensityBitmap(const Scale& zScale, const PlotArray& values, const IntensityCells& x,
                             const IntensityCells& y, bool transposed, const Rect& image, UHandle* bitmap) {
-    constexpr MgErr kErrNoImage = 16;
     const int32_t width = image.right - image.left, height = image.bottom - image.top, rowBytes = width + (width & 1);
     const ValueRun run = values.Run();
     if (!run.typeCode || run.typeCode > kNumExtended || !values.first || !values.sizes[0] || !values.sizes[1])
         return kErrNone;
-    if (width <= 0 || height <= 0) return kErrNoImage;
+    if (width <= 0 || height <= 0) return kErrUnusable;
     const int32_t sizes[] = {height, rowBytes};
     if (DSSetHandleSizeOrNewHandle(bitmap, sizeof sizes + static_cast<size_t>(height) * static_cast<size_t>(rowBytes)))
-        return kErrNoImage;
+        return kErrUnusable;
     std::memcpy(**bitmap, sizes, sizeof sizes);
     uint8_t* const pixels = **bitmap + sizeof sizes;
 

@@ -19,14 +19,13 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Numerics.h"
 #include "windows/ClipScope.h"
 
 static bool KeepsImages() {
-    static LazyConfigValue_Bool32 setting("keepIntensityBitmaps", 0, 1);
-    return setting.Get();
+    return GetSetting("keepIntensityBitmaps");
 }
 
 IntensityPlotType::IntensityPlotType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind,

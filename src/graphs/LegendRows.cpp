@@ -18,10 +18,8 @@ static void InsertRows(Tree* legend, int32_t at, const std::vector<LegendRow>& r
         const LegendRow& row = rows[size_t(i)];
         legend->Items().SetTag(at + i, row.tag, true);
         legend->Items().SetLevel(at + i, row.level);
-        if (row.isClosed) legend->Items().SetFlags(at + i, TreeItem::kClosed);
-        for (int32_t column = 0; column < int32_t(row.texts.size()); column++)
-            texts.At(at + i, column) = row.texts[size_t(column)];
     }
+    SetLegendTexts(legend, at, rows);
 }
 bool HasLegendRows(const Tree& legend, int32_t at, const std::vector<LegendRow>& rows) {
     const TreeItems& items = legend.Items();
@@ -39,6 +37,14 @@ bool SetLegendTexts(Tree* legend, int32_t at, const std::vector<LegendRow>& rows
             std::string& text = texts.At(at, column);
             if (text == row.texts[size_t(column)]) continue;
             text = row.texts[size_t(column)];
+            changed = true;
+        }
+        if (row.symbol >= 0 && legend->Cells().looks.At({at, 0}).glyph != row.symbol) {
+            CellLook look;
+            look.cells = {at, 0};
+            look.attributes = kCellGlyph;
+            look.glyph = row.symbol;
+            legend->Cells().looks.Set(look);
             changed = true;
         }
         const uint32_t flags = legend->Items().At(at).flags, wanted = row.isClosed ? uint32_t{TreeItem::kClosed} : 0;

@@ -11,6 +11,7 @@ struct LegendRow {
     int32_t level = 0;
     std::vector<std::string> texts;  // as many in all rows
     bool isClosed = false;
+    int32_t symbol = -1;  // -1: the one that it has
 };
 bool HasLegendRows(const Tree& legend, int32_t at, const std::vector<LegendRow>& rows);
 bool SetLegendTexts(Tree* legend, int32_t at, const std::vector<LegendRow>& rows);    // whether one is new

@@ -19,6 +19,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/Settings.h"
 #include "qxrt/ObjectReferences.h"
+#include "typedesc/ObjectClasses.h"
 #include "windows/EventQueue.h"
 
 static constexpr uint32_t kHitFlags = CursorData::kKeepsX | CursorData::kKeepsY;
@@ -111,7 +112,6 @@ static bool HearsOfCursors(StdGraph* graph, uint32_t type) {
     return FPHeapHasEventHandling(graph->heap) && IsEventRegistered(EventsOfControl(graph), type);
 }
 static uint32_t RefOfCursor(const StdGraph* graph, int32_t index) {
-    constexpr uint32_t kCursorRefClass = 38;
     constexpr int32_t kCursorOfGraph = 2;
     uint32_t ref = 0;
     QXObjUIDGetImplicitControlRef(HeapGetVI(graph->heap), graph->uid, kCursorRefClass, index, kCursorOfGraph, &ref);

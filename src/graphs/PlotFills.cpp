@@ -106,6 +106,12 @@ public:
         const auto isAlone = [&](int32_t at) {
             return (at == 0 || IsGap(points[at - 1])) && (at + 1 == count || IsGap(points[at + 1]));
         };
+        if (m_isVertical && i + 1 < count && !IsGap(points[i + 1])) {  // the first one ends in the middle, too
+            const int32_t at = Along(points[i]), half = (Along(points[i + 1]) - at) / 2;
+            m_hasLast = true;
+            m_lastLow = at + half;
+            m_lastHigh = at - half;
+        }
         for (; i < count; i++) {
             if (IsGap(points[i])) continue;
             const int32_t at = Along(points[i]);

@@ -34,6 +34,7 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"
+#include "typedesc/ObjectClasses.h"
 #include "windows/ClipScope.h"
 #include "windows/Selections.h"
 
@@ -142,7 +143,6 @@ void PlotChange::Raise() {
     if (!now || !FPHeapHasEventHandling(m_graph->heap)) return;
     const EventSource source = EventsOfControl(m_graph);
     if (!IsEventRegistered(source, kPlotAttributeChangeEvent)) return;
-    constexpr uint32_t kPlotRefClass = 37;
     constexpr int32_t kPlotOfGraph = 1;
     uint32_t ref = 0;
     QXObjUIDGetImplicitControlRef(HeapGetVI(m_graph->heap), m_graph->uid, kPlotRefClass, m_plot, kPlotOfGraph, &ref);

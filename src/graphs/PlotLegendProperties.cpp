@@ -17,20 +17,11 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
-constexpr MgErr kErrFixedSize = 1483;
 constexpr int32_t kNameElement = 0, kSampleElement = 1, kBoxElement = 2;
-
-// By a property that it has as an object or as an array.
-uint32_t Forward(BasicObject* legend, uint32_t id, PropCall& call) {
-    const uint32_t own = call.Id();
-    call.SetId(id);
-    const uint32_t reply = legend->Property(call);
-    call.SetId(own);
-    return reply;
-}
 
 StdCluster* RowOf(const IndexArray* legend) {
     DDO* const row = legend->Element();
@@ -80,7 +71,7 @@ bool SetRowWidth(IndexArray* legend, int32_t width) {
 // As many rows as fit into the height, or the width of them.
 uint32_t SizeProperty(StdGraph* graph, IndexArray* legend, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 5, kMost = 16000;
-    if (call.IsRead()) return Forward(legend, 0x632A803 + uint32_t(which), call);
+    if (call.IsRead()) return PropertyAs(legend, 0x632A803, uint32_t(which), call);
     if (which != kSecondOfPair && graph->objFlags & kGraphLegendFitsNames) return call.Fail(kErrFixedSize);
     if (IsHorizontal(legend)) return call.Fail(kErrFixedSize);
     const Point cell = legend->CellSize();
@@ -101,7 +92,7 @@ uint32_t RowsProperty(StdGraph* graph, IndexArray* legend, bool setsPlots, PropC
     const int32_t rows = (legend->lastCell.v + 1) * (legend->lastCell.h + 1);
     if (call.IsRead()) return call.Give(setsPlots ? rows : legend->lastCell.v + 1);
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 1) return call.Fail(kPropBadValue);
+    if (wanted < 1) return call.Fail(kErrBadValue);
     if (setsPlots) {
         graph->graphData->minPlots = std::min(wanted, 1 << 16);
         if (ItemCount(graph->graphData->plots) < graph->graphData->minPlots && SetNumPlots(graph, 0))
@@ -129,7 +120,7 @@ uint32_t BoxesProperty(IndexArray* legend, PropCall& call) {
     DDO* const box = row ? row->ElementAt(kBoxElement) : nullptr;
     if (!box) {
         DbgMsg(kDWarn) << "The plot legend has no boxes";
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     if (call.IsRead()) return call.Give(!box->IsHidden());
     if (call.TakeBool() == !box->IsHidden()) return 0;
@@ -143,7 +134,7 @@ uint32_t BoxesProperty(IndexArray* legend, PropCall& call) {
 uint32_t ColorProperty(IndexArray* legend, PropCall& call) {
     for (const int32_t part : {kContentPart, kFramePart})
         if (FindPart(legend, part)) return PartColorsProperty(legend, part, 0, kFirstOfPair, call);
-    return call.Fail(kPropNoPart);
+    return call.Fail(kErrNoPart);
 }
 
 }  // namespace
@@ -182,13 +173,12 @@ bool FitPlotLegend(StdGraph* graph) {
 
 uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     constexpr uint32_t kPlace = 0x632A800, kVerticalBar = 0x6338C0A, kHorizontalBar = 0x6338C0B;
-    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
     const bool hasRows = which == LegendProp::Checkboxes || which == LegendProp::Color;
     if (graph->graphType == kDigitalGraph && HasTreeLegend(graph) && !hasRows)
         return TreeLegendProperty(graph, which, call);
     Part* const part = FindPart(graph, kPlotLegendPart);
     if (which == LegendProp::Visible) return PartShowsProperty(graph, kPlotLegendPart, call);
-    if (!part || !part->IsKindOf(kArrayClass)) return call.Fail(kPropNoPart);
+    if (!part || !part->IsKindOf(kArrayClass)) return call.Fail(kErrNoPart);
     auto* const legend = static_cast<IndexArray*>(part);
     switch (which) {
         case LegendProp::Rows:
@@ -196,7 +186,7 @@ uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
         case LegendProp::ColumnsOrRows:
             return RowsProperty(graph, legend, false, call);
         case LegendProp::FitsNames: {
-            const uint32_t reply = FlagProperty(graph, kGraphLegendFitsNames, call);
+            const uint32_t reply = FlagProperty(graph, kGraphLegendFitsNames, false, false, call);
             if (!call.IsRead()) FitPlotLegend(graph);
             return reply;
         }
@@ -209,7 +199,7 @@ uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
         case LegendProp::PlotCount:
             return PlotCountProperty(graph, legend, call);
         case LegendProp::ScrollBar:
-            return Forward(legend, IsHorizontal(legend) ? kHorizontalBar : kVerticalBar, call);
+            return PropertyAs(legend, IsHorizontal(legend) ? kHorizontalBar : kVerticalBar, 0, call);
         case LegendProp::Checkboxes:
             return BoxesProperty(legend, call);
         case LegendProp::Color:
@@ -217,8 +207,8 @@ uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
         default:
             break;
     }
-    const int32_t place = int32_t(which) - int32_t(LegendProp::FirstOfPlace),
-                  size = int32_t(which) - int32_t(LegendProp::FirstOfSize);
+    const int32_t place = int32_t(which) - int32_t(LegendProp::Place),
+                  size = int32_t(which) - int32_t(LegendProp::Size);
     return size >= 0 ? SizeProperty(graph, legend, PropPair(size), call)
-                     : Forward(legend, kPlace + uint32_t(place), call);
+                     : PropertyAs(legend, kPlace, uint32_t(place), call);
 }

@@ -15,6 +15,7 @@
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Numerics.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDKinds.h"
 
 int32_t PlotTypeCode(const TDImpPtr& type) {
@@ -278,7 +279,7 @@ MgErr DecimatePlot(const ScaleMap& xScale, const ScaleMap& yScale, PlotData* plo
         DbgMsg(kDWarnInternal) << "decimating empty plot";
         return kErrNone;
     }
-    if (!values.first) return kErrNoPoints;
+    if (!values.first) return kErrUnusable;
     std::vector<Point32> points;
     const Columns columns(xScale, origin, step, count);
     const bool known = WithValueType(values.typeCode, [&]<class T>(T*) {
@@ -304,7 +305,7 @@ MgErr DecimatePlot(const ScaleMap& xScale, const ScaleMap& yScale, PlotData* plo
 MgErr MapWaveformPlot(const ScaleMap& givenX, const ScaleMap& givenY, PlotData* plot, const ValueRun& values,
                       int32_t count, double origin, double step) {
     if (count <= 0) return SetPointCount(plot, 0);
-    if (!values.first) return kErrNoPoints;
+    if (!values.first) return kErrUnusable;
     ScaleMap xScale = givenX, yScale = givenY;
     if (DrawingToPrinter()) ScaleMapsForPrinter(&xScale, &yScale);
 
@@ -326,7 +327,7 @@ MgErr MapXYPlot(const ScaleMap& givenX, const ScaleMap& givenY, PlotData* plot, 
                 const ValueRun& yValues, int32_t count) {
     if (count < 0) DbgMsg(kDWarn) << "negative point count";
     if (count <= 0) return SetPointCount(plot, 0);
-    if (!xValues.first || !yValues.first) return kErrNoPoints;
+    if (!xValues.first || !yValues.first) return kErrUnusable;
     if (const MgErr err = SetPointCount(plot, count)) return err;
     ScaleMap xScale = givenX, yScale = givenY;
     if (DrawingToPrinter()) ScaleMapsForPrinter(&xScale, &yScale);

@@ -21,7 +21,7 @@ struct ValueRun {
 };
 int32_t PlotTypeCode(const TDImpPtr& type);  // 0 for such a type
 
-// They fill the mapped points of the plot. kErrNoPoints: there is no room for them, or they have no values.
+// They fill the mapped points of the plot. kErrUnusable: there is no room for them, or they have no values.
 MgErr MapWaveformPlot(const ScaleMap& xScale, const ScaleMap& yScale, PlotData* plot, const ValueRun& values,
                       int32_t count, double origin, double step);
 MgErr DecimatePlot(const ScaleMap& xScale, const ScaleMap& yScale, PlotData* plot, const ValueRun& values,

@@ -2,11 +2,12 @@
 
 #include "QXManager/DrawProcs.h"
 #include "graphs/ScaleMap.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 
 MgErr SetPointCount(PlotData* plot, int32_t count) {
     const size_t size = offsetof(GraphArray<Point32>, items) + static_cast<size_t>(count) * sizeof(Point32);
-    if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(&plot->mapped), size)) return kErrNoPoints;
+    if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(&plot->mapped), size)) return kErrUnusable;
     (*plot->mapped)->count = plot->cnt = count;
     return kErrNone;
 }

@@ -3,8 +3,6 @@
 #include "QXManager/Rectangles.h"
 #include "graphs/GraphData.h"
 
-constexpr MgErr kErrNoPoints = 16;  // no room for the points of a plot, or no values to map
-
 MgErr SetPointCount(PlotData* plot, int32_t count);  // on a failure the points stay as they were
 // Leaves out the points within straight runs. Gaps stay, with the points beside them.
 MgErr CompactPointList(PlotData* plot);

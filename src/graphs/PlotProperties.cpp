@@ -18,15 +18,12 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
-constexpr uint32_t kSmoothProp = 0x632B3FF, kFirstPlotProp = 0x632B400, kLastPlotProp = 0x632B410,
-                   kFirstBusProp = 0x632B411, kLastBusProp = 0x632B424;
-
-enum Field : uint32_t {  // behind kFirstPlotProp or kFirstBusProp
-    kName,
-    kColor,
+enum Field : uint32_t {  // of what is a number
+    kColor = 1,
     kInterpolation,
     kPointStyle,
     kLineStyle,
@@ -36,16 +33,9 @@ enum Field : uint32_t {  // behind kFirstPlotProp or kFirstBusProp
     kFillsTo,
     kXScale,
     kYScale,
-    kVisible,
-    kAllLooks,  // a cluster of those from kColor to kFillsTo
-    kTransitions,
-    kFirstBits,
-    kLastBits = 16,
-    // Only of buses.
-    kFixedPoint,
-    kValueStyle,
+    kTransitions = 0xD,  // the first of four fields of bits
+    kValueStyle = 0x12,  // these of buses alone
     kFractionDigits,
-    kSmooth = 0xFFFF,
 };
 
 struct PlotTarget {
@@ -55,8 +45,7 @@ struct PlotTarget {
     bool isBus;
 };
 
-PlotTarget FindTarget(StdGraph* graph, const PropCall& call) {
-    const bool isBus = call.Id() >= kFirstBusProp;
+PlotTarget FindTarget(StdGraph* graph, bool isBus, const PropCall& call) {
     const GraphPrivateData& data = *graph->graphData;
     const int32_t active = isBus ? NthBusRecord(data.buses, graph->activeBus, false) : graph->activePlot;
     const int32_t named = SubKindOfRef(call.objRef) ? SubIndexOfRef(call.objRef) : -1;
@@ -197,7 +186,7 @@ uint32_t NumberProperty(const PlotTarget& target, uint32_t field, PropCall& call
     if (call.IsRead()) return call.Give(ReadNumber(*target.plot, field));
     switch (StoreNumber(target, field, call.TakeInt32())) {
         case Written::Refused:
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
         case Written::Same:
             return 0;
         case Written::Changed:
@@ -206,6 +195,7 @@ uint32_t NumberProperty(const PlotTarget& target, uint32_t field, PropCall& call
     return AfterChange(target, call);
 }
 
+// A cluster of those from kColor to kFillsTo.
 uint32_t AllLooksProperty(const PlotTarget& target, PropCall& call) {
     const QXDataPtr cluster = call.Value();
     if (!cluster.data || !cluster.type.IsCluster() || cluster.ArrayElementCount() != kFillsTo - kColor + 1)
@@ -220,7 +210,7 @@ uint32_t AllLooksProperty(const PlotTarget& target, PropCall& call) {
         const Written written = StoreNumber(target, field, element.GetInt32());
         if (written == Written::Refused) {  // those before it stay written
             if (isNew) AfterChange(target, call);
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
         }
         isNew |= written == Written::Changed;
     }
@@ -296,7 +286,7 @@ uint32_t FixedPointProperty(const PlotTarget& target, PropCall& call) {
         return 0;
     }
     const int32_t newBits = bits.GetInt32(), newWhole = whole.GetInt32();
-    if (newBits < 1 || newBits > 64) return call.Fail(kPropBadValue);
+    if (newBits < 1 || newBits > 64) return call.Fail(kErrBadValue);
     if (!*sign == !plot->fxpIsSigned && newBits == plot->fxpWordLen && newWhole == plot->fxpIntegerLen) return 0;
     plot->fxpIsSigned = *sign != 0;
     plot->fxpWordLen = newBits;
@@ -304,48 +294,43 @@ uint32_t FixedPointProperty(const PlotTarget& target, PropCall& call) {
     return AfterChange(target, call);
 }
 
+template <auto kProperty>
+uint32_t OfPlot(StdGraph* graph, bool isBus, PropCall& call) {
+    const PlotTarget target = FindTarget(graph, isBus, call);
+    return target.plot ? kProperty(target, call) : call.Fail(kErrNoObject);
+}
+uint32_t Number(StdGraph* graph, bool isBus, uint32_t first, uint32_t place, PropCall& call) {
+    const PlotTarget target = FindTarget(graph, isBus, call);
+    return target.plot ? NumberProperty(target, first + place, call) : call.Fail(kErrNoObject);
+}
+
 constexpr PropRow kPlotRows[] = {
-    {kSmoothProp, kSmoothProp, kPropBool, kPropLookFlags}, {0x632B400, 0x632B400, kPropString, kPropLookFlags},
-    {0x632B401, 0x632B401, kPropU32, kPropLookFlags},      {0x632B402, 0x632B402, kPropU8, kPropLookFlags},
-    {0x632B403, 0x632B403, kPropI32, kPropLookFlags},      {0x632B404, 0x632B404, kPropI16, kPropLookFlags},
-    {0x632B405, 0x632B405, kPropU32, kPropLookFlags},      {0x632B406, 0x632B40A, kPropI16, kPropLookFlags},
-    {0x632B40B, 0x632B40B, kPropBool, kPropStateFlags},    {0x632B40C, 0x632B40C, kPropAnyType, kPropLookFlags},
-    {0x632B40D, kLastPlotProp, kPropI32, kPropLookFlags},
+    {0x632B3FF, By<OfPlot<SmoothProperty>, false>, kPropBool},
+    {0x632B400, By<OfPlot<NameProperty>, false>, kPropString},
+    {0x632B401, By<Number, false, kColor>, kPropU32},
+    {0x632B402, By<Number, false, kInterpolation>, kPropU8},
+    {0x632B403, By<Number, false, kPointStyle>, kPropI32},
+    {0x632B404, By<Number, false, kLineStyle>, kPropI16},
+    {0x632B405, By<Number, false, kPointColor>, kPropU32},
+    {0x632B406, 0x632B40A, By<Number, false, kLineWidth>, kPropI16},
+    {0x632B40B, By<OfPlot<VisibleProperty>, false>, kPropBool, kPropStateFlags},
+    {0x632B40C, By<OfPlot<AllLooksProperty>, false>},
+    {0x632B40D, 0x632B410, By<Number, false, kTransitions>, kPropI32},
 };
 constexpr PropRow kBusRows[] = {
-    {0x632B411, 0x632B411, kPropString, kPropLookFlags},  {0x632B412, 0x632B412, kPropU32, kPropLookFlags},
-    {0x632B413, 0x632B413, kPropU8, kPropLookFlags},      {0x632B414, 0x632B414, kPropI32, kPropLookFlags},
-    {0x632B415, 0x632B415, kPropI16, kPropLookFlags},     {0x632B416, 0x632B416, kPropU32, kPropLookFlags},
-    {0x632B417, 0x632B41B, kPropI16, kPropLookFlags},     {0x632B41C, 0x632B41C, kPropBool, kPropStateFlags},
-    {0x632B41D, 0x632B41D, kPropAnyType, kPropLookFlags}, {0x632B41E, 0x632B421, kPropI32, kPropLookFlags},
-    {0x632B422, 0x632B422, kPropAnyType, kPropLookFlags}, {0x632B423, kLastBusProp, kPropI32, kPropLookFlags},
+    {0x632B411, By<OfPlot<NameProperty>, true>, kPropString},
+    {0x632B412, By<Number, true, kColor>, kPropU32},
+    {0x632B413, By<Number, true, kInterpolation>, kPropU8},
+    {0x632B414, By<Number, true, kPointStyle>, kPropI32},
+    {0x632B415, By<Number, true, kLineStyle>, kPropI16},
+    {0x632B416, By<Number, true, kPointColor>, kPropU32},
+    {0x632B417, 0x632B41B, By<Number, true, kLineWidth>, kPropI16},
+    {0x632B41C, By<OfPlot<VisibleProperty>, true>, kPropBool, kPropStateFlags},
+    {0x632B41D, By<OfPlot<AllLooksProperty>, true>},
+    {0x632B41E, 0x632B421, By<Number, true, kTransitions>, kPropI32},
+    {0x632B422, By<OfPlot<FixedPointProperty>, true>},
+    {0x632B423, 0x632B424, By<Number, true, kValueStyle>, kPropI32},
 };
-const PropRows gProperties[] = {{kPlotClass, kPlotRows}, {kBusClass, kBusRows}};
+const PropRows gProperties[] = {{kPlotRefClass, kPlotRows}, {kBusRefClass, kBusRows}};
 
 }  // namespace
-
-bool IsPlotProperty(uint32_t id) {
-    return id >= kSmoothProp && id <= kLastBusProp;
-}
-
-uint32_t PlotProperty(StdGraph* graph, PropCall& call) {
-    constexpr MgErr kErrNoPlot = 1055;
-    if (!graph->graphData) return FailWithoutData("Missing plot private data", call);
-    const PlotTarget target = FindTarget(graph, call);
-    if (!target.plot) return call.Fail(kErrNoPlot);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(graph, call)) return call.Fail(kPropInStrictTypeDef);
-    const uint32_t id = call.Id();
-    if (id == kSmoothProp) return SmoothProperty(target, call);
-    switch (const uint32_t field = id - (target.isBus ? kFirstBusProp : kFirstPlotProp)) {
-        case kName:
-            return NameProperty(target, call);
-        case kVisible:
-            return VisibleProperty(target, call);
-        case kAllLooks:
-            return AllLooksProperty(target, call);
-        case kFixedPoint:
-            return FixedPointProperty(target, call);
-        default:
-            return NumberProperty(target, field, call);
-    }
-}

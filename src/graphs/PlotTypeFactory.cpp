@@ -82,7 +82,7 @@ AutoPlotTypes GraphTypeObjectForGraph(StdGraph* graph, bool empty) {
     if (!type) return nullptr;
     TDImpPtr plotted = type;
     const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
-    void* const value = graph->owner && !empty ? graph->owner->DataPtr(graph, 2) : nullptr;
+    void* const value = graph->owner && !empty ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     if (value) return New_GraphTypeObject(graph, {type, value}, 0, kind, 0);
     if (!empty) DbgMsg(kDPrintf) << "no operate data for graph - only OK when graph owned by StdRefNum";
     MgErr err = kErrNone;

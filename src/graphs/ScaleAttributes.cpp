@@ -116,7 +116,7 @@ uint32_t DrawFitted(StdGraph* graph) {
     const ObjWatcher lives(graph);
     ScaleRangeEvents events(graph);
     graph->lastAutoScale = 0;  // who asks for it doesn't wait
-    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     uint32_t reply = 0;
     const bool isShown = HeapGetWindow(graph->heap) && !ObjIsHidden(graph, true);
     if (data && isShown) {

@@ -85,9 +85,13 @@ public:
         return Change(
             [digits](Scale* scale) { return UseScaleFormat(scale, WithPrecision(scale->Format(), digits), false); });
     }
-    void SetGridColor(uint32_t color) const {
-        for (const int32_t row : m_rows)
-            if (ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, row)) entry->gridMaxColor = color;
+    void SetGridColors(PickedColors colors) const {
+        for (const int32_t row : m_rows) {
+            ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, row);
+            if (!entry) continue;
+            entry->gridMaxColor = colors.fore;
+            entry->gridMinColor = colors.back;
+        }
         m_graph->objFlags |= kGraphRedrawAll;
         oUpdate(m_graph, 0);
     }
@@ -153,8 +157,9 @@ uint32_t ShowScaleFormatMenu(StdGraph* graph, int32_t which, Point where) {
              {!isHidden && hasName, hasName && !PartIsHidden(first, kTextRingPart)});
     if (first->partID != kZScalePart) {
         menu.AddSeparator();
-        menu.AddColor(kGridColorItem, choices.FirstEntry()->gridMaxColor,
-                      [&](uint32_t color) { choices.SetGridColor(color); });
+        const ScaleAttrEntry& entry = *choices.FirstEntry();
+        menu.AddColors(kGridColorItem, {entry.gridMaxColor, entry.gridMinColor},
+                       [&](PickedColors colors) { choices.SetGridColors(colors); });
     }
     const ObjWatcher lives(graph);
     if (menu.PopUp(graph, where) && lives) InvalScaleLegend(graph);

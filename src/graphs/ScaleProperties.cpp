@@ -23,13 +23,13 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
 
 constexpr uint32_t kRangeChanged = kReplyRedrawn | kReplyNewRange;
 constexpr int32_t kScaleBackup = -1004;
-constexpr MgErr kBadOwner = 1086;
 
 enum ScaleClass : int32_t {  // by which programs know them
     kPlainScale = 40,
@@ -40,33 +40,6 @@ enum ScaleClass : int32_t {  // by which programs know them
     kRotaryScaleClass = 69,
 };
 
-enum ScaleProp : uint32_t {
-    kStyleProp = 0x632F000,
-    kFormatPairProp,
-    kFormatProp,
-    kPrecisionProp,
-    kWholeRangeProp,  // { minimum, maximum, increment, minor increment, start }
-    kMinimumProp,
-    kMaximumProp,
-    kIncrementProp,
-    kMinorIncrementProp,
-    kStartProp,
-    kInvertedProp,
-    kMappingProp,
-    kOperableProp,
-    kMajorTickColorProp,
-    kMinorTickColorProp,
-    kAutoMarkersProp,
-    kVisibleProp,
-    kRangeProp,  // { minimum, maximum, increment }
-    kTextColorsProp,
-    kTextColorProp,
-    kTextBackgroundProp,
-    kTextProp,
-    kFormatStringProp,
-    kFitMarginProp = 0x632F018,
-};
-
 uint32_t Redrawn(Scale* scale, const PropCall& call) {
     if (call.suppressDraw) return 0;
     oUpdate(scale, 0);
@@ -75,16 +48,16 @@ uint32_t Redrawn(Scale* scale, const PropCall& call) {
 
 uint32_t TickColorProperty(Scale* scale, int32_t partID, PropCall& call) {
     auto* const tick = static_cast<Cosmetic*>(PartOfKind(scale, partID, kCosmeticClass));
-    if (!tick) return call.Fail(kPropNoPart);
+    if (!tick) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(tick->fgColor));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     tick->fgColor = color;
     return Redrawn(scale, call) | kReplyRecolored;
 }
 
 uint32_t TextColorsProperty(Scale* scale, PropPair which, PropCall& call) {
-    if (!PartOfKind(scale, kScaleLabelPart, kLabelClass)) return call.Fail(kPropNoPart);
+    if (!PartOfKind(scale, kScaleLabelPart, kLabelClass)) return call.Fail(kErrNoPart);
     const uint32_t reply = PartTextColorsProperty(scale, kScaleLabelPart, 0, which, call);
     return call.IsRead() || call.error ? reply : reply | Redrawn(scale, call);
 }
@@ -116,10 +89,10 @@ uint32_t FormatStringProperty(Scale* scale, PropCall& call) {
     if (!isNumber && code != kTimeStampCode) {
         DbgMsg(kDPrintf)
             << "HandleScaleProperty (kSclFormatStringAttr) : Need to handle format string validity for type " << code;
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     }
     const TDImpPtr type = isNumber ? MakeNumericTD(uint16_t(code & 0xF)) : GetTimestampTDR();
-    if (format != scale->Format() && !FormatSuitsType(format, type)) return call.Fail(kPropBadValue);
+    if (format != scale->Format() && !FormatSuitsType(format, type)) return call.Fail(kErrBadValue);
     return UseScaleFormat(scale, format, call.suppressDraw);
 }
 
@@ -146,13 +119,13 @@ uint32_t Store(Scale* scale, double* place, double value, PropCall& call) {
 uint32_t SetMinorIncrement(Scale* scale, double value, PropCall& call) {
     ScaleMap& map = scale->map;
     if (map.mappingMode != kLogarithmicMapping) value /= std::fabs(map.multiplier);
-    if (!std::isfinite(value) || value <= 0) return call.Fail(kPropBadValue);
+    if (!std::isfinite(value) || value <= 0) return call.Fail(kErrBadValue);
     return value < map.increment && value != map.minorIncrement ? Store(scale, &map.minorIncrement, value, call) : 0;
 }
 
 uint32_t SetStart(Scale* scale, double value, PropCall& call) {
     ScaleMap& map = scale->map;
-    if (!std::isfinite(value)) return call.Fail(kPropBadValue);
+    if (!std::isfinite(value)) return call.Fail(kErrBadValue);
     const bool isLog = map.mappingMode == kLogarithmicMapping;
     if (!isLog) value = (value - map.offset) / map.multiplier;
     if (value == map.start) return 0;
@@ -164,14 +137,15 @@ uint32_t SetStart(Scale* scale, double value, PropCall& call) {
     return Store(scale, &map.start, value, call);
 }
 
-uint32_t MarkerRangeProperty(Scale* scale, PropCall& call) {
-    const uint32_t id = call.Id();
-    const bool isWhole = id == kWholeRangeProp;
+// { minimum, maximum, increment, minor increment, start }, or one of them.
+uint32_t MarkerRangeProperty(Scale* scale, int32_t which, PropCall& call) {
+    constexpr int32_t kWhole = 0, kMinimum = 1, kMaximum = 2;
+    const bool isWhole = which == kWhole;
     const QXDataPtr data = call.Value();
     if (!data.data) return 0;
     const auto place = [&](int32_t i) { return isWhole ? data.Element(i) : data; };
     const MarkerRange now = MarkersAsShown(scale);
-    const auto isMeant = [&](int32_t i) { return isWhole || id == kMinimumProp + uint32_t(i); };
+    const auto isMeant = [&](int32_t i) { return isWhole || which == kMinimum + i; };
     if (call.IsRead()) {
         for (int32_t i = 0; i < 5; i++)
             if (isMeant(i)) place(i).SetDouble(now.values[i]);
@@ -181,11 +155,11 @@ uint32_t MarkerRangeProperty(Scale* scale, PropCall& call) {
     for (int32_t i = 0; i < 5; i++)
         if (isMeant(i)) wanted.values[i] = place(i).GetDouble();
     for (int32_t i = 0; i < 3; i++)
-        if (!std::isfinite(wanted.values[i])) return call.Fail(kPropBadValue);
+        if (!std::isfinite(wanted.values[i])) return call.Fail(kErrBadValue);
     double& lower = wanted.values[0];
     double& upper = wanted.values[1];
-    if (!(lower < upper) && id == kMinimumProp) upper = lower == 0 ? 1 : lower + std::fabs(lower * 0.1);
-    if (!(lower < upper) && id == kMaximumProp) lower = upper == 0 ? -1 : upper - std::fabs(upper * 0.1);
+    if (!(lower < upper) && which == kMinimum) upper = lower == 0 ? 1 : lower + std::fabs(lower * 0.1);
+    if (!(lower < upper) && which == kMaximum) lower = upper == 0 ? -1 : upper - std::fabs(upper * 0.1);
     uint32_t reply = 0;
     if (isMeant(0) || isMeant(1)) reply |= SetShownRange(scale, lower, upper);
     if (isMeant(2)) reply |= SetShownIncrement(scale, wanted.values[2]);
@@ -199,55 +173,24 @@ uint32_t AttrProperty(Scale* scale, ScaleAttr which, PropCall& call) {
     return SetScaleAttr(scale, which, call.Value(), &call.error, call.suppressDraw);
 }
 
-uint32_t PropertyOfAnyScale(Scale* scale, PropCall& call) {
-    switch (const uint32_t id = call.Id()) {
-        case kStyleProp:
-        case kFormatPairProp:
-        case kFormatProp:
-        case kPrecisionProp:
-            return AttrProperty(scale, ScaleAttr(id - kStyleProp + 1), call);
-        case kRangeProp:
-            return AttrProperty(scale, ScaleAttr::Range, call);
-        case kInvertedProp:
-        case kMappingProp:
-        case kOperableProp:
-            return AttrProperty(scale, ScaleAttr(id - kInvertedProp + uint32_t(ScaleAttr::Inverted)), call);
-        case kWholeRangeProp:
-        case kMinimumProp:
-        case kMaximumProp:
-        case kIncrementProp:
-        case kMinorIncrementProp:
-        case kStartProp:
-            return MarkerRangeProperty(scale, call);
-        case kMajorTickColorProp:
-            return TickColorProperty(scale, kMajorTicksPart, call);
-        case kMinorTickColorProp:
-            return TickColorProperty(scale, kMinorTicksPart, call);
-        case kAutoMarkersProp:
-            return AutoMarkersProperty(scale, call);
-        case kVisibleProp:
-            return VisibleProperty(scale, call);
-        case kTextColorsProp:
-        case kTextColorProp:
-        case kTextBackgroundProp:
-            return TextColorsProperty(scale, PropPair(id - kTextColorsProp), call);
-        case kTextProp: {
-            constexpr uint32_t kTextClass = 5;
-            BasicObject* const text = PartOfKind(scale, kScaleLabelPart, kLabelClass);
-            if (!text) return call.Fail(kPropNoPart);
-            const uint32_t reply = PropertyOfSubObject(text, kTextClass, call);
-            return call.IsRead() || call.error || call.suppressDraw ? reply : ScaleFollowsText(scale, reply);
-        }
-        case kFormatStringProp:
-            return FormatStringProperty(scale, call);
-        case kFitMarginProp:
-            if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
-            if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kPropBadValue);
-            scale->autoscalePadding = call.Value().GetDouble();
-            return 0;
-        default:
-            return HandleObjectProperty(scale, call);
-    }
+uint32_t Inverted(Scale* scale, PropCall& call) {
+    ScaleAttrEntry* entry = nullptr;
+    if (StdGraph* const graph = GraphOfScale(scale); graph && !call.IsRead() && call.TakeBool())
+        FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+    if (entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) return 0;  // its plots have their names along it
+    return AttrProperty(scale, ScaleAttr::Inverted, call);
+}
+uint32_t Text(Scale* scale, PropCall& call) {
+    BasicObject* const text = PartOfKind(scale, kScaleLabelPart, kLabelClass);
+    if (!text) return call.Fail(kErrNoPart);
+    const uint32_t reply = PropertyOfSubObject(text, kTextRefClass, call);
+    return call.IsRead() || call.error || call.suppressDraw ? reply : ScaleFollowsText(scale, reply);
+}
+uint32_t FitMargin(Scale* scale, PropCall& call) {
+    if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
+    if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kErrBadValue);
+    scale->autoscalePadding = call.Value().GetDouble();
+    return 0;
 }
 
 uint32_t MarkerListProperty(Scale* scale, PropCall& call) {
@@ -261,7 +204,7 @@ uint32_t MarkerListProperty(Scale* scale, PropCall& call) {
 uint32_t RampVisibleProperty(Scale* scale, PropCall& call) {
     Part* const ramp = FindPart(scale, kColorRampPart);
     if (call.IsRead()) return call.Give(ramp && !ramp->IsHidden());
-    if (!ramp) return call.Fail(kPropNoPart);
+    if (!ramp) return call.Fail(kErrNoPart);
     uint32_t reply = SetPartVisibleProperty(scale, kColorRampPart, call.TakeBool());
     if (scale->IsCircular()) return reply | Redrawn(scale, call);
     for (const int32_t id : {kColorBelowPart, kColorAbovePart})
@@ -271,7 +214,7 @@ uint32_t RampVisibleProperty(Scale* scale, PropCall& call) {
 
 uint32_t ColorAttrProperty(Scale* scale, int32_t which, PropCall& call) {
     if (call.IsRead()) return GetColorScaleAttr(scale, which, call.Value());
-    if (which == int32_t(ColorScaleAttr::Markers) && !FindPart(scale, kColorRampPart)) return call.Fail(kPropNoPart);
+    if (which == int32_t(ColorScaleAttr::Markers) && !FindPart(scale, kColorRampPart)) return call.Fail(kErrNoPart);
     return SetColorScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
 }
 
@@ -286,14 +229,6 @@ uint32_t AfterNewRange(Scale* scale, uint32_t reply, const PropCall& call) {
     return reply | kReplyRedrawn;
 }
 
-uint32_t PropertyOfColorScale(Scale* scale, PropCall& call) {
-    constexpr uint32_t kFirst = 0x632FC00, kVisible = 0x632FC04;
-    const uint32_t id = call.Id();
-    if (id >= kFirst && id < kVisible) return ColorAttrProperty(scale, int32_t(id - kFirst) + 1, call);
-    if (id == kVisible) return RampVisibleProperty(scale, call);
-    return AfterNewRange(scale, PropertyOfAnyScale(scale, call), call);
-}
-
 // The arcs of rendered knobs belong to their pictures.
 bool OwnerIsRendered(const Scale* scale) {
     constexpr uint32_t kRendered = 2;
@@ -301,25 +236,22 @@ bool OwnerIsRendered(const Scale* scale) {
     return main && IQueryProcImage(static_cast<const Cosmetic*>(main)->image) == kRendered;
 }
 
-uint32_t PropertyOfRotaryScale(Scale* scale, PropCall& call) {
-    constexpr uint32_t kArc = 0x7F6EBC00, kArcStart = 0x7F6EBC01, kArcSpan = 0x7F6EBC02;
-    const uint32_t id = call.Id();
-    if (id < kArc || id > kArcSpan) return PropertyOfColorScale(scale, call);
+uint32_t Arc(Scale* scale, int32_t which, PropCall& call) {  // 0: both, its start and how far it goes
     ScaleMap& map = scale->map;
     QXDataPtr data = call.Value();
     if (!data.data) return 0;
-    const auto place = [&](int32_t i) { return id == kArc ? data.Element(i) : data; };
+    const auto place = [&](int32_t i) { return which ? data : data.Element(i); };
     double arc[] = {map.arcStart, map.arcSpan};
     for (int32_t i = 0; i < 2; i++) {
-        if (id != kArc && id != kArcStart + uint32_t(i)) continue;
+        if (which && which != i + 1) continue;
         if (call.IsRead())
             place(i).SetDouble(arc[i]);
         else
             arc[i] = place(i).GetDouble();
     }
     if (call.IsRead()) return 0;
-    if (!std::isfinite(arc[0]) || !(arc[1] >= 0 && arc[1] <= 2 * std::numbers::pi)) return call.Fail(kPropBadValue);
-    if (OwnerIsRendered(scale)) return call.Fail(kBadOwner);
+    if (!std::isfinite(arc[0]) || !(arc[1] >= 0 && arc[1] <= 2 * std::numbers::pi)) return call.Fail(kErrBadValue);
+    if (OwnerIsRendered(scale)) return call.Fail(kErrControlKind);
     if (arc[0] == map.arcStart && arc[1] == map.arcSpan) return 0;
     if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return call.Fail(MgErr(refused));
     oUpdate(scale, 0);
@@ -359,14 +291,16 @@ uint32_t LooseFitProperty(Scale* scale, PropCall& call) {
 }
 
 // 0x1000000 shows no lines.
-uint32_t GridColorsProperty(Scale* scale, StdGraph* graph, PropPair which, PropCall& call) {
+uint32_t GridColorsProperty(Scale* scale, PropPair which, PropCall& call) {
+    StdGraph* const graph = GraphOfScale(scale);
+    if (!graph) return call.Fail(kErrBadArg);
     ScaleAttrEntry* entry;
     FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
     if (!entry) return call.Fail(kErrBadArg);
     auto major = int32_t(entry->gridMaxColor), minor = int32_t(entry->gridMinColor);
     if (call.IsRead()) return GivePair(call, which, major, minor);
     TakePair(call, which, &major, &minor);
-    if (!IsPenColor(uint32_t(major)) || !IsPenColor(uint32_t(minor))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(major)) || !IsPenColor(uint32_t(minor))) return call.Fail(kErrBadValue);
     if (uint32_t(major) == entry->gridMaxColor && uint32_t(minor) == entry->gridMinColor) return 0;
     entry->gridMaxColor = uint32_t(major);
     entry->gridMinColor = uint32_t(minor);
@@ -384,125 +318,103 @@ uint32_t NameLabelProperty(Scale* scale, MgErr without, PropCall& call) {
     return reply & ~uint32_t{kReplyTextEdited};
 }
 
-uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
-    enum Id : uint32_t {
-        kFit = 0x6330800,
-        kOffsetPair,
-        kOffset,
-        kMultiplier,
-        kLooseFit,
-        kMarkers,
-        kName,
-        kGridColors,
-        kMajorGrid,
-        kMinorGrid,
-        kUnitLabel,
-        kApart,
-        kColorFit = 0x6331400,
-        kColorMultiplier = 0x6331403,
-        kColorLooseFit,
-        kColorAttrs,
-        kLastColorAttr = 0x6331408,
-        kRampVisible,
-        kColorName,
-        kColorUnitLabel,
-    };
-    const uint32_t id = call.Id();
-    const bool isColor = id >= kColorFit;
-    if (id == kInvertedProp && !call.IsRead() && call.TakeBool()) {  // digital plots have their names along it
-        ScaleAttrEntry* entry;
-        FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
-        if (entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) return 0;
+uint32_t GraphAttr(Scale* scale, int32_t which, PropCall& call) {
+    if (call.IsRead()) return GetGraphScaleAttr(scale, which, call.Value()), 0;
+    return SetGraphScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
+}
+uint32_t UnitLabel(Scale* scale, PropCall& call) {
+    StdGraph* const graph = GraphOfScale(scale);
+    const int32_t unit = scale->partID == kXScalePart   ? kXUnitLabelPart
+                         : scale->partID == kYScalePart ? kYUnitLabelPart
+                                                        : kZUnitLabelPart;
+    Part* const label = FindPart(graph, unit, scale->partOrder);
+    if (!label) {
+        if (call.IsRead() && call.prop->data) call.prop->type.ResetToDefaultData(call.prop->data);  // no reference
+        return 0;
     }
-    if ((id >= kFit && id <= kMultiplier) || (id >= kColorFit && id <= kColorMultiplier)) {
-        const auto which = int32_t(id - (isColor ? kColorFit : kFit)) + 1;
-        if (call.IsRead()) return GetGraphScaleAttr(scale, which, call.Value()), 0;
-        return SetGraphScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
-    }
-    if (id >= kColorAttrs && id <= kLastColorAttr) return ColorAttrProperty(scale, int32_t(id - kColorAttrs) + 1, call);
-    switch (id) {
-        case kLooseFit:
-        case kColorLooseFit:
-            return LooseFitProperty(scale, call);
-        case kMarkers:
-            return MarkerListProperty(scale, call);
-        case kName:
-            return NameLabelProperty(scale, kPropNoText, call);
-        case kColorName:
-            return NameLabelProperty(scale, kPropNoPart, call);
-        case kGridColors:
-        case kMajorGrid:
-        case kMinorGrid:
-            return GridColorsProperty(scale, graph, PropPair(id - kGridColors), call);
-        case kRampVisible:
-            return RampVisibleProperty(scale, call);
-        case kUnitLabel:
-        case kColorUnitLabel: {
-            const int32_t unit = scale->partID == kXScalePart   ? kXUnitLabelPart
-                                 : scale->partID == kYScalePart ? kYUnitLabelPart
-                                                                : kZUnitLabelPart;
-            Part* const label = FindPart(graph, unit, scale->partOrder);
-            if (label && call.IsRead()) return PropertyOfSubObject(label, 0, call);
-            if (label) {
-                const UnitLabelEdit edit(graph, label);
-                const uint32_t reply = PropertyOfSubObject(label, 0, call);
-                return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
-            }
-            if (call.IsRead() && call.prop->data) call.prop->type.ResetToDefaultData(call.prop->data);  // no reference
-            return 0;
-        }
-        case kApart: {
-            ScaleAttrEntry* entry;
-            FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
-            if (!entry) return call.Fail(kPropNoPart);
-            const bool isApart = entry->flags & ScaleAttrEntry::kLinesApart;
-            if (call.IsRead()) return call.Give(isApart);
-            if (call.TakeBool() == isApart || graph->objFlags & kGraphShowsBuses) return 0;
-            return ToggleScaleEntryFlag(scale, ScaleAttrEntry::kLinesApart);
-        }
-        default:
-            break;
-    }
-    const Rect before = scale->bounds;
-    const ScaleMap old = scale->map;
-    const uint32_t reply = PropertyOfAnyScale(scale, call);
-    if (scale->objFlags & Scale::kColorScale) return AfterNewRange(scale, reply, call);
-    return call.IsRead() ? reply : FollowInGraph(scale, graph, reply, before, old, call);
+    if (call.IsRead()) return PropertyOfSubObject(label, 0, call);
+    const UnitLabelEdit edit(graph, label);
+    const uint32_t reply = PropertyOfSubObject(label, 0, call);
+    return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
+}
+uint32_t LinesApart(Scale* scale, PropCall& call) {
+    StdGraph* const graph = GraphOfScale(scale);
+    ScaleAttrEntry* entry = nullptr;
+    if (graph) FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+    if (!entry) return call.Fail(kErrNoPart);
+    const bool isApart = entry->flags & ScaleAttrEntry::kLinesApart;
+    if (call.IsRead()) return call.Give(isApart);
+    if (call.TakeBool() == isApart || graph->objFlags & kGraphShowsBuses) return 0;
+    return ToggleScaleEntryFlag(scale, ScaleAttrEntry::kLinesApart);
 }
 
+constexpr uint32_t kLastOfAnyScale = 0x632F018;
 constexpr PropRow kRows[] = {
-    {0x632F000, 0x632F000, kPropI32, kPropLookFlags},      {0x632F001, 0x632F001, kPropAnyType, kPropLookFlags},
-    {0x632F002, 0x632F003, kPropI16, kPropLookFlags},      {0x632F004, 0x632F004, kPropAnyType, kPropStateFlags},
-    {0x632F005, 0x632F009, kPropDouble, kPropStateFlags},  {0x632F00A, 0x632F00A, kPropBool, kPropLookFlags},
-    {0x632F00B, 0x632F00B, kPropI16, kPropLookFlags},      {0x632F00C, 0x632F00C, kPropBool, kPropLookFlags},
-    {0x632F00D, 0x632F00E, kPropU32, kPropLookFlags},      {0x632F00F, 0x632F010, kPropBool, kPropStateFlags},
-    {0x632F011, 0x632F011, kPropAnyType, kPropStateFlags}, {0x632F012, 0x632F012, kPropAnyType, kPropLookFlags},
-    {0x632F013, 0x632F014, kPropU32, kPropLookFlags},      {0x632F015, 0x632F015, kPropTextRef, kPropRefFlags},
-    {0x632F016, 0x632F016, kPropString, kPropLookFlags},   {0x632F018, 0x632F018, kPropDouble, kPropLookFlags},
+    {0x632F000, By<AttrProperty, ScaleAttr::Style>, kPropI32},
+    {0x632F001, By<AttrProperty, ScaleAttr::FormatPair>},
+    {0x632F002, By<AttrProperty, ScaleAttr::Format>, kPropI16},
+    {0x632F003, By<AttrProperty, ScaleAttr::Precision>, kPropI16},
+    {0x632F004, By<MarkerRangeProperty, 0>, kPropAnyType, kPropStateFlags},
+    {0x632F005, By<MarkerRangeProperty, 1>, kPropDouble, kPropStateFlags},
+    {0x632F006, By<MarkerRangeProperty, 2>, kPropDouble, kPropStateFlags},
+    {0x632F007, By<MarkerRangeProperty, 3>, kPropDouble, kPropStateFlags},
+    {0x632F008, By<MarkerRangeProperty, 4>, kPropDouble, kPropStateFlags},
+    {0x632F009, By<MarkerRangeProperty, 5>, kPropDouble, kPropStateFlags},
+    {0x632F00A, By<Inverted>, kPropBool},
+    {0x632F00B, By<AttrProperty, ScaleAttr::Mapping>, kPropI16},
+    {0x632F00C, By<AttrProperty, ScaleAttr::Operable>, kPropBool},
+    {0x632F00D, By<TickColorProperty, kMajorTicksPart>, kPropU32},
+    {0x632F00E, By<TickColorProperty, kMinorTicksPart>, kPropU32},
+    {0x632F00F, By<AutoMarkersProperty>, kPropBool, kPropStateFlags},
+    {0x632F010, By<VisibleProperty>, kPropBool, kPropStateFlags},
+    {0x632F011, By<AttrProperty, ScaleAttr::Range>, kPropAnyType, kPropStateFlags},
+    {0x632F012, By<TextColorsProperty, kWholePair>},
+    {0x632F013, By<TextColorsProperty, kFirstOfPair>, kPropU32},
+    {0x632F014, By<TextColorsProperty, kSecondOfPair>, kPropU32},
+    {0x632F015, By<Text>, kPropTextRef, kPropRefFlags},
+    {0x632F016, By<FormatStringProperty>, kPropString},
+    {kLastOfAnyScale, By<FitMargin>, kPropDouble},
 };
 constexpr PropRow kColorRows[] = {
-    {0x632FC00, 0x632FC00, kPropBool, kPropLookFlags},
-    {0x632FC01, 0x632FC02, kPropU32, kPropLookFlags},
-    {0x632FC03, 0x632FC03, kPropAnyType, kPropLookFlags},
-    {0x632FC04, 0x632FC04, kPropBool, kPropStateFlags},
+    {0x632FC00, By<ColorAttrProperty, 1>, kPropBool},
+    {0x632FC01, By<ColorAttrProperty, 2>, kPropU32},
+    {0x632FC02, By<ColorAttrProperty, 3>, kPropU32},
+    {0x632FC03, By<ColorAttrProperty, 4>},
+    {0x632FC04, By<RampVisibleProperty>, kPropBool, kPropStateFlags},
 };
 constexpr PropRow kRotaryRows[] = {
-    {0x7F6EBC00, 0x7F6EBC00, kPropAnyType, kPropLookFlags},
-    {0x7F6EBC01, 0x7F6EBC02, kPropDouble, kPropLookFlags},
+    {0x7F6EBC00, By<Arc, 0>},
+    {0x7F6EBC01, By<Arc, 1>, kPropDouble},
+    {0x7F6EBC02, By<Arc, 2>, kPropDouble},
 };
-constexpr PropRow kSlideRows[] = {{0xF159C00, 0xF159C00, kPropAnyType, kPropLookFlags}};
+constexpr PropRow kSlideRows[] = {{0xF159C00, By<MarkerListProperty>}};
 constexpr PropRow kGraphRows[] = {
-    {0x6330800, 0x6330800, kPropI32, kPropStateFlags},    {0x6330801, 0x6330801, kPropAnyType, kPropStateFlags},
-    {0x6330802, 0x6330803, kPropDouble, kPropStateFlags}, {0x6330804, 0x6330804, kPropBool, kPropStateFlags},
-    {0x6330805, 0x6330805, kPropAnyType, kPropLookFlags}, {0x6330806, 0x6330806, kPropTextRef, kPropRefFlags},
-    {0x6330807, 0x6330807, kPropAnyType, kPropLookFlags}, {0x6330808, 0x6330809, kPropU32, kPropLookFlags},
-    {0x633080A, 0x633080A, kPropTextRef, kPropRefFlags},  {0x633080B, 0x633080B, kPropBool, kPropLookFlags},
+    {0x6330800, By<GraphAttr, 1>, kPropI32, kPropStateFlags},
+    {0x6330801, By<GraphAttr, 2>, kPropAnyType, kPropStateFlags},
+    {0x6330802, By<GraphAttr, 3>, kPropDouble, kPropStateFlags},
+    {0x6330803, By<GraphAttr, 4>, kPropDouble, kPropStateFlags},
+    {0x6330804, By<LooseFitProperty>, kPropBool, kPropStateFlags},
+    {0x6330805, By<MarkerListProperty>},
+    {0x6330806, By<NameLabelProperty, kErrNoText>, kPropTextRef, kPropRefFlags},
+    {0x6330807, By<GridColorsProperty, kWholePair>},
+    {0x6330808, By<GridColorsProperty, kFirstOfPair>, kPropU32},
+    {0x6330809, By<GridColorsProperty, kSecondOfPair>, kPropU32},
+    {0x633080A, By<UnitLabel>, kPropTextRef, kPropRefFlags},
+    {0x633080B, By<LinesApart>, kPropBool},
 };
 constexpr PropRow kColorGraphRows[] = {
-    {0x6331400, 0x6331400, kPropI32, kPropStateFlags},    {0x6331401, 0x6331401, kPropAnyType, kPropStateFlags},
-    {0x6331402, 0x6331403, kPropDouble, kPropStateFlags}, {0x6331404, 0x6331405, kPropBool, kPropStateFlags},
-    {0x6331406, 0x6331407, kPropU32, kPropLookFlags},     {0x6331408, 0x6331408, kPropAnyType, kPropLookFlags},
-    {0x6331409, 0x6331409, kPropBool, kPropStateFlags},   {0x633140A, 0x633140B, kPropTextRef, kPropRefFlags},
+    {0x6331400, By<GraphAttr, 1>, kPropI32, kPropStateFlags},
+    {0x6331401, By<GraphAttr, 2>, kPropAnyType, kPropStateFlags},
+    {0x6331402, By<GraphAttr, 3>, kPropDouble, kPropStateFlags},
+    {0x6331403, By<GraphAttr, 4>, kPropDouble, kPropStateFlags},
+    {0x6331404, By<LooseFitProperty>, kPropBool, kPropStateFlags},
+    {0x6331405, By<ColorAttrProperty, 1>, kPropBool, kPropStateFlags},
+    {0x6331406, By<ColorAttrProperty, 2>, kPropU32},
+    {0x6331407, By<ColorAttrProperty, 3>, kPropU32},
+    {0x6331408, By<ColorAttrProperty, 4>},
+    {0x6331409, By<RampVisibleProperty>, kPropBool, kPropStateFlags},
+    {0x633140A, By<NameLabelProperty, kErrNoPart>, kPropTextRef, kPropRefFlags},
+    {0x633140B, By<UnitLabel>, kPropTextRef, kPropRefFlags},
 };
 const PropRows gProperties[] = {
     {kPlainScale, kRows},           {kColorScaleClass, kColorRows}, {kRotaryScaleClass, kRotaryRows},
@@ -545,31 +457,14 @@ static bool IsFixedByDesktop(const Scale* scale, uint32_t id) {
     return isLook && ObjClassId(scale->owner) == kSlideClass && ObjIsSystemControl(scale->owner);
 }
 uint32_t Scale::Property(PropCall& call) {
-    constexpr uint32_t kMarkersOfSlide = 0xF159C00;
-    uint32_t reply;
-    if (ObjIsKindOf(owner, kGraphClass) && !TakeNewestValue(static_cast<StdGraph*>(owner)))
-        return call.Fail(kPropNoObject);
-    if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
-    switch (RefClass()) {
-        case kRotaryScaleClass:
-            reply = PropertyOfRotaryScale(this, call);
-            break;
-        case kColorScaleClass:
-            reply = PropertyOfColorScale(this, call);
-            break;
-        case kGraphScaleClass:
-        case kColorGraphScaleClass:
-            reply = PropertyOfGraphScale(this, static_cast<StdGraph*>(owner), call);
-            break;
-        case kSlideScaleClass:
-            reply = call.Id() == kMarkersOfSlide ? MarkerListProperty(this, call) : PropertyOfAnyScale(this, call);
-            break;
-        default:
-            reply = PropertyOfAnyScale(this, call);
-    }
-    if (!call.partID) {
-        call.partID = partID;
-        call.partOrder = partOrder;
-    }
-    return reply;
+    StdGraph* const graph = GraphOfScale(this);
+    if (graph && !TakeNewestValue(graph)) return call.Fail(kErrNoObject);
+    if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kErrNoColors);
+    const Rect before = bounds;
+    const ScaleMap old = map;
+    const uint32_t reply = Grouper::Property(call);
+    if (call.IsRead() || call.Id() > kLastOfAnyScale) return reply;
+    const int32_t own = RefClass();  // what changes with it
+    if (own == kGraphScaleClass) return FollowInGraph(this, graph, reply, before, old, call);
+    return own == kPlainScale || own == kSlideScaleClass ? reply : AfterNewRange(this, reply, call);
 }

@@ -7,13 +7,13 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/OHExtension.h"
 #include "qxrt/ObjectReferences.h"
+#include "typedesc/ObjectClasses.h"
 
 void RaiseScaleRange(const Scale* scale, uint32_t type) {
-    constexpr uint32_t kScaleRefClass = 42;
     BasicObject* const graph = scale->owner;
     if (!FPHeapHasEventHandling(scale->heap) || !IsEventRegistered(EventsOfControl(graph), type)) return;
     uint32_t ref = 0;
-    if (scale->uid) QXObjUIDGetImplicitControlRef(HeapGetVI(scale->heap), scale->uid, kScaleRefClass, -1, 0, &ref);
+    if (scale->uid) QXObjUIDGetImplicitControlRef(HeapGetVI(scale->heap), scale->uid, kGraphScaleRefClass, -1, 0, &ref);
     const ScaleMap& map = scale->map;
     FireScaleRangeChangeEvent(
         EventsOfControl(graph), type, int16_t(ScaleKindIndex(scale->partID)), uint32_t(scale->partOrder), ref,

@@ -13,6 +13,7 @@
 #include "graphs/ScalePriv.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -65,7 +66,7 @@ void GiveTruth(const QXDataPtr& out, bool value) {
 uint32_t SetStyle(Scale* scale, const QXDataPtr& value, MgErr* err, bool deferDrawing) {
     const int32_t style = value.GetInt32();
     if (style == GetScaleStyle(scale) - 1) return 0;
-    if (style < 0 || style > 8) return Report(err, kPropBadValue), 0;
+    if (style < 0 || style > 8) return Report(err, kErrBadValue), 0;
     oUpdate(scale, 0);
     SetScaleStyle(scale, style + 1);
     SetHeapDocMod(scale->heap, kLooksChanged);
@@ -122,7 +123,7 @@ uint32_t SetInverted(Scale* scale, bool inverted, MgErr* err, bool deferDrawing)
 }
 
 uint32_t SetMapping(Scale* scale, int32_t mapping, MgErr* err) {
-    if (uint32_t(mapping) > kLogarithmicMapping) return Report(err, kPropBadValue), 0;
+    if (uint32_t(mapping) > kLogarithmicMapping) return Report(err, kErrBadValue), 0;
     if (mapping == scale->map.mappingMode || (mapping && !ScaleNotFixedByGraphStyle(scale))) return 0;
     oUpdate(scale, 0);
     scale->map.mappingMode = uint16_t(mapping);
@@ -245,7 +246,7 @@ uint32_t SetScaleAttr(Scale* scale, ScaleAttr which, const QXDataPtr& value, MgE
     const bool isAll = which == ScaleAttr::All;
     const SettingsIn settings(value, firstElement);
     if (!HasPlaces(settings.cluster.type, which, uint32_t(settings.first))) return Report(err, kErrBadArg), 0;
-    if (isAll && !firstElement && !ArePlausible(settings)) return Report(err, kPropBadValue), 0;
+    if (isAll && !firstElement && !ArePlausible(settings)) return Report(err, kErrBadValue), 0;
     const auto element = [&](int32_t i) { return isAll ? settings.At(i) : value; };
     uint32_t reply = 0;
     const auto failed = [&] { return *err || reply & kReplyFailed; };
@@ -301,7 +302,7 @@ static bool AreMarkersSound(const QXDataPtr& value) {
 static uint32_t TakeMarkers(Scale* scale, const QXDataPtr& value, MgErr* err) {
     const int32_t given = CountGivenMarkers(value);
     const bool hasColors = HaveMarkersColors(value);
-    if (!AreMarkersSound(value)) return Report(err, kPropBadValue), kReplyFailed;
+    if (!AreMarkersSound(value)) return Report(err, kErrBadValue), kReplyFailed;
     if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0))
         return Report(err, MgErr(refused)), kReplyFailed;
     const bool isColorScale = scale->objFlags & Scale::kColorScale;
@@ -376,7 +377,7 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     if (!err) err = &ignored;
     if (!value.data || (scale->partID != kScalePart && scale->partID != kZScalePart)) return 0;
     if (!which && !HasElements(value.type, 5)) return Report(err, kErrBadArg), 0;
-    if (!which && !AreColorScaleSettingsSound(scale, value)) return Report(err, kPropBadValue), 0;
+    if (!which && !AreColorScaleSettingsSound(scale, value)) return Report(err, kErrBadValue), 0;
     const auto is = [&](ColorScaleAttr attr) { return which == int32_t(attr) || !which; };
     const auto element = [&](int32_t i) { return which ? value : value.Element(i); };
     bool changed = false;
@@ -386,14 +387,14 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     }
     const auto takeColor = [&](int32_t i, uint32_t* place) {  // the old one stays when it can't be painted
         const auto color = uint32_t(element(i).GetInt32());
-        if (!IsPaintable(color)) return Report(err, kPropBadValue);
+        if (!IsPaintable(color)) return Report(err, kErrBadValue);
         changed |= color != *place;
         *place = color;
     };
     if (is(ColorScaleAttr::LowColor)) takeColor(1, &scale->map.belowColour);
     if (is(ColorScaleAttr::HighColor)) takeColor(2, &scale->map.aboveColour);
     if (is(ColorScaleAttr::Markers)) {
-        if (TakeMarkers(scale, element(3), err)) return *err == kPropBadValue ? 0 : uint32_t{kReplyFailed};
+        if (TakeMarkers(scale, element(3), err)) return *err == kErrBadValue ? 0 : uint32_t{kReplyFailed};
         changed = true;
     }
     uint32_t reply = 0;

@@ -30,6 +30,7 @@
 #include "heapobjs/PartProperties.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/PanelCursors.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tables/Grid.h"
 #include "tables/Tree.h"
@@ -302,13 +303,12 @@ void UseTreeLegend(StdGraph* graph, bool uses) {
 
 // The frame around the tree has a place and a size, but no rows that could be counted.
 uint32_t TreeLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
-    constexpr MgErr kErrNoRows = 1526;
     constexpr uint32_t kPlace = 0x632A800, kSizeChanged = 0x80000040;
     constexpr int32_t kLeast = 5, kMost = 16000;
     Part* const frame = FindPart(graph, kLegendFramePart);
-    if (!frame) return call.Fail(kPropNoPart);
-    const int32_t place = int32_t(which) - int32_t(LegendProp::FirstOfPlace),
-                  size = int32_t(which) - int32_t(LegendProp::FirstOfSize);
+    if (!frame) return call.Fail(kErrNoPart);
+    const int32_t place = int32_t(which) - int32_t(LegendProp::Place),
+                  size = int32_t(which) - int32_t(LegendProp::Size);
     if (which == LegendProp::Visible) {
         if (call.IsRead()) return call.Give(!frame->IsHidden());
         return ShowDigitalLegend(graph, call.TakeBool()) ? uint32_t{kReplyRedrawn | kReplyLookChanged | kReplyResized}
@@ -316,17 +316,14 @@ uint32_t TreeLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     }
     if (which == LegendProp::Disabled) {
         Part* const tree = FindPart(graph, kTreeLegendPart);
-        if (!tree) return call.Fail(kPropNoPart);
+        if (!tree) return call.Fail(kErrNoPart);
         if (call.IsRead()) return call.Give((tree->objFlags & kObjDisabled) != 0);
         tree->objFlags = call.TakeBool() ? tree->objFlags | kObjDisabled : tree->objFlags & ~kObjDisabled;
         return 0;
     }
-    if (which >= LegendProp::Rows) return call.Fail(kErrNoRows);
+    if (which >= LegendProp::Rows) return call.Fail(kErrNoLegendRows);
     if (size < 0) {
-        const uint32_t own = call.Id();
-        call.SetId(kPlace + uint32_t(place));
-        const uint32_t reply = frame->Property(call);
-        call.SetId(own);
+        const uint32_t reply = PropertyAs(frame, kPlace, uint32_t(place), call);
         if (!call.IsRead()) SettlePlotAreas(graph);
         return reply;
     }

@@ -4,6 +4,7 @@
 #include "heapobjs/Actions.h"
 
 class DDO;
+class FPDCO;
 class QXObjRef;
 class StdCluster;
 struct DSHeader;
@@ -53,6 +54,9 @@ void InvalidateToolbar(ObjectHeap* heap);  // its buttons have changed
 // At every move, by whom the mouse is on: a text that doesn't fit into its place. That has the object's coordinates.
 void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t length, int32_t font);
 bool HasPanelNotice(const ObjectHeap* heap);  // lies over the panel
+
+// A control of an interface's method becomes an indicator, or the other way round: the method's signature follows.
+void FlipMethodTerminal(const FPDCO& control);  // which is as it was
 
 // Values.
 //

@@ -127,8 +127,8 @@ uint32_t Attachment::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 // A host was copied with its comments: the copies belong together.
 uint32_t Attachment::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kCopied = 141;
-    if (code == kCopied && message.options & 1) AttachmentRehostScratch(attachedObject ? this : oGetScratch(this));
+    if (code == kCopiedMessage && message.options & 1)
+        AttachmentRehostScratch(attachedObject ? this : oGetScratch(this));
     return 0;
 }
 MgErr Attachment::Dispose(int32_t mode) {

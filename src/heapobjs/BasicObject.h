@@ -85,10 +85,34 @@ struct ObjTraversal {
     uint32_t (*function)(BasicObject* object, ObjTraversal& walk, Options phase);
 };
 
+// What `Message` tells all objects below the one that gets it.
+enum PanelMessage : int32_t {
+    kFontsMessage = 21,          // they have changed
+    kNewValueMessage = 26,       // NewValueMessage: for the control that is selected, pasted or dropped there
+    kExportStringsMessage = 52,  // texts are written to a file,
+    kImportStringsMessage = 53,  // or have come from one
+    kPanelOpensMessage = 55,
+    kValuesMessage = 60,  // ValuesMessage: an object may look at its values, or change them
+    kGrownBesideMessage = 63,
+    kScaledMessage = 66,
+    kLibrariesMessage = 82,  // for plug-ins
+    kPanelClosesMessage = 129,
+    kResetSizesMessage = 140,
+    kCopiedMessage = 141,
+};
 // What a message is about. Objects that answer leave their place here.
 struct ObjMessage {
     int16_t partID = 0, partOrder = 0;
     uint32_t options = 0;
+};
+
+// Which value `DataPtr` finds. An element that an array lacks has none of its own.
+enum DataMode : int32_t {
+    kDataWritten = 0,  // the array grows for it
+    kDataDefault = 1,
+    kDataShown = 2,  // it looks as a new one would
+    kDataIfThere = 3,
+    kDataDefaultSaved = 6,
 };
 
 class BasicObject {
@@ -122,11 +146,11 @@ public:
     virtual uint32_t TypeDescIndex() const { return 0; }           // of its data, in the VI's types; 0: none
     // Of a part, by its id and order: foreground, background, and a mask of what is meant.
     virtual uint32_t SetColors(int32_t, int32_t, uint32_t, uint32_t, uint32_t) { return 0; }
-    // Of the data of an object within it. Modes: 1 default, 4 as the running program has it now, else as it is shown.
+    // Where the value of an object within it lies, by DataMode.
     virtual void* DataPtr(BasicObject*, int32_t) { return nullptr; }
     virtual uint32_t LocateObject(ObjRecipe&) { return 0; }  // brings it into view. 1: it is the one, 2: and selected
     virtual bool Help() { return false; }                    // whether it made a picture for the help window
-    virtual uint32_t Method(MethodCall&) { return 0; }
+    virtual uint32_t Method(MethodCall& call);  // reply bits: see heapobjs/ObjectProperties.h, as for properties
     virtual Region RegionOfObject() { return nullptr; }  // the caller's
     // Sets or clears the flags of what meets the rectangle within the region, and takes that from the region.
     virtual uint32_t MarkIfInRect(const Rect&, Region, uint32_t) { return 0; }
@@ -134,7 +158,7 @@ public:
     virtual uint32_t PrintBegin() { return 0; }
     virtual uint32_t PrintRect(const Rect&, Region, int32_t) { return 0; }  // page
     virtual int32_t PrivateDataOffset(int32_t id);
-    virtual uint32_t Property(PropCall&) { return 0; }
+    virtual uint32_t Property(PropCall& call);
     virtual MgErr BuildDataRecipes() { return kErrNone; }
     virtual DataManagerRecipe* PrivateDataRecipe() { return nullptr; }  // the caller's, as the next two
     virtual DataManagerRecipe* OperateDataRecipe() { return nullptr; }

@@ -8,6 +8,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Time.h"
 
 // Open panels with objects that blink: a tick looks at no others. One that was closed leaves at the next tick.
@@ -17,9 +18,7 @@ static uint32_t gDueMs, gTick;  // of the next tick the time, and its number: ot
 
 static uint32_t IntervalMs() {
     constexpr int32_t kLeast = 20;
-    int32_t interval = 1000;
-    CfgGetDefault(FourCC("I32 "), "blinkInterval", &interval);
-    return uint32_t(std::max(interval, kLeast));
+    return uint32_t(std::max(GetSetting("blinkInterval"), kLeast));
 }
 BlinkColors GetBlinkColors() {
     static const BlinkColors colors = [] {

@@ -15,6 +15,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
 #include "panes/Pane.h"
+#include "qxrt/Errors.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -122,18 +123,17 @@ void StdCluster::TellElementsOfValues(ObjMessage& message) {
         const auto at = [offset](void* value) { return value ? static_cast<uint8_t*>(value) + offset : nullptr; };
         values.operate = at(whole.operate);
         values.defaultValue = at(whole.defaultValue);
-        oMessage(element, ValuesMessage::kCode, values);
+        oMessage(element, kValuesMessage, values);
     }
     values = whole;
 }
 
 uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kTextsChange = 52, kTextsHaveChanged = 53, kFontChanges = 21;
-    if (code == ValuesMessage::kCode) {
+    if (code == kValuesMessage) {
         TellElementsOfValues(message);
         return 0;
     }
-    if ((code == kTextsChange || code == kTextsHaveChanged) && ObjIsKindOf(owner, kGraphClass)) return 0;
+    if ((code == kExportStringsMessage || code == kImportStringsMessage) && ObjIsKindOf(owner, kGraphClass)) return 0;
     const ObjWatcher self(this);
     uint32_t reply = DDO::Message(code, message);
     Pane* const pane = self && !(reply & kReplyEndsMessage) ? GetPane() : nullptr;
@@ -143,81 +143,57 @@ uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
     message.partID = partID;
     message.partOrder = partOrder;
     reply |= inside & ~uint32_t{kReplyResized};
-    const bool isResized = inside & kReplyResized && ClusterAutosize(this, code == kFontChanges);
+    const bool isResized = inside & kReplyResized && ClusterAutosize(this, code == kFontsMessage);
     return isResized ? reply | kReplyResized : reply;
 }
 
 // Properties.
 
-static constexpr PropRow kRows[] = {
-    {0x6347c01, 0x6347c01, kPropU32, kPropLookFlags},     {0x6347c02, 0x6347c04, kPropAnyType, kPropRefFlags},
-    {0x6347c05, 0x6347c07, kPropAnyType, kPropLookFlags}, {0x6347c08, 0x6347c08, kPropI32, kPropLookFlags},
-    {0x6347c09, 0x6347c0a, kPropBool, kPropLookFlags},
-};
-static const PropRows gProperties(30, kRows);
+static uint32_t Color(StdCluster* cluster, PropCall& call) {
+    Pane* const pane = cluster->GetPane();
+    if (!pane) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
+    const auto color = uint32_t(call.TakeInt32());
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
+    if (color == GetPaneColor(pane)) return 0;
+    SetPaneColor(pane, color);
+    oUpdate(cluster, 0);
+    return kReplyLookChanged | kReplyRedrawn | kReplyRecolored;
+}
+static uint32_t Elements(StdCluster* cluster, PropCall& call) {
+    return ListedObjectsProperty(cluster->ddoList, ListedObjects::kAll, call);
+}
+static uint32_t ObjectsInIt(StdCluster* cluster, ListedObjects which, PropCall& call) {
+    const Pane* const pane = cluster->GetPane();
+    return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, which, call);
+}
+static uint32_t Sizing(StdCluster* cluster, PropCall& call) {
+    const uint32_t flags = cluster->objFlags;
+    return call.Give(flags & StdCluster::kArrangesAside   ? 2
+                     : flags & StdCluster::kArrangesBelow ? 3
+                     : flags & StdCluster::kFitsWidth     ? 1
+                                                          : 0);
+}
+static uint32_t BarShows(StdCluster* cluster, bool isVertical, PropCall& call) {
+    Pane* const pane = cluster->GetPane();
+    Part* const bar = pane ? pane->Bar(isVertical) : nullptr;
+    if (!bar) return call.Fail(kErrNoPart);
+    if (call.IsRead()) return call.Give(!bar->IsHidden());
+    cluster->objFlags &= ~(StdCluster::kArranges | StdCluster::kFitsWidth);
+    SetPaneScrollbarMode(pane, call.TakeBool() ? kBarAlways : kBarNever, isVertical);
+    return kReplyRedrawn;
+}
 
-uint32_t StdCluster::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kColor = 0x6347C01,
-        kElements,
-        kDecorations,
-        kObjects,
-        kSize,
-        kWidth,
-        kHeight,
-        kSizing,
-        kVerticalBar,
-        kHorizontalBar,
-    };
-    const uint32_t id = call.Id();
-    Pane* const pane = GetPane();
-    if (!call.IsRead() && id >= kColor && id <= kHorizontalBar && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kColor: {
-            if (!pane) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
-            const auto color = uint32_t(call.TakeInt32());
-            if (!IsPenColor(color)) return call.Fail(kPropBadValue);
-            if (color == GetPaneColor(pane)) return 0;
-            SetPaneColor(pane, color);
-            oUpdate(this, 0);
-            return kReplyLookChanged | kReplyRedrawn | kReplyRecolored;
-        }
-        case kElements:
-            return ListedObjectsProperty(ddoList, ListedObjects::kAll, call);
-        case kDecorations:
-            return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, ListedObjects::kDecorations, call);
-        case kObjects:
-            return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, ListedObjects::kAll, call);
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return PartSizeProperty(this, kFramePart, 0, PropPair(id - kSize), call);
-        case kSizing: {
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            const int32_t sizing = objFlags & kArrangesAside   ? 2
-                                   : objFlags & kArrangesBelow ? 3
-                                   : objFlags & kFitsWidth     ? 1
-                                                               : 0;
-            return call.Give(sizing);
-        }
-        case kVerticalBar:
-        case kHorizontalBar: {
-            const bool isVertical = id == kVerticalBar;
-            Part* const bar = pane ? pane->Bar(isVertical) : nullptr;
-            if (!bar) return call.Fail(kPropNoPart);
-            if (call.IsRead()) return call.Give(!bar->IsHidden());
-            objFlags &= ~(kArranges | kFitsWidth);
-            SetPaneScrollbarMode(pane, call.TakeBool() ? kBarAlways : kBarNever, isVertical);
-            return kReplyRedrawn;
-        }
-        default:
-            return DDO::Property(call);
-    }
-}
-uint32_t StdCluster::Method(MethodCall& call) {
-    constexpr uint32_t kOfEditor = 0x6347800;
-    constexpr MgErr kNotHere = 1073;
-    return call.id == kOfEditor ? call.Fail(kNotHere) : DDO::Method(call);
-}
+static constexpr PropRow kRows[] = {
+    {0x6347C01, By<Color>, kPropU32},
+    {0x6347C02, By<Elements>, kPropAnyType, kPropRefFlags},
+    {0x6347C03, By<ObjectsInIt, ListedObjects::kDecorations>, kPropAnyType, kPropRefFlags},
+    {0x6347C04, By<ObjectsInIt, ListedObjects::kAll>, kPropAnyType, kPropRefFlags},
+    {0x6347C05, 0x6347C07, By<PartSizeProperty, kFramePart, 0>},
+    {0x6347C08, By<Sizing>, kPropI32, kPropLookFlags | kPropOfEditors},
+    {0x6347C09, By<BarShows, true>, kPropBool},
+    {0x6347C0A, By<BarShows, false>, kPropBool},
+};
+static constexpr MethodRow kMethods[] = {{0x6347800, RefuseCall<1073>}};
+static const PropRows gProperties(kClusterRefClass, kRows);
+static const MethodRows gMethods(kClusterRefClass, kMethods);

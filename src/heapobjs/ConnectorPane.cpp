@@ -9,12 +9,13 @@
 #include "heapobjs/HeapObjMap.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectRefArrays.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
@@ -279,56 +280,53 @@ ConnectorPane* FindConnectorPane(const ObjectHeap* panel) {
 
 // For programs.
 
-uint32_t ConnectorPane::GiveControls(PropCall& call) {
-    const HeapObjVector* const objects = ObjHeapObjMap(heap);
+static uint32_t Controls(ConnectorPane* pane, PropCall& call) {
+    const HeapObjVector* const objects = ObjHeapObjMap(pane->heap);
     std::vector<BasicObject*> controls;
-    for (int32_t i = 0; i < nConnections; i++) {
-        BasicObject* control = objects && cons[i].control ? objects->GetObjID(int32_t(cons[i].control)) : nullptr;
+    for (int32_t i = 0; i < pane->nConnections; i++) {
+        BasicObject* control =
+            objects && pane->cons[i].control ? objects->GetObjID(int32_t(pane->cons[i].control)) : nullptr;
         if (ObjIsKindOf(control, kFPDCOClass)) control = static_cast<FPDCO*>(control)->ddo;
-        controls.push_back(control && control->heap == heap ? control : nullptr);
+        controls.push_back(control && control->heap == pane->heap ? control : nullptr);
     }
     return GiveObjRefs(controls, call);
 }
-uint32_t ConnectorPane::GiveCells(PropCall& call) const {
+static uint32_t Cells(ConnectorPane* pane, PropCall& call) {
     if (!call.prop->data) return 0;
     const TDImpPtr& type = call.prop->type;
     const TDImpPtr element = type.IsArray() ? GetEltTDRFromContainer(type) : TDImpPtr();
     if (!element.IsCluster() || element.NumElts() != 4) return call.Fail(kErrBadArg);
     QXDataPtr array = call.Value();
-    if (const MgErr err = array.SetArraySize(nConnections)) return call.Fail(err);
-    for (int32_t i = 0; i < nConnections; i++) {
-        const Rect& cell = cons[i].cell;
+    if (const MgErr err = array.SetArraySize(pane->nConnections)) return call.Fail(err);
+    for (int32_t i = 0; i < pane->nConnections; i++) {
+        const Rect& cell = pane->cons[i].cell;
         const int16_t sides[] = {cell.left, cell.top, cell.right, cell.bottom};
         for (int32_t side = 0; side < 4; side++) array.Element(i).Element(side).SetInt32(sides[side]);
     }
     return 0;
 }
-uint32_t ConnectorPane::Property(PropCall& call) {
-    enum Id : uint32_t { kPattern = 0x239A8400, kTerminals, kIsLocked, kControls, kCells, kReserved };
-    const uint32_t id = call.Id();
-    if (id < kPattern || id > kReserved) return HandleGenericProperty(this, call);
-    if (!call.IsRead())
-        return id == kPattern || id == kIsLocked || id == kReserved ? call.Fail(kPropNotReadable)
-                                                                    : HandleGenericProperty(this, call);
-    switch (id) {
-        case kPattern:
-            return call.Give(conId);
-        case kTerminals:
-            return call.Give(int32_t{nConnections});
-        case kIsLocked:
-            return call.Give(HeapGetVI(heap) != nullptr);
-        case kControls:
-            return GiveControls(call);
-        case kCells:
-            return GiveCells(call);
-        default:
-            return call.Fail(kPropNotReadable);
-    }
+static uint32_t Pattern(ConnectorPane* pane, PropCall& call) {
+    return call.Give(pane->conId);
 }
-uint32_t ConnectorPane::Method(MethodCall& call) {
-    constexpr uint32_t kFirst = 0x239A8000, kCount = 8;
-    return call.id - kFirst < kCount ? call.Fail(kPropNotReadable) : HandleControlMethod(this, call);
+static uint32_t Terminals(ConnectorPane* pane, PropCall& call) {
+    return call.Give(int32_t{pane->nConnections});
 }
+static uint32_t IsLocked(ConnectorPane* pane, PropCall& call) {
+    return call.Give(HeapGetVI(pane->heap) != nullptr);
+}
+
+static constexpr PropRow kRows[] = {
+    {0x239A8400, By<Pattern>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x239A8401, By<Terminals>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x239A8402, By<IsLocked>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x239A8403, By<Controls>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x239A8404, By<Cells>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x239A8405, Refuse<kErrNotServed>},
+};
+static constexpr MethodRow kMethods[] = {{0x239A8000, 0x239A8007, RefuseCall<kErrNotServed>}};
+static const PropRows gProperties(kConnectorPaneRefClass, kRows);
+static const MethodRows gMethods(kConnectorPaneRefClass, kMethods);
+
 uint32_t ConnectorPane::Doit(DoitStep, uint32_t action, ActionRecord& record) {
     if (action == kPropertyAction) return record.property ? Property(*record.property) : 0;
     return action == kMethodAction && record.method ? Method(*record.method) : 0;

@@ -47,8 +47,6 @@ public:
     MgErr CompleteCopy(BasicObject*, int32_t) override;
     MgErr Dispose(int32_t) override;
     void GetRect(Rect* out, int32_t) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Traverse(ObjTraversal& walk) override;
 
@@ -58,7 +56,5 @@ public:
 private:
     friend class ConnectionsLoader;
     bool SetCount(int32_t count);
-    uint32_t GiveControls(PropCall& call);
-    uint32_t GiveCells(PropCall& call) const;
 };
 ConnectorPane* FindConnectorPane(const ObjectHeap* panel);  // null when it has none

@@ -19,6 +19,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
 #include "vi/VI.h"
@@ -188,41 +189,34 @@ uint32_t Cosmetic::InternalPopUp(ActionRecord& record) {
     return 0;
 }
 
-static constexpr PropRow kRows[] = {
-    {0x632CC00, 0x632CC05, kPropAnyType, kPropLookFlags},
-    {0x632CC06, 0x632CC06, kPropBool, kPropStateFlags},
-    {0x632CC07, 0x632CC07, kPropPaneRef, kPropRefFlags},
-};
-static const PropRows gProperties(4, kRows);
-
-uint32_t Cosmetic::Property(PropCall& call) {
-    enum Id : uint32_t { kSize = 0x632CC00, kWidth, kHeight, kColors, kForeground, kBackground, kVisible, kPane };
-    call.partID = partID;
-    call.partOrder = partOrder;
-    const uint32_t id = call.Id();
-    if (id < kSize || id > kPane) return HandleObjectProperty(this, call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return ObjSizeProperty(this, this, {1, 1}, PropPair(id - kSize), call);
-        case kVisible:
-            if (call.IsRead()) return call.Give(!IsHidden());
-            if (call.TakeBool() == !IsHidden()) return 0;
-            oUpdate(this, 0);
-            objFlags ^= kObjHidden;
-            oUpdate(this, 0);
-            SetHeapDocMod(heap, kLooksChanged);
-            if (partID >= kNumberTextPart && partID <= kRingTextPart) call.partID = 0;
-            return kReplyRedrawn | kReplyLookChanged | kReplyResized;
-        case kPane:
-            return call.IsRead() ? PropertyOfSubObject(FindOwningPane(this), 0, call) : call.Fail(kPropReadOnly);
-        default:
-            if (!call.IsRead() && !CosmeticIsOperablePart(this)) return call.Fail(kPropNoColors);
-            return CosmeticColorsProperty(this, PropPair(id - kColors), call);
-    }
+static uint32_t Size(Cosmetic* cosmetic, PropPair which, PropCall& call) {
+    return ObjSizeProperty(cosmetic, cosmetic, {1, 1}, which, call);
 }
+static uint32_t Colors(Cosmetic* cosmetic, PropPair which, PropCall& call) {
+    if (!call.IsRead() && !CosmeticIsOperablePart(cosmetic)) return call.Fail(kErrNoColors);
+    return CosmeticColorsProperty(cosmetic, which, call);
+}
+uint32_t CosmeticVisibleProperty(Cosmetic* cosmetic, PropCall& call) {
+    if (call.IsRead()) return call.Give(!cosmetic->IsHidden());
+    if (call.TakeBool() == !cosmetic->IsHidden()) return 0;
+    oUpdate(cosmetic, 0);
+    cosmetic->objFlags ^= kObjHidden;
+    oUpdate(cosmetic, 0);
+    SetHeapDocMod(cosmetic->heap, kLooksChanged);
+    if (cosmetic->partID >= kNumberTextPart && cosmetic->partID <= kRingTextPart) call.partID = 0;
+    return kReplyRedrawn | kReplyLookChanged | kReplyResized;
+}
+static uint32_t OwningPane(Cosmetic* cosmetic, PropCall& call) {
+    return call.IsRead() ? PropertyOfSubObject(FindOwningPane(cosmetic), 0, call) : call.Fail(kErrReadOnly);
+}
+
+static constexpr PropRow kRows[] = {
+    {0x632CC00, 0x632CC02, By<Size>},
+    {0x632CC03, 0x632CC05, By<Colors>},
+    {0x632CC06, By<CosmeticVisibleProperty>, kPropBool, kPropStateFlags},
+    {0x632CC07, By<OwningPane>, kPropPaneRef, kPropRefFlags},
+};
+static const PropRows gProperties(kDecorationRefClass, kRows);
 
 uint32_t Cosmetic::Traverse(ObjTraversal& walk) {
     if (partID && walk.options & ObjTraversal::kSkipNamedParts) return 0;

@@ -24,7 +24,6 @@ public:
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
     void DrawOutline(Point offset, uint32_t mode) override;
-    uint32_t Property(PropCall& call) override;  // as a decoration
     uint32_t PrepareGrow(uint32_t options, GrowRecord& grow) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;

@@ -23,6 +23,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/Traversal.h"
+#include "qxrt/Errors.h"
 #include "typedesc/InstrTypes.h"
 #include "undo/Backups.h"
 #include "vi/VI.h"
@@ -135,9 +136,8 @@ bool DDO::IsTypeCompatible(const TDImpPtr& type) {
     return !(ObjGetTDR(this).CmpTD(type, kCmpTellLosses) & ~kHarmless);
 }
 bool DDO::QueryFlag40000() const {
-    constexpr VIFlags kShowsAllMarks = MakeVIFlags(0x100000);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (vi && vi->IsControlVI() && vi->flags & kShowsAllMarks) return false;
+    if (vi && vi->IsControlVI() && vi->flags & viTypeDef) return false;
     return objFlags & kObjIndicator && objFlags & kMark40000;
 }
 
@@ -210,30 +210,6 @@ void DDO::Draw(void*, int32_t mode) {
     DrawMarks();
 }
 
-// Strings, combo boxes and paths have numbers of their own for the value, the default value, and the value that
-// programs are told of.
-static uint32_t GeneralProperty(uint32_t id) {
-    static constexpr uint32_t kGeneral[] = {0x6332012, 0x6332013, 0x6332024};
-    static constexpr uint32_t kOwn[][3] = {
-        {0x6345800, 0x6345809, 0x634580C}, {0x6347000, 0x6347001, 0x6347005}, {0x6336800, 0x6336801, 0x633680E}};
-    for (const auto& own : kOwn)
-        for (size_t i = 0; i < std::size(kGeneral); i++)
-            if (own[i] == id) return kGeneral[i];
-    return id;
-}
-uint32_t DDO::Property(PropCall& call) {
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
-    const uint32_t id = call.Id();
-    call.SetId(GeneralProperty(id));
-    const uint32_t reply = HandleControlProperty(this, call);
-    call.SetId(id);
-    return reply;
-}
-uint32_t DDO::Method(MethodCall& call) {
-    return heap->kind == kPanelHeap ? HandleControlMethod(this, call) : call.Fail(kPropNotReadable);
-}
 uint32_t DDO::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
     DbgMsg(kDWarn) << "DDOOAdopt in runtime";
     return 3;
@@ -303,19 +279,18 @@ uint32_t DDO::TakeValue(const TDImpPtr& type, const void* value) {
         WBeep();
         return 0;
     }
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || BkUpDSObject(heap, this, 0) || type.CopyDataConvert(own, value, data)) return kReplyFailed;
     if (IsKindOf(kNumericClass) || IsKindOf(kTimeStampClass)) return ShowEnteredNumber(this);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, data, 0);
 }
 
 uint32_t DDO::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kForWholeControls = 60, kResetSizes = 140;
-    if (code == kForWholeControls) return 0;
-    if (code == NewValueMessage::kCode && HeapSelectionContains(heap, this)) {
+    if (code == kValuesMessage) return 0;
+    if (code == kNewValueMessage && HeapSelectionContains(heap, this)) {
         const auto& given = static_cast<const NewValueMessage&>(message);
         return TakeValue(given.type, given.data);
     }
-    const uint32_t reply = code == kResetSizes ? ResetPartSize() : 0;
+    const uint32_t reply = code == kResetSizesMessage ? ResetPartSize() : 0;
     return reply & kReplyEndsMessage ? reply : reply | Grouper::Message(code, message);
 }

@@ -4,7 +4,7 @@
 //
 //     actions      Doit first hands them to this class, which finds the part that they are for and lays out the others
 //                  when it has another size. Then the control does what the action means for its value:
-//                  BkUpDSObject, the new value through DataPtr(this, 0), DisplayObjNow, kReplyValueChanged.
+//                  BkUpDSObject, the new value through DataPtr(this, kDataWritten), DisplayObjNow, kReplyValueChanged.
 //     drawing      the parts, each with its piece of the value, and DrawMarks at the end.
 //     properties   its own ids; heapobjs/PropCall.h says more.
 #pragma once
@@ -16,9 +16,7 @@ class Scale;  // graphs/Scale.h
 enum RecipeKind : int32_t { kDefaultData = 0, kOperateData = 1 };
 struct ValueRange;  // controls/DataRanges.h
 
-// Message 26: a value for the control that is selected, pasted or dropped there.
 struct NewValueMessage : ObjMessage {
-    static constexpr int32_t kCode = 26;
     TDImpPtr type;
     const void* data = nullptr;
 };
@@ -64,8 +62,6 @@ public:
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
     bool GetLabelRect(Rect* out) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     uint32_t Adopt(BasicObject* child, int32_t argument, int32_t mode, BasicObject** adopted) override;
     void RedirectToScratch() override;
     CLStrObj* GetDescription() const override;

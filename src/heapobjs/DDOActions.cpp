@@ -14,7 +14,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCall.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "panes/BarTracking.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -56,7 +56,7 @@ static bool IsPressedRadioButton(const DDO* control) {
     if (ObjClassId(control) != kBooleanClass || !control->owner) return false;
     const BasicObject* const cluster = FindOwningRadioCluster(control);
     if (!cluster || cluster->objFlags & kNoneMayBePressed) return false;
-    const void* const value = control->owner->DataPtr(const_cast<DDO*>(control), 3);
+    const void* const value = control->owner->DataPtr(const_cast<DDO*>(control), kDataIfThere);
     return value && *static_cast<const uint8_t*>(value);
 }
 
@@ -181,12 +181,7 @@ uint32_t DDO::GiveUpFocus(uint32_t reply) {
     return reply;
 }
 static bool ClicksGiveFocus() {
-    static const bool give = [] {
-        int32_t on = 1;
-        CfgGetDefault(FourCC("Bool"), "dialogClickFocus", &on);
-        return on != 0;
-    }();
-    return give;
+    return GetSetting("dialogClickFocus");
 }
 void DDO::TakeFocusAfterClick() {
     if (PanelFocusOnClick(heap) && ClicksGiveFocus()) TakeFocus();

@@ -38,8 +38,7 @@ void SetVIDocMod(VirtualInstrument* vi, uint32_t changes) {
 
 // There is nothing to compile here: the code stays, and the VI isn't as it was saved.
 void SetVICompileNeeded(VirtualInstrument* vi, uint32_t) {
-    constexpr VIFlags kNeedsCompile = MakeVIFlags(0x80000);
     if (!vi->GetMasterVI()->GetExecState()) return;
-    vi->GetMasterVI()->flags |= kNeedsCompile | viCodeReleased;
+    vi->GetMasterVI()->flags |= viNeedsCompile | viCodeReleased;
     vi->SetExecState(vi->GetExecState());
 }

@@ -152,9 +152,8 @@ MgErr MakeCurValueDefault(BasicObject* control, bool makeDefault) {
     if (!ObjIsKindOf(controller, kFPDCOClass)) return kErrBadArg;
     const bool isWhole = static_cast<FPDCO*>(controller)->ddo == control;  // else it is in a cluster, say
     const TDImpPtr type = isWhole ? static_cast<FPDCO*>(controller)->GetTDR() : ObjGetTDR(control);
-    constexpr int32_t kIfThere = 3;  // no array grows for that
-    const QXDataPtr operate{type, control->owner->DataPtr(control, kIfThere)};
-    QXDataPtr defaultValue{type, control->owner->DataPtr(control, 1)};
+    const QXDataPtr operate{type, control->owner->DataPtr(control, kDataIfThere)};
+    QXDataPtr defaultValue{type, control->owner->DataPtr(control, kDataDefault)};
     if (!operate.data || !defaultValue.data) return kErrBadArg;
     if (!makeDefault) {
         if (MgErr err = QXDataPtr(operate).CopyFrom(defaultValue)) return err;

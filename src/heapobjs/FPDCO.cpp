@@ -233,12 +233,15 @@ void* FPDCO::DataPtr(BasicObject* object, int32_t mode) {
     // A damaged panel can have more than one control here, or something else that has parts.
     const bool isStray = object && object != ddo && (object->owner == this || !ObjIsKindOf(ddo, kDDOClass));
     if (!data || isStray) return nullptr;
-    return mode == 1 || mode == 6 ? data->defaultValue.data : data->operate.data;
+    return mode == kDataDefault || mode == kDataDefaultSaved ? data->defaultValue.data : data->operate.data;
 }
 
 uint32_t FPDCO::SetIndicator(bool indicator) {
     const bool changes = indicator != bool(objFlags & kObjIndicator);
-    if (changes) objFlags ^= kObjIndicator;
+    if (changes) {
+        FlipMethodTerminal(*this);
+        objFlags ^= kObjIndicator;
+    }
     return changes | (ddo ? ddo->SetIndicator(indicator) : 0);
 }
 
@@ -280,11 +283,11 @@ static bool HasTextToLookAt(const BasicObject* control) {
 }
 uint32_t FPDCO::Message(int32_t code, ObjMessage& message) {
     if (!ddo) return 0;
-    if (code == ValuesMessage::kCode) {
+    if (code == kValuesMessage) {
         if (!HasTextToLookAt(ddo)) return 0;
         auto& values = static_cast<ValuesMessage&>(message);
-        values.operate = DataPtr(ddo, 0);
-        values.defaultValue = DataPtr(ddo, 1);
+        values.operate = DataPtr(ddo, kDataWritten);
+        values.defaultValue = DataPtr(ddo, kDataDefault);
     }
     const ObjWatcher self(this);
     const uint32_t reply = oMessage(ddo, code, message);
@@ -295,7 +298,7 @@ void FPDCO::Draw(void*, int32_t) {
     constexpr int32_t kWithData = 4;
     if (!ddo || ddo->IsHidden()) return;
     // In damaged panels it may be no control: then its parts would take the value for one of their own.
-    ddo->Draw(ddo->IsKindOf(kDDOClass) ? DataPtr(ddo, 0) : nullptr, kWithData);
+    ddo->Draw(ddo->IsKindOf(kDDOClass) ? DataPtr(ddo, kDataWritten) : nullptr, kWithData);
 }
 uint32_t FPDCO::DisplayVal(const void* old, const void* value, int32_t form) {
     if (!value) {

@@ -18,9 +18,7 @@ public:
     uint32_t TypeDescIndex() const override { return typeDesc; }
 };
 
-// Message 60: an object may look at its values, or change them.
 struct ValuesMessage : ObjMessage {
-    static constexpr int32_t kCode = 60;
     void *operate = nullptr, *defaultValue = nullptr;
 };
 

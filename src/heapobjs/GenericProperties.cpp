@@ -14,76 +14,19 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/Selection.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "typedesc/ObjectClasses.h"
-
-enum MoveErr : MgErr { kErrCannotMove = 1090, kErrNoRootPane = 1431, kErrNoClassName = 1055 };
-
-enum ObjectProperty : uint32_t {
-    kPosition = 0x632A800,
-    kLeft,
-    kTop,
-    kSize,
-    kWidth,
-    kHeight,
-    kFirstHidden,
-    kLastHidden = 0x632A808,
-    kIsSelected,
-    kBounds,
-    kBoundsWithParts,
-    kFlags,
-    kAlwaysFalse,
-    kGrowsHorizontally = 0x632A80F,
-    kGrowsVertically,
-    kName,
-    kHasPlace,
-    kUID,
-    kFirstOfOthers,
-    kLastOfOthers = 0x632A817,
-};
-enum GenericProperty : uint32_t {
-    kClassId = 0x6327800,
-    kOwner,
-    kOwningVI,
-    kClassName,
-    kWindowActionHappened,
-    kAlwaysFalse2,
-    kOwner2,
-};
-
-static constexpr int32_t kGenericClassId = 3, kGObjectClassId = 36;
-static constexpr PropRow kGenericRows[] = {
-    {kClassId, kClassId, kPropU32, kPropStateFlags},
-    {kOwner, kOwner, kPropGeneric, kPropRefFlags},
-    {kOwningVI, kOwningVI, kPropVIRef, kPropRefFlags},
-    {kClassName, kClassName, kPropString, kPropStateFlags},
-    {kWindowActionHappened, kAlwaysFalse2, kPropBool, kPropStateFlags},
-    {kOwner2, kOwner2, kPropGeneric, kPropRefFlags},
-};
-static constexpr PropRow kObjectRows[] = {
-    {kPosition, kPosition, kPropAnyType, kPropStateFlags},
-    {kLeft, kTop, kPropI32, kPropStateFlags},
-    {kSize, kSize, kPropAnyType, kPropLookFlags},
-    {kWidth, kHeight, kPropU32, kPropLookFlags},
-    {kFirstHidden, kLastHidden, kPropAnyType, kPropLookFlags},
-    {kIsSelected, kIsSelected, kPropBool, kPropStateFlags},
-    {kBounds, kBoundsWithParts, kPropAnyType, kPropLookFlags},
-    {kFlags, kFlags, kPropU32, kPropLookFlags},
-    {kAlwaysFalse, kAlwaysFalse, kPropBool, kPropLookFlags},
-    {kGrowsHorizontally, kGrowsVertically, kPropBool, kPropLookFlags},
-    {kName, kName, kPropString, kPropLookFlags},
-    {kHasPlace, kHasPlace, kPropBool, kPropLookFlags},
-    {kUID, kUID, kPropI32, kPropLookFlags},
-    {kFirstOfOthers, kLastOfOthers, kPropAnyType, kPropLookFlags},
-};
-static const PropRows gGenericProperties(kGenericClassId, kGenericRows),
-    gObjectProperties(kGObjectClassId, kObjectRows);
 
 static bool IsTypeDefInnerControl(const BasicObject* object) {
     return ObjIsKindOf(object, kDDOClass) && static_cast<const Part*>(object)->partID == kTypeDefControlPart;
+}
+
+// What programs ask a control within a type definition goes to the definition.
+static BasicObject* Subject(BasicObject* object) {
+    return IsTypeDefInnerControl(object) && object->owner ? object->owner : object;
 }
 
 // What users see as the container: groups, panes and what wraps a control are none.
@@ -134,7 +77,7 @@ static uint32_t MoveTo(BasicObject* object, PropPair which, PropCall& call) {
     top = std::clamp(top, int32_t{INT16_MIN}, INT16_MAX - std::clamp(RectHeight(&place), 0, int32_t{INT16_MAX}));
     const Point by = {int16_t(top - place.top), int16_t(left - place.left)};
     if (!by.h && !by.v) return 0;
-    if (object->heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
+    if (object->heap->kind != kPanelHeap) return call.Fail(kErrNotServed);
     if (!call.suppressDraw) RedrawForMove(object);
     if (IsPane(object))
         MovePaneObjects(static_cast<Pane*>(object), by);
@@ -144,15 +87,26 @@ static uint32_t MoveTo(BasicObject* object, PropPair which, PropCall& call) {
     SetHeapDocMod(object->heap, kObjMovedMod);
     return kReplyLookChanged | kReplyResized | (call.suppressDraw ? 0 : uint32_t{kReplyRedrawn});
 }
-static uint32_t PositionProperty(BasicObject* object, PropPair which, PropCall& call) {
+static uint32_t Position(BasicObject* object, PropPair which, PropCall& call) {
+    const bool isFixed = IsPane(object) || ObjClassId(object) == kSplitterClass;
+    object = Subject(object);
     if (ObjClassId(object) == kFrontPanelClass && !(object = GetHeapRootPane(object->heap)))
         return call.Fail(kErrNoRootPane);
-    if (!call.IsRead()) return MoveTo(object, which, call);
+    if (!call.IsRead()) return isFixed ? call.Fail(kErrReadOnly) : MoveTo(object, which, call);
     const Rect place = PlaceOnPanel(object);
     return GivePair(call, which, place.left, place.top);
 }
 
-static uint32_t GiveRect(const PropCall& call, const Rect& r) {
+static uint32_t Size(BasicObject* object, PropPair which, PropCall& call) {
+    Rect place;
+    Subject(object)->GetRect(&place, 0);
+    return GivePair(call, which, RectWidth(&place), RectHeight(&place));
+}
+static uint32_t Bounds(BasicObject* object, bool withParts, PropCall& call) {
+    BasicObject* const subject = Subject(object);
+    Rect r;
+    subject->GetRect(&r, withParts ? 2 : 0);
+    ObjRectToOutermostPane(subject, &r);
     const QXDataPtr value = call.Value();
     const int16_t edges[] = {r.left, r.top, r.right, r.bottom};
     if (!value.data || !value.type.IsCluster() || value.ArrayElementCount() != 4) return 0;
@@ -162,12 +116,29 @@ static uint32_t GiveRect(const PropCall& call, const Rect& r) {
 
 // What it is.
 
-static uint32_t GiveGrowth(BasicObject* object, bool horizontally, const PropCall& call) {
+static uint32_t Selected(BasicObject* object, PropCall& call) {
+    BasicObject* const subject = Subject(object);
+    if (call.IsRead()) return call.Give(HeapSelectionContains(subject->heap, subject));
+    if (call.TakeBool()) return SelectObjInHeap(subject->heap, subject, false);
+    RemoveFromHeapSelection(subject->heap, subject);
+    return 0;
+}
+static uint32_t Flags(BasicObject* object, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t(object->objFlags));
+    oUpdate(Subject(object), 0);  // some hide or grey it
+    object->objFlags = uint32_t(call.TakeInt32());
+    oUpdate(Subject(object), 0);
+    return kReplyRedrawn;
+}
+static uint32_t No(BasicObject*, PropCall& call) {
+    return call.Give(false);
+}
+static uint32_t Grows(BasicObject* object, bool vertically, PropCall& call) {
     GrowRecord grow = {};
-    grow.growPart = object;
+    grow.growPart = Subject(object);
     grow.handle = -1;
-    object->PrepareGrow(horizontally ? 6 : 7, grow);
-    const uint16_t none = horizontally ? GrowRecord::kNoHorizontal : GrowRecord::kNoVertical;
+    grow.growPart->PrepareGrow(vertically ? 7 : 6, grow);
+    const uint16_t none = vertically ? GrowRecord::kNoVertical : GrowRecord::kNoHorizontal;
     return call.Give(grow.growable && !(grow.modifiers & none));
 }
 static uint32_t GiveText(const std::string& text, PropCall& call) {
@@ -177,106 +148,105 @@ static uint32_t GiveText(const std::string& text, PropCall& call) {
     }
     return 0;
 }
-static std::string NameOfClass(const BasicObject* object, const PropCall& call) {
+static uint32_t ClassName(BasicObject* object, PropCall& call) {
     const char* const name = QXObjClassName(GetQXObjClass(object, SubKindOfRef(call.objRef), true));
-    return name ? name : "";
+    return GiveText(name ? name : "", call);
 }
-static uint32_t GiveName(BasicObject* object, PropCall& call) {
+static uint32_t Name(BasicObject* object, PropCall& call) {
     if (ObjClassId(object) == kGrouperClass) {
-        if (!object->owner) return call.Fail(kErrNoClassName);
+        if (!object->owner) return call.Fail(kErrNoObject);
         BasicObject* const definition = FindOwningTypeDef(object);
         const Part* const text = FindPart(definition ? definition : object, kLabelPart);
         uint8_t label[256];
         if (text && ObjGetLabelText(text->owner, label) && label[0])
             return GiveText(std::string(reinterpret_cast<const char*>(label + 1), label[0]), call);
     }
-    return GiveText(NameOfClass(object, call), call);
+    return ClassName(object, call);
+}
+static uint32_t HasPlace(BasicObject* object, PropCall& call) {
+    return call.Give(ObjClassId(object) != 20 && ObjClassId(object) != 23);
+}
+static uint32_t UID(BasicObject* object, PropCall& call) {
+    return call.Give(int32_t(object->uid));
 }
 
-uint32_t HandleObjectProperty(BasicObject* object, PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id < kPosition || id > kLastOfOthers || id == 0x632A80E) return HandleGenericProperty(object, call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(object, call)) return call.Fail(kPropInStrictTypeDef);
-    BasicObject* const subject = IsTypeDefInnerControl(object) && object->owner ? object->owner : object;
-    switch (id) {
-        case kPosition:
-        case kLeft:
-        case kTop:
-            return PositionProperty(subject, PropPair(id - kPosition), call);
-        case kIsSelected:
-            if (call.IsRead()) return call.Give(HeapSelectionContains(subject->heap, subject));
-            if (call.TakeBool()) return SelectObjInHeap(subject->heap, subject, false);
-            RemoveFromHeapSelection(subject->heap, subject);
-            return 0;
-        case kFlags:
-            if (call.IsRead()) return call.Give(int32_t(object->objFlags));
-            oUpdate(subject, 0);  // some hide or grey it
-            object->objFlags = uint32_t(call.TakeInt32());
-            oUpdate(subject, 0);
-            return kReplyRedrawn;
-        default:
-            break;
-    }
-    if (!call.IsRead()) {
-        const bool isKnown = (id >= kSize && id <= kHeight) || id == kAlwaysFalse || id >= kUID;
-        return isKnown ? call.Fail(kPropReadOnly) : HandleGenericProperty(object, call);
-    }
-    Rect place;
-    switch (id) {
-        case kSize:
-        case kWidth:
-        case kHeight:
-            subject->GetRect(&place, 0);
-            return GivePair(call, PropPair(id - kSize), RectWidth(&place), RectHeight(&place));
-        case kBounds:
-        case kBoundsWithParts:
-            subject->GetRect(&place, id == kBounds ? 0 : 2);
-            ObjRectToOutermostPane(subject, &place);
-            return GiveRect(call, place);
-        case kAlwaysFalse:
-            return call.Give(false);
-        case kGrowsHorizontally:
-        case kGrowsVertically:
-            return GiveGrowth(subject, id == kGrowsHorizontally, call);
-        case kName:
-            return GiveName(subject, call);
-        case kHasPlace:
-            return call.Give(ObjClassId(object) != 20 && ObjClassId(object) != 23);
-        case kUID:
-            return call.Give(int32_t(object->uid));
-        default:
-            return call.Fail(id <= kLastHidden ? MgErr{kPropNotReadable} : MgErr{kErrNotSupported});
-    }
-}
+static constexpr PropRow kObjectRows[] = {
+    {0x632A800, By<Position, kWholePair>, kPropAnyType, kPropStateFlags},
+    {0x632A801, By<Position, kFirstOfPair>, kPropI32, kPropStateFlags},
+    {0x632A802, By<Position, kSecondOfPair>, kPropI32, kPropStateFlags},
+    {0x632A803, By<Size, kWholePair>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x632A804, By<Size, kFirstOfPair>, kPropU32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x632A805, By<Size, kSecondOfPair>, kPropU32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x632A806, 0x632A808, Refuse<kErrNotServed>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x632A809, By<Selected>, kPropBool, kPropStateFlags},
+    {0x632A80A, 0x632A80B, By<Bounds>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x632A80C, By<Flags>, kPropU32},
+    {0x632A80D, By<No>, kPropBool, kPropLookFlags | kPropReadOnlyFlag},
+    {0x632A80F, 0x632A810, By<Grows>, kPropBool, kPropLookFlags | kPropNotWritten},
+    {0x632A811, By<Name>, kPropString, kPropLookFlags | kPropNotWritten},
+    {0x632A812, By<HasPlace>, kPropBool, kPropLookFlags | kPropNotWritten},
+    {0x632A813, By<UID>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x632A814, 0x632A817, Refuse<kErrNotSupported>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+};
 
-static uint32_t GiveOwner(BasicObject* object, PropCall& call) {
+static uint32_t Reveal(BasicObject* object, MethodCall&) {
+    const CoordSystem shownIn = FindOwningCoordSystem(object->heap, object);
+    Rect place = {};
+    object->GetRect(&place, 0);
+    if (shownIn.object && ObjClassId(shownIn.object) == kPaneClass)
+        RevealPaneRect(static_cast<Pane*>(shownIn.object), place);
+    return 0;
+}
+static uint32_t Redraw(BasicObject* object, MethodCall&) {
+    oUpdate(object, 0);
+    return 0;
+}
+static constexpr MethodRow kObjectMethods[] = {
+    {0x632A400, RefuseCall<1073>},
+    {0x632A401, By<Reveal>},
+    {0x632A402, 0x632A404, RefuseCall<1073>},
+    {0x632A405, By<Redraw>},
+    {0x632A406, 0x632A407, RefuseCall<1073>},
+};
+
+// Properties of what is on no panel, too.
+
+static uint32_t ClassNumber(BasicObject* object, PropCall& call) {
+    return call.Give(GetQXObjClass(object, SubKindOfRef(call.objRef), true));
+}
+static uint32_t Owner(BasicObject* object, PropCall& call) {
     BasicObject* container = SubKindOfRef(call.objRef) ? object : GetEnclosingContainer(object);
-    if (container && IsTypeDefInnerControl(container) && container->owner) container = container->owner;
+    if (container) container = Subject(container);
     uint32_t* const refnum = call.Refnum();
     if (!refnum) return 0;
     *refnum = 0;
     return container ? call.Fail(GetObjRefnum(container, 0, -1, 0, call.objRef, refnum)) : 0;
 }
-uint32_t HandleGenericProperty(BasicObject* object, PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id < kClassId || id > kOwner2) return call.Fail(kPropUnknown);
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
-    if (!call.prop->data) return call.Fail(kPropUnknown);
-    switch (id) {
-        case kClassId:
-            return call.Give(GetQXObjClass(object, SubKindOfRef(call.objRef), true));
-        case kOwner:
-        case kOwner2:
-            return GiveOwner(object, call);
-        case kOwningVI:
-            if (uint32_t* const refnum = call.Refnum())
-                return call.Fail(GetRefOfVI(HeapGetVI(object->heap), call.objRef, refnum));
-            return 0;
-        case kClassName:
-            return GiveText(NameOfClass(object, call), call);
-        case kWindowActionHappened:
-            return call.Give(std::exchange(gPanelState.requestHappened, false));
-        default:
-            return call.Give(false);
-    }
+static uint32_t OwningVI(BasicObject* object, PropCall& call) {
+    uint32_t* const refnum = call.Refnum();
+    return refnum ? call.Fail(GetRefOfVI(HeapGetVI(object->heap), call.objRef, refnum)) : 0;
 }
+static uint32_t WindowActionHappened(BasicObject*, PropCall& call) {
+    return call.Give(std::exchange(gPanelState.requestHappened, false));
+}
+
+static constexpr uint32_t kReadState = kPropStateFlags | kPropReadOnlyFlag;
+static constexpr PropRow kGenericRows[] = {
+    {0x6327800, By<ClassNumber>, kPropU32, kReadState},
+    {0x6327801, By<Owner>, kPropGeneric, kReadState | kPropHasRefs},
+    {0x6327802, By<OwningVI>, kPropVIRef, kReadState | kPropHasRefs},
+    {0x6327803, By<ClassName>, kPropString, kReadState},
+    {0x6327804, By<WindowActionHappened>, kPropBool, kReadState},
+    {0x6327805, By<No>, kPropBool, kReadState},
+    {0x6327806, By<Owner>, kPropGeneric, kReadState | kPropHasRefs},
+};
+static const PropRows gGenericProperties(kGenericRefClass, kGenericRows),
+    gObjectProperties(kGObjectRefClass, kObjectRows);
+// See also server/ObjectRequests.cpp and server/VITagMethods.cpp.
+static constexpr MethodRow kGenericMethods[] = {
+    {0x6327400, RefuseCall<kErrNotSupported>},
+    {0x6327405, 0x6327406, RefuseCall<kErrNotSupported>},
+    {0x632740D, RefuseCall<kErrNotSupported>},
+};
+static const MethodRows gGenericMethods(kGenericRefClass, kGenericMethods),
+    gObjectMethods(kGObjectRefClass, kObjectMethods);

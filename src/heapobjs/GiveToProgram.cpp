@@ -12,7 +12,7 @@
 void GiveToProgram(FPDCO* controller) {
     const DataSpace* const program = GetPanelDataSpace(controller->heap);
     const int32_t index = controller->GetDCOIndex();
-    void* const value = controller->DataPtr(controller->ddo, 0);
+    void* const value = controller->DataPtr(controller->ddo, kDataWritten);
     if (!program || index < 0 || !value) return;
     WriteDCOTransferData(program->Header(), index, value, kWriteFromPanel, nullptr, nullptr, false);
     BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, program->Header()->vi, uint32_t(index), true));

@@ -34,7 +34,6 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     void RedirectToScratch() override;
     int32_t RefClass() const override;
 

@@ -3,9 +3,9 @@
 #include "heapobjs/DocMods.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/LabelLinks.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 
 static bool ShowsValue(const Label* label) {
     return label->partID >= kNumberTextPart && label->partID <= kRingTextPart;
@@ -44,27 +44,28 @@ uint32_t Label::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 // A name goes back to where it is in new controls: above them, at their left edge; that of tab controls below.
-uint32_t Label::Method(MethodCall& call) {
-    constexpr uint32_t kToDefaultPlace = 0x632D400;
-    if (call.id != kToDefaultPlace) return Cosmetic::Method(call);
-    if ((partID != kLabelPart && partID != kCaptionPart) || !owner) return 0;
-    const uint32_t wasHidden = objFlags & kObjHidden;
-    objFlags |= kObjHidden;
+static uint32_t ToDefaultPlace(Label* label, MethodCall&) {
+    BasicObject* const owner = label->owner;
+    if ((label->partID != kLabelPart && label->partID != kCaptionPart) || !owner) return 0;
+    const uint32_t wasHidden = label->objFlags & kObjHidden;
+    label->objFlags |= kObjHidden;
     Rect main = {}, whole = {};
     owner->GetRect(&main, 2);
     owner->GetRect(&whole, 3);
-    objFlags = (objFlags & ~uint32_t{kObjHidden}) | wasHidden;
-    const int32_t top = ObjClassId(owner) == kTabControlClass ? whole.bottom : whole.top - RectHeight(&bounds);
-    oUpdate(this, 0);
-    OffsetBy({int16_t(top - bounds.top), int16_t(main.left - bounds.left)});
-    oUpdate(this, 0);
-    SetHeapDocMod(heap, kObjAdopted);
+    label->objFlags = (label->objFlags & ~uint32_t{kObjHidden}) | wasHidden;
+    const Rect& now = label->bounds;
+    const int32_t top = ObjClassId(owner) == kTabControlClass ? whole.bottom : whole.top - RectHeight(&now);
+    oUpdate(label, 0);
+    label->OffsetBy({int16_t(top - now.top), int16_t(main.left - now.left)});
+    oUpdate(label, 0);
+    SetHeapDocMod(label->heap, kObjAdopted);
     return kReplyResized;
 }
+static constexpr MethodRow kMethods[] = {{0x632D400, By<ToDefaultPlace>, kPropNoData}};
+static const MethodRows gMethods(kTextRefClass, kMethods);
 
 uint32_t Label::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kRefit = 21;  // the fonts have changed
-    if (code != kRefit) return Cosmetic::Message(code, message);
+    if (code != kFontsMessage) return Cosmetic::Message(code, message);
     const Rect before = bounds;
     oUpdate(this, 0);
     if (Size(nullptr, 0)) return kReplyFailed;

@@ -141,7 +141,7 @@ static uint32_t CancelEdit(Label* label, uint32_t reply) {
     BasicObject* const control = label->owner;
     if (hasChanged && ObjIsKindOf(control, kDDOClass) && control->owner) {
         const PanelStateScope again(gPanelState.displayUnchanged, true);
-        if (const void* value = control->owner->DataPtr(control, 2)) DisplayObjNow(control, nullptr, value, 0);
+        if (const void* value = control->owner->DataPtr(control, kDataShown)) DisplayObjNow(control, nullptr, value, 0);
     }
     return (reply & ~uint32_t{kReplyTrackOn}) | kReplyFailed;
 }

@@ -19,41 +19,12 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/TextProperties.h"
+#include "qxrt/Errors.h"
 #include "vi/VI.h"
 
 namespace {
 
-enum Id : uint32_t {
-    kText = 0x632D800,
-    kFont,
-    kSelection,
-    kSelectionStart,
-    kSelectionEnd,
-    kFirstLine,
-    kFitsText,
-    kFirstFontItem,
-    kLastFontItem = kFirstFontItem + 6,
-    kColors,
-    kColor,
-    kBackground,
-    kIsUTF16,
-    kTextSize,
-    kTextWidth,
-    kTextHeight,
-    kJustification,
-    kOrientation,
-    kNameFlag,
-    kWholeTextFont,
-    kPointsAt,
-    kHasLinks,
-    kShowsOverflow,
-    kVisible = 0x632CC06,
-};
-static_assert(kShowsOverflow == 0x632D81B);
-
 constexpr uint32_t kNameMark = 0x800000;  // of names and captions
-constexpr MgErr kNotByPrograms = 1012, kNotWhileRunning = 1073, kNotHere = 1186, kNameOfTypeDef = 1314,
-                kCannotBeTurned = 1453;
 
 bool IsRunning(const Label* label) {
     const VirtualInstrument* const vi = HeapGetVI(label->heap);
@@ -77,7 +48,7 @@ bool BringUpToDate(Label* label) {
     ShowNewestValue(control);
     if (!lives) return false;
     const PanelStateScope anyway(gPanelState.displayHidden, true);
-    if (const void* value = control->owner->DataPtr(control, 2)) control->DisplayVal(nullptr, value, 0);
+    if (const void* value = control->owner->DataPtr(control, kDataShown)) control->DisplayVal(nullptr, value, 0);
     return bool(lives);
 }
 
@@ -86,10 +57,10 @@ bool NamesValueOfEnum(const Label* label) {
 }
 uint32_t WriteText(Label* label, PropCall& call) {
     if (label->partID == kLabelPart)
-        return call.Fail(IsRunning(label)                  ? kNotWhileRunning
-                         : FindOwningTypeDef(label->owner) ? kNameOfTypeDef
-                                                           : kNotByPrograms);
-    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kNotWhileRunning);
+        return call.Fail(IsRunning(label)                  ? kErrNotWhileRunning
+                         : FindOwningTypeDef(label->owner) ? kErrNameOfTypeDef
+                                                           : kErrNotByPrograms);
+    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kErrNotWhileRunning);
     std::string text;
     if (call.prop->data)
         if (MgErr err = call.Value().GetString(&text)) return call.Fail(err);
@@ -110,7 +81,7 @@ uint32_t WriteText(Label* label, PropCall& call) {
 }
 
 // Start and end; below 0 the end of the text.
-uint32_t SelectionProperty(Label* label, PropPair which, PropCall& call) {
+uint32_t Selection(Label* label, PropPair which, PropCall& call) {
     int32_t start, end;
     TGetSelection(label->textRec, &start, &end);
     if (call.IsRead()) return GivePair(call, which, start, end);
@@ -123,7 +94,7 @@ uint32_t SelectionProperty(Label* label, PropPair which, PropCall& call) {
     TGetSelection(label->textRec, &newStart, &newEnd);
     return newStart == start && newEnd == end ? 0 : Redrawn(label, call, 0);
 }
-uint32_t FirstLineProperty(Label* label, PropCall& call) {
+uint32_t FirstLine(Label* label, PropCall& call) {
     if (call.IsRead()) {
         int32_t line = 0;
         TGetTopLine(label->textRec, &line);
@@ -132,17 +103,17 @@ uint32_t FirstLineProperty(Label* label, PropCall& call) {
     const int32_t line = call.TakeInt32(), last = TGetLineCount(label->textRec) - 1;
     return TScrollToLine(label->textRec, line < 0 ? last : line, kLineToTop, false, 0) ? Redrawn(label, call, 0) : 0;
 }
-uint32_t FitsTextProperty(Label* label, PropCall& call) {
+uint32_t FitsText(Label* label, PropCall& call) {
     constexpr uint32_t kBoth = kFitsWidth | kFitsHeight;
     const bool fits = (label->objFlags & kBoth) == kBoth;
     if (call.IsRead()) return call.Give(fits);
-    if (label->partID && !IsName(label) && label->partID != kUnitLabelPart) return call.Fail(kPropReadOnly);
+    if (label->partID && !IsName(label) && label->partID != kUnitLabelPart) return call.Fail(kErrReadOnly);
     if (call.TakeBool() == fits) return 0;
     if (!fits) return SetSizeToText(label, true);
     ClearSizeToText(label);
     return Redrawn(label, call, 0);  // its lines may break elsewhere now
 }
-uint32_t UTF16Property(Label* label, PropCall& call) {
+uint32_t IsUTF16(Label* label, PropCall& call) {
     const int32_t font = TGetFont(label->textRec);
     if (call.IsRead()) return call.Give(TIsUTF16Font(font));
     if (call.TakeBool() == TIsUTF16Font(font)) return 0;
@@ -151,30 +122,30 @@ uint32_t UTF16Property(Label* label, PropCall& call) {
     TDisposeFont(wanted);
     return Redrawn(label, call, 0);
 }
-uint32_t JustificationProperty(Label* label, PropCall& call) {
+uint32_t Justification(Label* label, PropCall& call) {
     const uint32_t flags = TGetFlags(label->textRec);
     if (call.IsRead()) return call.Give(JustifyModeToDiagVal(flags));
     const int32_t bits = DiagValToJustifyMode(call.TakeInt32());
-    if (bits < 0) return call.Fail(kPropBadValue);
+    if (bits < 0) return call.Fail(kErrBadValue);
     TSetFlags(label->textRec, (flags & ~uint32_t{kAlignRight | kAlignCenter}) | uint32_t(bits), false);
     oUpdate(label, 0);
     SetHeapDocMod(label->heap, kLabelFitted);
     return kReplyLookChanged;
 }
-uint32_t OrientationProperty(Label* label, PropCall& call) {
+uint32_t Orientation(Label* label, PropCall& call) {
     const uint32_t flags = TGetFlags(label->textRec);
     const int32_t now = flags & kRotatedText1                                  ? 2
                         : flags & kRotatedText2                                ? 3
                         : (flags & kTextLayout) == uint32_t{kUnwrappedLimited} ? 1
                                                                                : 0;
     if (call.IsRead()) return call.Give(now);
-    if (label->partID && !IsName(label)) return call.Fail(kCannotBeTurned);
+    if (label->partID && !IsName(label)) return call.Fail(kErrCannotBeTurned);
     bool changed;
     const uint32_t reply = SetTextOrientationMode(label, call.TakeInt32(), &changed);
-    return reply & kReplyFailed ? call.Fail(kPropBadValue) : reply;
+    return reply & kReplyFailed ? call.Fail(kErrBadValue) : reply;
 }
 // What a comment's arrow leads to.
-uint32_t PointsAtProperty(const Label* label, PropCall& call) {
+uint32_t PointsAt(const Label* label, PropCall& call) {
     Attachment* const arrow =
         ObjIsKindOf(label->attachment, kAttachmentClass) ? static_cast<Attachment*>(label->attachment) : nullptr;
     uint32_t* const refnum = arrow ? call.Refnum() : nullptr;
@@ -188,100 +159,87 @@ uint32_t PointsAtProperty(const Label* label, PropCall& call) {
     VirtualInstrument* vi = nullptr;
     uint32_t uid = 0;
     const bool isFound = FindPanelObject(*refnum, &vi, &uid);
-    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kPropBadValue);  // it lies on another panel
+    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kErrBadValue);  // it lies on another panel
     BasicObject* const target = isFound ? HeapUIDToObj(label->heap, uid) : nullptr;
-    if (target == label || target == arrow) return call.Fail(kPropBadValue);
+    if (target == label || target == arrow) return call.Fail(kErrBadValue);
     AttachmentSetHost(arrow, target);
     return 0;
 }
-uint32_t LinksProperty(Label* label, PropCall& call) {
-    if (!TakesLinks(label)) return call.Fail(kPropBadValue);
+uint32_t HasLinks(Label* label, PropCall& call) {
+    if (!TakesLinks(label)) return call.Fail(kErrBadValue);
     if (call.IsRead()) return call.Give((label->objFlags & kOpensLinks) != 0);
     label->objFlags = call.TakeBool() ? label->objFlags | kOpensLinks : label->objFlags & ~uint32_t{kOpensLinks};
     return Redrawn(label, call, kReplyLookChanged);
 }
-uint32_t OverflowProperty(Label* label, PropCall& call) {
+uint32_t ShowsOverflow(Label* label, PropCall& call) {
     const bool shows = TGetFlags(label->textRec) & kOverflowMarks;
-    if (!IsMainTextPart(label)) return call.Fail(kPropNotReadable);
+    if (!IsMainTextPart(label)) return call.Fail(kErrNotServed);
     if (call.IsRead()) return call.Give(shows);
     return call.TakeBool() == shows ? 0 : ToggleTextOverflowGradient(label);
 }
 
-}  // namespace
-
-static constexpr PropRow kRows[] = {
-    {0x632D800, 0x632D800, kPropString, kPropLookFlags},
-    {0x632D801, 0x632D81B, kPropAnyType, kPropLookFlags},
-};
-static constexpr MethodRow kMethods[] = {{0x632D400, 0x632D400, kPropNoData, kPropLookFlags}};
-static const PropRows gProperties(5, kRows), gMethods(5, kMethods, true);
-
-uint32_t Label::Property(PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id == kVisible && !call.IsRead() && owner && partID) {  // the owner may have something to say
+uint32_t Text(Label* label, PropCall& call) {
+    return call.IsRead() ? call.Fail(call.Give(*label->GetText())) : WriteText(label, call);
+}
+uint32_t FontItem(Label* label, int32_t place, PropCall& call) {
+    return TextFontProperty(label, kFontName + place, call);
+}
+uint32_t SizeOfText(Label* label, PropPair which, PropCall& call) {
+    Rect content;
+    TGetTextBounds(label->textRec, nullptr, &content);
+    return GivePair(call, which, TGetMaxLineWidth(label->textRec), RectHeight(&content));
+}
+uint32_t NameFlag(Label* label, PropCall& call) {
+    if (!IsName(label)) return call.Fail(kErrReadOnly);
+    if (call.IsRead()) return call.Give((label->objFlags & kNameMark) != 0);
+    label->objFlags = call.TakeBool() ? label->objFlags | kNameMark : label->objFlags & ~kNameMark;
+    return 0;
+}
+uint32_t FontOfWholeText(Label* label, PropCall& call) {
+    if (call.IsRead()) return call.Fail(kErrNoObjectProperty);
+    TSetRangeFont(label->textRec, call.TakeInt32(), 0, INT32_MAX, kChangeAll, false);
+    return Redrawn(label, call, 0);
+}
+uint32_t Visible(Label* label, PropCall& call) {
+    if (!call.IsRead() && label->owner && label->partID) {  // the owner may have something to say
         ActionRecord record;
         int32_t status = 0;
-        const uint32_t reply =
-            owner->ShowHide(partID, call.TakeBool() ? kShowHideShown : kShowHideHidden, record, &status);
-        if (status == 1) return call.Fail(kNotHere);
+        const int32_t wanted = call.TakeBool() ? kShowHideShown : kShowHideHidden;
+        const uint32_t reply = label->owner->ShowHide(label->partID, wanted, record, &status);
+        if (status == 1) return call.Fail(kErrPartStays);
         if (status) return status == kShowHideNothing ? 0 : reply | kReplyLookChanged;
     }
-    if (id < kText || id > kShowsOverflow) return Cosmetic::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (!textRec) return call.Fail(kPropNoText);
-    if (!BringUpToDate(this)) return call.Fail(kPropNoObject);
-    if (id == kFont || (id >= kFirstFontItem && id <= kLastFontItem))
-        return TextFontProperty(this, id == kFont ? int32_t{kWholeFont} : int32_t(id - kFirstFontItem + kFontName),
-                                call);
-    switch (id) {
-        case kText: {
-            if (!call.IsRead()) return WriteText(this, call);
-            const MgErr err = call.Give(*GetText());
-            return err ? call.Fail(err) : 0;
-        }
-        case kSelection:
-        case kSelectionStart:
-        case kSelectionEnd:
-            return SelectionProperty(this, PropPair(id - kSelection), call);
-        case kFirstLine:
-            return FirstLineProperty(this, call);
-        case kFitsText:
-            return FitsTextProperty(this, call);
-        case kColors:
-        case kColor:
-        case kBackground:
-            return TextColorsProperty(this, PropPair(id - kColors), call);
-        case kIsUTF16:
-            return UTF16Property(this, call);
-        case kTextSize:
-        case kTextWidth:
-        case kTextHeight: {
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            Rect content;
-            TGetTextBounds(textRec, nullptr, &content);
-            return GivePair(call, PropPair(id - kTextSize), TGetMaxLineWidth(textRec), RectHeight(&content));
-        }
-        case kJustification:
-            return JustificationProperty(this, call);
-        case kOrientation:
-            return OrientationProperty(this, call);
-        case kNameFlag:
-            if (!IsName(this)) return call.Fail(kPropReadOnly);
-            if (call.IsRead()) return call.Give((objFlags & kNameMark) != 0);
-            objFlags = call.TakeBool() ? objFlags | kNameMark : objFlags & ~kNameMark;
-            return 0;
-        case kWholeTextFont: {
-            if (call.IsRead()) return Cosmetic::Property(call);
-            TSetRangeFont(textRec, call.TakeInt32(), 0, INT32_MAX, kChangeAll, false);
-            return Redrawn(this, call, 0);
-        }
-        case kPointsAt:
-            return PointsAtProperty(this, call);
-        case kHasLinks:
-            return LinksProperty(this, call);
-        default:
-            return OverflowProperty(this, call);
+    return CosmeticVisibleProperty(label, call);
+}
+
+constexpr uint32_t kFirstOfText = 0x632D800, kLastOfText = 0x632D81B;
+constexpr PropRow kRows[] = {
+    {kFirstOfText, By<Text>, kPropString},
+    {0x632D801, By<TextFontProperty, kWholeFont>},
+    {0x632D802, 0x632D804, By<Selection>},
+    {0x632D805, By<FirstLine>},
+    {0x632D806, By<FitsText>},
+    {0x632D807, 0x632D80D, By<FontItem>},
+    {0x632D80E, 0x632D810, By<TextColorsProperty>},
+    {0x632D811, By<IsUTF16>},
+    {0x632D812, 0x632D814, By<SizeOfText>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x632D815, By<Justification>},
+    {0x632D816, By<Orientation>},
+    {0x632D817, By<NameFlag>},
+    {0x632D818, By<FontOfWholeText>},
+    {0x632D819, By<PointsAt>},
+    {0x632D81A, By<HasLinks>},
+    {kLastOfText, By<ShowsOverflow>},
+    {0x632CC06, By<Visible>, kPropBool, kPropStateFlags},
+};
+const PropRows gProperties(kTextRefClass, kRows);
+
+}  // namespace
+
+uint32_t Label::Property(PropCall& call) {
+    if (call.Id() >= kFirstOfText && call.Id() <= kLastOfText) {
+        if (!textRec) return call.Fail(kErrNoText);
+        if (!BringUpToDate(this)) return call.Fail(kErrNoObject);
     }
+    return Cosmetic::Property(call);
 }

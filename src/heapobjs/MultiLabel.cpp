@@ -92,12 +92,7 @@ MgErr MultiLabel::SetEntry(int32_t i, std::string_view text) {
         DbgMsg(kDWarn) << "bad mlabel length";
         return kErrBadArg;
     }
-    size_t length = 0;
-    while (length < text.size()) {  // whole characters
-        const size_t next = length + MBCharLength(text.data() + length, text.size() - length);
-        if (next > 255) break;
-        length = next;
-    }
+    const size_t length = MBCutLength(text.data(), text.size(), 255);
     uint8_t entry[256];
     entry[0] = uint8_t(length);
     std::copy_n(text.data(), length, entry + 1);

@@ -35,7 +35,6 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;  // null: as many lines as its format has
     void Draw(void* data, int32_t mode) override;  // data: the owner's value, or null for the same text as before
     uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
-    uint32_t Property(PropCall& call) override;
 
 private:
     MgErr ShowValue(const void* data);

@@ -54,7 +54,6 @@ MgErr SetObjDescriptionString(BasicObject* object, const LStr* text, ObjText whi
 }
 
 bool IsMainTextPart(int32_t partID, int32_t classId) {
-    constexpr int32_t kTimeStampClass = 223;
     switch (classId) {
         case kRingClass:
             return partID == kRingTextPart;

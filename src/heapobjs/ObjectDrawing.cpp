@@ -7,6 +7,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Fades.h"
 #include "QXManager/ImagePort.h"
+#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
 #include "heapobjs/Above.h"
@@ -23,10 +24,11 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "undo/Transactions.h"
 #include "windows/MemFullNotice.h"
@@ -186,7 +188,6 @@ uint32_t PanelBackgroundColor(const ObjectHeap* heap) {
     return heap->kind != kPanelHeap ? 0xFFFFFF : pane ? ContentColor(pane) : uint32_t{kNoColor};
 }
 MgErr ValidateColorList(UHandle colors) {
-    constexpr MgErr kBadValue = 1077;
     struct Entry {
         double value;
         uint32_t color;
@@ -202,7 +203,7 @@ MgErr ValidateColorList(UHandle colors) {
         uint8_t isValid = 0;
         const uint32_t color = list.entries[i].color;
         if (color != kNoColor) DColorToPenColor(color, &isValid);
-        if (!isValid) return kBadValue;
+        if (!isValid) return kErrBadValue;
     }
     return kErrNone;
 }
@@ -245,7 +246,7 @@ void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
     const int32_t mask = greyOut && gCurWind ? NewMaskOfEveryOtherPixel(r) : 0;
     if (greyOut && !mask) return DGrayOutRect(&r, kCanvasColor);
     IDrawMasked(image, nullptr, &r, kPlain, kPlain, mask);
-    if (mask) IRelease(mask);
+    IReleaseDrawn(mask);
 }
 
 int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r) {
@@ -273,7 +274,8 @@ bool HasGreyedAncestor(const BasicObject* object) {
 bool MustGreyOut(BasicObject* object) {
     if (ObjDisabledState(object, true) != kObjIsGreyed || HasGreyedAncestor(object)) return false;
     BasicObject* const array = object->IsKindOf(kDDOClass) ? FindOwningArray(object) : nullptr;
-    return !array || !object->owner || object->owner->DataPtr(object, 3);  // or it lies beyond the array's end
+    return !array || !object->owner ||
+           object->owner->DataPtr(object, kDataIfThere);  // or it lies beyond the array's end
 }
 // What its parts cover turns grey: every other pixel gets the colour behind it, however often.
 void GreyOutObj(BasicObject* object) {
@@ -298,17 +300,18 @@ static void MarkForDisplay(BasicObject* control, const void* old) {
     // what a closed panel misses is lost to them, but for the last value.
     const int32_t id = ObjClassId(control);
     const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & kPictureErases));
-    void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, 2) : nullptr;
+    void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, kDataShown) : nullptr;
     if (value) control->DisplayVal(old, value, 0);
     for (const int32_t keeper : {kGraphClass, kPictureClass, kCollectionClass})
         if (!value && ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;
     if (ObjIsKindOf(control, kTypeDefClass)) MarkForDisplay(FindPart(control, kTypeDefControlPart), old);
     if (!ObjIsKindOf(control, kClusterClass)) return;
     auto* const cluster = static_cast<StdCluster*>(control);
-    const auto* const all = static_cast<const uint8_t*>(old ? cluster->DataPtr(cluster, 2) : nullptr);
+    const auto* const all = static_cast<const uint8_t*>(old ? cluster->DataPtr(cluster, kDataShown) : nullptr);
     for (int32_t i = 0; i < cluster->ElementCount(); i++) {
         DDO* const element = cluster->ElementAt(i);
-        const auto* const its = static_cast<const uint8_t*>(all && element ? cluster->DataPtr(element, 2) : nullptr);
+        const auto* const its =
+            static_cast<const uint8_t*>(all && element ? cluster->DataPtr(element, kDataShown) : nullptr);
         MarkForDisplay(element, its ? static_cast<const uint8_t*>(old) + (its - all) : nullptr);
     }
 }
@@ -348,7 +351,7 @@ static void DrawChanged(BasicObject* object, const Rect& changed) {
     pane->PaintBackground(r, kNoColor, false);
     for (const int32_t i : near) {
         BasicObject* const one = pane->zPlaneList->At(i);
-        one->Draw(pane->DataPtr(one, 3), kDrawAll);
+        one->Draw(pane->DataPtr(one, kDataIfThere), kDrawAll);
     }
 }
 // What may lie over such a rectangle of an object that is itself on a pane's list, in the pane's coordinates.
@@ -457,8 +460,7 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     const uint32_t reply =
         isSeen ? ShowNewValue(object, window, old, value, form) : DisplayObjNow(object, old, value, form);
     // The main loop sends what is drawn before it waits; sending each value on its own takes ten times as long.
-    static LazyConfigValue_Bool32 flushes("flushAfterDisplay", 0, 1);
-    if (isSeen && flushes.Get()) DFlush();
+    if (isSeen && GetSetting("flushAfterDisplay")) DFlush();
     if (reply & kReplyFailed) {
         DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
         ClearMemFullNotice();

@@ -1,22 +1,22 @@
-// Which properties and methods the classes of panel objects have, and what programs may do with each. The source that
-// answers them tells so, beside the function that does:
+// Which properties and methods the classes of panel objects have, what programs may do with each, and which function
+// does it. A new one is that function and a row beside it:
 //
+//     static uint32_t Pressed(StdBool* control, PropCall& call) { return call.Give(IsBoolTracked(control)); }
 //     static constexpr PropRow kRows[] = {
-//         {0x6333809, 0x6333809, kPropBool, kPropStateFlags},  // whether the button is pressed
-//         {0x6333804, 0x6333805, kPropAnyType, kPropLookFlags},
+//         {0x6333809, By<Pressed>, kPropBool, kPropStateFlags | kPropReadOnlyFlag},
+//         {0x6336800, 0x6336802, By<SizeOfText>},  // consecutive ids: the function gets the place of the one asked for
 //     };
-//     static const PropRows gProperties(8, kRows);  // the class as programs know it: typedesc/ObjectClasses.h
+//     static const PropRows gProperties(kBooleanRefClass, kRows);  // of typedesc/ObjectClasses.h
 //
-// Properties without a row are looks of any type. Each id belongs to one class, whose descendants have it, too.
+// Objects have the rows whose functions take them, so what derives from a class has its rows, too. When a class has a
+// row for an id of its ancestors, that one counts.
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 
-#include "mgcore/MgTypes.h"
-
-class TDImpPtr;
-struct PropEntry;
-struct PropPath;
+#include "heapobjs/PropCall.h"
+#include "typedesc/ObjectClasses.h"
 
 enum PropFlags : uint32_t {
     kPropWhileRunning = 0x1,  // may be written, or the method called, while the VI runs
@@ -27,6 +27,10 @@ enum PropFlags : uint32_t {
     kPropInStrictTypeDefs = 0x200,
     kPropHasRefs = 0x400,  // the value contains references to objects
     kMethodWithoutUndo = 0x800000,
+    // Who writes it all the same gets an error: 1029, 1043 where editors may, 1058 where it is as if there were none.
+    kPropReadOnlyFlag = 0x1000000,
+    kPropOfEditors = 0x2000000,
+    kPropNotWritten = 0x4000000,
 
     kPropLookFlags = kPropWhileRunning | kPropNeedsPanel | kPropOnUIThread | kPropOnTargets,
     kPropStateFlags = kPropLookFlags | kPropInStrictTypeDefs,
@@ -42,15 +46,28 @@ enum PropType : int16_t {
     kPropU8 = 5,
     kPropU16 = 6,
     kPropU32 = 7,
+    kPropU64 = 8,
+    kPropFloat = 9,
     kPropDouble = 10,
     kPropString = 15,
     kPropBool = 16,
     kPropPathType = 17,
     kPropVariant = 21,
+    kPropRect = 23,
+    kPropPoint = 24,
+    kPropTexts = 152,
+    kPropWords = 153,
+    kPropNumbers = 154,
+    kPropPaths = 165,
     // References. What follows them in a path is a property of that class.
     kPropGeneric = 33,
+    kPropAppRef = 34,
     kPropVIRef = 35,
+    kPropProjectRef = 37,
+    kPropTargetRef = 38,
+    kPropTargetItemRef = 39,
     kPropPanelRef = 48,
+    kPropConnectorPaneRef = 49,
     kPropControlRef = 51,
     kPropGObjectRef = 55,
     kPropTextRef = 68,
@@ -60,38 +77,111 @@ enum PropType : int16_t {
     kPropScaleRef = 126,
 };
 
-struct PropRow {
+struct PropInfo {
     uint32_t first, last;  // ids, all of which are alike
-    int16_t type;
+    int16_t type;          // of a method that of the answer
     uint32_t flags;
 };
-using MethodRow = PropRow;  // the type is that of the answer
 
-class PropRows {  // of a static object
+template <class Call>
+struct ObjFunction {
+    bool (*takes)(const BasicObject& object) = nullptr;
+    uint32_t (*answer)(BasicObject& object, uint32_t place, Call& call) = nullptr;  // as BasicObject::Property does
+};
+
+template <class Call>
+struct ObjRow : PropInfo {
+    constexpr ObjRow(uint32_t id, ObjFunction<Call> its, int16_t of = kPropAnyType, uint32_t with = kPropLookFlags)
+        : ObjRow(id, id, its, of, with) {}
+    constexpr ObjRow(uint32_t from, uint32_t to, ObjFunction<Call> its, int16_t of = kPropAnyType,
+                     uint32_t with = kPropLookFlags)
+        : PropInfo{from, to, of, with}, function(its) {}
+    ObjFunction<Call> function;
+};
+using PropRow = ObjRow<PropCall>;
+using MethodRow = ObjRow<MethodCall>;
+
+template <class Call>
+class ObjRows {  // of a static object
 public:
     template <size_t N>
-    PropRows(int32_t classId, const PropRow (&rows)[N], bool areMethods = false)
-        : PropRows(classId, rows, N, areMethods) {}
-    PropRows(const PropRows&) = delete;
-    PropRows& operator=(const PropRows&) = delete;
+    ObjRows(int32_t itsClass, const ObjRow<Call> (&its)[N]) : rows(its), count(N), classId(itsClass), next(s_first) {
+        s_first = this;
+    }
+    ObjRows(const ObjRows&) = delete;
+    ObjRows& operator=(const ObjRows&) = delete;
+    static const ObjRows* First() { return s_first; }
 
-    const PropRow* const rows;
+    const ObjRow<Call>* const rows;
     const size_t count;
     const int32_t classId;
-    const bool areMethods;
-    const PropRows* const next;
+    const ObjRows* const next;
 
 private:
-    PropRows(int32_t classId, const PropRow* rows, size_t count, bool areMethods);
+    inline static const ObjRows* s_first = nullptr;
 };
+using PropRows = ObjRows<PropCall>;
+using MethodRows = ObjRows<MethodCall>;
+
+// A function of the object and the call, or a member of its class, for a row. What stands between the two is given here
+// (By<PartSize, kFramePart, 0>), but for the last: that may be the place among the ids of the row.
+struct PlaceInRow {
+    uint32_t place;
+    template <class T>
+    constexpr operator T() const {
+        return static_cast<T>(place);
+    }
+};
+template <class Object>
+bool TakesObject(const BasicObject& object) {
+    if constexpr (std::is_same_v<std::remove_const_t<Object>, BasicObject>)
+        return true;
+    else
+        return dynamic_cast<const Object*>(&object);
+}
+template <auto kFunction, auto... kGiven, class Object, class... Others>
+constexpr auto ForRow(uint32_t (*)(Object*, Others...)) {
+    using Call = std::remove_reference_t<typename decltype((std::type_identity<Others>(), ...))::type>;
+    return ObjFunction<Call>{TakesObject<Object>, [](BasicObject& object, uint32_t place, Call& call) {
+                                 auto* const its = static_cast<Object*>(&object);
+                                 if constexpr (sizeof...(Others) > sizeof...(kGiven) + 1)
+                                     return kFunction(its, kGiven..., PlaceInRow{place}, call);
+                                 else
+                                     return kFunction(its, kGiven..., call);
+                             }};
+}
+template <auto kMember, class Object, class... Others>
+uint32_t CallMember(Object* object, Others... others) {
+    return (object->*kMember)(others...);
+}
+template <auto kFunction, auto... kGiven, class Object, class... Others>
+constexpr auto ForRow(uint32_t (Object::*)(Others...)) {
+    return ForRow<CallMember<kFunction, Object, Others...>, kGiven...>(CallMember<kFunction, Object, Others...>);
+}
+template <auto kFunction, auto... kGiven>
+inline constexpr auto By = ForRow<kFunction, kGiven...>(kFunction);
+
+// What only editors have, or nobody here.
+template <MgErr kError>
+uint32_t RefuseProperty(BasicObject*, PropCall& call) {
+    return call.Fail(kError);
+}
+template <MgErr kError>
+uint32_t RefuseMethod(BasicObject*, MethodCall& call) {
+    return call.Fail(kError);
+}
+template <MgErr kError>
+inline constexpr auto Refuse = By<RefuseProperty<kError>>;
+template <MgErr kError>
+inline constexpr auto RefuseCall = By<RefuseMethod<kError>>;
 
 constexpr int32_t kMostPropPathIds = 10;
 
 // Null when neither the class nor its ancestors have it. With a path, of its last id; the class is that of the object
 // that the path begins at.
-const PropRow* QXObjClassPropertyInfo(int32_t classId, uint32_t id, const PropPath* path = nullptr);
-const PropRow* QXObjClassMethodInfo(int32_t classId, uint32_t id);
-const PropRow* QXObjFindPropertyInfoById(uint32_t id, int32_t* classId = nullptr);  // whichever class has it
+const PropInfo* QXObjClassPropertyInfo(int32_t classId, uint32_t id, const PropPath* path = nullptr);
+const PropInfo* QXObjClassMethodInfo(int32_t classId, uint32_t id);
+const PropInfo* QXObjFindPropertyInfoById(uint32_t id);  // whichever class has it
 // The last id, and the class that has it; UINT32_MAX when a step leads nowhere.
 uint32_t QXObjResolvePropertyPath(int32_t* classId, const PropPath& path);
 void ClearAnswers(PropEntry* entries, int32_t count);  // of a request that failed: nobody sees half an answer

@@ -362,3 +362,12 @@ uint32_t DoitPart(BasicObject* object, int32_t partID, int32_t partOrder, DoitSt
     InitDoitRec(next, part, FourCC("DDO "), kObjectItself, 0);
     return part->Doit(next, kEventAction, record);
 }
+
+Part* BoolTextInButton(const BasicObject* object) {
+    constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
+    constexpr uint32_t kLocked = 0x10;
+    Part* const text = FindPart(object, kButtonTextPart);
+    return text && text->masterPart == kButtonPart && text->howGrow == kInTheMiddle && text->objFlags & kLocked
+               ? text
+               : nullptr;
+}

@@ -6,10 +6,6 @@
 class DataSpace;
 class Part;
 
-// Bits of a VI's instrument state.
-constexpr uint64_t viShowsLoggedData = 0x800;
-constexpr uint64_t viPanelIsEdited = 0x80000;
-
 // Neither it nor what contains it is hidden, up to the window, and all pages that it is on are those that show.
 bool ObjIsShown(const BasicObject* object);
 bool ObjOnShownTabPages(const BasicObject* object);  // the latter alone
@@ -38,6 +34,8 @@ BasicObject* GetWrappedDDO(const BasicObject* object);
 // By which programs know a control whose menu opens: the array of an element, and the control in a type definition.
 BasicObject* GetShortcutMenuOwner(BasicObject* control);
 BasicObject* GetMainDDO(BasicObject* object);  // the outermost that wraps it, or itself; null for a damaged panel
+// A text that lies in the middle of a button, and is sized with it; null when it lies elsewhere.
+Part* BoolTextInButton(const BasicObject* boolean);
 bool IsPlainTypeDefContent(const BasicObject* object);
 bool IsFlaggedTypeDefContent(const BasicObject* object);
 

@@ -5,6 +5,7 @@
 #include "heapobjs/FindPart.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 
 static bool IsDecoration(const BasicObject* object) {
@@ -53,7 +54,7 @@ BasicObject* WithoutTypeDef(BasicObject* object) {
 }
 
 uint32_t GiveObjRefs(const std::vector<BasicObject*>& objects, PropCall& call, int32_t subType, int32_t index) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     if (!call.prop->data) return 0;
     const TDImpPtr& given = call.prop->type;
     const bool fits = given.IsArray() && given.NumDims() == 1 && GetEltTDRFromContainer(given).DataSize() == 4;

@@ -18,21 +18,14 @@ static void MakeRoom(BasicObject* object, int32_t partID, bool othersMove) {
     if (othersMove) oUpdate(object, 0);
 }
 
-// The text of a button that lies within its face, and is sized with it.
-static bool FollowsButton(const BasicObject* object, int32_t partID) {
-    constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
-    constexpr uint32_t kSizedWithButton = 0x10;
-    const Part* text = partID == kButtonTextPart ? FindPart(object, partID) : nullptr;
-    return text && text->masterPart == kButtonPart && text->howGrow == kInTheMiddle &&
-           text->objFlags & kSizedWithButton;
-}
 uint32_t DDOCheckReply(BasicObject* object, int32_t partID, uint32_t reply) {
     if (!reply || !object->IsKindOf(kGrouperClass)) return reply;
     if (reply & kReplyRedraw && !object->IsKindOf(kTypeDefClass)) oUpdate(object, 1);
     if (!(reply & kReplyResized)) return reply;
     const bool othersMove =
-        ObjClassId(object) != kGrouperClass && (HasAttachedPart(static_cast<const Grouper*>(object), partID) ||
-                                                IsCosmeticLabelPart(object, partID) || FollowsButton(object, partID));
+        ObjClassId(object) != kGrouperClass &&
+        (HasAttachedPart(static_cast<const Grouper*>(object), partID) || IsCosmeticLabelPart(object, partID) ||
+         (partID == kButtonTextPart && BoolTextInButton(object)));
     MakeRoom(object, partID, othersMove);
     return reply;
 }

@@ -174,7 +174,7 @@ void Grouper::DrawParts(void* data, int32_t mode) {
         if (part->IsHidden()) return;
         const bool hasData = part->IsKindOf(kDDOClass);
         if (hasData && !ObjNeedsDraw(part)) return;
-        void* const own = hasData && owner && MayShareValue(this, part) ? owner->DataPtr(part, 3) : nullptr;
+        void* const own = hasData && owner && MayShareValue(this, part) ? owner->DataPtr(part, kDataIfThere) : nullptr;
         part->Draw(hasData && owner ? own : data, mode);
     });
 }

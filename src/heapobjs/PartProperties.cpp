@@ -7,6 +7,7 @@
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "qxrt/Errors.h"
 
 static constexpr uint32_t kNewSize = kReplyRedrawn | kReplyLookChanged | kReplyResized,
                           kNewColors = kReplyRedrawn | kReplyRecolored;
@@ -54,7 +55,7 @@ uint32_t ObjSizeProperty(BasicObject* owner, BasicObject* object, Point least, P
 uint32_t PartSizeProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which, PropCall& call) {
     constexpr int32_t kLowerRightCorner = 3;
     Part* const part = FindPart(object, partID, partOrder);
-    if (!part) return call.Fail(kPropNoPart);
+    if (!part) return call.Fail(kErrNoPart);
     const PackedPoint least =
         MinSizeForAttachedParts(static_cast<Grouper*>(object), part, part->bounds, kLowerRightCorner);
     const uint32_t reply = ObjSizeProperty(object, part, UnpackPoint(least), which, call);
@@ -81,7 +82,7 @@ static uint32_t TakeColors(const Cosmetic* cosmetic, PropPair which, PropCall& c
     TakePair(call, which, &newFore, &newBack);
     *fore = uint32_t(newFore);
     *back = uint32_t(newBack);
-    if (!GivesPenColors(which, *fore, *back)) return call.Fail(kPropBadValue);
+    if (!GivesPenColors(which, *fore, *back)) return call.Fail(kErrBadValue);
     return (*fore != cosmetic->fgColor ? kForeChanges : 0) | (*back != cosmetic->bgColor ? kBackChanges : 0);
 }
 uint32_t CosmeticColorsProperty(Cosmetic* cosmetic, PropPair which, PropCall& call) {
@@ -94,7 +95,7 @@ uint32_t CosmeticColorsProperty(Cosmetic* cosmetic, PropPair which, PropCall& ca
 }
 uint32_t PartColorsProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which, PropCall& call) {
     Part* const part = FindPart(object, partID, partOrder);
-    if (!ObjIsKindOf(part, kCosmeticClass)) return call.Fail(kPropNoPart);
+    if (!ObjIsKindOf(part, kCosmeticClass)) return call.Fail(kErrNoPart);
     const uint32_t reply = CosmeticColorsProperty(static_cast<Cosmetic*>(part), which, call);
     if (!reply) return 0;
     const auto* const cosmetic = static_cast<const Cosmetic*>(part);
@@ -114,7 +115,7 @@ void SetWholeTextColors(TextRecord* text, const uint32_t* fore, const uint32_t* 
 uint32_t PartTextColorsProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which,
                                 PropCall& call) {
     Part* const part = FindPart(object, partID, partOrder);
-    if (!ObjIsKindOf(part, kLabelClass)) return call.Fail(kPropNoPart);
+    if (!ObjIsKindOf(part, kLabelClass)) return call.Fail(kErrNoPart);
     auto* const label = static_cast<Label*>(part);
     uint32_t fore = 0, back = 0xFFFFFF;
     if (label->textRec) TGetFontAndColor(label->textRec, &fore, &back);
@@ -122,7 +123,7 @@ uint32_t PartTextColorsProperty(BasicObject* object, int32_t partID, int32_t par
     if (call.IsRead()) return GivePair(call, which, newFore, newBack);
     TakePair(call, which, &newFore, &newBack);
     const bool hidesText = which != kSecondOfPair && uint32_t(newFore) == kNoColor;
-    if (hidesText || !GivesPenColors(which, uint32_t(newFore), uint32_t(newBack))) return call.Fail(kPropBadValue);
+    if (hidesText || !GivesPenColors(which, uint32_t(newFore), uint32_t(newBack))) return call.Fail(kErrBadValue);
     if (!label->textRec || (uint32_t(newFore) == fore && uint32_t(newBack) == back)) return 0;
     fore = uint32_t(newFore);
     back = uint32_t(newBack);

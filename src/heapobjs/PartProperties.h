@@ -18,6 +18,7 @@ uint32_t PartSizeProperty(BasicObject* object, int32_t partID, int32_t partOrder
 uint32_t ObjSizeProperty(BasicObject* owner, BasicObject* object, Point least, PropPair which, PropCall& call);
 // Foreground and background, of the part or of the text in it.
 uint32_t PartColorsProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which, PropCall& call);
+uint32_t CosmeticVisibleProperty(Cosmetic* cosmetic, PropCall& call);
 uint32_t CosmeticColorsProperty(Cosmetic* cosmetic, PropPair which, PropCall& call);
 uint32_t PartTextColorsProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which, PropCall& call);
 uint32_t SetPartVisibleProperty(BasicObject* object, int32_t partID, bool visible);

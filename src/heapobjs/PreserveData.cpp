@@ -43,10 +43,9 @@ static std::vector<Note>& Notes() {
 }
 
 MgErr AddTransactInfo(const BasicObject* object, BasicObject* source, uint32_t flags, uint64_t extra) try {
-    constexpr VIFlags3 kNotesNothing = MakeVIFlags3(0x4000000);
     if (!object) return kErrBadArg;
     const VirtualInstrument* const vi = HeapGetVI(object->heap);
-    if (vi && (vi->flags3 & kNotesNothing || vi->GetExecState() > kVIIsIdle)) return kErrNone;
+    if (vi && (vi->flags3 & vi3NotesNothing || vi->GetExecState() > kVIIsIdle)) return kErrNone;
     if (vi && flags & kReplacement && vi->flags7 & vi7ObjOperation) return kErrNone;
     Notes().push_back({NotedObject(const_cast<BasicObject*>(object)), NotedObject(source),
                        KeptHeap(source ? source->heap : nullptr), flags, extra});
@@ -100,14 +99,13 @@ MgErr ProcessTransactions(const VirtualInstrument* vi, const ObjectHeap* heap, c
 // Runs.
 
 MgErr RunDataManager(BasicObject* object) {
-    constexpr VIFlags3 kKeepsNothing = MakeVIFlags3(0x2000000);
     static bool runs = false;
     const VirtualInstrument* const vi = HeapGetVI(object->heap);
     if (runs) {
         DbgMsg(kDWarn) << "Recursive invokation of DataManager not allowed";
         return kErrBadArg;
     }
-    if (vi && vi->flags3 & kKeepsNothing) return kErrNone;
+    if (vi && vi->flags3 & vi3KeepsNothing) return kErrNone;
     while (object && !ObjIsKindOf(object, kFPDCOClass) && !object->IsKindOf(kFrontPanelClass)) object = object->owner;
     if (!object) return kErrNone;
     runs = true;

@@ -9,6 +9,7 @@
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 static uint32_t* CurrentId(const PropCall& call) {
@@ -59,10 +60,10 @@ MgErr PropCall::Give(const LStr* text) const {
 }
 
 uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& call, int32_t subType, int32_t index) {
-    if (!call.IsRead() && !call.GoesOn()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead() && !call.GoesOn()) return call.Fail(kErrReadOnly);
     BasicObject* const whole = part;
     if (ObjIsKindOf(part, kTypeDefClass)) part = FindPart(part, kTypeDefControlPart);
-    if (!part) return call.Fail(kPropNoPart);
+    if (!part) return call.Fail(kErrNoPart);
     if (call.GoesOn()) {
         const PropCall before = call;
         call.level++;
@@ -89,6 +90,18 @@ uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& ca
     return err ? call.Fail(err) : 0;
 }
 
+uint32_t PropertyOfPart(BasicObject* object, int32_t partID, uint32_t partClass, PropCall& call) {
+    return PropertyOfSubObject(FindPart(object, partID), partClass, call);
+}
+
+uint32_t PropertyAs(BasicObject* object, uint32_t first, uint32_t place, PropCall& call) {
+    const uint32_t own = call.Id();
+    call.SetId(first + place);
+    const uint32_t reply = object->Property(call);
+    call.SetId(own);
+    return reply;
+}
+
 // A control's name and caption may change in any case.
 static bool GoesThroughTexts(const PropCall& call) {
     constexpr uint32_t kCaptionOfControl = 0x6332004, kLabelOfControl = 0x6332005;
@@ -102,6 +115,6 @@ bool StrictTypeDefBlocksWrite(const BasicObject* object, const PropCall& call) {
     const PropEntry& prop = *call.prop;
     if (prop.flags & PropEntry::kHasOwnFlags) return !(prop.descFlags & kPropInStrictTypeDefs);
     const bool hasPath = prop.flags & PropEntry::kHasPath && prop.path && prop.path->count > 0;
-    const PropRow* const row = QXObjFindPropertyInfoById(hasPath ? prop.path->ids[prop.path->count - 1] : prop.id);
+    const PropInfo* const row = QXObjFindPropertyInfoById(hasPath ? prop.path->ids[prop.path->count - 1] : prop.id);
     return row && !(row->flags & kPropInStrictTypeDefs);
 }

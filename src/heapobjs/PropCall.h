@@ -1,34 +1,13 @@
 // How programs read and write the properties of panel objects and call their methods. A request names a property by its
 // id, or by a path of them: each but the last leads from the object to one of its parts.
 //
-// A class answers the ids of its own, and hands the others to the class that it derives from:
-//
-//     uint32_t StdBool::Property(PropCall& call) {
-//         switch (call.Id()) {
-//             case kBoolIsPressed:
-//                 return call.IsRead() ? call.Give(IsBoolTracked(this)) : DDO::Property(call);
-//             ...
-//
-// The replies are those of ObjReply: what has changed. For the UI thread.
+// The functions that answer one stand in rows: see heapobjs/ObjectProperties.h. They reply as ObjReply tells: what has
+// changed. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 #include "tdcore/QXDataPtr.h"
 
 class QXObjRef;
-
-// What a request can fail with, besides what is told elsewhere.
-enum PropErr : MgErr {
-    kPropReadOnly = 1029,
-    kPropNotReadable = 1043,  // or not by programs
-    kPropNoPart = 1054,
-    kPropNoObject = 1055,  // it has gone, or lacks its data
-    kPropUnknown = 1058,
-    kPropBadValue = 1077,
-    kPropNoUnit = 1128,
-    kPropInStrictTypeDef = 1082,  // which allows no other one in its instances
-    kPropNoText = 1123,
-    kPropNoColors = 1131,  // the object's look is that of the desktop
-};
 
 struct PropPath {
     int32_t count;
@@ -90,12 +69,15 @@ private:
     void* DataIf(bool fits, size_t size);
 };
 
+struct MethodRequest;
+
 struct MethodCall {
     uint32_t id = 0;
     PropEntry* parameters = nullptr;  // the first one is the answer
     int32_t count = 0;
     QXObjRef* objRef = nullptr;
     uint32_t classId = 0;
+    MethodRequest* request = nullptr;  // as it came to the server; null when nobody asks from there
     MgErr error = kErrNone;
 
     uint32_t Fail(MgErr err) {
@@ -108,13 +90,10 @@ struct MethodCall {
 // null.
 uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& call, int32_t subType = 0,
                              int32_t index = -1);
+uint32_t PropertyOfPart(BasicObject* object, int32_t partID, uint32_t partClass, PropCall& call);
+// What the object answers under another id, or one of those behind it. Many controls have numbers of their own for
+// these.
+constexpr uint32_t kControlValue = 0x6332012, kControlDefaultValue = 0x6332013, kControlSignalValue = 0x6332024;
+uint32_t PropertyAs(BasicObject* object, uint32_t first, uint32_t place, PropCall& call);
 // Whether the object lies within a type definition that doesn't allow this property to be written.
 bool StrictTypeDefBlocksWrite(const BasicObject* object, const PropCall& call);
-
-// Where properties of all controls end. They, too, answer what has changed.
-uint32_t HandleControlProperty(BasicObject* control, PropCall& call);
-uint32_t HandleObjectProperty(BasicObject* object, PropCall& call);   // of everything on a panel
-uint32_t HandleGenericProperty(BasicObject* object, PropCall& call);  // and of what is on none; the last one
-uint32_t HandleControlMethod(BasicObject* control, MethodCall& call);
-uint32_t HandlePanelProperty(BasicObject* panel, PropCall& call);
-uint32_t HandlePanelMethod(BasicObject* panel, MethodCall& call);

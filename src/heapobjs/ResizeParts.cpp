@@ -13,10 +13,6 @@
 
 static constexpr uint32_t kVerticalEdges = 0xCC0, kHorizontalEdges = 0x330;
 
-int16_t PinnedAdd16(int32_t a, int32_t b) {
-    return int16_t(std::clamp(int64_t{a} + b, int64_t{INT16_MIN}, int64_t{INT16_MAX}));
-}
-
 // To the same proportion of another extent. Halves and three eighths are exact, so that what is symmetric stays so.
 int32_t ScaleCoordinate(int32_t from, int32_t to, int32_t value) {
     if (!value) return 0;

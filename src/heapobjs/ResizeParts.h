@@ -1,13 +1,16 @@
 // How the parts of an object follow one that has changed its place or size: see HowGrow. gPanelState.lastRect is where
 // that one was before. For the UI thread.
 #pragma once
+#include "QXManager/Rectangles.h"
 #include "heapobjs/Part.h"
 
 // With a rectangle: the main part follows it, and the others follow that one. Without: the parts that are attached to
 // those with this id follow them. MgErr or another answer of a part.
 uint32_t ResizeDDOParts(Grouper* grouper, const Rect* r, int32_t partID);
 
-int16_t PinnedAdd16(int32_t a, int32_t b);
+inline int16_t PinnedAdd16(int32_t a, int32_t b) {
+    return Pinned(int64_t{a} + b);
+}
 // Where something gets whose reference changes from one rectangle to another. Whether that is another place.
 bool AdjustRectForResize(const Rect& oldRef, const Rect& newRef, const Rect& r, Rect* out, uint32_t howGrow);
 // A part that keeps its distance chooses by its place which edges it follows.

@@ -16,6 +16,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -97,7 +98,7 @@ MgErr SuperCluster::BuildDataRecipes() {
 uint32_t SuperCluster::DisplayVal(const void*, const void*, int32_t form) {
     uint32_t reply = 0;
     ForEachController(this, [&](FPDCO* one) {
-        if (void* const value = one->DataPtr(one->ddo, 0)) reply |= DisplayObjNow(one, nullptr, value, form);
+        if (void* const value = one->DataPtr(one->ddo, kDataWritten)) reply |= DisplayObjNow(one, nullptr, value, form);
     });
     return reply;
 }
@@ -116,15 +117,11 @@ uint32_t SuperCluster::Message(int32_t code, ObjMessage& message) {
 }
 uint32_t SuperCluster::Property(PropCall& call) {
     constexpr int32_t kOfConnectorPane = 4;
-    constexpr MgErr kNoConnectorPane = 1055;
     if (SubKindOfRef(call.objRef) == kOfConnectorPane) {
         ConnectorPane* const terminals = FindConnectorPane(heap);
-        return terminals ? terminals->Property(call) : call.Fail(kNoConnectorPane);
+        return terminals ? terminals->Property(call) : call.Fail(kErrNoObject);
     }
-    return HandlePanelProperty(this, call);
-}
-uint32_t SuperCluster::Method(MethodCall& call) {
-    return HandlePanelMethod(this, call);
+    return StdCluster::Property(call);
 }
 
 uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

@@ -22,7 +22,6 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;  // of all controls
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     void Invalidate(int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;

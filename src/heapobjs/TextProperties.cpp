@@ -10,6 +10,7 @@
 #include "heapobjs/DocMods.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 
 static constexpr uint32_t kFontDocMod = 0x80000400, kColorDocMod = 0x80000200;
 
@@ -96,7 +97,7 @@ MgErr ParseFontValue(const QXDataPtr& value, int32_t attribute, FontChange* out)
         case kFontColor:
             out->color = uint32_t(value.GetInt32());
             out->hasColor = true;
-            return out->color == kNoColor || !IsPenColor(out->color) ? MgErr{kPropBadValue} : MgErr{kErrNone};
+            return out->color == kNoColor || !IsPenColor(out->color) ? MgErr{kErrBadValue} : MgErr{kErrNone};
         default:
             return kErrBadArg;
     }
@@ -110,7 +111,7 @@ int32_t FontChange::AppliedTo(int32_t font) const {
 
 uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call) {
     TextRecord* const text = label->textRec;
-    if (!text) return call.Fail(kPropNoText);
+    if (!text) return call.Fail(kErrNoText);
     if (call.IsRead()) {
         uint32_t color = 0;
         TGetFontAndColor(text, &color, nullptr);
@@ -171,16 +172,16 @@ static bool TextBackgroundAllowed(const Label* label) {
            !ObjIsSystemControl(label->owner);
 }
 uint32_t TextColorsProperty(Label* label, PropPair which, PropCall& call) {
-    if (!label->textRec) return call.Fail(kPropNoText);
+    if (!label->textRec) return call.Fail(kErrNoText);
     uint32_t fore, back;
     TGetFontAndColor(label->textRec, &fore, &back);
     auto newFore = int32_t(fore), newBack = int32_t(back);
     if (call.IsRead()) return GivePair(call, which, newFore, newBack);
-    if (which != kFirstOfPair && !TextBackgroundAllowed(label)) return call.Fail(kPropNoColors);
+    if (which != kFirstOfPair && !TextBackgroundAllowed(label)) return call.Fail(kErrNoColors);
     TakePair(call, which, &newFore, &newBack);
     const bool isBadText = uint32_t(newFore) == kNoColor || !IsPenColor(uint32_t(newFore));
-    if (which != kSecondOfPair && isBadText) return call.Fail(kPropBadValue);  // what isn't given stays as it is
-    if (which != kFirstOfPair && !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
+    if (which != kSecondOfPair && isBadText) return call.Fail(kErrBadValue);  // what isn't given stays as it is
+    if (which != kFirstOfPair && !IsPenColor(uint32_t(newBack))) return call.Fail(kErrBadValue);
     if (uint32_t(newFore) == fore && uint32_t(newBack) == back) return 0;
     fore = uint32_t(newFore);
     back = uint32_t(newBack);

@@ -306,17 +306,20 @@ void ShowCornerTip() {
                  kTimeMs);
 }
 
-// Takes the size of its page, unless it is about right; the edges that lie near those of the screen stay.
+// Takes the size of its page, but no more than a third of the screen, unless it is about right. The edges that lie near
+// those of the screen stay.
 void SizeToPage() {
     constexpr int32_t kSlack = 50;
     const Rect now = PageRect(gHelp.window);
-    const int32_t width = std::max<int32_t>(gHelp.page.Size().h, kLeastSize),
-                  height = std::max<int32_t>(gHelp.page.Size().v, kLeastSize);
+    Rect place, screen;
+    WGetScreenRect({}, &screen);
+    const auto share = [](int32_t size, int32_t all) { return std::max<int32_t>(std::min(size, all / 3), kLeastSize); };
+    const int32_t width = share(gHelp.page.Size().h, RectWidth(&screen)),
+                  height = share(gHelp.page.Size().v, RectHeight(&screen));
     const auto fits = [](int32_t room, int32_t size) {
         return room >= size && size >= room / 2 && size >= room - kSlack;
     };
     if (fits(RectWidth(&now) - kMargin, width) && fits(RectHeight(&now) - kMargin, height)) return;
-    Rect place, screen;
     WGetContentRect(gHelp.window, &place);
     if (!DEqualRect(&place, &gHelp.place)) WEdgeAnchors(&gHelp.keepsBottom, &gHelp.keepsRight, gHelp.window);
     const Point size = {PinnedAdd16(height, 2 * kMargin + kBar), PinnedAdd16(width, 3 * kMargin + kBar)};

@@ -14,10 +14,10 @@
 #include "extcode/SystemExec.h"
 #include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/VIDescription.h"
@@ -148,9 +148,10 @@ std::string WithTopic(std::string url, std::string topic) {
 // A book of the engine's own by its file's name: "qxhelp.chm". Such books are pages of a program that the desktop
 // opens.
 bool LauncherURLOf(const std::string& name, std::string* url) {
-    static LazyConfigValue_Bool32 isOn("FeatureToggle.Editor.EnableChmToUrlTransformation", 1, 1);
     const std::string book = Lower(name);
-    if (!isOn.Get() || !book.starts_with("qx") || !book.ends_with(".chm")) return false;
+    if (!GetSetting("FeatureToggle.Editor.EnableChmToUrlTransformation") || !book.starts_with("qx") ||
+        !book.ends_with(".chm"))
+        return false;
     *url = "zdhelplauncher://docs/csh?context=qxcore_" + book.substr(0, book.size() - 4);
     return true;
 }

@@ -91,9 +91,8 @@ MgErr CallVI(uint32_t vi, uint32_t options, QXHostContext* thread, char* errorTe
 }
 // What asks for no system of its own runs on the thread that calls: for that of the user interface it is another one.
 MgErr CallVIOnSystem(uint32_t vi, uint32_t options, int32_t execSystem, char* errorText) {
-    constexpr MgErr kErrNoSystem = 1422;
     constexpr int32_t kUserInterface = 0, kMostSystems = 5;
-    if (execSystem < -1 || execSystem > kMostSystems) return AnswerHost(kErrNoSystem, {}, errorText);
+    if (execSystem < -1 || execSystem > kMostSystems) return AnswerHost(kErrNoExecSystem, {}, errorText);
     if (execSystem != kUserInterface) return CallHostVI(vi, options, HostContextOfThread(), errorText);
     return CallServer(false, nullptr, [&](HostAnswer&) { return CallHostVI(vi, options, nullptr, errorText); });
 }

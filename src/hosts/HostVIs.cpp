@@ -18,9 +18,9 @@
 #include "hosts/HostBridge.h"
 #include "hosts/HostRequests.h"
 #include "linker/ExplainVI.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
 #include "panel/Above.h"
@@ -32,8 +32,6 @@
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/MainLoop.h"
-
-constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
 
 namespace {
 
@@ -179,7 +177,7 @@ MgErr ReserveHostVI(uint32_t vi, const HostVIRequest& outputs, char* errorText) 
         if (!ref || !ref->IsOpen()) return kErrNoVIRef;
         if (const MgErr refused = CheckAccess(*ref)) return refused;
         const MgErr failed = ref->SetReservation(VIRef::kForCalls);
-        if (failed == kErrBroken && ref->VI()) answer.errorText = ExplainWhyVINotRunnable(*ref->VI());
+        if (failed == kErrNotExecutable && ref->VI()) answer.errorText = ExplainWhyVINotRunnable(*ref->VI());
         return failed ? failed : GiveParameters(*ref, outputs);
     });
     return AnswerHost(err, text, errorText);
@@ -212,8 +210,7 @@ static uint32_t SiteFlagsOf(uint32_t options, const VirtualInstrument& vi) {
     constexpr uint32_t kIsOpenedWith = 1 << 19, kCloses = 1 << 22, kClosesIfClosed = 1 << 23, kIsModal = 1 << 24,
                        kSuspends = 1 << 28, kKeepsFocus = 1 << 29, kShowsPanel = 1u << 31;
     static const uint32_t simulated = [] {
-        int32_t flags = 0;
-        CfgGetDefault(FourCC("I32 "), "CIntSimulatedFlags", &flags);
+        const int32_t flags = GetSetting("CIntSimulatedFlags");
         if (flags) DbgMsg(kDPrintf) << "gSimulatedCIntFlags: " << DbgFmtHex("0x%08x", uint32_t(flags) & 0xFFF);
         return uint32_t(flags) & 0xFFF;
     }();
@@ -242,7 +239,7 @@ public:
         const auto found = vis.open.find(vi);
         if (found == vis.open.end() || !found->second) return;
         if (vis.called.emplace(vi, nullptr).second) m_values = found->second;
-        m_err = m_values ? kErrNone : MgErr{kErrVIIsBusy};
+        m_err = m_values ? kErrNone : MgErr{kErrNotInThisState};
     }
     ~CallScope() {
         if (!m_values) return;
@@ -273,7 +270,7 @@ static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thr
     if (ref.GetReservation() != VIRef::kForCalls || !vi) return kErrReservation;
     const VIRefCall call(ref);
     ProxyCaller* const caller = call.Caller();
-    if (!caller) return kErrVIIsBusy;
+    if (!caller) return kErrNotInThisState;
     scope.SetCaller(caller);
 
     const TDImpPtr pane = PaneOf(ref);

@@ -102,13 +102,13 @@ public:
         uint32_t connection = 0;
         const uint64_t refcon = m_number << 32 | (attempt & 0xFFFFFFFF);
         err = NCConnectLow(nullptr, &remote, OnConnected, refcon, timeoutMs, &connection, 0, nullptr, 1);
-        const bool isComing = err == kNCInProgress;
+        const bool isComing = err == kErrInProgress;
         if (isComing || !err) {
             std::unique_lock lock(m_mutex);
             if (attempt != m_attempt) {  // closed meanwhile, by another thread or by the client
                 lock.unlock();
                 NCClose(connection);
-                return Told(kNCClosed);
+                return Told(kErrConnectionClosed);
             }
             m_connection = connection;
         }
@@ -183,9 +183,9 @@ public:
         const uint32_t start = MilliSecs();
         uint32_t written = size;
         MgErr err;
-        while ((err = NCWriteSync(connection, data, &written, timeoutMs)) == kNCBusy) {  // after the one under way
+        while ((err = NCWriteSync(connection, data, &written, timeoutMs)) == kErrNetBusy) {  // after the one under way
             if (timeoutMs >= 0 && MilliSecs() - start >= static_cast<uint32_t>(timeoutMs)) {
-                err = kNCTimeout;
+                err = kErrNetTimeout;
                 break;
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -267,11 +267,11 @@ private:
             Sent* const given = sent.release();  // the callback may come before the call returns
             const MgErr err = NCWrite2(given->connection, given->bytes.data(), &size, given->timeoutMs, done,
                                        reinterpret_cast<uintptr_t>(given));
-            if (err == kNCInProgress) return result;
+            if (err == kErrInProgress) return result;
             sent.reset(given);
             if (!EndSending(*sent)) return result;
             lock.lock();
-            if (err == kNCBusy && (m_writers || !isSecond)) {  // a thread writes, and goes on here when it has
+            if (err == kErrNetBusy && (m_writers || !isSecond)) {  // a thread writes, and goes on here when it has
                 isSecond = true;
                 m_later.push_front(std::move(sent));
                 if (m_writers) return result;
@@ -335,7 +335,7 @@ private:
         Data* const given = data.release();
         const auto refcon = reinterpret_cast<uintptr_t>(given);
         const MgErr err = NCRead2(connection, given->bytes, &count, -1, OnRead, refcon, kNCReadImmediate);
-        if (err == kNCInProgress) return;
+        if (err == kErrInProgress) return;
         // At once: told later, since this may be a call of the client.
         const UserProc tell = [](uint64_t read, uint64_t result, uint64_t done, uint64_t) {
             DataCame(reinterpret_cast<Data*>(read), static_cast<MgErr>(result), static_cast<uint32_t>(done));
@@ -352,7 +352,8 @@ private:
         if (const Ref socket = Find(read->socket)) socket->Take(std::move(data), err, count);
     }
     void Take(std::unique_ptr<Data> data, MgErr err, uint32_t count) {
-        if (err == kNCTimeout || err == kNCNetworkDown) err = kNCClosed;  // the wait has no limit: the machine has gone
+        if (err == kErrNetTimeout || err == kErrNetworkDown)
+            err = kErrConnectionClosed;  // the wait has no limit: the machine has gone
         const ClientRef client = Client();
         if (!client) return;
         {
@@ -364,12 +365,13 @@ private:
             m_available = count;
             m_position = 0;
         }
-        if (count || err != kNCClosed) client->OnDataAvailable(err == kNCClosed ? kHResultOK : MakeKelvastHResult(err));
+        if (count || err != kErrConnectionClosed)
+            client->OnDataAvailable(err == kErrConnectionClosed ? kHResultOK : MakeKelvastHResult(err));
         {
             const std::lock_guard lock(m_mutex);
             m_isTelling = false;
         }
-        if (err == kNCClosed)
+        if (err == kErrConnectionClosed)
             client->OnClosed(Told(err));
         else if (!err)
             WaitForData();

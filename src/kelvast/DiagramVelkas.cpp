@@ -149,8 +149,8 @@ KelvastStatusRecord DiagramVelkas::Status() {
 }
 
 MgErr DiagramVelkas::Start(Activity activity) {
-    if (LoadError()) return kErrKelvastNoLibrary;
-    if (m_activity) return kErrKelvastBusy;
+    if (LoadError()) return kErrNoDataLibrary;
+    if (m_activity) return kErrConnectionBusy;
     m_activity = activity;
     return kErrNone;
 }
@@ -168,7 +168,7 @@ MgErr DiagramVelkas::Sleep(int32_t timeoutMs, KelvastNodeBlock* block) {
     const bool isAborted = element && element == GetCurrentQE()
                                ? RTSetCleanupProc(OnAbort, block, kCleanOnClumpAbort) != 0
                                : element && element->rAction;
-    if (isAborted) return kErrKelvastAborted;
+    if (isAborted) return kErrAborted;
     m_sleep = ++gEngine.lastSleep;
     gEngine.sleeping[m_sleep] = this;
     m_block = block;
@@ -177,7 +177,7 @@ MgErr DiagramVelkas::Sleep(int32_t timeoutMs, KelvastNodeBlock* block) {
     MgErr err = block->handler ? OnOccurrenceByTimer(block->handler) : MgErr{kErrNoMemory};
     if (!err && timeoutMs > 0) err = OccurAtTime(block->occurrence, MilliSecs() + static_cast<uint32_t>(timeoutMs));
     if (err) EndSleep();
-    return err ? err : kKelvastSleeps;
+    return err ? err : kErrInProgress;
 }
 KelvastNodeBlock* DiagramVelkas::EndSleep() {
     KelvastNodeBlock* const block = std::exchange(m_block, nullptr);
@@ -212,7 +212,7 @@ void DiagramVelkas::OnAbort(void* block) {
             if (gEngine.refnums.GetCookieInfo(CookieListGetAt(&all, i), &object)) continue;
             if (object->m_block != block || object->m_isSending) continue;
             if (object->m_activity == kClosing) closing = object->m_refnum;
-            object->Complete(lock, false, kErrKelvastAborted);
+            object->Complete(lock, false, kErrAborted);
         }
         CookieListDispose(&all);
     }
@@ -243,7 +243,7 @@ MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
     ForgetValues();
     m_waiting = kForConnection;
     const MgErr slept = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.connectMs, block);
-    if (slept != kKelvastSleeps) return Finish(slept);
+    if (slept != kErrInProgress) return Finish(slept);
     const UserProc connect = [](uint64_t refnum, uint64_t, uint64_t, uint64_t) {
         Ref object;
         VelkasLock lock;
@@ -260,7 +260,7 @@ MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
         if (stillWaits) object->Complete(lock, false, KelvastHResultToMgErr(refused));
     };
     const MgErr err = PostUserProcEvent(connect, m_refnum, 0, 0, 0);
-    if (!err) return kKelvastSleeps;
+    if (!err) return kErrInProgress;
     EndSleep();
     return Finish(err);
 }
@@ -292,7 +292,7 @@ MgErr DiagramVelkas::Prepare(VelkasLock& lock, uint32_t kind, const std::string&
     const HResult answer = GetStatus(&status, nullptr, nullptr);
     if (answer < 0) return KelvastHResultToMgErr(answer);
     if (m_pendingError) return KelvastHResultToMgErr(std::exchange(m_pendingError, kHResultOK));
-    if (status == kKelvastNotConnected || status == kKelvastReconnecting) return kErrKelvastConnecting;
+    if (status == kKelvastNotConnected || status == kKelvastReconnecting) return kErrConnecting;
     if (status == kKelvastFailed)  // a new connection would forget what came over the old one
         return m_activity == kReading && m_buffer->HasUnread() ? kErrNone : StartConnecting(block);
     if (status != kKelvastIdle) return kErrNone;
@@ -312,7 +312,7 @@ MgErr DiagramVelkas::Read(KelvastNodeBlock* block) {
     const uint32_t status = AskStatus();
     m_waiting = status == kKelvastNotConnected || status == kKelvastReconnecting ? kForConnection : kForValue;
     const MgErr err = Sleep(block->timeoutMs, block);
-    return err == kKelvastSleeps ? err : Finish(err);
+    return err == kErrInProgress ? err : Finish(err);
 }
 
 MgErr DiagramVelkas::Write(VelkasLock& lock, KelvastNodeBlock* block) {
@@ -321,7 +321,7 @@ MgErr DiagramVelkas::Write(VelkasLock& lock, KelvastNodeBlock* block) {
     if (status == kKelvastNotConnected || status == kKelvastReconnecting) {
         m_waiting = kForConnection;
         const MgErr err = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.connectMs, block);
-        return err == kKelvastSleeps ? err : Finish(err);
+        return err == kErrInProgress ? err : Finish(err);
     }
     if (!block->data || !block->types || block->type < 0) return Finish(kErrBadArg);
     const TDImpPtr& type = block->types->Get(static_cast<uint32_t>(block->type)).type;
@@ -341,9 +341,9 @@ MgErr DiagramVelkas::Write(VelkasLock& lock, KelvastNodeBlock* block) {
     if (sent < 0) return Finish(KelvastHResultToMgErr(sent));
     if (!IsLive()) return Finish(kErrBadArg);
     if (m_waiting == kForNothing) return Finish(block->result);
-    if (m_waiting == kForWriteAck) return Finish(block->timeoutMs ? kErrKelvastNotAcknowledged : MgErr{kErrNone});
+    if (m_waiting == kForWriteAck) return Finish(block->timeoutMs ? kErrNotAcknowledged : MgErr{kErrNone});
     const MgErr err = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.writeMs, block);
-    return err == kKelvastSleeps ? err : Finish(err);
+    return err == kErrInProgress ? err : Finish(err);
 }
 // The connection for a write has come.
 void DiagramVelkas::GoOnWriting(uint64_t refnum, uint64_t, uint64_t, uint64_t) {
@@ -353,7 +353,7 @@ void DiagramVelkas::GoOnWriting(uint64_t refnum, uint64_t, uint64_t, uint64_t) {
     if (!object || !object->m_block || object->m_sleep || object->m_isSending) return;  // it was ended meanwhile
     KelvastNodeBlock* const block = std::exchange(object->m_block, nullptr);
     block->result = object->Write(lock, block);
-    if (block->result != kKelvastSleeps) lock.Wake(block, false);
+    if (block->result != kErrInProgress) lock.Wake(block, false);
 }
 
 MgErr DiagramVelkas::Close(KelvastNodeBlock* block) {
@@ -363,7 +363,7 @@ MgErr DiagramVelkas::Close(KelvastNodeBlock* block) {
     if (!block->timeoutMs) return PostClose(m_refnum);
     m_waiting = kForEnd;
     const MgErr slept = Sleep(block->timeoutMs, block);
-    if (slept != kKelvastSleeps) {
+    if (slept != kErrInProgress) {
         m_waiting = kForNothing;
         PostClose(m_refnum);
         return slept;
@@ -376,7 +376,7 @@ MgErr DiagramVelkas::Close(KelvastNodeBlock* block) {
         if (object) object->Disconnect();
     };
     const MgErr err = PostUserProcEvent(disconnect, m_refnum, 0, 0, 0);
-    if (!err) return kKelvastSleeps;
+    if (!err) return kErrInProgress;
     EndSleep();
     return Finish(err);
 }
@@ -384,13 +384,12 @@ MgErr DiagramVelkas::Close(KelvastNodeBlock* block) {
 // Values.
 
 bool DiagramVelkas::DeliverValue(KelvastNodeBlock* block) {
-    constexpr MgErr kErrOtherType = 91;
     if (!(m_access & kKelvastMayRead)) return false;
     const bool isNew = m_buffer->HasUnread();
     m_buffer->Dequeue(m_value.get());
     if (block->data && block->types && block->type >= 0) {
         const TDImpPtr& type = block->types->Get(static_cast<uint32_t>(block->type)).type;
-        if (m_value->GetContents(block->data, type) == kErrOtherType) type.ResetToDefaultData(block->data);
+        if (m_value->GetContents(block->data, type) == kErrWrongType) type.ResetToDefaultData(block->data);
     }
     if (block->time || block->quality || block->status) DeliverAttributes(block);
     return isNew;

@@ -19,11 +19,6 @@ void KelvastUninit();                                // closes all connections
 int32_t MostWriteMs();                               // that a write may take, whatever its node says
 std::string URLOfVariable(const std::string& name);  // of a shared variable, as the running program knows it
 
-constexpr MgErr kErrKelvastAborted = 41, kErrKelvastTimedOut = 56, kErrKelvastStatus = 66,
-                kErrKelvastNotForWriting = 1114, kErrKelvastNotForReading = 1115, kErrKelvastConnecting = 1133,
-                kErrKelvastNoLibrary = 1143, kErrKelvastBusy = 1180, kErrKelvastNotAcknowledged = 1183;
-constexpr MgErr kKelvastSleeps = 55;
-
 enum KelvastAccess : uint32_t { kKelvastMayRead = 2, kKelvastMayWrite = 4, kKelvastBuffered = 8 };
 
 // The lock of all connections. Elements that are to go on are woken when it is free.

@@ -5,11 +5,12 @@
 
 #include "kelvast/DiagramVelkas.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
 #include "windows/EventQueue.h"
 
 static HResult ErrorOfFailure(HResult error) {
-    return error ? error : MakeKelvastHResult(kErrKelvastStatus);
+    return error ? error : MakeKelvastHResult(kErrConnectionClosed);
 }
 
 HResult DiagramVelkas::OnDataUpdated(void*, IFlexData* value) {
@@ -130,7 +131,7 @@ void DiagramVelkas::EndWrite(VelkasLock& lock, MgErr err) {
 void DiagramVelkas::TimeOut(VelkasLock& lock) {
     switch (m_waiting) {
         case kForConnection:
-            return Complete(lock, true, kErrKelvastTimedOut);
+            return Complete(lock, true, kErrNetTimeout);
         case kForValue:
             DeliverValue(m_block);
             return Complete(lock, true, kErrNone);
@@ -143,7 +144,7 @@ void DiagramVelkas::TimeOut(VelkasLock& lock) {
             if (std::exchange(m_writeTimedOut, true) || moreMs <= 0) return Complete(lock, true, kErrNone);
             KelvastNodeBlock* const block = EndSleep();  // a write that hasn't begun gets the rest of the usual time
             block->result = Sleep(moreMs, block);
-            if (block->result == kKelvastSleeps) return;
+            if (block->result == kErrInProgress) return;
             m_block = block;
             return Complete(lock, true, kErrNone);
         }

@@ -3,14 +3,13 @@
 #include "kelvast/DiagramVelkas.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
-constexpr MgErr kErrNoName = 54;
-
 // Of a connection that a node names by URL or variable; 54 for none.
 MgErr NameOf(const void* name, uint32_t kind, std::string* text) {
-    if (!name) return kErrNoName;
+    if (!name) return kErrBadAddress;
     AutoDSHandle<LStrHandle> copy;
     if (kind == kKelvastURL)
         *text = TextOf(*static_cast<const LStrHandle*>(name));
@@ -18,7 +17,7 @@ MgErr NameOf(const void* name, uint32_t kind, std::string* text) {
         return err;
     else
         *text = TextOf(copy.Get());
-    return text->empty() ? kErrNoName : MgErr{kErrNone};
+    return text->empty() ? kErrBadAddress : MgErr{kErrNone};
 }
 
 // A node that names its connection keeps it in its block; one with a refnum uses that.
@@ -59,15 +58,15 @@ MgErr Run(const void* name, uint32_t kind, int32_t timeoutMs, KelvastNodeBlock* 
         DiagramVelkas::Ref& object = target.object;
         const bool reads = activity == DiagramVelkas::kReading;
         if (kind == kKelvastRefnum && !object->LoadError()) {
-            if (object->IsBusy()) return block->result = kErrKelvastBusy;
+            if (object->IsBusy()) return block->result = kErrConnectionBusy;
             if (!object->MayBe(reads ? kKelvastMayRead : kKelvastMayWrite))
-                return block->result = reads ? kErrKelvastNotForReading : kErrKelvastNotForWriting;
+                return block->result = reads ? kErrNotForReading : kErrNotForWriting;
         }
         if (const MgErr err = object->Start(activity)) return block->result = err;
         block->timeoutMs = timeoutMs;
         const MgErr prepared = object->Prepare(lock, kind, target.name, block);
-        if (prepared == kKelvastSleeps) return block->result = prepared;
-        if (prepared && prepared != kErrKelvastConnecting) return block->result = object->Finish(prepared);
+        if (prepared == kErrInProgress) return block->result = prepared;
+        if (prepared && prepared != kErrConnecting) return block->result = object->Finish(prepared);
         return block->result = work(object, lock);
     });
 }
@@ -81,7 +80,7 @@ MgErr RTVelkasRefOpen(uint32_t* refnum, const void* name, uint32_t kind, uint32_
     return TryMgErr([&]() -> MgErr {
         std::string text;
         if (const MgErr err = NameOf(name, kind, &text)) return err;
-        if (!timeoutMs) return kErrKelvastTimedOut;
+        if (!timeoutMs) return kErrNetTimeout;
         DiagramVelkas::Ref object;
         VelkasLock lock;
         object = DiagramVelkas::New();

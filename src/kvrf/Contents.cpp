@@ -38,7 +38,7 @@ MgErr ListChannels(uint64_t file, LStrHandle group, UHandle* names) {
     uint8_t skipped = false;
     KvsFileIsSubObjSkippedA(path.c_str(), &skipped, file);
     if (skipped) return kErrKvsSkipped;
-    return inFile == kKvsNone && inBuffer == kKvsNone ? kErrKvsNotFound : kErrNone;
+    return inFile == kKvsNone && inBuffer == kKvsNone ? kErrKvsNotFound : MgErr{kErrNone};
 }
 
 MgErr ListGroups(uint64_t file, UHandle* groups, UHandle* names) {
@@ -74,7 +74,7 @@ MgErr ListGroups(uint64_t file, UHandle* groups, UHandle* names) {
     }
     uint8_t skipped = false;
     KvsFileIsSubObjSkippedA(nullptr, &skipped, file);
-    return skipped ? kErrKvsSkipped : kErrNone;
+    return skipped ? kErrKvsSkipped : MgErr{kErrNone};
 }
 
 }  // namespace

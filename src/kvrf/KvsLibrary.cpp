@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <mutex>
 #include <string>
+#include "qxrt/Errors.h"
 
 namespace {
 

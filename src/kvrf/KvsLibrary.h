@@ -24,16 +24,6 @@ inline void CheckKvs(MgErr err) {
     if (err) ThrowKvsError(err);
 }
 
-constexpr MgErr kErrKvsGeneral = -2500, kErrKvsBadRefnum = -2501, kErrKvsNoObject = -2507, kErrKvsBadVersion = -2510,
-                kErrKvsTooLong = -2511, kErrKvsNoPropertyType = -2513, kErrKvsNoDataType = -2514,
-                kErrKvsNoLibrary = -2519, kErrKvsWrongType = -2525, kErrKvsReadOnly = -2526, kErrKvsDuplicate = -2529,
-                kErrKvsNotUnloaded = -2531, kErrKvsNotFound = -2532, kErrKvsStandardLayout = -2533,
-                kErrKvsNotAsync = -2545;
-constexpr MgErr kErrKvsNotAdvanced = -68001, kErrKvsAsync = -68003, kErrKvsAdvanced = -68004,
-                kErrKvsAsyncConfigured = -68006, kErrKvsUnknownType = -68007, kErrKvsSkipped = -68016,
-                kErrKvsNotInMemory = -68019, kErrKvsInMemory = -68020, kErrKvsExtended = -68024,
-                kErrKvsDumpIncomplete = -68025;
-
 // Loading and unloading; any thread.
 void LocateKVRFLibrary();  // at start-up; a library that comes later is found by its bare name only
 void BindKVRFLibrary();    // the first step of every node

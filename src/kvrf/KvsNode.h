@@ -14,6 +14,7 @@
 
 #include "kvrf/KvsLibrary.h"
 #include "mgcore/CookieManager.h"
+#include "qxrt/Errors.h"
 
 MgErr InitKVRFRefnums();
 void UninitKVRFRefnums();

@@ -3,13 +3,13 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Arrays.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 
 namespace {
 
 constexpr uint64_t kMostElements = 0x7FFFFFFF;
-constexpr MgErr kErrKvsDimensions = -2518;
 
 struct TypeRow {
     uint32_t code, size;

@@ -6,6 +6,7 @@
 #include "kvrf/KvsNames.h"
 #include "kvrf/KvsTypes.h"
 #include "mgcore/Numerics.h"
+#include "qxrt/Errors.h"
 
 kvsLoadBuf::kvsLoadBuf(uint64_t channel, void* destination, uint64_t count, const TDImpPtr& element, uint32_t type)
     : m_channel(channel), m_destination(destination), m_count(count), m_element(element), m_type(type) {

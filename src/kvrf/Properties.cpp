@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr MgErr kErrTextHasNul = 124;
 constexpr char kChannelLength[] = "ZD_ChannelLength", kDataType[] = "ZD_DataType", kStartTime[] = "wf_start_time";
 
 // ---- Names that stand for what the library keeps elsewhere. Stored properties of the same name come first.
@@ -339,7 +338,7 @@ void SetKVRFProperty(const std::string& name, const void* value, const TDImpPtr&
     if (type.IsNumeric()) return SetNumericProperty(name, value, type, file, object);
     if (type.IsString()) {
         const std::string_view text = TextOf(*static_cast<const LStrHandle*>(value));
-        if (text.find('\0') != text.npos) ThrowKvsError(kErrTextHasNul);
+        if (text.find('\0') != text.npos) ThrowKvsError(kErrNulInText);
         return SetStringProperty(name, std::string(text), file, object);
     }
     if (!type.IsTimestamp() && !type.IsBoolean()) ThrowKvsError(kErrKvsNoPropertyType);

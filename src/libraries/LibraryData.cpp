@@ -7,6 +7,8 @@
 #include "linker/CloseOperation.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
+#include "linker/LoadState.h"
+#include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
@@ -57,13 +59,29 @@ LibraryDataLinkObj* FindLibraryDataLinkObj(MgErr* err, const LinkIdentity& data,
 // What programs were compiled with.
 
 LinkObj* VIToLibraryDataLinkRef::LoadRefee(LoadState& load, MgErr* err) {
-    return FindLibraryDataLinkObj(err, GetIdentity(), load);
+    const LinkRefWalk self(this);
+    LinkObj* const data = FindLibraryDataLinkObj(err, GetIdentity(), load);
+    if (!data && self.one && !GetRefee() && !load.isCancelled) Take(nullptr);
+    return data;
 }
 MgErr VIToLibraryDataLinkRef::AfterPatch(LinkObj*) {
-    if (!GetRefee()) return kErrNone;
-    const QxVariant* const value = static_cast<const LibraryDataLinkObj*>(GetRefee())->GetItemData();
-    m_isStale = !m_value || !QxVariant::IsEqual(value, m_value.get());
-    if (m_isStale) DbgMsg(kDPrintf) << GetRefer().GetIdentity() << " has a former value of " << GetIdentity();
+    const bool isGoing = GetFlags() & kLinkRefIsDisposed || GetRefer().GetFlags() & kLinkObjIsRemoved;
+    return isGoing ? MgErr{kErrNone} : Take(static_cast<const LibraryDataLinkObj*>(GetRefee()));
+}
+MgErr VIToLibraryDataLinkRef::Take(const LibraryDataLinkObj* data) {
+    const QxVariant* const value = data ? data->GetItemData() : nullptr;
+    const bool isSame = data && m_value ? QxVariant::IsEqual(value, m_value.get()) : !data == !m_value;
+    if (isSame) return kErrNone;
+    MgErr err = kErrNone;
+    std::unique_ptr<QxVariant> copy(value ? QxVariant::MakeCopy(value, &err) : nullptr);
+    if (!err && data && !copy) err = TryMgErr([&] { copy = std::make_unique<QxVariant>(); });
+    m_value = std::move(copy);
+    const MgErr changed = RefeeChanged();
+    return err ? err : changed;
+}
+MgErr VIToLibraryDataLinkRef::RefeeChanged() {
+    if (VirtualInstrument* const vi = GetRefer().GetVI())
+        NotifyVIOfChangedLink(*vi, "VIToXLinkRefShim::RefeeChanged", GetIdentity());
     return kErrNone;
 }
 

@@ -37,16 +37,16 @@ public:
     uint32_t GetType() const override { return kVIToLibraryData; }
     bool IsKindOf(uint32_t type) const override { return type == FourCC("VI2X") || LinkRef::IsKindOf(type); }
     uint32_t GetRefeeType() const override { return kLibraryDataLink; }
-    bool IsFriendRef() const override { return true; }  // the program has the value in its code
+    bool IsFriendRef() const override { return true; }  // the program says itself when a value is missing
     bool KeepsRefee() const override { return true; }
-    // The library says something else today. Its code has the former value until somebody compiles it again.
-    bool IsStale() const { return m_isStale; }
+    // The library says something else today: the program can't run until somebody compiles it again.
+    MgErr RefeeChanged() override;
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     MgErr AfterPatch(LinkObj* old) override;
     bool AffectsRefer() const override { return false; }
+    MgErr Take(const LibraryDataLinkObj* data);  // null for none
 
-    const std::unique_ptr<QxVariant> m_value;
-    bool m_isStale = false;
+    std::unique_ptr<QxVariant> m_value;
 };

@@ -7,6 +7,7 @@
 #include "libraries/PropertyNames.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
+#include "qxrt/Errors.h"
 
 LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
     static constexpr std::pair<std::string_view, LibraryItemKind> kKinds[] = {
@@ -126,13 +127,17 @@ ItemScope LibraryItem::GetScope() const {
     const ItemScope scope = ScopeOfFolders();
     return scope == ItemScope::kNone ? ItemScope::kPublic : scope;
 }
+static void NotifyUsersOfScope(const LibraryItem& item) {
+    item.library.ScopeChanged(item);
+    for (const auto& child : item.GetChildren()) NotifyUsersOfScope(*child);
+}
 MgErr LibraryItem::SetScope(ItemScope scope) {
-    constexpr MgErr kErrOfFolder = 1000, kNoSuchScope = 1088;
-    if (HasInheritedScope()) return kErrOfFolder;
-    if (scope > ItemScope::kCommunity || (scope == ItemScope::kNone && !IsFolder())) return kNoSuchScope;
+    if (HasInheritedScope()) return kErrNotInThisState;
+    if (scope > ItemScope::kCommunity || (scope == ItemScope::kNone && !IsFolder())) return kErrBadMethodArg;
     if (scope == ItemScope::kNone && m_scope != scope)  // they keep what it said
         for (const auto& child : m_children) child->m_scope = m_scope;
-    m_scope = scope;
+    const bool isNew = std::exchange(m_scope, scope) != scope;
+    if (isNew && !(library.GetFlags() & kLinkObjIncomplete)) NotifyUsersOfScope(*this);
     return kErrNone;
 }
 
@@ -175,16 +180,15 @@ void LibraryItem::MakeIdentifierUnique() {
 }
 
 MgErr LibraryItem::TakeProperty(const std::string& name, const CProjectDataProperty& value) {
-    constexpr MgErr kErrDamaged = 74;
     const bool isInteger = value.GetType() == kIntProp || value.GetType() == kUIntProp || value.GetType() == kBoolProp;
     if (name == "ZD.LibItem.Scope") {
         const int64_t scope = isInteger ? value.GetInteger() : 0;
-        if (scope < 1 || scope > int64_t(ItemScope::kCommunity)) return kErrDamaged;
+        if (scope < 1 || scope > int64_t(ItemScope::kCommunity)) return kErrPastEnd;
         SetScope(ItemScope(scope));  // unless its folder says it
         return kErrNone;
     }
     if (name == "ZD.Lib.Hidden") {
-        if (!isInteger) return kErrDamaged;
+        if (!isInteger) return kErrPastEnd;
         isHidden = value.GetInteger();
         return kErrNone;
     }

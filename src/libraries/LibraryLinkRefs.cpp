@@ -81,11 +81,10 @@ bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load) {
     return true;
 }
 static MgErr ReadVIToLibrary(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
-    constexpr VIFlags2 kIsPrivateData = MakeVIFlags2(0x8000000);
     LinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
     const VirtualInstrument* const vi = refer.GetVI();
-    if (vi && vi->flags2 & kIsPrivateData && vi->Identity().GetQualifiedName().Size() > 1) {
+    if (vi && vi->flags2 & vi2PrivateData && vi->Identity().GetQualifiedName().Size() > 1) {
         saved.refee = ClassAround(vi->Identity());
         if (saved.refee.IsNull()) return kErrNoMemory;
     }

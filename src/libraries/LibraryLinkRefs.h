@@ -25,6 +25,7 @@ public:
     uint32_t GetRefeeType() const override { return FourCC("LIBR"); }
     bool MayReferTo(const LinkObj& object) const override;  // no library that lies in the refer
     MgErr RefeeChanged() override;
+    MgErr RefeeAccessScopeChanged() override { return GetRefer().NotifyAccessScopeChanged(); }  // the same for members
 
 private:
     void IdentityChanged() override;  // the member gets the library's new name in front of its own
@@ -43,6 +44,7 @@ public:
     uint32_t GetRefeeType() const override;
     bool IsFriendRef() const override { return true; }
     bool KeepsRefee() const override;  // packed libraries stay in memory as a whole
+    MgErr RefeeAccessScopeChanged() override { return kErrNone; }
     const LibraryItem* GetItem() const { return m_item; }
 
 protected:

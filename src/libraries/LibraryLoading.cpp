@@ -27,14 +27,14 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
+#include "saveload/Prefetch.h"
 #include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 
 namespace {
-
-constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452, kErrOtherMachine = 1573;
 
 struct SignedText {  // a library without a password has no signature
     std::string_view text;
@@ -80,14 +80,13 @@ MgErr TakeLock(QXLibrary& library, const std::string& text) {
     const bool isDigest =
         text.size() == kOfNoPassword.size() && text.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
     library.hasPassword = isDigest && strcasecmp(text.c_str(), kOfNoPassword.data());
-    return isDigest ? kErrNone : kErrChanged;
+    return isDigest ? kErrNone : MgErr{kErrLibraryChanged};
 }
 
 // Images that name no machine are for any.
 bool IsForMachineOf(uint64_t context, const ImageHeader& image) {
     const uint32_t code = PlatformCodeFor(image.system, image.processor);
-    const QXTarget* const target = FindTargetOf(context);
-    return !code || code == (target ? target->GetPlatform() : GetOwnPlatform()).GetCode();
+    return !code || code == GetPlatformOf(context).GetCode();
 }
 
 class LibraryReader {
@@ -95,10 +94,14 @@ public:
     LibraryReader(const LinkIdentity& wanted, LoadState& load) : m_identity(wanted), m_load(load) {}
     MgErr Read();
     MgErr ReadHidden(const LinkIdentity& vi, std::string_view bytes);
+    MgErr ReadGiven(std::string_view bytes);  // of the file
     MgErr Make(QXLibrary** library);
+    MgErr MakeAside(QXLibrary** library);
     const LinkIdentity& GetIdentity() const { return m_identity; }  // as the file says
 
 private:
+    MgErr Create(QXLibrary** library);
+    MgErr Fill(QXLibrary& library);
     MgErr ReadFile();
     MgErr ReadText(const PathRef& path, std::string_view bytes);
     MgErr TakeName(const CProjectDataItem& root);
@@ -135,7 +138,7 @@ MgErr LibraryReader::Read() {
     if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
     if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;
     const uint32_t version = m_document->GetVersion();
-    if (version > kRunningVersion) return kErrTooNew;
+    if (version > kRunningVersion) return kErrNewerFile;
     return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrOtherFormat;
 }
 
@@ -144,26 +147,29 @@ MgErr LibraryReader::ReadFile() {
     XMLFileLocator locator(m_identity, m_load, makesControls ? kXCtlLink : kLibraryLink);
     if (const MgErr err = locator.Locate()) return err;
     m_identity = locator.GetFound();
-    const MgErr err = ReadText(RealPath(m_identity), TextOf(locator.GetBytes()));
+    return ReadGiven(TextOf(locator.GetBytes()));
+}
+MgErr LibraryReader::ReadGiven(std::string_view bytes) {
+    const MgErr err = ReadText(RealPath(m_identity), bytes);
     return err ? err : TakeName(*m_document->GetRootItem());
 }
 MgErr LibraryReader::ReadHidden(const LinkIdentity& vi, std::string_view bytes) {
     m_vi = vi;
     const MgErr err = ReadText(RealPath(vi), bytes);
-    return !err && m_document->GetRootItem()->GetKind() != kLibraryItem ? kErrDamaged : err;
+    return !err && m_document->GetRootItem()->GetKind() != kLibraryItem ? kErrPastEnd : err;
 }
 MgErr LibraryReader::ReadText(const PathRef& path, std::string_view bytes) {
     const SignedText file = SplitSignature(bytes);
     m_digest = DigestOf(file.text);
-    if (file.signature && *file.signature != m_digest) return kErrChanged;
+    if (file.signature && *file.signature != m_digest) return kErrLibraryChanged;
     if (const LoadState::CachedDocument* const known = m_load.FindCachedDom(path); known && known->digest == m_digest)
         m_document = known->document;
     else if (const MgErr err = LoadDomFromBuffer(path, file.text, &m_document))
         return err;
     m_load.AddCachedDom(path, {m_document, m_digest});
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
-    if (!root) return kErrDamaged;
-    if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
+    if (!root) return kErrPastEnd;
+    if (NeedsPassword(*root) != file.signature.has_value()) return kErrLibraryChanged;
     return CheckLibraryFileVersion(m_document->GetVersion());
 }
 
@@ -212,8 +218,8 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
             LinkRef* const owner = library.GetOwnerRef();
             PathRef path;
             if (!owner || owner->GetRefee() || text.empty()) continue;  // a file may keep what no longer holds
-            if (!PathOfText(library, text, &path)) return kErrDamaged;
-            if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
+            if (!PathOfText(library, text, &path)) return kErrPastEnd;
+            if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrPastEnd;
             owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
         } else if (name != "ZD.Lib.ContainingLib") {
             bool isKnown = false;
@@ -250,7 +256,7 @@ MgErr LibraryReader::AddOthers(const CProjectDataItem& list, QXLibrary& library)
         const std::string& type = entry->GetType();
         const bool isParent = type == "Parent", isLibrary = type == "Friended Library";
         if (isParent != (list.GetType() == "Parent Libraries") || (!isParent && !isLibrary && type != "Friended VI"))
-            return kErrDamaged;
+            return kErrPastEnd;
         LinkIdentity other;
         if (const MgErr err = IdentityOfOther(*entry, library, &other)) return err;
         if (const MgErr err = isParent ? library.AddParent(other) : library.AddFriend(other, isLibrary)) return err;
@@ -279,9 +285,9 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
         if (isOtherFile || isAlone) return kErrNone;  // a VI can't take files from where they belong
     }
     const LinkIdentity identity = IdentityOf(from, to);
-    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
+    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrPastEnd;  // it can't belong to itself
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
-    if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
+    if (failed) return failed == kErrNoMemory ? failed : kErrPastEnd;
     LibraryItem& item = *made;
     m_items.emplace_back(&from, &item);
     for (const auto& [name, value] : from.GetProperties())
@@ -312,27 +318,38 @@ void LibraryReader::LeadReferencesToItems() {
     }
 }
 
-MgErr LibraryReader::Make(QXLibrary** made) {
+MgErr LibraryReader::Create(QXLibrary** library) {
     const CProjectDataItem& root = *m_document->GetRootItem();
     const ItemKind kind = root.GetKind();
-    if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
+    if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrPastEnd;
     const uint32_t version = m_document->GetVersion();
-    QXLibrary* const library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
-                               : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
-                                                       : new QXLibrary(m_identity, version, !m_vi.IsNull());
+    *library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
+               : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
+                                       : new QXLibrary(m_identity, version, !m_vi.IsNull());
+    return kErrNone;
+}
+MgErr LibraryReader::Fill(QXLibrary& library) {
+    const CProjectDataItem& root = *m_document->GetRootItem();
+    return TryMgErr([&]() -> MgErr {
+        if (const MgErr err = TakeProperties(library, root)) return err;
+        return AddItems(root, library.root);
+    });
+}
+
+MgErr LibraryReader::Make(QXLibrary** made) {
+    QXLibrary* library = nullptr;
+    if (const MgErr failed = Create(&library)) return failed;
     library->fileDigest = m_digest;
     library->image = m_image;
     library->sharedTypes = m_types;
-    MgErr err = TryMgErr([&]() -> MgErr {
+    MgErr err = TryMgErr([&] {
         if (library->isHidden) new HiddenLibraryToVIRef(m_vi, *library);
         if (m_image)
             for (const LinkIdentity& needed : m_image->GetNeededLibraries()) new LibraryToNeededRef(needed, *library);
-        if (const MgErr failed = TakeProperties(*library, root)) return failed;
-        if (const MgErr failed = AddItems(root, library->root)) return failed;
-        LeadReferencesToItems();
-        return kErrNone;
     });
-    if (!err && m_load.isCancelled) err = kErrLoadStopped;
+    if (!err) err = Fill(*library);
+    if (!err) err = TryMgErr([&] { LeadReferencesToItems(); });
+    if (!err && m_load.isCancelled) err = kErrCancelled;
     TestUsersLater tests;  // its members may have come before it
     TryMgErr([&] {
         for (const LinkRef* const ref : library->GetHeldLinkRefs())
@@ -350,6 +367,19 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     }
     *made = library;
     return kErrNone;
+}
+// Nothing in memory refers to it, and it refers to nothing there.
+MgErr LibraryReader::MakeAside(QXLibrary** made) {
+    QXLibrary* library = nullptr;
+    if (const MgErr failed = Create(&library)) return failed;
+    library->SetFlags(kLinkObjNeverMatches);
+    const MgErr err = Fill(*library);
+    library->ClearFlags(kLinkObjIncomplete);
+    if (err)
+        library->Remove();
+    else
+        *made = library;
+    return err;
 }
 
 }  // namespace
@@ -372,8 +402,9 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     if (LinkObj* const found = FindMatchingLinkObj(identity, kLibraryLink, false))
         return isOther(found->GetIdentity()) ? fail(kErrNotFound) : static_cast<QXLibrary*>(found);
     MgErr before = kErrNone;
-    if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrDamaged);
+    if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrPastEnd);
 
+    if (!(load.flags & kLoadFromImage)) PrefetchLibraryImagesForLoad(identity, load);
     QXLibrary* library = nullptr;
     LinkObj* known = nullptr;  // its file is not where it was, but somebody else has found it
     *err = TryMgErr([&]() -> MgErr {
@@ -393,6 +424,7 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     } hold{*library};
     library->SetPurgeability(false);
     if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);
+    if (library->IsKindOf(kGInterfaceLink)) PrefetchGIRefsForLoad(*library, load);
     library->FinishLoading(load);
     return library;
 }
@@ -401,6 +433,16 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
 }
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
     return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
+}
+
+QXLibrary* ReadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load, std::string_view bytes) {
+    QXLibrary* library = nullptr;
+    *err = TryMgErr([&]() -> MgErr {
+        LibraryReader reader(identity, load);
+        const MgErr unreadable = bytes.empty() ? reader.Read() : reader.ReadGiven(bytes);
+        return unreadable ? unreadable : reader.MakeAside(&library);
+    });
+    return library;
 }
 
 QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load) {
@@ -453,6 +495,6 @@ MgErr FinishPartialLoad(QXLibrary& library, LoadState& load) {
 }
 
 MgErr CheckLibraryFileVersion(uint32_t version) {
-    if (version > kRunningVersion) return kErrTooNew;
-    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrTooOld;
+    if (version > kRunningVersion) return kErrNewerFile;
+    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrLibraryTooOld;
 }

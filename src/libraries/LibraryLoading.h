@@ -1,11 +1,10 @@
 // Libraries come into memory from their files, as soon as something that belongs to them does. For the UI thread.
 #pragma once
+#include <string_view>
+
 #include "linker/LoadState.h"
-#include "vi/VIFlags.h"
 
 class QXLibrary;
-
-constexpr VIFlags6 vi6HasHiddenLibrary = MakeVIFlags6(0x400);  // its file has one
 
 // The one in memory, or loaded with those that it belongs to. Its members are loaded when somebody needs them. 7 when
 // there is no such file, or it is another library; 74 for a damaged one; 89 when it was changed by hand although that
@@ -13,6 +12,9 @@ constexpr VIFlags6 vi6HasHiddenLibrary = MakeVIFlags6(0x400);  // its file has o
 QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load);
 // For who knows only the file: to which other one it belongs is its own business.
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load);
+// What the file says, without loading anything: nobody finds this library, and it finds nobody. The caller removes it.
+// bytes: of the file, if the caller has them.
+QXLibrary* ReadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load, std::string_view bytes = {});
 // The one that lies in the file of a VI, with its function blocks and their variables; the VI may be in memory or not.
 // Null without an error when there is none.
 QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load);

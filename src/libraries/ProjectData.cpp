@@ -10,12 +10,12 @@
 #include "libraries/ProjectDataWriter.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/WholeFile.h"
+#include "qxrt/Errors.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 
 namespace {
 
-constexpr MgErr kErrUnreadable = 74, kErrNewerDocument = 1125, kErrOlderDocument = 1126;
 constexpr uint32_t kVersionWithDot = 0x08006125;  // releases that wrote "8.2" and the like
 
 template <class Work>
@@ -197,9 +197,9 @@ std::shared_ptr<CProjectData> NewProjectDocument() {
 
 static MgErr CheckDocumentVersion(CProjectData& document, uint32_t tolerance) {
     const uint32_t version = document.GetVersion();
-    if (version > kRunningVersion) return tolerance & kAcceptNewerDocument ? MgErr{kErrNone} : kErrNewerDocument;
+    if (version > kRunningVersion) return tolerance & kAcceptNewerDocument ? MgErr{kErrNone} : kErrNewerFile;
     return tolerance & kAcceptOlderDocument || IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone}
-                                                                                           : kErrOlderDocument;
+                                                                                           : kErrOlderFile;
 }
 
 MgErr LoadDomFromURL(const PathRef& path, bool convertPaths, uint32_t versionTolerance,
@@ -211,7 +211,7 @@ MgErr LoadDomFromURL(const PathRef& path, bool convertPaths, uint32_t versionTol
         loaded->SetConvertPaths(convertPaths);
         const HResult result = loaded->Load(path.ToString(PathRefFormatDisplay()));
         if (result == kHResultNoMemory) return kErrNoMemory;
-        if (result) return result == kHResultAccessDenied ? kErrNoPermission : kErrUnreadable;
+        if (result) return result == kHResultAccessDenied ? kErrNoPermission : kErrPastEnd;
         if (const MgErr err = CheckDocumentVersion(*loaded, versionTolerance)) return err;
         *document = loaded;
         return kErrNone;
@@ -223,7 +223,7 @@ MgErr LoadDomFromBuffer(const PathRef& path, std::string_view bytes, std::shared
     return TryMgErr([&]() -> MgErr {
         const std::shared_ptr<CProjectData> loaded = NewProjectDocument();
         if (path.IsAPath() && loaded->SetURL(path.ToString(PathRefFormatDisplay()))) return kErrBadArg;
-        if (loaded->LoadFromBuffer(bytes)) return kErrUnreadable;
+        if (loaded->LoadFromBuffer(bytes)) return kErrPastEnd;
         if (const MgErr err = CheckDocumentVersion(*loaded, kAcceptOlderDocument)) return err;
         *document = loaded;
         return kErrNone;

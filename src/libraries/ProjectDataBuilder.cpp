@@ -28,7 +28,6 @@ void ProjectDataBuilder::ResolveReferences() {
 }
 
 HResult ProjectDataBuilder::ParseFile(const PathRef& file) {
-    constexpr MgErr kErrNoPermission = 8;
     if (QXLibpPathNameIsPackedLibrary(file)) {
         DbgMsg(kDWarn) << "Cannot extract a xml library from an QXLibp";
         return kHResultFail;

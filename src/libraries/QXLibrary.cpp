@@ -16,6 +16,7 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/AutoFlag.h"
 #include "vi/BadVI.h"
@@ -181,6 +182,9 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
     MemberAdded(**out);
     return kErrNone;
 }
+void QXLibrary::ScopeChanged(const LibraryItem& item) {
+    if (item.member && item.member->GetRefee()) item.member->GetRefee()->NotifyAccessScopeChanged();
+}
 void QXLibrary::DeleteItem(LibraryItem& item) {
     if (item.GetParent()) item.GetParent()->Remove(item).reset();
 }
@@ -196,9 +200,8 @@ const LibraryItem* QXLibrary::FindMember(const LinkObj& object) const {
     return nullptr;
 }
 MgErr QXLibrary::AddFriend(const LinkIdentity& identity, bool isLibrary) {
-    constexpr MgErr kErrItself = 1560, kErrOtherContext = 1561;
-    if (identity.GetContext() != GetIdentity().GetContext()) return kErrOtherContext;
-    if (identity.Matches(GetIdentity())) return kErrItself;
+    if (identity.GetContext() != GetIdentity().GetContext()) return kErrFriendOfOtherContext;
+    if (identity.Matches(GetIdentity())) return kErrFriendOfItself;
     const uint32_t type = isLibrary ? kLibraryToFriendLibrary : kLibraryToFriendVI;
     if (FindHeldLinkRef(*this, identity, type)) return kErrNone;
     return TryMgErr([&] { (new LibraryToItemRef(identity, *this, type, nullptr))->Load(nullptr); });
@@ -278,7 +281,6 @@ static bool IsListedByOtherClass(const LinkObj& object, const LinkObj* owner) {
     });
 }
 MgErr FindLibraryError(const VirtualInstrument& vi) {
-    constexpr MgErr kErrNotListed = 7, kErrMissing = 6, kErrNotOfItsClass = 21;
     if (vi.IsClone() || !vi.linkObj || GetContextFlags(ContextOfVI(&vi)) & kContextIgnoresLibraries) return kErrNone;
     const LinkRef* ref = nullptr;
     const auto look = [&ref](const LinkObj* object) {
@@ -288,14 +290,14 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
     look(vi.linkObj);
     for (const LinkObj* const part : vi.linkObj->GetParts()) look(part);
     const LinkObj* const library = ref ? ref->GetRefee() : nullptr;
-    if ((!ref || library) && IsListedByOtherClass(*vi.linkObj, library)) return kErrNotOfItsClass;
+    if ((!ref || library) && IsListedByOtherClass(*vi.linkObj, library)) return kErrBadSettingText;
     if (!ref) return kErrNone;
     if (!library) {
         const LinkObj* const coming = FindMatchingLinkObj(ref->GetIdentity(), kLibraryLink, false);
-        return coming && coming->GetFlags() & kLinkObjIncomplete ? MgErr{kErrNone} : kErrMissing;
+        return coming && coming->GetFlags() & kLinkObjIncomplete ? MgErr{kErrNone} : kErrIO;
     }
     const auto* const its = static_cast<const QXLibrary*>(library);
-    return its->FindMember(*vi.linkObj) ? its->FindMemberError(vi) : kErrNotListed;
+    return its->FindMember(*vi.linkObj) ? its->FindMemberError(vi) : kErrNotFound;
 }
 
 static bool UsesWhatIsKeptFromIt(const VirtualInstrument& vi) {

@@ -70,6 +70,7 @@ public:
     virtual MgErr NameChanged() { return kErrNone; }        // and those of its members
     virtual void MemberChanged(const LibraryToItemRef&) {}  // one has come, or gone
     virtual void MemberAdded(LibraryItem&) {}               // a new one, which may be in memory
+    virtual void ScopeChanged(const LibraryItem& item);     // others may use it now, or no more
     virtual ItemScope GetScopeOfMember(const LibraryItem& item) const { return item.GetScope(); }
     virtual MgErr FindMemberError(const VirtualInstrument&) const { return kErrNone; }  // why a member cannot be used
 

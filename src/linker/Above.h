@@ -1,6 +1,8 @@
 // What the linker asks of the floors above: of the user, who may see how far a load is, and knows where files have
 // gone.
 #pragma once
+#include <vector>
+
 #include "mgcore/MgTypes.h"
 
 class BasicObject;
@@ -45,6 +47,9 @@ bool ShowTypeDefinition(BasicObject& control, const VirtualInstrument& definitio
 // The class in whose file the item lies, as the control with its data does. False for items that have files of their
 // own.
 bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load);
+
+// The parts of programs that call a method by the class of a value. None for other items.
+std::vector<LinkObj*> ListCallersByClass(const LinkObj& method);
 
 // A class of which there are values still: it stays when all that used it has gone, but not what it uses itself.
 bool IsKeptForValues(const LinkObj& object);

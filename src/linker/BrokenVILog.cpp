@@ -23,7 +23,6 @@
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileLoc.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OpSystemInfo.h"
@@ -31,6 +30,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/QXGuid.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "saveload/LoadScope.h"
 #include "typedesc/TypeUtilities.h"
@@ -40,8 +40,6 @@
 #include "vi/VIState.h"
 
 namespace {
-
-LazyConfigValue_Bool32 gIsOff("BrokenVI.DisableLogging", 0, 1), gWarns("BrokenVI.ShouldDWarn", 0, 1);
 
 // Local time: 2024-05-01T130509, or with colons and microseconds.
 std::string TimeText(bool isPrecise) {
@@ -89,7 +87,7 @@ bool IsLeaving(const VirtualInstrument& vi) {
     return vi.linkObj && vi.linkObj->GetFlags() & kLinkObjIsRemoved;
 }
 bool IsMalleable(const VirtualInstrument& vi) {
-    return vi.GetKind() == kStandardVI && vi.flags2 & MakeVIFlags2(0x20);
+    return vi.GetKind() == kStandardVI && vi.flags2 & vi2Malleable;
 }
 
 // Up to a program that nobody calls.
@@ -189,7 +187,7 @@ void LogString(const std::string& entry) {
 }  // namespace
 
 bool LogBrokenVIChange(const VirtualInstrument* vi, BrokenVIMode mode) {
-    if (gIsOff.Get()) return false;
+    if (GetSetting("BrokenVI.DisableLogging")) return false;
     if (!vi) return true;
     if (IsLeaving(*vi) || vi->flags2 & vi2IsInstance) return false;
     {
@@ -198,7 +196,7 @@ bool LogBrokenVIChange(const VirtualInstrument* vi, BrokenVIMode mode) {
             message << (mode == kVINoLongerBroken ? "VI_NOTBROKEN" : "VI_BROKEN") << " (" << uint32_t{mode} << "): ",
             vi);
     }
-    if (mode != kVINoLongerBroken && gWarns.Get()) {
+    if (mode != kVINoLongerBroken && GetSetting("BrokenVI.ShouldDWarn")) {
         DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);
         DbgOutVI(message << "Possible broken VI (" << uint32_t{mode} << ") with vi ", vi);
     }
@@ -208,7 +206,8 @@ bool LogBrokenVIChange(const VirtualInstrument* vi, BrokenVIMode mode) {
 bool ReportBrokenLinkObj(const LinkObj& object) {
     if (object.GetFlags() & kLinkObjIsRemoved) return false;
     DbgMsg(kDDump) << "LINKOBJ_BROKEN: LinkObj w/ identity " << object.GetIdentity();
-    if (gWarns.Get()) DbgMsg(kDWarn) << "Possible broken LinkObj w/ identity " << object.GetIdentity();
+    if (GetSetting("BrokenVI.ShouldDWarn"))
+        DbgMsg(kDWarn) << "Possible broken LinkObj w/ identity " << object.GetIdentity();
     return true;
 }
 
@@ -263,7 +262,7 @@ std::string BrokenVITime() {
     return TimeText(true);
 }
 
-BrokenVILogEntry::BrokenVILogEntry(const char* callSite) : m_isWanted(!gIsOff.Get()) {
+BrokenVILogEntry::BrokenVILogEntry(const char* callSite) : m_isWanted(!GetSetting("BrokenVI.DisableLogging")) {
     if (!m_isWanted) return;
     m_text = "\n{";
     Add("callSite", callSite).Add("timestamp", TimeText(true));

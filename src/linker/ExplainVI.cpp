@@ -12,6 +12,7 @@
 #include "linker/VILinkRefs.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
@@ -78,7 +79,7 @@ PathRef UnusableLibraryOf(const LinkIdentity& identity, const VirtualInstrument&
 }
 
 std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) {
-    constexpr int32_t kFaults = 14201, kFirstCode = kMemberDoesNotFit;
+    constexpr int32_t kFaults = 14201, kFirstCode = kErrMemberDoesNotFit;
     AbilityErrors errors;
     library.Validate(&errors);
     std::vector<std::string> lines;
@@ -108,7 +109,7 @@ int32_t ReasonOfClass(const LinkRef& ref, std::vector<VirtualInstrument*>* metho
 }
 
 int32_t OwnReason(VirtualInstrument& vi) {
-    constexpr VIFlags kBrokenItself = MakeVIFlags(0x410007);
+    constexpr VIFlags kBrokenItself = viHasErrors | viMissesSomething | viCodeReleased;
     if (vi.flags & viNotReservable) return kBrokenSubVI;
     if (vi.flags & viCodeReleased && !vi.IsReentrant() && CallsLeadTo(vi, vi)) return kCallsItself;
     return vi.flags & kBrokenItself ? kIsBroken : kOtherReason;
@@ -122,8 +123,7 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
         if (std::find(lines.begin(), lines.end(), line) == lines.end()) lines.push_back(line);
     };
     const auto addOwnReason = [&add](VirtualInstrument& vi) {
-        constexpr MgErr kNoSuchLibrary = 6;
-        if (FindLibraryError(vi) == kNoSuchLibrary)
+        if (FindLibraryError(vi) == kErrIO)
             return add(Line(kMissingOwner, {OwnerOf(vi.Identity()), vi.Identity().GetName()}));
         const int32_t reason = OwnReason(vi);
         char flags[16];

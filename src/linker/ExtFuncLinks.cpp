@@ -12,11 +12,12 @@
 #include "linker/LoadState.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDContainer.h"
@@ -37,11 +38,11 @@ public:
     LibraryLocator(const LinkIdentity& wanted, LoadState& load, const std::string& name)
         : FileLocator(wanted, load), m_name(name) {}
     MgErr Load(bool hasFolder) {
-        if (const MgErr err = hasFolder ? MgErr{kErrNoLibrary} : LoadByName(); err != kErrNoLibrary) return err;
+        if (const MgErr err = hasFolder ? MgErr{kErrNotFound} : LoadByName(); err != kErrNotFound) return err;
         const MgErr err = Locate();
         return hasFolder && IsMissing(err) ? LoadByName() : err;  // maybe nothing was searched
     }
-    static bool IsMissing(MgErr err) { return err == kErrNoLibrary || err == kErrLoadStopped; }
+    static bool IsMissing(MgErr err) { return err == kErrNotFound || err == kErrCancelled; }
     ExtLib_t* library = nullptr;  // the caller's
     uint8_t why[256] = {};        // it is there, but the system refuses it
 
@@ -216,8 +217,7 @@ static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, Loa
             known->AddOffsets(saved.offsets);
         else
             (new DSToExtFuncLinkRef(function, refer, saved.offsets))->Load(load);
-        static LazyConfigValue_Bool32 breaks("Linker.NotifyOnMissingExtFunc", 0, 1);
-        const LinkRef* const ref = breaks.Get() ? FindCallOf(refer, function) : nullptr;
+        const LinkRef* const ref = GetSetting("Linker.NotifyOnMissingExtFunc") ? FindCallOf(refer, function) : nullptr;
         const auto* const found = ref ? static_cast<const ExtFuncLinkObj*>(ref->GetRefee()) : nullptr;
         if (ref && !(found && found->GetFunction()) && refer.GetVI())
             NotifyVIOfChangedLink(*refer.GetVI(), "DSToExtFuncLinkRef::UnFlatten", function);

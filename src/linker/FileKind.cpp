@@ -8,6 +8,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Loading.h"
 #include "qxrt/Resources.h"
@@ -87,8 +88,7 @@ MgErr QXGetFileType(Path* given, uint32_t* kind, void* context) {
         if (path.Exists()) {
             if (!type) RGetFileTypeCreator(*given, &type, nullptr);
         } else if (const MgErr err = FileInContainer(*given, &type, 0)) {
-            constexpr MgErr kErrBadContainer = 1571;
-            if (err == kErrBadContainer) return err;
+            if (err == kErrOtherFormat) return err;
             const AutoPath folder(path.Parent());
             Path holder = folder;
             uint32_t holderKind = kNoFile;

@@ -15,8 +15,20 @@ enum FileKind : uint32_t {
     kProjectFile = 5,
     kLibraryFile = 6,
     kClassFile = 7,
+    kXCtlFile = 8,   // a library that makes controls,
+    kXNodeFile = 9,  // or nodes
+    kMenuFile = 14,
+    kLibraryMenuFile = 15,
     kFileInClassFile = 19,  // a member that has no file of its own
+    kStatechartFile = 20,
+    kPackedLibraryFile = 23,
 };
+inline bool IsVIFileKind(uint32_t kind) {
+    return kind >= kVIFile && kind <= kPolymorphicVIFile;
+}
+inline bool IsLibraryFileKind(uint32_t kind) {  // whose members have files of their own
+    return (kind >= kLibraryFile && kind <= kXNodeFile) || kind == kStatechartFile;
+}
 bool IsTemplateFile(const std::string& name);        // of VIs or controls that others are copies of
 uint32_t FileKindFromType(uint32_t type);            // of a file type; other kinds have numbers alone
 bool IsPolymorphicVI(const LinkIdentity& identity);  // in memory, or else in its file

@@ -11,13 +11,14 @@
 #include "linker/InstanceVIs.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Resources.h"
 #include "saveload/VIFileInfo.h"
@@ -27,6 +28,17 @@ static constexpr char kWithSubfolders[] = "*";  // in search paths
 
 PathRef RealPath(const PathRef& path, uint64_t context) {
     return ResolvePseudoPath(path, context);
+}
+
+MgErr FindVIFileInFolder(const LinkIdentity& folder, LinkIdentity* vi) {
+    return TryMgErr([&]() -> MgErr {
+        const PathRef place = RealPath(folder);
+        const std::vector<std::string> names = ListNamesIn(place.ToString(PathRefFormatUnix()));
+        const auto found = std::ranges::find(names, vi->GetName());
+        if (found == names.end()) return kErrNotFound;
+        *vi = vi->WithPath(AutoPath(PathRef(place).Append(*found)));
+        return vi->IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+    });
 }
 
 MgErr FileLocator::CheckFile(bool) {
@@ -114,7 +126,7 @@ MgErr FileLocator::Heed(int32_t answer, uint32_t step) {
         m_load.isCancelled = answer == kStopLoad;
         m_browses = answer == kBrowseForFile;
     }
-    return kErrLoadStopped;
+    return kErrCancelled;
 }
 
 MgErr FileLocator::Locate() {
@@ -164,13 +176,13 @@ MgErr FileLocator::AskUser() {
         PathRef chosen;
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
         m_load.GetSearchIndexes().ForgetNames();  // the user may have put files in their places meanwhile
-        if (err == kErrLoadStopped && WantsToChooseAgain()) continue;
+        if (err == kErrCancelled && WantsToChooseAgain()) continue;
         if (err) return err;
         m_isChosen = true;
         err = Try(chosen, false);
         m_isChosen = false;
         if (!err) return kErrNone;
-        if (!AsksAgainAfter(err, chosen)) return kErrLoadStopped;
+        if (!AsksAgainAfter(err, chosen)) return kErrCancelled;
     }
 }
 
@@ -236,7 +248,7 @@ MgErr FileLocator::SearchFolder(const PathRef& folder) {
             return !stopped;
         });
     if (!index) return stopped;
-    for (const std::string& path : index->Find(m_wanted.GetName()))
+    for (const std::string& path : index->Find(m_wanted.GetName(), m_wanted))
         if (const MgErr err = Try(PathRef(path, PathRefFormatUnix()), true); err != kErrNotFound) return err;
     return kErrNotFound;
 }
@@ -246,7 +258,6 @@ ResFileLocator::~ResFileLocator() {
 }
 
 MgErr ResFileLocator::CheckFile(bool isSearching) {
-    static LazyConfigValue_Bool32 relaxed("RelaxQualifiedNameMatching", 0, 1);
     uint32_t file = 0;
     if (const MgErr err = FileLocator::CheckFile(isSearching)) return err;
     if (const MgErr err = OpenVIResFile(m_found.GetPath(), &file))
@@ -257,8 +268,9 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;
     if (!err) err = QXLibpQualifyIdentity(&saved);
-    const bool takesOthers = !isSearching && (m_isChosen || m_found.GetQualifiedName().Size() == 1 ||
-                                              m_load.flags & kLoadLooksAgain || relaxed.Get());
+    const bool takesOthers =
+        !isSearching && (m_isChosen || m_found.GetQualifiedName().Size() == 1 || m_load.flags & kLoadLooksAgain ||
+                         GetSetting("RelaxQualifiedNameMatching"));
     if (!err && !saved.Matches(m_found) && !takesOthers) err = kErrNotFound;
     if (err) {
         CloseArchive(file, 0);

@@ -14,6 +14,9 @@ inline PathRef RealPath(const LinkIdentity& item) {
 // way is missing or not clear. A load reads each folder once.
 bool ResolvePathIgnoringCase(PathRef* path, LoadState* load = nullptr);
 
+// Gives the VI the path of the file in a folder, or an archive, that is called like it. 7: there is none.
+MgErr FindVIFileInFolder(const LinkIdentity& folder, LinkIdentity* vi);
+
 class FileLocator {
 public:
     // fileType: for the question to the user; 0 for any.

@@ -145,9 +145,12 @@ bool TypeDefToCCLinkRef::AffectsRefer() const {
 }
 
 void TypeDefToCCLinkRef::IdentityChanged() {
-    constexpr VIFlags2 kNamesCount = MakeVIFlags2(0x8000000);
     VirtualInstrument* const vi = GetRefer().GetVI();
-    if (vi && vi->flags2 & kNamesCount) NotifyVIOfChangedLink(*vi, "HeapToVILinkRef::UpdateNameCore", GetIdentity());
+    if (vi && vi->flags2 & vi2PrivateData) NotifyVIOfChangedLink(*vi, "HeapToVILinkRef::UpdateNameCore", GetIdentity());
+}
+
+bool TypeDefToCCLinkRef::IsDeploymentDependency() const {
+    return DeploysTypedefs();
 }
 
 MgErr TypeDefToCCLinkRef::RefeeChanged() {

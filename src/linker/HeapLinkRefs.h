@@ -61,6 +61,7 @@ public:
     // Controls show and work without their definition.
     bool IsFriendRef() const override { return true; }
     bool KeepsRefee() const override { return true; }
+    bool IsDeploymentDependency() const override;
     MgErr RefeeChanged() override;
 
 private:

@@ -194,16 +194,23 @@ MgErr LinkObj::UpdateName(const LinkIdentity& identity, bool refersFollow) {
     return result ? result : err;
 }
 
-MgErr LinkObj::NotifyRefersOfChange() {
+// The first error; references may go meanwhile.
+MgErr LinkObj::TellRefers(MgErr (LinkRef::*what)()) {
     LinkRefWalk walk;
     if (const MgErr err = TryMgErr([&] { walk.refs = m_referring; })) return err;
     MgErr result = kErrNone;
     for (size_t i = walk.refs.size(); i--;)
         if (LinkRef* ref = walk.refs[i]; ref && ref->GetRefee() == this) {
-            const MgErr err = ref->RefeeChanged();
+            const MgErr err = (ref->*what)();
             if (!result) result = err;
         }
     return result;
+}
+MgErr LinkObj::NotifyRefersOfChange() {
+    return TellRefers(&LinkRef::RefeeChanged);
+}
+MgErr LinkObj::NotifyAccessScopeChanged() {
+    return TellRefers(&LinkRef::RefeeAccessScopeChanged);
 }
 
 LinkObj* LookupLinkObj(const LinkIdentity& identity, uint32_t type) {

@@ -43,7 +43,8 @@ public:
     void Remove();
     // Whoever refers to it follows, or loses it when it becomes another item.
     MgErr UpdateName(const LinkIdentity& identity, bool refersFollow);
-    MgErr NotifyRefersOfChange();  // what it offers is not what it was
+    MgErr NotifyRefersOfChange();      // what it offers is not what it was
+    MgErr NotifyAccessScopeChanged();  // its library says something else of who may use it
 
     const LinkIdentity& GetIdentity() const { return m_identity; }
     const std::vector<LinkRef*>& GetHeldLinkRefs() const { return m_held; }  // in the order of their making
@@ -92,6 +93,7 @@ private:
     friend class LinkRef;
     friend class BadStateChange;
     void Unlink();
+    MgErr TellRefers(MgErr (LinkRef::*what)());
 
     LinkIdentity m_identity;
     uint64_t m_flags = kLinkObjIncomplete;

@@ -12,6 +12,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 
 static LinkRefWalk* gWalks;  // the innermost one
@@ -51,7 +52,12 @@ LinkRef::~LinkRef() {
     RemoveLast(m_refer.m_held, this);
 }
 
+MgErr LinkRef::RefeeAccessScopeChanged() {
+    return TryMgErr([this] { m_refer.TestBroken(); });
+}
+
 void LinkRef::Dispose() {
+    m_flags |= kLinkRefIsDisposed;
     Patch(nullptr);
     delete this;
 }
@@ -143,7 +149,7 @@ MgErr LinkRef::LoadTarget(LoadState& load) {
         if (!err && refee && !m_refee && MayReferTo(*refee)) err = Patch(refee);
         if (!err && refee && self.one && !m_refee) RequestDeferredClose(*refee);  // it is something else now
     }
-    return err == kErrNotFound || err == kErrLoadStopped ? kErrNone : err;
+    return err == kErrNotFound || err == kErrCancelled ? kErrNone : err;
 }
 
 MgErr LinkRef::TakeIdentity(const LinkIdentity& identity) {

@@ -5,6 +5,7 @@
 
 enum LinkRefFlags : uint32_t {
     kLinkRefLoadTried = 0x10,  // not again, until it names something else
+    kLinkRefIsDisposed = 0x200,
     kLinkRefLoadsMarked = 0x800,
     kLinkRefToMalleableVI = 0x1000,  // an instance's to the VI that it was made from
     kLinkRefIsTagged = 0x2000,       // bit 0 of what the panel's file says beside its references
@@ -22,8 +23,9 @@ public:
     virtual uint32_t GetRefeeType() const = 0;  // the kind of link object that it can refer to
     virtual bool IsKindOf(uint32_t type) const { return type == kAnyLinkKind || type == GetType(); }
     virtual bool MayReferTo(const LinkObj& object) const { return object.IsKindOf(GetRefeeType()); }
-    virtual bool IsFriendRef() const { return false; }          // it neither keeps the refee in memory nor misses it
-    virtual bool KeepsRefee() const { return !IsFriendRef(); }  // some do that although they don't miss it
+    virtual bool IsFriendRef() const { return false; }            // it neither keeps the refee in memory nor misses it
+    virtual bool KeepsRefee() const { return !IsFriendRef(); }    // some do that although they don't miss it
+    virtual bool IsDeploymentDependency() const { return true; }  // the refee goes with the refer to other machines
 
     const LinkIdentity& GetIdentity() const { return m_identity; }  // of what it refers to, in memory or not
     LinkObj& GetRefer() const { return m_refer; }
@@ -45,6 +47,7 @@ public:
     MgErr Patch(LinkObj* refee);
     MgErr UpdateName(const LinkIdentity& identity);
     virtual MgErr RefeeChanged() { return kErrNone; }  // what the refee offers is not what it was
+    virtual MgErr RefeeAccessScopeChanged();           // others may use it now, and maybe the refer no more
     void Dispose();
 
 protected:

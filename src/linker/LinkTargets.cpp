@@ -16,7 +16,8 @@ static uint32_t TargetKindOf(uint32_t type) {
                   {3, "TDCC VICC"},
                   {4, "VIPV"},
                   {6, "VILB"},
-                  {8, "VIXC"},
+                  {7, "VIPI RVPI VRPI FPPI TCPI DDPI"},
+                  {8, "VIXC HXCI XCXI"},
                   {9, "VIXN"},
                   {10, "DSEF"},
                   {18, "VIFN VIFl"}};

@@ -86,9 +86,7 @@ void LoadState::CollectReplacedBuckets(const LinkIdentity& replacement, std::vec
 }
 
 void LoadState::AddSearchedFor(const LinkIdentity& item) {
-    int32_t remembers = 1;
-    CfgGetDefault(FourCC("Bool"), "loadAlwaysSearches", &remembers);
-    if (remembers) TryMgErr([&] { m_lists->searchedFor.insert(item.GetDisplayString()); });
+    if (GetSetting("loadAlwaysSearches")) TryMgErr([&] { m_lists->searchedFor.insert(item.GetDisplayString()); });
 }
 bool LoadState::HasSearchedFor(const LinkIdentity& item) const {
     return m_lists->searchedFor.count(item.GetDisplayString());

@@ -12,10 +12,9 @@ class CProjectData;
 class LoadInstrumentSource;
 class ObjectConsolidatorReader;
 class PathRef;
+class PrefetchedObjects;
 class SearchIndexes;
 class TMTypeList;
-
-constexpr MgErr kErrLoadStopped = 43;  // by the user
 
 // Options. Callers and the loader's own steps know them by their bits: never renumber them. Bits 6, 9, 22, 32 and 36
 // have no meaning.
@@ -94,6 +93,7 @@ public:
     bool searchesNoMore = false;  // by the user: nor is he asked
     LocatedHow locatedHow = kLocateUnset;
     std::string whyNot;  // the root has failed, in words; empty where its error says all
+    std::shared_ptr<PrefetchedObjects> prefetched;  // of the outermost load; see saveload/Prefetch.h
 
     // What the loader is reading. Whoever changes them puts them back; the last two are borrowed.
     std::shared_ptr<TMTypeList> sharedTypes;                 // of a packed library

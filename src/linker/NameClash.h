@@ -5,8 +5,6 @@
 class LinkIdentity;
 class PathRef;
 
-constexpr MgErr kErrNameIsTaken = 1445;
-
 // Something in memory of that kind has the identity's names, but lies elsewhere; or somebody waits for such a file that
 // lies elsewhere. onlyMembers: who waits for an item that belongs to no library doesn't count.
 bool IsNameOfAnother(const LinkIdentity& identity, uint32_t type, bool onlyMembers);

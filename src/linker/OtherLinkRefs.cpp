@@ -23,13 +23,9 @@ struct OtherType {
     // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes; b: a Boolean; f: one that came later; l: a
     // list of numbers; A: the path of an assembly, which takes the place of the one before.
     char layout[8];
-    bool isForEditing = false;  // a VI that is loaded to run does without
 };
 constexpr OtherType kOtherTypes[] = {
     {"VIXN", "XNod", "B84"},
-    {"VIFl", "XFil", "Bsa4", true},
-    {"VIFN", "XFil", "Bsa4", true},
-    {"VTVN", "BSVI", "Tsg", true},
     {"EiVr", "", "Bssssf"},  // items of FPGAs, of the program and of objects on its panel
     {"HpEr", "", "Bssslsb"},
     {"VIXF", "", "4pa"},  // files, as older programs name them
@@ -122,8 +118,6 @@ MgErr ReadOther(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load)
                 Skip(reader, *what);
             if (err || (err = reader.Status())) return err;
         }
-        const VirtualInstrument* const vi = refer.GetVI();
-        if (type.isForEditing && vi && vi->flags & viLoadedToRun) return kErrNone;
         if (!*type.refee || FindHeldLinkRef(refer, saved.refee, FourCC(type.type))) return kErrNone;
         (new OtherLinkRef(saved.refee, refer, type))->Load(load);
         return kErrNone;

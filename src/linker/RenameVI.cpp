@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
@@ -19,12 +20,6 @@
 #include "vi/VIState.h"
 
 namespace {
-
-constexpr VIFlags3 kHasNewName = MakeVIFlags3(0x2000), kKeepsLinkNames = MakeVIFlags3(0x10000);
-constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000), kIsTemplateCopy = MakeVIFlags7(0x4000000);
-constexpr VIFlags6 kWasRenamed = MakeVIFlags6(0x400000);
-constexpr VIFlags4 kIsNewTemplateCopy = MakeVIFlags4(0x1000);
-constexpr VIFlags2 kIsMalleable = MakeVIFlags2(0x20);
 
 // The numbers of clones are kept by the names of those that call them.
 void TellCallees(const VirtualInstrument& vi, const LinkIdentity& old) {
@@ -47,9 +42,9 @@ MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
         const auto keep = [&result](MgErr err) {
             if (!result) result = err;
         };
-        vi.flags6 |= kWasRenamed;
-        if (hasNewName) vi.flags3 |= kHasNewName;
-        const bool linksFollow = !(vi.flags7 & kLoadedWithoutSubVIs) && !(vi.flags3 & kKeepsLinkNames);
+        vi.flags6 |= vi6WasRenamed;
+        if (hasNewName) vi.flags3 |= vi3HasNewName;
+        const bool linksFollow = !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere);
         const std::vector<LinkObj*> links = linksFollow ? ListLinkObjsOf(vi) : std::vector<LinkObj*>();
         vi.SetIdentity(identity);
         for (LinkObj* const link : links) keep(link->UpdateName(identity, true));
@@ -61,7 +56,7 @@ MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
             }
             TellCallees(vi, old);
             const bool isMalleable = PathStringTypeFromExtension(identity.GetName()) == FourCC("VIMA");
-            vi.flags2 = isMalleable ? vi.flags2 | kIsMalleable : vi.flags2 & ~kIsMalleable;
+            vi.flags2 = isMalleable ? vi.flags2 | vi2Malleable : vi.flags2 & ~vi2Malleable;
         }
         UpdateVIWindowTitle(&vi);
         return result;
@@ -81,12 +76,11 @@ MgErr ChangeVINameFromString(VirtualInstrument& vi, const std::string& name, Pat
 }
 
 MgErr NameNewTemplateCopy(VirtualInstrument& vi) {
-    vi.flags4 |= kIsNewTemplateCopy;
-    vi.flags7 |= kIsTemplateCopy;
+    vi.flags4 |= vi4HasTemplatesName;
+    vi.flags7 |= vi7TemplateCopy;
     return RenameTemplates(ContextOfVI(&vi));
 }
 MgErr RenameTemplates(uint64_t context) {
-    constexpr MgErr kErrTemplateInUse = 1380;
     constexpr uint32_t kMayNotBeRenamed = 0x10;
     constexpr size_t kLongest = 196;
     static int32_t last;
@@ -99,8 +93,8 @@ MgErr RenameTemplates(uint64_t context) {
     last++;
     MgErr result = kErrNone;
     const auto unmark = [](VirtualInstrument& vi) {
-        vi.flags4 &= ~kIsNewTemplateCopy;
-        vi.flags7 &= ~kIsTemplateCopy;
+        vi.flags4 &= ~vi4HasTemplatesName;
+        vi.flags7 &= ~vi7TemplateCopy;
     };
     for (VirtualInstrument* const vi : copies) {
         if (vi->IsClone()) {

@@ -27,7 +27,7 @@ ScriptDLLObj::~ScriptDLLObj() {
 ScriptDLLObj* ScriptDLLObj::Create(MgErr* err, const LinkIdentity& identity, LoadState* load) {
     // A program names its server: it gets one of the folder, and no other library.
     const std::string name = identity.GetName();
-    *err = kErrNoLibrary;
+    *err = kErrNotFound;
     if (name.empty() || name.find('/') != std::string::npos || name.find("..") != std::string::npos) return nullptr;
     const AutoPath path(GetFolder().Append(name + "." + kExtension));
     ExtLib_t* library = nullptr;

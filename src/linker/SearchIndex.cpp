@@ -8,12 +8,16 @@
 #include <set>
 
 #include "archives/ArchiveReading.h"
+#include "archives/QXLibp.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/Settings.h"
 #include "qxrt/Files.h"
+#include "tdcore/QualifiedName.h"
+
+static constexpr uint32_t kPackedLibrary = FourCC("LIBP");
 
 std::vector<std::string> ListNamesIn(const std::string& place) {
     std::vector<std::string> found;
@@ -38,7 +42,7 @@ namespace {
 
 struct Place {
     std::string path;
-    bool isArchive;
+    uint32_t archive;  // its type; 0 for a folder
 };
 
 // Links may lead anywhere, also in circles: each real folder is searched once, on the first way that leads to it.
@@ -60,18 +64,22 @@ private:
 
 SearchIndex::SearchIndex(const std::string& folder, const GoesOn& goesOn) {
     SeenFolders seen;
-    std::vector<Place> open{{folder, false}}, next;
+    std::vector<Place> open{{folder, 0}}, next;
     while (!open.empty()) {
         const Place place = std::move(open.back());
         open.pop_back();
-        if (!place.isArchive && !seen.Enter(place.path)) continue;
-        if (!place.isArchive && !goesOn(place.path)) {
+        if (!place.archive && !seen.Enter(place.path)) continue;
+        if (!place.archive && !goesOn(place.path)) {
             m_isComplete = false;
             return;
         }
         const auto number = static_cast<uint32_t>(m_places.size());
         m_places.push_back(place.path);
-        if (place.isArchive) {
+        if (place.archive == kPackedLibrary) {
+            m_libraries.push_back({number});
+            continue;
+        }
+        if (place.archive) {
             for (const std::string& name : ListNamesIn(place.path)) m_files[name].push_back(number);
             continue;
         }
@@ -85,8 +93,11 @@ SearchIndex::SearchIndex(const std::string& folder, const GoesOn& goesOn) {
                 entry->d_type == DT_DIR || ((entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) &&
                                             !stat(path.c_str(), &info) && S_ISDIR(info.st_mode));
             if (!isFolder) m_files[name].push_back(number);
-            if (isFolder ? !IsSkippedFolderName(name) : PathStringTypeFromExtension(name) == FourCC("QXAR"))
-                next.push_back({path, !isFolder});
+            const uint32_t type = isFolder                          ? 0
+                                  : QXLibpIsPackedLibraryName(name) ? kPackedLibrary
+                                                                    : PathStringTypeFromExtension(name);
+            if (isFolder ? !IsSkippedFolderName(name) : type == FourCC("QXAR") || type == kPackedLibrary)
+                next.push_back({path, type});
         }
         if (directory) closedir(directory);
         std::sort(next.begin(), next.end(), [](const Place& a, const Place& b) { return a.path > b.path; });
@@ -95,10 +106,22 @@ SearchIndex::SearchIndex(const std::string& folder, const GoesOn& goesOn) {
     }
 }
 
-std::vector<std::string> SearchIndex::Find(const std::string& name) const {
+std::vector<std::string> SearchIndex::Find(const std::string& name, const LinkIdentity& item) const {
+    std::vector<std::pair<uint32_t, std::string>> found;
+    if (const auto files = m_files.find(name); files != m_files.end())
+        for (const uint32_t place : files->second) found.emplace_back(place, m_places[place] + "/" + name);
+    for (PackedLibrary& library : m_libraries) {
+        if (item.GetQualifiedName().Size() < 2) break;
+        const PathRef path(m_places[library.place], PathRefFormatUnix());
+        if (!std::exchange(library.isRead, true)) QXLibpGetExportMap(path, item.GetContext(), &library.items);
+        const auto its = library.items.find(item.GetDisplayString());
+        if (its == library.items.end()) continue;
+        const PathRef inner(its->second, PathRefFormatPlatformIndependent());
+        found.emplace_back(library.place, PathRef(path).Append(inner).ToString(PathRefFormatUnix()));
+    }
+    std::ranges::stable_sort(found, {}, &std::pair<uint32_t, std::string>::first);
     std::vector<std::string> paths;
-    if (const auto found = m_files.find(name); found != m_files.end())
-        for (const uint32_t place : found->second) paths.push_back(m_places[place] + "/" + name);
+    for (auto& [place, path] : found) paths.push_back(std::move(path));
     return paths;
 }
 

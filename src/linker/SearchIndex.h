@@ -1,11 +1,13 @@
-// The files of a folder and of all below it, by their names, also those in VI archives: read once in a load, however
-// many files are looked for.
+// The files of a folder and of all below it, by their names, also those in VI archives, and the VIs of packed libraries
+// by their names there: read once in a load, however many files are looked for.
 #pragma once
 #include <functional>
 #include <map>
 #include <string>
 #include <unordered_map>
 #include <vector>
+
+#include "linker/LinkIdentity.h"
 
 class SearchIndex {
 public:
@@ -14,12 +16,18 @@ public:
     SearchIndex(const std::string& folder, const GoesOn& goesOn);
     bool IsComplete() const { return m_isComplete; }
     // Where files of that name lie. What stands higher comes first, then what comes first by the names of the folders
-    // and archives.
-    std::vector<std::string> Find(const std::string& name) const;
+    // and archives. item: with its libraries, by which packed ones know it.
+    std::vector<std::string> Find(const std::string& name, const LinkIdentity& item = {}) const;
 
 private:
+    struct PackedLibrary {
+        uint32_t place;
+        bool isRead = false;                            // it is when somebody looks there
+        std::map<std::string, std::string> items = {};  // their paths
+    };
     std::vector<std::string> m_places;  // folders and archives, in the order of the search
     std::unordered_map<std::string, std::vector<uint32_t>> m_files;
+    mutable std::vector<PackedLibrary> m_libraries;
     bool m_isComplete = true;
 };
 

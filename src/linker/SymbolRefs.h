@@ -21,6 +21,7 @@ public:
     bool IsKindOf(uint32_t type) const override { return type == FourCC("VI2X") || LinkRef::IsKindOf(type); }
     uint32_t GetRefeeType() const override { return FourCC("CCLO"); }
     bool IsFriendRef() const override { return true; }
+    bool IsDeploymentDependency() const override { return false; }
     const std::string& GetName() const { return m_name; }
     bool IsChangedBy(const CCSymbolLinkObj* symbol) const;  // null: there is none any more
 

@@ -12,6 +12,7 @@
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
@@ -36,8 +37,7 @@ void NotifyVIOfBadLink(VirtualInstrument& vi, VIFlags why, const char* site, con
 }
 
 bool ShouldInline(const VirtualInstrument& vi) {
-    constexpr VIFlags2 kMayBeInlined = MakeVIFlags2(0x200), kIsSmall = MakeVIFlags2(0x800);
-    return vi.flags2 & kMayBeInlined && vi.flags2 & (vi2AlwaysInline | kIsSmall) && CanInline(vi);
+    return vi.flags2 & vi2MayBeInlined && vi.flags2 & (vi2AlwaysInline | vi2Small) && CanInline(vi);
 }
 
 VILinkRefsIterator::VILinkRefsIterator(const LinkObj* object) {
@@ -69,15 +69,20 @@ void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee) {
 }
 
 // A call that comes back to its caller finds another clone, if there are any.
-void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee) {
-    const auto mayRecur = [](const VirtualInstrument& vi) { return vi.IsReentrant() && vi.flags & viUsesClonePool; };
-    if (!CallsLeadTo(callee, caller)) return;
-    for (VirtualInstrument* const vi : FindRecursiveCycle(caller))
-        if (!mayRecur(*vi) && !(vi->flags & viCodeReleased))
-            NotifyVIOfChangedLink(*vi, "InstInstPatch: illegal recursion", refee);
+bool CauseTypePropForRecursiveCycles(VirtualInstrument& vi, uint32_t options, const LinkIdentity& refee,
+                                     const LinkObj* method) {
+    bool waitsForItself = false;
+    for (VirtualInstrument* const member : FindRecursiveCycle(vi, kFollowSubVIs, method)) {
+        if (member->IsReentrant() && member->flags & viUsesClonePool) continue;
+        waitsForItself |= member == &vi;
+        if (options & (member == &vi ? kPropSelf : kPropOthers) && !(member->flags & viCodeReleased))
+            NotifyVIOfChangedLink(*member, "InstInstPatch: illegal recursion", refee);
+    }
+    return waitsForItself;
 }
-
-constexpr VIFlags7 kIsMalleableInstance = MakeVIFlags7(0x8000000);
+void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee) {
+    if (CallsLeadTo(callee, caller)) CauseTypePropForRecursiveCycles(caller, kPropSelf | kPropOthers, refee);
+}
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -139,7 +144,8 @@ TDImpPtr VIToVILinkRef::GetRefeeTD() const {
 uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
     const VirtualInstrument *const vi = GetRefer().GetVI(), *const refee = GetLinkObjVI(GetRefee());
     const bool adapts = vi && refee && QXLibpDoesCallerAdapt(*vi, *refee);
-    const uint32_t always = kCmpGeneric | 0x400200 | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
+    const uint32_t always =
+        kCmpGeneric | kCmpClassesMayDiffer | kCmpUserRefnums | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
     if (vi && vi->flags & viLoadedToRun) return always | kCmpTypedefAloneIsFine;
     return always | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
@@ -150,8 +156,9 @@ bool VIToVILinkRef::IsOtherRefToRefee(const LinkObj& refee) const {
     const VirtualInstrument* const caller = GetRefer().GetVI();
     const auto hasOther = [&](const std::vector<LinkRef*>& refs) {
         return std::ranges::any_of(refs, [&](const LinkRef* ref) {
-            return ref != this && ref->GetRefee() == &refee && ref->IsKindOf(FourCC("BSVB")) &&
-                   ref->GetType() != FourCC("BSVR") && ref->GetRefer().GetVI() == caller;
+            const bool isCall =
+                ref->IsKindOf(FourCC("BSVB")) && ref->GetType() != FourCC("BSVR") && ref->GetType() != FourCC("VTVN");
+            return ref != this && ref->GetRefee() == &refee && isCall && ref->GetRefer().GetVI() == caller;
         });
     };
     const LinkObj* const whole = GetRefer().GetRealLinkObj();
@@ -187,6 +194,26 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
     return kErrNone;
 }
 
+// Of polymorphic VIs callers have the one chosen.
+bool VIToVILinkRef::IsDeploymentDependency() const {
+    return m_type != FourCC("VIPV") && (m_type != FourCC("VICC") || DeploysTypedefs());
+}
+bool DeploysTypedefs() {
+    return GetSetting("RT.DeployTypedefs");
+}
+
+bool VIToVINamedLinkRef::IsDeploymentDependency() const {
+    const VirtualInstrument* const vi = GetRefee() ? GetRefee()->GetVI() : nullptr;
+    return vi && vi->GetKind() != kUnsupportedVI;
+}
+VIToVINamedLinkRef* FindNamedLinkRef(const LinkObj& refer, const LinkIdentity& identity, const std::string& name) {
+    for (LinkRef* const ref : refer.GetHeldLinkRefs())
+        if (ref->GetType() == FourCC("VTVN") && ref->GetIdentity().Matches(identity) &&
+            static_cast<VIToVINamedLinkRef*>(ref)->GetName() == name)
+            return static_cast<VIToVINamedLinkRef*>(ref);
+    return nullptr;
+}
+
 bool VIToStaticVILinkRef::IsOptional() const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
     return m_staticFlags & kIsWeak && vi && vi->flags & viLoadedToRun;
@@ -199,7 +226,8 @@ LinkObj* VIToStaticVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
 
 uint32_t VIToStaticVILinkRef::CompareOptions(bool) const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
-    return 0x81000020 | (vi && vi->flags & viLoadedToRun ? 0x20000008 : 0);
+    const uint32_t always = kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer | kCmpIgnoreHeldTypes;
+    return vi && vi->flags & viLoadedToRun ? always | kCmpTypedefAloneIsFine | kCmpIgnoreThralls : always;
 }
 
 MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
@@ -241,8 +269,28 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
         if (saved.isInlined) ref->SetInlined();
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);
         if (VirtualInstrument* const made = ref->GetFlags() & kLinkRefToMalleableVI ? refer.GetVI() : nullptr)
-            made->flags7 |= kIsMalleableInstance;
+            made->flags7 |= vi7MalleableInstance;
         ref->Load(load);
+    });
+}
+
+// What every reference with a type has | the name | its id, as text
+MgErr ReadVIToVINamed(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    TypedLinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    return TryMgErr([&]() -> MgErr {
+        std::string name;
+        QXGuidType guid;
+        reader.ReadLStrString(name);
+        if (const MgErr err = ReadGuid(reader, &guid)) return err;
+        const VirtualInstrument* const vi = refer.GetVI();
+        if (vi && vi->flags & viLoadedToRun) return kErrNone;
+        VIToVINamedLinkRef* ref = FindNamedLinkRef(refer, saved.refee, name);
+        const bool isKnown = ref;
+        if (!isKnown) ref = new VIToVINamedLinkRef(saved.refee, refer, saved.type, name);
+        ref->SetGUID(guid);
+        if (!isKnown) ref->Load(load);
+        return kErrNone;
     });
 }
 
@@ -261,6 +309,6 @@ MgErr ReadVIToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState
 const LinkRefTypeRegistration gCalls(FourCC("VIVI"), ReadVIToVI<'V', 'I'>), gPR(FourCC("VIPR"), ReadVIToVI<'P', 'R'>),
     gPolymorphic(FourCC("VIPV"), ReadVIToVI<'P', 'V'>), gControls(FourCC("VICC"), ReadVIToVI<'C', 'C'>),
     gAV(FourCC("VIAV"), ReadVIToVI<'A', 'V'>), gMade(FourCC("VIIV"), ReadVIToVI<'I', 'V'>),
-    gStatic(FourCC("BSVR"), ReadVIToStaticVI);
+    gStatic(FourCC("BSVR"), ReadVIToStaticVI), gNamed(FourCC("VTVN"), ReadVIToVINamed);
 
 }  // namespace

@@ -1,7 +1,10 @@
 // The references of a VI to the VIs that it calls, to its type definitions, and to the VIs that it names without
 // calling them. While a VI does not fit what its caller was compiled for, the caller cannot run.
 #pragma once
+#include <string>
+
 #include "linker/LinkRef.h"
+#include "mgcore/QXGuid.h"
 #include "tdcore/TDImpPtr.h"
 #include "vi/VIFlags.h"
 
@@ -29,9 +32,9 @@ private:
     bool m_hadOtherRefee = false;
 };
 
-class VIToVILinkRef final : public VIToVIBaseLinkRef {
+class VIToVILinkRef : public VIToVIBaseLinkRef {
 public:
-    // type: VIVI calls, VIIV calls of what was made from a malleable VI, VIPR, VIPV, VICC type definitions, VIAV.
+    // type: VIVI calls, VIIV calls of what was made from a malleable VI, VIPR, VIPV, VICC type definitions, VIAV, VTVN.
     VIToVILinkRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type, const TDImpPtr& savedType)
         : VIToVIBaseLinkRef(identity, refer, savedType), m_type(type) {}
     void SetInlined() { m_isInlined = true; }  // the refer has taken the refee's code into its own
@@ -39,11 +42,14 @@ public:
     uint32_t GetType() const override { return m_type; }
     bool IsKindOf(uint32_t type) const override { return type == m_type || VIToVIBaseLinkRef::IsKindOf(type); }
     bool MayReferTo(const LinkObj& object) const override;
+    bool IsDeploymentDependency() const override;
 
-private:
+protected:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     void BeforePatch(LinkObj& refee) override;
     MgErr AfterPatch(LinkObj* old) override;
+
+private:
     TDImpPtr GetRefeeTD() const override;
     uint32_t CompareOptions(bool isFunction) const override;
     bool IsOtherRefToRefee(const LinkObj& refee) const;
@@ -51,6 +57,32 @@ private:
     const uint32_t m_type;
     bool m_isInlined = false;
 };
+
+// An editor's: it tells several references to one VI apart by their names, and calls none. A VI that is loaded to run
+// does without them.
+class VIToVINamedLinkRef final : public VIToVILinkRef {
+public:
+    VIToVINamedLinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType, const std::string& name)
+        : VIToVILinkRef(identity, refer, FourCC("VTVN"), savedType), m_name(name) {}
+    bool MayReferTo(const LinkObj& object) const override { return object.IsKindOf(GetRefeeType()); }
+    bool IsDeploymentDependency() const override;
+    const std::string& GetName() const { return m_name; }
+    const QXGuidType& GetGUID() const { return m_guid; }
+    void SetGUID(const QXGuidType& guid) { m_guid = guid; }
+
+private:
+    void BeforePatch(LinkObj&) override {}
+    MgErr AfterPatch(LinkObj*) override { return kErrNone; }
+    bool Replaces(const LinkRef& other) const override {
+        return m_name == static_cast<const VIToVINamedLinkRef&>(other).m_name;
+    }
+
+    const std::string m_name;
+    QXGuidType m_guid = {};
+};
+VIToVINamedLinkRef* FindNamedLinkRef(const LinkObj& refer, const LinkIdentity& identity, const std::string& name);
+
+bool DeploysTypedefs();  // type definitions go to other machines with those that use them
 
 class VIToStaticVILinkRef final : public VIToVIBaseLinkRef {
 public:
@@ -98,6 +130,11 @@ MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee);
 void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee);
 // After a new call: when it closes a circle in which a VI would wait for itself, the VIs in it cannot run.
 void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee);
+// Marks those that would wait for themselves: the VI, and others in its circles. With a method of a class also those
+// through which it calls that. True when the VI is one of them.
+enum PropagationOptions : uint32_t { kPropSelf = 1, kPropOthers = 2 };
+bool CauseTypePropForRecursiveCycles(VirtualInstrument& vi, uint32_t options, const LinkIdentity& refee,
+                                     const LinkObj* method = nullptr);
 
 // Something that the VI uses is not what it was compiled for: it cannot run any more. Others cannot run either way.
 void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee);

@@ -14,6 +14,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadFailure.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadScope.h"
@@ -68,11 +69,10 @@ bool IsBeingLoaded(const LinkIdentity& identity) {
 
 VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err, bool* wasInMemory,
                                     LoadInstrumentSource** source, std::string* whyNot) {
-    constexpr MgErr kErrNotInThisState = 1000;
     VirtualInstrument* vi = FindMasterVIByIdentity(identity);
     if (wasInMemory) *wasInMemory = vi != nullptr;
     const bool isHalf = vi ? bool(vi->flags6 & vi6IsBeingLoaded) : IsBeingLoaded(identity);
-    *err = isHalf ? kErrNotInThisState : kErrNone;
+    *err = isHalf ? kErrNotInThisState : MgErr{kErrNone};
     if (vi || isHalf) return isHalf ? nullptr : vi;
     bool isListed = false;
     {
@@ -90,13 +90,13 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
             if (vi && !failed && flags & kLoadSourceOnly) failed = NameNewTemplateCopy(*vi);
             if (!vi || (!failed && !scope.Get().isCancelled)) return failed;
             MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing
-            return failed ? failed : kErrLoadStopped;
+            return failed ? failed : kErrCancelled;
         });
         if (vi) SetPurgeability(*vi, false);  // messages handle events, too
         isListed = IsValidVI(vi);
     }
     if (isListed && !IsValidVI(vi)) {  // its context has been closed meanwhile
-        *err = kErrLoadStopped;
+        *err = kErrCancelled;
         return nullptr;
     }
     if (vi) SetPurgeability(*vi, true);
@@ -124,7 +124,7 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
         if (const MgErr err = LocateVISource(&identity, fileType, load, source)) {
             if (err == kErrNotFound && FIsAPath(identity.GetPath()))
                 SetFirstMissingDependency(PathRef(identity.GetPath()).ToString(PathRefFormatUnix()), false);
-            if (err != kErrNotFound && err != kErrLoadStopped)  // those are no news
+            if (err != kErrNotFound && err != kErrCancelled)  // those are no news
                 ReportLoadFailure(identity, MakeLoadError(err, kLoadNoFile), load, 0);
             return err;
         }
@@ -147,7 +147,7 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
         if (*vi) hold.emplace(**vi);
         later.Run(load);
         if (err) load.AddFailedPath(identity.GetPath(), err);
-        if (*vi && load.flags & kLoadMarksVI6) (*vi)->flags6 &= ~MakeVIFlags6(0x2000000);
+        if (*vi && load.flags & kLoadMarksVI6) (*vi)->flags6 &= ~vi6LaysOutPanes;
     }
     if (!isGiven || !(load.flags & kLoadKeepsSource)) ReleaseLoadSource(source);
     return err;

@@ -1,7 +1,6 @@
 // Brings VIs into memory by their identity: the door for everybody who wants one.
 #pragma once
 #include "linker/LinkIdentity.h"
-#include "vi/VIFlags.h"
 
 class LoadInstrumentSource;
 class LinkRef;
@@ -13,7 +12,6 @@ constexpr uint32_t kAnyVIFile = FourCC("VI* ");  // files: of any VI, else the k
 
 // Of a VI from its making until all that it uses is there. Events are handled meanwhile: who asks for it then gets
 // none, and nobody can dispose of it but its load.
-constexpr VIFlags6 vi6IsBeingLoaded = MakeVIFlags6(0x800);
 
 // The VI in memory, or loaded from its file with everything that it uses; null and an error when it fails. 1000: it is
 // just being loaded. flags are those of LoadState. source: where the VI is read from, if the caller knows; the loader

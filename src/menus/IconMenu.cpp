@@ -388,14 +388,13 @@ bool IconMenu::IsColumnEmpty(int32_t column) const {
 
 MgErr IconMenu::PutItem(std::unique_ptr<BaseMenuItem> item, int32_t row, int32_t column) {
     constexpr int32_t kMostCells = 10000;
-    constexpr MgErr kBadCell = 42;
     if (row < 1 || column < 1 || row > kMostCells / column) {
         DbgMsg(kDWarn) << "Invalid row or column";
-        return kBadCell;
+        return kErrGeneric;
     }
     return TryMgErr([&]() -> MgErr {
         int32_t columns = Columns(), rows = Rows();
-        if (std::max(row, rows) > kMostCells / std::max(column, columns)) return kBadCell;  // all between exist, too
+        if (std::max(row, rows) > kMostCells / std::max(column, columns)) return kErrGeneric;  // all between exist, too
         items.resize(size_t(rows) * size_t(columns));
         int32_t added = std::max(column - columns, 0);
         if (!added && row <= rows) {  // the next empty cell of the row makes room

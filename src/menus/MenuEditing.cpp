@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr MgErr kBadGroup = 42;
 int32_t gDelaysSeparators;  // how many changes are under way
 
 bool IsOutside(const BaseMenu& menu, int32_t position) {
@@ -368,7 +367,7 @@ static MgErr FindGroup(const BaseMenu& menu, int32_t* position, int32_t* count) 
         return kErrNone;
     }
     DbgMsg(kDWarn) << "groupcount " << *count;
-    return kBadGroup;
+    return kErrGeneric;
 }
 MgErr MenuUngroupItems(BaseMenu* menu, int32_t position) {
     int32_t count = 0;

@@ -38,7 +38,7 @@ MgErr CfgData::Load(ConfigManager* manager, CfgDataValidator* validator, int32_t
     const int32_t policy = validator->GetPolicy(id);
 
     MgErr result = kErrNone;
-    MgErr status = kCfgNotFound;
+    MgErr status = kErrNoSetting;
     bool changed = false;  // whether the value is not one that was read
     if (policy == kCfgAlwaysUseDefault) {
         result = ResetToDefault();
@@ -52,7 +52,7 @@ MgErr CfgData::Load(ConfigManager* manager, CfgDataValidator* validator, int32_t
         status = result;
         if (result) {
             const MgErr reset = DefaultPtr() ? ResetToDefault() : MgErr{kErrNone};
-            if (DefaultPtr() && result == kCfgNotFound) result = reset;
+            if (DefaultPtr() && result == kErrNoSetting) result = reset;
             changed = !reset;
         }
     }

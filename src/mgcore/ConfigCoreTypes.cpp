@@ -44,7 +44,7 @@ static MgErr ParseBool(const std::string& text, void* value) {
         *static_cast<int32_t*>(value) = row.value;
         return kErrNone;
     }
-    return kCfgBadText;
+    return kErrBadSettingText;
 }
 
 static MgErr FormatBool(const void* value, std::string* text) {
@@ -55,7 +55,7 @@ static MgErr FormatBool(const void* value, std::string* text) {
 // The number that the text begins with; end is left behind it.
 static MgErr ParseInt(const char* text, char** end, int32_t* value) {
     const long number = strtol(text, end, 10);
-    if (*end == text || number < INT32_MIN || number > INT32_MAX) return kCfgBadText;
+    if (*end == text || number < INT32_MIN || number > INT32_MAX) return kErrBadSettingText;
     *value = static_cast<int32_t>(number);
     return kErrNone;
 }
@@ -75,7 +75,8 @@ static MgErr ParseF32(const std::string& text, void* value) {
     std::string number = text.substr(std::min(text.find_first_not_of(" \t+"), text.size()));
     std::replace(number.begin(), number.end(), ',', '.');
     float result;
-    if (std::from_chars(number.data(), number.data() + number.size(), result).ec != std::errc()) return kCfgBadText;
+    if (std::from_chars(number.data(), number.data() + number.size(), result).ec != std::errc())
+        return kErrBadSettingText;
     *static_cast<float*>(value) = result;
     return kErrNone;
 }
@@ -126,13 +127,13 @@ static MgErr FormatNStr(const void* value, std::string* text) {
 }
 
 static MgErr ParseP255(const std::string& text, void* value) {
-    if (text.size() > 255) return kCfgBadText;
+    if (text.size() > 255) return kErrBadSettingText;
     StdStringToPStr(text, *static_cast<PStr*>(value));
     return kErrNone;
 }
 
 static MgErr ParsePStr(const std::string& text, void* value) {
-    if (text.size() > 255) return kCfgBadText;
+    if (text.size() > 255) return kErrBadSettingText;
     if (MgErr err = DSSetHandleSize(static_cast<UHandle>(value), text.size() + 1)) return err;
     return ParseP255(text, value);
 }
@@ -189,7 +190,7 @@ static std::string JoinEscaped(Texts items) {
 static MgErr StoreCPStr(const Texts& items, void* value) {
     size_t size = sizeof(int32_t);
     for (const std::string& item : items) {
-        if (item.size() > 255) return kCfgBadText;
+        if (item.size() > 255) return kErrBadSettingText;
         size += item.size() + 1;
     }
     const auto list = static_cast<CPStrHandle>(value);
@@ -255,7 +256,7 @@ static MgErr FormatENSV(const void* value, std::string* text) {
 template <class Take>
 static MgErr ParsePathText(const std::string& text, Take take) {
     const MgErr err = TryMgErr([&] { return take(PathRef(text, PathRefFormatDisplay())); });
-    return err && err != kErrNoMemory ? MgErr{kCfgBadText} : err;
+    return err && err != kErrNoMemory ? MgErr{kErrBadSettingText} : err;
 }
 
 static MgErr ParsePath(const std::string& text, void* value) {

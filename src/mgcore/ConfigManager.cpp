@@ -102,7 +102,7 @@ MgErr ConfigManager::Read(uint32_t type, const std::string& name, void* value) {
         std::string text;
         if (MgErr err = TrimName(name, &key)) return err;
         // A file that cannot be read has no settings.
-        if (m_memory->Read(key, &text) && m_file->Read(key, &text)) return kCfgNotFound;
+        if (m_memory->Read(key, &text) && m_file->Read(key, &text)) return kErrNoSetting;
         return ParseValue(type, text, value);
     });
 }
@@ -180,7 +180,8 @@ MgErr ConfigManager::GetMemoryTokens(LStrArrayHandle* names, LStrArrayHandle* te
 }
 
 static MgErr CheckType(uint32_t type, MgErr result) {
-    if (result == kCfgUnknownType) DbgMsg(kDWarnInternal) << "Unknown config type '" << DbgFmtQuadChar(type) << "'.";
+    if (result == kErrUnknownSettingType)
+        DbgMsg(kDWarnInternal) << "Unknown config type '" << DbgFmtQuadChar(type) << "'.";
     return result;
 }
 

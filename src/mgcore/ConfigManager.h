@@ -1,13 +1,15 @@
-// The settings of the engine and its programs. Code that only reads some calls CfgGetDefault:
+// The settings of the engine and its programs. The engine reads its switches and numbers by GetSetting (Settings.h), and
+// texts, paths and lists by CfgGetDefault:
 //
-//     int32_t limit = 100;
-//     CfgGetDefault(FourCC("I32 "), "MaxWarningsLogged", &limit);
+//     std::string language;
+//     CfgGetDefault(FourCC("NStr"), "AppLanguage", &language);
 #pragma once
 #include <iosfwd>
 
 #include "mgcore/MgTypes.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Configuration.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Rectangles.h"
 
 // The types of settings whose value is a T: four characters each.
@@ -57,7 +59,8 @@ private:
 template <class T>
 MgErr CfgGetDefault(typename CfgTypeOf<T>::Type type, const char* name, T* value) {
     uint8_t text[256];
-    return __builtin_strlen(name) > 255 ? MgErr{kCfgNotFound} : (CToPStr(name, text), CfgGetDefault(type, text, value));
+    return __builtin_strlen(name) > 255 ? MgErr{kErrNoSetting}
+                                        : (CToPStr(name, text), CfgGetDefault(type, text, value));
 }
 
 class MemoryMapConfigOperations;

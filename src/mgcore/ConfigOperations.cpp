@@ -9,6 +9,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Configuration.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Time.h"
 
@@ -48,9 +49,9 @@ static MgErr IniResultToMgErr(int32_t result) {
         case kIniWideText:
             return kErrNotSupported;
         case kIniEmptyName:
-            return kCfgUnknownType;
+            return kErrUnknownSettingType;
         case kIniNoMemory:
-            return kCfgNoMemory;
+            return kErrNotTaken;
         case kIniNotWritable:
         case kIniCannotRead:  // not as if there were no file: a change would replace it
             return kErrNoPermission;
@@ -76,7 +77,7 @@ static MgErr CheckFileText(const std::string& name, const std::string& text) {
     constexpr std::string_view kLineEnds("\n\r\0", 3);
     if (name.find_first_of(kLineEnds) != name.npos || name.find_first_of("=:") != name.npos) return kErrBadArg;
     if (name[0] == '[' || name[0] == ';') return kErrBadArg;
-    return text.find_first_of(kLineEnds) == text.npos ? MgErr{kErrNone} : MgErr{kCfgBadText};
+    return text.find_first_of(kLineEnds) == text.npos ? MgErr{kErrNone} : MgErr{kErrBadSettingText};
 }
 
 static IniObject* NewSettings() {
@@ -173,9 +174,9 @@ MgErr ZDINIConfigOperations::Read(const std::string& section, const std::string&
 
 MgErr ZDINIConfigOperations::ReadLocked(const std::string& section, const std::string& name, std::string* text) {
     if (section.empty() || name.empty() || !text) return kErrBadArg;
-    if (MgErr err = RefreshLocked(kOfTheLastSecond)) return err == kErrNotFound ? MgErr{kCfgNotFound} : err;
+    if (MgErr err = RefreshLocked(kOfTheLastSecond)) return err == kErrNotFound ? MgErr{kErrNoSetting} : err;
     const char* value = nullptr;
-    if (!IniGetRaw(m_ini, section.c_str(), name.c_str(), &value)) return kCfgNotFound;
+    if (!IniGetRaw(m_ini, section.c_str(), name.c_str(), &value)) return kErrNoSetting;
     *text = value;
     return kErrNone;
 }
@@ -273,9 +274,9 @@ MgErr MemoryMapConfigOperations::Read(const std::string& section, const std::str
 MgErr MemoryMapConfigOperations::ReadLocked(const std::string& section, const std::string& name,
                                             std::string* text) const {
     if (name.empty() || !text) return kErrBadArg;
-    if (m_texts.empty()) return kCfgNotFound;
+    if (m_texts.empty()) return kErrNoSetting;
     const auto found = m_texts.find(MapKey(section, name));
-    if (found == m_texts.end()) return kCfgNotFound;
+    if (found == m_texts.end()) return kErrNoSetting;
     *text = found->second;
     return kErrNone;
 }
@@ -290,7 +291,7 @@ MgErr MemoryMapConfigOperations::Write(const std::string& section, const std::st
 MgErr MemoryMapConfigOperations::Remove(const std::string& section, const std::string& name) {
     if (name.empty()) return kErrBadArg;
     ThMutexScope hold(m_mutex);
-    return m_texts.erase(MapKey(section, name)) ? MgErr{kErrNone} : MgErr{kCfgNotFound};
+    return m_texts.erase(MapKey(section, name)) ? MgErr{kErrNone} : MgErr{kErrNoSetting};
 }
 
 bool MemoryMapConfigOperations::Contains(const std::string& section, const std::string& name) {

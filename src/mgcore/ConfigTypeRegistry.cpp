@@ -7,6 +7,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ThMutex.h"
 #include "qxrt/Configuration.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -64,14 +65,14 @@ MgErr CfgParseValue(uint32_t type, const std::string& text, void* value) {
     if (!gRegistry) return kErrGeneric;
     ThMutexScope hold(gRegistry->mutex);
     const _ConfigTypeFuncs* found = gRegistry->FindLocked(type);
-    if (!found) return kCfgUnknownType;
+    if (!found) return kErrUnknownSettingType;
     const MgErr err = TryMgErr([&] { return found->parse(text, value); });
-    return err == kErrNoMemory ? MgErr{kCfgNoMemory} : err;
+    return err == kErrNoMemory ? MgErr{kErrNotTaken} : err;
 }
 
 MgErr CfgFormatValue(uint32_t type, const void* value, std::string* text) {
     if (!gRegistry) return kErrGeneric;
     ThMutexScope hold(gRegistry->mutex);
     const _ConfigTypeFuncs* found = gRegistry->FindLocked(type);
-    return found ? TryMgErr([&] { return found->format(value, text); }) : MgErr{kCfgUnknownType};
+    return found ? TryMgErr([&] { return found->format(value, text); }) : MgErr{kErrUnknownSettingType};
 }

@@ -19,6 +19,7 @@
 #include "mgcore/ThMutex.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
+#include "qxrt/Errors.h"
 
 namespace {
 

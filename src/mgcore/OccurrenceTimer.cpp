@@ -2,8 +2,7 @@
 
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/Time.h"
-
-constexpr MgErr kErrNotSetUp = 68;
+#include "qxrt/Errors.h"
 
 MgErr OccurrenceTimerSetup(OccurrenceTimer* timer, OccurProc callback, void* arg) {
     if (!callback) return kErrBadArg;
@@ -20,7 +19,7 @@ MgErr OccurrenceTimerSetup(OccurrenceTimer* timer, OccurProc callback, void* arg
 }
 
 MgErr OccurrenceTimerStart(OccurrenceTimer* timer, int32_t delayMs) {
-    if (!timer->isSetUp) return kErrNotSetUp;
+    if (!timer->isSetUp) return kErrTimerNotSetUp;
     OccurrenceTimerCancel(timer);
     if (delayMs < 0) return kErrNone;
     if (const MgErr err = OnOccurrenceByTimer(timer->handler)) return err;

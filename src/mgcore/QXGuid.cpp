@@ -10,6 +10,7 @@
 #include <iterator>
 
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 
 static_assert(sizeof(QXGuidType) == 16);
 
@@ -41,7 +42,6 @@ void QXGuidGenerate(QXGuidType* guid) {
 }
 
 MgErr StringToQXGuid(const char* text, QXGuidType* guid) {
-    constexpr MgErr kErrBadGuidText = 121;
     if (!text) return kErrBadArg;
     if (!guid) return kErrNone;
     if (std::strlen(text) != kGuidTextSize - 1) return kErrBadGuidText;

@@ -1,5 +1,6 @@
 #include "mgcore/QXResChain.h"
 
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 
 // The first answer that is not "not found".
@@ -9,9 +10,9 @@ static MgErr AskEach(const std::vector<ResChain*>& files, Out* out, Ask ask) {
     *out = {};
     for (ResChain* file : files) {
         const MgErr err = ask(file);
-        if (err != kErrResNotFound) return err;
+        if (err != kErrNotInFile) return err;
     }
-    return kErrResNotFound;
+    return kErrNotInFile;
 }
 
 MgErr QXResChain::Close() {
@@ -41,5 +42,5 @@ MgErr QXResChain::GetIndPStrPtr(PStr* string, int32_t id, int32_t index, uint32_
 }
 MgErr QXResChain::FindByHandle(UHandle, Resource** resource) {
     *resource = nullptr;
-    return kErrResNotFound;
+    return kErrNotInFile;
 }

@@ -12,6 +12,7 @@
 #include "mgcore/ResList.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ResourceManagerPriv.h"
+#include "qxrt/Errors.h"
 
 RFReader::RFReader(uint32_t refNum) : m_file(FindResChain(refNum)) {}
 
@@ -63,24 +64,24 @@ static MgErr TakeHandle(MgErr err, Resource* resource, UHandle* data) {
 
 MgErr RFReader::GetPtr(uint32_t type, int32_t id, const uint8_t** bytes, uint32_t* size) {
     Resource* resource = nullptr;
-    const MgErr err = m_file ? m_file->Get(type, id, &resource) : MgErr{kErrResNotFound};
+    const MgErr err = m_file ? m_file->Get(type, id, &resource) : MgErr{kErrNotInFile};
     return PlaceOf(err, resource, bytes, size);
 }
 MgErr RFReader::GetNamedPtr(uint32_t type, ConstPStr name, const uint8_t** bytes, uint32_t* size) {
     Resource* resource = nullptr;
-    const MgErr err = m_file ? m_file->GetNamed(type, name, &resource) : MgErr{kErrResNotFound};
+    const MgErr err = m_file ? m_file->GetNamed(type, name, &resource) : MgErr{kErrNotInFile};
     return PlaceOf(err, resource, bytes, size);
 }
 MgErr RFReader::GetHandle(uint32_t type, int32_t id, UHandle* data) {
     QuietLock lock(gResourceUseMutex);
     Resource* resource = nullptr;
-    const MgErr err = m_file ? m_file->Get(type, id, &resource) : MgErr{kErrResNotFound};
+    const MgErr err = m_file ? m_file->Get(type, id, &resource) : MgErr{kErrNotInFile};
     return TakeHandle(err, resource, data);
 }
 MgErr RFReader::GetNamedHandle(uint32_t type, ConstPStr name, UHandle* data) {
     QuietLock lock(gResourceUseMutex);
     Resource* resource = nullptr;
-    const MgErr err = m_file ? m_file->GetNamed(type, name, &resource) : MgErr{kErrResNotFound};
+    const MgErr err = m_file ? m_file->GetNamed(type, name, &resource) : MgErr{kErrNotInFile};
     return TakeHandle(err, resource, data);
 }
 

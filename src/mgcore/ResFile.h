@@ -21,7 +21,7 @@ public:
     virtual bool OwnsHandle(UHandle handle) = 0;
 };
 
-constexpr MgErr kResFileStaysOpen = 10;  // what closing a shared file answers while others use it
+constexpr int32_t kResFileStaysOpen = 10;  // what closing a shared file answers while others use it
 
 // What answers look-ups: a file, or several one after the other. Resources are borrowed; 15 when there is none.
 class ResChain {

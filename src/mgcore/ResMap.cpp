@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "mgcore/BinData.h"
+#include "qxrt/Errors.h"
 
 namespace {
 

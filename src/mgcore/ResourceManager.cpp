@@ -12,6 +12,7 @@
 #include "mgcore/ResourceManagerPriv.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/qxresfile.h"
+#include "qxrt/Errors.h"
 
 CookieJar<ResClassStorage> gResFileMap;
 ThMutex gResourceUseMutex;
@@ -158,7 +159,7 @@ MgErr RCloseFile(uint32_t file) {
     ResFile* closing = FindResFile(file);
     if (closing == &gNULLResFile) {
         RCloseChain(file);
-        return kErrNotResFile;
+        return kErrWrongFileType;
     }
     const MgErr err = closing->Close();
     uint32_t attributes = 0;
@@ -258,7 +259,7 @@ MgErr RRemove(UHandle data, uint32_t file) {
     uint32_t attributes = 0, fileAttributes = 0;
     if (const MgErr err = resource->GetAttrs(&attributes)) return err;
     if (const MgErr err = from->GetFileAttrs(&fileAttributes)) return err;
-    if (from->FindByHandle(data, &held) || held != resource) return kErrResNotFound;
+    if (from->FindByHandle(data, &held) || held != resource) return kErrNotInFile;
     if (attributes & kResProtected || fileAttributes & kResMapReadOnly) return kErrNoPermission;
     resource->DropData();
     return from->Remove(resource);

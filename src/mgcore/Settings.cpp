@@ -79,6 +79,15 @@ void SetSetting(Setting setting, int32_t value) {
     __atomic_store_n(&gValues[static_cast<size_t>(setting.index)], value, __ATOMIC_RELAXED);
 }
 
+Setting FindSwitch(const std::string& wanted) {
+    int32_t i = 0, found = -1;
+    ForEachSetting([&](const SettingGroup& group, const char* name, uint32_t length) {
+        if (group.type == SettingType::kBool && FileName(name, length) == wanted) found = i;
+        i++;
+    });
+    return Setting(found);
+}
+
 void LoadSettings() {
     size_t i = 0;
     ForEachSetting([&](const SettingGroup& group, const char* name, uint32_t length) {

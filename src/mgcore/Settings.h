@@ -22,8 +22,8 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "#349 #391 #388 controlPropertyPages usePropPageForFormatting #342 graphReadsAttributes #343 #344 "
      "closeConfVIOnBDClose drawFPTermArrow allowNoLockingForEvents #345 CacheMyDrift AllowPPLMemberVIsToCompile "
      "FindSpaceOnCreate #347 addBulletCastInWDTMutation int64Enabled serviceLocatorEnabled helpServerEnabled "
-     "UseDefaultNumDisplayFormat #412 enableVIBasedProviders editInMultipleContexts autoDeployOnVIRun #417 #418 "
-     "#567 #568 #569 #587 #588 #426 #434 #435 #436 #437 #439 #440 #441 #487 #488 TimeTriggeredVariableEnabled #510 "
+     "UseDefaultNumDisplayFormat #412 enableVIBasedProviders editInMultipleContexts autoDeployOnVIRun #417 #418 #567 "
+     "#568 #569 #587 #588 #426 #434 #435 #436 #437 #439 #440 #441 #487 #488 TimeTriggeredVariableEnabled #510 "
      "runSCSemanticCheck #545 #546 scInlineTopLevelGraphAttr UnveilQXClassesRT loadLibsInProjects "
      "updateDependenciesAutomatically #529 VariableQtDialog fastTypeProp enableWCharPathCaching "
      "enableCFileHashCaching enablePsuedoPathCaching ShowLoadProgressDialog activeXUseStandardExecSystem "
@@ -37,49 +37,65 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "UseGeneratedCopyProcsForUDClasses UseSelectiveDeallocationForAsynchronousCallByRef "
      "UseQXTracingEnvoyToGenerateKWOTEvent SuppressIntermediateBuildContextTypeProp AllowAsyncCBRChannels "
      "DisconnectPrivateTypedefsInPPLs AllowMarshalToNamedTuple #38 #57 #242 DbgSkipAssertIdentsAndVIsMatch #86 #42 "
-     "enableAutoScales enableMultiScales SaveBackIntoOriginalFile honorOffScreenSettings #245 skipSVNFolders"},
+     "enableAutoScales enableMultiScales SaveBackIntoOriginalFile honorOffScreenSettings #245 skipSVNFolders "
+     "FeatureToggle.Editor.EnableChmToUrlTransformation GarbageCollectOnVIDispose "
+     "GVariantTDR.AllowVariantsWithPlaceholders InplacerFindArraySlices SmoothLineDrawing UnloadDebugInfoOnDetach "
+     "useDesktopColorPicker animateImages dialogClickFocus EnableReusableCode EnableReusableCodeCPUExt "
+     "EnableSSEOptimization FPProtocol.PrintContextOnConnect FPProtocol.Server.SendPPLsInBottomUpOrder "
+     "loadAlwaysSearches LoadFromBIMGIfPresent menuBarsInWindows panels.keepAlive QXAddons.Enabled RT.DeployTypedefs"},
     {SettingType::kBool, 0,
      "#35 #65 #34 #52 #56 #165 #193 #276 ExecHiliteTracing #320 #236 #238 suppressPopups #138 #225 #226 #200 "
      "coerceFromVariant #264 allowOpenFPOfInstanceVIs allowStaticVIRefInstanceDragDrop showFullPathOfInstanceVIs "
      "dontGiveInstanceVIsTitles expressLeaveWizardsOpenAfterLaunch #392 #361 showDefaultErrorHandlingDebugBtn "
      "quickMenuProperties smartProbesEnabled showConfVIFrontPanel preAllocateUIEnabled autoPreallocate "
      "ExternalNodesEnabled ExternalNodeDebugging DAzavWizardMode allowBrokenForeverAbsolution DisableLazyLoadDAzav "
-     "ForceLazyLoadDAzav TestDAzavsReentrant TestDAzavsSharedReentrant XTraceAll XTraceDAzav #348 debugVHDL #350 "
-     "#351 #352 #353 #356 useIPInfoInQXEmbedded useOldLibInterfaceInQXEmbedded UnwiredRecomendedWarning "
+     "ForceLazyLoadDAzav TestDAzavsReentrant TestDAzavsSharedReentrant XTraceAll XTraceDAzav #348 debugVHDL #350 #351 "
+     "#352 #353 #356 useIPInfoInQXEmbedded useOldLibInterfaceInQXEmbedded UnwiredRecomendedWarning "
      "serviceLocatorLocalOnly allowPreallocsInDll #393 suppressFileDlgForMissingVIs pinPlotLegendLeft "
      "preAllocateStringsUIEnabled #400 stressCompactObjHeap launchNewWorkspaceOnStart promptToSaveNewProjects #449 "
      "showExePathInWindowTitle #419 #420 #414 #415 #416 #438 #455 #459 #486 #471 #472 #473 recursiveTypesEnabled "
-     "showHiddenUserDefinedRefnumClasses preloadSCScriptingVIs #518 enableStatechartInCore "
-     "scCodeGenUseCaseStructure #547 ShowHiddenLibraryItems ShowAllVIsInErrorWindow #515 #516 #517 "
-     "suppressAllProgressProcs suppressResolveLoadConflictDlg suppressInitialProjectDependencyConflictDlg "
+     "showHiddenUserDefinedRefnumClasses preloadSCScriptingVIs #518 enableStatechartInCore scCodeGenUseCaseStructure "
+     "#547 ShowHiddenLibraryItems ShowAllVIsInErrorWindow #515 #516 #517 suppressAllProgressProcs "
+     "suppressResolveLoadConflictDlg suppressInitialProjectDependencyConflictDlg "
      "suppressNormalProjectDependencyConflictDlg suppressInternalHierarchyConflictDlg "
-     "dWarnWhenCrossLinkDialogsAreShown showMissingDependenciesOfInMemoryItems ignoreDIderedaTimeStamps "
-     "viewLadderBD enableWireTracing showFlagsInProjectTree showSaveAllWithChangesInProject reorderUIDsAtSave "
+     "dWarnWhenCrossLinkDialogsAreShown showMissingDependenciesOfInMemoryItems ignoreDIderedaTimeStamps viewLadderBD "
+     "enableWireTracing showFlagsInProjectTree showSaveAllWithChangesInProject reorderUIDsAtSave "
      "whileLoopSharedCloneOptions viewHiddenLib enableLadder enableFileRedirection resizeObjectsOnBlockDiagram "
      "allowDeferredDAzavCodeGen #548 GenericsAreGo QLNSkipDiagram #490 showHardwareDetails #564 #566 "
      "QXNotebookBehaviorEnabled QXNotebookCrappyWindowSuppressionEnabled RTCloseVIsOnDocMod #571 "
-     "ShowRawCodeComplexity operateCursorRunningVIs useSmallerMapLimit useLargerMapLimit "
-     "UDCAlwaysQueryRemoteHardware #583 CrashBeforeHardBreakPoint disableErrorDlgSearchHyperlink "
-     "disableDialogVIsAndLatchButtonsForAutomation EnableCocoaLogging SelectiveDeallocation "
-     "SelectiveDeallocation.EnableForAllVIs DontCopyMissingVIIcon VIPurgeDisposesIcons TargetStructureNodeEnabled "
-     "TargetStructureShowScriptedDiagram TargetStructureSyntaxCheck TargetStructureNodeDetectNestedEnabled "
-     "TargetStructureNodeShowLocationTerminal RaceStructureNodeEnabled ClosureStructureNodeEnabled "
-     "EnableInheritanceLinkRefSanityCheck ModernBD PPLLoadInCompatibleQXVersionDefaultValue "
-     "Treat2016AsBinaryCompatible ShowConsoleForPythonNode AllowFreezingTypePropInBuildContext "
-     "ShowCommandWindowForMATLABNode #23 #241 #30 #41 #83 #116 #117 #111 #112 #113 #274 #341 unattended #203 #74 "
-     "sourceOnlyEnvironment skipAllLaunchVIs LoadBinaryCompatibleCodeWithoutRecompile #561=0xFFD742"},
+     "ShowRawCodeComplexity operateCursorRunningVIs useSmallerMapLimit useLargerMapLimit UDCAlwaysQueryRemoteHardware "
+     "#583 CrashBeforeHardBreakPoint disableErrorDlgSearchHyperlink disableDialogVIsAndLatchButtonsForAutomation "
+     "EnableCocoaLogging SelectiveDeallocation SelectiveDeallocation.EnableForAllVIs DontCopyMissingVIIcon "
+     "VIPurgeDisposesIcons TargetStructureNodeEnabled TargetStructureShowScriptedDiagram TargetStructureSyntaxCheck "
+     "TargetStructureNodeDetectNestedEnabled TargetStructureNodeShowLocationTerminal RaceStructureNodeEnabled "
+     "ClosureStructureNodeEnabled EnableInheritanceLinkRefSanityCheck ModernBD "
+     "PPLLoadInCompatibleQXVersionDefaultValue Treat2016AsBinaryCompatible ShowConsoleForPythonNode "
+     "AllowFreezingTypePropInBuildContext ShowCommandWindowForMATLABNode #23 #241 #30 #41 #83 #116 #117 #111 #112 "
+     "#113 #274 #341 unattended #203 #74 sourceOnlyEnvironment skipAllLaunchVIs "
+     "LoadBinaryCompatibleCodeWithoutRecompile #561=0xFFD742 AsyncRefs.Debug BrokenVI.DisableLogging "
+     "BrokenVI.ShouldDWarn ButtonBar.SuppressContinuousRunButton checkFontSize customizeFPPopupMenus "
+     "drawGraphsOffScreen EnableVerboseProgressOutput fadeEphemeralWires flashInvalidRects flushAfterDisplay "
+     "FPProtocol.EnableMessageLog FPProtocolSuppressPutUpDialog GarbageCollectionAtVIClose GPIBCloseBoard "
+     "hideRemotePopupMenus Invert3DPictImage keepIntensityBitmaps KWOT.DumpInformationalMessages KWT.useCPUID "
+     "Linker.NotifyOnMissingExtFunc RefObject.CheckRefObjListSortedAndLog RefObject.ValidityChecker.LogOnly "
+     "RelaxQualifiedNameMatching scrollChartsDirectly silentDatalogConvert VILoad.LocationLogging AllowDeepRecursion "
+     "alwaysAllocateL1CacheBlocks beVerboseInBlocker ClipboardDebugOutput DisableContextHelp "
+     "DoBIMGAppLoadSanityChecks DWarnForUnreservedOrUnClonedVI enterTogglesOnlyButtons FilterExec ObjCacheNextToDist "
+     "pretendToUseCyrillicScript readAllOpDataInLoadProc ReportExtLibCrossLink reportsAllOfDownloads "
+     "RTEHasObjCacheAccess ServiceLocator.LazyInit shareDefaultsAmongClones simpleCloneSuffixes "
+     "VisaCloseSessionsOnIdle"},
     {SettingType::kNumber, 0,
      "#105=1000 #168 #265=41 #368=50 #329=10000 #330=10000 FindSpaceCreateZone=150 compileOptimizeFlags "
-     "numStatusItemsToLog disableCrossLinkWarningDlgs projectInternalOptions=192 #421 #422 PlotHitThreshold=2 "
-     "#424=32 #425=16 #450=10000 subTypeSubVIInputsEnabled=1 #508 maxSizeToPutInConglomerate oskVaneOptions #572=1 "
-     "#573=5 #576 #577 #578 Bookending.MinThreshold=20 Bookending.Step1Threshold=50 Bookending.Step2Threshold=100 "
+     "numStatusItemsToLog disableCrossLinkWarningDlgs projectInternalOptions=192 #421 #422 PlotHitThreshold=2 #424=32 "
+     "#425=16 #450=10000 subTypeSubVIInputsEnabled=1 #508 maxSizeToPutInConglomerate oskVaneOptions #572=1 #573=5 "
+     "#576 #577 #578 Bookending.MinThreshold=20 Bookending.Step1Threshold=50 Bookending.Step2Threshold=100 "
      "Bookending.MaxThreshold=250 Bookending.WaitCoefficient=100 DefaultNewControlVIType=1 "
-     "SelectiveDeallocation.LargeBufferThreshold=65536 VisaSelectionIndex=1 extFuncCatching=1 #480=16000 #284 "
-     "#167=99 #593 sourceOnlyTransactionFrequency=1 asynchWiresEnabled=1"},
+     "SelectiveDeallocation.LargeBufferThreshold=65536 VisaSelectionIndex=1 extFuncCatching=1 #480=16000 #284 #167=99 "
+     "#593 sourceOnlyTransactionFrequency=1 asynchWiresEnabled=1 blinkInterval=1000 DeepestAllowableRecursion=10000 "
+     "initialClonePoolSize=1 CIntSimulatedFlags ForceCodePageMapping graphRepeatIntervalMs=100 MaxCPUsSystemPool"},
     {SettingType::kColor, 0,
-     "#4=0xE2E2E2 #11 #12=0x01000030 #106=0xFFFF00 #107=0xFF0000 #519 #520=0x0000FF #521 #522=0x0000FF "
-     "#523=0x0000FF #524=0x842AFF #525=0x969696 #526=0x009999 #527=0xC80061 #528=0x208900 #580 #32=0x01000031 "
-     "#33=0x01000032"},
+     "#4=0xE2E2E2 #11 #12=0x01000030 #106=0xFFFF00 #107=0xFF0000 #519 #520=0x0000FF #521 #522=0x0000FF #523=0x0000FF "
+     "#524=0x842AFF #525=0x969696 #526=0x009999 #527=0xC80061 #528=0x208900 #580 #32=0x01000031 #33=0x01000032"},
 };
 // clang-format on
 
@@ -111,11 +127,14 @@ public:
         });
         if (index < 0) throw "there is no such setting";
     }
+    constexpr explicit Setting(int32_t place) : index(place) {}
     int32_t index = -1;
 };
 
 int32_t GetSetting(Setting setting);              // 0 or 1; a number; a color
 void SetSetting(Setting setting, int32_t value);  // until the process ends, but for those that SaveSettings keeps
+
+Setting FindSwitch(const std::string& name);  // a Boolean one by its name in the file; index -1: there is none
 
 void LoadSettings();  // after the settings file and the application's texts have been opened
 void SaveSettings();  // what the user has changed since; a standard value leaves the file

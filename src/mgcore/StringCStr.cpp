@@ -4,21 +4,40 @@
 #include <cwchar>
 
 #include "mgcore/StringsPriv.h"
+#include "qxrt/Errors.h"
 
 int32_t IsDigit(int32_t c) {
     c &= 0xFF;
     return c >= '0' && c <= '9';
 }
-int32_t IsAlpha(int32_t c) { return isalpha(c & 0xFF); }
-int32_t IsPunct(int32_t c) { return ispunct(c & 0xFF); }
-int32_t IsLower(int32_t c) { return islower(c & 0xFF); }
-int32_t IsUpper(int32_t c) { return isupper(c & 0xFF); }
-int32_t ToLower(int32_t c) { return tolower(c & 0xFF); }
-int32_t ToUpper(int32_t c) { return toupper(c & 0xFF); }
-int32_t HexChar(int32_t v) { return "0123456789ABCDEF"[v & 15]; }
+int32_t IsAlpha(int32_t c) {
+    return isalpha(c & 0xFF);
+}
+int32_t IsPunct(int32_t c) {
+    return ispunct(c & 0xFF);
+}
+int32_t IsLower(int32_t c) {
+    return islower(c & 0xFF);
+}
+int32_t IsUpper(int32_t c) {
+    return isupper(c & 0xFF);
+}
+int32_t ToLower(int32_t c) {
+    return tolower(c & 0xFF);
+}
+int32_t ToUpper(int32_t c) {
+    return toupper(c & 0xFF);
+}
+int32_t HexChar(int32_t v) {
+    return "0123456789ABCDEF"[v & 15];
+}
 
-uint32_t StrLen(const char* s) { return static_cast<uint32_t>(strlen(s)); }
-char* StrCpy(char* dst, const char* src) { return strcpy(dst, src); }
+uint32_t StrLen(const char* s) {
+    return static_cast<uint32_t>(strlen(s));
+}
+char* StrCpy(char* dst, const char* src) {
+    return strcpy(dst, src);
+}
 
 uint32_t StrCat(char* dst, const char* src) {
     const size_t length = strlen(dst), added = strlen(src);
@@ -35,7 +54,9 @@ char* StrNCpy(char* dst, const char* src, int32_t n) {
 }
 
 // Where a string ends, the comparisons that do not fold at the end answer +1 (b ended) or minus b's byte.
-int32_t StrCmp(const char* a, const char* b) { return StrNCmp(a, b, INT32_MAX); }
+int32_t StrCmp(const char* a, const char* b) {
+    return StrNCmp(a, b, INT32_MAX);
+}
 
 int32_t StrNCmp(const char* a, const char* b, int32_t n) {
     for (int32_t i = 0; i < n; i++) {
@@ -69,9 +90,15 @@ int32_t StrCaseCmp(const char* a, const char* b) {
     }
 }
 
-int32_t StrEqual(const char* a, const char* b) { return strcmp(a, b) == 0; }
-int32_t StrNEqual(const char* a, const char* b, int32_t n) { return StrNCmp(a, b, n) == 0; }
-int32_t StrNCaseEqual(const char* a, const char* b, int32_t n) { return StrNCaseCmp(a, b, n) == 0; }
+int32_t StrEqual(const char* a, const char* b) {
+    return strcmp(a, b) == 0;
+}
+int32_t StrNEqual(const char* a, const char* b, int32_t n) {
+    return StrNCmp(a, b, n) == 0;
+}
+int32_t StrNCaseEqual(const char* a, const char* b, int32_t n) {
+    return StrNCaseCmp(a, b, n) == 0;
+}
 
 char* StrFindChar(const char* s, int32_t c) {
     return static_cast<char>(c) ? const_cast<char*>(strchr(s, c)) : nullptr;  // the terminator is not text
@@ -106,7 +133,18 @@ size_t MBCharLength(const char* text, size_t available) {
     return length - 1 < longest ? length : 1;  // 0 and the error codes are none
 }
 
-int32_t MBNextCharIndex(const char* s, int32_t i) { return i + static_cast<int32_t>(MBCharLength(s + i, SIZE_MAX)); }
+size_t MBCutLength(const char* text, size_t length, size_t most) {
+    if (length <= most) return length;
+    for (size_t end = 0;;) {
+        const size_t next = end + MBCharLength(text + end, length - end);
+        if (next > most) return end;
+        end = next;
+    }
+}
+
+int32_t MBNextCharIndex(const char* s, int32_t i) {
+    return i + static_cast<int32_t>(MBCharLength(s + i, SIZE_MAX));
+}
 
 MgErr UTF8CharEnd(const char* s, int32_t i, int32_t* out) {
     const uint8_t lead = s[i];

@@ -2,6 +2,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringsPriv.h"
+#include "qxrt/Errors.h"
 
 static UHandle AsHandle(LStrHandle h) { return reinterpret_cast<UHandle>(h); }
 static UHandle* AsHandleVar(LStrHandle* var) { return reinterpret_cast<UHandle*>(var); }
@@ -64,7 +65,7 @@ int32_t LToCStrN(const LStr* l, char* dst, int32_t size) {
 MgErr LToCStrNoNul(const LStr* l, char* dst, int32_t size, int32_t* outLen) {
     const int32_t length = LToCStrN(l, dst, size);
     if (outLen) *outLen = length;
-    return length && memchr(dst, 0, static_cast<size_t>(length)) ? kErrNulInText : kErrNone;
+    return length && memchr(dst, 0, static_cast<size_t>(length)) ? kErrNulInText : MgErr{kErrNone};
 }
 
 int32_t CStrToLStr(const char* c, LStrPtr l) {

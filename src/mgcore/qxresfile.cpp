@@ -13,6 +13,7 @@
 #include "mgcore/ResFileFactory.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/ResList.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Strings.h"
 
@@ -23,7 +24,7 @@ bool gUseWeakRsrcFileValidation;
 template <class Work>
 MgErr QXResFile::WhenOpen(Work work) {
     QuietLock lock(gResFileMutex);
-    if (!m_isOpen) return kErrNotResFile;
+    if (!m_isOpen) return kErrWrongFileType;
     return TryMgErr(work);
 }
 
@@ -45,8 +46,8 @@ MgErr QXResFile::ReadRsrcHeader(const ResFileIO& io, ResHeader* header) {
     if (const MgErr err = io.GetSize(&fileSize)) return err;
     if (const MgErr err = io.Read(0, bytes, sizeof bytes)) return err;
     header->Read(bytes);
-    if (!header->IsRecognised() && !FindEmbedded(io, fileSize, header)) return kErrNotResFile;
-    if (header->version > 3) return kErrResFileTooNew;
+    if (!header->IsRecognised() && !FindEmbedded(io, fileSize, header)) return kErrWrongFileType;
+    if (header->version > 3) return kErrTooNew;
     if (gUseWeakRsrcFileValidation) return kErrNone;
     const int32_t failed = header->Check(fileSize);
     if (!failed) return kErrNone;
@@ -227,7 +228,7 @@ MgErr QXResFile::Get(uint32_t type, int32_t id, Resource** resource) {
 }
 
 MgErr QXResFile::GetLocked(ResEntry* entry, Resource** resource) {
-    if (!entry) return kErrResNotFound;
+    if (!entry) return kErrNotInFile;
     QXResource* loaded = nullptr;
     const MgErr err = LoadLocked(entry, &loaded);
     *resource = loaded;
@@ -238,7 +239,7 @@ MgErr QXResFile::Has(uint32_t type, int32_t id, int32_t* has) {
     *has = 0;
     return WhenOpen([&]() -> MgErr {
         *has = m_map.Find(type, id) != nullptr;
-        if (!*has) return kErrResNotFound;
+        if (!*has) return kErrNotInFile;
         return kErrNone;
     });
 }
@@ -250,7 +251,7 @@ MgErr QXResFile::GetNamed(uint32_t type, ConstPStr name, Resource** resource) {
         ResEntry* entry = found ? m_map.Entries(found) : nullptr;
         for (const ResEntry* end = entry + (found ? found->Count() : 0); entry != end; ++entry)
             if (PStrEqual(m_map.Name(entry), name)) return GetLocked(entry, resource);
-        return kErrResNotFound;
+        return kErrNotInFile;
     });
 }
 
@@ -259,7 +260,7 @@ MgErr QXResFile::IsLoaded(uint32_t type, int32_t id, uint8_t* loaded) {
     return WhenOpen([&]() -> MgErr {
         const ResEntry* entry = m_map.Find(type, id);
         *loaded = entry && entry->resource;
-        if (!entry) return kErrResNotFound;
+        if (!entry) return kErrNotInFile;
         return kErrNone;
     });
 }
@@ -282,10 +283,10 @@ MgErr QXResFile::FindByHandle(UHandle handle, Resource** resource) {
     if (!m_map.IsMade()) {
         DbgMsg(kDWarn) << "FindRsrcListFromHandle - Resource map is NULL, m_isOpen = " << m_isOpen
                        << "theResource = " << DbgFmtPtr(handle);
-        return kErrResNotFound;
+        return kErrNotInFile;
     }
     QXResource* found = gResHandles.Find(handle);
-    if (!found || found->m_file != this) return kErrResNotFound;
+    if (!found || found->m_file != this) return kErrNotInFile;
     *resource = found;
     return kErrNone;
 }
@@ -382,7 +383,7 @@ MgErr QXResFile::Remove(Resource* resource) {
     return WhenOpen([&]() -> MgErr {
         if (const MgErr err = CheckWritableLocked()) return err;
         ResEntry* entry = EntryOfLocked(static_cast<QXResource*>(resource));
-        if (!entry) return kErrResNotFound;
+        if (!entry) return kErrNotInFile;
         if (entry->attributes & kResProtected) return kErrNoPermission;
         UnloadLocked(entry);
         m_map.Remove(entry);
@@ -411,7 +412,7 @@ MgErr QXResFile::GetInd(uint32_t type, int32_t index, Resource** resource) {
     *resource = nullptr;
     return WhenOpen([&]() -> MgErr {
         const ResType* found = m_map.FindType(type);
-        if (!found || index < 1 || index - 1 > found->last) return kErrResNotFound;
+        if (!found || index < 1 || index - 1 > found->last) return kErrNotInFile;
         return GetLocked(m_map.Entries(found) + index - 1, resource);
     });
 }
@@ -419,7 +420,7 @@ MgErr QXResFile::GetInd(uint32_t type, int32_t index, Resource** resource) {
 MgErr QXResFile::GetIndType(uint32_t* type, int32_t index) {
     *type = 0;
     return WhenOpen([&]() -> MgErr {
-        if (index < 1 || static_cast<uint32_t>(index) > m_map.CountTypes()) return kErrResNotFound;
+        if (index < 1 || static_cast<uint32_t>(index) > m_map.CountTypes()) return kErrNotInFile;
         *type = m_map.Types()[index - 1].type;
         return kErrNone;
     });
@@ -543,7 +544,7 @@ template <class Work>
 MgErr QXResource::WithEntry(Work work) {
     QuietLock lock(gResFileMutex);
     ResEntry* entry = m_file ? m_file->EntryOfLocked(this) : nullptr;
-    if (!entry) return kErrResNotFound;
+    if (!entry) return kErrNotInFile;
     return work(entry);
 }
 
@@ -556,7 +557,7 @@ MgErr QXResource::Release() {
         m_file->UnloadLocked(entry);  // ends this object
         return kErrNone;
     });
-    if (err == kErrResNotFound) DbgMsg(kDWarnInternal) << "Releasing a non-resource";
+    if (err == kErrNotInFile) DbgMsg(kDWarnInternal) << "Releasing a non-resource";
     return err;
 }
 
@@ -564,7 +565,7 @@ MgErr QXResource::Detach() {
     return WithEntry([&](ResEntry* entry) -> MgErr {
         if (entry->attributes & kResChanged) {
             DbgMsg(kDWarn) << "!!! Tried to detach a changed resource";
-            return kErrResNotFound;
+            return kErrNotInFile;
         }
         ForgetHandleLocked();
         m_file->m_resources.DisposeCookie(m_cookie);
@@ -602,7 +603,7 @@ MgErr QXResource::GetAttrs(uint32_t* attributes) {
 
 MgErr QXResource::Size(uint32_t* size) {
     *size = UINT32_MAX;
-    if (!m_file) return kErrResNotFound;
+    if (!m_file) return kErrNotInFile;
     *size = DataSize();
     return kErrNone;
 }

@@ -6,6 +6,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "network/connect.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ExternalCode.h"
 
 namespace {
@@ -90,7 +91,7 @@ MgErr DecodeOne(unsigned long error, bool isVersion3) {
         const bool isSystem = error >> 31 & 1;
         library = isSystem ? uint32_t{kLibSystem} : static_cast<uint32_t>(error >> 23 & 0xFF);
         reason = static_cast<uint32_t>(error & (isSystem ? 0x7FFFFFFF : 0x7FFFFF));
-        if (library == kLibSSL && reason == kUnexpectedEOF) return kNCClosed;
+        if (library == kLibSSL && reason == kUnexpectedEOF) return kErrConnectionClosed;
         if (library == kLibProvider && reason == 100) library = kLibEVP;  // a wrong password
     }
     if (library == kLibSystem) return SockToMgErr(static_cast<int>(reason));
@@ -107,7 +108,7 @@ const QXSSLAPI* TLSApi() {
     const std::lock_guard lock(binding.mutex);
     if (binding.wasTried) return binding.loaded;
     LoadPreloader(binding);
-    MgErr err = kErrNoLibrary;
+    MgErr err = kErrNotFound;
     for (const char* name : {"libssl.so.3", "libssl.so.1.1", "libssl.so.1.0.2"})
         if (err) err = LoadExternalLib(name, &binding.openSSL, nullptr);
     if (!err) err = LoadEntries(binding);

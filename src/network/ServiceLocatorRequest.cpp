@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "network/SplitTimer.h"
 #include "network/connect.h"
+#include "qxrt/Errors.h"
 
 static constexpr size_t kLongestReply = 64 << 10;  // a locator's has about 200 bytes
 static std::atomic<uint16_t> gLocatorPort{3580};
@@ -37,7 +38,7 @@ public:
         for (;;) {
             uint32_t count = 0;
             const MgErr err = BeginStep(&count);
-            if (err == kNCInProgress) return true;
+            if (err == kErrInProgress) return true;
             if (m_step == kConnecting) m_nc = *m_ncOut;
             if (!EndStep(err, count)) return false;
         }
@@ -48,7 +49,7 @@ private:
 
     MgErr BeginStep(uint32_t* count) {
         const uint32_t left = TimeLeft(m_timer);
-        if (!left) return kNCTimeout;
+        if (!left) return kErrNetTimeout;
         const auto timeoutMs = static_cast<int32_t>(left);
         const auto refcon = reinterpret_cast<uint64_t>(this);
         switch (m_step) {
@@ -86,7 +87,7 @@ private:
             case kReading: break;
         }
         m_response.append(m_buffer, count);
-        if (err == kNCClosed) return Finish(CheckLocatorReply(m_response, &m_body));
+        if (err == kErrConnectionClosed) return Finish(CheckLocatorReply(m_response, &m_body));
         if (!err && m_response.size() > kLongestReply) err = kErrBadLocatorReply;
         return err ? Finish(err) : true;
     }

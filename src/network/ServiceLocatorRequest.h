@@ -5,10 +5,6 @@
 
 #include "qxrt/NetworkRoutines.h"
 
-constexpr MgErr kErrBadLocatorReply = 1509;      // no complete reply with a body
-constexpr MgErr kErrLocatorStatus = 1510;        // its status is not 2xx
-constexpr MgErr kErrNoPortOfService = 1511;      // it names no port
-
 using LocatorReply = std::function<void(MgErr err, const std::string& body)>;
 
 // 1, or 0 when done was called already. It is called once, mostly on the thread that watches the sockets. query is

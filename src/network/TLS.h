@@ -7,21 +7,6 @@
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
 
-enum TLSError : MgErr {
-    kTLSNotLoaded = -715099,
-    kTLSNotFinalized = -715098,
-    kTLSFinalized = -715097,
-    kTLSNoCABundle = -715096,
-    kTLSAlreadySecure = -715095,
-    kTLSBadCipherList = -715094,
-    kTLSWrongHost = -715054,
-    kTLSUntrusted = -715050,
-    kTLSExpired = -715047,
-    kTLSNotYetValid = -715046,
-    kTLSNoPrivateKey = -715045,
-    kTLSWeakDigest = -715044,
-};
-
 bool TLSIsDebugging();  // reports more, by the setting "debugging"
 
 struct ssl_ctx_st;

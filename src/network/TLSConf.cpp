@@ -51,15 +51,15 @@ Owned<x509_st> ReadX509(const LStrHandle* text) {
 
 MgErr CheckOpen(const TLSConf* conf) {
     if (!conf) return kErrBadArg;
-    if (!TLSIsLoaded()) return kTLSNotLoaded;
-    return conf->isFinalized ? MgErr{kTLSFinalized} : MgErr{kErrNone};
+    if (!TLSIsLoaded()) return kErrTLSNotLoaded;
+    return conf->isFinalized ? MgErr{kErrTLSFinalized} : MgErr{kErrNone};
 }
 
 MgErr LoadOSCA(ssl_ctx_st* context) {
     if (TLSIsDebugging()) DbgMsg(kDPrintf) << "LoadOSCA: Attempting to load ZDSSL CA store from '" << kCABundle << "'";
     if (TLSApi()->SSL_CTX_load_verify_locations(context, kCABundle, nullptr) == 1) return kErrNone;
     DbgMsg(kDPrintf) << "SSL_CTX_load_verify_locations failed -- OpenSSL errors to follow:";
-    return Failure(kTLSNoCABundle);
+    return Failure(kErrTLSNoCABundle);
 }
 
 MgErr SetUp(ssl_ctx_st* context, bool loadCABundle) {
@@ -73,7 +73,7 @@ MgErr SetUp(ssl_ctx_st* context, bool loadCABundle) {
     CfgGetDefault(FourCC("NStr"), "TLS.DefaultSigAlgsList_OpenSSL", &signatures);
     if (api.SSL_CTX_set_cipher_list(context, ciphers.c_str()) != 1) {
         DbgMsg(kDWarn) << "Unable to set cipherlist " << ciphers.c_str();
-        return kTLSBadCipherList;
+        return kErrTLSBadCipherList;
     }
     enum { kOptions = 32, kECDHAuto = 94, kCertFlags = 99, kClientSignatures = 102 };
     constexpr long kServerPreference = 0x400000, kStrict = 1;
@@ -99,7 +99,7 @@ int TLSPasswordCallback(char* buffer, int size, int, void* password) {
 }
 
 MgErr OpenFile(Path path, Owned<bio_st>* file) {
-    if (!TLSIsLoaded()) return kTLSNotLoaded;
+    if (!TLSIsLoaded()) return kErrTLSNotLoaded;
     if (!FIsAPath(path)) return kErrBadArg;
     char* text = nullptr;
     if (const MgErr err = FPathToCStrPtr(path, &text)) return err;
@@ -124,7 +124,7 @@ MgErr TLSConf_Create(TLSConf** out, bool loadCABundle) {
     if (!out) return kErrBadArg;
     *out = nullptr;
     const QXSSLAPI* const api = TLSApi();
-    if (!api) return kTLSNotLoaded;
+    if (!api) return kErrTLSNotLoaded;
     auto* conf = new (std::nothrow) TLSConf;
     if (!conf) return kErrNoMemory;
     api->ERR_clear_error();
@@ -139,7 +139,7 @@ MgErr TLSConf_Create(TLSConf** out, bool loadCABundle) {
 
 MgErr TLSConf_Destroy(TLSConf** conf) {
     if (!conf || !*conf) return kErrBadArg;
-    if (!TLSIsLoaded()) return kTLSNotLoaded;
+    if (!TLSIsLoaded()) return kErrTLSNotLoaded;
     TLSApi()->ERR_clear_error();
     TLSApi()->SSL_CTX_free((*conf)->context);
     delete *conf;
@@ -200,7 +200,6 @@ static int GiveKeyPassword(char* buffer, int size, int writing, void* password) 
 }
 
 MgErr TLSReadPrivateKeyFile(Path path, int32_t format, const LStrHandle* password, LStrHandle* out) {
-    constexpr MgErr kWrongPassword = -715059;
     Owned<bio_st> file;
     if (const MgErr err = OpenFile(path, &file)) return err;
     if (format != kTLSFormatPEM && format != kTLSFormatDER) return kErrBadArg;
@@ -214,13 +213,12 @@ MgErr TLSReadPrivateKeyFile(Path path, int32_t format, const LStrHandle* passwor
     if (!key) {
         const MgErr err = Failure(kErrPastEnd);
         // One of 256 wrong passwords makes bytes that look whole until they are read.
-        return secret.wasAsked && hasPassword ? kWrongPassword : err;
+        return secret.wasAsked && hasPassword ? kErrTLSWrongPassword : err;
     }
     return out ? ToDER(api.i2d_PrivateKey, key.get(), out, kErrPastEnd) : MgErr{kErrNone};
 }
 
 MgErr TLSReadCertificateFile(Path path, int32_t format, LStrArrayHandle* out) {
-    constexpr MgErr kEndOfData = -715020;
     Owned<bio_st> file;
     if (const MgErr err = OpenFile(path, &file)) return err;
     if (format != kTLSFormatPEM) return kErrBadArg;
@@ -228,7 +226,7 @@ MgErr TLSReadCertificateFile(Path path, int32_t format, LStrArrayHandle* out) {
     while (x509_st* const one = TLSApi()->PEM_read_bio_X509_AUX(file.get(), nullptr, TLSPasswordCallback, nullptr))
         read.emplace_back(one);
     MgErr err = DecodeOpenSSLErrors();
-    if (err && err != kEndOfData) return err;
+    if (err && err != kErrTLSNothingInFile) return err;
     if (!out) return kErrNone;
     err = LStrArraySetSize(out, static_cast<int32_t>(read.size()));
     for (size_t i = 0; i < read.size() && !err; i++) err = TLSX509ToDER(read[i].get(), &(**out)->elt[i]);

@@ -13,6 +13,7 @@
 #include "network/QXSSLAPI.h"
 #include "network/TLS.h"
 #include "network/connect.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -84,22 +85,22 @@ MgErr DecodeVerifyResult(long result, bool verify) {
         case 0:
             return kErrNone;
         case 9:
-            return kTLSNotYetValid;
+            return kErrTLSNotYetValid;
         case 10:
-            return kTLSExpired;
+            return kErrTLSExpired;
         case 18:
         case 19:
         case 20:
         case 21:
         case 23:
         case 24:
-            return verify ? MgErr{kTLSUntrusted} : MgErr{kErrNone};
+            return verify ? MgErr{kErrTLSUntrusted} : MgErr{kErrNone};
         case 62:
         case 63:
         case 64:
-            return kTLSWrongHost;
+            return kErrTLSWrongHost;
         default:
-            return kTLSUntrusted;
+            return kErrTLSUntrusted;
     }
 }
 
@@ -119,7 +120,7 @@ MgErr CheckDigests(const QXSSLAPI& api, const ssl_st* ssl) {
         if (digest != kMD5 && digest != kSHA && digest != kSHA1) continue;
         DbgMsg(kDWarn) << "DecodeX509Error: Digest algorithm rejected for the following certificate:\nchain[" << i
                        << "] " << TLSCertSummary(one).text << " alg=" << TLSCertSigAlgName(one);
-        return kTLSWeakDigest;
+        return kErrTLSWeakDigest;
     }
     return kErrNone;
 }
@@ -143,14 +144,14 @@ MgErr DecodeX509Error(const TLSConn& conn) {
         void operator()(x509_st* certificate) const { TLSApi()->X509_free(certificate); }
     };
     const std::unique_ptr<x509_st, Free> peer(api.SSL_get_peer_certificate(conn.ssl));
-    if (!peer) return conn.verify || !conn.host.empty() ? MgErr{kTLSUntrusted} : MgErr{kErrNone};
+    if (!peer) return conn.verify || !conn.host.empty() ? MgErr{kErrTLSUntrusted} : MgErr{kErrNone};
     if (!conn.host.empty()) {
         constexpr unsigned kNoPartialWildcards = 4;
         const int match = IsAddress(conn.host) ? api.X509_check_ip_asc(peer.get(), conn.host.c_str(), 0)
                                                : api.X509_check_host(peer.get(), conn.host.data(), conn.host.size(),
                                                                      kNoPartialWildcards, nullptr);
         if (match <= 0) ReportNames(api, peer.get(), conn.host);
-        if (match != 1) return match ? MgErr{kErrGeneric} : MgErr{kTLSWrongHost};
+        if (match != 1) return match ? MgErr{kErrGeneric} : MgErr{kErrTLSWrongHost};
     }
     return CheckDigests(api, conn.ssl);
 }
@@ -167,8 +168,8 @@ MgErr TLSConn_Create(TLSConn** out, const TLSConf* conf, int descriptor, bool ve
     if (!out || !conf) return kErrBadArg;
     *out = nullptr;
     const QXSSLAPI* const api = TLSApi();
-    if (!api) return kTLSNotLoaded;
-    if (!conf->isFinalized) return kTLSNotFinalized;
+    if (!api) return kErrTLSNotLoaded;
+    if (!conf->isFinalized) return kErrTLSNotFinalized;
     api->ERR_clear_error();
     auto conn = std::make_unique<TLSConn>();
     conn->verify = verify;
@@ -196,7 +197,7 @@ MgErr TLSConn_Create(TLSConn** out, const TLSConf* conf, int descriptor, bool ve
 
 MgErr TLSConn_Destroy(TLSConn* conn) {
     if (!conn) return kErrBadArg;
-    if (!TLSIsLoaded()) return kTLSNotLoaded;
+    if (!TLSIsLoaded()) return kErrTLSNotLoaded;
     TLSApi()->ERR_clear_error();
     TLSApi()->SSL_free(conn->ssl);
     delete conn;
@@ -219,7 +220,7 @@ int TLSConn_Write(TLSConn* conn, const void* buffer, size_t length) {
 MgErr TLSConn_GetError(TLSConn* conn, int result) {
     const int systemError = errno;
     const QXSSLAPI* const api = TLSApi();
-    if (!api) return kTLSNotLoaded;
+    if (!api) return kErrTLSNotLoaded;
     enum {
         kNoError,
         kSSLError,
@@ -241,15 +242,15 @@ MgErr TLSConn_GetError(TLSConn* conn, int result) {
             return kErrNone;
         case kWantRead:
         case kWantWrite:
-            return kNCInProgress;
+            return kErrInProgress;
         case kZeroReturn:
-            return kNCClosed;
+            return kErrConnectionClosed;
         case kWantConnect:
         case kWantAccept:
-            return kNCNotConnected;
+            return kErrNotConnected;
         case kSystemCall:
             DecodeOpenSSLErrors();
-            return systemError ? SockToMgErr(systemError) : MgErr{kNCClosed};
+            return systemError ? SockToMgErr(systemError) : MgErr{kErrConnectionClosed};
         default: {
             const MgErr err = DecodeOpenSSLErrors();
             return err ? err : MgErr{kErrGeneric};
@@ -258,14 +259,14 @@ MgErr TLSConn_GetError(TLSConn* conn, int result) {
 }
 
 MgErr TLSConn_Connect(TLSConn* conn) {
-    if (!TLSIsLoaded()) return kTLSNotLoaded;
+    if (!TLSIsLoaded()) return kErrTLSNotLoaded;
     return AfterStep(conn, Run([&](const QXSSLAPI& api) { return api.SSL_connect(conn->ssl); }));
 }
 
 MgErr TLSConn_Accept(TLSConn* conn) {
     const QXSSLAPI* const api = TLSApi();
-    if (!api) return kTLSNotLoaded;
-    if (!api->SSL_get_privatekey(conn->ssl)) return kTLSNoPrivateKey;
+    if (!api) return kErrTLSNotLoaded;
+    if (!api->SSL_get_privatekey(conn->ssl)) return kErrTLSNoPrivateKey;
     // A client shows its certificate only when it is asked to.
     constexpr int kAskForCertificate = 1;
     if (conn->verify) api->SSL_set_verify(conn->ssl, kAskForCertificate, [](int, void*) { return 1; });
@@ -275,7 +276,7 @@ MgErr TLSConn_Accept(TLSConn* conn) {
 MgErr TLSConn_GetPeerCertChain(const TLSConn* conn, LStrArrayHandle* out) {
     if (!out) return kErrNone;
     const QXSSLAPI* const api = TLSApi();
-    if (!api) return kTLSNotLoaded;
+    if (!api) return kErrTLSNotLoaded;
     const void* const chain = api->SSL_get_peer_cert_chain(conn->ssl);
     const int count = chain ? api->sk_num(chain) : 0;
     MgErr err = LStrArraySetSize(out, count);

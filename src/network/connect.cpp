@@ -151,11 +151,11 @@ void FinishConnect(NConnInfo* conn) {
         err = SockToMgErr(socketError);
         if (!err) err = conn->socket->Handshake(kErrNone);
     } else {
-        err = conn->socket->Handshake(kNCInProgress);
+        err = conn->socket->Handshake(kErrInProgress);
     }
-    if (err == kNCInProgress && conn->events & kWriteTimeout) err = kNCTimeout;
+    if (err == kErrInProgress && conn->events & kWriteTimeout) err = kErrNetTimeout;
     conn->events &= ~(kWritable | kWriteTimeout);
-    if (err == kNCInProgress) {
+    if (err == kErrInProgress) {
         NCWatchPending(conn, conn->pbWrite);
         return;
     }
@@ -182,13 +182,13 @@ NConnInfo* FinishRead(NConnInfo* conn) {
     }
     if (conn) {
         const bool isOver = conn->events & kReadTimeout;
-        if (err == kNCInProgress && !isOver) {
+        if (err == kErrInProgress && !isOver) {
             conn->pbRead = block;
             ModifyNotify(cookie, kWatchReadable);
             return conn;
         }
-        if (err == kNCInProgress) {
-            err = kNCTimeout;
+        if (err == kErrInProgress) {
+            err = kErrNetTimeout;
             ModifyNotify(cookie, kIgnoreReadable);
             // What these modes cannot deliver is for the next read.
             if (conn->kind == kTCP && (block.mode == kNCReadCRLF || block.mode == kNCReadBuffered)) {
@@ -211,13 +211,13 @@ NConnInfo* FinishWrite(NConnInfo* conn) {
     MgErr err = NCTransfer(&conn, kWriting, &block);
     if (conn) {
         const bool isOver = conn->events & kWriteTimeout;
-        if (err == kNCInProgress && !isOver) {
+        if (err == kErrInProgress && !isOver) {
             conn->pbWrite = block;
             ModifyNotify(cookie, kWatchWritable);
             return conn;
         }
-        if (err == kNCInProgress) {
-            err = kNCTimeout;
+        if (err == kErrInProgress) {
+            err = kErrNetTimeout;
             ModifyNotify(cookie, kIgnoreWritable);
         }
         conn->events &= ~(kWritable | kWriteTimeout);
@@ -402,10 +402,10 @@ void NCArmTimeout(const NConnInfo* conn, NCParamBlock* block) {
 }
 
 MgErr NCWatchPending(const NConnInfo* conn, const NCParamBlock& block) {
-    if (!block.timeoutMs) return kNCTimeout;
+    if (!block.timeoutMs) return kErrNetTimeout;
     if (conn->socket->WaitsForReadable()) ModifyNotify(conn->cookie, kWatchReadable);
     if (conn->socket->WaitsForWritable()) ModifyNotify(conn->cookie, kWatchWritable);
-    return kNCInProgress;
+    return kErrInProgress;
 }
 
 void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgErr err, const AcceptedConn* accepted) {
@@ -444,7 +444,7 @@ MgErr NCTransfer(NConnInfo** var, ConnState direction, NCParamBlock* block) {
     if (!conn->isClosed) return err;
     if (!conn->busy) delete conn;
     *var = nullptr;
-    return err == kNCInProgress ? MgErr{kNCClosed} : err;
+    return err == kErrInProgress ? MgErr{kErrConnectionClosed} : err;
 }
 
 MgErr NCCloseLow(uint32_t cookie) {
@@ -455,8 +455,8 @@ MgErr NCCloseLow(uint32_t cookie) {
         for (const AcceptedConn& one : *conn->accepted) NCCloseLow(one.connection);
     const uint32_t read = conn->state & kListening ? kNCAccepted : conn->kind == kTCP ? kNCRead : kNCReceived;
     const uint32_t write = conn->state & kWriting ? kNCWritten : kNCConnected;
-    if (!(conn->busy & kReading)) QueueCallback(cookie, &conn->pbRead, read, kNCClosed);
-    if (!(conn->busy & kWriting)) QueueCallback(cookie, &conn->pbWrite, write, kNCClosed);
+    if (!(conn->busy & kReading)) QueueCallback(cookie, &conn->pbRead, read, kErrConnectionClosed);
+    if (!(conn->busy & kWriting)) QueueCallback(cookie, &conn->pbWrite, write, kErrConnectionClosed);
     const MgErr err = gNet->connections.DisposeCookie(cookie);
     if (conn->busy) {
         conn->isClosed = true;
@@ -577,25 +577,25 @@ static constexpr struct {
 } kSocketErrors[] = {
     // MgToSockErr takes the first that fits.
     {0, kErrNone},
-    {EAGAIN, kNCInProgress}, {EINPROGRESS, kNCInProgress},
-    {ENOBUFS, kNCNoBuffers}, {ENOMEM, kNCNoBuffers},
-    {EADDRNOTAVAIL, kNCBadAddress}, {EACCES, kNCBadAddress},
-    {ECONNRESET, kNCClosed}, {EPIPE, kNCClosed}, {EINVAL, kNCClosed},
-    {ETIMEDOUT, kNCTimeout},
-    {EADDRINUSE, kNCAddressInUse},
-    {ECONNABORTED, kNCAborted},
-    {ECONNREFUSED, kNCRefused},
-    {ENOTCONN, kNCNotConnected},
-    {EISCONN, kNCAlreadyConnected},
+    {EAGAIN, kErrInProgress}, {EINPROGRESS, kErrInProgress},
+    {ENOBUFS, kErrNoNetBuffers}, {ENOMEM, kErrNoNetBuffers},
+    {EADDRNOTAVAIL, kErrBadAddress}, {EACCES, kErrBadAddress},
+    {ECONNRESET, kErrConnectionClosed}, {EPIPE, kErrConnectionClosed}, {EINVAL, kErrConnectionClosed},
+    {ETIMEDOUT, kErrNetTimeout},
+    {EADDRINUSE, kErrAddressInUse},
+    {ECONNABORTED, kErrConnectionAborted},
+    {ECONNREFUSED, kErrConnectionRefused},
+    {ENOTCONN, kErrNotConnected},
+    {EISCONN, kErrAlreadyConnected},
     // And it knows only those above.
     {EMFILE, kErrTooManyFiles},
     {ENOTSOCK, kErrBadArg}, {EDESTADDRREQ, kErrBadArg}, {EPROTOTYPE, kErrBadArg}, {ENOPROTOOPT, kErrBadArg},
     {EPROTONOSUPPORT, kErrBadArg}, {ESOCKTNOSUPPORT, kErrBadArg},
-    {EMSGSIZE, kNCMessageTooLong},
-    {EOPNOTSUPP, kNCNoSuchProtocol}, {EPFNOSUPPORT, kNCNoSuchProtocol}, {EAFNOSUPPORT, kNCNoSuchProtocol},
-    {ENETDOWN, kNCNetworkDown}, {ENETUNREACH, kNCNetworkDown}, {ENETRESET, kNCNetworkDown},
-    {ESHUTDOWN, kNCNetworkDown}, {EHOSTDOWN, kNCNetworkDown}, {EHOSTUNREACH, kNCNetworkDown},
-    {EALREADY, kNCBusy},
+    {EMSGSIZE, kErrMessageTooLong},
+    {EOPNOTSUPP, kErrNoSuchProtocol}, {EPFNOSUPPORT, kErrNoSuchProtocol}, {EAFNOSUPPORT, kErrNoSuchProtocol},
+    {ENETDOWN, kErrNetworkDown}, {ENETUNREACH, kErrNetworkDown}, {ENETRESET, kErrNetworkDown},
+    {ESHUTDOWN, kErrNetworkDown}, {EHOSTDOWN, kErrNetworkDown}, {EHOSTUNREACH, kErrNetworkDown},
+    {EALREADY, kErrNetBusy},
 };
 
 MgErr SockToMgErr(int systemError) {

@@ -21,6 +21,7 @@
 #include "mgcore/SystemWait.h"
 #include "mgcore/ThThread.h"
 #include "network/ConnectPriv.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Time.h"
 
 static constexpr size_t kMostLocalAddresses = 32;
@@ -122,11 +123,11 @@ static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
     bool allowed;
     if (const MgErr err = AllowsLookUp(&allowed, true, kStatNameLookUps)) return err;
     if (!allowed) {
-        if (!StdStringCaseEqual(name, "localhost") && name != NCOwnName()) return kNCBadAddress;
+        if (!StdStringCaseEqual(name, "localhost") && name != NCOwnName()) return kErrBadAddress;
         out->push_back(INADDR_LOOPBACK);
         return kErrNone;
     }
-    return AskForAddresses(name, out) ? kErrNone : MgErr{kNCBadAddress};
+    return AskForAddresses(name, out) ? kErrNone : MgErr{kErrBadAddress};
 }
 
 MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list) {
@@ -135,7 +136,7 @@ MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list) {
     if (list && *list) (**list)->cnt = 0;
     return TryMgErr([&]() -> MgErr {
         const std::string text = name ? PStrToStdString(name) : std::string();
-        if (text.find('\0') != std::string::npos) return kNCBadAddress;
+        if (text.find('\0') != std::string::npos) return kErrBadAddress;
         std::vector<uint32_t> found;
         if (!text.empty() || !GetLocalAddresses(&found))
             if (const MgErr err = Resolve(text.empty() ? NCOwnName() : text, &found)) return err;
@@ -296,7 +297,7 @@ MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAdd
     if (!wanted) return StrToNCAddrWithPort(text, port, address);
     std::unique_lock lock(wanted->mutex);
     if (!wanted->done.wait_for(lock, std::chrono::milliseconds(*timeoutMs), [&] { return wanted->isDone; }))
-        return kNCTimeout;
+        return kErrNetTimeout;
     *timeoutMs = std::max(1, *timeoutMs - static_cast<int32_t>(MilliSecs() - start));
     *address = wanted->address;
     address->port = port;

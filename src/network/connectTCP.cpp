@@ -14,6 +14,7 @@
 #include "mgcore/Time.h"
 #include "network/ConnectPriv.h"
 #include "network/notify.h"
+#include "qxrt/Errors.h"
 
 // No address can be bound in 0.0.0.1 to 0.255.255.255.
 constexpr uint32_t kLowestAddress = 0x01000000;
@@ -34,7 +35,7 @@ NCAddr FromSystemAddress(const sockaddr_in& address) {
 }
 
 MgErr BindSocket(const QXSocket& socket, uint32_t ip, uint16_t port) {
-    if (ip && ip < kLowestAddress) return kNCBadAddress;
+    if (ip && ip < kLowestAddress) return kErrBadAddress;
     const sockaddr_in address = ToSystemAddress(ip, port);
     return bind(socket.Descriptor(), reinterpret_cast<const sockaddr*>(&address), sizeof address) ? SockToMgErr(errno)
                                                                                                   : MgErr{kErrNone};
@@ -44,7 +45,7 @@ MgErr GetBoundAddress(const QXSocket& socket, NCAddr* out) {
     sockaddr_in address = {};
     socklen_t size = sizeof address;
     if (getsockname(socket.Descriptor(), reinterpret_cast<sockaddr*>(&address), &size)) return SockToMgErr(errno);
-    if (address.sin_family != AF_INET) return kNCNoIPv4Socket;
+    if (address.sin_family != AF_INET) return kErrNoIPv4Socket;
     *out = FromSystemAddress(address);
     return kErrNone;
 }
@@ -78,7 +79,7 @@ MgErr NewNetObject(NConnInfo* conn) {
 static MgErr CheckKind(const NCAddr& address) {
     constexpr uint32_t kIrDA = 1, kBluetooth = 2;
     if (!address.kind) return kErrNone;
-    if (address.kind == kIrDA || address.kind == kBluetooth) return kNCNoSuchProtocol;
+    if (address.kind == kIrDA || address.kind == kBluetooth) return kErrNoSuchProtocol;
     DbgMsg(kDWarn) << "unkown protocol family";
     return kErrBadArg;
 }
@@ -98,7 +99,7 @@ static MgErr StartConnect(NConnInfo* conn, const NCAddr* local, const NCAddr& re
     QXSocket& socket = *conn->socket;
     if (local && local->port)
         if (const MgErr err = BindSocket(socket, 0, local->port)) return err;
-    if (!remote.port) return kNCBadAddress;
+    if (!remote.port) return kErrBadAddress;
     const sockaddr_in address = ToSystemAddress(remote.ip, remote.port);
     const int result = Uninterrupted([&] {
         CountStat(kStatConnects);
@@ -106,7 +107,7 @@ static MgErr StartConnect(NConnInfo* conn, const NCAddr* local, const NCAddr& re
     });
     if (!result) return kErrNone;
     const MgErr err = SockToMgErr(socket.LastError());
-    if (err == kNCInProgress) return NCWatchPending(conn, conn->pbWrite);
+    if (err == kErrInProgress) return NCWatchPending(conn, conn->pbWrite);
     DbgMsg(kDPrintf) << "NCConnectLow: connect returned err =" << err;
     return err;
 }
@@ -126,8 +127,8 @@ MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callbac
     conn->pbWrite = NCNewParamBlock(conn, nullptr, 0, timeoutMs, callback, refcon);
     MgErr err = NewNetObject(conn);
     if (!err) err = remote ? StartConnect(conn, local, *remote) : OpenUDP(conn, *local, portOut);
-    if (!err || err == kNCInProgress) *connection = conn->cookie;  // before anybody can be called back
-    if (err == kNCInProgress) {
+    if (!err || err == kErrInProgress) *connection = conn->cookie;  // before anybody can be called back
+    if (err == kErrInProgress) {
         conn->state = kConnecting;
         NCArmTimeout(conn, &conn->pbWrite);
         return err;
@@ -159,9 +160,9 @@ static MgErr FindForTransfer(ConnectionScope& scope, uint32_t cookie, ConnState 
     NConnInfo* const conn = *out = scope.Find(cookie);
     if (scope.Status()) return scope.Status();
     if (!conn || conn->kind != kTCP) return kErrBadArg;
-    if (!conn->IsOpen()) return kNCClosed;
+    if (!conn->IsOpen()) return kErrConnectionClosed;
     if (conn->state & kListening) return kErrBadArg;
-    return conn->state & (kConnecting | direction) ? MgErr{kNCBusy} : MgErr{kErrNone};
+    return conn->state & (kConnecting | direction) ? MgErr{kErrNetBusy} : MgErr{kErrNone};
 }
 
 void PushbackBuffer::Take(void* out, size_t size) {
@@ -206,8 +207,8 @@ MgErr NCReadLow(QXSocket& socket, PushbackBuffer& pushback, NCParamBlock* operat
             CountStat(kStatBytesReceived, static_cast<uint64_t>(size));
             block.done += static_cast<uint32_t>(size);
         } else {
-            err = size ? SockToMgErr(socket.LastError()) : MgErr{kNCClosed};
-            if (size && err != kNCInProgress)
+            err = size ? SockToMgErr(socket.LastError()) : MgErr{kErrConnectionClosed};
+            if (size && err != kErrInProgress)
                 DbgMsg(kDPrintf) << "NCReadLow socket (" << socket << ") returned err=" << err;
         }
     }
@@ -218,14 +219,14 @@ MgErr NCReadLow(QXSocket& socket, PushbackBuffer& pushback, NCParamBlock* operat
             return kErrNone;
         }
     }
-    if (err != kNCInProgress) return err;
+    if (err != kErrInProgress) return err;
     if (block.mode == kNCReadImmediate && block.done) return kErrNone;
     if (block.timeoutMs) return err;
     if (block.mode == kNCReadBuffered || block.mode == kNCReadCRLF) {
         pushback.Set(block.buffer, block.done);
         block.done = 0;
     }
-    return kNCTimeout;
+    return kErrNetTimeout;
 }
 
 MgErr NCRead2(uint32_t connection, void* buffer, uint32_t* count, int32_t timeoutMs, NCCallback callback,
@@ -238,7 +239,7 @@ MgErr NCRead2(uint32_t connection, void* buffer, uint32_t* count, int32_t timeou
     NCParamBlock block = NCNewParamBlock(conn, buffer, wanted, timeoutMs, callback, refcon, mode);
     conn->state |= kReading;
     const MgErr err = NCTransfer(&conn, kReading, &block);
-    if (err == kNCInProgress) {
+    if (err == kErrInProgress) {
         conn->pbRead = block;
         ModifyNotify(connection, kWatchReadable);
         NCArmTimeout(conn, &conn->pbRead);
@@ -253,7 +254,7 @@ MgErr NCGetReadStatus(uint32_t connection, uint32_t* done, uint32_t* requested) 
     ConnectionScope scope;
     const NConnInfo* const conn = scope.Find(connection);
     if (!conn) return scope.Status() ? scope.Status() : MgErr{kErrBadArg};
-    if (!conn->IsOpen()) return kNCClosed;
+    if (!conn->IsOpen()) return kErrConnectionClosed;
     if (!(conn->state & kReading)) return kErrBadArg;
     *done = conn->pbRead.done;
     *requested = conn->pbRead.requested;
@@ -275,7 +276,7 @@ MgErr NCWriteLow(QXSocket& socket, NCParamBlock* operation) {
         if (sent < 0) {
             const int systemError = socket.LastError();
             const MgErr err = SockToMgErr(systemError);
-            if (err == kNCInProgress) return block.timeoutMs ? err : MgErr{kNCTimeout};
+            if (err == kErrInProgress) return block.timeoutMs ? err : MgErr{kErrNetTimeout};
             DbgMsg(kDPrintf) << "NCWriteLow socket (" << socket << ") returned err=" << err
                              << " [syserr = " << systemError << "]... nSends=" << sends << "; done=" << block.done
                              << "; req=" << block.requested;
@@ -297,7 +298,7 @@ MgErr NCWrite2(uint32_t connection, const void* buffer, uint32_t* count, int32_t
     NCParamBlock block = NCNewParamBlock(conn, buffer, wanted, timeoutMs, callback, refcon);
     conn->state |= kWriting;
     const MgErr err = NCTransfer(&conn, kWriting, &block);
-    if (err == kNCInProgress) {
+    if (err == kErrInProgress) {
         conn->pbWrite = block;
         ModifyNotify(connection, kWatchWritable);
         NCArmTimeout(conn, &conn->pbWrite);
@@ -312,8 +313,8 @@ MgErr NCSetOption(uint32_t connection, uint32_t option, uint32_t value) {
     ConnectionScope scope;
     NConnInfo* const conn = scope.Find(connection);
     if (!conn) return scope.Status() ? scope.Status() : MgErr{kErrBadArg};
-    if (!conn->IsOpen()) return kNCClosed;
-    if (conn->state) return kNCBusy;
+    if (!conn->IsOpen()) return kErrConnectionClosed;
+    if (conn->state) return kErrNetBusy;
     if (option != kNCOptionNoDelay) return kErrBadArg;
     return conn->socket->SetOption(IPPROTO_TCP, TCP_NODELAY, int{value != 0}) ? SockToMgErr(errno) : MgErr{kErrNone};
 }
@@ -372,7 +373,7 @@ static MgErr AcceptOne(const NConnInfo* listener, AcceptedConn* out) {
         if (socket && !socket->IsValid() && errno == ECONNABORTED) errno = EINTR;
         return socket && !socket->IsValid() ? -1 : 0;
     });
-    if (accepted < 0) return errno == EINTR ? MgErr{kNCInProgress} : SockToMgErr(errno);
+    if (accepted < 0) return errno == EINTR ? MgErr{kErrInProgress} : SockToMgErr(errno);
     if (!socket) return kErrNoMemory;
     NConnInfo* conn;
     if (const MgErr err = NCNewConnInfo(kTCP, listener->onMonitorThread, &conn)) return err;
@@ -399,7 +400,7 @@ void ListenAccept(NConnInfo* listener) {
             else
                 AwaitMemory([&] { listener->accepted->push_back(one); });
         } while (ConnConfig().isolateAccept);
-        if (!err || err == kNCInProgress) {
+        if (!err || err == kErrInProgress) {
             ModifyNotify(listener->cookie, kWatchReadable);
         } else {
             // The next connection is still there, and so may be what stands against it.
@@ -411,7 +412,7 @@ void ListenAccept(NConnInfo* listener) {
                 listener->acceptError = err;
         }
     }
-    if (events & kReadTimeout && wait.callback) QueueCallback(listener->cookie, &wait, kNCAccepted, kNCTimeout);
+    if (events & kReadTimeout && wait.callback) QueueCallback(listener->cookie, &wait, kNCAccepted, kErrNetTimeout);
 }
 
 MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint64_t refcon, uint32_t* connection,
@@ -424,7 +425,7 @@ MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, 
     NConnInfo* const conn = scope.Find(listener);
     if (scope.Status()) return scope.Status();
     if (!conn || !(conn->state & kListening)) return kErrBadArg;
-    if (conn->pbRead.callback) return kNCAddressInUse;
+    if (conn->pbRead.callback) return kErrAddressInUse;
     if (!conn->accepted->empty()) {
         *connection = conn->accepted->front().connection;
         *peer = conn->accepted->front().peer;
@@ -432,16 +433,16 @@ MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, 
         return kErrNone;
     }
     if (conn->acceptError) return std::exchange(conn->acceptError, kErrNone);
-    if (!timeoutMs) return kNCTimeout;
+    if (!timeoutMs) return kErrNetTimeout;
     conn->pbRead = NCNewParamBlock(conn, nullptr, 0, timeoutMs, callback, refcon);
     NCArmTimeout(conn, &conn->pbRead);
-    return kNCInProgress;
+    return kErrInProgress;
 }
 
 namespace {
 
 struct BlockingStatus {  // guarded by gBlockingMutex once the operation has begun
-    MgErr status = kNCInProgress;
+    MgErr status = kErrInProgress;
     uint32_t done = 0;
     std::condition_variable hasEnded;  // wakes nobody else
 };
@@ -455,9 +456,9 @@ MgErr WaitFor(BlockingStatus* record, Start start) {
         return kErrGeneric;
     }
     const MgErr err = start(reinterpret_cast<uint64_t>(record));
-    if (err != kNCInProgress) return err;
+    if (err != kErrInProgress) return err;
     std::unique_lock lock(gBlockingMutex);
-    while (record->status == kNCInProgress) {
+    while (record->status == kErrInProgress) {
         record->hasEnded.wait_for(lock, std::chrono::milliseconds(5));
         lock.unlock();
         OccServiceCurrentThread();
@@ -471,7 +472,7 @@ MgErr WaitFor(BlockingStatus* record, Start start) {
 int32_t NCBlockingCallback(const NCEvt* event, uint32_t) {
     auto& record = *reinterpret_cast<BlockingStatus*>(event->refcon);
     const std::lock_guard lock(gBlockingMutex);
-    if (record.status != kNCInProgress) {
+    if (record.status != kErrInProgress) {
         DbgMsg(kDWarn) << "NCBlockingCallback callback illegally called.  Status variable not ncInProgress.";
         return 1;
     }
@@ -494,7 +495,7 @@ MgErr NCReadSync(uint32_t connection, void* buffer, uint32_t* count, int32_t tim
     const MgErr err = WaitFor(&record, [&](uint64_t refcon) {
         return NCRead2(connection, buffer, count, timeoutMs, NCBlockingCallback, refcon, mode);
     });
-    if (record.status != kNCInProgress) *count = record.done;
+    if (record.status != kErrInProgress) *count = record.done;
     return err;
 }
 MgErr NCWriteSync(uint32_t connection, const void* buffer, uint32_t* count, int32_t timeoutMs) {
@@ -502,6 +503,6 @@ MgErr NCWriteSync(uint32_t connection, const void* buffer, uint32_t* count, int3
     const MgErr err = WaitFor(&record, [&](uint64_t refcon) {
         return NCWrite2(connection, buffer, count, timeoutMs, NCBlockingCallback, refcon);
     });
-    if (record.status != kNCInProgress) *count = record.done;
+    if (record.status != kErrInProgress) *count = record.done;
     return err;
 }

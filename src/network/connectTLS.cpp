@@ -11,6 +11,7 @@
 #include "network/QXSSLAPI.h"
 #include "network/connectTLS.h"
 #include "network/notify.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -34,7 +35,7 @@ public:
     }
     MgErr Handshake(MgErr) override {
         const MgErr err = m_isServer ? TLSConn_Accept(m_conn) : TLSConn_Connect(m_conn);
-        if (err == kNCInProgress) return err;
+        if (err == kErrInProgress) return err;
         const MgErr chainErr = TLSConn_GetPeerCertChain(m_conn, std::exchange(m_chain, nullptr));
         return err ? err : chainErr;
     }
@@ -95,9 +96,9 @@ MgErr Secure(const char* who, bool isServer, uint32_t connection, uint32_t confi
     NConnInfo* const conn = scope.Find(connection);
     if (!conn) return scope.Status() ? scope.Status() : MgErr{kErrBadArg};
     if (conn->kind != kTCP) return kErrBadArg;
-    if (!conn->IsOpen()) return kNCClosed;
-    if (conn->socket->IsSecure()) return kTLSAlreadySecure;
-    if (conn->state || conn->busy) return kNCBusy;
+    if (!conn->IsOpen()) return kErrConnectionClosed;
+    if (conn->socket->IsSecure()) return kErrTLSAlreadySecure;
+    if (conn->state || conn->busy) return kErrNetBusy;
     try {
         const std::lock_guard lock(gTLSMutex);
         const TLSConf* const conf = NCTLSConfInfoPtr(configuration);
@@ -113,10 +114,10 @@ MgErr Secure(const char* who, bool isServer, uint32_t connection, uint32_t confi
     conn->pushback = {};  // came in the clear, and must not pass for secured
     conn->events = 0;
     MgErr err = conn->socket->Handshake(kErrNone);
-    if (err == kNCInProgress) {
+    if (err == kErrInProgress) {
         conn->pbWrite = NCNewParamBlock(conn, nullptr, 0, timeoutMs, callback, refcon);
         err = NCWatchPending(conn, conn->pbWrite);
-        if (err == kNCInProgress) {
+        if (err == kErrInProgress) {
             conn->state = kConnecting;
             NCArmTimeout(conn, &conn->pbWrite);
             return err;

@@ -1,6 +1,7 @@
 // Datagrams, and multicast connections, which may be for one direction only.
 #include "network/ConnectPriv.h"
 #include "network/notify.h"
+#include "qxrt/Errors.h"
 
 enum MulticastMode : uint16_t { kReceives = 1, kSends = 2 };
 
@@ -24,7 +25,7 @@ MgErr ReceiveFrom(NConnInfo* conn, void* buffer, uint32_t* count, NCAddr* source
     }
     const int systemError = errno;
     const MgErr err = SockToMgErr(systemError);
-    if (err != kNCInProgress) DbgMsg(kDPrintf) << "NCReadFrom: err = " << err << ", syserr = " << systemError;
+    if (err != kErrInProgress) DbgMsg(kDPrintf) << "NCReadFrom: err = " << err << ", syserr = " << systemError;
     return err;
 }
 
@@ -40,12 +41,12 @@ MgErr NCReadFrom(uint32_t connection, void* buffer, uint32_t* count, int32_t tim
     ConnectionScope scope;
     NConnInfo* conn;
     if (const MgErr err = FindUDP(scope, connection, &conn)) return err;
-    if (conn->multicastMode && !(conn->multicastMode & kReceives)) return kNCCannotReceive;
-    if (conn->state & kReading) return kNCAddressInUse;
+    if (conn->multicastMode && !(conn->multicastMode & kReceives)) return kErrCannotReceive;
+    if (conn->state & kReading) return kErrAddressInUse;
     const uint32_t size = *count;
     const MgErr err = ReceiveFrom(conn, buffer, count, source);
-    if (err != kNCInProgress) return err;
-    if (!timeoutMs) return kNCTimeout;
+    if (err != kErrInProgress) return err;
+    if (!timeoutMs) return kErrNetTimeout;
     conn->pbRead = NCNewParamBlock(conn, buffer, size, timeoutMs, callback, refcon);
     conn->state |= kReading;
     ModifyNotify(connection, kWatchReadable);
@@ -60,10 +61,10 @@ MgErr NCWriteTo(uint32_t connection, const void* buffer, uint32_t length, int32_
     NConnInfo* conn;
     if (const MgErr err = FindUDP(scope, connection, &conn)) return err;
     if (conn->multicastMode) {
-        if (!(conn->multicastMode & kSends)) return kNCCannotSend;
-        if (!IsMulticast(destination->ip)) return kNCNoMulticastAddress;
+        if (!(conn->multicastMode & kSends)) return kErrCannotSend;
+        if (!IsMulticast(destination->ip)) return kErrNoMulticastAddress;
     } else if (IsMulticast(destination->ip)) {
-        return kNCMulticastAddress;
+        return kErrMulticastAddress;
     }
     const sockaddr_in address = ToSystemAddress(destination->ip, destination->port);
     const ssize_t sent = Uninterrupted([&] {
@@ -78,14 +79,14 @@ MgErr NCWriteTo(uint32_t connection, const void* buffer, uint32_t length, int32_
     const int systemError = errno;
     const MgErr err = SockToMgErr(systemError);
     DbgMsg(kDPrintf) << "NCWriteTo: err = " << err << ", syserr = " << systemError;
-    return err == kNCInProgress ? MgErr{kNCTimeout} : err;  // it never goes on by itself
+    return err == kErrInProgress ? MgErr{kErrNetTimeout} : err;  // it never goes on by itself
 }
 
 static MgErr SetUpMulticast(NConnInfo* conn, const NCAddr& local, const uint32_t* group, const uint16_t* ttl,
                             uint16_t* portOut) {
     if (const MgErr err = NewNetObject(conn)) return err;
     QXSocket& socket = *conn->socket;
-    if (local.ip && local.ip < 0x01000000) return kNCBadAddress;
+    if (local.ip && local.ip < 0x01000000) return kErrBadAddress;
     if (const MgErr err = BindSocket(socket, 0, local.port)) return err;
     int systemError = local.ip ? socket.JoinMulticast(0, local.ip, kSends) : 0;
     if (!systemError && ttl) systemError = socket.SetMulticastTTL(static_cast<uint8_t>(*ttl));
@@ -104,9 +105,9 @@ MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint1
     if (connection) *connection = 0;
     if (!local || !connection) {
         DbgMsg(kDWarn) << "NCMulticastConnect: nc and srcAddr must both be non-null";
-        return kNCNotConnected;
+        return kErrNotConnected;
     }
-    if (group && !IsMulticast(*group)) return kNCNoMulticastGroup;
+    if (group && !IsMulticast(*group)) return kErrNoMulticastGroup;
     ConnectionScope scope;
     if (scope.Status()) return scope.Status();
     NConnInfo* conn;
@@ -115,7 +116,7 @@ MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint1
     if (!conn->multicastMode) conn->multicastMode = kSends;
     if (const MgErr err = SetUpMulticast(conn, *local, group, ttl, portOut)) {
         NCCloseLow(conn->cookie);
-        return err == kNCInProgress ? MgErr{kErrGeneric} : err;
+        return err == kErrInProgress ? MgErr{kErrGeneric} : err;
     }
     *connection = conn->cookie;
     return kErrNone;
@@ -127,8 +128,8 @@ MgErr NCGetLocalIP(uint32_t connection, uint32_t* ip) {
     const NConnInfo* const conn = scope.Find(connection);
     if (!conn) return scope.Status() ? scope.Status() : MgErr{kErrBadArg};
     NCAddr local;
-    const MgErr err = conn->IsOpen() ? GetBoundAddress(*conn->socket, &local) : MgErr{kNCNoLocalAddress};
-    if (err) return err == kNCNoIPv4Socket ? err : MgErr{kNCNoLocalAddress};
+    const MgErr err = conn->IsOpen() ? GetBoundAddress(*conn->socket, &local) : MgErr{kErrNoLocalAddress};
+    if (err) return err == kErrNoIPv4Socket ? err : MgErr{kErrNoLocalAddress};
     *ip = local.ip;
     return kErrNone;
 }

@@ -231,7 +231,7 @@ MgErr StartNotify(int descriptor, uint32_t cookie) {
     const QuietLock lock(gEvt->mutex);
     if (gEvt->sockets.size() + 1 >= gEvt->limit) {
         DbgMsg(kDWarn) << "StartNotify: too many open sockets";
-        return kNCTooManySockets;
+        return kErrTooManySockets;
     }
     gEvt->sockets.insert_or_assign(cookie, Watched{descriptor});
     return kErrNone;

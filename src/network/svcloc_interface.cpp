@@ -13,6 +13,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "network/ServiceLocatorRequest.h"
 #include "network/SplitTimer.h"
 #include "network/connect.h"
@@ -150,9 +151,7 @@ std::string RegistrationText(uint16_t port) {
 class ServLocInterfaceService final : public RefcountedServiceObject_T<ServLocInterfaceService> {
     const char* GetName() const override { return "ServLocInterface"; }
     MgErr Initialize() override {
-        int32_t isLazy = 0;
-        CfgGetDefault(FourCC("Bool"), "ServiceLocator.LazyInit", &isLazy);
-        if (!isLazy) gServices.EnsureCleaned();
+        if (!GetSetting("ServiceLocator.LazyInit")) gServices.EnsureCleaned();
         return kErrNone;
     }
     MgErr Uninitialize() override {

@@ -22,6 +22,17 @@ class OMQXClass final : public OMClass {
 class OMQXObjClassMgr final : public OMClassMgr {
     bool AcceptsKind(uint16_t kind) const override { return kind == kRefnumQXObj; }
     OMClass* NewClass(const TDOMIdImpPtr&) override { return new OMQXClass; }
+    // That which a library defines, as long as it is in memory; else the one that it descends from.
+    OMClass* FindClassById(const TDOMIdImpPtr& id) const override {
+        const TDOMIdRead<TDQXObjOMIdImp> wanted(id);
+        const auto classes = GetClasses();
+        for (size_t i = wanted && wanted->ClassName().Size() ? classes->size() : 0; i-- > 0;) {
+            const TDOMIdRead<TDQXObjOMIdImp> its((*classes)[i]->Id());
+            if (its && its->ClassName() == wanted->ClassName() && (*classes)[i]->MatchesId(id))
+                return (*classes)[i].Get();
+        }
+        return OMClassMgr::FindClassById(id);
+    }
 
     MgErr Initialise() override {
         const int32_t count = QXObjClassCount();

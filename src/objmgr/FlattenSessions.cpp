@@ -13,6 +13,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/Sessions.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/QXData.h"
@@ -20,8 +21,6 @@
 #include "tdcore/TDRefnumImp.h"
 
 namespace {
-
-constexpr MgErr kErrLibraryThrew = 1138;
 
 using Flatten1Proc = MgErr(uint64_t session, uint32_t* size, LStrHandle data);
 using Flatten2Proc = MgErr(uint64_t session, uint32_t* size, LStrHandle data, uint32_t flags, void* context,

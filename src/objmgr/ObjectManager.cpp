@@ -9,6 +9,7 @@
 #include "mgcore/StringUtils.h"
 #include "objmgr/RefnumClasses.h"
 #include "objmgr/Sessions.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
@@ -127,7 +128,7 @@ MgErr OMGetIdForClassName(TDOMIdImpPtr* id, const std::string& dataName, uint16_
 
 MgErr OMGetClassName(const TDOMIdImpPtr& id, std::string* dataName) {
     const OMClass* const omClass = OMFindClass(id);
-    if (!omClass) return kErrNoClass;
+    if (!omClass) return kErrNoRefnumClass;
     return TryMgErr([&] { *dataName = omClass->Names().dataName; });
 }
 

@@ -10,7 +10,6 @@ class IServiceObject;
 IServiceObject* GetObjMgrService();
 
 constexpr uint16_t kRefnumUserDefinedTagType = 2000;  // the kind of user-defined tags, which are no refnums
-constexpr MgErr kErrNoClassMgr = 1112, kErrNoClass = 1113;
 
 // Held while classes and kinds of sessions are made.
 // Locks of refnum lists may be taken after it, never before it. Who has it may take it again.

@@ -16,6 +16,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/Sessions.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Sessions.h"
 #include "qxrt/Time.h"
@@ -25,8 +26,6 @@
 #include "windows/Above.h"
 
 namespace {
-
-constexpr MgErr kErrNotRelated = 1057, kErrRetired = -1950678961;
 
 // What a proxy gets in place of the library that it stands for; its functions read it.
 struct ProxyArgs {
@@ -198,7 +197,7 @@ MgErr FindLeafClass(const SesnToOpen& what, RefObject* refnum, Opening* opening,
     TDOMIdImpPtr id = what.id;
     const std::string className = OMIdTypeName(id);
     OMRCGenClass* own = FindGenericClass(id);
-    if (!own) return kErrNoClass;
+    if (!own) return kErrNoRefnumClass;
     {
         const RefObjHold hold(refnum);
         const UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
@@ -224,10 +223,10 @@ MgErr FindLeafClass(const SesnToOpen& what, RefObject* refnum, Opening* opening,
     *leaf = FindGenericClass(MakeSesnKindId(id->Kind(), className, leafName));
     if (!*leaf) {
         DbgMsg(kDWarnInternal) << "Unable to get om class from id";
-        return kErrNoClass;
+        return kErrNoRefnumClass;
     }
     const bool isRelated = *leaf == own || (*leaf)->DescendsFrom(own) || own->DescendsFrom(*leaf);
-    return isRelated ? kErrNone : kErrNotRelated;
+    return isRelated ? kErrNone : MgErr{kErrCannotCast};
 }
 
 // Of a session that lasts as long as somebody uses it.
@@ -253,7 +252,7 @@ bool ClaimForOpening(RefObject* refnum, MgErr* err) {
             UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
             if (!object) return false;
             if (IsVariableClassName(object->className) && object->generation == kRetiredGeneration) {
-                *err = kErrRetired;
+                *err = kErrVariableClosed;
                 return false;
             }
             if (!object->closing) {
@@ -289,6 +288,10 @@ MgErr OpenClaimed(const SesnToOpen& what, RefObject* refnum) {
         if (opening.isChain) {
             OMRCGenClass* leaf;
             if (const MgErr found = FindLeafClass(what, refnum, &opening, &leaf)) return found;
+            const char* const tagName = IOClassName(leaf->Id());
+            const GMRCClassDefinition* const served =
+                opening.isProxied && what.tree && tagName ? FindClassDef(*what.tree, tagName) : nullptr;
+            if (const MgErr missing = served ? GMCheckClassTreeLoaded(*served) : MgErr{kErrNone}) return missing;
             opening.ids = ClassesByLibrary(leaf);
         } else {
             opening.ids = {what.id};

@@ -11,6 +11,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
 #include "objmgr/Sessions.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Sessions.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDCluster.h"
@@ -103,7 +104,7 @@ MgErr OMEventFired2(uint64_t session, uint16_t kind, const LStrHandle* className
     if (!session || !className || !*className || !tagName || !*tagName || !OMIsGenericKind(kind)) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         const OMClass* const omClass = FindGenericClass(MakeSesnKindId(kind, StringOf(className), StringOf(tagName)));
-        if (!omClass) return kErrNoClass;
+        if (!omClass) return kErrNoRefnumClass;
         const TDCountedRef<OMEvent> known = omClass->FindEvent(event);
         if (!known) return kErrGeneric;
         const TDRCluster library(static_cast<const OMRCGenEvent&>(*known).DataType());

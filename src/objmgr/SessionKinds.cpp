@@ -9,6 +9,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/RefnumClasses.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -74,7 +75,7 @@ static std::string FindLoadedLibrary(const std::string& file) {
 // Names written for other platforms may lack the "lib" of this one, or begin with a dot that stands for a folder.
 static MgErr LoadKindLibrary(const SesnKindInfo& info, ExtLib_t** library) {
     *library = nullptr;
-    if (info.file.empty()) return kErrNoLibrary;
+    if (info.file.empty()) return kErrNotFound;
     MgErr first = kErrNone;
     for (const std::string& file : {info.file, "lib" + info.file}) {
         std::vector<std::string> names;
@@ -86,7 +87,7 @@ static MgErr LoadKindLibrary(const SesnKindInfo& info, ExtLib_t** library) {
         for (const std::string& name : names) {
             const MgErr err = LoadExternalLib(name.c_str(), library, nullptr);
             if (!err) return kErrNone;
-            if (!first || first == kErrNoLibrary) first = err;
+            if (!first || first == kErrNotFound) first = err;
         }
     }
     return first;
@@ -420,6 +421,24 @@ MgErr GMRegisterClassDefTree(GMRCClassDefinition* node) {
     return err ? err : RegisterDescendants(*node);
 }
 
+template <class Visit>
+static const GMRCClassDefinition* FindBelow(const GMRCClassDefinition& node, const Visit& isIt) {
+    if (isIt(node)) return &node;
+    for (const GMRCClassDefinition* child = node.Node(node.firstChild); child; child = child->Node(child->sibling))
+        if (const GMRCClassDefinition* const found = FindBelow(*child, isIt)) return found;
+    return nullptr;
+}
+const GMRCClassDefinition* FindClassDef(const GMRCClassDefinition& tree, std::string_view tagName) {
+    return FindBelow(tree, [&](const GMRCClassDefinition& node) { return node.Text(node.tagName) == tagName; });
+}
+MgErr GMCheckClassTreeLoaded(const GMRCClassDefinition& node) {
+    const auto isMissing = [](const GMRCClassDefinition& one) {
+        return !FindGenericClass(
+            MakeSesnKindId(static_cast<uint16_t>(one.kind), one.Text(one.className), one.Text(one.tagName)));
+    };
+    return FindBelow(node, isMissing) ? kErrNotAllLoaded : MgErr{kErrNone};
+}
+
 // Events.
 
 static TDImpPtr FieldType(const GMEventField& field, const DSTM* types) {
@@ -447,7 +466,7 @@ MgErr GMAddRCGenEventInfo(uint32_t kind, const char* className, const char* tagN
         const TDOMIdImpPtr id = MakeSesnKindId(static_cast<uint16_t>(kind), StringOf(className), StringOf(tagName));
         if (!id) return kErrNoMemory;
         OMRCGenClass* const omClass = FindGenericClass(id);
-        if (!omClass) return kErrNoClass;
+        if (!omClass) return kErrNoRefnumClass;
         const ObjMgrLock lock;
         if (omClass->FindEvent(event & kEventNumber)) return kErrNone;
         if (!fields) return kErrBadArg;

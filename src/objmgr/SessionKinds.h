@@ -135,6 +135,9 @@ static_assert(offsetof(GMRCClassDefinition, kind) == 152 && sizeof(GMRCClassDefi
 
 MgErr GMRegisterClassDefTree(GMRCClassDefinition* node);  // with all above and below it
 MgErr GMRegisterClassDefNode(const GMRCClassDefinition* node);
+const GMRCClassDefinition* FindClassDef(const GMRCClassDefinition& tree, std::string_view tagName);  // null for none
+// Whether the class and all below it are registered; else -315010.
+MgErr GMCheckClassTreeLoaded(const GMRCClassDefinition& node);
 
 // An event of a kind, with the type of the data that the library gives.
 class OMRCGenEvent final : public OMEvent {

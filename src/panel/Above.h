@@ -4,7 +4,6 @@
 #include <string>
 
 #include "heapobjs/Actions.h"
-#include "vi/VIFlags.h"
 
 class PathRef;
 struct QXDataPtr;
@@ -14,6 +13,7 @@ void ShowPagesOfValues(ObjectHeap* panel);                          // which ope
 void ShowFacades(ObjectHeap* panel);                                // which has opened: of controls made of VIs
 BasicObject* PageOfTabAt(BasicObject* object, Point inWindow);      // of a tab control's row of tabs; null for others
 void RemovePasswords(const BasicObject* control, QXDataPtr value);  // of a copy of its value
+uint32_t CutSelectedData(BasicObject* control);                     // reply bits; controls without selections keep all
 MgErr CopyImageToClipboard(BasicObject* object, bool besideText);   // for other programs, also the text that is there
 
 // The name of one whose value has to be within its range before the program may run, and isn't. Empty for none.
@@ -47,7 +47,6 @@ enum class HostedState : uint32_t { kNormal = 1, kMinimized = 2, kMaximized = 3,
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state);
 
 // Other machines.
-constexpr VIFlags7 vi7ShowsRemoteVI = MakeVIFlags7(0x2000000);  // the panel of a VI on another machine
 bool VIHasRemoteFPObserver(const VirtualInstrument* vi);        // it shows a VI of another machine, and has its control
 
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel, when there is something to say

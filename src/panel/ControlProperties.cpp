@@ -19,9 +19,11 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
+#include "heapobjs/WizardData.h"
 #include "linker/HeapLinkRefs.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -37,106 +39,12 @@
 #include "windows/Input.h"
 #include "windows/Windows.h"
 
-enum ControlErr : MgErr { kErrNotOnPanel = 1629, kErrLatchedWhileRunning = 1193, kErrNotLinked = 7 };
-
-enum ControlProperty : uint32_t {
-    kVisible = 0x6332000,
-    kDisabledMode = 0x6332001,
-    kKeyFocus = 0x6332002,
-    kBlinking = 0x6332003,
-    kCaption = 0x6332004,
-    kLabel = 0x6332005,
-    kIsIndicator = 0x6332007,
-    kControllerFlag = 0x6332008,
-    kValueAsVariant = 0x633200D,
-    kDefaultAsVariant = 0x633200E,
-    kDescription = 0x633200F,
-    kFocusKey = 0x6332010,
-    kTypeWords = 0x6332011,
-    kValue = 0x6332012,
-    kDefaultValue = 0x6332013,
-    kTipStrip = 0x6332014,
-    kFirstBinding = 0x6332015,
-    kLastBinding = 0x6332018,
-    kStyle = 0x6332019,
-    kTypeDefStatus = 0x633201A,
-    kTypeDefPath = 0x633201B,
-    kIsLinkedToTypeDef = 0x633201C,
-    kTypeClass = 0x633201D,
-    kBindingIsOn = 0x633201E,
-    kValueAsVariant2 = 0x633201F,
-    kSynchronous = 0x6332020,
-    kSkipsTab = 0x6332021,
-    kHasCaption = 0x6332022,
-    kSignalVariant = 0x6332023,
-    kSignalValue = 0x6332024,
-    kTypeDefVI = 0x6332025,
-    kHiddenText = 0x6332026,
-    kTypeWords2 = 0x6332027,
-    kFirstVariableBinding = 0x6332028,
-    kLastVariableBinding = 0x633202E,
-    kGrowInfo = 0x633202F,
-    kFirstOfGrowInfo = 0x6332030,
-    kLastOfGrowInfo = 0x6332035,
-    kIsXControl = 0x6332036,
-    kXControlSize = 0x6332037,
-    kXControlHeight = 0x6332039,
-    kStyleNumber = 0x633203A,
-    kIsStub = 0x633203B,
-    kHasTypeFlag = 0x633203C,
-    kDisabledMode2 = 0x633203D,
-    kOwningPane = 0x633203E,
-    kWheelMode = 0x633203F,
-    kIndexOnPanel = 0x6332040,
-    kValueWithUndo = 0x6332041,
-    kLastControlProperty = 0x6332043,
-};
-
-static constexpr int32_t kControlClassId = 6, kTextClassId = 5;
-static constexpr PropRow kControlRows[] = {
-    {kVisible, kVisible, kPropBool, kPropStateFlags},
-    {kDisabledMode, kDisabledMode, kPropU8, kPropStateFlags},
-    {kKeyFocus, kBlinking, kPropBool, kPropStateFlags},
-    {kCaption, kLabel, kPropTextRef, kPropRefFlags},
-    {kIsIndicator, kControllerFlag, kPropBool, kPropLookFlags},
-    {kValueAsVariant, kDefaultAsVariant, kPropVariant, kPropRefFlags},
-    {kDescription, kDescription, kPropString, kPropLookFlags},
-    {kFocusKey, kTypeWords, kPropAnyType, kPropStateFlags},
-    {kValue, kDefaultValue, kPropAnyType, kPropRefFlags},
-    {kTipStrip, kTipStrip, kPropString, kPropLookFlags},
-    {kFirstBinding, kLastBinding, kPropAnyType, kPropStateFlags},
-    {kStyle, kTypeDefStatus, kPropAnyType, kPropLookFlags},
-    {kTypeDefPath, kTypeDefPath, kPropPathType, kPropLookFlags},
-    {kIsLinkedToTypeDef, kIsLinkedToTypeDef, kPropBool, kPropStateFlags},
-    {kTypeClass, kTypeClass, kPropU32, kPropLookFlags},
-    {kBindingIsOn, kBindingIsOn, kPropBool, kPropStateFlags},
-    {kValueAsVariant2, kValueAsVariant2, kPropVariant, kPropRefFlags},
-    {kSynchronous, kHasCaption, kPropBool, kPropStateFlags},
-    {kSignalVariant, kSignalVariant, kPropVariant, kPropRefFlags},
-    {kSignalValue, kSignalValue, kPropAnyType, kPropRefFlags},
-    {kTypeDefVI, kTypeDefVI, kPropVIRef, kPropRefFlags},
-    {kHiddenText, kHiddenText, kPropString, kPropLookFlags},
-    {kTypeWords2, kLastVariableBinding, kPropAnyType, kPropStateFlags},
-    {kGrowInfo, kGrowInfo, kPropAnyType, kPropLookFlags},
-    {kFirstOfGrowInfo, kFirstOfGrowInfo + 1, kPropBool, kPropLookFlags},
-    {kFirstOfGrowInfo + 2, kLastOfGrowInfo, kPropI16, kPropLookFlags},
-    {kIsXControl, kIsXControl, kPropBool, kPropLookFlags},
-    {kXControlSize, kXControlSize, kPropAnyType, kPropLookFlags},
-    {kXControlSize + 1, kStyleNumber, kPropU32, kPropLookFlags},
-    {kIsStub, kHasTypeFlag, kPropBool, kPropLookFlags},
-    {kDisabledMode2, kDisabledMode2, kPropAnyType, kPropStateFlags},
-    {kOwningPane, kOwningPane, kPropPaneRef, kPropRefFlags},
-    {kWheelMode, kWheelMode, kPropAnyType, kPropStateFlags},
-    {kIndexOnPanel, kIndexOnPanel, kPropI32, kPropStateFlags},
-    {kValueWithUndo, kValueWithUndo, kPropVariant, kPropRefFlags},
-    {kValueWithUndo + 1, kLastControlProperty, kPropAnyType, kPropLookFlags},
-};
-static const PropRows gControlProperties(kControlClassId, kControlRows);
-
 BasicObject* TypeDefOrControl(BasicObject* control) {
     BasicObject* const owner = control->owner;
     return owner && ObjClassId(owner) == kTypeDefClass ? owner : control;
 }
+static constexpr int32_t kStubClass = 241;
+
 static BasicObject* TypeDefOf(BasicObject* control) {
     BasicObject* const target = TypeDefOrControl(control);
     return ObjClassId(target) == kTypeDefClass ? target : nullptr;
@@ -144,7 +52,7 @@ static BasicObject* TypeDefOf(BasicObject* control) {
 
 // Whether it shows and can be operated.
 
-static uint32_t VisibleProperty(DDO* control, PropCall& call) {
+static uint32_t Visible(DDO* control, PropCall& call) {
     BasicObject* const target = TypeDefOrControl(control);
     if (call.IsRead()) return call.Give(!target->IsHidden());
     const bool shows = call.TakeBool();
@@ -160,7 +68,7 @@ static uint32_t VisibleProperty(DDO* control, PropCall& call) {
     target->objFlags ^= kObjHidden;
     if (shows) {
         // Hidden controls don't follow their values.
-        if (void* const value = target->owner ? target->owner->DataPtr(target, 0) : nullptr)
+        if (void* const value = target->owner ? target->owner->DataPtr(target, kDataWritten) : nullptr)
             DisplayObjNow(target, nullptr, value, 0);
         if (!lives) return 0;
         oUpdate(target, 0);
@@ -173,12 +81,12 @@ static int32_t SavedDisabledState(const BasicObject* object) {
     if (object->objFlags & kObjGreyed) return kObjIsGreyed;
     return object->objFlags & kObjDisabled ? kObjIsDisabled : kObjEnabled;
 }
-static uint32_t DisabledProperty(DDO* control, PropCall& call) {
+static uint32_t Disabled(DDO* control, PropCall& call) {
     BasicObject* const target = TypeDefOrControl(control);
     const int32_t before = SavedDisabledState(target);
     if (call.IsRead()) return call.Give(before);
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 0 || wanted > int32_t{kObjIsGreyed}) return call.Fail(kPropBadValue);
+    if (wanted < 0 || wanted > int32_t{kObjIsGreyed}) return call.Fail(kErrBadValue);
     if (wanted == before) return 0;
     const ObjWatcher lives(target);
     const OHExtension* const extension = HeapExtension(target->heap);
@@ -202,7 +110,7 @@ static bool HasFocus(const DDO* control) {
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
     return focus && (focus == control || (control->IsKindOf(kSlideClass) && IsDirectPart(control, focus)));
 }
-static uint32_t KeyFocusProperty(DDO* control, PropCall& call) {
+static uint32_t KeyFocus(DDO* control, PropCall& call) {
     const bool has = HasFocus(control);
     if (call.IsRead()) return call.Give(has);
     const bool wanted = call.TakeBool();
@@ -228,10 +136,10 @@ static uint32_t KeyFocusProperty(DDO* control, PropCall& call) {
     return 0;
 }
 
-static uint32_t TextPartProperty(DDO* control, int32_t partID, PropCall& call) {
+static uint32_t TextOfPart(DDO* control, int32_t partID, PropCall& call) {
     Part* const part = FindPart(TypeDefOrControl(control), partID);
-    if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kPropNoText);
-    return PropertyOfSubObject(part, kTextClassId, call);
+    if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kErrNoText);
+    return PropertyOfSubObject(part, kTextRefClass, call);
 }
 
 // Texts for help.
@@ -250,8 +158,7 @@ uint32_t HelpTextProperty(BasicObject* control, ObjText which, PropCall& call) {
 }
 
 // How far it grows, as a cluster of six or one of them.
-static uint32_t GrowInfoProperty(DDO* control, uint32_t id, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+static uint32_t GrowInfo(DDO* control, int32_t place, PropCall& call) {
     GrowRecord grow = {};
     grow.growPart = control;
     grow.handle = -1;
@@ -262,10 +169,7 @@ static uint32_t GrowInfoProperty(DDO* control, uint32_t id, PropCall& call) {
         may(GrowRecord::kNoHorizontal), may(GrowRecord::kNoVertical), area.left, area.top, area.right, area.bottom};
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (id != kGrowInfo) {
-        const int32_t one = values[id - kFirstOfGrowInfo];
-        return id < kFirstOfGrowInfo + 2 ? call.Give(one != 0) : call.Give(one);
-    }
+    if (place) return place < 3 ? call.Give(values[place - 1] != 0) : call.Give(values[place - 1]);
     if (!value.type.IsCluster() || value.ArrayElementCount() != 6) return call.Fail(kErrBadArg);
     for (int32_t i = 0; i < 6; i++) {
         QXDataPtr element = value.Element(i);
@@ -300,56 +204,53 @@ static LinkIdentity DefinitionOf(const BasicObject* typeDef) {
     return ref ? ref->GetIdentity() : LinkIdentity();
 }
 // An empty path, too, when it has none.
-static uint32_t TypeDefPathProperty(DDO* control, PropCall& call) {
+static uint32_t TypeDefPath(DDO* control, PropCall& call) {
     BasicObject* const definition = TypeDefOf(control);
     if (ObjClassId(control) == kObjectRefClass) {
         const TDUDClassInstOMIdRef id(GetOMIdPtr(ObjGetTDR(control)));
         OMUDClassRef its;
         if (id) OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoaded, &its);
         GivePath(its ? its->Identity().GetPath() : nullptr, call);
-        return its ? 0 : call.Fail(kErrNotLinked);
+        return its ? 0 : call.Fail(kErrNotFound);
     }
     if (!definition) return GivePath(nullptr, call), 0;
     const VirtualInstrument* const vi = definition->GetReferencedVI();
     const LinkIdentity identity = vi ? vi->Identity() : DefinitionOf(definition);
     GivePath(identity.GetPath(), call);
-    return identity.IsNull() ? call.Fail(kErrNotLinked) : 0;
+    return identity.IsNull() ? call.Fail(kErrNotFound) : 0;
 }
-static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
+static uint32_t IsLinkedToTypeDef(DDO* control, PropCall& call) {
     constexpr uint32_t kIsCutOff = 0x20000;
     BasicObject* const definition = TypeDefOf(control);
-    if (id == kIsLinkedToTypeDef) {
-        const bool isLinked = definition && !(definition->objFlags & kIsCutOff);
-        if (call.IsRead()) return call.Give(isLinked);
-        if (!definition || call.TakeBool() == isLinked) return 0;
-        definition->objFlags ^= kIsCutOff;
-        SetHeapDocMod(control->heap, 0x80000004);
-        return kReplyLookChanged;
-    }
-    if (!call.IsRead()) return id == kTypeDefVI ? HandleObjectProperty(control, call) : call.Fail(kPropReadOnly);
-    if (id == kTypeDefStatus) {
-        enum { kNone, kIsTypeDef, kIsStrict, kIsClass };
-        if (ObjClassId(control) == kObjectRefClass) return call.Give(int32_t{kIsClass});
-        return call.Give(int32_t{!definition ? kNone : IsFlaggedTypeDefContent(control) ? kIsStrict : kIsTypeDef});
-    }
-    if (!call.prop->data) return 0;
-    if (id == kTypeDefPath) return TypeDefPathProperty(control, call);
+    const bool isLinked = definition && !(definition->objFlags & kIsCutOff);
+    if (call.IsRead()) return call.Give(isLinked);
+    if (!definition || call.TakeBool() == isLinked) return 0;
+    definition->objFlags ^= kIsCutOff;
+    SetHeapDocMod(control->heap, 0x80000004);
+    return kReplyLookChanged;
+}
+static uint32_t TypeDefStatus(DDO* control, PropCall& call) {
+    enum { kNone, kIsTypeDef, kIsStrict, kIsClass };
+    if (ObjClassId(control) == kObjectRefClass) return call.Give(int32_t{kIsClass});
+    return call.Give(int32_t{!TypeDefOf(control) ? kNone : IsFlaggedTypeDefContent(control) ? kIsStrict : kIsTypeDef});
+}
+static uint32_t TypeDefVI(DDO* control, PropCall& call) {
+    BasicObject* const definition = TypeDefOf(control);
     uint32_t* const refnum = call.Refnum();
     if (!refnum) return 0;
     *refnum = 0;
     VirtualInstrument* const vi = definition ? definition->GetReferencedVI() : nullptr;
     if (vi) return call.Fail(GetRefOfVI(vi, call.objRef, refnum));
-    return definition ? call.Fail(kErrNotLinked) : 0;
+    return definition ? call.Fail(kErrNotFound) : 0;
 }
 
 // Only a control made of panels has a size of its own that programs may change so.
-static uint32_t XControlSizeProperty(DDO* control, PropPair which, PropCall& call) {
+static uint32_t XControlSize(DDO* control, PropPair which, PropCall& call) {
     if (ObjClassId(control) != kDIderedaClass) return call.Fail(kErrBadArg);
     return PartSizeProperty(control, kContentPart, 0, which, call);
 }
 
-static uint32_t PlaceAmongControls(DDO* control, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+static uint32_t IndexOnPanel(DDO* control, PropCall& call) {
     const BasicObject* const controller = GetOwningFPDCO(control);
     if (!controller || !IsTopLevelDDO(control, true)) return call.Fail(kErrNotOnPanel);
     const int32_t index = static_cast<const FPDCO*>(controller)->GetDCOIndex();
@@ -357,154 +258,131 @@ static uint32_t PlaceAmongControls(DDO* control, PropCall& call) {
     return call.Give(index);
 }
 
-static uint32_t WheelModeProperty(DDO* control, PropCall& call) {
+static uint32_t WheelMode(DDO* control, PropCall& call) {
     constexpr int32_t kModes = 4;
     if (call.IsRead()) return call.Give(control->mouseWheelSupport);
     const int32_t mode = call.TakeInt32();
     if (mode < 0 || mode >= kModes)
-        call.Fail(kPropBadValue);
+        call.Fail(kErrBadValue);
     else
         control->mouseWheelSupport = mode;
     SetHeapDocMod(control->heap, kLooksChanged);
     return kReplyLookChanged;
 }
 
-static uint32_t BitProperty(DDO* control, uint32_t bit, PropCall& call) {
+static uint32_t SkipsTab(DDO* control, PropCall& call) {
     constexpr uint32_t kFlagChanged = 0x21000000;
-    const bool isSet = control->objFlags & bit;
-    if (call.IsRead()) return call.Give(isSet);
-    if (call.TakeBool() == isSet) return 0;
+    const bool skips = control->objFlags & DDO::kTakesFocusKeys;
+    if (call.IsRead()) return call.Give(skips);
+    if (call.TakeBool() == skips) return 0;
     SetHeapDocMod(control->heap, kFlagChanged);
-    control->objFlags ^= bit;
+    control->objFlags ^= DDO::kTakesFocusKeys;
     return 0;
 }
-
-// A latched Boolean goes back when the program has read it: another reader in between would take its value away.
-static bool IsLatchedWhileRunning(const DDO* control, uint32_t id) {
-    constexpr uint32_t kIsLatched = 0x20000;
-    if (id == kDefaultAsVariant || id == kDefaultValue || id == kValueAsVariant2 ||
-        ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) || control->objFlags & kObjIndicator)
-        return false;
-    static const bool isAllowed = [] {
-        int32_t allowed = 0;
-        CfgGetDefault(FourCC("Bool"), "disableDialogVIsAndLatchButtonsForAutomation", &allowed);
-        return allowed != 0;
-    }();
-    const VirtualInstrument* const vi = HeapGetVI(control->heap);
-    return !isAllowed && vi && (vi->GetExecState() & 0xF) > 1;
+static uint32_t ControllerFlag(DDO* control, PropCall& call) {
+    constexpr uint32_t kControllerBit = 0x400;
+    const BasicObject* const controller = GetOwningFPDCO(control);
+    return call.Give(controller && controller->objFlags & kControllerBit);
 }
-
-static uint32_t ReadOnlyNumber(DDO* control, uint32_t id, PropCall& call) {
-    switch (id) {
-        case kControllerFlag:
-        case kSynchronous: {
-            constexpr uint32_t kControllerBit = 0x400;
-            constexpr uint16_t kAsynchronous = 0x8000;
-            const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
-            if (!controller) return call.Give(id == kSynchronous);
-            return call.Give(id == kSynchronous ? !(controller->dsw & kAsynchronous)
-                                                : (controller->objFlags & kControllerBit) != 0);
-        }
-        case kHasCaption:
-            return call.Give(FindPart(TypeDefOrControl(control), kCaptionPart) != nullptr);
-        case kIsIndicator:
-            return call.Give((control->objFlags & kObjIndicator) != 0);
-        case kIsXControl:
-            return call.Give(ObjClassId(control) == kDIderedaClass);
-        default: {
-            constexpr int32_t kStubClass = 241;
-            return call.Give(ObjClassId(control) == kStubClass);
-        }
-    }
+static uint32_t IsSynchronous(DDO* control, PropCall& call) {
+    constexpr uint16_t kAsynchronous = 0x8000;
+    const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
+    return call.Give(!controller || !(controller->dsw & kAsynchronous));
+}
+static uint32_t HasCaption(DDO* control, PropCall& call) {
+    return call.Give(FindPart(TypeDefOrControl(control), kCaptionPart) != nullptr);
+}
+static uint32_t IsIndicator(DDO* control, PropCall& call) {
+    return call.Give((control->objFlags & kObjIndicator) != 0);
+}
+static uint32_t IsOfHeapClass(DDO* control, int32_t heapClass, PropCall& call) {
+    return call.Give(ObjClassId(control) == heapClass);
+}
+static uint32_t Blinking(DDO* control, PropCall& call) {
+    if (call.IsRead()) return call.Give(ObjIsBlinking(control));
+    SetObjBlink(control, call.TakeBool());
+    return 0;
+}
+static uint32_t OwningPane(DDO* control, PropCall& call) {
+    return PropertyOfSubObject(FindOwningPane(control), 0, call);
+}
+static uint32_t StyleNumber(DDO* control, PropCall& call) {
+    const Annex* const annex = FindAnnex(control);
+    return call.Give(int32_t{annex ? annex->rsrcID : int16_t{0}});
+}
+static uint32_t HasTypeFlag(DDO* control, PropCall& call) {
+    return call.Give(ObjGetTDR(control).HasFlag13());
+}
+// Three numbers and a text, when a wizard has made it.
+static uint32_t WizardDataOf(DDO* control, PropCall& call) {
+    const Annex* const annex = FindAnnex(control);
+    const QXDataPtr value = call.Value();
+    if (!value.data || !annex || !ObjIsKindOf(annex->wizData, kWizardDataClass)) return 0;
+    if (!value.type.IsCluster() || value.ArrayElementCount() != 4) return call.Fail(kErrBadArg);
+    const auto& its = *static_cast<const WizardData*>(annex->wizData);
+    const int32_t numbers[] = {its.wizID, its.wizVersion, its.wizDataID};
+    for (int32_t i = 0; i < 3; i++) value.Element(i).SetInt32(numbers[i]);
+    return call.Fail(value.Element(3).SetString(LStrHandleToStdString(its.wizDataH)));
+}
+static uint32_t TypeWords(DDO* control, PropCall& call) {
+    UHandle* const words = call.Array(&TDImpPtr::IsNumeric, sizeof(uint16_t));
+    return words ? call.Fail(TDRToOldTDHandle(ObjGetTDR(control), words, false)) : 0;
 }
 
 // Which data on the network a control follows. Panels come without any, and only whoever edits them binds controls.
-static uint32_t BindingProperty(const DDO* control, PropCall& call) {
-    constexpr MgErr kCannotBeBound = 1086, kIsNotBound = 1087;
-    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kIsNotBound : kCannotBeBound);
+static uint32_t Binding(const DDO* control, PropCall& call) {
+    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kErrNotBound : kErrControlKind);
     QXDataPtr value = call.Value();
     return value.data ? call.Fail(value.type.ResetToDefaultData(value.data)) : 0;
 }
 
-uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
-    const uint32_t id = call.Id();
-    if (!ObjIsKindOf(object, kDDOClass)) return HandleObjectProperty(object, call);
-    auto* const control = static_cast<DDO*>(object);
-    const bool isOwn = id >= kVisible && id <= kLastControlProperty;
-    if (isOwn && !call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(object, call))
-        return call.Fail(kPropInStrictTypeDef);
-    if (IsControlValueProperty(id))
-        return IsLatchedWhileRunning(control, id) ? call.Fail(kErrLatchedWhileRunning)
-                                                  : ControlValueProperty(control, call);
-    switch (id) {
-        case kVisible:
-            return VisibleProperty(control, call);
-        case kDisabledMode:
-        case kDisabledMode2:
-            return DisabledProperty(control, call);
-        case kKeyFocus:
-            return KeyFocusProperty(control, call);
-        case kBlinking:
-            if (call.IsRead()) return call.Give(ObjIsBlinking(control));
-            SetObjBlink(control, call.TakeBool());
-            return 0;
-        case kCaption:
-        case kLabel:
-            return TextPartProperty(control, id == kCaption ? kCaptionPart : kLabelPart, call);
-        case kDescription:
-        case kTipStrip:
-            return HelpTextProperty(control, id == kDescription ? kDescriptionText : kTipStripText, call);
-        case kFocusKey:
-            return KeyBindingProperty(control, KeyAction::Focus, call);
-        case kTypeDefStatus:
-        case kTypeDefPath:
-        case kIsLinkedToTypeDef:
-        case kTypeDefVI:
-            return TypeDefProperty(control, id, call);
-        case kSkipsTab:
-            return BitProperty(control, DDO::kTakesFocusKeys, call);
-        case kIsIndicator:
-        case kControllerFlag:
-        case kSynchronous:
-        case kIsXControl:
-        case kIsStub:
-            return call.IsRead() ? ReadOnlyNumber(control, id, call) : HandleObjectProperty(object, call);
-        case kHasCaption:
-            return call.IsRead() ? ReadOnlyNumber(control, id, call) : call.Fail(kPropReadOnly);
-        case kXControlSize:
-        case kXControlSize + 1:
-        case kXControlHeight:
-            return XControlSizeProperty(control, PropPair(id - kXControlSize), call);
-        case kOwningPane:
-            return PropertyOfSubObject(FindOwningPane(control), 0, call);
-        case kWheelMode:
-            return WheelModeProperty(control, call);
-        case kIndexOnPanel:
-            return PlaceAmongControls(control, call);
-        case kHiddenText:
-            return call.IsRead() ? call.Fail(kPropNotReadable) : HandleObjectProperty(object, call);
-        case kStyle:
-            return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropNotReadable});
-        case kHasTypeFlag:
-            return call.IsRead() ? call.Give(ObjGetTDR(control).HasFlag13()) : call.Fail(kPropNotReadable);
-        case kStyleNumber: {
-            const Annex* const annex = FindAnnex(control);
-            return call.IsRead() ? call.Give(int32_t{annex ? annex->rsrcID : int16_t{0}})
-                                 : HandleObjectProperty(object, call);
-        }
-        case kTypeWords:
-        case kTypeWords2:
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            if (UHandle* const words = call.Array(&TDImpPtr::IsNumeric, sizeof(uint16_t)))
-                return call.Fail(TDRToOldTDHandle(ObjGetTDR(control), words, false));
-            return 0;
-        case kTypeClass:
-            return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropReadOnly});
-        default:
-            break;
-    }
-    if (id >= kGrowInfo && id <= kLastOfGrowInfo) return GrowInfoProperty(control, id, call);
-    const bool isBinding = (id >= kFirstBinding && id <= kLastBinding) || id == kBindingIsOn ||
-                           (id >= kFirstVariableBinding && id <= kLastVariableBinding);
-    return isBinding ? BindingProperty(control, call) : HandleObjectProperty(object, call);
-}
+static constexpr uint32_t kReadLook = kPropLookFlags | kPropReadOnlyFlag,
+                          kReadState = kPropStateFlags | kPropReadOnlyFlag,
+                          kOnlyReadLook = kPropLookFlags | kPropNotWritten;
+static constexpr PropRow kRows[] = {
+    {0x6332000, By<Visible>, kPropBool, kPropStateFlags},
+    {0x6332001, By<Disabled>, kPropU8, kPropStateFlags},
+    {0x6332002, By<KeyFocus>, kPropBool, kPropStateFlags},
+    {0x6332003, By<Blinking>, kPropBool, kPropStateFlags},
+    {0x6332004, By<TextOfPart, kCaptionPart>, kPropTextRef, kPropRefFlags},
+    {0x6332005, By<TextOfPart, kLabelPart>, kPropTextRef, kPropRefFlags},
+    {0x6332007, By<IsIndicator>, kPropBool, kOnlyReadLook},
+    {0x6332008, By<ControllerFlag>, kPropBool, kOnlyReadLook},
+    {0x633200F, By<HelpTextProperty, kDescriptionText>, kPropString},
+    {0x6332010, By<KeyBindingProperty, KeyAction::Focus>, kPropAnyType, kPropStateFlags},
+    {0x6332011, By<TypeWords>, kPropAnyType, kReadState},
+    {0x6332014, By<HelpTextProperty, kTipStripText>, kPropString},
+    {0x6332015, 0x6332018, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x6332019, By<WizardDataOf>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x633201A, By<TypeDefStatus>, kPropAnyType, kReadLook},
+    {0x633201B, By<TypeDefPath>, kPropPathType, kReadLook},
+    {0x633201C, By<IsLinkedToTypeDef>, kPropBool, kPropStateFlags},
+    {0x633201D, Refuse<kErrNotSupported>, kPropU32, kReadLook},
+    {0x633201E, By<Binding>, kPropBool, kPropStateFlags},
+    {0x6332020, By<IsSynchronous>, kPropBool, kPropStateFlags | kPropNotWritten},
+    {0x6332021, By<SkipsTab>, kPropBool, kPropStateFlags},
+    {0x6332022, By<HasCaption>, kPropBool, kReadState},
+    {0x6332025, By<TypeDefVI>, kPropVIRef, kPropRefFlags | kPropNotWritten},
+    {0x6332026, Refuse<kErrNotServed>, kPropString, kOnlyReadLook},
+    {0x6332027, By<TypeWords>, kPropAnyType, kReadState},
+    {0x6332028, 0x633202E, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x633202F, By<GrowInfo, 0>, kPropAnyType, kReadLook},
+    {0x6332030, By<GrowInfo, 1>, kPropBool, kReadLook},
+    {0x6332031, By<GrowInfo, 2>, kPropBool, kReadLook},
+    {0x6332032, By<GrowInfo, 3>, kPropI16, kReadLook},
+    {0x6332033, By<GrowInfo, 4>, kPropI16, kReadLook},
+    {0x6332034, By<GrowInfo, 5>, kPropI16, kReadLook},
+    {0x6332035, By<GrowInfo, 6>, kPropI16, kReadLook},
+    {0x6332036, By<IsOfHeapClass, kDIderedaClass>, kPropBool, kOnlyReadLook},
+    {0x6332037, By<XControlSize, kWholePair>},
+    {0x6332038, By<XControlSize, kFirstOfPair>, kPropU32},
+    {0x6332039, By<XControlSize, kSecondOfPair>, kPropU32},
+    {0x633203A, By<StyleNumber>, kPropU32, kOnlyReadLook},
+    {0x633203B, By<IsOfHeapClass, kStubClass>, kPropBool, kOnlyReadLook},
+    {0x633203C, By<HasTypeFlag>, kPropBool, kPropLookFlags | kPropOfEditors},
+    {0x633203D, By<Disabled>, kPropAnyType, kPropStateFlags},
+    {0x633203E, By<OwningPane>, kPropPaneRef, kPropRefFlags},
+    {0x633203F, By<WheelMode>, kPropAnyType, kPropStateFlags},
+    {0x6332040, By<IndexOnPanel>, kPropI32, kReadState},
+};
+static const PropRows gProperties(kControlRefClass, kRows);

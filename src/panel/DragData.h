@@ -9,8 +9,6 @@ enum DragKind : int32_t { kDragText, kDragTreeTag, kDragPath, kDragListRow, kDra
 const char* NameOfDragKind(DragKind kind);
 const TDImpPtr& TypeOfDragKind(DragKind kind);
 
-constexpr MgErr kErrDragDataNotThere = 1360, kErrDragDataReserved = 1361, kErrDragDataTwice = 1384,
-                kErrDragDataMissing = 1385;
 MgErr ValidateDragDataArray(UHandle array);  // of programs; null is none
 
 enum class DragOperations : uint32_t { kCopyOrMove, kCopy, kMove };  // the first one: as the user's keys say

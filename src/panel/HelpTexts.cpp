@@ -28,13 +28,7 @@ static std::string Shortened(std::string text) {
     constexpr int32_t kHelpParts = 12001, kNote = 2;
     const auto most = size_t(GetSetting("#480"));
     if (text.size() <= most) return text;
-    size_t length = 0;
-    while (length < text.size()) {
-        const size_t next = length + MBCharLength(text.data() + length, text.size() - length);
-        if (next > most) break;
-        length = next;
-    }
-    text.resize(length);
+    text.resize(MBCutLength(text.data(), text.size(), most));
     return text + "\n\n" + FillText(GetAppIndString(kHelpParts, kNote), {std::to_string(most)});
 }
 

@@ -2,11 +2,11 @@
 #include "mgcore/ResourceManager.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Windows.h"
 #include "windows/Input.h"
 
 static constexpr uint32_t kKeysChanged = 0x21000000;
-static constexpr MgErr kErrIsIndicator = 1157;
 
 static constexpr KeyAction OtherOfPair(KeyAction first) {
     return first == KeyAction::Focus ? first : KeyAction(uint32_t(first) + 1);
@@ -58,7 +58,7 @@ uint32_t KeyBindingProperty(BasicObject* object, KeyAction first, PropCall& call
     MgErr err = kErrNone;
     const QXKey key = QXKey::fromName(name, take(isPair), take(isPair + 1), &err);
     if (err) return call.Fail(err);
-    if (!key.isMappable()) return call.Fail(kPropBadValue);
+    if (!key.isMappable()) return call.Fail(kErrBadValue);
     const bool isSecond = isPair && take(0);
     const KeyAction action = isSecond ? OtherOfPair(first) : first, other = isSecond ? first : OtherOfPair(first);
     KeyMap keys(object->heap);

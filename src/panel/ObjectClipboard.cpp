@@ -132,7 +132,7 @@ uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command) {
     if (from) SetPaneColor(RootOf(clipboard)->GetPane(), GetPaneColor(from));
     RefreshClipboardImage();
     SetClipboardKind(kind);
-    return 0;
+    return command == kCutDataItem ? CutSelectedData(selection->At(0)) : 0;
 }
 
 static constexpr Point kFirstPlace = {50, 50};
@@ -158,8 +158,9 @@ MgErr PutImageOnClipboard(int32_t image) {
     if (!picture) return kErrNoMemory;
     picture->bounds = {kFirstPlace.v, kFirstPlace.h, PinnedAdd16(kFirstPlace.v, RectHeight(&place)),
                        PinnedAdd16(kFirstPlace.h, RectWidth(&place))};
-    picture->image = image;
-    MgErr err = QXCopyImage(&picture->image);
+    int32_t own = image;
+    MgErr err = QXCopyImage(&own);
+    if (!err) picture->image = own;
     if (!err) err = Lay(vi, picture);
     if (!err) err = ISetClipboard(image);
     if (!err) SetClipboardKind(kPictureCopied);

@@ -25,7 +25,7 @@ void SetClipboardKind(ClipboardKind kind);
 VirtualInstrument* ClearClipboard(uint64_t context);  // whose panel is empty now; null when that fails
 
 // What is selected, for kCutCommand and kCopyCommand, and kCutDataItem and kCopyDataItem, which copy values without
-// what was typed as a password. Nothing is taken away: who cuts does that. Reply bits.
+// what was typed as a password. Cut objects stay: who asked takes them away. Reply bits.
 uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command);
 MgErr PutTextOnClipboard(const std::string& text);
 MgErr PutImageOnClipboard(int32_t image);  // whose owner the caller stays

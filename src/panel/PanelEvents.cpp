@@ -22,6 +22,7 @@
 #include "panel/PanelLocks.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "vi/FPDCODataInterface.h"
@@ -136,7 +137,7 @@ bool RaiseValueChange(BasicObject* control) {
     return isRaised;
 }
 static void RaiseSameValue(BasicObject* control) {
-    const void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    const void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     if (value) RaiseEvent<ValueChangedD>(EventsOfControl(control), kValueChangeEvent, value, value, ObjGetTDR(control));
 }
 void RaiseRepeatedValue(BasicObject* part) {
@@ -332,10 +333,9 @@ uint32_t TypeDefOfControl(ObjectHeap* panel, uint32_t uid) {
     return control ? TypeDefOrControl(control)->uid : uid;
 }
 MgErr FindRunningPanel(VirtualInstrument* vi, ObjectHeap** panel) {
-    constexpr MgErr kErrNotOpen = 1001, kErrNotRunning = 1027;
     *panel = vi->GetFPHeap();
-    if (!*panel || !HeapGetWindow(*panel)) return kErrNotOpen;
-    return IsRunningOrReserved(*vi) ? MgErr{kErrNone} : kErrNotRunning;
+    if (!*panel || !HeapGetWindow(*panel)) return kErrPanelNotOpen;
+    return IsRunningOrReserved(*vi) ? MgErr{kErrNone} : kErrReservation;
 }
 std::string NameOfPanelObject(uint32_t ref) {
     VirtualInstrument* vi;
@@ -378,6 +378,9 @@ bool RaiseVIActivation(VirtualInstrument* vi, bool isActive) {
 }
 bool FireVIRedraw(ObjectHeap* heap) {
     return FPHeapHasEventHandling(heap) && RaiseEvent<VIRedrawD>(EventsOfPanel(heap), kVIRedrawEvent);
+}
+bool FireVIRedrawForNav() {
+    return RaiseEvent<VIRedrawForNavD>(EventSource(), kVIRedrawForNavEvent);
 }
 bool FireVIScroll(VirtualInstrument* vi, bool withRect) {
     if (!IsEventRegistered(EventSource(), kVIScrollEvent)) return false;

@@ -41,10 +41,6 @@ MgErr GetObjSizeFromRef(uint32_t control, int32_t* width, int32_t* height) {
     });
 }
 
-static int16_t Pinned(int32_t value) {
-    return int16_t(std::clamp<int32_t>(value, SHRT_MIN, SHRT_MAX));
-}
-
 MgErr ResizeObjFromRef(uint32_t control, int32_t* width, int32_t* height) {
     if (!width || !height) return kErrBadArg;
     return CallOnUIThread([=]() -> MgErr {

@@ -4,7 +4,6 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/Settings.h"
 #include "panel/Above.h"
 #include "panel/DebugKeys.h"
@@ -47,12 +46,11 @@ static bool IsModifierKey(uint16_t key) {
 // Return begins a new line and Enter is done with the text, or the other way round; with Option both change places, and
 // with Shift both begin a new line.
 static void ChooseEnterOrNewLine(WEvent* key) {
-    static LazyConfigValue_Bool32 returnIsEnter("returnKeyAction", 0, 1);
     InputEvent& input = key->input;
     if (input.virtualKey != vkReturn && input.virtualKey != vkEnter) return;
     const bool hasOption = input.modifiers & kOptionModifier;
     const bool isEnter = !(input.modifiers & kShiftModifier) &&
-                         (returnIsEnter.Get() ? !hasOption : hasOption || input.virtualKey == vkEnter);
+                         (GetSetting("#34") ? !hasOption : hasOption || input.virtualKey == vkEnter);
     input.virtualKey = isEnter ? vkEnter : vkAscii;
     if (!isEnter) input.character = '\n';
 }

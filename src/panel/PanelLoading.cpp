@@ -22,15 +22,16 @@
 #include "linker/VILoad.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/PanelLinks.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIDescription.h"
 #include "panes/Pane.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
@@ -43,7 +44,6 @@
 #include "vi/VISettings.h"
 #include "windows/Display.h"
 
-constexpr MgErr kErrTextTooEarly = 8;
 constexpr uint32_t kBinaryIsCompressed = 0x08006101, kFirstWithText = 0x08602004;
 
 // The first form that there is counts.
@@ -61,7 +61,7 @@ static MgErr FindHeapResource(RFReader& file, int32_t id, uint32_t version, Auto
         uint32_t size;
         if ((err = file.GetPtr(one.type, id, &start, &size))) continue;
         *form = one.form;
-        if (IsTextHeapFormat(one.form) && version < kFirstWithText) return kErrTextTooEarly;
+        if (IsTextHeapFormat(one.form) && version < kFirstWithText) return kErrNoPermission;
         if ((err = DSSetHandleFromBytes(bytes->Var(), start, size))) return err;
         if (IsTextHeapFormat(one.form) || version < kBinaryIsCompressed) return kErrNone;
         const AutoDSHandle<> packed(bytes->Release());
@@ -124,14 +124,12 @@ static MgErr LoadObjectTags(VirtualInstrument& vi, RFReader& file, int32_t id) {
 
 // Texts take other room here than where the panel was saved when the fonts differ.
 static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
-    constexpr int32_t kFontsHaveChanged = 21;
-    static LazyConfigValue_Bool32 always("checkFontSize", 0, 0);
     const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
     BasicObject* const root = HeapExtension(heap)->root;
     if (!root || !TIsValidFont(standard[0]) || TCheckStoredFonts(file.GetRefNum(), standard, 3)) return;
-    if (!gTextErr && !always.Get()) return;
+    if (!gTextErr && !GetSetting("checkFontSize")) return;
     ObjMessage message{};
-    oMessage(root, kFontsHaveChanged, message);
+    oMessage(root, kFontsMessage, message);
 }
 
 // Panels are loaded when somebody needs them. By then the file can hold another version of the VI, with other types and
@@ -246,7 +244,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi) {
     const MgErr err = TryMgErr([&] {
         if (!HasAnotherVersion(*source, vi)) return LoadPanelHeap(vi, source->GetReader(), 0);
         DbgMsg(kDWarn) << "The file of " << vi.Identity() << " has changed: its panel is that of another program";
-        return kErrFileHasChanged;
+        return MgErr{kErrFileHasChanged};
     });
     ReleaseLoadSource(&source);
     return err;

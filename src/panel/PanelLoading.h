@@ -5,9 +5,6 @@
 class RFReader;
 class VirtualInstrument;
 
-// Somebody has put another VI in the file's place: its controls would show the values of others.
-constexpr MgErr kErrFileHasChanged = 1017;
-
 // The VI has its settings and its types already; id is that of its save record. A VI that has its panel keeps it. 15
 // when the file has none; 8 for a form that the VI's version did not have yet.
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);

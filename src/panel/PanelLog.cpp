@@ -24,6 +24,7 @@
 #include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPrinting.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Resources.h"
@@ -293,7 +294,7 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     const AskedVI asked(vi);
     MgErr err = ChooseFileForLog(prompt, name, folder, &chosen);
     while (!err && asked && !MayBecomeLog(chosen)) err = ChooseFileForLog(prompt, name, folder, &chosen);
-    if (!asked) return kNoLogWanted;
+    if (!asked) return kErrCancelled;
     return err ? err : SetLogPath(vi, AutoPath(chosen));
 }
 
@@ -329,7 +330,7 @@ void LogForUser(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return OneButtonAlertStd(GetAppIndString(kLogTexts, kHasNoValues), {}, {});
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, false);
-    if (err && err != kNoLogWanted && asked) TellOfLostRecord(vi, err);
+    if (err && err != kErrCancelled && asked) TellOfLostRecord(vi, err);
 }
 void LogAtCompletion(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return;
@@ -339,8 +340,7 @@ void LogAtCompletion(VirtualInstrument& vi) {
 }
 
 static bool LogsAtCompletion(const VirtualInstrument& vi) {
-    constexpr uint64_t kLogs = 0x20;
-    return IsStandardLikeVI(vi.GetKind()) && vi.GetInstrState() & kLogs;
+    return IsStandardLikeVI(vi.GetKind()) && vi.GetInstrState() & viLogsAtCompletion;
 }
 static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
     AutoPath bound;

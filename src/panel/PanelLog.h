@@ -12,7 +12,6 @@ class VirtualInstrument;
 
 MgErr GetLogPath(VirtualInstrument& vi, Path* path);  // not-a-path: it is bound to none
 MgErr SetLogPath(VirtualInstrument& vi, Path path);
-constexpr MgErr kNoLogWanted = 43;
 MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user, who may want none
 
 // Adds a record. For the UI thread, which asks the user for a file when there is none: 43 when he doesn't want one. 71

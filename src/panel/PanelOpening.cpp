@@ -293,9 +293,8 @@ ObjectHeap* GetFPHeap(VirtualInstrument& vi) {
 }
 
 void TellObjectsOfClosing(ObjectHeap* heap) {
-    constexpr int32_t kPanelCloses = 129;
     ObjMessage closing{};
-    if (BasicObject* const root = HeapExtension(heap)->root) oMessage(root, kPanelCloses, closing);
+    if (BasicObject* const root = HeapExtension(heap)->root) oMessage(root, kPanelClosesMessage, closing);
 }
 void ClosePanel(ObjectHeap* heap) {
     OHExtension* const extension = HeapExtension(heap);

@@ -16,42 +16,21 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/Splitter.h"
-
-enum Id : uint32_t {
-    kPaneColor = 0x6348800,
-    kControls,
-    kDecorationsOfPanel,
-    kObjects,
-    kListedObjects,
-    kDefersUpdates,
-    kPanes,
-    kSplitters,
-    kKeyFocus,
-    kMenuBar,
-};
-static constexpr int32_t kPanelClassId = 31;
-static constexpr PropRow kRows[] = {
-    {kPaneColor, kPaneColor, kPropU32, kPropLookFlags},
-    {kControls, kListedObjects, kPropAnyType, kPropRefFlags},
-    {kDefersUpdates, kDefersUpdates, kPropBool, kPropStateFlags},
-    {kPanes, kSplitters, kPropAnyType, kPropRefFlags},
-    {kKeyFocus, kKeyFocus, kPropGObjectRef, kPropRefFlags},
-    {kMenuBar, kMenuBar, kPropBool, kPropLookFlags},
-};
-static const PropRows gProperties(kPanelClassId, kRows);
+#include "qxrt/Errors.h"
 
 // The first pane has it.
-static uint32_t PaneColorProperty(const BasicObject* panel, PropCall& call) {
+static uint32_t PaneColor(SuperCluster* panel, PropCall& call) {
     constexpr uint32_t kColorOfPane = 0x18166800;
     Pane* const pane = GetTopLeftPane(panel->heap);
-    if (!pane) return call.Fail(kPropNoPart);
+    if (!pane) return call.Fail(kErrNoPart);
+    const uint32_t own = call.Id();
     call.SetId(kColorOfPane);
     const uint32_t reply = pane->Property(call);
-    call.SetId(kPaneColor);
+    call.SetId(own);
     return reply;
 }
 
-static uint32_t DeferProperty(BasicObject* panel, PropCall& call) {
+static uint32_t DefersUpdates(SuperCluster* panel, PropCall& call) {
     constexpr uint32_t bit = 0x4000000;  // see PanelDrawingSuspended
     if (call.IsRead()) return call.Give((panel->objFlags & bit) != 0);
     const bool defers = call.TakeBool();
@@ -71,7 +50,7 @@ static uint32_t DeferProperty(BasicObject* panel, PropCall& call) {
 }
 
 // Those of the panel itself, in their order, then what shows other panels.
-static uint32_t ControlsProperty(const SuperCluster* panel, PropCall& call) {
+static uint32_t Controls(SuperCluster* panel, PropCall& call) {
     std::vector<BasicObject*> found;
     for (int32_t i = 0; panel->ddoList && i < panel->ddoList->count; i++) {
         BasicObject* const controller = panel->ddoList->At(i);
@@ -83,50 +62,53 @@ static uint32_t ControlsProperty(const SuperCluster* panel, PropCall& call) {
     return GiveObjRefs(found, call);
 }
 
-static uint32_t MenuBarProperty(const BasicObject* panel, PropCall& call) {
+static uint32_t MenuBar(SuperCluster* panel, PropCall& call) {
     if (call.IsRead()) return call.Give((HeapExtension(panel->heap)->winFlags & kFrameMenuBar) != 0);
     ShowMenuBar(panel->heap, call.TakeBool());
     return 0;
 }
 
-uint32_t HandlePanelProperty(BasicObject* object, PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id < kPaneColor || id > kMenuBar || !ObjIsKindOf(object, kFrontPanelClass))
-        return HandleObjectProperty(object, call);
+static uint32_t ObjectsOfPanel(SuperCluster* panel, ListedObjects which, PropCall& call) {
     std::vector<BasicObject*> found;
-    switch (id) {
-        case kPaneColor:
-            return PaneColorProperty(object, call);
-        case kControls:
-            return ControlsProperty(static_cast<SuperCluster*>(object), call);
-        case kDecorationsOfPanel:
-            CollectPanelObjects(object->heap, ListedObjects::kDecorations, &found);
-            return GiveObjRefs(found, call);
-        case kObjects:
-            CollectPanelObjects(object->heap, ListedObjects::kAll, &found);
-            return GiveObjRefs(found, call);
-        case kListedObjects:
-            CollectObjects(HeapExtension(object->heap)->selection, ListedObjects::kAll, &found, true);
-            return GiveObjRefs(found, call);
-        case kDefersUpdates:
-            return DeferProperty(object, call);
-        case kPanes: {
-            PaneHWGetAllPanes panes;
-            panes.Walk(object->heap);
-            return GiveObjRefs({panes.found.begin(), panes.found.end()}, call);
-        }
-        case kSplitters: {
-            PaneHWGetAllSplitters splitters;
-            splitters.Walk(object->heap);
-            return GiveObjRefs({splitters.found.begin(), splitters.found.end()}, call);
-        }
-        case kKeyFocus: {
-            BasicObject* const focus = HeapExtension(object->heap)->keyFocus;
-            if (focus || !call.IsRead()) return PropertyOfSubObject(focus, 0, call);
-            if (uint32_t* const refnum = call.Refnum()) *refnum = 0;
-            return 0;
-        }
-        default:
-            return MenuBarProperty(object, call);
-    }
+    CollectPanelObjects(panel->heap, which, &found);
+    return GiveObjRefs(found, call);
 }
+static uint32_t SelectedObjects(SuperCluster* panel, PropCall& call) {
+    std::vector<BasicObject*> found;
+    CollectObjects(HeapExtension(panel->heap)->selection, ListedObjects::kAll, &found, true);
+    return GiveObjRefs(found, call);
+}
+template <class Walk>
+static uint32_t FoundByWalk(SuperCluster* panel, PropCall& call) {
+    Walk walk;
+    walk.Walk(panel->heap);
+    return GiveObjRefs({walk.found.begin(), walk.found.end()}, call);
+}
+static uint32_t KeyFocus(SuperCluster* panel, PropCall& call) {
+    BasicObject* const focus = HeapExtension(panel->heap)->keyFocus;
+    if (focus || !call.IsRead()) return PropertyOfSubObject(focus, 0, call);
+    if (uint32_t* const refnum = call.Refnum()) *refnum = 0;
+    return 0;
+}
+
+static constexpr PropRow kRows[] = {
+    {0x6348800, By<PaneColor>, kPropU32},
+    {0x6348801, By<Controls>, kPropAnyType, kPropRefFlags},
+    {0x6348802, By<ObjectsOfPanel, ListedObjects::kDecorations>, kPropAnyType, kPropRefFlags},
+    {0x6348803, By<ObjectsOfPanel, ListedObjects::kAll>, kPropAnyType, kPropRefFlags},
+    {0x6348804, By<SelectedObjects>, kPropAnyType, kPropRefFlags},
+    {0x6348805, By<DefersUpdates>, kPropBool, kPropStateFlags},
+    {0x6348806, By<FoundByWalk<PaneHWGetAllPanes>>, kPropAnyType, kPropRefFlags},
+    {0x6348807, By<FoundByWalk<PaneHWGetAllSplitters>>, kPropAnyType, kPropRefFlags},
+    {0x6348808, By<KeyFocus>, kPropGObjectRef, kPropRefFlags},
+    {0x6348809, By<MenuBar>, kPropBool},
+};
+// Only editors have methods of panels.
+static constexpr MethodRow kMethods[] = {
+    {0x6348400, 0x6348401, RefuseCall<1072>},
+    {0x6348402, 0x634840A, RefuseCall<1043>},
+    {0x634840B, 0x6348412, RefuseCall<kErrNotSupported>},
+    {0x6327400, RefuseCall<1093>},
+};
+static const PropRows gProperties(kPanelRefClass, kRows);
+static const MethodRows gMethods(kPanelRefClass, kMethods);

@@ -13,7 +13,6 @@
 namespace {
 
 constexpr uint32_t kIsBeingDisposed = 0x8000000;  // of heaps
-constexpr VIFlags3 kIsEdited = MakeVIFlags3(0x200);
 
 bool HasPanelOfAClone(const VirtualInstrument& vi) {
     if (!vi.HasClones()) return false;
@@ -24,14 +23,14 @@ bool HasPanelOfAClone(const VirtualInstrument& vi) {
 
 // What the flags of a VI and its master say against it.
 bool KeepsItsPanel(const VirtualInstrument& vi) {
-    constexpr uint64_t kMasterKeeps = 0x2000000 | 0x20093000, kKeeps = 0x20000000 | 0x8000, kIsClosed = 0x800000;
+    constexpr uint64_t kMasterKeeps = viIsRemote | viKeepsItsPanel | viPanelIsEdited | viReserved;
     const VirtualInstrument& master = *vi.GetMasterVI();
     if (VIHasRemoteClients(&vi)) return true;
-    if (master.flags3 & MakeVIFlags3(0x10000000) || master.GetInstrState() & kMasterKeeps) return true;
-    if (!vi.IsClone() && !(vi.GetInstrState() & kIsClosed && vi.GetExecState())) return true;
-    return vi.GetInstrState() & kKeeps || vi.flags & MakeVIFlags(0x100) ||
-           vi.flags3 & (kIsEdited | MakeVIFlags3(0x2400)) || vi.flags4 & MakeVIFlags4(0x280000) ||
-           vi.flags6 & MakeVIFlags6(0x80000);
+    if (master.flags3 & vi3ClonesKeepPanels || master.GetInstrState() & kMasterKeeps) return true;
+    if (!vi.IsClone() && !(vi.GetInstrState() & viIsClosed && vi.GetExecState())) return true;
+    return vi.GetInstrState() & (viKeepsItsPanel | viPrintsAtCompletion) || vi.flags & viKeepsPanel ||
+           vi.flags3 & (vi3InTransaction | vi3HasNewName | vi3KeepsPanel) || vi.flags4 & vi4KeepsPanel ||
+           vi.flags6 & vi6PanelIsReferred;
 }
 
 }  // namespace

@@ -27,6 +27,7 @@
 #include "panel/VIPrinting.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
+#include "qxrt/Errors.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -248,7 +249,7 @@ void ChangeLogFile(VirtualInstrument& vi) {
     GetLogPath(vi, old.Var());
     const AskedVI asked(vi);
     const MgErr refused = ChooseLogFile(vi);
-    if (refused && refused != kNoLogWanted) ErrDialogStd(refused, {});
+    if (refused && refused != kErrCancelled) ErrDialogStd(refused, {});
     Retrieval* const its = asked && !refused ? Find(vi) : nullptr;
     if (!its) return;
     std::fill(its->marks.begin(), its->marks.end(), uint8_t{0});

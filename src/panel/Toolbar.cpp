@@ -12,7 +12,6 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/ExplainVI.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/Above.h"
@@ -46,8 +45,7 @@ bool CanPause(const VirtualInstrument& vi) {
 }
 
 bool HidesFreeRun() {
-    static LazyConfigValue_Bool32 hides("ButtonBar.SuppressContinuousRunButton", 0, 1);
-    return hides.Get();
+    return GetSetting("ButtonBar.SuppressContinuousRunButton");
 }
 
 bool IsOutOfRange(const VirtualInstrument& vi) {

@@ -19,11 +19,9 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 
-constexpr VIFlags7 kIsDescribed = MakeVIFlags7(0x10);
-
 MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t id) {
     VirtualInstrument& master = *vi.GetMasterVI();
-    if (master.flags7 & kIsDescribed) return kErrNone;
+    if (master.flags7 & vi7IsDescribed) return kErrNone;
     VISettingsRecord& its = master.Settings();
     if (!GetPrintRecord(master)) SetPrintRecord(master, LoadPrintInfo(file, id, its.savedVersion));
     uint8_t title[256];
@@ -41,7 +39,7 @@ MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t 
     its.helpFlagB = hasHelp;
     if (FIsAPath(helpPath))
         if (const MgErr err = SetHelpPath(master, helpPath)) return err;
-    master.flags7 |= kIsDescribed;
+    master.flags7 |= vi7IsDescribed;
     ILoadImage(file, kIconFamily, id, &its.icon, false);
     for (VirtualInstrument* one = &master; title[0] && one; one = one->NextClone())  // made before
         if (const MgErr err = one->GetTitle() ? MgErr{kErrNone} : one->SetTitle(title)) return err;
@@ -70,7 +68,7 @@ static int32_t GetDefaultVIIcon() {
 
 void LoadVIDescription(VirtualInstrument& vi) {
     VirtualInstrument& master = *vi.GetMasterVI();
-    if (master.flags7 & kIsDescribed || !FIsAPath(master.Identity().GetPath())) return;
+    if (master.flags7 & vi7IsDescribed || !FIsAPath(master.Identity().GetPath())) return;
     const VIHold hold(master);  // events are handled while its file is opened
     const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
     LinkIdentity found = master.Identity();
@@ -79,7 +77,7 @@ void LoadVIDescription(VirtualInstrument& vi) {
     if (!err) err = LoadVIDescriptiveResources(master, source->GetReader(), 0);
     ReleaseLoadSource(&source);
     if (err) DbgMsg(kDPrintf) << "The description of " << master.Identity() << " cannot be read: " << err;
-    master.flags7 |= kIsDescribed;  // not again
+    master.flags7 |= vi7IsDescribed;  // not again
 }
 
 int32_t GetVIIcon(VirtualInstrument& vi) {

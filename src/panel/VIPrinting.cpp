@@ -17,6 +17,7 @@
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintSettings.h"
 #include "QXManager/TextRecord.h"
+#include "archives/ArchiveReading.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -30,6 +31,7 @@
 #include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Time.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -41,7 +43,6 @@ namespace {
 
 constexpr int32_t kPrintTexts = 302;
 enum PrintText : int32_t { kNothingToPrint = 10, kPageNumber = 11, kPrintFailed = 14, kModified = 15, kPrinted = 16 };
-constexpr MgErr kErrPageTooSmall = 35, kErrCancelled = 43;
 constexpr uint32_t kUsualOptions = 0x4E0009, kPanelOptions = 0x4E0000;
 constexpr int32_t kFrame = 5, kIcon = 32;
 
@@ -126,8 +127,11 @@ using PagesOfJob = FieldOfJob<&PrintRecord::allPages>;
 
 uint32_t ModificationTime(const VirtualInstrument& vi) {
     uint32_t date = 0;
+    ArchivedFileInfo info = {};
     const Path path = vi.Identity().GetPath();
-    return FIsAPath(path) && !FGetFileModDate(path, nullptr, &date, nullptr) ? date : TimeInSecs();
+    if (!FIsAPath(path)) return TimeInSecs();
+    if (!FGetFileModDate(path, nullptr, &date, nullptr)) return date;
+    return GetArchivedPathInfo(path, &info, nullptr) ? TimeInSecs() : info.modDate;
 }
 
 class PageHeader {
@@ -258,7 +262,7 @@ MgErr LayOut(const PrintRecord& record, int32_t headerHeight, bool isDataPrint, 
     constexpr int32_t kMostPages = 32767, kRuleHeight = 32;
     out->area = record.printable;
     const int32_t width = RectWidth(&out->area), height = RectHeight(&out->area) - headerHeight;
-    if (width < 1 || height < 1) return kErrPageTooSmall;
+    if (width < 1 || height < 1) return kErrCannotPrint;
     out->area.top = int16_t(out->area.top + headerHeight);
 
     Cursor cursor(width, height);
@@ -282,7 +286,7 @@ MgErr LayOut(const PrintRecord& record, int32_t headerHeight, bool isDataPrint, 
     }
 
     const int64_t across = (placed.right - 1) / width + 1, down = (placed.bottom - 1) / height + 1;
-    if (across * down > kMostPages) return kErrPageTooSmall;
+    if (across * down > kMostPages) return kErrCannotPrint;
     for (int32_t row = 0; row < down; row++) {
         for (int32_t column = 0; column < across; column++) {
             const Rect32 tile = {row * height, column * width, (row + 1) * height, (column + 1) * width};
@@ -487,7 +491,7 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
             if (destination) {
                 DbgMsg(kDWarn) << "PrintInstrument - printDestOption unsupported.";
             } else if (const MgErr err = PrintPanel(*vi, record, wanted & kVisibleAreaOnly, false)) {
-                if (err == kErrPageTooSmall) {
+                if (err == kErrCannotPrint) {
                     BadMarginAlert();
                 } else {
                     PSetError(err);
@@ -625,10 +629,9 @@ uint32_t GetPrinterKind() {
     return settings.postScriptPrinting.Value() ? 1 : settings.printUsingBitmap.Value() ? 2 : 0;
 }
 MgErr SetPrinterKind(uint32_t kind) {
-    constexpr MgErr kErrNoSuchPrinter = 1043;
     const uint32_t postScript = kind == 1, bitmap = kind == 2;
     PrintMgrSettings& settings = GetPrintMgrSettings();
     SetPostScriptPrinting(settings, &postScript);
     SetPrintUsingBitmap(settings, &bitmap);
-    return kind > 1 ? kErrNoSuchPrinter : MgErr{kErrNone};
+    return kind > 1 ? kErrNotServed : MgErr{kErrNone};
 }

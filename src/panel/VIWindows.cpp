@@ -9,11 +9,11 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/VILinkObj.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 #include "panel/Above.h"
 #include "panel/PanelLocks.h"
@@ -68,8 +68,7 @@ std::string BuildVIWindowTitle(const VirtualInstrument& vi) {
     } else if (IsControlledElsewhere(&vi)) {
         title += GetAppIndString(kOfViewers, kControlledElsewhere);
     }
-    static LazyConfigValue_Bool32 tellsProgram("showExePathInWindowTitle", 0, 1);
-    if (tellsProgram.Get()) title += AboutProgram(vi);
+    if (GetSetting("showExePathInWindowTitle")) title += AboutProgram(vi);
     if (title.size() > kLongest) title.resize(kLongest);
     return title;
 }

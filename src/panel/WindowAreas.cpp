@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
 #include "heapobjs/Above.h"
@@ -12,7 +13,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuManager.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "panel/Toolbar.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
@@ -22,12 +23,7 @@ namespace {
 constexpr int32_t kIconPaneWidth = 35, kIconSize = 32, kBandHeight = 24, kTallBandHeight = 35;
 
 bool HasMenuBarsInWindows() {
-    static const bool has = [] {
-        int32_t isOn = 1;
-        CfgGetDefault(FourCC("Bool"), "menuBarsInWindows", &isOn);
-        return isOn != 0;
-    }();
-    return has;
+    return GetSetting("menuBarsInWindows");
 }
 int32_t MenuBarHeight(uint32_t flags) {
     return flags & kFrameMenuBar && HasMenuBarsInWindows() ? GetMenuBarHeight() : 0;
@@ -39,11 +35,11 @@ int32_t ToolbarHeight(uint32_t flags) {
     return isTall ? kTallBandHeight : kBandHeight;
 }
 
-int16_t Pinned(int32_t coordinate) {
-    return static_cast<int16_t>(std::clamp(coordinate, -INT16_MAX, int32_t{INT16_MAX}));
+int16_t Coordinate(int32_t value) {  // its negative is one, too
+    return Pinned(std::max<int32_t>(value, -INT16_MAX));
 }
 Rect MakeRect(int32_t top, int32_t left, int32_t bottom, int32_t right) {
-    return {Pinned(top), Pinned(left), Pinned(bottom), Pinned(right)};
+    return {Coordinate(top), Coordinate(left), Coordinate(bottom), Coordinate(right)};
 }
 Rect Grown(const Rect& r, uint32_t flags, bool noBars, int32_t sign) {
     const int32_t above = MenuBarHeight(flags) + ToolbarHeight(flags);
@@ -85,7 +81,7 @@ Rect WindowToContentRect(uint16_t flags, const Rect& window, bool noBars) {
     return Grown(window, flags, noBars, -1);
 }
 static FrameSize SizeOf(const Rect& r) {
-    const auto extent = [](int32_t from, int32_t to) { return Pinned(std::max(to - from, 0)); };
+    const auto extent = [](int32_t from, int32_t to) { return Coordinate(std::max(to - from, 0)); };
     return {extent(r.top, r.bottom), extent(r.left, r.right)};
 }
 FrameSize ContentToWindowSize(uint16_t flags, FrameSize size, bool noBars) {
@@ -115,8 +111,8 @@ bool GetStatePanelRect(ObjectHeap* heap, Rect* out, Rect* band) {
     *band = *out;
     const int32_t middle = (out->top + out->bottom) / 2;
     if (out->bottom - out->top > kBandHeight) {
-        band->top = Pinned(middle - kBandHeight / 2);
-        band->bottom = Pinned(middle + kBandHeight / 2);
+        band->top = Coordinate(middle - kBandHeight / 2);
+        band->bottom = Coordinate(middle + kBandHeight / 2);
     }
     return isThere;
 }
@@ -196,8 +192,6 @@ void SetHeapPanelBounds(ObjectHeap* heap, const Rect& content) {
     }
     if (panel) extension->pBounds = content;  // of a panel that can't be laid out, too
 }
-
-static constexpr VIFlags6 vi6LaysOutPanes = MakeVIFlags6(0x2000000);
 
 PaneLayoutGuard::PaneLayoutGuard(ObjectHeap* heap) : m_operation(heap) {
     VirtualInstrument* const vi = HeapGetVI(heap);

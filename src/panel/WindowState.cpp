@@ -205,6 +205,7 @@ void FollowRunState(VirtualInstrument& vi) {
         SetVIWindowState(heap, kRefreshLook);
     if (!lives) return;
     InvalidateToolbar(heap);
+    FireVIRedrawForNav();
     FireVIRedraw(heap);
 }
 
@@ -220,7 +221,25 @@ class RunStateListener final : public INotificationEventHandler {
     }
 };
 
+class PanelsOfRuns final : public INotificationEventHandler {
+    void HandleEvent(const NotificationEvent& event) override {
+        const UserProc open = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+            auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
+            if (IsValidVI(vi) && vi->GetExecState() & kVIRuns) OpenFrontPanel(vi, true);
+        };
+        const uint32_t* const states = static_cast<const VINotificationEvent&>(event).numbers;
+        const bool isSuspended = states[1] == kVIRunsTopLevel || states[1] == kVIIsSuspended;
+        if (states[1] & ~states[0] & kVIRuns && !isSuspended)
+            PostUserProcEvent(open, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
+    }
+};
+
 }  // namespace
+
+MagicCookie OpenPanelsOfRuns() {
+    static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged};
+    return CreateNotifier(std::make_shared<PanelsOfRuns>(), kKinds);
+}
 
 WindowLook ComputeWindowLook(const ObjectHeap* heap) {
     const VirtualInstrument* const vi = HeapGetVI(heap);

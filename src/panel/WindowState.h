@@ -1,5 +1,6 @@
 // What the window of a panel looks like while its program runs, and where it is. For the UI thread.
 #pragma once
+#include "qxrt/CookieManager.h"
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
@@ -36,6 +37,8 @@ void SetHiddenByHost(ObjectHeap* heap, bool menuBar, bool toolbar);  // in the n
 
 // Window and buttons follow the program from now on; soon after it begins, ends or waits.
 void ShowRunState(VirtualInstrument& vi);
+// Where nobody opens panels by hand: that of each program that is run opens, as long as the notifier lives.
+MagicCookie OpenPanelsOfRuns();
 
 void CenterOnItsScreen(WindHandle window);
 // The screen with the middle of the window, from 1.

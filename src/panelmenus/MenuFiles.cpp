@@ -4,7 +4,6 @@
 
 #include "archives/QXFileContainer.h"
 #include "menus/MenuItems.h"
-#include "mgcore/ApplicationLanguage.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -15,23 +14,24 @@
 #include "mgcore/Strings.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuTrees.h"
+#include "qxrt/Errors.h"
 #include "windows/Input.h"
 
 namespace {
 
 constexpr std::string_view kSignature = "\15Run-Time Menu";
-constexpr uint32_t kVersionSize = 4, kFirstKnown = 0x01010000, kSecondKnown = 0x01020000;
+constexpr uint32_t kVersionSize = 4, kFirstKnown = 0x01010000;
 constexpr int32_t kMostItems = 65535, kMostLevels = 64;
-constexpr int32_t kRenamedTags = 12004, kKeyNames = 503;
+constexpr int32_t kRenamedTags = 12004, kKeyNames = 503, kEnglishKeyNames = 11109;
 enum StoredFlags : uint32_t { kHasShift = 4, kHasMenuKey = 16 };
 
 // Old files name the key, and say with the flags what goes with it.
-MenuShortcut OldShortcut(const std::string& key, uint32_t flags, uint32_t version) {
+MenuShortcut OldShortcut(const std::string& key, uint32_t flags, uint32_t version, uint32_t language) {
     MenuShortcut shortcut = {};
     if (key.empty()) return shortcut;
     if (version == kFirstKnown || flags & kHasMenuKey) shortcut.menuModifiers |= kMenuModifier;
     if (flags & kHasShift) shortcut.menuModifiers |= kShiftModifier;
-    shortcut.virtualKey = RTMKeyNameToKeyCode(key);
+    shortcut.virtualKey = RTMKeyNameToKeyCode(key, language);
     if (!shortcut.virtualKey) shortcut.virtualKey = vkAscii;
     if (shortcut.virtualKey == vkAscii) shortcut.character = ShortcutCharacter(key);
     return shortcut;
@@ -64,38 +64,49 @@ uint32_t VersionAt(std::string_view bytes) {
     return version;
 }
 MgErr Unsigned(std::string_view* bytes) {
-    if (!bytes->starts_with(kSignature)) return kNoMenuFile;
+    if (!bytes->starts_with(kSignature)) return kErrNoMenuFile;
     bytes->remove_prefix(kSignature.size());
     return kErrNone;
 }
 MgErr ReadVersioned(std::string_view bytes, ProgramMenu* menu) {
-    if (bytes.size() < kVersionSize) return kMenuFileVersion;
+    if (bytes.size() < kVersionSize) return kErrMenuFileVersion;
     return UnflattenRTMenuData(bytes.substr(kVersionSize), VersionAt(bytes), menu);
 }
 
 }  // namespace
 
-uint32_t RTMKeyNameToKeyCode(const std::string& name) {
+uint32_t RTMKeyNameToKeyCode(const std::string& name, uint32_t language) {
     if (name.empty()) return 0;
+    const bool isCharacter = MBCharLength(name.data(), name.size()) == name.size(),
+               isForeign = language != ApplicationLanguageCode,
+               isEnglish = isForeign && !isCharacter && language == kLanguageEnglish;
     for (uint32_t key = 1; key <= vkF24; key++) {
-        const std::string known = GetAppIndString(kKeyNames, int32_t(key) + 1);
+        std::string known = GetAppIndString(isEnglish ? kEnglishKeyNames : kKeyNames, int32_t(key) + 1);
+        if (isEnglish && known.starts_with('<')) known = known.substr(1, known.size() - 2);
         if (!known.empty() && StdStringCaseEqual(known, name)) return key;
     }
-    return MBCharLength(name.data(), name.size()) == name.size() ? uint32_t{vkAscii} : 0;
+    if (isEnglish && StdStringCaseEqual(name, "Enter")) return vkEnter;  // of the keypad, as the list has it
+    if (isCharacter) return vkAscii;
+    if (isForeign)
+        DbgMsg(kDWarnInternal) << "Could not convert Run-Time menu resource from language " << language
+                               << ". Menu shortcuts may be incorrect.";
+    return 0;
 }
 
 MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu* menu) {
-    if (version != kMenuFormat && version != kFirstKnown && version != kSecondKnown) {
+    if (version != kMenuFormat && version != kFirstKnown && version != kMenuFormat12) {
         DbgMsg(kDPrintf) << "RTM Error : Unknown rtm file version";
-        return kMenuFileVersion;
+        return kErrMenuFileVersion;
     }
     menu->clear();
     MenuMgrGetMenuList();  // the application's items are known from then on
     MemInputBuf buffer(bytes.data(), bytes.size());
     BinDataReader in(&buffer, GetSwappingEndianizer());
-    for (int32_t i = 0; i < 4; i++) in.ReadInt32();  // nothing here depends on them
+    in.ReadInt32();
+    const uint32_t language = in.ReadUInt32();
+    for (int32_t i = 0; i < 2; i++) in.ReadInt32();  // nothing here depends on them
     const int32_t count = in.ReadInt32();
-    if (in.Status() || count < 0 || count > kMostItems) return kMenuFileVersion;
+    if (in.Status() || count < 0 || count > kMostItems) return kErrMenuFileVersion;
     for (int32_t i = 0; i < count && !in.Status(); i++) {
         ProgramMenuItem item;
         std::string key;
@@ -111,23 +122,23 @@ MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu*
             item.shortcut.character = in.ReadUInt32();
             item.shortcut.menuModifiers = in.ReadUInt32() & (kMenuModifier | kShiftModifier);
         } else {
-            item.shortcut = OldShortcut(key, flags, version);
+            item.shortcut = OldShortcut(key, flags, version, language);
         }
-        if (item.level > kMostLevels) in.SetStatus(kMenuFileVersion);
+        if (item.level > kMostLevels) in.SetStatus(kErrMenuFileVersion);
         if (IsRemovedAppItemTag(item.tag)) continue;
         item.tag = RenamedTag(item.tag);
         menu->push_back(std::move(item));
     }
     if (in.Status()) {
         menu->clear();
-        return kMenuFileVersion;
+        return kErrMenuFileVersion;
     }
     CloseGaps(menu);
     for (size_t i = 1; i < menu->size(); i++) GetAppItemName((*menu)[i].tag, &(*menu)[i].name);
     return kErrNone;
 }
 
-std::string FlattenRTMenuData(const ProgramMenu& menu) {
+std::string FlattenRTMenuData(const ProgramMenu& menu, uint32_t version) {
     std::string bytes;
     const auto add = [&bytes](uint32_t value, int32_t size = 4) {
         while (size--) bytes += char(value >> (8 * size));
@@ -146,7 +157,10 @@ std::string FlattenRTMenuData(const ProgramMenu& menu) {
         add(MenuTagHash(item.tag));
         add(item.flags | (key.menuModifiers & kShiftModifier ? uint32_t{kHasShift} : 0) |
             (key.menuModifiers & kMenuModifier ? uint32_t{kHasMenuKey} : 0));
-        addText(std::string(reinterpret_cast<const char*>(&key.character), sizeof key.character).c_str());
+        const bool hasName = version != kMenuFormat && key.virtualKey && key.virtualKey != vkAscii;
+        addText(hasName ? GetAppIndString(kKeyNames, key.virtualKey + 1)
+                        : std::string(reinterpret_cast<const char*>(&key.character), sizeof key.character).c_str());
+        if (version != kMenuFormat) continue;
         add(key.virtualKey, 2);
         add(key.character);
         add(key.menuModifiers);

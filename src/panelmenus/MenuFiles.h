@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "menus/MenuShortcuts.h"
+#include "mgcore/ApplicationLanguage.h"
 
 class PathRef;
 
@@ -24,14 +25,14 @@ struct ProgramMenuItem {
 };
 using ProgramMenu = std::vector<ProgramMenuItem>;  // the first is the bar itself
 
-constexpr MgErr kMenuFileVersion = 1033, kNoMenuFile = 1034;
 constexpr uint32_t kMenuFormat = 0x01030000;
+constexpr uint32_t kMenuFormat12 = 0x01020000;
 bool IsRTMFile(const PathRef& path);
 // The file may lie in an archive, or in the image of a built application or a packed library.
 MgErr LoadRTMenuData(const PathRef& path, ProgramMenu* menu);
 MgErr LoadRTMenuDataFromResource(uint32_t file, int32_t id, ProgramMenu* menu);  // version and cluster
 MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu* menu);
-std::string FlattenRTMenuData(const ProgramMenu& menu);  // in kMenuFormat
+std::string FlattenRTMenuData(const ProgramMenu& menu, uint32_t version = kMenuFormat);  // or kMenuFormat12
 
-// The name of a key, in the application's language: "F5", "Delete", "a". 0: none, vkAscii: its character.
-uint32_t RTMKeyNameToKeyCode(const std::string& name);
+// The name of a key: "F5", "Delete", "a". In the application's language, or English. 0: none, vkAscii: its character.
+uint32_t RTMKeyNameToKeyCode(const std::string& name, uint32_t language = ApplicationLanguageCode);

@@ -11,6 +11,7 @@
 #include "mgcore/StringUtils.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/MenuRefs.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "vi/Above.h"
 
@@ -35,14 +36,14 @@ const BaseMenu* TopOf(const BaseMenu* menu) {
 // Where a list of items is wanted: in the menu, or in the one below an item. make: which is made when it isn't there.
 MgErr FindTarget(MenuRef* ref, const std::string& tag, bool make, BaseMenu** target) {
     *target = ref->GetMenu(true);
-    if (!*target) return kNoMenu;
+    if (!*target) return kErrNoMenu;
     if (tag.empty()) return kErrNone;
     int32_t position = 0;
     BaseMenu* const owner = FindRTMItem(*target, tag, &position);
-    if (!owner) return kNoSubMenu;
+    if (!owner) return kErrNoSubMenu;
     *target = owner->At(position)->GetSubMenu();
-    if (*target) return ref->MayChange(*target) ? MgErr{kErrNone} : kIsAppItem;
-    return make ? ref->MakeSubMenu(owner, position, target) : MgErr{kNoSubMenu};
+    if (*target) return ref->MayChange(*target) ? MgErr{kErrNone} : kErrIsAppItem;
+    return make ? ref->MakeSubMenu(owner, position, target) : MgErr{kErrNoSubMenu};
 }
 
 MgErr SetTracking(MenuRef* ref, const MenuTrackingBlock& block) {
@@ -101,7 +102,7 @@ MgErr InsertItems(MenuRef* ref, const InsertMenuItemsBlock& block) {
 MgErr DeleteByTag(MenuRef* ref, BaseMenu* menu, const std::string& tag) {
     int32_t position = 0;
     BaseMenu* const owner = FindRTMItem(menu, tag, &position);
-    if (!owner) return kNoItem;
+    if (!owner) return kErrNoMenuItem;
     ref->Delete(owner, position);
     return kErrNone;
 }
@@ -110,7 +111,7 @@ MgErr DeletePositions(MenuRef* ref, BaseMenu* menu, const int32_t* first, size_t
     std::vector<int32_t> positions;
     for (size_t i = 0; i < count; i++) {
         const int32_t position = LogicalItemPosition(menu, first[i]);
-        position ? positions.push_back(position) : void(err = kBadPosition);
+        position ? positions.push_back(position) : void(err = kErrBadMenuPosition);
     }
     std::sort(positions.rbegin(), positions.rend());  // so that the others keep their places
     positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
@@ -144,11 +145,11 @@ MgErr DeleteItems(MenuRef* ref, const DeleteMenuItemsBlock& block) {
 
 MgErr SetItemInfo(MenuRef* ref, const MenuItemInfoBlock& block) {
     const std::string tag = Trimmed(block.tag);
-    if (tag.empty()) return kNoItem;
-    if (ref->IsAppItem(tag)) return kIsAppItem;
+    if (tag.empty()) return kErrNoMenuItem;
+    if (ref->IsAppItem(tag)) return kErrIsAppItem;
     int32_t position = 0;
     BaseMenu* const menu = FindRTMItem(ref->GetMenu(true), tag, &position);
-    if (!menu) return kNoItem;
+    if (!menu) return kErrNoMenuItem;
     BaseMenuItem* const item = menu->At(position);
     if (block.name) {
         uint8_t name[256];
@@ -159,7 +160,7 @@ MgErr SetItemInfo(MenuRef* ref, const MenuItemInfoBlock& block) {
     if (block.checked) MenuCheckItem(menu, position, *block.checked);
     if (block.key) {
         MenuShortcut shortcut;
-        if (!ref->TakesShortcuts()) return kTakesNoShortcut;
+        if (!ref->TakesShortcuts()) return kErrTakesNoShortcut;
         if (ShortcutFromCluster(*block.key, &shortcut)) MenuSetItemShortcut(menu, position, &shortcut);
     }
     ref->Redraw();
@@ -355,7 +356,7 @@ uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)
     const MenuTreeLock lock;
     MenuRef* const ref = ResolveMenuRef(block->menu);
     const VirtualInstrument* const vi = ref ? ref->GetVI() : nullptr;
-    block->err = block->localErr = ref ? operation(ref, *block) : MgErr{kNoMenu};
+    block->err = block->localErr = ref ? operation(ref, *block) : MgErr{kErrNoMenu};
     if constexpr (!std::is_same_v<Block, MenuTrackingBlock>)                     // which they have heard of
         if (vi && VIHasRemoteClients(vi)) TellViewersOfMenu(*vi, Pack(*block));  // also of what was before an error
     return 0;

@@ -11,6 +11,7 @@
 #include "mgcore/StringUtils.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/WindowMenus.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "windows/Input.h"
 
@@ -56,17 +57,17 @@ BaseMenu* FindAppItem(const std::string& tag, int32_t* position) {
 
 // What the application shows in one place: windows, or documents.
 MgErr InsertAppGroup(BaseMenu* menu, const std::string& tag, int32_t behind) {
-    if (MenuIsBar(menu)) return kGroupInBar;
+    if (MenuIsBar(menu)) return kErrGroupInBar;
     int32_t position = 0;
     BaseMenu* source = FindAppItem(tag, &position);
-    if (!source) return kNoAppItem;
+    if (!source) return kErrNoAppItem;
     const int32_t count = std::max(source->At(position)->GetGroupOffset(), 1);
     return MenuInsertGroup(menu, AsPStr(tag), behind, source->At(position)->GetItemID(), source, position, count);
 }
 MgErr InsertAppItem(BaseMenu* menu, MenuTags* tags, const std::string& tag, int32_t behind) {
     const int32_t reserved = RTMReservedTagIndex(tag);
     if (reserved == kSeparatorTag) return MenuInsertSeparator(menu, behind);
-    if (tags->Has(tag)) return kTagInUse;
+    if (tags->Has(tag)) return kErrMenuTagInUse;
     if (IsGroupTag(reserved)) {
         const MgErr err = InsertAppGroup(menu, tag, behind);
         if (!err) tags->Add(tag);
@@ -74,7 +75,7 @@ MgErr InsertAppItem(BaseMenu* menu, MenuTags* tags, const std::string& tag, int3
     }
     int32_t position = 0;
     BaseMenu* const source = FindAppItem(tag, &position);
-    if (!source) return kNoAppItem;
+    if (!source) return kErrNoAppItem;
     const BaseMenuItem& from = *source->At(position);
     BaseMenuItem* item = nullptr;
     if (MgErr err = NewListMenuItem(&item, nullptr, from.GetItemID(), AsPStr(tag))) return err;
@@ -84,7 +85,7 @@ MgErr InsertAppItem(BaseMenu* menu, MenuTags* tags, const std::string& tag, int3
     const int32_t at = behind < 0 ? MenuCountItems(menu) : behind + 1;
     if (!MenuLinkItem(menu, at, source, position, false)) {
         MenuDeleteItem(menu, at);
-        return kNoAppItem;
+        return kErrNoAppItem;
     }
     if (IsApplicationMenu(from.GetSubMenu())) item->SetSubMenu(from.GetSubMenu());
     tags->Add(tag);
@@ -317,13 +318,13 @@ bool RefreshLinkedRTMItems(BaseMenu* menu) {
 }
 
 MgErr InsertRTMItem(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t behind) {
-    if (IsRemovedAppItemTag(item->tag)) return kAppItemRemoved;
+    if (IsRemovedAppItemTag(item->tag)) return kErrAppItemRemoved;
     return IsRTMAppItemTag(item->tag) ? InsertAppItem(menu, tags, item->tag, behind)
                                       : InsertUserItem(menu, tags, item, behind);
 }
 
 bool IsRefusedRTMItem(MgErr err) {
-    return err == kTagInUse || err == kNoAppItem || err == kGroupInBar || err == kAppItemRemoved;
+    return err == kErrMenuTagInUse || err == kErrNoAppItem || err == kErrGroupInBar || err == kErrAppItemRemoved;
 }
 
 void BuildAppMenuDescription() {

@@ -18,21 +18,6 @@ public:
     MenuTreeLock& operator=(const MenuTreeLock&) = delete;
 };
 
-enum MenuTreeErr : MgErr {
-    kTagInUse = 1158,   // of the application: it can be there once
-    kNoAppItem = 1159,  // the application has no such item now
-    kNoMenu = 1160,     // a reference to none
-    kNoItem = 1162,     // no item has the tag
-    kNoShortcut = 1163,
-    kIsAppItem = 1164,  // which programs cannot change
-    kNoSubMenu = 1165,  // that tag leads to no menu
-    kBadPosition = 1166,
-    kGroupInBar = 1167,  // a list of windows or documents
-    kTakesNoShortcut = 1318,
-    kMenuIsLocked = 1404,
-    kAppItemRemoved = 1437,  // earlier versions had it
-};
-
 // The tags that a tree has, without regard to case.
 class MenuTags {
 public:

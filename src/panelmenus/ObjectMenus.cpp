@@ -8,6 +8,7 @@
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuItemText.h"
 #include "qxrt/Strings.h"
+#include "undo/Above.h"
 
 int32_t AddAppMenuItem(BaseMenu* menu, const AppMenuItem& item, int32_t behind) {
     if (!menu) return 0;
@@ -57,6 +58,11 @@ static BaseMenu* StoreDynamicMenu(BaseMenu* menu, int32_t id, int32_t sourceID) 
     gMenuManager.StoreMenu(id, menu);
     MenuSetItemMenuID(menu, sourceID);  // by which choices are known
     return menu;
+}
+int32_t MenuThatItStandsFor(int32_t menuID) {
+    if (menuID > 0 && GetMenuIDType(menuID) == kKeptMenu) return -1;
+    const BaseMenu* const menu = menuID >= kFirstDynamicMenu ? MenuMgrGetMenu(menuID) : nullptr;
+    return menu ? MenuGetItemMenuID(menu) : menuID;
 }
 // A copy, where the menus around it have it already.
 static MgErr DuplicateMenu(BaseMenu** menu, BaseMenu* around) {

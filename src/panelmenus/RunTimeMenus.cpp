@@ -20,6 +20,7 @@
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/WindowMenus.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Occurrences.h"
 #include "saveload/Above.h"
@@ -450,7 +451,7 @@ MgErr RTMGetMenuSelection(uint32_t menu, LStrHandle* tag, LStrHandle* path, uint
     {
         const MenuTreeLock lock;
         MenuRef* const ref = ResolveMenuRef(menu);
-        if (!ref) return kNoMenu;
+        if (!ref) return kErrNoMenu;
         VirtualInstrument* const vi = ref->GetVI();
         VIMenus* const menus = vi ? Find(vi) : nullptr;
         if (!menus) return kErrNone;
@@ -472,7 +473,7 @@ MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie hand
     {
         const MenuTreeLock lock;
         MenuRef* const ref = ResolveMenuRef(menu);
-        if (!ref) return kNoMenu;
+        if (!ref) return kErrNoMenu;
         vi = ref->GetVI();
         VIMenus* const menus = vi ? Find(vi) : nullptr;
         if (!menus) return kErrBadArg;
@@ -505,7 +506,7 @@ MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_
         const MenuTreeLock lock;
         MenuRef* const ref = ResolveMenuRef(menu);
         BaseMenu* const bar = ref ? ref->GetMenu(false) : nullptr;
-        if (!bar) return kNoMenu;
+        if (!bar) return kErrNoMenu;
         const BaseMenu* listed = bar;
         if (wanted.empty()) {
             text = bar->GetTitleText();
@@ -513,7 +514,7 @@ MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_
         } else {
             int32_t position = 0;
             const BaseMenu* const found = FindRTMItem(bar, wanted, &position);
-            if (!found) return kNoItem;
+            if (!found) return kErrNoMenuItem;
             const BaseMenuItem& item = *found->At(position);
             text = item.GetName() ? PStrToStdString(item.GetName()) : std::string();
             if (RTMReservedTagIndex(wanted)) GetAppItemName(wanted, &text);
@@ -552,8 +553,8 @@ MgErr RTMGetMenuShortcutInfo(uint32_t menu, const MenuKeyCluster* key, LStrHandl
         const MenuTreeLock lock;
         MenuRef* const ref = ResolveMenuRef(menu);
         BaseMenu* const bar = ref ? ref->GetMenu(false) : nullptr;
-        if (!bar) return kNoMenu;
-        if (!key) return kNoShortcut;
+        if (!bar) return kErrNoMenu;
+        if (!key) return kErrNoShortcut;
         MenuShortcut shortcut;
         const BaseMenuItem* const item =
             ShortcutFromCluster(*key, &shortcut) && shortcut.virtualKey ? FindShortcut(bar, shortcut) : nullptr;

@@ -26,7 +26,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/TrackedObject.h"
 #include "menus/MenuItems.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
@@ -268,9 +268,8 @@ bool LetChoose(const MenuClick& click, ChosenItem* chosen) {
 }
 
 uint32_t OpenMenu(const MenuClickPtr& click) {
-    static LazyConfigValue_Bool32 isCustomized("customizeFPPopupMenus", 0, 1);
     if (!click->panel.Get() || !HeapGetWindow(click->panel.Get())) return 0;
-    if (!click->level && isCustomized.Get()) DeleteCustomizedItems(click->menu);
+    if (!click->level && GetSetting("customizeFPPopupMenus")) DeleteCustomizedItems(click->menu);
     if (!MenuCountItems(click->menu)) return 0;
     ChosenItem chosen;
     if (!LetChoose(*click, &chosen)) {

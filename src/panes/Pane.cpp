@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "QXManager/Images.h"
 #include "QXManager/Port.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/CoordSystems.h"
@@ -21,7 +22,6 @@
 #include "panes/PaneMap.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneScaling.h"
-#include "qxrt/Images.h"
 #include "qxrt/ScrollBars.h"
 
 static HeapClassRegistration<Pane> gPaneClass(kPaneClass, "Pane", kGrouperClass, "DDO ");
@@ -154,7 +154,7 @@ void Pane::PaintBackground(const Rect& r, uint32_t color, bool grey) {
     const int32_t pixmap = RenderPaneBackgroundImage(this, seen);
     if (!pixmap) return PaintContentBackground(this, r, color, grey);
     DrawImageOrGreyed(pixmap, seen, grey);
-    IRelease(pixmap);
+    IReleaseDrawn(pixmap);
 }
 static bool IsBar(const BasicObject* part) {
     const int32_t id = part->IsKindOf(kPartClass) ? static_cast<const Part*>(part)->partID : 0;
@@ -173,7 +173,7 @@ void Pane::Draw(void*, int32_t mode) {
             BasicObject* object = ObjectAt(i);
             if (!object || object->IsHidden() || !ObjNeedsDraw(object)) return;
             // In damaged panels others may have the places of controls, and would take their values for something else.
-            object->Draw(object->IsKindOf(kDDOClass) ? object->owner->DataPtr(object, 3) : nullptr, mode);
+            object->Draw(object->IsKindOf(kDDOClass) ? object->owner->DataPtr(object, kDataIfThere) : nullptr, mode);
         };
         if (gPanelState.drawEverything || !gPort.image) {
             for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) draw(i);
@@ -286,9 +286,8 @@ uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // To its parts, and then to its objects, from the back. Some may leave meanwhile, or all of the panel.
 uint32_t Pane::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kGrownBeside = 63, kScaled = 66, kBarsChanged = 140;
     const ObjWatcher self(this);
-    uint32_t reply = code == kGrownBeside || code == kScaled ? 0 : Grouper::Message(code, message);
+    uint32_t reply = code == kGrownBesideMessage || code == kScaledMessage ? 0 : Grouper::Message(code, message);
     if (!self) return reply;
     struct Place {
         BasicObject* object;
@@ -309,7 +308,7 @@ uint32_t Pane::Message(int32_t code, ObjMessage& message) {
         reply |= oMessage(one.object, code, message);
         if (!self) return reply;
     }
-    if (code == kBarsChanged) reply |= UpdateSystemScrollbarSize();
+    if (code == kResetSizesMessage) reply |= UpdateSystemScrollbarSize();
     if (reply & (kReplyResized | kReplyNewPageBounds)) paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
     return reply;
 }

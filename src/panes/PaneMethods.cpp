@@ -8,23 +8,11 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjectProperties.h"
-#include "heapobjs/PropCall.h"
 #include "panes/Pane.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
-
-enum PaneMethod : uint32_t {
-    kFirstOfEditor = 0x64AFA402,
-    kLastOfEditor = 0x64AFA407,
-    kSetScaling,
-    kGetScaling,
-    kToPanel,
-    kToPane,
-    kReorder,
-};
-static constexpr PropRow kMethods[] = {{kSetScaling, kReorder, kPropAnyType, kPropLookFlags}};
-static const PropRows gMethods(75, kMethods, true);
 
 // Without a type or data for what the caller has not wired.
 static QXDataPtr Parameter(const MethodCall& call, int32_t index) {
@@ -42,15 +30,14 @@ static BasicObject* ObjectIn(const QXDataPtr& value) {
 }
 
 enum ScalingMode : int32_t { kNothingScales, kAllScale, kOneFollows };
-enum PaneErr : MgErr { kErrNoRefnum = 1038, kErrNoObject = 1055, kErrNoSuchMode = 1088, kErrNotOnPane = 1742 };
 
 static uint32_t SetScaling(Pane* pane, MethodCall& call) {
     const QXDataPtr wanted = Parameter(call, 1), its = Parameter(call, 2);
     const int32_t mode = wanted.data ? wanted.GetInt32() : -1;
-    if (mode < kNothingScales || mode > kOneFollows) return call.Fail(kErrNoSuchMode);
+    if (mode < kNothingScales || mode > kOneFollows) return call.Fail(kErrBadMethodArg);
     BasicObject* follows = nullptr;
     if (mode == kOneFollows) {
-        if (!its.data) return call.Fail(kErrNoRefnum);
+        if (!its.data) return call.Fail(kErrMissingParameter);
         follows = ObjectIn(its);
         if (!follows) return call.Fail(kErrNoObject);
         const int32_t place = PlaceAmongObjects(pane, pane->zPlaneList, follows);
@@ -65,7 +52,7 @@ static uint32_t SetScaling(Pane* pane, MethodCall& call) {
     SetHeapDocMod(pane->heap, kLooksChanged);
     return 0;
 }
-static uint32_t GetScaling(const Pane* pane, MethodCall& call) {
+static uint32_t GetScaling(Pane* pane, MethodCall& call) {
     BasicObject* follows = GetPaneGrowObject(pane);
     if (BasicObject* const subPanel = SubPanelInGroup(follows)) follows = subPanel;
     const QXDataPtr its = Parameter(call, 2);
@@ -79,7 +66,7 @@ static uint32_t GetScaling(const Pane* pane, MethodCall& call) {
 }
 
 // Places count from the pane's (0, 0), or from the panel's.
-static uint32_t ConvertPoint(Pane* pane, MethodCall& call, bool toPanel) {
+static uint32_t ConvertPoint(Pane* pane, bool toPanel, MethodCall& call) {
     if (call.count < 2 || !call.parameters[0].data || !call.parameters[1].data) return call.Fail(kErrBadArg);
     const QXDataPtr out{call.parameters[0].type, call.parameters[0].data},
         in{call.parameters[1].type, call.parameters[1].data};
@@ -99,22 +86,17 @@ static uint32_t ConvertPoint(Pane* pane, MethodCall& call, bool toPanel) {
     return 0;
 }
 
-uint32_t Pane::Method(MethodCall& call) {
-    constexpr uint32_t kOfControls = 0x06327400;
-    constexpr MgErr kNotOfPanes = 1093;
-    switch (call.id) {
-        case kSetScaling:
-            return SetScaling(this, call);
-        case kGetScaling:
-            return GetScaling(this, call);
-        case kToPanel:
-        case kToPane:
-            return ConvertPoint(this, call, call.id == kToPanel);
-        case kReorder:
-            return ReorderObjects(this, &zPlaneList, call);
-        case kOfControls:
-            return call.Fail(kNotOfPanes);
-        default:
-            return call.Fail(call.id >= kFirstOfEditor && call.id <= kLastOfEditor ? kPropNotReadable : kPropUnknown);
-    }
+static uint32_t Reorder(Pane* pane, MethodCall& call) {
+    return ReorderObjects(pane, &pane->zPlaneList, call);
 }
+
+static constexpr MethodRow kMethods[] = {
+    {0x64AFA402, 0x64AFA407, RefuseCall<kErrNotServed>},
+    {0x64AFA408, By<SetScaling>},
+    {0x64AFA409, By<GetScaling>},
+    {0x64AFA40A, By<ConvertPoint, true>},
+    {0x64AFA40B, By<ConvertPoint, false>},
+    {0x64AFA40C, By<Reorder>},
+    {0x6327400, RefuseCall<1093>},
+};
+static const MethodRows gMethods(kPaneRefClass, kMethods);

@@ -9,6 +9,7 @@
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 
 BasicObject* SubPanelInGroup(const BasicObject* group) {
     if (!group || ObjClassId(group) != kGrouperClass) return nullptr;
@@ -46,7 +47,6 @@ static bool Reorder(ObjList** list, int32_t from, int32_t mode) {
     return true;
 }
 uint32_t ReorderObjects(BasicObject* container, ObjList** list, MethodCall& call) {
-    constexpr MgErr kNoObject = 1055, kNoSuchMode = 1088, kNotHere = 1742;
     const auto parameter = [&call](int32_t i) {
         const bool isThere = i < call.count && call.parameters[i].type && call.parameters[i].data;
         return isThere ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr{};
@@ -54,12 +54,12 @@ uint32_t ReorderObjects(BasicObject* container, ObjList** list, MethodCall& call
     const QXDataPtr refnums = parameter(1), how = parameter(2);
     const int32_t mode = how.data ? how.GetInt32() : int32_t{kToFront};
     if (!refnums.data || !refnums.type.IsArray()) return call.Fail(kErrBadArg);
-    if (mode < kToFront || mode > kToBack) return call.Fail(kNoSuchMode);
+    if (mode < kToFront || mode > kToBack) return call.Fail(kErrBadMethodArg);
     std::vector<const BasicObject*> objects;
     for (int32_t i = 0; i < refnums.ArrayElementCount(); i++) {
         const BasicObject* const object = ObjectOfRefnum(uint32_t(refnums.Element(i).GetInt32()));
-        if (!object) return call.Fail(kNoObject);
-        if (PlaceAmongObjects(container, *list, object) < 0) return call.Fail(kNotHere);
+        if (!object) return call.Fail(kErrNoObject);
+        if (PlaceAmongObjects(container, *list, object) < 0) return call.Fail(kErrNotOnPane);
         objects.push_back(object);
     }
     bool anyMoved = false;

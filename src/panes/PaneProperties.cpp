@@ -18,7 +18,9 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
+#include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
 #include "tdcore/QXDataPtr.h"
 
@@ -48,22 +50,14 @@ void SetPaneImage(Pane* pane, int32_t image) {
 
 // Properties. Points and sizes have the horizontal part first.
 
-static constexpr PropRow kRows[] = {
-    {0x18166800, 0x18166800, kPropU32, kPropLookFlags},     {0x18166801, 0x18166803, kPropAnyType, kPropRefFlags},
-    {0x18166804, 0x18166805, kPropAnyType, kPropLookFlags}, {0x18166806, 0x18166807, kPropU16, kPropLookFlags},
-    {0x18166808, 0x18166808, kPropAnyType, kPropLookFlags}, {0x18166809, 0x18166809, kPropTextRef, kPropRefFlags},
-    {0x1816680A, 0x1816680A, kPropI32, kPropLookFlags},     {0x1816680B, 0x1816680B, kPropAnyType, kPropLookFlags},
-    {0x1816680C, 0x1816680C, kPropBool, kPropLookFlags},
-};
-static const PropRows gProperties(75, kRows);
-
-static uint32_t GiveRect(const PropCall& call, const Rect& r) {
+static uint32_t VisibleArea(Pane* pane, PropCall& call) {
+    const Rect r = GetPaneVisibleRect(pane);
     const int16_t edges[] = {r.left, r.top, r.right, r.bottom};
     const QXDataPtr value = call.Value();
     for (int32_t i = 0; value.data && i < 4; i++) value.Element(i).SetInt32(edges[i]);
     return 0;
 }
-static uint32_t OriginProperty(Pane* pane, PropCall& call) {
+static uint32_t Origin(Pane* pane, PropCall& call) {
     const Point old = pane->origin;
     int32_t right = -old.h, down = -old.v;
     if (call.IsRead()) return GivePair(call, kWholePair, right, down);
@@ -75,12 +69,11 @@ static uint32_t OriginProperty(Pane* pane, PropCall& call) {
     oUpdate(pane, 0);
     return kReplyRedrawn;
 }
-static uint32_t MinimumProperty(Pane* pane, PropCall& call) {
-    constexpr MgErr kTooSmall = 1442;
+static uint32_t Minimum(Pane* pane, PropCall& call) {
     int32_t width = pane->minPaneSize.h, height = pane->minPaneSize.v;
     if (call.IsRead()) return GivePair(call, kWholePair, width, height);
     TakePair(call, kWholePair, &width, &height);
-    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return call.Fail(kTooSmall);
+    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return call.Fail(kErrPaneTooSmall);
     pane->minPaneSize = {int16_t(height), int16_t(width)};
     UpdatePanelWindowLimits(pane->heap);
     return 0;
@@ -93,7 +86,7 @@ static void UpdateScrollOriginOfPanel(ObjectHeap* heap) {
                                                          [](const Pane* pane) { return pane->paneScrollOrigin; });
     if (OHExtension* const extension = HeapExtension(heap)) extension->scrollOrigin = all;
 }
-static uint32_t ScrollOriginProperty(Pane* pane, PropCall& call) {
+static uint32_t ScrollOrigin(Pane* pane, PropCall& call) {
     if (call.IsRead()) return call.Give(pane->paneScrollOrigin || HeapExtension(pane->heap)->scrollOrigin);
     if (call.TakeBool() == pane->paneScrollOrigin) return 0;
     pane->paneScrollOrigin = call.TakeBool();
@@ -102,16 +95,16 @@ static uint32_t ScrollOriginProperty(Pane* pane, PropCall& call) {
     oUpdate(pane, 0);
     return kReplyRedrawn;
 }
-static uint32_t ColorProperty(Pane* pane, PropCall& call) {
+static uint32_t Color(Pane* pane, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color) || color == kNoColor) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color) || color == kNoColor) return call.Fail(kErrBadValue);
     SetPaneColor(pane, color);
     return kReplyRedrawn;
 }
 
 // As plain data. One without pixels takes the picture away.
-static uint32_t PictureProperty(Pane* pane, PropCall& call) {
+static uint32_t Picture(Pane* pane, PropCall& call) {
     constexpr int32_t kAllColors = 24;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
@@ -130,71 +123,40 @@ static uint32_t PictureProperty(Pane* pane, PropCall& call) {
     return kReplyRedrawn;
 }
 
-uint32_t Pane::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kColor = 0x18166800,
-        kControls,
-        kDecorations,
-        kObjects,
-        kMinimum,
-        kOrigin,
-        kHorizontalBar,
-        kVerticalBar,
-        kVisibleArea,
-        kLabel,
-        kImagePlace,
-        kPicture,
-        kScrollOrigin,
-    };
-    constexpr uint32_t kFirstOfObject = 0x632A800, kLastOfObject = 0x632A805;
-    constexpr MgErr kNoLabel = 2;
-    const uint32_t id = call.Id();
-    switch (id) {
-        case kColor:
-            return ColorProperty(this, call);
-        case kControls:
-            return ListedObjectsProperty(zPlaneList, ListedObjects::kNoDecorations, call);
-        case kDecorations:
-            return ListedObjectsProperty(zPlaneList, ListedObjects::kDecorations, call);
-        case kObjects:
-            return ListedObjectsProperty(zPlaneList, ListedObjects::kAll, call);
-        case kMinimum:
-            return MinimumProperty(this, call);
-        case kOrigin:
-            return OriginProperty(this, call);
-        case kHorizontalBar:
-        case kVerticalBar: {
-            const bool isVertical = id == kVerticalBar;
-            if (call.IsRead()) return call.Give(int32_t{GetPaneScrollbarMode(this, isVertical)});
-            const int32_t mode = call.TakeInt32();
-            SetPaneScrollbarMode(
-                this, mode == kBarAlways || mode == kBarWhileEdited ? PaneScrollbarMode(mode) : kBarNever, isVertical);
-            return kReplyRedrawn;
-        }
-        case kVisibleArea:
-            return call.IsRead() ? GiveRect(call, GetPaneVisibleRect(this)) : call.Fail(kPropReadOnly);
-        case kLabel: {
-            Part* const label = FindPart(this, kLabelPart);
-            if (label) return PropertyOfSubObject(label, 0, call);
-            DbgMsg(kDWarnInternal) << "Pane should always have a label.";
-            return call.Fail(kNoLabel);
-        }
-        case kImagePlace: {
-            if (call.IsRead()) return call.Give(int32_t(GetPaneOption(this)));
-            const int32_t mode = call.TakeInt32();
-            if (mode < kImageStretched || mode > kImageTiled) return call.Fail(kPropBadValue);
-            SetPaneOption(this, PaneImageMode(mode));
-            return kReplyRedrawn;
-        }
-        case kPicture:
-            return PictureProperty(this, call);
-        case kScrollOrigin:
-            return ScrollOriginProperty(this, call);
-        default:
-            if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kPropReadOnly);
-            return HandleObjectProperty(this, call);
-    }
+static uint32_t Objects(Pane* pane, ListedObjects which, PropCall& call) {
+    return ListedObjectsProperty(pane->zPlaneList, which, call);
 }
+static uint32_t BarMode(Pane* pane, bool isVertical, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t{GetPaneScrollbarMode(pane, isVertical)});
+    const int32_t mode = call.TakeInt32();
+    const bool isMode = mode == kBarAlways || mode == kBarWhileEdited;
+    SetPaneScrollbarMode(pane, isMode ? PaneScrollbarMode(mode) : kBarNever, isVertical);
+    return kReplyRedrawn;
+}
+static uint32_t ImagePlace(Pane* pane, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t(GetPaneOption(pane)));
+    const int32_t mode = call.TakeInt32();
+    if (mode < kImageStretched || mode > kImageTiled) return call.Fail(kErrBadValue);
+    SetPaneOption(pane, PaneImageMode(mode));
+    return kReplyRedrawn;
+}
+
+static constexpr PropRow kRows[] = {
+    {0x18166800, By<Color>, kPropU32},
+    {0x18166801, By<Objects, ListedObjects::kNoDecorations>, kPropAnyType, kPropRefFlags},
+    {0x18166802, By<Objects, ListedObjects::kDecorations>, kPropAnyType, kPropRefFlags},
+    {0x18166803, By<Objects, ListedObjects::kAll>, kPropAnyType, kPropRefFlags},
+    {0x18166804, By<Minimum>},
+    {0x18166805, By<Origin>},
+    {0x18166806, By<BarMode, false>, kPropU16},
+    {0x18166807, By<BarMode, true>, kPropU16},
+    {0x18166808, By<VisibleArea>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x18166809, By<LabelOfPaneProperty>, kPropTextRef, kPropRefFlags},
+    {0x1816680A, By<ImagePlace>, kPropI32},
+    {0x1816680B, By<Picture>},
+    {0x1816680C, By<ScrollOrigin>, kPropBool},
+};
+static const PropRows gProperties(kPaneRefClass, kRows);
 
 // Coming and going.
 

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "QXManager/Rectangles.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DocMods.h"
@@ -19,9 +20,6 @@
 #include "panes/PaneSizing.h"
 #include "undo/Transactions.h"
 
-static int16_t Pinned(int32_t coordinate) {
-    return PinnedAdd16(coordinate, 0);
-}
 static int32_t Nearest(double change) {
     return std::isfinite(change) ? int32_t(std::floor(std::clamp(change, -32767.0, 32767.0) + 0.5)) : 0;
 }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "QXManager/Colors.h"
+#include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Above.h"
@@ -29,10 +30,6 @@
 #include "vi/VI.h"
 #include "windows/Scrolling.h"
 #include "windows/Windows.h"
-
-static int16_t Pinned(int32_t coordinate) {
-    return PinnedAdd16(coordinate, 0);
-}
 
 // What can be seen.
 

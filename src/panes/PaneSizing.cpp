@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Above.h"
@@ -27,10 +28,6 @@
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
-
-static int16_t Pinned(int32_t coordinate) {
-    return PinnedAdd16(coordinate, 0);
-}
 
 bool gBarIsMoving;
 

@@ -36,7 +36,6 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t Property(PropCall& call) override;
     uint32_t ReleaseChild(BasicObject* child, uint32_t mode) override;
     uint32_t Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) override;
 

@@ -15,11 +15,12 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
 #include "panes/Splitter.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -157,69 +158,50 @@ uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
 
 // Properties.
 
-static constexpr PropRow kRows[] = {
-    {0x7A90C800, 0x7A90C800, kPropBool, kPropLookFlags}, {0x7A90C801, 0x7A90C801, kPropI16, kPropLookFlags},
-    {0x7A90C802, 0x7A90C804, kPropU32, kPropLookFlags},  {0x7A90C805, 0x7A90C805, kPropBool, kPropLookFlags},
-    {0x7A90C806, 0x7A90C806, kPropU16, kPropLookFlags},  {0x7A90C807, 0x7A90C807, kPropTextRef, kPropRefFlags},
-};
-static const PropRows gProperties(76, kRows);
-
-static uint32_t PositionProperty(Splitter* splitter, PropCall& call) {
-    constexpr MgErr kNoRoom = 1358;
+static uint32_t Position(Splitter* splitter, PropCall& call) {
     Rect bar = {};
     GetPartRect(splitter, kSplitterBarPart, &bar, 1);
-    if (DEmptyRect(&bar)) return call.Fail(kPropNoPart);
+    if (DEmptyRect(&bar)) return call.Fail(kErrNoPart);
     const Rect panel = HeapExtension(splitter->heap)->pBounds;
     const int32_t now = splitter->IsVertical() ? bar.left - panel.left : bar.top - panel.top;
     if (call.IsRead()) return call.Give(now);
     const int32_t distance = std::clamp(call.TakeInt32(), -INT16_MAX, INT16_MAX) - now;
-    if (!CanMoveSplitter(splitter, distance)) return call.Fail(kNoRoom);
+    if (!CanMoveSplitter(splitter, distance)) return call.Fail(kErrNoRoom);
     return distance ? MoveSplitter(splitter, distance) | kReplyRedrawn : 0;
 }
-uint32_t Splitter::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kVertical = 0x7A90C800,
-        kPosition,
-        kColors,
-        kForeground,
-        kBackground,
-        kIsLocked,
-        kSizing,
-        kLabel,
-    };
-    constexpr uint32_t kFirstOfObject = 0x632A800, kLastOfObject = 0x632A805;
-    constexpr MgErr kNoLabel = 2;
-    static constexpr uint32_t kSizings[] = {kFirstKeepsSize, kSecondKeepsSize, kBothScale};
-    const uint32_t id = call.Id();
-    switch (id) {
-        case kVertical:
-            return call.IsRead() ? call.Give(IsVertical()) : call.Fail(kPropReadOnly);
-        case kPosition:
-            return PositionProperty(this, call);
-        case kColors:
-        case kForeground:
-        case kBackground:
-            return PartColorsProperty(this, kSplitterBarPart, 0, PropPair(id - kColors), call);
-        case kIsLocked:
-            return call.IsRead() ? call.Give(bool(splitterFlags & kLocked)) : SetSplitterLocked(this, call.TakeBool());
-        case kSizing: {
-            if (call.IsRead()) return call.Give(int32_t((splitterFlags & kSizingMask) >> 1));
-            const int32_t mode = call.TakeInt32();
-            if (mode >= 0 && mode <= 2) return SetSplitterSizing(this, kSizings[mode]);
-            DbgMsg(kDWarn) << "Invalid value in splitter sizing property";
-            return 0;
-        }
-        case kLabel: {
-            Part* const label = FindPart(this, kLabelPart);
-            if (label) return PropertyOfSubObject(label, 0, call);
-            DbgMsg(kDWarnInternal) << "Splitter should always have a label.";
-            return call.Fail(kNoLabel);
-        }
-        default:
-            if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kPropReadOnly);
-            return HandleObjectProperty(this, call);
-    }
+static uint32_t IsVertical(Splitter* splitter, PropCall& call) {
+    return call.Give(splitter->IsVertical());
 }
+static uint32_t IsLocked(Splitter* splitter, PropCall& call) {
+    return call.IsRead() ? call.Give(bool(splitter->splitterFlags & Splitter::kLocked))
+                         : SetSplitterLocked(splitter, call.TakeBool());
+}
+static uint32_t Sizing(Splitter* splitter, PropCall& call) {
+    static constexpr uint32_t kSizings[] = {Splitter::kFirstKeepsSize, Splitter::kSecondKeepsSize,
+                                            Splitter::kBothScale};
+    if (call.IsRead()) return call.Give(int32_t((splitter->splitterFlags & Splitter::kSizingMask) >> 1));
+    const int32_t mode = call.TakeInt32();
+    if (mode >= 0 && mode <= 2) return SetSplitterSizing(splitter, kSizings[mode]);
+    DbgMsg(kDWarn) << "Invalid value in splitter sizing property";
+    return 0;
+}
+uint32_t LabelOfPaneProperty(Part* owner, PropCall& call) {
+    if (Part* const label = FindPart(owner, kLabelPart)) return PropertyOfSubObject(label, 0, call);
+    DbgMsg(kDWarnInternal) << "Panes and splitters should always have a label.";
+    return call.Fail(kErrNoMemory);
+}
+
+static constexpr PropRow kRows[] = {
+    {0x7A90C800, By<IsVertical>, kPropBool, kPropLookFlags | kPropReadOnlyFlag},
+    {0x7A90C801, By<Position>, kPropI16},
+    {0x7A90C802, By<PartColorsProperty, kSplitterBarPart, 0, kWholePair>, kPropU32},
+    {0x7A90C803, By<PartColorsProperty, kSplitterBarPart, 0, kFirstOfPair>, kPropU32},
+    {0x7A90C804, By<PartColorsProperty, kSplitterBarPart, 0, kSecondOfPair>, kPropU32},
+    {0x7A90C805, By<IsLocked>, kPropBool},
+    {0x7A90C806, By<Sizing>, kPropU16},
+    {0x7A90C807, By<LabelOfPaneProperty>, kPropTextRef, kPropRefFlags},
+};
+static const PropRows gProperties(kSplitterRefClass, kRows);
 
 // Its areas come and go.
 

@@ -118,7 +118,7 @@ MgErr MachineAliasFile::ListAliases(LStrArrayHandle* names) {
             err = CToLHStr(name, &(**names)->elt[i]);
         } else {
             DbgMsg(kDPrintf) << "Error reading " << i + 1 << " section";
-            err = 21;
+            err = kErrBadSettingText;
         }
     }
     if (err) LStrArraySetSize(names, 0);
@@ -161,7 +161,7 @@ MachineAliasNameProvider::MachineAliasNameProvider(MachineAliasFile* file, Filte
     : m_file(file), m_isShown(isShown) {}
 
 MgErr MachineAliasNameProvider::GetIOControlNames(const NameQuery& query, uint32_t, TagNames* out) {
-    if (m_file->ListAliases(&out->names)) return 7;
+    if (m_file->ListAliases(&out->names)) return kErrNotFound;
     int32_t kept = 0;
     const int32_t count = out->names ? (*out->names)->cnt : 0;
     for (int32_t i = 0; i < count; i++) {

@@ -11,22 +11,14 @@
 
 namespace {
 
-enum ClassQueryErr : MgErr {
-    kErrNoPath = 1430,
-    kErrNotLoaded = 1598,
-    kErrNoName = 1599,
-    kErrNoMember = 1600,
-    kErrOtherMember = 1601,
-    kErrBadScope = 1602,
-};
 constexpr int32_t kPublic = 1, kLastScope = 4;
 
 MgErr FindClass(const AppCall& call, int32_t index, UDClassLibrary** out) {
     const Path path = call.given.GetPath(index);
-    if (!path || !PathRef(path).IsAPath() || !PathRef(path).Depth()) return kErrNoPath;
+    if (!path || !PathRef(path).IsAPath() || !PathRef(path).Depth()) return kErrNotAbsolute;
     const LinkIdentity identity = LinkIdentity::InitFromPath(path, call.application.context);
     *out = AsClassLibrary(FindMatchingLinkObj(identity, kClassLink, false));
-    return *out && (*out)->GetClassObject() ? kErrNone : MgErr{kErrNotLoaded};
+    return *out && (*out)->GetClassObject() ? kErrNone : MgErr{kErrClassNotLoaded};
 }
 
 // The class and all that it is related to, each once, the nearest first; those above it come with isAbove.
@@ -81,7 +73,7 @@ MgErr FindMember(const AppCall& call) {
     UDClassLibrary* its = nullptr;
     if (const MgErr err = FindClass(call, 2, &its)) return err;
     const std::string name = call.given.Text(3);
-    if (name.empty()) return kErrNoName;
+    if (name.empty()) return kErrNoMemberName;
     const LinkRef* found = nullptr;
     int32_t foundScope = 0;
     bool isElsewhere = false;

@@ -14,22 +14,13 @@
 
 namespace {
 
-enum ClassErr : MgErr {
-    kErrNoClass = 1373,
-    kErrOtherContext = 1486,
-    kErrClassIsBroken = 1498,
-    kErrInterfaceHasNone = 1709,
-    kErrAmbiguous = 1718,
-    kErrInterfaceHasNoData = 1719,
-};
-
 UDClassLibrary* ClassOfItem(CProjectItem& item) {
     return AsClassLibrary(GetLibraryOfItem(item, true));
 }
 
 MgErr GiveParent(const ItemPropertyCall& call, const UDClassLibrary& its) {
     call.Give(uint32_t{0});
-    if (its.IsInterface()) return kErrInterfaceHasNone;
+    if (its.IsInterface()) return kErrInterfaceHasNoParent;
     const UDClassLibrary* const parent = its.GetParentClassLibrary();
     const auto isMissing = [](const LinkRef* ref) { return !ref->GetRefee(); };
     if (!parent) return std::ranges::any_of(its.GetInheritanceRefs(), isMissing) ? MgErr{kErrBadArg} : kErrNone;
@@ -68,9 +59,9 @@ MgErr GivePrivateData(const ItemPropertyCall& call, const UDClassLibrary& its) {
 
 MgErr GiveDefault(const ItemPropertyCall& call, const UDClassLibrary& its) {
     const OMUDClass* const object = its.GetClassObject();
-    if (!object) return kErrNoClass;
-    if (object->Context() != call.application.context) return kErrOtherContext;
-    if (its.IsBad() || object->CheckInstantiable()) return kErrClassIsBroken;
+    if (!object) return kErrClassNotInMemory;
+    if (object->Context() != call.application.context) return kErrClassOfOtherContext;
+    if (its.IsBad() || object->CheckInstantiable()) return kErrClassUnusable;
     MgErr err = kErrNone;
     QXLocalValue value(object->InstanceTD(), &err);
     if (!err) err = value.InitDefault();
@@ -178,7 +169,7 @@ MgErr FindMember(const ItemMethodCall& call) {
     const Path path = found ? found->GetIdentity().GetPath() : nullptr;
     if (const MgErr err = GiveSymbolicPath(call.given, 3, path)) return err;
     const MgErr err = call.given.Give(4, found ? found->GetIdentity().GetDisplayString() : std::string());
-    return isAmbiguous ? MgErr{kErrAmbiguous} : err;
+    return isAmbiguous ? MgErr{kErrAmbiguousMember} : err;
 }
 
 // What others can call through the class: the kinds of UDClassAPILinkObj.h, the names, and the files of those in
@@ -227,7 +218,7 @@ MgErr AccessClassProperty(const ItemPropertyCall& call) {
     constexpr uint32_t kName = 0x97D7002;
     const uint32_t id = call.entry.id;
     const UDClassLibrary* const its = ClassOfItem(call.item);
-    if (!its) return kErrNoClass;
+    if (!its) return kErrClassNotInMemory;
     if (id == kName) {
         return call.Give(its->GetIdentity().GetName());
     }

@@ -47,11 +47,11 @@ public:
     }
     MgErr AccessProperty(VectorRequest&, PropEntry& entry) override {
         const Copy keeps = m_copy.lock();
-        return keeps ? AccessPart(m_object, *owner, {entry}) : MgErr{kErrNoObjRef};
+        return keeps ? AccessPart(m_object, *owner, {entry}) : MgErr{kErrNoObject};
     }
     MgErr DoMethod(MethodRequest& request) override {
         const Copy keeps = m_copy.lock();
-        return keeps ? DoMethodOfPart(m_object, request.id) : MgErr{kErrNoObjRef};
+        return keeps ? DoMethodOfPart(m_object, request.id) : MgErr{kErrNoObject};
     }
     Object* Get() const { return HasObject() ? &m_object : nullptr; }
 
@@ -221,7 +221,7 @@ MgErr CopyRef::AccessProperty(VectorRequest&, PropEntry& entry) {
 MgErr TakeItem(uint32_t refnum, const CPocoManager& copy, CPocoItem** out) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
     const auto* const its = dynamic_cast<const PartRef<CPocoItem>*>(ref.get());
-    if (!ref) return kErrNoObjRef;
+    if (!ref) return kErrNoObject;
     *out = its ? its->Get() : nullptr;
     return *out && &(*out)->GetManager() == &copy ? kErrNone : MgErr{kErrBadArg};
 }
@@ -289,7 +289,7 @@ MgErr CopyRef::DoMethod(MethodRequest& request) {
             if (!given.Has(0)) return kErrNone;
             if (!given.Has(1)) return kErrBadArg;
             const CProjectItem* const item = GetItemOfRefnum(static_cast<uint32_t>(given.Number(1)));
-            if (!item) return kErrNoObjRef;
+            if (!item) return kErrNoObject;
             ItemIdentifier identity;
             item->GetIdentity(&identity);
             return giveItem(copy->FindItem(identity));
@@ -367,7 +367,7 @@ MgErr MakeCopyOperation(const ItemMethodCall& call) {
     if (call.request.id == kDiscovers) {
         items.push_back(call.Item(1));
         if (!items[0])
-            return ResolveProjRef(static_cast<uint32_t>(call.given.Number(1))) ? kErrNone : MgErr{kErrNoObjRef};
+            return ResolveProjRef(static_cast<uint32_t>(call.given.Number(1))) ? kErrNone : MgErr{kErrNoObject};
         if (items[0]->GetProject() != &project) {
             DbgMsg(kDWarnInternal) << "project and item mismatch";
             return kErrBadArg;
@@ -377,7 +377,7 @@ MgErr MakeCopyOperation(const ItemMethodCall& call) {
     }
     std::vector<ItemIdentifier> identities(items.size());
     for (size_t i = 0; i < items.size(); i++) {
-        if (!items[i]) return kErrNoObjRef;
+        if (!items[i]) return kErrNoObject;
         items[i]->GetIdentity(&identities[i]);
     }
     std::vector<CopyExpert> experts;

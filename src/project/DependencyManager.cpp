@@ -152,7 +152,7 @@ HResult CProjectDependencyManager::AskProvider(const CZDIM& item, IqxDependencyP
     return result;
 }
 
-static bool IsAssemblyDeployable(IpzOrvel4* orvel, const CZDIM& item) {
+bool IsAssemblyDeployable(IpzOrvel4* orvel, const CZDIM& item) {
     InterfaceRef<IUnknown> face;
     if (!orvel || orvel->BindToItem(&item, face.Var()) < 0) return false;
     const InterfaceRef support(QueryFor<IqxAssemblyDeploymentSupport>(face.Get(), kIqxAssemblyDeploymentSupportId));

@@ -38,3 +38,5 @@ private:
 
 // The item behind it may go: its functions answer 0x80004003 then.
 HResult NewDependencyItem(IqxProjectItem* item, uint32_t kind, IqxDependencyItem** out);
+
+bool IsAssemblyDeployable(IpzOrvel4* orvel, const CZDIM& item);  // otherwise its provider deploys it alone

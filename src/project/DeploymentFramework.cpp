@@ -6,6 +6,7 @@
 #include "mgcore/ResourceManager.h"
 #include "project/AssemblyUndeploy.h"
 #include "project/ComObject.h"
+#include "project/DependencyManager.h"
 #include "project/ProjectTexts.h"
 #include "project/Providers.h"
 #include "wuq_shared/osdep/WideStr.h"
@@ -73,12 +74,6 @@ HResult CBaseDeployFramework::DoNextProcessStep(HResult* status, wchar_t** messa
 
 // Deploying.
 
-static bool GoesAsAssembly(IpzOrvel4* orvel, const CZDIM& item) {
-    InterfaceRef<IUnknown> face;
-    if (orvel->BindToItem(&item, face.Var()) < 0) return false;
-    const InterfaceRef its(QueryFor<IqxAssemblyDeploymentSupport>(face.Get(), kIqxAssemblyDeploymentSupportId));
-    return its && !its->HasDeployedVariable();
-}
 static void ShowOnlyWhatGoesAlike(IpzOrvel4* orvel) {
     const InterfaceRef services(QueryFor<IpzServiceProvider>(orvel, kIpzServiceProviderId));
     void* found = nullptr;
@@ -95,7 +90,7 @@ HResult CDeploymentFramework::InitializeDeployment(uint32_t count, const CZDIM* 
     m_orvel = InterfaceRef<IpzOrvel4>::Share(orvel);
     std::vector<ItemIdentifier> ordinary, assemblies;
     for (uint32_t i = 0; i < count; i++)
-        (GoesAsAssembly(orvel, items[i]) ? assemblies : ordinary).emplace_back(items[i]);
+        (IsAssemblyDeployable(orvel, items[i]) ? assemblies : ordinary).emplace_back(items[i]);
     if (mode == kOnlyAssemblies) ordinary.clear();
     if (!assemblies.empty()) {
         BeginAssemblyDeployment(orvel);

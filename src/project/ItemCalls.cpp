@@ -259,7 +259,7 @@ static MgErr AddItems(const ItemMethodCall& call) {
     MgErr result = kErrNone;
     for (const std::string& name : call.Texts(1)) {
         CProjectItem* item = nullptr;
-        const MgErr err = *parent ? (*parent)->AddItem(type, name, PathRef(), &item) : MgErr{kErrNoObjRef};
+        const MgErr err = *parent ? (*parent)->AddItem(type, name, PathRef(), &item) : MgErr{kErrNoObject};
         if (item) lives.push_back(item->GetLife());
         if (!result) result = err;
     }

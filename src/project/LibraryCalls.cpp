@@ -5,6 +5,7 @@
 #include "BIMG/BIMGLoader.h"
 #include "QXManager/Port.h"
 #include "QXManager/TextRecord.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "context/QXContext.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectXMLFormat.h"
@@ -29,9 +30,8 @@
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "typedesc/TDTable.h"
+#include "vicontrols/DIdereda.h"
 #include "windows/Windows.h"
-
-constexpr MgErr kErrReadOnly = 1029, kErrMissing = 90;
 
 // Libraries and their items.
 
@@ -183,10 +183,15 @@ MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
     if (!library || !isOne) return kErrBadArg;
     switch (call.entry.id) {
         case 0x06F2F000: {  // width and height, in one number
-            const CProjectDataProperty* const size = FindSetting(library->root, "ZD.XItem.InitialDropSize");
-            const auto sides = size ? static_cast<uint32_t>(size->GetInteger()) : UINT32_MAX;
-            const MgErr err = call.Give({static_cast<int16_t>(sides), static_cast<int16_t>(sides >> 16)});
-            return err || size ? err : MgErr{kErrBadArg};
+            const CProjectDataProperty* const said = FindSetting(library->root, "ZD.XItem.InitialDropSize");
+            const auto sides = said ? static_cast<uint32_t>(said->GetInteger()) : UINT32_MAX;
+            Point size = {static_cast<int16_t>(sides >> 16), static_cast<int16_t>(sides)};
+            const auto* const controls = dynamic_cast<const XCtlInterfaceLinkObj*>(library);
+            const MgErr unknown = controls ? GetInitialDropSize(*controls, &size)
+                                  : said   ? MgErr{kErrNone}
+                                           : MgErr{kErrBadArg};
+            const MgErr err = call.Give({size.h, size.v});
+            return err ? err : unknown;
         }
         case 0x06F2F002:
             return call.Give(IsSettingOn(library->root, "ZD.XItem.DeclaredLeakProof"));
@@ -228,7 +233,7 @@ MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
 static MgErr GiveScope(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
-    if (!member) return kErrNoObjRef;
+    if (!member) return kErrNoObject;
     call.given.Give(0, static_cast<int32_t>(member->GetScope()));
     call.given.Give(2, member->HasInheritedScope());
     return kErrNone;
@@ -236,14 +241,14 @@ static MgErr GiveScope(const ItemMethodCall& call) {
 static MgErr GiveMemberProperty(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(4);
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
-    if (!member) return kErrNoObjRef;
+    if (!member) return kErrNoObject;
     const CProjectDataItem::Ref bag = member->GetBag();
     return GivePropertyValue(call.application, *bag, call.given, item);
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
-    if (!member) return kErrNoObjRef;
+    if (!member) return kErrNoObject;
     return call.given.Has(0) ? GiveTexts(call.given.Value(0), member->GetBag()->EnumPropertyNames()) : kErrNone;
 }
 
@@ -317,7 +322,7 @@ static MgErr FindLibraryData(const ItemMethodCall& call) {
     for (CProjectItem* const item : ListItemsBelow(call.item, data))
         if (item->GetName() == name) return call.GiveItem(0, item);
     call.given.Give(0, 0);
-    return kErrMissing;
+    return kErrNoAttribute;
 }
 
 MgErr DoLibraryMethod(const ItemMethodCall& call) {

@@ -19,6 +19,7 @@
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectServerSite.h"
+#include "qxrt/Errors.h"
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
@@ -81,11 +82,10 @@ void RestoreLibAttrData(CProjectItem& item, const LibAttrData& data) {
 // A library that lies in another one has that one's name in front of its own, and so has all that it lists. 42: they
 // would lie in each other. owner: null for none.
 MgErr SetOwningLibrary(CProjectItem& item, const QXLibrary* owner) {
-    constexpr MgErr kErrWithinItself = 42;
     const CProjItemLibrary* const its = item.TypeHas(kTypeIsLibrary) ? AsLibraryItem(&item) : nullptr;
     QXLibrary* const library = its ? its->GetConnectedLibrary() : nullptr;
     if (!library) return kErrNone;
-    if (owner && owner->IsWithin(*library)) return kErrWithinItself;
+    if (owner && owner->IsWithin(*library)) return kErrGeneric;
     LinkRef* const old = library->GetOwnerRef();
     if (owner ? old && old->GetIdentity().Matches(owner->GetIdentity()) : !old) return kErrNone;
     return TryMgErr([&]() -> MgErr {
@@ -130,10 +130,9 @@ bool SaysItIsAMember(const PathRef& file) {
 }
 // The VI says by which name the library knows it. 43: it belongs to another one.
 MgErr FindMemberVI(CProjectItem& item, LinkIdentity* identity) {
-    constexpr MgErr kErrOfOther = 43;
     MgErr err = kErrNone;
     VirtualInstrument* const vi = item.Resolve(&err, kLoadQuietly | kLoadSearchesNot);
-    if (!vi) return err == kErrNotFound && SaysItIsAMember(item.GetResolvedPath()) ? kErrOfOther : err;
+    if (!vi) return err == kErrNotFound && SaysItIsAMember(item.GetResolvedPath()) ? kErrCancelled : err;
     *identity = vi->Identity();
     CloseVI(*vi);
     return kErrNone;
@@ -160,8 +159,7 @@ MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const 
             DbgMsg(kDWarn) << "Unknown item type";
             return kErrPastEnd;
         case LibraryItemKind::kVI: {
-            constexpr MgErr kErrNotInClass = 42;
-            if (AsClassLibrary(&library)) return kErrNotInClass;
+            if (AsClassLibrary(&library)) return kErrGeneric;
             const MgErr err = FindMemberVI(item, &identity);
             if (err) return err;
             break;

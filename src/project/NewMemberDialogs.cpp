@@ -8,6 +8,7 @@
 #include "mgcore/StringUtils.h"
 #include "project/LibraryProjectItem.h"
 #include "project/Project.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VICallParams.h"
 
@@ -22,7 +23,6 @@ static std::string MakeUniqueBelow(CProjectItem& parent, const std::string& name
 }
 
 MgErr CProjItemLibrary::NewProperty(std::string* name, PropertyDirection* direction, size_t longestName) {
-    constexpr MgErr kErrCancelled = 43;
     constexpr int32_t kTexts = 33451, kNewName = 1;
     const PathRef dialog = CreatePseudoPath(kPseudoResource, "plugins", "xinterface", "New Property Dialog.vi");
     const std::shared_ptr<CProjectItem*> life = GetLife();

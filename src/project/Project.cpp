@@ -11,7 +11,6 @@
 #include "linker/LinkIdentity.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
-#include "mgcore/Settings.h"
 #include "project/Aliases.h"
 #include "project/LibraryProjectItem.h"
 #include "project/PluginModel.h"
@@ -22,8 +21,7 @@
 #include "project/ProjectLocalSettings.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
-
-constexpr MgErr kErrNoProjectFramework = 1328;
+#include "qxrt/Errors.h"
 
 static std::vector<CProject*>& gProjects = *new std::vector<CProject*>;
 static CProject* gCurrentProject;

@@ -67,7 +67,7 @@ MgErr AccessCurrentTarget(const ItemPropertyCall& call) {
         return call.GiveItem(found == targets.end() ? project.FindTargetItem() : *found);
     }
     CProjectItem* const chosen = GetItemOfRefnum(static_cast<uint32_t>(call.TakeNumber()));
-    if (!chosen) return kErrNoObjRef;
+    if (!chosen) return kErrNoObject;
     if (std::ranges::find(targets, chosen) == targets.end()) return kErrBadArg;
     for (CProjectItem* const target : targets) target->SetFlags(kItemMarked, target == chosen);
     return kErrNone;
@@ -187,7 +187,7 @@ MgErr GiveContextOfTarget(const ItemMethodCall& call) {
     QXContext* const context = item ? item->GetProject()->GetTargetContext(*item) : nullptr;
     QXContext* const its = context || !item ? context : item->GetItemAppContext();
     if (its && call.request.id == kWithoutChanges) its->TakeNoPartInChanges();
-    if (!item) return kErrNoObjRef;
+    if (!item) return kErrNoObject;
     if (!its) return kErrBadArg;
     if (!call.given.Has(0)) return kErrNone;
     const uint32_t refnum = NewContextRefnum(its);
@@ -196,7 +196,6 @@ MgErr GiveContextOfTarget(const ItemMethodCall& call) {
 }
 
 MgErr FindItemOfVI(const ItemMethodCall& call) {
-    constexpr MgErr kErrNotInProject = 56004;
     const Held<VIRef> ref = ResolveVIRef(static_cast<uint32_t>(call.given.Number(1)));
     const VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->VI()->GetMasterVI() : nullptr;
     call.given.Give(0, 0);

@@ -10,8 +10,6 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 
-constexpr MgErr kErrTooLong = kCfgBadText, kErrNoMemoryHere = kCfgNoMemory;
-
 CProjectCfgAccess::CProjectCfgAccess(CProjectDataItem::Ref element)
     : ConfigManager(PathRef()), m_element(std::move(element)) {}
 
@@ -40,27 +38,27 @@ static MgErr FillList(const std::string& text, UHandle list) {
     uint32_t count = 0;
     for (size_t begin = 0; begin <= text.size() && !text.empty(); count++) {
         const size_t end = std::min(text.find(':', begin), text.size());
-        if (end - begin > UINT8_MAX) return kErrTooLong;
+        if (end - begin > UINT8_MAX) return kErrBadSettingText;
         bytes += static_cast<char>(end - begin);
         bytes.append(text, begin, end - begin);
         begin = end + 1;
     }
     memcpy(bytes.data(), &count, sizeof count);
-    if (DSSetHandleSize(list, static_cast<int64_t>(bytes.size()))) return kErrNoMemoryHere;
+    if (DSSetHandleSize(list, static_cast<int64_t>(bytes.size()))) return kErrNotTaken;
     memcpy(*list, bytes.data(), bytes.size());
     return kErrNone;
 }
 static MgErr FillPStr(const std::string& text, bool isHandle, void* value) {
-    if (text.size() > UINT8_MAX) return kErrTooLong;
+    if (text.size() > UINT8_MAX) return kErrBadSettingText;
     if (isHandle && DSSetHandleSize(static_cast<UHandle>(value), static_cast<int64_t>(text.size() + 1)))
-        return kErrNoMemoryHere;
+        return kErrNotTaken;
     StdStringToPStr(text, *static_cast<PStr*>(value));
     return kErrNone;
 }
 
 MgErr CProjectCfgAccess::Read(uint32_t given, const std::string& name, void* value) {
     const uint32_t type = CodeOf(given);
-    const auto found = [](HResult result) { return result ? MgErr{kCfgNotFound} : MgErr{kErrNone}; };
+    const auto found = [](HResult result) { return result ? MgErr{kErrNoSetting} : MgErr{kErrNone}; };
     switch (type) {
         case FourCC("Colr"): {
             uint32_t color = 0;
@@ -86,7 +84,7 @@ MgErr CProjectCfgAccess::Read(uint32_t given, const std::string& name, void* val
             break;
     }
     std::string text;
-    if (m_element->GetString(name, &text)) return kCfgNotFound;
+    if (m_element->GetString(name, &text)) return kErrNoSetting;
     switch (type) {
         case FourCC("NStr"):
             *static_cast<std::string*>(value) = text;

@@ -201,12 +201,11 @@ public:
         return kHResultFail;
     }
     HResult SetOnline(uint32_t state) override {
-        constexpr MgErr kIsSo = 55;
         return OnTarget(this, [&](QXTarget& target) {
             const MgErr err = TryMgErr([&] {
                 return state ? target.GoOnline(m_number, state == kCntxtHostSide) : target.GoOffline(m_number);
             });
-            return err && err != kIsSo ? kHResultFail : kHResultOK;
+            return err && err != kErrInProgress ? kHResultFail : kHResultOK;
         });
     }
     HResult DeploymentBegins() override { return ToResult(DeploymentStarts(m_number)); }

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr MgErr kErrLibraryIsLocked = 1044, kErrEditsRefused = 1562;
-
 template <class Call>
 struct Range {
     uint32_t first, last;
@@ -59,10 +57,10 @@ MgErr CheckWrite(const ItemPropertyCall& call) {
         case kDAzavRefClass:
         case kXInterfaceRefClass:
             DbgMsg(kDPrintf) << "Refused selector " << call.entry.id;
-            return kErrLibraryIsLocked;
+            return kErrVIIsLocked;
         case kXPropertyFolderRefClass:
         case kLibraryDataRefClass:
-            return isInLibrary ? kErrLibraryIsLocked : MgErr{kErrBadArg};
+            return isInLibrary ? kErrVIIsLocked : MgErr{kErrBadArg};
         case kPropertyDefinitionRefClass:
             return isInLibrary ? kErrEditsRefused : MgErr{kErrBadArg};
         default:
@@ -80,7 +78,7 @@ bool StatechartLacks(uint32_t method) {
 
 MgErr UnknownSelector(const char* what, uint32_t id) {
     DbgMsg(kDWarn) << what << DbgFmtHex("0x%08x", id);
-    return kErrNoSelector;
+    return kErrNotSupported;
 }
 
 MgErr AccessPropertyOfItem(const ItemPropertyCall& call) {
@@ -98,7 +96,7 @@ MgErr DoMethodOfItem(const ItemMethodCall& call) {
     const uint32_t id = call.request.id;
     const int32_t classId = call.request.classId;
     if (classId == kXPropertyFolderRefClass || classId == kPropertyFolderRefClass) return kErrNotServed;
-    if (classId == kStatechartRefClass && StatechartLacks(id)) return kErrNoSelector;
+    if (classId == kStatechartRefClass && StatechartLacks(id)) return kErrNotSupported;
     const auto* const range = FindRange(kMethods, id);
     const MgErr err = range ? range->answer(call) : UnknownSelector("Unhandled method ", id);
     return err && classId == kBuildRefClass ? MgErr{kErrGeneric} : err;

@@ -37,19 +37,18 @@ public:
         : m_names(InterfaceRef<IqxProjectNameProvider>::Share(names)) {}
 
     MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) override {
-        constexpr MgErr kNoNames = 7;
         const WideStrHolder tagClass(Wide(query.tagClass));
         TextArray names;
         uint32_t status = 0;
         const HResult result =
             m_names->GetIOControlNames(tagClass.Get(), mode, query.context, &names.count, &names.texts, &status);
         if (result < 0) return StatusOf(result);
-        if (status) return status <= 3 ? static_cast<MgErr>(status) : kNoNames;
+        if (status) return status <= 3 ? static_cast<MgErr>(status) : kErrNotFound;
         MgErr err = names.CopyTo(&out->names);
         if (!err) err = VariantArraySetSize(&out->attributes, static_cast<int32_t>(names.Count()));
         for (uint32_t i = 0; !err && i < names.Count(); i++)
             err = SetNameEntryAttributes(&(*out->attributes)->elt[i], *(*out->names)->elt[i], 0, 0);
-        return err ? kNoNames : kErrNone;
+        return err ? kErrNotFound : kErrNone;
     }
     MgErr GetIOControlAttributes(const NameQuery& query, LStrHandle name, LStrArrayHandle* out) override {
         const WideStrHolder tagClass(Wide(query.tagClass)), wideName(Wide(LStrHandleToStdString(name)));

@@ -30,11 +30,10 @@
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "project/VariableItems.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "wuq_shared/osdep/WideStr.h"
-
-constexpr MgErr kErrFileIsInTarget = 56000;
 
 LinkIdentity LinkIdentityForName(const std::string& name) {
     QualifiedName names;

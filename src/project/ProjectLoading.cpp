@@ -27,11 +27,10 @@
 #include "project/ProjectLinkObj.h"
 #include "project/ProjectLocalSettings.h"
 #include "project/ProjectUtils.h"
+#include "saveload/Prefetch.h"
 #include "server/CallVI.h"
 #include "tdcore/QXData.h"
 #include "windows/EventQueue.h"
-
-constexpr MgErr kErrUnreadable = 74;
 
 // From its file.
 
@@ -63,7 +62,7 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
         project->m_fileVersion = document->GetVersion();
         if (project->m_fileVersion < kRunningVersion) project->m_changeBits |= 1;
         *err = TryMgErr([&] { return project->FinishLoad(document, loadFlags); });
-        if (!*err && load.Get().isCancelled) *err = kErrLoadStopped;
+        if (!*err && load.Get().isCancelled) *err = kErrCancelled;
         project->m_isLoading = false;
         if (*err) project->RemoveProject();
         if (*err) project = nullptr;
@@ -86,20 +85,23 @@ static void RunLoadHook() {
 }
 
 MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32_t loadFlags) {
-    if (CreateInternalObjectsFromDOM(document) || CreateMachineAliases()) return kErrUnreadable;
+    if (CreateInternalObjectsFromDOM(document) || CreateMachineAliases()) return kErrPastEnd;
     m_loadFlag2 = loadFlags & kLoadProjectFlag2;
     CreateProjectLocalSettings();
     CreateProjectContext();
-    if (CreateProjectLinkObj()) return kErrUnreadable;
+    if (CreateProjectLinkObj()) return kErrPastEnd;
     InitWrapperForProject(false);
     const DeferAddSpecialDependencies defers(this, GetProjectImpl(), false);
     if (const MgErr err = CallAllCreationComplete()) return err;
-    if (GetSetting("loadLibsInProjects")) LoadAllNonConflictingLibs(*this);
+    if (GetSetting("loadLibsInProjects")) {
+        if (LoadState* const load = LoadState::Current()) PrefetchAllProjectLinkRefRefees(*m_linkObj, *load);
+        LoadAllNonConflictingLibs(*this);
+    }
     FixupReferenceProperties();
     PurgeUnclaimedPersistentIDs();
     NotifyProvidersProjectLoaded();
     if (const MgErr err = RemoveRefusedItems(loadFlags)) return err;
-    if (!ValidateItemTree(*this)) return kErrUnreadable;
+    if (!ValidateItemTree(*this)) return kErrPastEnd;
     SetCurrentProject(true, true);
     RunLoadHook();
     return kErrNone;
@@ -112,7 +114,7 @@ MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
     std::vector<std::shared_ptr<CProjectItem*>> refused;  // both items may have one GUID
     for (const CProjectItem* const item : GetItemsByGUID())
         if (item->TestFlags(kItemIsRefused)) refused.push_back(item->GetLife());
-    if (!refused.empty() && loadFlags & kLoadProjectAsksNothing) return kErrUnreadable;
+    if (!refused.empty() && loadFlags & kLoadProjectAsksNothing) return kErrPastEnd;
     for (const std::shared_ptr<CProjectItem*>& life : refused) {
         const CProjectItem* const item = *life;
         if (!item) continue;
@@ -120,7 +122,7 @@ MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
         if (const size_t name = question.find("%s"); name != std::string::npos)
             question.replace(name, 2, item->GetName());
         if (AskUser(question, {GetAppIndString(kTexts, kRemoves), GetAppIndString(kTexts, kCancels)}, 2) != 1)
-            return kErrLoadStopped;
+            return kErrCancelled;
     }
     for (const std::shared_ptr<CProjectItem*>& life : refused)
         if (CProjectItem* const item = *life) item->RemoveItem();

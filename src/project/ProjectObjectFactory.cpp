@@ -22,6 +22,7 @@
 #include "mgcore/ResourceManager.h"
 #include "project/ProjectItem.h"
 #include "project/ProjectItemLinks.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
@@ -144,7 +145,7 @@ MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuid
         const bool asksNobody = gDebugSwitches.unattended;
         LoadState load(LinkIdentity::InitFromPath(file, number), asksNobody ? uint64_t{kLoadQuietly} : 0);
         QXLibrary* const library = LoadQXLibraryFromPath(&err, file, number, load);
-        if (!library) return err == kErrLoadStopped ? err : MgErr{kErrNone};  // it may stand there all the same
+        if (!library) return err == kErrCancelled ? err : MgErr{kErrNone};  // it may stand there all the same
         const LinkRef* const outer = library->GetOwnerRef();
         if (outer) err = owner.Assign(outer->GetIdentity().GetQualifiedName());
         if (!err) err = LoadLibraryMembers(*library, load);
@@ -157,5 +158,5 @@ MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuid
     const CProjectItem* const around = parent.GetLibraryItem(LibraryOf::kReal);
     const QualifiedName& its = around ? around->GetLinkIdentity().GetQualifiedName() : QualifiedName::Empty();
     const bool isAround = its.Size() && its.Size() <= owner.Size() && owner.StartsWithSameNames(its, its.Size());
-    return isAround || UserWantsMemberOf(owner, path) ? MgErr{kErrNone} : kErrLoadStopped;
+    return isAround || UserWantsMemberOf(owner, path) ? MgErr{kErrNone} : kErrCancelled;
 }

@@ -21,6 +21,8 @@
 #include "project/ProjectFind.h"
 #include "project/ProjectIONames.h"
 #include "project/ProjectItemFiles.h"
+#include "project/ProjectItemPropertyBag.h"
+#include "project/ProjectItemUtils.h"
 #include "project/ProjectLinkObj.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectServerSite.h"
@@ -31,8 +33,6 @@
 #include "qxrt/Contexts.h"
 #include "wuq_shared/Allocation.h"
 #include "wuq_shared/InterfaceRef.h"
-
-constexpr MgErr kErrNoProjectContext = 1364, kErrNameUsed = 1426;
 
 namespace {
 
@@ -113,7 +113,7 @@ MgErr CProject::CreateProjectContext() {
                                                result = creator.CreateContexts(wrapper.Get(), factory.Get());
                                                return true;
                                            });
-    return result >= 0 && GetContext() ? kErrNone : kErrNoProjectContext;
+    return result >= 0 && GetContext() ? kErrNone : MgErr{kErrNoProjectContext};
 }
 
 // It closes with its file, whatever else closes.
@@ -154,7 +154,7 @@ MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target,
         const CompNode::Ptr node = GetLocalHost();
         if (!node) return QXContext::Open(&err, free);
         request.name = free;
-        err = QXContext::FindByName(free) ? kErrNameUsed : kErrNone;
+        err = QXContext::FindByName(free) ? kErrNameUsed : MgErr{kErrNone};
         return err ? nullptr : node->OpenQXContextObj(&err, request);
     };
     const std::string free = name.empty() ? GetProjectName() : name;
@@ -225,6 +225,19 @@ void CProject::RegisterProjectContext(const QXGuidType& target, QXContext& conte
     if (QXContext* const its = FindContext(old)) its->ReleaseRef();
 }
 
+void GetNumberOfTargetItem(const QXGuidType& item, const wchar_t* property, uint32_t* value) {
+    CProjectItem* const found = FindProjectItemByGUID(item);
+    if (!found || !GetItemUIInterface<IqxTargetItemUI>(kIqxTargetItemUIId, found)) return;
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    if (NewItemPropertyBag(*found, bag.Var()) < 0 || bag->HasProperty(property)) return;
+    uint32_t read = 0;
+    const HResult result = bag->GetUnsignedProperty(property, &read);
+    if (result < 0)
+        DbgMsg(kDWarn) << "GetUnsignedIntegerPropery, error: " << result;
+    else
+        *value = read;
+}
+
 QXContext* CProject::FindItemContext(CProjectItem& item) const {
     if (const CProjectItem* const target = item.GetTarget()) {
         const auto isIt = [&](const ItemContext& one) { return IsSame(one.target, target->GetGUID()); };
@@ -271,7 +284,7 @@ QXContext* CProjectItem::GetItemAppContext() const {
 MgErr CProject::GetAllContextsForProject(std::vector<QXContext*>* out) {
     if (!out) {
         DbgMsg(kDWarn) << "Do not pass NULL to CProject::GetAllContextsForProject";
-        return 42;
+        return kErrGeneric;
     }
     for (const ItemContext& one : m_contexts) {
         QXContext* const context = FindContext(one.context);
@@ -324,7 +337,7 @@ void CProject::ReleaseContexts() {
 }
 
 MgErr CProject::GetTargetExeContext(const std::string& typeName, const std::string& device, QXContext** out) {
-    constexpr MgErr kNone = -1;
+    constexpr int32_t kNone = -1;
     const QXGuidType type = GetItemTypeFromName(typeName);
     QXGuidType* ids = nullptr;
     uint32_t count = 0;

@@ -4,37 +4,13 @@
 #include <vector>
 
 #include "mgcore/MgTypes.h"
+#include "typedesc/ObjectClasses.h"
 
 class AppRefCore;
 class CProjectItem;
 class PathRef;
 struct QXDataPtr;
 
-enum ProjectRefClass : int32_t {  // of typedesc/ObjectClasses.h
-    kProjectRefClass = 73,
-    kItemRefClass = 74,
-    kBuildRefClass = 77,
-    kLibraryRefClass = 80,
-    kVariableRefClass = 81,
-    kTagSetRefClass = 82,
-    kClassRefClass = 85,
-    kXControlRefClass = 88,
-    kDAzavRefClass = 89,
-    kProviderRefClass = 93,
-    kCopyOperationRefClass = 94,
-    kTargetRefClass = 95,
-    kItemTypeRefClass = 96,
-    kCopyItemRefClass = 97,
-    kCopyConflictRefClass = 98,
-    kCopyExpertRefClass = 99,
-    kXInterfaceRefClass = 103,
-    kXPropertyFolderRefClass = 119,
-    kPropertyFolderRefClass = 120,
-    kLibraryDataRefClass = 125,
-    kStatechartRefClass = 126,
-    kFilesViewRefClass = 133,
-    kPropertyDefinitionRefClass = 134,
-};
 // Null gives 0, and so does a lack of memory.
 uint32_t NewItemRefnum(AppRefCore& application, CProjectItem* item, int32_t classId = kItemRefClass);
 uint32_t NewTagSetRefnum(AppRefCore& application, CProjectItem* item);

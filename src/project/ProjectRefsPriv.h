@@ -10,8 +10,6 @@
 
 class QXLibrary;
 
-constexpr MgErr kErrNoSelector = kErrNotSupported;
-
 // The number of a new reference; 0 without memory.
 template <class Ref, class... Arguments>
 uint32_t MakeProjRef(AppRefCore& application, Arguments&&... arguments) {

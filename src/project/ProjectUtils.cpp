@@ -290,12 +290,11 @@ QXGuidType GetObjectTypeID(IUnknown* object) {
 // Kinds of files.
 
 uint32_t GetVIFileKind(const VirtualInstrument* vi, const LinkIdentity& identity) {
-    constexpr VIFlags kIsTemplate = MakeVIFlags(0x4000000);
     const uint32_t named = PathStringTypeFromExtension(identity.GetName());
     if (!vi) vi = FindVIByIdentity(identity);
-    if (vi && vi->IsControlVI()) return vi->flags & kIsTemplate ? FourCC("sVCC") : FourCC("QXCC");
+    if (vi && vi->IsControlVI()) return vi->flags & viTemplate ? FourCC("sVCC") : FourCC("QXCC");
     if (vi && vi->IsStandardVI())
-        return vi->flags & kIsTemplate ? FourCC("sVIN") : named == FourCC("VIMA") ? named : FourCC("QXIN");
+        return vi->flags & viTemplate ? FourCC("sVIN") : named == FourCC("VIMA") ? named : FourCC("QXIN");
     const AutoPath path(identity.GetPath() ? PathRef(identity.GetPath()) : PathRef());
     FInfoRec info;
     if (named == FourCC("sVCC") || named == FourCC("sVIN") || named == FourCC("VIMA") || !identity.GetPath() ||

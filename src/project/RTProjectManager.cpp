@@ -29,6 +29,7 @@
 #include "project/Providers.h"
 #include "project/RTProject.h"
 #include "project/RTProjectServerSite.h"
+#include "qxrt/Errors.h"
 #include "wuq_shared/osdep/SharedLibrary.h"
 #include "wuq_shared/osdep/WideStr.h"
 
@@ -37,7 +38,6 @@ using zd::pemso::osdep::SharedLibrary;
 namespace {
 
 using Element = CProjectDataItem::Ref;
-constexpr MgErr kErrNoFramework = 1328;
 constexpr size_t kLongestAddress = 255;
 constexpr size_t kMostNested = 100;    // libraries in each other
 constexpr size_t kDeepestItem = 1000;  // with those that it stands in
@@ -100,7 +100,7 @@ MgErr RTProjectManagerContext::OpenOrvel() {
     WideStrHolder path;
     path.Attach(NewWideStr(GetOrvelModulePath()), true);
     m_module = std::make_unique<SharedLibrary>(path.ToString(), true);
-    if (!m_module->IsLoaded()) return kErrNoFramework;
+    if (!m_module->IsLoaded()) return kErrNoProjectFramework;
     const auto entry = reinterpret_cast<GetOrvel>(m_module->GetSymbol("pzGetOrvel2", true));
     const InterfaceRef registrar(NewComObject<CProjectRegistrar>(CProjectRegistrar::kRunsProjects));
     InterfaceRef<IUnknown> object;

@@ -20,7 +20,7 @@ public:
         const auto* const its = dynamic_cast<const TagSetRef*>(&other);
         return its && typeid(*its) == typeid(*this) && *m_life && *its->m_life == *m_life;
     }
-    MgErr AccessProperty(VectorRequest&, PropEntry&) override { return kErrNoSelector; }
+    MgErr AccessProperty(VectorRequest&, PropEntry&) override { return kErrNotSupported; }
     MgErr DoMethod(MethodRequest& request) final;
 
 protected:
@@ -78,12 +78,11 @@ MgErr TagSetRef::SetXML(const MethodParameters& given) const {
     return err ? err : Set(given.Text(1), variant, given.Bool(3, true), true);
 }
 MgErr GiveXML(CProjectDataItem& element, const MethodParameters& given) {
-    constexpr MgErr kErrNotRead = 20;
     std::string text;
     const std::string name = given.Text(1);
     if (element.GetPropertyType(name) != kXmlProp || element.GetXml(name, &text)) return kErrBadArg;
     given.Give(0, given.Has(2));
-    return given.Has(2) ? given.Give(2, text) : kErrNotRead;
+    return given.Has(2) ? given.Give(2, text) : kErrNoSetting;
 }
 
 MgErr TagSetRef::DoMethod(MethodRequest& request) {

@@ -23,9 +23,6 @@ using zd::variable::Variable;
 
 namespace {
 
-constexpr MgErr kErrNoAttribute = static_cast<MgErr>(0x8BBB0035), kErrOnlyAliases = static_cast<MgErr>(0x8BBB0052),
-                kErrOnlyPoints = static_cast<MgErr>(0x8BBB0053);
-
 enum class As : uint8_t {
     kPack,     // whether the variable has that feature pack
     kBoolean,  // the text is "True"
@@ -177,7 +174,7 @@ MgErr GiveAttribute(const ItemPropertyCall& call, const Variable& variable, cons
     const std::string* const text = variable.FindAttribute(row.key);
     if (!text && row.as == As::kOnByDefault) return call.Give(true);
     if (!text && row.as == As::kOffByDefault) return call.Give(false);
-    if (!text) return kErrNoAttribute;
+    if (!text) return kErrNoVariableSetting;
     switch (row.as) {
         case As::kBoolean:
         case As::kOnByDefault:
@@ -211,7 +208,7 @@ MgErr GiveAttribute(const ItemPropertyCall& call, const Variable& variable, cons
 MgErr GiveInitialValue(const ItemPropertyCall& call, const Variable& variable) {
     const std::string* const text = variable.FindAttribute("Initial Value:Value");
     const TDImpPtr& type = variable.GetDataType();
-    if (!text) return kErrNoAttribute;
+    if (!text) return kErrNoVariableSetting;
     if (!type || type.GetTypedef()) return kErrBadArg;
     MgErr err = kErrNone;
     QXLocalValue value(type, &err);
@@ -258,7 +255,7 @@ MgErr GiveKind(const ItemPropertyCall& call, const Variable& variable) {
 MgErr GiveMode(const ItemPropertyCall& call, const Variable& variable) {
     const std::string* const text = variable.FindAttribute("Industrial:Mode");
     uint32_t mode = 0;
-    if (!text) return kErrNoAttribute;
+    if (!text) return kErrNoVariableSetting;
     if (!zd::variable::ReadAttributeInteger(*text, &mode)) return kErrBadArg;
     if (mode == 1 || mode == 2) return call.Give(mode - 1);
     DbgMsg(kDWarn) << "Need to add mode " << mode << "to GetIOVariableModeTD() enum";
@@ -312,7 +309,7 @@ MgErr GiveSpecial(const ItemPropertyCall& call, const Variable& variable) {
         case 0x4F483C03: {
             const std::string* const text = variable.FindAttribute("Description:Description");
             if (!HasPack(variable, "Description")) return call.Give(std::string());
-            return text ? call.Give(*text) : kErrNoAttribute;
+            return text ? call.Give(*text) : kErrNoVariableSetting;
         }
         case 0x4F483C7A:
             return call.GivePathOf(PathRef());
@@ -344,7 +341,7 @@ MgErr AccessVariableProperty(const ItemPropertyCall& call) {
         kAliasAccess = 0x4F483C91,
     };
     if (!call.IsRead()) return kErrNotServed;
-    if (!call.item.IsOfType(kItemTypeVariable)) return kErrNoObjRef;
+    if (!call.item.IsOfType(kItemTypeVariable)) return kErrNoObject;
     const uint32_t id = call.entry.id;
     if (id - kFirst >= std::size(kRows)) {
         DbgMsg(kDWarn) << "Unhandled Variable Property";
@@ -374,5 +371,5 @@ MgErr AccessVariableProperty(const ItemPropertyCall& call) {
 
 // Brings the running variable in line with its settings. Those are read anew whenever somebody needs them.
 MgErr DoVariableMethod(const ItemMethodCall& call) {
-    return call.item.IsOfType(kItemTypeVariable) ? kErrNotSupported : MgErr{kErrNoObjRef};
+    return call.item.IsOfType(kItemTypeVariable) ? kErrNotSupported : MgErr{kErrNoObject};
 }

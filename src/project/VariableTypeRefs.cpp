@@ -20,11 +20,14 @@
 using namespace zd::variable;
 
 // Paths of definitions are relative to the file that has the variable.
-static LinkIdentity IdentityOfTypedef(const TDTypedefImp& definition, const VariableLinkObj& variable) {
-    PathRef path(definition.GetPath());
+static PathRef FileOfVariable(const VariableLinkObj& variable) {  // not-a-path for none
     const CProjectItem* const item = variable.GetItem();
     const LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
-    const PathRef file = member ? member->library.GetFile() : PathRef();
+    return member ? member->library.GetFile() : PathRef();
+}
+static LinkIdentity IdentityOfTypedef(const TDTypedefImp& definition, const VariableLinkObj& variable) {
+    PathRef path(definition.GetPath());
+    const PathRef file = FileOfVariable(variable);
     if (path.IsOfRootKind(PathRef::kRelative) && file.IsAPath()) path = PathRef(file).Append(path);
     const uint64_t context = variable.GetIdentity().GetContext();
     const AutoPath real(RealPath(path, context));
@@ -57,7 +60,6 @@ LinkObj* VariableToTypedefRef::LoadRefee(LoadState& load, MgErr* err) {
 }
 
 MgErr VariableToTypedefRef::RefeeChanged() {
-    constexpr VIFlags kIsTypeDefinition = MakeVIFlags(0x300000);
     const VirtualInstrument* const vi = GetRefee() ? GetRefee()->GetVI() : nullptr;
     if (!vi || GetRefee()->IsBad()) return kErrNone;
     if (!vi->IsControlVI()) {
@@ -65,11 +67,14 @@ MgErr VariableToTypedefRef::RefeeChanged() {
         return kErrNone;
     }
     const TDImpPtr& defined = vi->Settings().conPaneType;
-    if (!(vi->flags & kIsTypeDefinition) || !defined || !m_type.HasTypedef()) return kErrNone;
+    if (!(vi->flags & viAnyTypeDef) || !defined || !m_type.HasTypedef()) return kErrNone;
     if (!m_type.CmpTD(defined, kCmpNamesBelow | kCmpTypedefAloneIsFine)) return kErrNone;
     TDImpPtr type = defined.StrippedCopy();
     if (!type || type.SetTypedefAttr(m_type.GetTypedef())) return kErrNoMemory;
-    type = type.Canonical();
+    return MutateTypedefUses(type.Canonical());
+}
+
+MgErr VariableToTypedefRef::MutateTypedefUses(const TDImpPtr& type) {
     auto& variable = static_cast<VariableLinkObj&>(GetRefer());
     const QualifiedName name = m_type.GetTypedef()->Name();
     m_type = type;
@@ -84,6 +89,28 @@ MgErr VariableToTypedefRef::RefeeChanged() {
         if (!err && bag) VariableToPropertyBag(*manager.GetVariable(variable.GetHandle()), bag.get());
         return err;
     });
+}
+
+// The variable names its definitions, too, so that they are found the next time.
+void VariableToTypedefRef::IdentityChanged() {
+    if (!m_type.HasTypedef()) return;
+    const MgErr err = TryMgErr([this]() -> MgErr {
+        const TDTypedefImpPtr definition = CopyTypedefAttr(m_type.GetTypedef());
+        const PathRef file = FileOfVariable(static_cast<const VariableLinkObj&>(GetRefer()));
+        PathRef path = RealPath(GetIdentity());
+        if (file.IsAPath() && path.IsAPath()) path = file.GetRelativePathFromThisToThat(path, PathRef::kExact);
+        TDImpPtr type = m_type.StrippedCopy();
+        if (!definition || !type) return kErrNoMemory;
+        MgErr err = definition->SetQualifiedName(GetIdentity().GetQualifiedName());
+        if (!err && path.IsAPath()) err = definition->SetPath(AutoPath(path));
+        if (!err) err = type.SetTypedefAttr(definition);
+        return err ? err : MutateTypedefUses(type.Canonical());
+    });
+    if (err) DbgMsg(kDWarn) << GetRefer().GetIdentity() << " keeps the former name of its type: " << err;
+}
+MgErr VariableToTypedefRef::AfterPatch(LinkObj*) {
+    if (m_type.HasTypedef() && !(m_type.GetTypedef()->Name() == GetIdentity().GetQualifiedName())) IdentityChanged();
+    return RefeeChanged();
 }
 
 MgErr LinkVariableTypes(VariableLinkObj& variable) {

@@ -78,7 +78,7 @@ int32_t FPPHandOverConnection(IWebConnection* connection) {
 void FPReleaseAdoptedConns() {
     CallOnUIThread([]() -> MgErr {
         for (const Held<FPServerConnection>& one : AllFPServerConnections())
-            if (one->isAdopted) one->CloseNow(kNCClosed);
+            if (one->isAdopted) one->CloseNow(kErrConnectionClosed);
         return kErrNone;
     });
     // One that is just being read or written goes a moment later.

@@ -163,14 +163,14 @@ MgErr Connection::ReadSome() {
     uint32_t socket;
     {
         const std::lock_guard lock(m_mutex);
-        if (m_state != kIdle) return kNCClosed;
+        if (m_state != kIdle) return kErrConnectionClosed;
         socket = m_socket;
     }
     AddRef();
     __atomic_store_n(&m_isReading, uint8_t{1}, __ATOMIC_RELEASE);
     MgErr err = NCRead2(socket, to, &count, in.hasHeader ? TimeoutMs() : -1, HasRead, reinterpret_cast<uint64_t>(this),
                         kNCReadImmediate);
-    if (err == kNCInProgress) return err;
+    if (err == kErrInProgress) return err;
     __atomic_store_n(&m_isReading, uint8_t{0}, __ATOMIC_RELEASE);
     (in.readsBody ? in.bodyDone : in.end) += count;
     if (count) HasMoved();
@@ -186,7 +186,7 @@ int32_t Connection::HasRead(const NCEvt* event, uint32_t) {
         its->HasMoved();
         its->ReadOn();
     } else {
-        its->Close(event->err ? event->err : MgErr{kNCClosed});
+        its->Close(event->err ? event->err : MgErr{kErrConnectionClosed});
     }
     return 0;
 }
@@ -231,7 +231,7 @@ void Connection::ReadOn() {
             Release();
         }
         const MgErr err = ReadSome();
-        if (err == kNCInProgress) return;
+        if (err == kErrInProgress) return;
         if (err) return Close(err);
     }
 }
@@ -241,7 +241,7 @@ void Connection::ReadOn() {
 MgErr Connection::Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
     if (!message) return kErrNoMemory;
     const std::lock_guard lock(m_mutex);
-    if (m_state == kClosing || m_state == kClosed) return kNCClosed;
+    if (m_state == kClosing || m_state == kClosed) return kErrConnectionClosed;
     m_queue.Enqueue(std::move(message), coalesce, atFront);
     return kErrNone;
 }
@@ -264,7 +264,7 @@ void Connection::SendQueued() {
 MgErr Connection::SendBytes(const uint8_t* bytes, size_t size) {
     {
         const std::lock_guard lock(m_mutex);
-        if (m_state == kClosing || m_state == kClosed) return kNCClosed;
+        if (m_state == kClosing || m_state == kClosed) return kErrConnectionClosed;
         if (!m_queue.Count()) {
             m_small.insert(m_small.end(), bytes, bytes + size);
             if (m_isWriting || m_corks || m_state != kIdle) return kErrNone;
@@ -342,7 +342,7 @@ void Connection::WriteNext() {
         AddRef();
         __atomic_store_n(&m_writesSince, MonotonicMs(), __ATOMIC_RELAXED);
         const MgErr err = NCWrite2(socket, from, &count, TimeoutMs(), HasWritten, reinterpret_cast<uint64_t>(this));
-        if (err == kNCInProgress) return;
+        if (err == kErrInProgress) return;
         const auto held = Held<Connection>::Adopt(this);
         if (err) return Close(err);
         EndWrite();
@@ -398,7 +398,7 @@ uint32_t Connection::SilenceSince(uint32_t* heardMs, uint32_t dueMs) {
 }
 void Connection::CloseLater(uint32_t delayMs) {
     const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
-        if (const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial)) its->CloseNow(kNCTimeout);
+        if (const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial)) its->CloseNow(kErrNetTimeout);
     };
     PostUserProcAfterDelay(delayMs, closeLate, m_cookie, m_serial);
 }

@@ -14,7 +14,7 @@
 #include "execsys/PanelTransfer.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panel/PanelUnloading.h"
 #include "protocols/DebuggedVIs.h"
 #include "protocols/DynamicPanels.h"
@@ -53,7 +53,7 @@ MgErr SetVIState(VirtualInstrument* vi, const FPPair& state) {
 
 MgErr GoOn(DSHeader* program, const FPBytes& request) {
     constexpr size_t kElement = 20;
-    if (!program) return 42;
+    if (!program) return kErrGeneric;
     return request.size() < kElement + 4 ? MgErr{kErrBadArg}
                                          : Debuggee::Start(program, __builtin_bswap32(WordAt(request, kElement)));
 }
@@ -88,7 +88,7 @@ MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {
     if (!program) return kErrBadArg;
     if (flags.size() != SizeOfNodeFlags(program)) {
         DbgMsg(kDWarn) << "# of NodeFlag/nextNodeIndexToRun not correct!";
-        return 42;
+        return kErrGeneric;
     }
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
     for (int32_t i = 1; i < program->nHiliteTableEntries; i++) {
@@ -105,9 +105,8 @@ MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {
     return kErrNone;
 }
 
-static LazyConfigValue_Bool32 gForgetsMarks("UnloadDebugInfoOnDetach", 1, 1);
 bool KeepsDebugInfo(const FPServerConnection& connection) {
-    return !gForgetsMarks.Get() && CountDebuggers(connection.GetAppContext()) > 1;
+    return !GetSetting("UnloadDebugInfoOnDetach") && CountDebuggers(connection.GetAppContext()) > 1;
 }
 void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
     if (!connection.isDebugging) return;
@@ -117,7 +116,7 @@ void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
         debugger->AddObserver(&connection.Channel());
         return;
     }
-    if (debugger->RemoveObserver(&connection.Channel()) || !gForgetsMarks.Get()) return;
+    if (debugger->RemoveObserver(&connection.Channel()) || !GetSetting("UnloadDebugInfoOnDetach")) return;
     debugger->EndHiliting();
     debugger->ChangeNodeFlag(-1, 0xFF, false);  // nobody would let the program go on
     if (!debugger->StandsStill() && !debugger->state.IsPendingQueueEmpty()) debugger->FireAllPending();

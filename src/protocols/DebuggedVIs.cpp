@@ -12,8 +12,8 @@
 #include "linker/LinkRef.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "protocols/FPObserver.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/VIImage.h"
@@ -25,8 +25,6 @@
 namespace {
 
 constexpr uint32_t kClassLink = FourCC("QXXC"), kPackedLink = FourCC("LIBP");
-constexpr VIFlags2 vi2NotForDebuggers = MakeVIFlags2(0x8000000);
-constexpr MgErr kErrNothingToDebug = 1444;
 
 // First packed libraries, then the others, then what is in none.
 class BottomUp {
@@ -46,7 +44,7 @@ public:
         for (LinkObj* const one : refees)
             if (one->GetVI() || (one->IsKindOf(kLibraryLink) && !static_cast<QXLibrary*>(one)->isHidden)) Collect(one);
         const VirtualInstrument* const vi = object->GetVI();
-        if (!object->IsKindOf(kClassLink) && !(vi && vi->flags2 & vi2NotForDebuggers)) Append(object);
+        if (!object->IsKindOf(kClassLink) && !(vi && vi->flags2 & vi2PrivateData)) Append(object);
         for (LinkObj* const one : classes) Append(one);
     }
     std::vector<LinkObj*> packed, libraries, others;
@@ -94,8 +92,7 @@ MgErr SendAll(FPServerConnection& connection, uint32_t requestNumber, bool* sent
     const uint64_t context = connection.GetAppContext();
     BottomUp all;
     for (LinkObj* const one : ListLinkObjs(kAnyVILink, context)) all.Collect(one->GetRealLinkObj());
-    int32_t inOrder = 1;
-    CfgGetDefault(FourCC("Bool"), "FPProtocol.Server.SendPPLsInBottomUpOrder", &inOrder);
+    const int32_t inOrder = GetSetting("FPProtocol.Server.SendPPLsInBottomUpOrder");
     MgErr err = SendLibraries(connection, inOrder ? all.packed : ListLinkObjs(kPackedLink, context));
     if (!err) err = SendLibraries(connection, all.libraries);
     if (err) return err;
@@ -123,8 +120,7 @@ MgErr SendDbgVIs(FPServerConnection& connection, uint32_t requestNumber) {
         return connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(), 0, err);
     if (!sentSome) return TellFinished(connection);
     const MgErr err = connection.PostMessage(kFPServerDbgSentLastVI, 0);
-    int32_t prints = 1;
-    CfgGetDefault(FourCC("Bool"), "FPProtocol.PrintContextOnConnect", &prints);
+    const int32_t prints = GetSetting("FPProtocol.PrintContextOnConnect");
     if (const QXContext* const context = prints ? QXContext::Find(connection.GetAppContext()) : nullptr)
         WriteContextContentsFile(*context, "Debugged App Finished Sending VIs", true, 0);
     return err;

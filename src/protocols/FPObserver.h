@@ -19,9 +19,6 @@
 
 class FPConnection;
 
-constexpr VIFlags3 vi3IsDebuggedElsewhere = MakeVIFlags3(0x10000);
-constexpr VIFlags7 vi7HasViewers = MakeVIFlags7(0x10000);  // of a master: it or a clone
-
 enum ControlState : uint32_t { kViews = 0, kWaits = 1, kControls = 2, kYields = 4 };
 constexpr bool HasControl(ControlState state) {
     return state >= kControls;

@@ -66,7 +66,6 @@ MgErr LoadAndShow(PluginInstance& instance, const std::string& viName) {
 }  // namespace
 
 MgErr MayRunForServer(const std::string& viName, const std::string& server) {
-    constexpr MgErr kErrCancelled = 43;
     const Held<ConfigManager> settings = OpenSettings();
     int32_t isAllowed = 0;
     if (!settings || settings->Read(FourCC("Bool"), std::string("AllowBrowserToRunVIsLocally"), &isAllowed) ||

@@ -23,6 +23,7 @@
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
+#include "server/References.h"
 #include "vi/Above.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
@@ -134,7 +135,8 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
 bool MayClosePanelForViewers(VirtualInstrument& vi) {
     constexpr int32_t kCloseForAll = 44;
     if (vi.flags7 & vi7ShowsRemoteVI) return true;  // who observes it is the machine that runs it
-    const bool isAsked = VIHasRemoteClients(&vi) && vi.Settings().callers.All().empty() && !gDebugSwitches.unattended;
+    const bool isInUse = !vi.Settings().callers.All().empty() || CountVIReferences(vi) > CountViewers(vi);
+    const bool isAsked = VIHasRemoteClients(&vi) && !isInUse && !gDebugSwitches.unattended;
     return !isAsked || FPConfirmCloseRemotePanels(vi, kCloseForAll);
 }
 MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi) {

@@ -27,13 +27,6 @@ constexpr uint32_t kAcknowledgeEach = 5;
 constexpr uint32_t kGoodbyeMs = 5000;
 constexpr uint32_t kPanelProtocol = 20;
 
-enum PanelErr : MgErr {
-    kErrMayNotView = 1341,
-    kErrOtherPanelProtocol = 1344,
-    kErrOtherEngine = 1345,
-    kErrDebuggedAlready = 1443,
-};
-
 // Numbers of messages come round again.
 bool IsBeyond(uint32_t number, uint32_t other, uint32_t distance) {
     return static_cast<int32_t>(number - other) > static_cast<int32_t>(distance);
@@ -78,7 +71,7 @@ Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
     if (err) {
         DbgMsg(kDWarnInternal) << "FPConnection: damaged " << FPOpCodeName(FPOpCodeOf(m_header)) << " from "
                                << peerName.c_str() << ": " << err;
-        if (!lastReplyError) lastReplyError = kNCNetworkDown;
+        if (!lastReplyError) lastReplyError = kErrNetworkDown;
         CloseNow(err);
         return Handled::kLater;
     }
@@ -296,8 +289,8 @@ MgErr FPConnection::Sync() {
     if (const MgErr err = PostMessage(kFPSync, 0)) return err;
     const uint32_t own = ++m_syncs;
     for (const uint32_t start = MilliSecs(); int32_t(m_answeredSyncs - own) < 0;) {
-        if (GetState() == kClosing || GetState() == kClosed) return kNCClosed;
-        if (MilliSecs() - start > kMostMs) return kNCTimeout;
+        if (GetState() == kClosing || GetState() == kClosed) return kErrConnectionClosed;
+        if (MilliSecs() - start > kMostMs) return kErrNetTimeout;
         WorkWhileWaiting(kTurnMs);
     }
     return kErrNone;
@@ -453,14 +446,13 @@ FPClientConnection::~FPClientConnection() {
 Held<FPClientConnection> FPClientConnection::Make(ProtocolGlobals& globals, const NCAddr& peer,
                                                   const std::string& peerName, MgErr* err) {
     constexpr uint32_t kForPanels = 0x20000000;
-    constexpr MgErr kErrNameIsTaken = 1426;
     auto made = Held<FPClientConnection>::Adopt(new (std::nothrow) FPClientConnection(globals, peer, peerName));
     *err = made ? made->Register() : MgErr{kErrNoMemory};
     if (*err) return {};
     const uint32_t flags = kApplyChanges_NoParticipation | kForPanels;
     made->BeginConnecting();
     made->m_context = QXContext::Open(err, peerName, flags);
-    if (*err == kErrNameIsTaken)
+    if (*err == kErrNameUsed)
         made->m_context = QXContext::Open(err, peerName + " " + std::to_string(made->Serial()), flags);
     if (*err) {
         made->Unregister();

@@ -4,7 +4,7 @@
 #include "heapobjs/OHExtension.h"
 #include "menus/MenuItems.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panel/Above.h"
 #include "panel/PanelUnloading.h"
 #include "panelmenus/Above.h"
@@ -82,7 +82,6 @@ void FPClientPopupSelected(ObjectHeap* panel, int32_t command) {
 }  // namespace
 
 BaseMenu* RemoteMenuOf(ObjectHeap* panel, int32_t* item) {
-    static LazyConfigValue_Bool32 isHidden("hideRemotePopupMenus", 0, 1);
     constexpr int32_t kServerItem = 499, kClientItem = 500, kDebugItem = 1193;
     const VirtualInstrument* const vi = VIOf(panel);
     if (!vi) return nullptr;
@@ -90,7 +89,7 @@ BaseMenu* RemoteMenuOf(ObjectHeap* panel, int32_t* item) {
         *item = kDebugItem;
         return MenuMgrGetMenu(kDebugMenu);
     }
-    if (isHidden.Get() && vi->flags7 & vi7ShowsRemoteVI) return nullptr;
+    if (GetSetting("hideRemotePopupMenus") && vi->flags7 & vi7ShowsRemoteVI) return nullptr;
     if (const RemoteFPObserver* const viewer = ViewerOf(vi)) {
         *item = kClientItem;
         return ClientMenu(panel, *viewer);

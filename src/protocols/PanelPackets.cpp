@@ -24,8 +24,6 @@
 
 namespace {
 
-constexpr MgErr kErrNotSent = 42, kErrNotOpened = 1348;
-
 template <class T>
 T& Say(FPMsgInfo* message) {
     const auto content = std::make_shared<T>();
@@ -61,8 +59,7 @@ FPBytes BytesOf(Write write, MgErr* err) {
 
 // The points of its charts that the viewer has already don't go again.
 MgErr BuildDisplay(FPServerVIRecord* record, const KeyedVI& of, FPMsgInfo* message, AutoDSHandle<>* packet) {
-    constexpr VIFlags5 kShowsNoUpdates = MakeVIFlags5(0x1);
-    if (!of.program || of.vi->flags5 & kShowsNoUpdates) return kErrNotSent;
+    if (!of.program || of.vi->flags5 & vi5ShowsNoUpdates) return kErrGeneric;
     const auto control = static_cast<int32_t>(message->control);
     TakeOverChartPoints(*of.vi, control);
     DisplayPayload payload;
@@ -85,10 +82,9 @@ uint8_t DataSpaceFlag(const DSHeader* program, uint32_t index) {
 }
 
 void SayState(const KeyedVI& of, bool isDebugging, FPMsgInfo* message) {
-    constexpr uint32_t kOnlyHere = 0x13000, kOnlyForDebuggers = 0x200;
     auto& state = Say<FPVIState>(message);
-    const uint32_t hidden = isDebugging ? kOnlyHere : kOnlyHere | kOnlyForDebuggers;
-    state.execFlags = static_cast<uint32_t>(of.vi->GetInstrState()) & ~hidden;
+    const uint64_t hidden = isDebugging ? viReserved : viReserved | viDebugCapable;
+    state.execFlags = static_cast<uint32_t>(of.vi->GetInstrState() & ~hidden);
     state.runState = of.vi->GetExecState() & 15;
     if (of.program) state.dataSpaceFlag = DataSpaceFlag(of.program, 4);
 }
@@ -186,7 +182,7 @@ void GiveUpVI(uint64_t address, uint64_t viKey, uint64_t, uint64_t) {
 MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) {
     if (!FPIsFromServers(message->opCode)) {
         DbgMsg(kDWarnInternal) << "FPServerConnection::BuildPacket: unrecognized op code";
-        return kErrNotSent;
+        return kErrGeneric;
     }
     const auto record = [this, message]() -> FPServerVIRecord* {
         for (const auto& one : servedVIs)
@@ -224,11 +220,11 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
             if (asked) message->content = nullptr;
             if (!of.vi) {
                 DbgMsg(kDWarnInternal) << "FPServerConnection::BuildPacket: Couldn't resolve viRefS!";
-                if (isDebugging) CloseNow(kErrNotSent);
+                if (isDebugging) CloseNow(kErrGeneric);
                 if (message->opCode != kFPDownloadVI) return kErrNone;
                 message->opCode = kFPDownloadVIFailed;  // he waits for an answer, and knows the VI by its name
                 message->viKey = 0;
-                message->error = kErrNotOpened;
+                message->error = kErrPanelNotOpened;
                 message->content = asked;
                 return kErrNone;
             }
@@ -272,13 +268,13 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
 MgErr FPClientConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) {
     if (!FPIsFromViewers(message->opCode)) {
         DbgMsg(kDWarnInternal) << "FPClientConnection::BuildPacket: unrecognized op-code.";
-        return kErrNotSent;
+        return kErrGeneric;
     }
     if (message->opCode != kFPClientUserUpdateDCODisplay) return kErrNone;
     const auto record = std::find_if(shown.begin(), shown.end(),
                                      [message](const auto& one) { return one->viKey == message->viKey && one->vi; });
     DataSpace* const space = record == shown.end() ? nullptr : (*record)->vi->Execution().DataBlock();
-    if (!space) return kErrNotSent;
+    if (!space) return kErrGeneric;
     DisplayPayload payload;
     const auto control = static_cast<int32_t>(message->control);
     if (const MgErr err = BuildDisplayPayload(space->Header(), control, kFPHeaderSize, false, nullptr, &payload))

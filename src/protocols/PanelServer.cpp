@@ -35,8 +35,6 @@
 
 namespace {
 
-constexpr uint64_t kPanelShowsOtherValues = 0x400800;  // of the instrument state
-
 bool NeedsControl(uint32_t opCode) {
     switch (opCode) {
         case kFPClientRunButtonClick:
@@ -131,7 +129,7 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
     TargetExecBehavior& behavior = ExecBehaviorOf(vi);
     switch (message.opCode) {
         case kFPClientRunButtonClick:
-            if (vi.GetExecState() == kVIIsIdle && !(vi.GetInstrState() & kPanelShowsOtherValues))
+            if (vi.GetExecState() == kVIIsIdle && !(vi.GetInstrState() & viShowsOtherValues))
                 behavior.RunVI(vi, false);
             break;
         case kFPClientFreeRunButtonClick:

@@ -4,18 +4,18 @@
 #include "context/Bindings.h"
 #include "context/ContextService.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "network/connect.h"
+#include "panel/WindowState.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/RTTargets.h"
 #include "server/WebServer.h"
+#include "vi/Notifications.h"
 #include "windows/MainLoop.h"
 
-static LazyConfigValue_Bool32 gLogsMessages("FPProtocol.EnableMessageLog", 0, 1);
-
 bool LogsFPMessages() {
-    return gLogsMessages.Get();
+    return GetSetting("FPProtocol.EnableMessageLog");
 }
 TCPAccessList PanelTCPAccess() {
     return GetWebServerSettings()->tcpAccess;
@@ -40,9 +40,7 @@ MgErr ProtocolGlobals::Init() {
 
 MgErr FPProtocolGlobals::Init() {
     ProtocolGlobals::Init();
-    int32_t keeps = 1;
-    CfgGetDefault(FourCC("Bool"), "panels.keepAlive", &keeps);
-    keepsAlive = keeps != 0;
+    keepsAlive = GetSetting("panels.keepAlive") != 0;
     ReadNumber("panels.keepAlivePeriod", &keepAlivePeriodMs);
     ReadNumber("panels.keepAliveLimit", &keepAliveLimitMs);
     return kErrNone;
@@ -67,16 +65,21 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
             StartRTTarget(GetMainContextNumber(), kRealTimePort);
         };
         const MgErr err = GetFPProtocolGlobals().Init();
-        return err || !IsRTTarget() ? err : PostUserProcEvent(listen, 0, 0, 0, 0);
+        if (err || !IsRTTarget()) return err;
+        m_panelsOfRuns = OpenPanelsOfRuns();
+        return PostUserProcEvent(listen, 0, 0, 0, 0);
     }
     MgErr Uninitialize() override {
+        if (m_panelsOfRuns) DestroyNotifier(std::exchange(m_panelsOfRuns, MagicCookie{}));
         StopRTTarget();
         CleanUPFPPConnections(GetFPProtocolGlobals());
-        for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kNCClosed);
-        for (const Held<FPClientConnection>& one : AllFPClientConnections()) one->CloseNow(kNCClosed);
+        for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kErrConnectionClosed);
+        for (const Held<FPClientConnection>& one : AllFPClientConnections()) one->CloseNow(kErrConnectionClosed);
         for (int32_t i = 0; i < 3; i++) DeliverWhatIsPosted();  // the end of a line may be that of another one
         return kErrNone;
     }
+
+    MagicCookie m_panelsOfRuns = 0;  // of a target that has a screen
 };
 
 }  // namespace

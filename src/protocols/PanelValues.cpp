@@ -23,8 +23,6 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 
-constexpr MgErr kFailed = 42;
-
 static MgErr ShowValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, size_t size) {
     FPDCOData* const data = control > INT32_MAX ? nullptr : vi.FPData().GetDCORecord(static_cast<int32_t>(control));
     if (!data) return kErrBadArg;
@@ -52,7 +50,7 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     if (!size) return kErrNone;  // those that the VI was saved with
     const auto refuse = [](const char* why) {
         DbgMsg(kDWarn) << why;
-        return MgErr{kFailed};
+        return MgErr{kErrGeneric};
     };
     const auto number = [bytes](size_t at) {
         uint32_t its;
@@ -83,18 +81,17 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
 // Where the values of a control are: one, or those of all elements of the array that it is in, which may be in a
 // cluster or in the elements of another array.
 static std::vector<uint8_t*> PlacesOf(BasicObject* control) {
-    constexpr int32_t kDefault = 1, kIfThere = 3;
     std::vector<uint8_t*> places;
     const auto valueOf = [&](int32_t which) { return static_cast<uint8_t*>(control->owner->DataPtr(control, which)); };
     BasicObject* const array = FindOwningArray(control);
     if (!array) {
-        if (uint8_t* const value = valueOf(kIfThere)) places.push_back(value);
+        if (uint8_t* const value = valueOf(kDataIfThere)) places.push_back(value);
         return places;
     }
     // It lies in each element where it lies in that which new ones get.
     const TDImpPtr type = ObjGetTDR(array);
-    const auto* const usual = static_cast<uint8_t*>(array->DataPtr(ContentOfContainer(array), kDefault));
-    const uint8_t* const its = valueOf(kDefault);
+    const auto* const usual = static_cast<uint8_t*>(array->DataPtr(ContentOfContainer(array), kDataDefault));
+    const uint8_t* const its = valueOf(kDataDefault);
     if (!type.IsArray() || !usual || !its || its < usual || its >= usual + GetEltTDRFromContainer(type).DataSize())
         return places;
     for (uint8_t* const value : PlacesOf(array)) {

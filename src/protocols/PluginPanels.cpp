@@ -62,16 +62,15 @@ static std::map<const VirtualInstrument*, PluginInstance*>& gShown =
     *new std::map<const VirtualInstrument*, PluginInstance*>;
 
 MgErr ShowInPluginWindow(PluginInstance& instance, VirtualInstrument& vi) {
-    constexpr MgErr kErrNotShown = 1011;
     PanelOpenOptions options;
     options.hostWords[0] = WindowOf(instance);
     if (options.hostWords[0] && instance.flags & kPluginMakesWindow) {
         const BrowserWindow& room = *instance.browserWindow;
         instance.childWindow = WCreateChildWindow(options.hostWords[0], room.width, room.height);
         options.hostWords[0] = instance.childWindow;
-        if (!instance.childWindow) return kErrNotShown;
+        if (!instance.childWindow) return kErrVINotLoaded;
     }
-    if (!OpenFrontPanel(&vi, options)) return kErrNotShown;
+    if (!OpenFrontPanel(&vi, options)) return kErrVINotLoaded;
     if (instance.flags & kPluginOwnsInstance) gShown[&vi] = &instance;
     instance.isPanelShown = 1;
     instance.progress = 100;
@@ -128,25 +127,23 @@ private:
 };
 
 MgErr ToldFor(MgErr err) {
-    constexpr MgErr kNoServer = 1340, kHasClosed = 1339, kNoConnection = 1337;
     switch (err) {
-        case kNCBadAddress:
-            return kNoServer;
-        case kNCClosed:
-            return kHasClosed;
+        case kErrBadAddress:
+            return kErrNoPanelServer;
+        case kErrConnectionClosed:
+            return kErrPanelServerClosed;
         default:
-            return err < 1000 ? kNoConnection : err;
+            return err < 1000 ? kErrNoConnection : err;
     }
 }
 MgErr OpenRemotePanelOf(PluginInstance& instance) {
-    constexpr MgErr kNoVI = 1354;
     const auto request = Held<PluginRequest>::Adopt(new PluginRequest(instance));
     const std::string server = instance.server ? instance.server : "";
     const std::string viName(instance.viName, strnlen(instance.viName, sizeof instance.viName));
     const MgErr err = FPOpenRemotePanel(viName, server, static_cast<uint16_t>(instance.port),
                                         instance.flags & kPluginTakesControl, request.get(), nullptr, &instance);
     if (!err || err == kErrInProgress) return err;
-    EndPluginPanel(instance, viName.empty() && !server.empty() ? kNoVI : ToldFor(err));
+    EndPluginPanel(instance, viName.empty() && !server.empty() ? kErrNoVINamed : ToldFor(err));
     return err;
 }
 

@@ -22,15 +22,15 @@ bool CanBeTold(const PropEntry& entry) {
     return entry.data && entry.type && !entry.type.IsRefnum() && !(entry.flags & PropEntry::kRead);
 }
 
-// Those that write files or the clipboard, or change properties by their ids, which are told by themselves. A viewer
-// does none of them, whatever the other machine asks.
+// Those that write files or the clipboard, concern the program's own machine, or change properties by their ids, which
+// are told by themselves. A viewer does none of them, whatever the other machine asks.
 bool StaysWithProgram(uint32_t method) {
-    // Exports of graphs, tables and pictures; dragging; properties by their ids; VIs in subpanels.
+    // Exports of graphs, tables and pictures; dragging; tags, properties by their ids; scrolling; VIs in subpanels.
     constexpr struct {
         uint32_t first, last;
-    } kMethods[] = {{0x6342800, 0x6342807}, {0x6343001, 0x6343008},  {0x393E8800, 0x393E8807}, {0x6343C00, 0x6343C01},
-                    {0x6344800, 0x6344801}, {0x6337C03, 0x6337C05},  {0x6339400, 0x6339400},   {0x6331C0E, 0x6331C0E},
-                    {0x6327407, 0x6327408}, {0x72583C00, 0x72583C00}};
+    } kMethods[] = {{0x6342800, 0x6342807}, {0x6343001, 0x6343008}, {0x393E8800, 0x393E8807}, {0x6343C00, 0x6343C01},
+                    {0x6344800, 0x6344801}, {0x6337C03, 0x6337C05}, {0x6339400, 0x6339400},   {0x6331C0E, 0x6331C0E},
+                    {0x6327401, 0x632740C}, {0x632A400, 0x632A407}, {0x72583C00, 0x72583C00}, {0x72583C03, 0x72583C03}};
     return std::any_of(std::begin(kMethods), std::end(kMethods),
                        [method](const auto& one) { return method >= one.first && method <= one.last; });
 }
@@ -71,7 +71,7 @@ void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
 
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
     BasicObject* const object = vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), call.id[kUid]) : nullptr;
-    if (!object) return kErrNoObjRef;
+    if (!object) return kErrNoObject;
     uint32_t refnum = 0;
     const auto classId = call.id[kClass];
     MgErr err = GetObjRefnum(object, int32_t(call.id[kSubKind]), int32_t(call.id[kIndex]), classId, nullptr, &refnum);
@@ -84,7 +84,7 @@ MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
                   ? MgErr{kErrForbidden}
                   : its.Inflate(body, method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, {int32_t(classId), method});
         const auto count = static_cast<int32_t>(its.Entries().size());
-        const PropRow* const row = method ? QXObjClassMethodInfo(int32_t(classId), method) : nullptr;
+        const PropInfo* const row = method ? QXObjClassMethodInfo(int32_t(classId), method) : nullptr;
         uint64_t flags = row ? row->flags : 0;
         for (int32_t i = 0; i < count && !method; i++)
             flags |= QXObjPropEltFlags(int32_t(classId), its.Entries()[size_t(i)]);

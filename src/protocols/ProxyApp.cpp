@@ -26,9 +26,6 @@
 
 namespace {
 
-constexpr MgErr kErrSilent = 1130;
-constexpr int32_t kApplicationClass = 1, kVIClass = 2;
-
 // Applications elsewhere, by machine and port. On the UI thread.
 std::vector<Held<ProxyApp>>& KnownApps() {
     static std::vector<Held<ProxyApp>>& known = *new std::vector<Held<ProxyApp>>;
@@ -77,7 +74,7 @@ public:
         if (timeoutMs >= 0) made->AwaitGreeting(static_cast<uint32_t>(timeoutMs));
         const MgErr err = NCConnectLow(nullptr, &peer, connected, reinterpret_cast<uint64_t>(made.get()), timeoutMs,
                                        &socket, 0, nullptr, 1);
-        if (err == kNCInProgress) return made;
+        if (err == kErrInProgress) return made;
         made->Release();
         err ? made->HasFailed(err) : made->HasConnected(socket);
         return made;
@@ -91,7 +88,7 @@ private:
     void AwaitGreeting(uint32_t timeoutMs) {
         const auto isLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
             const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
-            if (its && !its->IsGreeted()) its->CloseNow(kNCTimeout);
+            if (its && !its->IsGreeted()) its->CloseNow(kErrNetTimeout);
         };
         PostUserProcAfterDelay(timeoutMs, isLate, Cookie(), Serial());
     }
@@ -130,7 +127,7 @@ private:
                 application->HasBeenGreeted();
                 break;
             case kTSServerBye:
-                Close(kNCClosed);
+                Close(kErrConnectionClosed);
                 return Handled::kLater;
             case kTSPingSend:
                 SendHeader(kTSPingReturn, m_header.uID);
@@ -214,8 +211,8 @@ bool ProxyApp::TakesPrograms() const {
 }
 MgErr ProxyApp::Check() const {
     const std::lock_guard lock(m_mutex);
-    if (m_isLost || !m_connection || !m_connection->IsGreeted()) return kNCClosed;
-    return m_isSilent ? kErrSilent : MgErr{kErrNone};
+    if (m_isLost || !m_connection || !m_connection->IsGreeted()) return kErrConnectionClosed;
+    return m_isSilent ? kErrNoAnswer : MgErr{kErrNone};
 }
 uint32_t ProxyApp::PeerVersion() const {
     const Held<ConnInfo> its = Its();
@@ -257,7 +254,7 @@ void ProxyApp::Connect() {
         if (m_isLost) return;
         NCMakeAnyAddr(&peer, m_port);
         peer.ip = m_ip;
-        err = m_ip || m_portError ? m_portError : MgErr{kNCBadAddress};
+        err = m_ip || m_portError ? m_portError : MgErr{kErrBadAddress};
     }
     if (err) return ConnectionIsLost(err);
     if (!ClientConnection::Make(*this, peer, m_timeoutMs)) ConnectionIsLost(kErrNoMemory);
@@ -291,7 +288,7 @@ MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t p
                         uint32_t* refnum, AsyncRef** pending, const std::string& service) {
     *refnum = machine.empty() ? UINT32_MAX : 0;
     if (machine.empty()) return kErrNone;
-    if (machine.size() > 255) return kNCBadAddress;
+    if (machine.size() > 255) return kErrBadAddress;
     if (service.empty() && portNumber > UINT16_MAX) return kErrBadArg;
     const std::string port = service.empty() ? std::to_string(portNumber) : "/" + service;
     std::vector<Held<ProxyApp>>& known = KnownApps();
@@ -346,7 +343,7 @@ void ProxyApp::EndWaitForSign(uint32_t uID) {
         const std::lock_guard lock(m_mutex);
         m_gaveNoSign |= m_waiting.contains(uID);
     }
-    EndRequest(uID, kErrSilent, {}, AutoDSHandle<>());
+    EndRequest(uID, kErrNoAnswer, {}, AutoDSHandle<>());
 }
 
 // Requests under way. Who takes one out of the list ends it.
@@ -374,7 +371,7 @@ Held<RemoteRequest> ProxyApp::TakeRequest(uint32_t uID) {
 }
 MgErr ProxyApp::Send(const Held<RemoteRequest>& request, uint32_t uID, TCPServerPacket& message, AsyncRef** pending) {
     const Held<ConnInfo> its = Its();
-    const MgErr err = its ? its->SendPacket(message) : MgErr{kNCClosed};
+    const MgErr err = its ? its->SendPacket(message) : MgErr{kErrConnectionClosed};
     if (err) {
         TakeRequest(uID);
         return err;
@@ -441,7 +438,7 @@ void ProxyApp::ConnectionIsLost(MgErr err) {
         m_isLost = true;
         m_connection = {};
     }
-    EndRequests(err ? err : MgErr{kNCClosed});
+    EndRequests(err ? err : MgErr{kErrConnectionClosed});
     ForgetRefs();
     std::erase_if(KnownApps(), [this](const Held<ProxyApp>& one) { return one.get() == this; });
 }
@@ -476,7 +473,7 @@ void ProxyApp::CheckPeer(uint64_t checks) {
         m_isSilent |= isSilent;
     }
     if (pings && its) its->SendHeader(kTSPingSend, 0);
-    if (isSilent) EndRequests(kErrSilent);
+    if (isSilent) EndRequests(kErrNoAnswer);
     const auto again = [](uint64_t application, uint64_t its, uint64_t, uint64_t) {
         if (const Held<ProxyApp> known = FindKnown(application)) known->CheckPeer(its);
     };
@@ -491,9 +488,9 @@ namespace {
 MgErr CopyForThere(const ProxyApp& application, const TDImpPtr& type, const void* value, QXLocalValue* copy) {
     const RefnumVisitor translate = [](uint32_t* refnum, const TDImpPtr& of, void* argument) -> MgErr {
         const auto& its = *static_cast<const ProxyApp*>(argument);
-        const bool isItself = QXObjClassIsA(of.OMIdKind(), kApplicationClass) && its.IsOwnRefnum(*refnum);
+        const bool isItself = QXObjClassIsA(of.OMIdKind(), kApplicationRefClass) && its.IsOwnRefnum(*refnum);
         *refnum = its.ThereOf(*refnum);
-        return *refnum || isItself ? kErrNone : MgErr{kErrNoObjRef};
+        return *refnum || isItself ? kErrNone : MgErr{kErrNoObject};
     };
     MgErr err = copy->InitDefault();
     if (!err) err = type.CopyData(value, copy->data);
@@ -536,9 +533,9 @@ bool ProxyApp::IsOwnRefnum(uint32_t refnum) const {
 MgErr ProxyApp::SendVector(uint32_t message, uint32_t refnum, int32_t classId, VectorRequest& request) {
     if (const MgErr err = Check()) return err;
     if (!request.pending) return kErrNotSupported;
-    const bool isItself = classId == kApplicationClass;
+    const bool isItself = classId == kApplicationRefClass;
     const uint32_t there = ThereOf(refnum);
-    if (!there && !isItself) return kErrNoObjRef;
+    if (!there && !isItself) return kErrNoObject;
     const auto made = Held<RemoteRequest>::Adopt(new PropAsyncRef(*this, request));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(message, uID, PeerVersion());
@@ -556,8 +553,8 @@ MgErr ProxyApp::SendMethod(uint32_t message, uint32_t refnum, int32_t classId, M
     if (const MgErr err = Check()) return err;
     if (!request.pending) return kErrNotSupported;
     const uint32_t there = ThereOf(refnum);
-    if (!there && classId != kApplicationClass) return kErrNoObjRef;
-    const uint32_t runVI = classId == kVIClass && IsRunThatClosesRef(request) ? refnum : 0;
+    if (!there && classId != kApplicationRefClass) return kErrNoObject;
+    const uint32_t runVI = classId == kVIRefClass && IsRunThatClosesRef(request) ? refnum : 0;
     const auto made = Held<RemoteRequest>::Adopt(new ProxyAppMethAsyncRef(*this, request, runVI));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(message, uID, PeerVersion());
@@ -573,39 +570,39 @@ MgErr ProxyApp::SendMethod(uint32_t message, uint32_t refnum, int32_t classId, M
 }
 void ProxyApp::PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId) {
     const bool isNew = packet.PeerVersion() >= kTSWithClasses;
-    const bool isItself = classId == kApplicationClass;
+    const bool isItself = classId == kApplicationRefClass;
     if (isNew || !isItself) packet.PutLong(there);
-    if (!isItself && (isNew || classId != kVIClass)) packet.PutLong(static_cast<uint32_t>(classId));
+    if (!isItself && (isNew || classId != kVIRefClass)) packet.PutLong(static_cast<uint32_t>(classId));
 }
 
 MgErr ProxyApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
-    return SendVector(kTSVIAttrVectorSend, ref.refnum, kVIClass, request);
+    return SendVector(kTSVIAttrVectorSend, ref.refnum, kVIRefClass, request);
 }
 MgErr ProxyApp::AppAttrVector(uint32_t refnum, VectorRequest& request) {
-    return SendVector(kTSAppAttrVectorSend, refnum, kApplicationClass, request);
+    return SendVector(kTSAppAttrVectorSend, refnum, kApplicationRefClass, request);
 }
 MgErr ProxyApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
     return SendVector(kTSObjAttrVectorSend, ref.refnum, ref.GetClassId(), request);
 }
 MgErr ProxyApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
-    return SendMethod(kTSVIDoMethodSend, ref.refnum, kVIClass, request);
+    return SendMethod(kTSVIDoMethodSend, ref.refnum, kVIRefClass, request);
 }
 MgErr ProxyApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     return SendMethod(kTSObjDoMethodSend, ref.refnum, ref.GetClassId(), request);
 }
 MgErr ProxyApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
-    return ref ? SendVector(kTSProjAttrVectorSend, refnum, ref->classId, request) : MgErr{kErrNoObjRef};
+    return ref ? SendVector(kTSProjAttrVectorSend, refnum, ref->classId, request) : MgErr{kErrNoObject};
 }
 MgErr ProxyApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
-    return ref ? SendMethod(kTSProjMethSend, refnum, ref->classId, request) : MgErr{kErrNoObjRef};
+    return ref ? SendMethod(kTSProjMethSend, refnum, ref->classId, request) : MgErr{kErrNoObject};
 }
 MgErr ProxyApp::TargetAttrVector(uint32_t refnum, VectorRequest& request) {
-    return SendVector(kTSQXTargetAttrVectorSend, refnum, kTargetClass, request);
+    return SendVector(kTSQXTargetAttrVectorSend, refnum, kMachineRefClass, request);
 }
 MgErr ProxyApp::TargetDoMethod(uint32_t refnum, MethodRequest& request) {
-    return SendMethod(kTSQXTargetMethSend, refnum, kTargetClass, request);
+    return SendMethod(kTSQXTargetMethSend, refnum, kMachineRefClass, request);
 }
 MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
     constexpr uint32_t kCheckConnection = 2039, kSetConnectionCheck = 2040;
@@ -632,16 +629,16 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
         given.Give(2, before[0]);
         given.Give(4, before[1]);
         const MgErr err = Check();
-        if (err != kNCClosed) BeginChecks();
+        if (err != kErrConnectionClosed) BeginChecks();
         return err;
     }
-    return SendMethod(kTSAppDoMethodSend, refnum, kApplicationClass, request);
+    return SendMethod(kTSAppDoMethodSend, refnum, kApplicationRefClass, request);
 }
 
 MgErr ProxyApp::SendCast(uint32_t message, uint32_t refnum, CastRequest& request) {
     request.refnum = 0;
     const uint32_t there = ThereOf(refnum);
-    if (!IsUsable()) return kNCClosed;
+    if (!IsUsable()) return kErrConnectionClosed;
     if (!there) return kErrBadArg;
     if (!request.pending) return kErrNotSupported;
     const auto made = Held<RemoteRequest>::Adopt(new TypeCastAsyncRef(*this, there));
@@ -689,7 +686,7 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
     MgErr err = kErrNone;
     const Held<VIRef> ref = NewVIRef(text, pane, request.open & kOpenDirect, &err);
     if (err) return err;
-    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum, kVIClass));
+    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum, kVIRefClass));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(kTSGetVIRefSend, uID, PeerVersion());
     const bool isNew = packet.PeerVersion() >= kTSWithClasses;
@@ -802,9 +799,9 @@ uint32_t ProxyApp::ThereOf(uint32_t refnum) const {
     return found == m_there.end() ? 0 : static_cast<uint32_t>(found->second);
 }
 uint64_t ProxyApp::KeyOf(uint32_t there, int32_t classId) {
-    const uint64_t kind = QXObjClassIsA(classId, kApplicationClass) ? 1
-                          : QXObjClassIsA(classId, kVIClass)        ? 2
-                          : QXObjClassIsA(classId, kTargetClass)    ? 3
+    const uint64_t kind = QXObjClassIsA(classId, kApplicationRefClass) ? 1
+                          : QXObjClassIsA(classId, kVIRefClass)        ? 2
+                          : QXObjClassIsA(classId, kMachineRefClass)    ? 3
                           : IsProjRefClass(classId)                 ? 4
                                                                     : 5;
     return kind << 32 | there;
@@ -825,7 +822,7 @@ uint32_t ProxyApp::Unpair(uint32_t refnum) {
     return static_cast<uint32_t>(key);
 }
 uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
-    if (!QXObjClassIsA(type.OMIdKind(), kVIClass)) {
+    if (!QXObjClassIsA(type.OMIdKind(), kVIRefClass)) {
         const uint64_t key = KeyOf(there, type.OMIdKind());
         const std::lock_guard lock(m_mutex);
         if (const auto found = m_here.find(key); found != m_here.end()) return found->second;
@@ -836,13 +833,13 @@ uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
 }
 uint32_t ProxyApp::NewRefFor(const TDImpPtr& type) {
     const int32_t classId = type.OMIdKind();
-    if (QXObjClassIsA(classId, kApplicationClass)) return NewServerRefNumber(*this);
-    if (QXObjClassIsA(classId, kVIClass)) {
+    if (QXObjClassIsA(classId, kApplicationRefClass)) return NewServerRefNumber(*this);
+    if (QXObjClassIsA(classId, kVIRefClass)) {
         MgErr err = kErrNone;
         const Held<VIRef> ref = NewVIRef("px", {}, 0, &err);
         return ref ? ref->refnum : 0;
     }
-    if (QXObjClassIsA(classId, kTargetClass)) {
+    if (QXObjClassIsA(classId, kMachineRefClass)) {
         const auto made = Held<TargetRef>::Adopt(new TargetRef(this, {}));
         return made->refnum = NewServerRefNumber(*made);
     }
@@ -887,8 +884,8 @@ MgErr ProxyApp::ReleaseRef(uint32_t refnum, uint32_t message) {
     const Held<ProxyApp> held(this);  // the reference may have been the last who knew it
     ReleaseThere(Unpair(refnum), message);
     const bool wasOpen = FreeServerRefNumber(refnum);
-    if (!IsUsable()) return kNCClosed;
-    return wasOpen ? MgErr{kErrNone} : kErrNoObjRef;  // of two threads one is faster
+    if (!IsUsable()) return kErrConnectionClosed;
+    return wasOpen ? MgErr{kErrNone} : kErrNoObject;  // of two threads one is faster
 }
 MgErr ProxyApp::ReleaseObjRef(QXObjRef& ref) {
     return static_cast<const ProxyQXObjRef&>(ref).isKept ? Check() : ReleaseObjRefCore(ref);
@@ -953,5 +950,6 @@ void ProxyApp::Dump(const char* title) const {
 }
 
 void ForgetRemoteApps() {
-    for (const Held<ProxyApp>& one : std::vector<Held<ProxyApp>>(KnownApps())) one->ConnectionIsLost(kNCClosed);
+    for (const Held<ProxyApp>& one : std::vector<Held<ProxyApp>>(KnownApps()))
+        one->ConnectionIsLost(kErrConnectionClosed);
 }

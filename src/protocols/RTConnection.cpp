@@ -76,7 +76,7 @@ MgErr RTConnection::Ask(RTMessage question, RTMessage* answer, uint32_t mostMs) 
     const bool hasAnswer = !its.answer;
     m_questions.erase(waits);
     if (hasAnswer) return answer->Error();
-    return IsOpen() ? MgErr{kNCTimeout} : MgErr{kNCClosed};
+    return IsOpen() ? MgErr{kErrNetTimeout} : MgErr{kErrConnectionClosed};
 }
 MgErr RTConnection::SayGoodbye() {
     constexpr uint32_t kGoodbyeMs = 5000;
@@ -96,7 +96,7 @@ void RTConnection::KeepAlive(uint64_t cookie, uint64_t serial) {
         if (!found) return;
         auto& its = static_cast<RTConnection&>(*found);
         const uint32_t silence = SilenceSince(&its.m_lastReceiveMs, static_cast<uint32_t>(dueMs));
-        if (silence > kMostSilenceMs) return its.CloseNow(kNCTimeout);
+        if (silence > kMostSilenceMs) return its.CloseNow(kErrNetTimeout);
         its.Post(RTMessage(kOpPing));
         KeepAlive(itsCookie, itsSerial);
     };

@@ -64,7 +64,7 @@ void CollectUsed(LinkObj& object, uint64_t mark, std::vector<LinkObj*>* found) {
     all.push_back(whole);
     for (const LinkObj* const part : all)
         for (const LinkRef* const ref : part->GetHeldLinkRefs())
-            if (ref->GetRefee()) CollectUsed(*ref->GetRefee(), mark, found);
+            if (ref->GetRefee() && ref->IsDeploymentDependency()) CollectUsed(*ref->GetRefee(), mark, found);
     const VirtualInstrument* const vi = whole->GetVI();
     if (QXLibrary* const library = vi ? GetOwningLibrary(*vi) : nullptr) CollectUsed(*library, mark, found);
     found->push_back(whole);

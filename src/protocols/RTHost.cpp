@@ -33,7 +33,6 @@
 
 namespace {
 
-constexpr MgErr kErrNotThere = 1004, kErrBrokenVI = 1003;
 constexpr int32_t kConnectMs = 10000;
 
 struct Connecting {
@@ -54,7 +53,7 @@ MgErr ConnectTo(const NCAddr& peer, uint32_t* socket) {
     };
     MgErr err =
         NCConnectLow(nullptr, &peer, hasConnected, reinterpret_cast<uint64_t>(&its), kConnectMs, socket, 0, nullptr, 0);
-    if (err != kNCInProgress) return err;
+    if (err != kErrInProgress) return err;
     while (!its.hasEnded) WorkWhileWaiting(kTurnMs);
     *socket = its.err ? 0 : its.socket;
     return its.err;
@@ -75,7 +74,7 @@ public:
         NCAddr peer = {};
         peer.ip = target ? target->GetIPAddress() : 0;
         peer.port = static_cast<uint16_t>(m_port);
-        if (!peer.ip) return kNCBadAddress;
+        if (!peer.ip) return kErrBadAddress;
         MgErr err = kErrNone;
         m_link = RTHostConnection::Make(peer, target->GetName(), m_context, &err);
         if (m_link) m_link->isInUse = true;
@@ -96,8 +95,8 @@ public:
     }
     MgErr DownloadApp(VirtualInstrument& vi) override {
         const uint64_t context = ContextOfVI(&vi);
-        if (!m_link) return kNCClosed;
-        if (!CanDownloadApp(vi, nullptr)) return kErrBrokenVI;
+        if (!m_link) return kErrConnectionClosed;
+        if (!CanDownloadApp(vi, nullptr)) return kErrNotExecutable;
         const MgErr err = m_link->Download(vi);
         if (err) ReportDownloadLogToContext(context);
         return err;
@@ -106,7 +105,7 @@ public:
         if (const MgErr err = DefaultExecBehavior::CheckRunCommand(vi)) return err;
         bool isHeld = false;
         if (const MgErr err = RTTargetHoldsVI(vi, &isHeld)) return err;
-        return isHeld ? MgErr{kErrNone} : kErrNotThere;
+        return isHeld ? MgErr{kErrNone} : kErrVINotInMemory;
     }
     // Whoever runs a VI wants it to be as it is here.
     MgErr RunVI(VirtualInstrument& vi, bool opensPanel) override {
@@ -124,16 +123,16 @@ public:
         return err;
     }
     MgErr PauseVI(VirtualInstrument& vi) override {
-        const MgErr err = m_link ? m_link->ShareDebugger(vi) : MgErr{kNCClosed};
+        const MgErr err = m_link ? m_link->ShareDebugger(vi) : MgErr{kErrConnectionClosed};
         return err ? err : DefaultExecBehavior::PauseVI(vi);
     }
     MgErr ContinueVI(VirtualInstrument& vi) override {
-        const MgErr err = m_link ? m_link->ShareDebugger(vi) : MgErr{kNCClosed};
+        const MgErr err = m_link ? m_link->ShareDebugger(vi) : MgErr{kErrConnectionClosed};
         return err ? err : DefaultExecBehavior::ContinueVI(vi);
     }
     MgErr Start(VirtualInstrument& vi) override {
         MgErr err = Command(vi, kRTRun);
-        if (err == kErrNotThere) {  // it has gone there, with older programs that used it
+        if (err == kErrVINotInMemory) {  // it has gone there, with older programs that used it
             err = DownloadApp(vi);
             if (!err) err = Command(vi, kRTRun);
         }
@@ -148,7 +147,7 @@ public:
 
 private:
     MgErr Command(VirtualInstrument& vi, RTCommand command) {
-        return m_link ? m_link->Command(vi, command) : MgErr{kNCClosed};
+        return m_link ? m_link->Command(vi, command) : MgErr{kErrConnectionClosed};
     }
     MgErr SendWhatHasChanged(VirtualInstrument& vi) {
         bool isHeld = false;
@@ -187,12 +186,11 @@ RTHostConnection* GetRTLink(uint64_t context) {
 MgErr RTTargetHoldsVI(const VirtualInstrument& vi, bool* isHeld) {
     const RTHostConnection* const link = GetRTLink(ContextOfVI(&vi));
     *isHeld = link && link->Holds(vi);
-    return link ? MgErr{kErrNone} : MgErr{kNCClosed};
+    return link ? MgErr{kErrNone} : MgErr{kErrConnectionClosed};
 }
 uint32_t GetTargetPlatformCode(uint64_t context) {
     if (const RTHostConnection* const link = GetRTLink(context)) return link->PlatformCode();
-    const QXTarget* const target = FindTargetOf(context);
-    const uint32_t code = target ? target->GetPlatform().GetCode() : 0;
+    const uint32_t code = GetPlatformOf(context).GetCode();
     return code ? code : GetOwnPlatform().GetCode();
 }
 
@@ -220,12 +218,12 @@ MgErr SwitchProfilerOfTarget(uint64_t context, bool on, bool withMemory) {
     const Held<RTHostConnection> link(GetRTLink(context));
     RTMessage answer;
     return link ? link->Ask(RTMessage(on ? kOpTurnProfileOn : kOpTurnProfileOff, withMemory), &answer)
-                : MgErr{kNCClosed};
+                : MgErr{kErrConnectionClosed};
 }
 MgErr GetProfileOfTarget(uint64_t context, std::vector<uint8_t>* snapshot) {
     const Held<RTHostConnection> link(GetRTLink(context));
     RTMessage answer;
-    const MgErr err = link ? link->Ask(RTMessage(kOpHQXReqProfileData), &answer) : MgErr{kNCClosed};
+    const MgErr err = link ? link->Ask(RTMessage(kOpHQXReqProfileData), &answer) : MgErr{kErrConnectionClosed};
     *snapshot = std::move(answer.data);
     return err;
 }
@@ -272,7 +270,7 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     QXContext* const its = QXContext::Find(context);
     if (!*err && !its) *err = kErrNoContext;
     if (!*err) *err = ConnectTo(peer, &panels);
-    if (!*err && !made->IsOpen()) *err = kNCClosed;  // meanwhile
+    if (!*err && !made->IsOpen()) *err = kErrConnectionClosed;  // meanwhile
     if (!*err) made->m_panels = FPClientConnection::MakeForHost(peer, peerName, *its, err);
     if (*err) {
         if (panels) NCClose(panels);
@@ -285,7 +283,7 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     line.WriteHeader(header.data());
     made->m_panels->Connected(panels, header);
     *err = made->m_panels->Sync();  // the target knows it now
-    if (!*err && !made->IsOpen()) *err = kNCClosed;
+    if (!*err && !made->IsOpen()) *err = kErrConnectionClosed;
     made->KeepAlive();
     if (!*err) return made;
     made->CloseNow(*err);
@@ -307,7 +305,7 @@ void RTHostConnection::CloseSelf(MgErr error) {
     if (const Held<FPClientConnection> panels = std::exchange(m_panels, Held<FPClientConnection>())) {
         for (VirtualInstrument* const vi : ForgetRemoteChannel(panels->Channel()))
             if (IsValidVI(vi)) StandStill(*vi);
-        panels->CloseNow(error ? error : MgErr{kNCClosed});
+        panels->CloseNow(error ? error : MgErr{kErrConnectionClosed});
     }
     QXContext* const its = QXContext::Find(context);
     if (!isInUse || !its || its->IsClosing()) return;
@@ -340,12 +338,12 @@ MgErr RTHostConnection::Download(VirtualInstrument& vi) {
     RTMessage open(kOpOpenVI), answer;
     open.data.assign(path.begin(), path.end());
     if (const MgErr err = Ask(std::move(open), &answer, kMostLoadMs)) return err;
-    if (!m_panels) return kNCClosed;
+    if (!m_panels) return kErrConnectionClosed;
     if (const MgErr err = Mirror(answer)) return err;
-    return IsValidVI(&vi) ? ShowPanel(vi) : kErrNotThere;
+    return IsValidVI(&vi) ? ShowPanel(vi) : kErrVINotInMemory;
 }
 MgErr RTHostConnection::ShowPanel(VirtualInstrument& vi) {
-    return m_panels ? ShowOwnPanel(*m_panels, vi) : MgErr{kNCClosed};
+    return m_panels ? ShowOwnPanel(*m_panels, vi) : MgErr{kErrConnectionClosed};
 }
 
 MgErr RTHostConnection::Mirror(const RTMessage& answer) {
@@ -377,14 +375,14 @@ MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
     const Held<RTHostConnection> held(this);
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
-    if (!object || !debugger || !m_panels) return kErrNotThere;
+    if (!object || !debugger || !m_panels) return kErrVINotInMemory;
     RDRChannel& channel = m_panels->Channel();
     if (debugger->state.HasObserver(&channel)) return kErrNone;
     RTMessage question(kOpDebugger), answer;
     question.words[RTMessage::kVI] = object->ServerRef();
     question.data = FlatDebuggerState(*debugger);
     if (const MgErr err = Ask(std::move(question), &answer)) return err;
-    if (!m_panels || !IsValidVI(&vi)) return kNCClosed;
+    if (!m_panels || !IsValidVI(&vi)) return kErrConnectionClosed;
     bool isOther = false;
     debugger->state.SetServer(false);
     debugger->SetServerRef(answer.words[RTMessage::kFirst]);
@@ -396,12 +394,12 @@ MgErr RTHostConnection::Command(VirtualInstrument& vi, RTCommand command) {
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
     RTMessage question(kOpCommand, command), answer;
     question.words[RTMessage::kVI] = object ? object->ServerRef() : 0;
-    if (!question.words[RTMessage::kVI]) return kErrNotThere;
+    if (!question.words[RTMessage::kVI]) return kErrVINotInMemory;
     // The program finds the values that the panel has now.
     if (command != kRTAbort && m_panels)
         if (const MgErr err = m_panels->Sync()) return err;
     const MgErr err = Ask(std::move(question), &answer);
-    if (err != kErrNotThere || !IsValidVI(&vi)) return err;
+    if (err != kErrVINotInMemory || !IsValidVI(&vi)) return err;
     // Something newer is there.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
     if (debugger && m_panels && !debugger->RemoveObserver(&m_panels->Channel())) debugger->state.SetServer(true);

@@ -5,7 +5,7 @@
 #include "context/ContextParts.h"
 #include "execsupp/qxerrors.h"
 #include "mgcore/BinData.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "protocols/RTLines.h"
 #include "protocols/RTTargets.h"
@@ -39,9 +39,7 @@ bool ReadDownloadLog(const std::vector<uint8_t>& bytes, std::vector<DownloadLogE
 }
 
 static bool ReportsAll() {
-    int32_t all = 0;
-    CfgGetDefault(FourCC("Bool"), "reportsAllOfDownloads", &all);
-    return all;
+    return GetSetting("reportsAllOfDownloads");
 }
 std::vector<DownloadLogEntry> FetchDownloadLog(uint64_t context) {
     std::vector<DownloadLogEntry> entries;

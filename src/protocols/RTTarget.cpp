@@ -90,14 +90,14 @@ void TakeNewcomer(uint32_t listener, uint32_t socket, const NCAddr& peer) {
         const auto greet = [](uint64_t its, uint64_t mayEnter, uint64_t, uint64_t) {
             constexpr int32_t kGreetingMs = 10000;
             auto* const own = reinterpret_cast<Newcomer*>(its);
-            if (!mayEnter) return own->TakeIn(kNCRefused);
+            if (!mayEnter) return own->TakeIn(kErrConnectionRefused);
             uint32_t count = RTMessage::kHeaderSize;
             const auto hasRead = [](const NCEvt* event, uint32_t) {
                 reinterpret_cast<Newcomer*>(event->refcon)->TakeIn(event->err);
                 return 0;
             };
             const MgErr err = NCRead2(own->socket, own->header, &count, kGreetingMs, hasRead, its, kNCReadStandard);
-            if (err != kNCInProgress) own->TakeIn(err);
+            if (err != kErrInProgress) own->TakeIn(err);
         };
         if (!PostUserProcEvent(greet, refcon, allowed, 0, 0)) return;
         const std::unique_ptr<const Newcomer> own(reinterpret_cast<const Newcomer*>(refcon));
@@ -113,13 +113,13 @@ MgErr WaitForHosts(uint32_t listener) {
         uint32_t socket = 0;
         NCAddr peer;
         const MgErr err = NCWaitOnListen(listener, -1, HasAccepted, 0, &socket, &peer);
-        if (err == kNCInProgress) return kErrNone;
+        if (err == kErrInProgress) return kErrNone;
         if (err && ++failures > 2) return err;  // the first one tells what has been
         if (!err) TakeNewcomer(listener, socket, peer);
     }
 }
 int32_t HasAccepted(const NCEvt* event, uint32_t listener) {
-    if (event->err == kNCClosed || gListener.socket != listener) return 0;
+    if (event->err == kErrConnectionClosed || gListener.socket != listener) return 0;
     if (event->err)
         DbgMsg(kDWarn) << "RTTarget: the listener has err " << event->err;
     else
@@ -131,7 +131,7 @@ int32_t HasAccepted(const NCEvt* event, uint32_t listener) {
 }  // namespace
 
 MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
-    if (gListener.socket) return kNCAddressInUse;
+    if (gListener.socket) return kErrAddressInUse;
     NCAddr local;
     NCMakeAnyAddr(&local, port);
     uint32_t socket = 0;
@@ -150,7 +150,7 @@ MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
 void StopRTTarget() {
     if (const uint32_t socket = std::exchange(gListener, Listener()).socket) NCClose(socket);
     for (const Held<Connection>& one : Connection::All())
-        if (dynamic_cast<const RTConnection*>(one.get())) one->CloseNow(kNCClosed);
+        if (dynamic_cast<const RTConnection*>(one.get())) one->CloseNow(kErrConnectionClosed);
 }
 bool HasRTHostConnection(uint64_t context) {
     const Held<RTEmbConnection> host = FindHost();
@@ -190,10 +190,10 @@ bool RTEmbConnection::WasRestarted(const NCAddr& newcomer, const RTMessage& gree
 }
 Held<RTEmbConnection> RTEmbConnection::Make(const NCAddr& peer, uint64_t context, uint32_t socket,
                                             const RTMessage& greeting) {
-    constexpr MgErr kErrOtherEngine = 1345, kErrHasHost = 1443;
     const bool isOfOtherEngine = greeting.words[RTMessage::kFirst] != kRunningVersion;
     Held<RTEmbConnection> host = FindHost();
-    if (host && !isOfOtherEngine && host->WasRestarted(peer, greeting)) std::exchange(host, {})->CloseNow(kNCClosed);
+    if (host && !isOfOtherEngine && host->WasRestarted(peer, greeting))
+        std::exchange(host, {})->CloseNow(kErrConnectionClosed);
     auto made = Held<RTEmbConnection>::Adopt(new (std::nothrow) RTEmbConnection(peer, context, greeting));
     if (!made || made->Register()) {
         NCClose(socket);
@@ -204,7 +204,7 @@ Held<RTEmbConnection> RTEmbConnection::Make(const NCAddr& peer, uint64_t context
     made->SetGreeted();
     RTMessage answer(kOpAnswer, GetOwnPlatform().GetCode());
     std::memcpy(&answer.words[10], &made->m_key, sizeof made->m_key);
-    const MgErr verdict = isOfOtherEngine ? kErrOtherEngine : host ? kErrHasHost : MgErr{kErrNone};
+    const MgErr verdict = isOfOtherEngine ? kErrOtherEngine : host ? kErrDebuggedAlready : MgErr{kErrNone};
     answer.words[RTMessage::kError] = static_cast<uint32_t>(verdict);
     made->Answer(greeting, std::move(answer));
     if (verdict) {
@@ -230,7 +230,7 @@ void RTEmbConnection::CloseSelf(MgErr) {
     SetProfilingState(context, false, false);
     DisconnectAllStatechartSessions();
     if (const Held<FPServerConnection> its = std::exchange(panels, Held<FPServerConnection>()))
-        its->CloseNow(kNCClosed);
+        its->CloseNow(kErrConnectionClosed);
     UnloadAll();
 }
 void RTEmbConnection::UnloadAll() {
@@ -256,7 +256,7 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
     MgErr err = std::exchange(m_downloadError, kErrNone);
     const AutoPath path(m_folder.Locate(name));
     const Held<AppRefCore> application = ApplicationOf(context);
-    if (!panels) err = kNCNotConnected;
+    if (!panels) err = kErrNotConnected;
     if (!err && (!path || !application)) err = kErrNotFound;
     OpenRequest request;
     if (!err && !m_opened.count(name)) {

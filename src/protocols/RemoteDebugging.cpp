@@ -101,7 +101,7 @@ MgErr TakeDebuggers(uint64_t context, uint32_t listener) {
     for (int32_t failures = 0;;) {
         Newcomer next{context, listener, 0, {}, {}};
         const MgErr err = NCWaitOnListen(listener, -1, HasArrived, context, &next.socket, &next.peer);
-        if (err == kNCInProgress) return kErrNone;
+        if (err == kErrInProgress) return kErrNone;
         if (err && ++failures > 2) return err;  // the first one tells what has been
         if (err) continue;
         const auto config = GetContextConfig(context);
@@ -118,7 +118,7 @@ int32_t HasArrived(const NCEvt* event, uint32_t listener) {
     }
     const bool isListening = server && server->listener == listener;
     if (event->err) {  // too many open files, say: the others wait for better times
-        if (!isListening || event->err == kNCClosed) return 0;
+        if (!isListening || event->err == kErrConnectionClosed) return 0;
         DbgMsg(kDWarn) << "RDProtocol listener has err " << event->err;
         return static_cast<int32_t>(TakeDebuggers(context, listener));
     }
@@ -197,7 +197,7 @@ MgErr StartRemoteDebugServer(uint64_t context, bool force) {
     constexpr int32_t kTexts = 5501;
     const QXContext* const its = QXContext::Find(context);
     if (!its) return kErrNoContext;
-    if (!force && !ContextSupportsTracing(context)) return 58;
+    if (!force && !ContextSupportsTracing(context)) return kErrNoSuchProtocol;
     if (const Server server = Find(context); server && server->listener) return kErrNone;
     StopRemoteDebugServer(context);  // one whose listener has failed
     const auto server = std::make_shared<RDProtocolGlobals>(context);

@@ -26,10 +26,6 @@
 
 namespace {
 
-constexpr MgErr kErrNotOpened = 1348, kErrNotAllowed = 1349, kErrShowsNoPanel = 1350, kErrKindNotServed = 1351,
-                kErrNotPublished = 1352;
-constexpr MgErr kFailed = 42, kNoPanel = 1003;
-
 bool MayBeServed(const VirtualInstrument& vi) {
     const uint16_t kind = vi.GetKind();
     return kind == kStandardVI || kind == kSubSystemVI || (kind >= kFacadeVI && kind < kVITypes);
@@ -39,7 +35,7 @@ bool MayBeServed(const VirtualInstrument& vi) {
 VirtualInstrument* MakeCloneFor(VirtualInstrument& vi, MgErr* err) {
     VirtualInstrument& master = *vi.GetMasterVI();
     VIProgram* const program = master.Program();
-    *err = program && program->space ? MgErr{kErrNone} : kErrNotOpened;
+    *err = program && program->space ? MgErr{kErrNone} : kErrPanelNotOpened;
     if (*err) return nullptr;
     const uint32_t number = ++GetFPProtocolGlobals().clones;
     QualifiedName name;
@@ -169,20 +165,20 @@ MgErr FPServerProcessVIRequest(FPServerConnection& connection, const std::string
         viKey ? FindServedVI(connection, viKey).vi : FPFindVIByRemoteName(connection.GetAppContext(), name);
     if (!vi || vi->flags3 & vi3DisposingVI) {
         const bool isMissing = connection.isDebugging && !viKey;
-        return Refuse(connection, name, isMissing ? kErrNotOpened : kErrNotPublished, kErrVINotInMemory);
+        return Refuse(connection, name, isMissing ? kErrPanelNotOpened : kErrNotPublished, kErrVINotInMemory);
     }
     // By what the VI is called, however the viewer has written it.
     const LinkIdentity& identity = vi->GetMasterVI()->Identity();
     const bool mayAll = connection.isDebugging || connection.isOfHost;
     if (!mayAll && !VIAccessAllowed(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath()))
-        return Refuse(connection, name, kErrNotAllowed, kFailed);
+        return Refuse(connection, name, kErrPanelNotAllowed, kErrGeneric);
     return FPServerSendVIToClient(connection, *vi, name, viKey, requestNumber);
 }
 
 // Its panel is loaded, and shows what its program has written, whether or not it has a window here.
 static MgErr PreparePanel(VirtualInstrument& vi) {
     WStartUserInterface();  // texts are measured with their fonts, when there are any
-    if (LoadPanelHeap(vi) || !vi.GetFPHeap()) return kErrNotOpened;
+    if (LoadPanelHeap(vi) || !vi.GetFPHeap()) return kErrPanelNotOpened;
     if (const DataSpace* const space = vi.Execution().DataBlock()) FPObjUpdateFromExec(space->Header());
     return kErrNone;
 }
@@ -190,9 +186,9 @@ static MgErr PreparePanel(VirtualInstrument& vi) {
 MgErr FPServerSendVIToClient(FPServerConnection& connection, VirtualInstrument& vi, const std::string& name,
                              uint32_t viKey, uint32_t requestNumber) {
     if (!viKey && !connection.isDebugging && !MayBeServed(vi))
-        return Refuse(connection, name, kErrKindNotServed, kFailed);
+        return Refuse(connection, name, kErrPanelKind, kErrGeneric);
     if (!connection.isDebugging && !connection.isOfHost && !(vi.windowKind & 15))
-        return Refuse(connection, name, kErrShowsNoPanel, kNoPanel);
+        return Refuse(connection, name, kErrShowsNoPanel, kErrNotExecutable);
     ServedVI served;
     if (viKey)
         served = FindServedVI(connection, viKey);
@@ -201,7 +197,7 @@ MgErr FPServerSendVIToClient(FPServerConnection& connection, VirtualInstrument& 
     const bool isNew = !served;
     if (isNew)
         if (const MgErr err = FPServerOpenVIForClient(connection, vi, 0, &served))
-            return Refuse(connection, name, kErrNotOpened, err);
+            return Refuse(connection, name, kErrPanelNotOpened, err);
     const VIHold hold(*served.vi);
     MgErr err = PreparePanel(*served.vi);
     if (!err || connection.isDebugging) err = FPSendVI(connection, *served.vi, requestNumber, name);

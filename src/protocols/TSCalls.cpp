@@ -28,13 +28,13 @@ private:
             return kErrBadArg;
         }
         // While another call is under way its values are not touched.
-        if (m_connection->IsStopped(refnum)) return kErrVIIsBusy;
+        if (m_connection->IsStopped(refnum)) return kErrNotInThisState;
         if (!m_ref->IsOpen()) return kErrNoVIRef;
         if (!m_ref->owner || !GetContextConfig(m_ref->owner->context)->viCallsEnabled) return kErrForbidden;
         if (m_ref->GetReservation() != VIRef::kForCalls) return kErrReservation;
         m_call = std::make_unique<VIRefCall>(*m_ref);
         m_caller = m_call->Caller();
-        if (!m_caller) return kErrVIIsBusy;
+        if (!m_caller) return kErrNotInThisState;
         const VirtualInstrument* const vi = m_ref->VI();
         if (!vi) return kErrNoVIRef;
         m_pane = vi->Settings().conPaneType;

@@ -114,9 +114,8 @@ Connection::Handled ServerConnection::Refuse(uint32_t reply, MgErr err) {
 }
 
 Connection::Handled ServerConnection::Greet(const AutoDSHandle<>& body) {
-    constexpr MgErr kErrAppCloses = 1532, kErrOtherProtocol = 1037;
     constexpr uint32_t kKnowsThatError = 0x08602000;
-    if (!TakesTSClients() || !QXContext::Find(context)) return Refuse(kTSServerSaysHeaveno, kNCRefused);
+    if (!TakesTSClients() || !QXContext::Find(context)) return Refuse(kTSServerSaysHeaveno, kErrConnectionRefused);
     uint32_t offered = m_header.uID;
     if (body) {
         // Credentials may follow. The access list has decided who comes in; nothing else is known of them.
@@ -127,14 +126,14 @@ Connection::Handled ServerConnection::Greet(const AutoDSHandle<>& body) {
     if (!version) return Refuse(kTSServerSaysHeaveno, kErrOtherProtocol);
     m_peerVersion = ConvertProtocolVersionToQXVersionIfNeeded(version);
     if (!ContextTakesReferences(context))
-        return Refuse(kTSServerSaysHeaveno, m_peerVersion < kKnowsThatError ? MgErr{kNCRefused} : kErrAppCloses);
+        return Refuse(kTSServerSaysHeaveno,
+                      m_peerVersion < kKnowsThatError ? MgErr{kErrConnectionRefused} : kErrAppCloses);
     SetGreeted();
     SendHeader(kTSServerSaysHeaveno, version);
     return Handled::kYes;
 }
 
 Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body) {
-    constexpr MgErr kErrUnexpected = 1091;
     if (m_header.message != kTSPingSend) {
         const std::lock_guard lock(m_requestMutex);
         if (m_isBusy) {
@@ -176,7 +175,7 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
         DbgMsg(kDWarnInternal) << "ServerConnection::HandleCompletedMessageSelf:  unexpected server message \""
                                << TSMessageName(m_header.message) << "\"(" << m_header.message
                                << ") uid=" << DbgFmtHex("0x%08x", m_header.uID);
-        SendError(kTSUnrecognizedMsgReturn, m_header.uID, kErrUnexpected);
+        SendError(kTSUnrecognizedMsgReturn, m_header.uID, kErrUnknownRequest);
         return Handled::kYes;
     }
     if (request->CanRunNow()) {

@@ -77,15 +77,14 @@ struct Newcomer {
 void IsChecked(bool allowed, ConstPStr text, uint64_t refcon) {
     const std::unique_ptr<Newcomer> client(reinterpret_cast<Newcomer*>(refcon));
     if (!allowed) {
-        constexpr MgErr kErrRefused = 1032;
-        client->Refuse(kErrRefused);
+        client->Refuse(kErrForbidden);
         return Notify(client->context, kServerRefused);
     }
     std::string name = text ? PStrToStdString(text) : std::string();
     for (char& c : name)
         if (static_cast<uint8_t>(c) < ' ' || c == '"') c = '?';  // it stands in logs
     // Who was let in by settings that hold no more doesn't come in.
-    if (Get(client->context).socket != client->listener) return client->Refuse(kNCClosed);
+    if (Get(client->context).socket != client->listener) return client->Refuse(kErrConnectionClosed);
     const Held<ServerConnection> connection =
         ServerConnection::Make(client->context, client->peer, name, client->socket);
     if (!connection) {
@@ -109,7 +108,7 @@ MgErr TakeClients(uint64_t context, uint32_t listener) {
         uint32_t socket = 0;
         NCAddr peer;
         const MgErr err = NCWaitOnListen(listener, -1, TSListenCallback, context, &socket, &peer);
-        if (err == kNCInProgress) return kErrNone;
+        if (err == kErrInProgress) return kErrNone;
         // What has kept clients out meanwhile is told once; the next ones are waited for all the same.
         if (err && ++failures > 2) return err;
         if (!err) TSNewServerConnHelper(context, listener, socket, peer);
@@ -121,7 +120,7 @@ int32_t TSListenCallback(const NCEvt* event, uint32_t listener) {
         DbgMsg(kDWarn) << "TSListenCallback: unexpected event " << event->what;
         return 1;
     }
-    if (event->err == kNCClosed) return 0;
+    if (event->err == kErrConnectionClosed) return 0;
     // When there are too many connections, say, the others wait for better times.
     if (event->err)
         DbgMsg(kDWarn) << "TCP VI Server listener has err " << event->err << ".";
@@ -283,7 +282,7 @@ class TCPServer_Service final : public RefcountedServiceObject_T<TCPServer_Servi
         TakeTSClients(false);
         ShutDownTCPServer(0);
         for (const Held<Connection>& one : Connection::All())
-            if (dynamic_cast<const ConnInfo*>(one.get())) one->Close(kNCClosed);
+            if (dynamic_cast<const ConnInfo*>(one.get())) one->Close(kErrConnectionClosed);
         ForgetRemoteApps();
         DeliverWhatIsPosted();
         ReportLeftRequests();

@@ -56,7 +56,6 @@ private:
         return body.Status();  // the password of a VI may follow, which only editors ask for
     }
     bool ExecuteSelf() override {
-        constexpr MgErr kErrRunsInBackground = 1578;
         const Held<AppRefCore> application = Application(m_application);
         m_request.options = 0;
         MgErr err = application                              ? kErrNone
@@ -77,13 +76,12 @@ private:
             SendErrorReply(err, m_request.errorText);
             return true;
         }
-        constexpr VIFlags kReentrant = MakeVIFlags(0x1000020);
         const uint32_t refnum = m_request.ref->refnum;
         const VirtualInstrument* const vi = m_request.ref->VI();
         m_connection->GiveRef(refnum, true);
         TCPServerPacket reply(ReplyId(), m_header.uID, m_connection->PeerVersion());
         reply.PutLong(refnum);
-        reply.PutLong(vi && vi->flags & kReentrant);
+        reply.PutLong(vi && vi->flags & viReentrant);
         if (m_connection->SendPacket(reply)) m_connection->ReleaseRef(refnum, true);
         return true;
     }
@@ -143,7 +141,7 @@ private:
         m_request.object = object.get();
         const Held<AppRefCore> application = m_connection->Application();
         const bool isThere = application && (vi || object);
-        const MgErr err = isThere ? application->GetObjRef(m_request) : MgErr{m_vi ? kErrNoVIRef : kErrNoObjRef};
+        const MgErr err = isThere ? application->GetObjRef(m_request) : MgErr{m_vi ? kErrNoVIRef : kErrNoObject};
         Answer(err, m_request.refnum, true, m_request.errorText);
         return true;
     }
@@ -165,14 +163,14 @@ private:
         return body.Status();
     }
     MgErr Cast() {
-        if (!MayUse(m_refnum)) return m_header.message == kTSVITypeCastObjSend ? kErrNoVIRef : kErrNoObjRef;
+        if (!MayUse(m_refnum)) return m_header.message == kTSVITypeCastObjSend ? kErrNoVIRef : kErrNoObject;
         if (m_header.message == kTSVITypeCastObjSend) {
             const Held<VIRef> ref = ResolveVIRef(m_refnum);
             return ref && ref->IsOpen() && ref->owner ? ref->owner->VIRefTypeCast(*ref, m_request) : MgErr{kErrNoVIRef};
         }
         if (m_header.message == kTSTypeCastObjSend) {
             const Held<QXObjRef> ref = ResolveQXObjRef(m_refnum);
-            return ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, m_request) : MgErr{kErrNoObjRef};
+            return ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, m_request) : MgErr{kErrNoObject};
         }
         const Held<AppRefCore> application = m_connection->Application();
         if (!application) return kErrNoAppRef;

@@ -9,6 +9,7 @@
 #include "server/AppRequests.h"
 #include "server/VIMethods.h"
 #include "server/VisitRefnums.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -52,10 +53,10 @@ protected:
             if (const Held<QXObjRef> ref = ResolveQXObjRef(m_refnum)) m_classId = ref->GetClassId();
     }
     bool HasInfoWord(const TCPPacketInflateHelper& body) const {
-        constexpr int32_t kOfPlugIns = 71;
         return m_header.message == kTSObjDoMethodSendForPlugInObject ||
                m_header.message == kTSObjDoExternalMethodSend ||
-               (m_addressee == Addressee::kObject && m_classId == kOfPlugIns && body.PeerVersion() >= kTSWithClasses);
+               (m_addressee == Addressee::kObject && m_classId == kPlugInContainerRefClass &&
+                body.PeerVersion() >= kTSWithClasses);
     }
 
     // References that the client sends are those that it has been given; it has no others.
@@ -127,12 +128,12 @@ private:
             }
             case Addressee::kObject: {
                 const Held<QXObjRef> ref = GetObject();
-                return ref ? const_cast<AppRefCore&>(*ref->owner).ObjAttrVector(*ref, m_request) : MgErr{kErrNoObjRef};
+                return ref ? const_cast<AppRefCore&>(*ref->owner).ObjAttrVector(*ref, m_request) : MgErr{kErrNoObject};
             }
             case Addressee::kProject:
-                return own && MayUse(m_refnum) ? own->ProjAttrVector(m_refnum, m_request) : MgErr{kErrNoObjRef};
+                return own && MayUse(m_refnum) ? own->ProjAttrVector(m_refnum, m_request) : MgErr{kErrNoObject};
             case Addressee::kTarget:
-                return own && MayUse(m_refnum) ? own->TargetAttrVector(m_refnum, m_request) : MgErr{kErrNoObjRef};
+                return own && MayUse(m_refnum) ? own->TargetAttrVector(m_refnum, m_request) : MgErr{kErrNoObject};
         }
         return kErrGeneric;
     }
@@ -178,13 +179,12 @@ public:
 
 private:
     MgErr InflateFromFlat(TCPPacketInflateHelper& body) override {
-        constexpr MgErr kErrBadMethod = 1036;
         constexpr uint32_t kFirstWithLongInfo = 0x08506009;
         InflateAddressee(body);
         m_request.id = body.ReadLong();
         if (HasInfoWord(body)) body.PeerVersion() < kFirstWithLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
         if (m_addressee == Addressee::kObject && !body.Status() && !QXObjClassMethodInfo(m_classId, m_request.id))
-            return kErrBadMethod;
+            return kErrNoMethod;
         if (const MgErr err = m_params.Inflate(body, m_header.message, {m_classId, m_request.id})) return err;
         return CheckSentRefs();
     }
@@ -201,12 +201,12 @@ private:
             }
             case Addressee::kObject: {
                 const Held<QXObjRef> ref = GetObject();
-                return ref ? const_cast<AppRefCore&>(*ref->owner).ObjDoMethod(*ref, m_request) : MgErr{kErrNoObjRef};
+                return ref ? const_cast<AppRefCore&>(*ref->owner).ObjDoMethod(*ref, m_request) : MgErr{kErrNoObject};
             }
             case Addressee::kProject:
-                return own && MayUse(m_refnum) ? own->ProjDoMethod(m_refnum, m_request) : MgErr{kErrNoObjRef};
+                return own && MayUse(m_refnum) ? own->ProjDoMethod(m_refnum, m_request) : MgErr{kErrNoObject};
             case Addressee::kTarget:
-                return own && MayUse(m_refnum) ? own->TargetDoMethod(m_refnum, m_request) : MgErr{kErrNoObjRef};
+                return own && MayUse(m_refnum) ? own->TargetDoMethod(m_refnum, m_request) : MgErr{kErrNoObject};
         }
         return kErrGeneric;
     }

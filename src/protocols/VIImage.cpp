@@ -38,7 +38,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoCode = 1012;
 constexpr uint32_t kThisPlatform = FourCC("ux64");
 
 void Put32(uint32_t number, uint8_t* at) {
@@ -258,10 +257,9 @@ static void ShowEntryPoint(const VirtualInstrument& vi) {
 
 MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi, const std::string& qualifiedName,
                            uint32_t viKey, AutoDSHandle<>* packet) {
-    constexpr MgErr kErrCannotSend = 1348;
     if (!vi) return kErrBadArg;
     if (connection.isDebugging) ShowEntryPoint(*vi);
-    MgErr err = vi->Execution().DataBlock() ? MgErr{kErrNone} : kErrNoCode;
+    MgErr err = vi->Execution().DataBlock() ? MgErr{kErrNone} : kErrNotByPrograms;
     if (!err) {
         const MgErr failed = TryMgErr([&] {
             FPVIImageInfo info = Describe(*vi, connection.isDebugging);
@@ -275,6 +273,6 @@ MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi
     DbgMsg(kDWarnInternal) << "the panel of " << DbgStringVI(vi).c_str() << " can't be sent: " << err;
     packet->Reset();
     connection.PostMessage(kFPDownloadVIFailed, 0, std::make_shared<FPName>(qualifiedName), 0,
-                           err == kErrNoMemory ? err : kErrCannotSend);
+                           err == kErrNoMemory ? err : kErrPanelNotOpened);
     return err;
 }

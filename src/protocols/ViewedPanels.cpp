@@ -14,8 +14,8 @@
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
 #include "panel/Above.h"
@@ -50,19 +50,6 @@
 
 namespace {
 
-enum ViewerErr : MgErr {
-    kErrNotLoaded = 1011,
-    kErrKindNotShown = 1035,
-    kErrIsInWindow = 1144,
-    kErrIsInSubPanel = 1145,
-    kErrSubPanelHasGone = 1307,
-    kErrSubPanelIsIdle = 1319,
-    kErrForbiddenThere = 1343,
-    kErrNoPanelsThere = 1346,
-    kErrIsOwnServer = 1347,
-    kErrNotShown = 1356,
-};
-
 // The way in: the web server of the other machine is asked for panels, and the line that it speaks on becomes ours.
 class Opening {
 public:
@@ -77,7 +64,7 @@ public:
         };
         const MgErr err = NCConnectLow(nullptr, &connection.peer, connected, reinterpret_cast<uint64_t>(its),
                                        kTimeoutMs, &socket, 0, nullptr, 0);
-        if (err == kNCInProgress) return;
+        if (err == kErrInProgress) return;
         its->m_socket = socket;
         its->HasConnected(err);
     }
@@ -92,7 +79,7 @@ private:
         uint32_t count = sizeof kRequest - 1;
         const auto written = [](const NCEvt* event, uint32_t) { return Of(event)->HasWritten(event->err), 0; };
         err = NCWrite2(m_socket, kRequest, &count, kTimeoutMs, written, reinterpret_cast<uint64_t>(this));
-        if (err != kNCInProgress) HasWritten(err);
+        if (err != kErrInProgress) HasWritten(err);
     }
     void HasWritten(MgErr err) {
         if (err) return End(err);
@@ -102,11 +89,12 @@ private:
                 return 0;
             };
             err = NCRead2(m_socket, m_line, &count, kTimeoutMs, read, reinterpret_cast<uint64_t>(this), kNCReadCRLF);
-            if (err == kNCInProgress || !TakeLine(count, err)) return;
+            if (err == kErrInProgress || !TakeLine(count, err)) return;
         }
     }
     bool TakeLine(uint32_t size, MgErr err) {  // false: this is gone
-        if (err || m_connection->GetState() != Connection::kConnecting) return End(err ? err : MgErr{kNCClosed}), false;
+        if (err || m_connection->GetState() != Connection::kConnecting)
+            return End(err ? err : MgErr{kErrConnectionClosed}), false;
         if (std::exchange(m_isFirst, false)) {
             const FPWebReply reply = ParseWebServerReply(m_line, size);
             if (reply == FPWebReply::kAccepts) return true;
@@ -218,9 +206,9 @@ void ShowMenu(VirtualInstrument& vi, const FPBlock& menu) {  // its format, and 
 }
 MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
     if (record.plugin) return ShowInPluginWindow(*record.plugin, vi);
-    if (!record.subPanel.Uid()) return OpenFrontPanel(&vi, true) ? MgErr{kErrNone} : MgErr{kErrNotLoaded};
+    if (!record.subPanel.Uid()) return OpenFrontPanel(&vi, true) ? MgErr{kErrNone} : MgErr{kErrVINotLoaded};
     auto* const subPanel = static_cast<StdSubPanel*>(record.subPanel.Get());
-    if (!subPanel) return kErrSubPanelHasGone;
+    if (!subPanel) return kErrSubPanelIsEmpty;
     return subPanel->IsOfIdleVI() ? MgErr{kErrSubPanelIsIdle} : subPanel->Insert(vi);
 }
 
@@ -228,7 +216,7 @@ VirtualInstrument* LoadSentVI(const FPClientConnection& connection, const FPVIIm
                               MgErr* err) {
     if (info.kind != kStandardVI && (info.kind < kSubSystemVI || info.kind >= kVITypes)) {
         DbgMsg(kDWarnInternal) << "Remote Panels cannot handle non-kStdVIType!";
-        *err = kErrKindNotShown;
+        *err = kErrVIKind;
         return nullptr;
     }
     VirtualInstrument* const vi = LoadVIFromMemImage(
@@ -237,7 +225,7 @@ VirtualInstrument* LoadSentVI(const FPClientConnection& connection, const FPVIIm
         err);
     if (!vi) {
         DbgMsg(kDWarn) << "LoadVIFromMemImage: \"" << info.name.c_str() << "\" can't be loaded: " << *err;
-        *err = kErrNotLoaded;
+        *err = kErrVINotLoaded;
         return nullptr;
     }
     vi->windowKind = static_cast<uint16_t>((vi->windowKind & ~15u) | (info.windowKind & 15));
@@ -251,14 +239,14 @@ MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey
            bool opens) {
     std::vector<FPBlock> blocks;
     const auto size = static_cast<size_t>(DSGetHandleSize(image.Get()));
-    if (!image || !FPFindImageBlocks(*image, size, false, &blocks)) return kErrNotLoaded;
+    if (!image || !FPFindImageBlocks(*image, size, false, &blocks)) return kErrVINotLoaded;
     const FPVIImageInfo info = FPVIImageInfo::Read(*image);
     if (!WStartUserInterface()) return kErrBadArg;  // nothing is shown here
     const bool isOwn = connection.showsOwnVIs;
     MgErr err = kErrNone;
     VirtualInstrument* const vi = isOwn ? FPFindVIByRemoteName(connection.GetAppContext(), info.qualifiedName)
                                         : LoadSentVI(connection, info, blocks[0], &err);
-    if (!vi) return err ? err : MgErr{kErrNotLoaded};
+    if (!vi) return err ? err : MgErr{kErrVINotLoaded};
     if (isOwn && FindRemoteFPObserver(*vi, connection)) return kErrIsInWindow;
     if (isOwn && (err = LoadPanelHeap(*vi))) return err;
     if ((err = AddRemoteFPObserver(*vi, connection, 0, viKey))) return err;
@@ -321,7 +309,7 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     ObjectHeap* const panel = around ? around->vi->GetFPHeap() : nullptr;
     BasicObject* const object = panel ? HeapUIDToObj(panel, sent.control) : nullptr;
     VirtualInstrument* const owner = around ? around->vi : nullptr;
-    MgErr err = ObjIsKindOf(object, kSubPanelClass) ? MgErr{kErrNone} : MgErr{kErrSubPanelHasGone};
+    MgErr err = ObjIsKindOf(object, kSubPanelClass) ? MgErr{kErrNone} : MgErr{kErrSubPanelIsEmpty};
     connection.shown.push_back(std::make_unique<FPClientVIRec>());
     FPClientVIRec& record = *connection.shown.back();
     if (!err) {
@@ -386,8 +374,8 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
 
 // Panels close here, and their user hasn't asked for it.
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
-    static LazyConfigValue_Bool32 isSuppressed("FPProtocolSuppressPutUpDialog", 0, 1);
-    if (isSuppressed.Get() || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors()) return;
+    if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())
+        return;
     const auto show = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
         const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(posted));
         OneButtonAlertStd(*its, {}, {});
@@ -404,7 +392,7 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     // Who operates a program knows that it closes its panels.
     if (!isOfProgram || !own || !own->HasControl())
         FPPutUpClientAlert(connection, kPeerClosedPanel, TitleOf(*record.vi));
-    Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kNCClosed});
+    Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kErrConnectionClosed});
 }
 
 void AnswerPropertyCall(FPClientConnection& connection, const FPMsgInfo& message, MgErr err) {
@@ -526,7 +514,7 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
     *err = StrToNCAddrInTime(StdStringToPStr(server, text), port, &patienceMs, &address);
     if (*err) return nullptr;
     FPClientVIRec* const record = find([&](const FPConnection& its) { return NCAddrEqual(&its.peer, &address); });
-    *err = record ? MgErr{kErrNone} : MgErr{kErrNotShown};
+    *err = record ? MgErr{kErrNone} : MgErr{kErrPanelNotShown};
     return record;
 }
 
@@ -554,7 +542,7 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
         case kFPDownloadVIFailed:
             if (FPClientVIRec* const record = FindByName(*this, message.As<FPName>().name);
                 record && record->state == FPClientVIRec::kRequested) {
-                Remove(*this, *record, message.error ? message.error : MgErr{kErrNotLoaded});
+                Remove(*this, *record, message.error ? message.error : MgErr{kErrVINotLoaded});
                 if (!NumInstruments()) Close();
             }
             break;
@@ -592,16 +580,16 @@ void FPClientConnection::HasReadPiece(uint32_t opCode, uint32_t done, uint32_t t
 }
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
-    if (target && target->HasPanels(*this)) target->CloseNow(kNCClosed);  // it is nothing without them
+    if (target && target->HasPanels(*this)) target->CloseNow(kErrConnectionClosed);  // it is nothing without them
     std::string closed;
     for (const auto& one : shown)
         if (one->vi && !one->subPanel.Uid() && !one->plugin) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
     for (const auto& one : shown)
-        if (one->vi && one->plugin) FPSetPluginError(*one->plugin, error ? error : MgErr{kNCClosed});
+        if (one->vi && one->plugin) FPSetPluginError(*one->plugin, error ? error : MgErr{kErrConnectionClosed});
     const bool hasSaidSo = lastOpCode == kFPServerBye;
     if (!closed.empty())
         FPPutUpClientAlert(*this, !hasSaidSo ? kConnectionEnded : lastError ? kPeerEnded : kPeerHasClosed, closed);
-    while (!shown.empty()) Remove(*this, *shown.back(), error ? error : MgErr{kNCClosed});
+    while (!shown.empty()) Remove(*this, *shown.back(), error ? error : MgErr{kErrConnectionClosed});
 }
 
 void ForgetViewedPanel(VirtualInstrument& vi) {
@@ -667,7 +655,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
     if (requester) record->waiting.emplace_back(requester);
     if (isNew) Opening::Begin(*connection);
     if (connection->IsGreeted()) connection->RequestVIs();
-    return kNCInProgress;
+    return kErrInProgress;
 }
 
 namespace {
@@ -696,11 +684,11 @@ void OpenNamed(uint64_t its, uint64_t, uint64_t, uint64_t) {
     std::erase(gNamedPanels, panel.get());
     if (!panel->requester) return;
     auto* const subPanel = static_cast<StdSubPanel*>(panel->subPanel.Get());
-    MgErr err = panel->subPanel.Uid() && !subPanel ? MgErr{kErrSubPanelHasGone} : panel->err;
+    MgErr err = panel->subPanel.Uid() && !subPanel ? MgErr{kErrSubPanelIsEmpty} : panel->err;
     if (!err)
         err = OpenAt(panel->address, panel->vi, panel->server, panel->takesControl, panel->requester.get(), subPanel,
                      panel->plugin);
-    if (err != kNCInProgress) panel->requester->Finish(err, {});
+    if (err != kErrInProgress) panel->requester->Finish(err, {});
 }
 void LookUpNamed(void* argument) {
     auto* const panel = static_cast<NamedPanel*>(argument);
@@ -716,7 +704,7 @@ bool NeedsResolver(const std::string& server) {
 
 MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
                         AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
-    if (server.empty()) return kNCBadAddress;
+    if (server.empty()) return kErrBadAddress;
     if (viName.empty() || viName.size() > 255) return kErrBadArg;
     if (requester && NeedsResolver(server)) {
         auto panel = std::make_unique<NamedPanel>(
@@ -724,7 +712,7 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
         gNamedPanels.push_back(panel.get());
         if (NCLookUpLater(LookUpNamed, panel.get())) {
             panel.release();
-            return kNCInProgress;
+            return kErrInProgress;
         }
         gNamedPanels.pop_back();
     }
@@ -760,7 +748,7 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
     if (!made) return kErrNoMemory;
     const MgErr err = FPOpenRemotePanel(panel.vi, panel.server, static_cast<uint16_t>(panel.port), takesControl,
                                         pending ? made.get() : nullptr, subPanel);
-    if (err != kNCInProgress || !pending) return err == kNCInProgress ? MgErr{kErrNone} : err;
+    if (err != kErrInProgress || !pending) return err == kErrInProgress ? MgErr{kErrNone} : err;
     made->AddRef();
     *pending = made.get();
     return err;
@@ -768,7 +756,7 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
 
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
     if (NamedPanel* const named = FindNamed(viName, server, port)) {
-        std::exchange(named->requester, {})->Finish(kNCClosed, {});
+        std::exchange(named->requester, {})->Finish(kErrConnectionClosed, {});
         return kErrNone;
     }
     MgErr err = kErrNone;
@@ -776,9 +764,9 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
     FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
     if (!record) return err;
     const uint32_t viKey = record->viKey;
-    Remove(*connection, *record, kNCClosed);
+    Remove(*connection, *record, kErrConnectionClosed);
     if (viKey) return connection->PostMessage(kFPClientCloseInstrument, viKey);
-    if (connection->shown.empty()) connection->CloseNow(kNCClosed);  // nobody waits for it any more
+    if (connection->shown.empty()) connection->CloseNow(kErrConnectionClosed);  // nobody waits for it any more
     return kErrNone;
 }
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
@@ -789,7 +777,7 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
     MgErr err = kErrNone;
     Held<FPClientConnection> connection;
     FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
-    if (!record) return err == kErrNotShown ? MgErr{kErrBadArg} : err;
+    if (!record) return err == kErrPanelNotShown ? MgErr{kErrBadArg} : err;
     if (!record->vi) {  // as soon as it is here
         record->takesControl = takes;
         return kErrNone;

@@ -15,9 +15,8 @@ std::string ViewedMachineOf(uint64_t context) {
     return viewer ? viewer->peerName : std::string();
 }
 MgErr RequestRemoteTagNames(uint64_t context, const TagListFilter& filter) {
-    constexpr MgErr kErrNoWay = 64;
     const Held<FPClientConnection> viewer = ViewerWith(context);
-    if (!viewer || !viewer->IsGreeted()) return kErrNoWay;
+    if (!viewer || !viewer->IsGreeted()) return kErrNotConnected;
     const std::string request = WriteTagListFilter(filter);
     auto data = std::make_shared<FPData>();
     data->bytes.assign(request.begin(), request.end());

@@ -19,6 +19,7 @@
 #include "protocols/PanelConnection.h"
 #include "qxrt/ObjectReferences.h"
 #include "tables/Listbox.h"
+#include "typedesc/ObjectClasses.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VISet.h"
@@ -51,7 +52,7 @@ QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {
     BasicObject* const controller = control ? control->owner : nullptr;
     if (!controller) return {};
     if (!ObjIsKindOf(controller, kFPDCOClass))  // it lies in a cluster or a type definition
-        return {ObjGetTDR(control), controller->DataPtr(control, 0)};
+        return {ObjGetTDR(control), controller->DataPtr(control, kDataWritten)};
     const FPDCOData* const data = vi.FPData().GetDCORecord(static_cast<const FPDCO*>(controller)->GetDCOIndex());
     return data ? data->operate : QXDataPtr();
 }
@@ -100,19 +101,17 @@ private:
 };
 
 uint32_t RefOfScale(VirtualInstrument* vi, const StdGraph& graph, const GraphScaleRngChgD& change) {
-    constexpr uint32_t kScaleRefClass = 42;
     uint32_t ref = 0;
     const GraphList<ScaleAttrEntry> rows = graph.graphData ? graph.graphData->scales : nullptr;
     for (int32_t i = 0; i < ItemCount(rows) && !ref; i++) {
         const ScaleAttrEntry& row = (*rows)->items[i];
         if (ScaleKindIndex(row.partID) != change.kind || uint32_t(row.partOrder) != change.scale) continue;
         const Scale* const scale = FindScale(&graph, row.partID, row.partOrder);
-        if (scale && scale->uid) QXObjUIDGetImplicitControlRef(vi, scale->uid, kScaleRefClass, -1, 0, &ref);
+        if (scale && scale->uid) QXObjUIDGetImplicitControlRef(vi, scale->uid, kGraphScaleRefClass, -1, 0, &ref);
     }
     return ref;
 }
 uint32_t RefOfCursor(VirtualInstrument* vi, const StdGraph& graph, const CursorEventD& event) {
-    constexpr uint32_t kCursorRefClass = 38;
     constexpr int32_t kCursorOfGraph = 2;
     uint32_t ref = 0;
     if (graph.graphData && event.cursor < uint32_t(ItemCount(graph.graphData->cursors)))

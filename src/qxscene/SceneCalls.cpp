@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr MgErr kErrReadOnly = 1029, kErrIsText = 1054;
-
 MgErr Unknown(const char* text) {
     DbgMsg(kDWarnInternal) << text;
     return kErrNotSupported;
@@ -53,7 +51,7 @@ MgErr AccessObject(SceneObject& object, const SceneCall& call) {
     SceneDrawable* const drawable = Ask([&] { return object.GetDrawable(); });
     if (id == kGeometry && drawable && drawable->GetKind() == SceneDrawable::kText) {
         ScnDispose(drawable);
-        return GiveRefnum(to, kErrIsText, 0);
+        return GiveRefnum(to, kErrNoPart, 0);
     }
     const MgErr err = NewSceneGeometryRefnum(call.application, drawable, &refnum);
     return GiveRefnum(to, err, refnum);
@@ -80,7 +78,7 @@ MgErr TakeElement(SceneObject& object, const SceneCall& call, Element* (*find)(u
     constexpr uint32_t kKeepsRef = 32;
     const auto refnum = static_cast<uint32_t>(MethodParameters(*call.request).Number(1));
     const Held<ProjRef> ref = ResolveProjRef(refnum);  // its object lives as long as this
-    if (!ref) return kErrNoObjRef;
+    if (!ref) return kErrNoObject;
     Element* const element = find(refnum);
     if (!element) return kErrBadArg;
     const MgErr err = ScnStatusToError(Ask([&] { return (object.*take)(*element); }));

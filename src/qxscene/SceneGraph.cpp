@@ -19,7 +19,6 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/ImageData.h"
@@ -80,33 +79,13 @@ void SceneGraph::DropExternalRefs() {
 
 // For programs.
 
-static constexpr PropRow kRows[] = {{0x50F27400, 0x50F2740C, kPropAnyType, kPropStateFlags}};
-static constexpr PropRow kMethods[] = {{0x50F27000, 0x50F2700A, kPropAnyType, kPropStateFlags}};
-static const PropRows gProperties(100, kRows), gMethods(100, kMethods, true);
-
-namespace {
-enum SceneProperty : uint32_t {
-    kFirstMatrix = 0x50F27400,
-    kBackground,
-    kReserved,
-    kSecondMatrix,
-    kMouseMode,
-    kDrawMode,
-    kAreaSize,
-    kAreaWidth,
-    kAreaHeight,
-    kAreaPlace,
-    kAreaLeft,
-    kAreaTop,
-    kRedrawsWhileTurned,
-};
-}  // namespace
+static constexpr uint32_t kMouseMode = 0x50F27404, kDrawMode = 0x50F27405;
 
 // With what the user sees; undo puts the two modes back.
 uint32_t SceneGraph::ViewProperty(PropCall& call) {
     SceneGraphDisplayPart* const display = Display();
     SceneView* const view = display ? display->View() : nullptr;
-    if (!view) return call.Fail(kPropNoPart);
+    if (!view) return call.Fail(kErrNoPart);
     const uint32_t id = call.Id();
     const bool isKept = !call.IsRead() && (id == kMouseMode || id == kDrawMode);
     PropEntry entry = *call.prop;
@@ -141,31 +120,33 @@ uint32_t SceneGraph::ViewProperty(PropCall& call) {
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-uint32_t SceneGraph::Property(PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id < kFirstMatrix || id > kRedrawsWhileTurned || id == kReserved) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (id <= kDrawMode) return ViewProperty(call);
-    const Part* const area = FindPart(this, kScenePart);
-    if (!area) return call.Fail(kPropNoPart);
-    if (id <= kAreaHeight) return PartSizeProperty(this, kScenePart, 0, PropPair(id - kAreaSize), call);
-    if (id <= kAreaTop) {
-        if (!call.IsRead()) return call.Fail(kPropReadOnly);
-        return GivePair(call, PropPair(id - kAreaPlace), area->bounds.left, area->bounds.top);
-    }
-    SceneGraphDisplayPart* const display = Display();
-    if (!display) return call.Fail(kPropNoPart);
+static uint32_t AreaPlace(SceneGraph* graph, PropPair which, PropCall& call) {
+    const Part* const area = FindPart(graph, kScenePart);
+    return area ? GivePair(call, which, area->bounds.left, area->bounds.top) : call.Fail(kErrNoPart);
+}
+static uint32_t RedrawsWhileTurned(SceneGraph* graph, PropCall& call) {
     constexpr uint32_t kStays = SceneGraphDisplayPart::kStaysWhileTurned;
+    SceneGraphDisplayPart* const display = graph->Display();
+    if (!display) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!(display->objFlags & kStays));
     display->objFlags = call.TakeBool() ? display->objFlags & ~kStays : display->objFlags | kStays;
     return 0;
 }
 
+static constexpr PropRow kRows[] = {
+    {0x50F27400, 0x50F27401, By<&SceneGraph::ViewProperty>, kPropAnyType, kPropStateFlags},
+    {0x50F27403, kDrawMode, By<&SceneGraph::ViewProperty>, kPropAnyType, kPropStateFlags},
+    {0x50F27406, 0x50F27408, By<PartSizeProperty, kScenePart, 0>, kPropAnyType, kPropStateFlags},
+    {0x50F27409, 0x50F2740B, By<AreaPlace>, kPropAnyType, kPropStateFlags | kPropReadOnlyFlag},
+    {0x50F2740C, By<RedrawsWhileTurned>, kPropAnyType, kPropStateFlags},
+};
+static const PropRows gProperties(kSceneDisplayRefClass, kRows);
+
 // As the view has drawn it; or else it is drawn anew.
 MgErr SceneGraph::GetImage(MethodCall& call) {
     SceneGraphDisplayPart* const display = Display();
     const PropEntry* const answer = call.count && call.parameters[0].data ? call.parameters : nullptr;
-    if (!display || !display->View()) return kPropNoPart;
+    if (!display || !display->View()) return kErrNoPart;
     if (!answer) return kErrNone;
     if (!IsImageDataType(answer->type)) return kErrBadArg;
     auto* const data = static_cast<ImageData*>(answer->data);
@@ -182,26 +163,18 @@ MgErr SceneGraph::GetImage(MethodCall& call) {
     IRelease(image);
     return err;
 }
-uint32_t SceneGraph::Method(MethodCall& call) {
-    enum : uint32_t {
-        kFirst = 0x50F27000,
-        kOfControls,
-        kGetImage = 0x50F27004,
-        kRedraw = 0x50F27007,
-        kLast = 0x50F2700A
-    };
-    constexpr uint32_t kRender = 0x50F27009;
-    if (call.id < kFirst || call.id > kLast || call.id == kOfControls) return DDO::Method(call);
+static uint32_t Redraw(SceneGraph* graph, MethodCall&) {
+    if (HeapGetWindow(graph->heap)) graph->DisplayVal(nullptr, ShownValueOf(graph), 0);
+    return 0;
+}
+uint32_t SceneGraph::ViewMethod(MethodCall& call) {
+    constexpr uint32_t kGetImage = 0x50F27004, kRender = 0x50F27009;
     const ObjWatcher self(this);
-    if (call.id == kRedraw) {
-        if (HeapGetWindow(heap)) DisplayVal(nullptr, ShownValueOf(this), 0);
-        return 0;
-    }
     const bool showsNow = call.id == kGetImage || call.id == kRender;
     if (showsNow) {  // what the program has written last
         VirtualInstrument* const vi = HeapGetVI(heap);
         if (vi && vi->Execution().DataBlock()) ProcessUpdateQueue(vi->Execution().DataBlock()->Header());
-        if (!self) return call.Fail(kErrNoObjRef);
+        if (!self) return call.Fail(kErrNoObject);
         if (SceneGraphDisplayPart* const display = Display()) display->Attach(RefnumOf(this, ShownValueOf(this)));
     }
     MgErr err;
@@ -220,3 +193,12 @@ uint32_t SceneGraph::Method(MethodCall& call) {
     if (showsNow && !HeapGetWindow(heap)) DropExternalRefs();  // nobody sees it
     return call.Fail(err);
 }
+
+static constexpr MethodRow kMethods[] = {
+    {0x50F27000, By<&SceneGraph::ViewMethod>, kPropAnyType, kPropStateFlags},
+    {0x50F27001, RefuseCall<kErrNotSupported>, kPropAnyType, kPropStateFlags},
+    {0x50F27002, 0x50F27006, By<&SceneGraph::ViewMethod>, kPropAnyType, kPropStateFlags},
+    {0x50F27007, By<Redraw>, kPropAnyType, kPropStateFlags},
+    {0x50F27008, 0x50F2700A, By<&SceneGraph::ViewMethod>, kPropAnyType, kPropStateFlags},
+};
+static const MethodRows gMethods(kSceneDisplayRefClass, kMethods);

@@ -41,13 +41,14 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     void DropExternalRefs() override;  // the scene, until a value is shown again
 
     SceneGraphDisplayPart* Display() const;  // null for none, and as the type of a reference
 
-private:
+    // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t ViewProperty(PropCall& call);
+    uint32_t ViewMethod(MethodCall& call);
+
+private:
     MgErr GetImage(MethodCall& call);
 };

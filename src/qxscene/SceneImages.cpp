@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr MgErr kErrBadImage = 1475;
-
 void Empty(UHandle* data) {
     if (*data) DSDisposeHandle(*data);
     *data = nullptr;
@@ -110,8 +108,8 @@ void WriteRow(const ImageData& data, const uint8_t* from, int32_t width, uint8_t
 MgErr WriteImage(SceneTexture& texture, const ImageData& data) {
     const int32_t width = data.right - data.left, height = data.bottom - data.top;
     const int32_t rowBytes = width > 0 && height > 0 ? SceneImageRowBytes(width, uint32_t(data.depth)) : -1;
-    if (rowBytes <= 0 || CountOf(data.image) < int64_t{rowBytes} * height) return kErrBadImage;
-    if (data.depth <= 8 && CountOf(data.colors) < 1 << data.depth) return kErrBadImage;
+    if (rowBytes <= 0 || CountOf(data.image) < int64_t{rowBytes} * height) return kErrBadTexture;
+    if (data.depth <= 8 && CountOf(data.colors) < 1 << data.depth) return kErrBadTexture;
     const ScnOwned<SceneImage> image(ScnCreateImage(uint32_t(width), uint32_t(height)));
     if (!image) return kErrNoMemory;
     const ScnLock hold;

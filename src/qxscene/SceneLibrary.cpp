@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ExternalCode.h"
 #include "qxrt/Files.h"
 
@@ -202,7 +203,6 @@ MgErr ScnWriteSceneFileToPath(const PathRef& path, SceneNode& node) {
 }
 
 MgErr ScnMatrixFromArray(UHandle array, ScnOwned<SceneMatrix>* matrix) {
-    constexpr MgErr kErrNotFourByFour = 1458;
     constexpr int32_t kSize = 4;
     const auto* const sizes = array ? reinterpret_cast<const int32_t*>(*array) : nullptr;
     matrix->reset();

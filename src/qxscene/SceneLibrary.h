@@ -9,8 +9,6 @@
 class IServiceObject;
 class PathRef;
 
-constexpr MgErr kErrNoScenes = 1481;  // the library is not installed
-
 bool ScnIsAvailable();  // the first answer holds until ScnShutdown
 MgErr ScnStatusToError(int32_t status);
 int32_t ScnCursorForMode(uint32_t mode);  // of panel/PanelCursors.h; -1 for none

@@ -144,7 +144,7 @@ MgErr Argument::TakeObject(const PropEntry& entry) {
     uint32_t refnum;
     std::memcpy(&refnum, entry.data, sizeof refnum);
     ref = ResolveProjRef(refnum);
-    if (!ref) return kErrNoObjRef;
+    if (!ref) return kErrNoObject;
     data = GetSceneElementOf(*ref);
     return data ? kErrNone : MgErr{kErrBadArg};
 }
@@ -248,7 +248,6 @@ MgErr Unknown(const char* complaint, MgErr err = kErrNotSupported) {
 
 // A mode, and what the object turns by in it. All is checked before anything is written.
 MgErr SetTurnMode(SceneObject& object, const MethodRequest& request) {
-    constexpr MgErr kErrNoDirection = 1540, kErrNoDrawable = 1542, kErrNoElements = 1543;
     Argument mode, elements, directions[2];
     const PropEntry* const given = ParameterOf(request, '2');
     MgErr err = mode.Take(ParameterOf(request, '1'), 'u', true);
@@ -266,7 +265,7 @@ MgErr SetTurnMode(SceneObject& object, const MethodRequest& request) {
 
     if ((err = elements.Take(given, 'a', true))) return err;
     if (given) {
-        if (elements.array.count <= 0) return kErrNoElements;
+        if (elements.array.count <= 0) return kErrNoSceneElements;
         if (!ScnOwned<SceneDrawable>(object.GetDrawable())) return kErrNoDrawable;
         if (elements.array.elementSize && elements.array.elementSize != kVectorSize) return kErrBadArg;
     }
@@ -385,7 +384,7 @@ static uint32_t ViewMethodId(uint32_t id) {
 MgErr ScnViewMethod(SceneView* view, AppRefCore& application, const MethodRequest& request) {
     constexpr uint32_t kPick = kViewMethods + 0x05;
     if (!ScnIsAvailable()) return kErrNoScenes;
-    if (!view) return kPropNoPart;
+    if (!view) return kErrNoPart;
     const uint32_t id = ViewMethodId(request.id);
     if (id == kPick) return Pick(*view, application, request);
     const Method* const method = id == kPickPoint ? FindMethod(kDisplayMethods, id) : FindMethod(kViewMethods, id);

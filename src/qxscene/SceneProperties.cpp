@@ -315,12 +315,11 @@ MgErr ReadHeights(const SceneHeightField& field, const PropEntry& entry) {
     return kErrNone;
 }
 MgErr WriteHeights(SceneHeightField& field, const PropEntry& entry) {
-    constexpr MgErr kErrBadSize = 1474;
     const UHandle* const array = SceneArrayOf(entry, 2, sizeof(float));
     if (!array) return kErrBadArg;
     const auto* const heights = *array ? reinterpret_cast<const HeightArray*>(**array) : nullptr;
     const int32_t rows = heights ? heights->rows : 0, columns = heights ? heights->columns : 0;
-    if ((rows || columns) && (rows <= 1 || columns <= 1)) return kErrBadSize;
+    if ((rows || columns) && (rows <= 1 || columns <= 1)) return kErrBadHeights;
     const ScnLock hold;
     if (const MgErr err = ScnStatusToError(field.SetSize(rows, columns))) return err;
     const float* next = heights ? heights->elements : nullptr;
@@ -382,7 +381,6 @@ MgErr Read(SceneElement& element, const Property& property, PropEntry& entry) {
 // What the library says goes to *status.
 MgErr WriteTo(SceneElement& element, const Property& property, PropEntry& entry, int32_t* status) {
     constexpr uint32_t kTextSize = kTextIds + 0x06;
-    constexpr MgErr kErrBadSize = 1077;
     const PropertyAccess from{entry};
     switch (property.shape) {
         case kNumber:
@@ -392,7 +390,7 @@ MgErr WriteTo(SceneElement& element, const Property& property, PropEntry& entry,
             if (!TakeSceneNumber(from.Value(), code, &value)) return kErrBadArg;
             float size;
             std::memcpy(&size, &value, sizeof size);
-            if (entry.id == kTextSize && !(size > 0)) return kErrBadSize;
+            if (entry.id == kTextSize && !(size > 0)) return kErrBadValue;
             *status = SetValue(element, entry.id, &value,
                                property.shape == kNumber ? uint32_t(NumTypeSize(code)) : uint32_t{sizeof value});
             return kErrNone;
@@ -450,7 +448,7 @@ MgErr AccessProperty(SceneElement& element, std::initializer_list<uint32_t> clas
         if (complaint) DbgMsg(kDWarnInternal) << complaint;
         return kErrNotSupported;
     }
-    if (!isRead && property->write == kReadOnly) return kPropReadOnly;
+    if (!isRead && property->write == kReadOnly) return kErrReadOnly;
     if (!entry.data) return kErrBadArg;
     if (isRead) return Read(element, *property, entry);
     int32_t status = 0;
@@ -508,7 +506,7 @@ MgErr ScnTextureProperty(SceneTexture& texture, PropEntry& entry) {
 static MgErr SetRoot(SceneView& view, const PropEntry& entry) {
     const auto refnum = static_cast<uint32_t>(PropertyAccess{const_cast<PropEntry&>(entry)}.TakeNumber());
     const Held<ProjRef> ref = ResolveProjRef(refnum);
-    if (refnum && !ref) return kErrNoObjRef;
+    if (refnum && !ref) return kErrNoObject;
     SceneNode* const node = refnum ? GetSceneNodeOfRefnum(refnum) : nullptr;
     if (refnum && !node) return kErrBadArg;
     const ScnLock hold;

@@ -9,14 +9,12 @@
 #include "typedesc/ObjectClasses.h"
 
 bool IsSceneRefClass(int32_t classId) {
-    for (const int32_t one : {kSceneWindowClass, kSceneNodeClass, kSceneTextureClass, kSceneDrawableClass})
+    for (const int32_t one : {kSceneWindowRefClass, kSceneNodeRefClass, kSceneTextureRefClass, kSceneDrawableRefClass})
         if (QXObjClassIsA(classId, one)) return true;
     return false;
 }
 
 namespace {
-
-constexpr MgErr kErrUnknownKind = 1463;
 
 template <class Element>
 void Dispose(Element* element) {
@@ -85,7 +83,7 @@ MgErr MakeRefOfKind(AppRefCore& application, const int32_t (&classes)[n], Elemen
     const uint32_t kind = element ? element->GetKind() : 0;
     if (kind < n) return MakeRef(application, classes[kind], element, refnum);
     Dispose(element);
-    return kErrUnknownKind;
+    return kErrUnknownSceneObject;
 }
 template <class Element>
 Element* ElementOf(uint32_t refnum) {
@@ -97,19 +95,20 @@ Element* ElementOf(uint32_t refnum) {
 }  // namespace
 
 MgErr NewSceneNodeRefnum(AppRefCore& application, SceneNode* node, uint32_t* refnum) {
-    constexpr int32_t kClasses[] = {kSceneObjectClass, kSceneLightClass, kSceneClipPlaneClass};
+    constexpr int32_t kClasses[] = {kSceneObjectRefClass, kSceneLightRefClass, kSceneClipPlaneRefClass};
     return MakeRefOfKind(application, kClasses, node, refnum);
 }
 MgErr NewSceneGeometryRefnum(AppRefCore& application, SceneDrawable* drawable, uint32_t* refnum) {
-    constexpr int32_t kClasses[] = {kSceneMeshClass,   kSceneBoxClass,         kSceneConeClass, kSceneCylinderClass,
-                                    kSceneSphereClass, kSceneHeightFieldClass, kSceneTextClass};
+    constexpr int32_t kClasses[] = {kSceneMeshRefClass,     kSceneBoxRefClass,    kSceneConeRefClass,
+                                    kSceneCylinderRefClass, kSceneSphereRefClass, kSceneHeightFieldRefClass,
+                                    kSceneTextRefClass};
     return MakeRefOfKind(application, kClasses, drawable, refnum);
 }
 MgErr NewSceneTextureRefnum(AppRefCore& application, SceneTexture* texture, uint32_t* refnum) {
-    return MakeRef(application, kSceneTextureClass, texture, refnum);
+    return MakeRef(application, kSceneTextureRefClass, texture, refnum);
 }
 MgErr NewSceneWindowRefnum(AppRefCore& application, SceneWindow* window, uint32_t* refnum) {
-    return MakeRef(application, kSceneWindowClass, window, refnum);
+    return MakeRef(application, kSceneWindowRefClass, window, refnum);
 }
 
 SceneElement* GetSceneElementOf(const ProjRef& ref) {

@@ -4,24 +4,8 @@
 #include "qxscene/SceneInterface.h"
 #include "qxscene/SceneWindow.h"
 #include "server/ProjectRefs.h"
+#include "typedesc/ObjectClasses.h"
 
-enum SceneRefClass : int32_t {  // of typedesc/ObjectClasses.h
-    kSceneWindowClass = 84,
-    kSceneNodeClass = 104,
-    kSceneObjectClass = 105,
-    kSceneLightClass = 106,
-    kSceneClipPlaneClass = 110,
-    kSceneTextureClass = 111,
-    kSceneGeometryClass = 112,
-    kSceneBoxClass = 113,
-    kSceneConeClass = 114,
-    kSceneCylinderClass = 115,
-    kSceneHeightFieldClass = 116,
-    kSceneSphereClass = 117,
-    kSceneMeshClass = 118,
-    kSceneDrawableClass = 128,
-    kSceneTextClass = 129,
-};
 bool IsSceneRefClass(int32_t classId);
 
 // 1463: of a kind that programs don't know.

@@ -6,10 +6,11 @@
 
 #include "execsys/CPUFeatures.h"
 #include "execsys/CodeRegistry.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
 #include "typedesc/DataSpaceTypes.h"
@@ -18,12 +19,6 @@ namespace {
 
 constexpr uint32_t kForThisTarget = 0x100;  // of the code's flags
 constexpr int32_t kFirstVariant = 4;
-
-bool Setting(const char* name) {
-    int32_t on = 1;
-    CfgGetDefault(FourCC("Bool"), name, &on);
-    return on;
-}
 
 // Made ready by a built image, stored as it is, or compressed.
 CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std::unique_ptr<CodeBlock>* code) {
@@ -52,11 +47,10 @@ CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std
 
 // What a routine works on stands beside it. Null when there is nothing.
 std::unique_ptr<DSTM> LoadTypesOf(LoadInstrumentSource& source, int32_t id, const TypeMapOptions& options) {
-    constexpr MgErr kErrNoResource = 15;
     auto types = std::make_unique<DSTM>();
     const MgErr err =
         LoadDataSpaceTypeMap(types.get(), id, source.GetResChainFor(FourCC("TM8D"), id), options, nullptr);
-    if (err && err != kErrNoResource) DbgMsg(kDPrintf) << " dstm load err=" << err;
+    if (err && err != kErrNotInFile) DbgMsg(kDPrintf) << " dstm load err=" << err;
     if (err) types.reset();
     return types;
 }
@@ -104,7 +98,7 @@ bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_
 bool LoadShared(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t count, const std::string& signature,
                 const TypeMapOptions* types, bool* waits) {
     if (GetCodeRegistry().AddUsage(signature)) return true;
-    if (Setting("EnableReusableCodeCPUExt"))
+    if (GetSetting("EnableReusableCodeCPUExt"))
         for (int32_t level = HostCpuExt(); level >= kFirstVariant; level--)
             if (LoadVariant(source, id, (level - kFirstVariant + 1) * count + index, level, signature, types, waits))
                 return true;
@@ -127,7 +121,7 @@ CodeState LoadCodeBlock(VirtualInstrument* vi, LoadInstrumentSource& source, int
     }
     (*code)->SetOwner(vi);
     const uint32_t names = (*code)->CountNames();
-    const bool areAllowed = names <= kMostNames && (names < 2 || Setting("EnableReusableCode"));
+    const bool areAllowed = names <= kMostNames && (names < 2 || GetSetting("EnableReusableCode"));
     std::vector<uint32_t> missing;
     for (uint32_t i = 1; areAllowed && i < names; i++) missing.push_back(i);
     bool goesOn = areAllowed;

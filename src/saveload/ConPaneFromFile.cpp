@@ -10,32 +10,39 @@
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
 
-static TDImpPtr ReadFrom(LoadInstrumentSource& source, uint32_t version, uint64_t context, int32_t id, bool isOfCode) {
+static const TDImpPtr& PaneOf(const VirtualInstrument& vi, bool preferCPC2) {
+    const VISettingsRecord& settings = vi.GetMasterVI()->Settings();
+    return preferCPC2 && settings.interfaceType ? settings.interfaceType : settings.conPaneType;
+}
+
+static TDImpPtr ReadFrom(LoadInstrumentSource& source, uint32_t version, uint64_t context, int32_t id, bool isOfCode,
+                         bool preferCPC2) {
     const ConsolidatedTypeLoader::Options options{context, version, isOfCode};
     ConsolidatedTypeLoader types(source.GetResChainFor(FourCC("VCTP"), id), id, options);
     if (types.Error()) return {};
-    for (const uint32_t type : {FourCC("CONP"), FourCC("CPD2")}) {
+    for (const uint32_t type : {FourCC("CPC2"), FourCC("CONP"), FourCC("CPD2")}) {
         TDImpPtr pane;
+        if (type == FourCC("CPC2") && !preferCPC2) continue;
         if (!source.GetTypeResource(types.Persist(), type, id, &pane)) return pane;
     }
     return {};
 }
 
-TDImpPtr ReadConPaneTypeFromSource(LoadInstrumentSource& source, uint64_t context, int32_t id) {
+TDImpPtr ReadConPaneTypeFromSource(LoadInstrumentSource& source, uint64_t context, int32_t id, bool preferCPC2) {
     uint32_t version;
-    if (source.HasObjFile() && !source.GetObjVersion7(0, &version))
-        if (const TDImpPtr pane = ReadFrom(source, version, context, id, true)) return pane;
+    if (!preferCPC2 && source.HasObjFile() && !source.GetObjVersion7(0, &version))
+        if (const TDImpPtr pane = ReadFrom(source, version, context, id, true, false)) return pane;
     if (GetSavedVersion(id, source.GetResChainFor(kSaveRecord, id), &version) != kInSaveRecord) return {};
-    return ReadFrom(source, version, context, id, false);
+    return ReadFrom(source, version, context, id, false, preferCPC2);
 }
 
-TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path) {
+TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path, bool preferCPC2) {
     TDImpPtr pane;
     TryMgErr([&] {
         const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
         if (identity.IsNull() || !FIsAbsPath(path)) return;
         if (const VirtualInstrument* const vi = FindMasterVIByIdentity(identity)) {
-            pane = vi->Settings().conPaneType;
+            pane = PaneOf(*vi, preferCPC2);
             return;
         }
         LoadInstrumentSource* source = nullptr;
@@ -46,7 +53,7 @@ TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path) {
         } closing{source};
         LinkIdentity found = identity;  // its libraries are part of its name
         const VirtualInstrument* const vi = source->FindLoadedVI(&found);
-        pane = vi ? vi->GetMasterVI()->Settings().conPaneType : ReadConPaneTypeFromSource(*source, context);
+        pane = vi ? PaneOf(*vi, preferCPC2) : ReadConPaneTypeFromSource(*source, context, 0, preferCPC2);
     });
     return pane;
 }

@@ -1,10 +1,8 @@
 #include "saveload/LoadContext.h"
+#include "mgcore/Strings.h"
 
 static bool IsSpace(int c) {
     return c == ' ' || c == '\t' || c == '\n';
-}
-static bool IsDigit(int c) {
-    return c >= '0' && c <= '9';
 }
 static int HexDigit(int c) {
     if (IsDigit(c)) return c - '0';

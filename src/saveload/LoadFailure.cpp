@@ -10,10 +10,10 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/VersionText.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 
 constexpr int32_t kWhatFailed = 305, kReasons = 14547;
-constexpr MgErr kErrKindNotSupported = 1553;
 
 static void Insert(std::string& text, const std::string& value) {
     const size_t place = text.find("%s");
@@ -38,7 +38,7 @@ std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint3
 
 // Whether the user is to hear of it. What an item misses shows in the item itself.
 static bool IsForUser(const LinkIdentity& identity, LoadError error, const LoadState& load) {
-    if (load.flags & kLoadMember && error.mgErr == kErrKindNotSupported) return false;
+    if (load.flags & kLoadMember && error.mgErr == kErrVIKindNotSupported) return false;
     return identity.Matches(load.root);
 }
 

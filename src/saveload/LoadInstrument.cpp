@@ -11,6 +11,7 @@
 #include "BIMG/ConsolidationReader.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
+#include "context/QXTarget.h"
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeProfile.h"
@@ -29,13 +30,16 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
 #include "saveload/CodeLoading.h"
 #include "saveload/LoadFailure.h"
 #include "saveload/LoadScope.h"
+#include "saveload/Prefetch.h"
 #include "saveload/SourceOnly.h"
 #include "tdcore/QXData.h"
 #include "tracing/TracingEnvoy.h"
@@ -52,11 +56,6 @@
 #include "vi/VISet.h"
 
 namespace {
-
-constexpr MgErr kErrKindNotSupported = 1553;
-constexpr uint64_t kDebugCode = 0x40000000, kNeedsCompile = 0x2000;
-constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000);
-constexpr VIFlags2 kNamedByLibrary = MakeVIFlags2(0x8000000);  // the control with the data of a class
 
 // Ends a load. Other exceptions do, too, but leave the code of the step open.
 struct StepFailure {
@@ -84,23 +83,14 @@ LoadError Run(Steps steps) {
 
 // Bits of the flag words that meant something else before, or nothing, in VIs saved by versions older than these.
 void DropOldFlags(VirtualInstrument& vi) {
-    constexpr struct {
-        uint32_t since;
-        int word;
-        uint32_t bits;
-    } kMeanings[] = {{0x10002223, 2, 0x20000},
-                     {0x10002230, 2, 0x200},
-                     {0x10002275, 2, 0x800},
-                     {0x14008000, 2, 0x4000},
-                     {0x13002111, 1, 0x20000000}};
+    constexpr std::pair<uint32_t, VIFlags2> kMeanings[] = {{0x10002223, vi2AlwaysInline},
+                                                           {0x10002230, vi2MayBeInlined},
+                                                           {0x10002275, vi2Small},
+                                                           {0x14008000, vi2FreesAfterCalls}};
     const uint32_t version = vi.Settings().savedVersion;
-    for (const auto& m : kMeanings) {
-        if (!VersionShouldMutateToCurrent(version, m.since)) continue;
-        if (m.word == 1)
-            vi.flags &= ~MakeVIFlags(m.bits);
-        else
-            vi.flags2 &= ~MakeVIFlags2(m.bits);
-    }
+    for (const auto& [since, flag] : kMeanings)
+        if (VersionShouldMutateToCurrent(version, since)) vi.flags2 &= ~flag;
+    if (VersionShouldMutateToCurrent(version, 0x13002111)) vi.flags &= ~viReportsErrors;
     constexpr uint32_t kSinceSetting = 0x14002266;  // before, a flag alone said it
     if (VersionShouldMutateToCurrent(version, kSinceSetting))
         SetInlineSetting(vi, vi.flags2 & vi2AlwaysInline ? kInlineAlways : kInlineAutomatic);
@@ -147,12 +137,14 @@ public:
             QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadStart, &m_traced);
         }
         RefuseOf(identity);
+        const bool comesAlone = m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode);
+        if (m_source.HasObjFile() && !comesAlone) PrefetchAllVIImagesForLoad(identity, &m_source, m_load);
         CreateVI(identity);
         ApplyLoadFlags();
         SettleFlags();
         LoadTypes();
         LoadOfKind();
-        m_isLinked = !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode));
+        m_isLinked = !comesAlone;
         m_isShownOnly = m_load.flags & kLoadWithoutSubVIs && !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutCode));
         if (m_isLinked) LoadClasses();
         if (m_isLinked || m_isShownOnly) LoadProgram();
@@ -208,6 +200,8 @@ private:
             DbgMsg(kDWarnInternal) << "context is NULL in LoadInstrument";
             Check(kErrBadArg, kLoadFailed);
         }
+        const QXTarget* const target = FindTargetOf(identity.GetContext());
+        if (target && target->VIsDisabled()) Check(kErrNotSupported, kLoadRefused);
         if (const QXContext* const context = QXContext::Find(identity.GetContext()); context && context->IsClosing()) {
             DbgMsg(kDWarn) << "You cannot load an instrument into a context that is being destroyed. All VIs are "
                               "supposed to be gone by this point. "
@@ -225,8 +219,7 @@ private:
         if (m_source.HasObjFile()) {
             Check(m_source.GetResource(kObjectSaveRecord, 0, &saved), kLoadNoVersion);
         } else if (m_source.GetResource(kSaveRecord, 0, &saved)) {
-            constexpr MgErr kErrOnlyCode = 1059;
-            if (m_source.ResourceExists(kObjectSaveRecord, 0)) Check(kErrOnlyCode, kLoadNoSaveRecord);
+            if (m_source.ResourceExists(kObjectSaveRecord, 0)) Check(kErrOtherKindOfFile, kLoadNoSaveRecord);
             Check(kLoadOlderVersion);
         }
         if (ofCode == m_savedVersion) ofCode = 0;
@@ -244,10 +237,10 @@ private:
         bool isReady = false;
         if (!m_source.QueryPreloadedData(kPreloadedPassword, 0, &password, &isReady) && isReady)
             m_vi->Settings().digest = *static_cast<const MD5Bytes*>(password);
-        if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= kNamedByLibrary;
+        if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= vi2PrivateData;
         m_isClassData = m_load.flags & kLoadPrivateData && m_source.ResourceExists(FourCC("TM8D"), 0);
         m_load.flags &= ~uint64_t{kLoadPrivateData};  // the types that it uses have files of their own
-        m_vi->flags2 &= ~MakeVIFlags2(0x1000);
+        m_vi->flags2 &= ~vi2AbortRuns;
     }
 
     // Some flags depend on this load, and hold for the VI alone, not for what it uses.
@@ -259,44 +252,44 @@ private:
             return isOn;
         };
         vi.flags6 |= vi6IsBeingLoaded;
-        if (take(kLoadMarksVI4)) vi.flags4 |= MakeVIFlags4(0x2000000);
+        if (take(kLoadMarksVI4)) vi.flags4 |= vi4LoadMark;
         if (take(kLoadMarksVI5And6)) {
-            vi.flags5 |= MakeVIFlags5(0x1);
-            vi.flags6 |= MakeVIFlags6(0x80000000);
+            vi.flags5 |= vi5ShowsNoUpdates;
+            vi.flags6 |= vi6IgnoresLibrary;
         }
         if (m_load.flags & kLoadWithoutSubVIs)
-            vi.flags7 |= kLoadedWithoutSubVIs;
+            vi.flags7 |= vi7ShowsRemoteVI;
         else if (m_load.flags & kLoadInstancesOnly)
-            vi.flags3 |= MakeVIFlags3(0x10000);
-        if (m_load.flags & kLoadMarksVI5) vi.flags5 |= MakeVIFlags5(0x10000000);
-        if (m_load.flags & kLoadMarksVI6) vi.flags6 |= MakeVIFlags6(0x2000000);
+            vi.flags3 |= vi3IsDebuggedElsewhere;
+        if (m_load.flags & kLoadMarksVI5) vi.flags5 |= vi5IgnoresFile;
+        if (m_load.flags & kLoadMarksVI6) vi.flags6 |= vi6LaysOutPanes;
         if (m_load.flags & kLoadSourceOnly || IsTemplateFile(vi.Identity().GetName()))
-            vi.flags7 |= MakeVIFlags7(0x4000000);
+            vi.flags7 |= vi7TemplateCopy;
 
         uint32_t date = 0;
         const bool hasDate = m_load.flags & kLoadSaysSourceDate  ? m_load.flags & kLoadHasSourceDate
                              : FIsAPath(vi.Identity().GetPath()) ? !m_source.GetSourceModDate(&date) && date
                                                                  : false;
-        if (hasDate) vi.flags6 |= MakeVIFlags6(0x8000000);
+        if (hasDate) vi.flags6 |= vi6HasSourceDate;
         if (m_source.ResourceExists(FourCC("HIDL"), 0)) vi.flags6 |= vi6HasHiddenLibrary;
-        vi.flags3 |= MakeVIFlags3(0x400000);
+        vi.flags3 |= vi3InRequest;
     }
 
     // Some of what a VI was saved with says what happened to it in memory then.
     void SettleFlags() {
         VirtualInstrument& vi = *m_vi;
-        vi.flags |= viLoadedToRun | MakeVIFlags(0x2000);
-        vi.flags &= ~(MakeVIFlags(0x40000000) | viNotReservable | viUsesBadVI);
+        vi.flags |= viLoadedToRun | viIsLocked;
+        vi.flags &= ~(viSavesLinks | viNotReservable | viUsesBadVI);
         if (m_load.flags & kLoadWithoutSubVIs)
             vi.flags &= ~viReentrant;
         else if (vi.flags & viCallsRunInClones)
             vi.flags = (vi.flags & ~viCallsRunInClones) | viHasClones;
-        vi.flags2 &= ~MakeVIFlags2(0x400);
+        vi.flags2 &= ~vi2CodeIsApart;
         DropOldFlags(vi);
-        vi.flags3 &= ~MakeVIFlags3(0x1E80E681);
-        uint64_t state = (vi.GetInstrState() | 0x800000) & ~uint64_t{0x20000000 | 0x884A4803};
-        if (!(state & kDebugCode)) state &= ~viDebugCapable;
-        if (state & 0x20) vi.flags |= MakeVIFlags(0x40000);
+        vi.flags3 &= ~vi3OfThisProcess;
+        uint64_t state = (vi.GetInstrState() | viIsClosed) & ~viStateOfThisProcess;
+        if (!(state & viHasDebugCode)) state &= ~viDebugCapable;
+        if (state & viLogsAtCompletion) vi.flags |= viNeedsPanelData;
         vi.SetInstrState(state);
         vi.SetExecState(0);  // until it can run
     }
@@ -304,30 +297,27 @@ private:
     TMTypeList* Types() {
         return m_load.sharedTypes ? m_load.sharedTypes.get() : m_hasCodeTypes ? &m_codeTypes : &m_vi->Settings().types;
     }
-    PersistTDData TypesOfData() {
-        return PersistTDData(Types(), ContextOfVI(m_vi), m_vi->Settings().fileVersion);
-    }
+    PersistTDData TypesOfData() { return PersistTDData(Types(), ContextOfVI(m_vi), m_vi->Settings().fileVersion); }
 
     void LoadTypes() {
         VISettingsRecord& settings = m_vi->Settings();
         settings.sharedTypes = m_load.sharedTypes;
         if (!m_load.sharedTypes) {
-            constexpr MgErr kErrCannotLoad = 1124;
             constexpr uint32_t kOfCode = FourCC("VCTO");
             m_hasCodeTypes = KeepsCodeApart() && m_source.ResourceExists(kOfCode, 0);
             ResChain& file = m_source.GetResChainFor(m_hasCodeTypes ? kOfCode : FourCC("VCTP"), 0);
             const TypeLoadResult result =
-                m_hasCodeTypes ? LoadConsolidatedTypeList(file, kOfCode, 0, settings.Context(), settings.fileVersion,
-                                                          &m_codeTypes)
-                               : LoadListOfThisVIsSrcTypes(settings, file, 0);
+                m_hasCodeTypes
+                    ? LoadConsolidatedTypeList(file, kOfCode, 0, settings.Context(), settings.fileVersion, &m_codeTypes)
+                    : LoadListOfThisVIsSrcTypes(settings, file, 0);
             if (result.failed) Check(result.err ? result.err : kErrCannotLoad, kLoadFailed);
         }
         PersistTDData types = TypesOfData();
         const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), 0, &settings.conPaneType);
-        if (err != kErrResNotFound || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, kLoadConnectorPane);
+        if (err != kErrNotInFile || !(m_vi->GetInstrState() & viRunning)) Check(err, kLoadConnectorPane);
         TDImpPtr seenByCallers;  // of methods; images of built applications have none
         const MgErr none = m_source.GetTypeResource(types, FourCC("CPC2"), 0, &seenByCallers);
-        if (none != kErrResNotFound) Check(none, kLoadConnectorPane);
+        if (none != kErrNotInFile) Check(none, kLoadConnectorPane);
         settings.interfaceType = (none ? settings.conPaneType : seenByCallers).Canonical();
     }
 
@@ -345,10 +335,10 @@ private:
         Check(LoadVITagsIntoVI(*m_vi, m_source), kLoadTags);
         bool isKnown;
         if (GetSourceOnlyTag(GetVITagTable(*m_vi), &isKnown))
-            m_vi->flags2 |= MakeVIFlags2(0x400);
+            m_vi->flags2 |= vi2CodeIsApart;
         else if (isKnown)
-            m_vi->flags7 |= MakeVIFlags7(0x20);
-        if (m_vi->flags2 & MakeVIFlags2(0x400)) RefuseWithoutCode();
+            m_vi->flags7 |= vi7HasItsCode;
+        if (m_vi->flags2 & vi2CodeIsApart) RefuseWithoutCode();
         UHandle data;
         if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // what the code was made for
             QXGuidType signature;
@@ -377,8 +367,7 @@ private:
 
     // Its code was never put into the file, and nobody here can make it.
     void RefuseWithoutCode() const {
-        constexpr MgErr kErrNoCodeInFile = 1574;
-        const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & kNamedByLibrary);
+        const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & vi2PrivateData);
         if (needsNone || m_source.HasObjFile() || RTEHasObjCacheAccess()) return;
         if (m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode)) return;
         if (!m_source.ResourceExists(FourCC("VCDD"), 0) && !m_source.ResourceExists(FourCC("VICD"), 0))
@@ -465,7 +454,7 @@ private:
                    isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem);
         if (!leavesFile && !isNeeded) return;
         const MgErr err = LoadPanelHeap(*m_vi, m_source.GetReader(), 0);
-        if (isNeeded || err != kErrResNotFound) Check(err, kLoadPanel);
+        if (isNeeded || err != kErrNotInFile) Check(err, kLoadPanel);
         if (leavesFile) KeepMenuFile(*m_vi);
     }
 
@@ -491,7 +480,7 @@ private:
     LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false, m_isClassData = false, m_hasCodeTypes = false;
-    TMTypeList m_codeTypes;  // that all but its panel refers to, when the compiler made a list of its own
+    TMTypeList m_codeTypes;      // that all but its panel refers to, when the compiler made a list of its own
     bool m_isShownOnly = false;  // its panel and values, without its code: it runs on another machine
 };
 
@@ -527,7 +516,6 @@ private:
 
 // Some VIs want their panels to open wherever they are loaded from. Whoever opens one with its panel does that himself.
 void ShowWhenAllIsLoaded(const VirtualInstrument& vi, const LoadState& load) {
-    constexpr VIFlags kShowsPanelWhenLoaded = MakeVIFlags(0x400);
     constexpr uint64_t kWithoutPanel =
         kLoadOpensPanel | kLoadWithoutLinks | kLoadWithoutCode | kLoadWithoutSubVIs | kLoadWithoutAll;
     struct Showing final : DeferredAction {
@@ -537,7 +525,7 @@ void ShowWhenAllIsLoaded(const VirtualInstrument& vi, const LoadState& load) {
         }
         const VirtualInstrument* const vi;
     };
-    if (vi.flags & kShowsPanelWhenLoaded && IsStandardLikeVI(vi.GetKind()) && !(load.flags & kWithoutPanel))
+    if (vi.flags & viShowsPanelWhenLoaded && IsStandardLikeVI(vi.GetKind()) && !(load.flags & kWithoutPanel))
         TryMgErr([&] { QueueDeferredAction(new Showing(vi)); });
 }
 
@@ -583,7 +571,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     });
     if (*err) return nullptr;
     const auto step = [&](OneOfMany& one, auto work) {
-        if (load.isCancelled && !one.error) one.error = MakeLoadError(kErrLoadStopped, kLoadFailed);
+        if (load.isCancelled && !one.error) one.error = MakeLoadError(kErrCancelled, kLoadFailed);
         if (one.error) return;
         source.SetCurrentVI(one.index);
         load.flags = one.identity.SameRecord(identity) ? flags : ofOthers;
@@ -596,7 +584,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         const bool isShown = !(flags & kLoadWithoutProgress);
         if (isShown && PostLoadProgress(kLoadsItem, one.identity, PathRef(one.identity.GetPath())) == kStopLoad)
             load.isCancelled = true;
-        Check(load.isCancelled ? kErrLoadStopped : MgErr{kErrNone}, kLoadFailed);  // also those before it, as a whole
+        Check(load.isCancelled ? kErrCancelled : MgErr{kErrNone}, kLoadFailed);  // also those before it, as a whole
         loader.Prepare(one.identity);
     });
     // They find each other before anything else is loaded.
@@ -629,8 +617,8 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     bool isTold = false;  // for an image one report is enough
     for (OneOfMany& one : all) {
         if (!one.error) continue;
-        if (one.error.mgErr != kErrKindNotSupported) *err = one.error.mgErr;
-        if (one.error.mgErr == kErrLoadStopped) {  // by the user, who knows
+        if (one.error.mgErr != kErrVIKindNotSupported) *err = one.error.mgErr;
+        if (one.error.mgErr == kErrCancelled) {  // by the user, who knows
             one.loader.reset();
             continue;
         }

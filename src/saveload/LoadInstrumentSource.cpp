@@ -9,10 +9,11 @@
 #include "linker/InstanceVIs.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
 #include "saveload/LoadInstrument.h"
@@ -27,7 +28,6 @@
 constexpr uint32_t kVersionWord = FourCC("vers");
 
 LoadError MakeLoadError(MgErr err, int32_t loadCode) {
-    constexpr MgErr kErrCannotLoad = 1124;
     constexpr struct {
         int32_t loadCode;
         MgErr err;
@@ -233,6 +233,14 @@ VirtualInstrument* LoadInstrumentSourceImpl::FindLoadedVI(LinkIdentity* identity
 
 // ---- For a load
 
+MgErr OpenCopyOfInstance(UHandle instance, uint32_t* file) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = DSSetHandleFromBytes(copy.Var(), *instance, static_cast<size_t>(DSGetHandleSize(instance))))
+        return err;
+    const MgErr err = ROpenFileNoCache(copy.Get(), 1, file, nullptr, nullptr);
+    if (!err) copy.Release();
+    return err;
+}
 // An instance is a whole file among the resources of its owner's.
 static MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_t* file) {
     InstanceVITable instances;
@@ -240,12 +248,7 @@ static MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_
     const int32_t id = instances.Lookup(name);
     UHandle image = nullptr;  // the file's
     if (id < 0 || RGet(ownerFile, FourCC("VINS"), id, &image)) return kErrNotFound;
-    AutoDSHandle<> copy;
-    if (const MgErr err = DSSetHandleFromBytes(copy.Var(), *image, static_cast<size_t>(DSGetHandleSize(image))))
-        return err;
-    const MgErr err = ROpenFileNoCache(copy.Get(), 1, file, nullptr, nullptr);
-    if (!err) copy.Release();
-    return err;
+    return OpenCopyOfInstance(image, file);
 }
 
 // The identity becomes what has been found.
@@ -277,8 +280,7 @@ MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load,
     if (!err) err = LoadInstrumentSource::Create(source, found, file, true, IsInstanceVIIdentity(found));
     if (err) return err;
     *identity = found;
-    static LazyConfigValue_Bool32 tells("VILoad.LocationLogging", 0, 1);
-    if (tells.Get()) {
+    if (GetSetting("VILoad.LocationLogging")) {
         const char* from = "ALL___DISK ";
         int32_t records = 0;
         if ((*source)->HasObjFile())

@@ -16,6 +16,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
 #include "mgcore/VersionText.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Loading.h"
 #include "saveload/VIResourceFile.h"
 #include "tdcore/QXData.h"
@@ -37,7 +38,7 @@ public:
     MgErr Get(const char (&type)[5], UHandle* data) const {
         *data = nullptr;
         const MgErr err = RGet(Number(), FourCC(type), 0, data);
-        return err == kErrResNotFound ? MgErr{kErrNone} : err;
+        return err == kErrNotInFile ? MgErr{kErrNone} : err;
     }
     MgErr GetWord(const char (&type)[5], size_t offset, uint32_t* word) const {
         UHandle data;
@@ -121,7 +122,7 @@ MgErr ReadVIOwners(uint32_t file, QualifiedName* names) {
     names->Clear();
     UHandle data = nullptr;
     const MgErr err = RGet(file, FourCC("LIBN"), 0, &data);
-    if (err) return err == kErrResNotFound ? MgErr{kErrNone} : err;
+    if (err) return err == kErrNotInFile ? MgErr{kErrNone} : err;
     MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
     QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
     return names->Unflatten(reader);
@@ -170,13 +171,25 @@ MgErr ReadVITags(Path path, TagDataTable* tags) {
     if (!err) err = file.GetWord("QXSR", 0, &version);
     if (!err) err = file.Get("VITS", &data);
     if (err || !data || !DSGetHandleSize(data)) return err;
-    if (version > kRunningVersion) return kErrResFileTooNew;
+    if (version > kRunningVersion) return kErrTooNew;
     return TryMgErr([&]() -> MgErr {
         PersistTDData types(nullptr, 0, version);
         MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
         QXDataReader reader(&types, &in, GetSwappingEndianizer());
         return tags->Read(reader);
     });
+}
+MgErr ReadSavedPanelValue(Path path, Rect* bounds) {
+    const VIFile file(path);
+    UHandle data;
+    *bounds = {};
+    if (const MgErr err = file.error ? file.error : file.Get("FPRT", &data)) return err;
+    if (!data) return kErrNotInFile;
+    MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+    for (int16_t* const side : {&bounds->top, &bounds->left, &bounds->bottom, &bounds->right})
+        *side = reader.ReadInt16();
+    return reader.Status();
 }
 MgErr ReadVIIcon(Path path, int32_t* image) {
     *image = 0;
@@ -203,13 +216,13 @@ static MgErr ReadVersionInArchive(Path path, uint32_t* version) {
     const AutoPath holder(PathRef(path).Parent());
     const std::string name = path->ElementName();
     uint8_t named[256] = {};
-    if (name.size() >= sizeof named || PathRef(holder.Get()).IsFolder()) return kErrResNotFound;
+    if (name.size() >= sizeof named || PathRef(holder.Get()).IsFolder()) return kErrNotInFile;
     named[0] = static_cast<uint8_t>(name.size());
     std::memcpy(named + 1, name.data(), name.size());
     const OpenedArchive archive(holder, kOpenArchiveToRead);
     const bool isKnown =
         !archive.Error() && !GetADEntryInfo(archive.RefNum(), named, nullptr, nullptr, version) && *version;
-    return isKnown ? kErrNone : MgErr{kErrResNotFound};
+    return isKnown ? kErrNone : MgErr{kErrNotInFile};
 }
 MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text) try {
     const VIFile file(path);

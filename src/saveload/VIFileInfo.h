@@ -2,6 +2,7 @@
 // empty.
 #pragma once
 #include "qxrt/Paths.h"
+#include "qxrt/Rectangles.h"
 
 class QualifiedName;
 class TagDataTable;
@@ -32,3 +33,4 @@ MgErr ReadVIRevision(Path path, uint32_t* revision);                            
 MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // the text as users know versions
 MgErr ReadVIQualifiedNameText(Path path, LStrHandle* name);                     // with its libraries
 MgErr ReadVISignatures(Path path, uint8_t (*signature0)[16], uint8_t (*signature1)[16]);
+MgErr ReadSavedPanelValue(Path path, Rect* bounds);  // the rectangle that its panel had

@@ -12,6 +12,8 @@
 #include "archives/ArchiveReading.h"
 #include "archives/SpecialDirs.h"
 #include "context/ContextService.h"
+#include "context/QXContext.h"
+#include "context/QXTarget.h"
 #include "context/Symbols.h"
 #include "linker/FileLocator.h"
 #include "mgcore/ConfigManager.h"
@@ -22,15 +24,16 @@
 #include "mgcore/VersionText.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
+#include "saveload/Prefetch.h"
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QXData.h"
 
 namespace {
 
 std::map<uint32_t, PathRef> gInstallations;  // by version; not-a-path for none
+PathRef gDatabaseOfUser;                     // not-a-path until somebody asks
 
 constexpr const char* kDatabaseName = "objFileDB.vidb";
-constexpr MgErr kErrNoObject = 1580, kErrDatabase = 42, kErrDamagedDatabase = 1588;
 
 MgErr ErrorOf(int result) {
     constexpr struct {
@@ -49,7 +52,7 @@ MgErr ErrorOf(int result) {
                    {SQLITE_NOTADB, kErrDamagedDatabase}};
     for (const auto& one : kErrors)
         if (one.result == (result & 0xFF)) return one.err;
-    return kErrDatabase;
+    return kErrGeneric;
 }
 
 // Prepared once, and bound anew for each question.
@@ -84,6 +87,30 @@ private:
     const int m_result;
 };
 
+// What compiled code of the context's programs is marked with.
+std::string CodeIDOf(uint64_t context) {
+    const QXTarget* const target = FindTargetOf(context);
+    const uint32_t code = target && target->IsRealTime() ? target->GetPlatform().GetCode() : 0;
+    std::string text = "ux64";
+    for (size_t i = 0; code && i < text.size(); i++) text[i] = static_cast<char>(code >> (24 - 8 * i));
+    return text;
+}
+// Where applications are built, code that was compiled for something else may serve.
+bool TakesAnyCode(uint64_t context) {
+    int32_t allowed = 0;
+    if (GetContextFlags(context) & kBuildContext)
+        CfgGetDefault(FourCC("Bool"), "EnableRovOredozaLoadCodeOptimization", &allowed);
+    return allowed;
+}
+
+// Whose code or text it is, and for which programs.
+struct Wanted {
+    uint64_t context;
+    bool isText = false;  // of a library's file
+    std::string codeID = CodeIDOf(context);
+    uint32_t flags = PrefetchKeyFlags(context);
+};
+
 // What the symbols are worth where the VI loads, each followed by a comma; those that nobody defines are empty.
 MgErr ValuesOf(std::string_view symbols, uint64_t context, std::string* values) {
     while (!symbols.empty()) {
@@ -99,18 +126,16 @@ MgErr ValuesOf(std::string_view symbols, uint64_t context, std::string* values) 
 class Database {
 public:
     ~Database() {
-        m_vi.reset();
-        m_object.reset();
-        m_container.reset();
+        for (auto* const one : {&m_vi, &m_object, &m_anyObject, &m_text, &m_container}) one->reset();
         sqlite3_close(m_it);
     }
     MgErr Open(const std::string& file) {
-        MgErr err = Begin(file);
+        MgErr err = OpenFile(file);
         if (err == kErrDamagedDatabase) {
             sqlite3_close(std::exchange(m_it, nullptr));
             std::error_code failed;
             std::filesystem::remove(file, failed);
-            err = failed ? kErrDamagedDatabase : Begin(file);
+            err = failed ? kErrDamagedDatabase : OpenFile(file);
         }
         if (err) return err;
         m_vi =
@@ -119,17 +144,27 @@ public:
             m_it,
             "SELECT objFile, checksum, containerRowID FROM objCache WHERE viIndex = ? AND ccValues = ? AND codeID = ? "
             "AND codeFlags = ?");
+        m_anyObject = std::make_unique<Question>(
+            m_it, "SELECT objFile, checksum, containerRowID FROM objCache WHERE viIndex = ? AND ccValues = ?");
+        m_text = std::make_unique<Question>(m_it,
+                                            "SELECT xmlTextBinary, checksum, containerRowID, modDate, fileSize FROM "
+                                            "XMLCache WHERE path = ? AND codeID = ? AND codeFlags = ?");
         m_container = std::make_unique<Question>(m_it, "SELECT modDate, fileSize FROM containerInfo WHERE rowid = ?");
         return kErrNone;
     }
-    MgErr Find(const std::string& path, uint64_t context, CompiledObject* out) {
-        const MgErr err = FindRow(path, context, out);
-        for (const auto& one : {m_vi.get(), m_object.get(), m_container.get()}) one->End();
+    MgErr Find(const std::string& path, const Wanted& wanted, CompiledObject* out) {
+        const MgErr err = wanted.isText ? FindText(path, wanted, out) : FindObject(path, wanted, out);
+        for (const auto* const one : {&m_vi, &m_object, &m_anyObject, &m_text, &m_container}) (*one)->End();
         return err;
+    }
+    // While it holds the lock, questions don't ask for it each time, and nobody writes.
+    void HoldLock(bool holds) {
+        const bool isHeld = !sqlite3_get_autocommit(m_it);
+        if (holds != isHeld) sqlite3_exec(m_it, holds ? "BEGIN" : "END", nullptr, nullptr, nullptr);
     }
 
 private:
-    MgErr Begin(const std::string& file) {
+    MgErr OpenFile(const std::string& file) {
         constexpr int kBusyMs = 25;
         static constexpr const char* kStatements[] = {
             "PRAGMA synchronous=OFF",
@@ -148,23 +183,38 @@ private:
         sqlite3_busy_timeout(m_it, kBusyMs);
         for (const char* const statement : kStatements)
             if (const int failed = sqlite3_exec(m_it, statement, nullptr, nullptr, nullptr))
-                return ErrorOf(failed) == kErrDamagedDatabase ? kErrDamagedDatabase : kErrDatabase;
+                return ErrorOf(failed) == kErrDamagedDatabase ? kErrDamagedDatabase : MgErr{kErrGeneric};
         return kErrNone;
     }
-    MgErr FindRow(const std::string& path, uint64_t context, CompiledObject* out) {
-        constexpr int64_t kCodeFlags = 0x103;  // as users of the engine have it: for debugging, too
+    MgErr FindObject(const std::string& path, const Wanted& wanted, CompiledObject* out) {
         MgErr err;
-        if (!m_vi->Text(1, path).Next(&err)) return err ? err : kErrNoObject;
+        if (!m_vi->Text(1, path).Next(&err)) return err ? err : kErrNoObjectCode;
         std::string values;
-        if (const MgErr failed = ValuesOf(m_vi->GetBytes(1), context, &values)) return failed;
+        if (const MgErr failed = ValuesOf(m_vi->GetBytes(1), wanted.context, &values)) return failed;
         out->modDate = static_cast<uint32_t>(m_vi->GetNumber(2));
         out->fileSize = static_cast<uint64_t>(m_vi->GetNumber(3));
-        m_object->Number(1, m_vi->GetNumber(0)).Text(2, values).Text(3, "ux64").Number(4, kCodeFlags);
-        if (!m_object->Next(&err)) return err ? err : kErrNoObject;
-        const std::string_view bytes = m_object->GetBytes(0);
+        const int64_t vi = m_vi->GetNumber(0);
+        m_object->Number(1, vi).Text(2, values).Text(3, wanted.codeID).Number(4, wanted.flags);
+        if (m_object->Next(&err)) return TakeRow(*m_object, out);
+        if (err || !TakesAnyCode(wanted.context)) return err ? err : kErrNoObjectCode;
+        if (m_anyObject->Number(1, vi).Text(2, values).Next(&err)) return TakeRow(*m_anyObject, out);
+        return err ? err : kErrNoObjectCode;
+    }
+    MgErr FindText(const std::string& path, const Wanted& wanted, CompiledObject* out) {
+        MgErr err;
+        if (!m_text->Text(1, path).Text(2, wanted.codeID).Number(3, wanted.flags).Next(&err))
+            return err ? err : kErrNoObjectCode;
+        out->modDate = static_cast<uint32_t>(m_text->GetNumber(3));
+        out->fileSize = static_cast<uint64_t>(m_text->GetNumber(4));
+        return TakeRow(*m_text, out);
+    }
+    // The bytes, their checksum, and where the container stands.
+    MgErr TakeRow(const Question& row, CompiledObject* out) {
+        const std::string_view bytes = row.GetBytes(0);
         const auto* const start = reinterpret_cast<const Bytef*>(bytes.data());
-        if (crc32_z(0, start, bytes.size()) != static_cast<uint32_t>(m_object->GetNumber(1))) return kErrNotFound;
-        const int64_t container = m_object->GetNumber(2);
+        if (crc32_z(0, start, bytes.size()) != static_cast<uint32_t>(row.GetNumber(1))) return kErrNotFound;
+        const int64_t container = row.GetNumber(2);
+        MgErr err;
         if (container > 0 && m_container->Number(1, container).Next(&err)) {
             out->containerModDate = static_cast<uint32_t>(m_container->GetNumber(0));
             out->containerSize = static_cast<uint64_t>(m_container->GetNumber(1));
@@ -173,7 +223,7 @@ private:
     }
 
     sqlite3* m_it = nullptr;
-    std::unique_ptr<Question> m_vi, m_object, m_container;
+    std::unique_ptr<Question> m_vi, m_object, m_anyObject, m_text, m_container;
 };
 
 std::map<std::string, std::unique_ptr<Database>>& Databases() {
@@ -190,18 +240,17 @@ PathRef UserFolder() {
     return PathRef(user.Get());
 }
 // Beside the folder of the program, in the one that the setting names, or in that of the user.
-PathRef DatabaseOfUser() {
+const PathRef& DatabaseOfUser() {
+    if (gDatabaseOfUser.IsAPath()) return gDatabaseOfUser;
     const AutoPath set(PathRef(PathRef::kNotAPath)), program(PathRef(PathRef::kNotAPath));
     PathRef folder;
-    int32_t isBeside = 0;
-    CfgGetDefault(FourCC("Bool"), "ObjCacheNextToDist", &isBeside);
-    if (isBeside && !FAppExePath(program))
+    if (GetSetting("ObjCacheNextToDist") && !FAppExePath(program))
         folder = FolderOfVersion(PathRef(program.Get()).Parent().Parent());
     else if (!CfgGetDefault(FourCC("Path"), "CompiledObjCacheRoot", set.Get()) && set.Get()->Depth())
         folder = PathRef(set.Get()).Append(VersionToString(kRunningVersion, kVersionComplete));
     else
         folder = FolderOfVersion(UserFolder());
-    return folder.Append(kDatabaseName);
+    return gDatabaseOfUser = folder.Append(kDatabaseName);
 }
 
 // Where the VIs lie that were installed with their code. A text file beside the user's database says it.
@@ -218,44 +267,67 @@ const PathRef& Installation(uint32_t version) {
     return folder;
 }
 
-MgErr FindIn(const PathRef& database, const PathRef& vi, uint64_t context, CompiledObject* out) {
-    const std::string file = database.ToString(PathRefFormatUnix());
+MgErr OpenDatabase(const PathRef& path, Database** out) {
+    const std::string file = path.ToString(PathRefFormatUnix());
     std::unique_ptr<Database>& its = Databases()[file];
     if (!its) {
+        if (!path.Parent().IsFolder()) return kErrNoObjectCode;  // nobody has compiled anything yet
         auto opened = std::make_unique<Database>();
         if (const MgErr err = opened->Open(file)) return err;
         its = std::move(opened);
     }
-    return its->Find(vi.ToString(PathRefFormatCommandLine()), context, out);
+    *out = its.get();
+    return kErrNone;
+}
+MgErr FindIn(const PathRef& database, const PathRef& file, const Wanted& wanted, CompiledObject* out) {
+    Database* its = nullptr;
+    const MgErr err = OpenDatabase(database, &its);
+    return err ? err : its->Find(file.ToString(PathRefFormatCommandLine()), wanted, out);
 }
 
 PathRef Below(const PathRef& folder, const PathRef& vi) {
     return folder.GetRelativePathFromThisToThat(vi, PathRef::kExact);
 }
-bool IsInstalled(const PathRef& vi, uint32_t version) {
+bool IsInstalled(const PathRef& file, uint32_t version) {
     const PathRef& installed = Installation(version);
-    return installed.Depth() && vi.IsWithin(installed);
+    return installed.Depth() && file.IsWithin(installed);
 }
-MgErr FindInstalled(const PathRef& vi, uint32_t version, uint64_t context, CompiledObject* out) {
-    const PathRef& installed = Installation(version);
-    const PathRef file = FolderOfVersion(installed, version).Append(kDatabaseName);
-    return file.IsFile() ? FindIn(file, Below(installed, vi), context, out) : MgErr{kErrNoObject};
+PathRef DatabaseOfInstallation(uint32_t version) {
+    return FolderOfVersion(Installation(version), version).Append(kDatabaseName);
 }
-MgErr FindNow(const PathRef& vi, uint64_t context, CompiledObject* out) {
-    const MgErr err =
-        IsInstalled(vi, kRunningVersion) ? FindInstalled(vi, kRunningVersion, context, out) : MgErr{kErrNoObject};
-    if (err != kErrNoObject) return err;
-    const PathRef file = DatabaseOfUser();
-    return file.Parent().IsFolder() ? FindIn(file, vi, context, out) : MgErr{kErrNoObject};
+MgErr FindInstalled(const PathRef& file, uint32_t version, const Wanted& wanted, CompiledObject* out) {
+    const PathRef database = DatabaseOfInstallation(version);
+    return database.IsFile() ? FindIn(database, Below(Installation(version), file), wanted, out)
+                             : MgErr{kErrNoObjectCode};
+}
+MgErr FindNow(const PathRef& file, const Wanted& wanted, CompiledObject* out) {
+    const MgErr err = IsInstalled(file, kRunningVersion) ? FindInstalled(file, kRunningVersion, wanted, out)
+                                                         : MgErr{kErrNoObjectCode};
+    return err == kErrNoObjectCode ? FindIn(DatabaseOfUser(), file, wanted, out) : err;
 }
 // By the version that has saved the VI, and nobody since.
-MgErr FindOfOtherVersion(const PathRef& vi, uint64_t context, CompiledObject* out) {
+MgErr FindOfOtherVersion(const PathRef& vi, const Wanted& wanted, CompiledObject* out) {
     uint32_t version = 0;
     const AutoPath path(vi);
-    if (ReadSavedVersionAndText(path, &version, nullptr) || version == kRunningVersion) return kErrNoObject;
-    if (IsInstalled(vi, version)) return FindInstalled(vi, version, context, out);
-    const PathRef file = FolderOfVersion(UserFolder(), version).Append(kDatabaseName);
-    return file.IsFile() ? FindIn(file, vi, context, out) : MgErr{kErrNoObject};
+    if (ReadSavedVersionAndText(path, &version, nullptr) || version == kRunningVersion) return kErrNoObjectCode;
+    if (IsInstalled(vi, version)) return FindInstalled(vi, version, wanted, out);
+    const PathRef database = FolderOfVersion(UserFolder(), version).Append(kDatabaseName);
+    return database.IsFile() ? FindIn(database, vi, wanted, out) : MgErr{kErrNoObjectCode};
+}
+MgErr Find(const PathRef& file, const PathRef* database, const Wanted& wanted, CompiledObject* out) {
+    return database ? FindIn(*database, Below(database->Parent(), file), wanted, out) : FindNow(file, wanted, out);
+}
+
+// The two that are asked for every VI. What isn't there, or can't be opened, is read without a lock.
+void HoldLocks(bool holds) {
+    const auto hold = [holds](const PathRef& database) {
+        Database* its = nullptr;
+        if (database.IsFile() && !OpenDatabase(database, &its)) its->HoldLock(holds);
+    };
+    TryMgErr([&] {
+        if (Installation(kRunningVersion).Depth()) hold(DatabaseOfInstallation(kRunningVersion));
+        hold(DatabaseOfUser());
+    });
 }
 
 // Dates of files come in steps of some seconds on some systems.
@@ -266,48 +338,73 @@ bool StampsMatch(uint32_t dateA, uint64_t sizeA, uint32_t dateB, uint64_t sizeB)
 
 }  // namespace
 
+static uint64_t ContextFor(const LinkIdentity& item) {
+    return item.GetContext() ? item.GetContext() : QXContextGetDefault();
+}
 MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, CompiledObject* out) {
     *out = {};
     return TryMgErr([&]() -> MgErr {
         const PathRef path = RealPath(vi);
-        const uint64_t context = vi.GetContext() ? vi.GetContext() : QXContextGetDefault();
-        if (database) return FindIn(*database, Below(database->Parent(), path), context, out);
-        const MgErr err = FindNow(path, context, out);
-        constexpr MgErr kErrFile = 6;
-        const bool mayBeElsewhere = err == kErrNoObject || err == kErrFile || err == kErrDatabase;
-        return mayBeElsewhere && !FindOfOtherVersion(path, context, out) ? MgErr{kErrNone} : err;
+        const Wanted wanted{ContextFor(vi)};
+        const MgErr err = Find(path, database, wanted, out);
+        const bool mayBeElsewhere = !database && (err == kErrNoObjectCode || err == kErrIO || err == kErrGeneric);
+        return mayBeElsewhere && !FindOfOtherVersion(path, wanted, out) ? MgErr{kErrNone} : err;
     });
 }
+MgErr OpenXMLFileAsHandle(const LinkIdentity& library, const PathRef* database, CompiledObject* out) {
+    *out = {};
+    return TryMgErr([&] { return Find(RealPath(library), database, {ContextFor(library), true}, out); });
+}
 
+void BeginCacheTransaction() {
+    HoldLocks(true);
+}
+void EndCacheTransaction() {
+    if (GetSetting("sourceOnlyTransactionFrequency") == 1) HoldLocks(false);
+}
+
+void CloseDBAt(const PathRef& database) {
+    Databases().erase(database.ToString(PathRefFormatUnix()));
+}
 void CloseVIObjCache() {
     Databases().clear();
     gInstallations.clear();
+    gDatabaseOfUser = PathRef();
+}
+
+uint32_t PrefetchKeyFlags(uint64_t context) {
+    constexpr uint32_t kWithDebugging = 0x103, kForTarget = 0x400, kSourceOnlyContext = 0x400000;
+    const QXTarget* const target = FindTargetOf(context);
+    const bool isForTarget =
+        target && target->IsRealTime() && KeepsCodeApart() && GetContextFlags(context) & kSourceOnlyContext;
+    return kWithDebugging | (isForTarget ? kForTarget : 0);
 }
 
 bool KeepsCodeApart() {
     return GetSetting("sourceOnlyEnabled");
 }
 bool RTEHasObjCacheAccess() {
-    int32_t has = 0;
-    CfgGetDefault(FourCC("Bool"), "RTEHasObjCacheAccess", &has);
-    return has;
+    return GetSetting("RTEHasObjCacheAccess");
 }
 
+bool GetAndCheckSrcModDate(const LinkIdentity& vi, const CompiledObject& code, uint32_t* date) {
+    const PathRef path = RealPath(vi);
+    const bool isInside = code.containerModDate;
+    const PathRef checked = isInside ? path.Parent() : path;
+    std::error_code failed;
+    const uint64_t size = std::filesystem::file_size(checked.ToString(PathRefFormatUnix()), failed);
+    return !failed && !FGetFileModDate(AutoPath(checked), nullptr, date, nullptr) &&
+           StampsMatch(*date, size, isInside ? code.containerModDate : code.modDate,
+                       isInside ? code.containerSize : code.fileSize);
+}
 MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* sourceDate) {
     *file = *sourceDate = 0;
     CompiledObject found;
-    if (!RTEHasObjCacheAccess() || OpenVIObjAsHandle(identity, nullptr, &found))
-        return kErrNone;  // a cache fails nothing
+    if (!RTEHasObjCacheAccess()) return kErrNone;
+    if (!TakePrefetchedVI(identity, &found)) OpenVIObjAsHandle(identity, nullptr, &found);
     AutoDSHandle<> bytes(found.bytes);
-    const PathRef path = RealPath(identity);
-    const bool isInside = found.containerModDate;
-    const AutoPath checked(isInside ? path.Parent() : path);
     uint32_t date = 0;
-    if (FGetFileModDate(checked, nullptr, &date, nullptr)) return kErrNone;
-    const uint64_t size = PathRef(checked.Get()).Size(PathRef::kLogicalSize);
-    if (!StampsMatch(date, size, isInside ? found.containerModDate : found.modDate,
-                     isInside ? found.containerSize : found.fileSize))
-        return kErrNone;
+    if (!bytes || !GetAndCheckSrcModDate(identity, found, &date)) return kErrNone;  // a cache fails nothing
     if (ROpenFileNoCache(bytes.Get(), 1, file, nullptr, nullptr)) return kErrNone;
     bytes.Release();
     *sourceDate = date;

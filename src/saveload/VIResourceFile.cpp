@@ -6,6 +6,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QXData.h"
 #include "vi/SaveRecord.h"
@@ -36,7 +37,7 @@ MgErr VIResourceFile::Attach(uint32_t file, uint32_t version) {
 MgErr VIResourceFile::OpenEmbedded() {
     UHandle packed;
     if (!m_usesEmbedded) return kErrNone;
-    if (const MgErr err = RGet(m_file, kEmbeddedFile, 0, &packed)) return err == kErrResNotFound ? MgErr{0} : err;
+    if (const MgErr err = RGet(m_file, kEmbeddedFile, 0, &packed)) return err == kErrNotInFile ? MgErr{0} : err;
     AutoDSHandle<> bytes;
     const MgErr err = ZUncompressHandle(packed, bytes.Var());
     RRelease(packed);

@@ -2,20 +2,15 @@
 
 #include <atomic>
 
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "tdcore/QXData.h"
 
 namespace {
 
 constexpr uint32_t kFirstCompatible = 17, kLastKnown = 22, kOnRequest = 16;  // major versions
 
-bool Setting(const char* name) {
-    int32_t on = 0;
-    CfgGetDefault(FourCC("Bool"), name, &on);
-    return on;
-}
 std::atomic<bool>& LoadsEarlierVersions() {
-    static std::atomic<bool> on = Setting("LoadBinaryCompatibleCodeWithoutRecompile");
+    static std::atomic<bool> on = GetSetting("LoadBinaryCompatibleCodeWithoutRecompile");
     return on;
 }
 uint32_t Major(uint32_t version) {
@@ -34,7 +29,7 @@ int32_t IsBackwardCompatibleLoadEnabled() {
 bool IsVersionLoadable(uint32_t saved, uint32_t running, bool force) {
     if (saved == running) return true;
     if (!force && !LoadsEarlierVersions()) return false;
-    if (Major(saved) == kOnRequest) return Setting("Treat2016AsBinaryCompatible");
+    if (Major(saved) == kOnRequest) return GetSetting("Treat2016AsBinaryCompatible");
     return Major(saved) >= kFirstCompatible && Major(saved) <= Major(running) && Major(running) <= kLastKnown;
 }
 

@@ -7,15 +7,13 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "network/connect.h"
 
 namespace {
 
 constexpr uint32_t kLoopbackAddress = 0x7F000001;
 
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 bool IsLetter(char c) {
     return (c >= 'a' && c <= 'z') || c == '-' || c == '_';
 }

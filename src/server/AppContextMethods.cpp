@@ -5,7 +5,7 @@
 #include "context/ContextService.h"
 #include "extcode/RuntimeManager.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "server/AppCalls.h"
 #include "server/Application.h"
@@ -133,7 +133,7 @@ MgErr AccessItsSetting(const AppCall& call) {
     if (!context) return kErrNoContext;
     if (name.empty() || !call.given.Has(2)) return kErrBadArg;
     const SettingsPtr& settings = context->Parts().binding->GetTargetCfg();
-    if (!settings) return gets ? MgErr{kCfgNotFound} : MgErr{kErrNotFound};
+    if (!settings) return gets ? MgErr{kErrNoSetting} : MgErr{kErrNotFound};
     std::string value = gets ? "" : call.given.Text(2);
     if (!gets) return settings->Write(FourCC("NStr"), name, &value, staysInMemory);
     const MgErr err = settings->Read(FourCC("NStr"), name, &value);
@@ -142,16 +142,16 @@ MgErr AccessItsSetting(const AppCall& call) {
 
 // Switches of the engine, which hold until it ends.
 MgErr GetSwitch(const AppCall& call) {
-    LazyConfigValue_Bool32* const found = FindLazyConfigValue(call.given.Text(1).c_str());
-    if (!found) return kErrBadArg;
-    call.given.Give(0, found->Get());
+    const Setting found = FindSwitch(call.given.Text(1));
+    if (found.index < 0) return kErrBadArg;
+    call.given.Give(0, GetSetting(found) != 0);
     return kErrNone;
 }
 MgErr SetSwitch(const AppCall& call) {
-    LazyConfigValue_Bool32* const found = FindLazyConfigValue(call.given.Text(1).c_str());
-    if (!found) return kErrBadArg;
-    call.given.Give(3, found->Get());
-    found->SetValue(call.given.Bool(2));
+    const Setting found = FindSwitch(call.given.Text(1));
+    if (found.index < 0) return kErrBadArg;
+    call.given.Give(3, GetSetting(found) != 0);
+    SetSetting(found, call.given.Bool(2));
     return kErrNone;
 }
 
@@ -206,11 +206,10 @@ MgErr ClearTags(const AppCall& call) {
 
 // Whether a VI with the second connector pane can be called where the first is expected, or else why not.
 MgErr CompareConnectorPanes(const AppCall& call) {
-    constexpr MgErr kNoConnectorPane = 1088;
     const QxVariant *const expected = call.given.Variant(3), *const target = call.given.Variant(4);
     if (!expected || !target || !expected->Type() || !target->Type() || !expected->Type()->IsFunction() ||
         !target->Type()->IsFunction())
-        return kNoConnectorPane;
+        return kErrBadMethodArg;
     std::string why;
     call.given.Give(1, !DescribeFunctionIncompatibility(expected->Type(), target->Type(), &why));
     return call.given.Has(2) ? call.given.Give(2, why) : MgErr{kErrNone};

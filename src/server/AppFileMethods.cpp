@@ -128,9 +128,8 @@ static MgErr IsPackedLibrary(const AppCall& call) {
     return err;
 }
 static MgErr ListPackedLibrary(const AppCall& call) {
-    constexpr MgErr kNoPath = 1088;
     const Path path = call.given.GetPath(1);
-    if (!path) return kNoPath;
+    if (!path) return kErrBadMethodArg;
     QXLibpExports exports;
     if (const MgErr err = QXLibpGetExportMap(PathRef(path), call.application.context, &exports)) return err;
     std::vector<std::string> names = {path->ElementName()};
@@ -160,7 +159,6 @@ static MgErr IsFileLoadable(const AppCall& call) {
 }
 // Whether the code that is kept apart from a VI is that of its file; and the code.
 static MgErr CheckCompiledFile(const AppCall& call) {
-    constexpr MgErr kOutOfDate = 1586;
     constexpr uint32_t kFlags = 26;
     constexpr uint8_t kNeedsCompile = 0x20;
     const Path path = call.given.GetPath(1);
@@ -171,13 +169,13 @@ static MgErr CheckCompiledFile(const AppCall& call) {
     const AutoDSHandle<> bytes(found.bytes);
     uint32_t file = 0, date = 0;
     MgErr err = OpenCompiledFile(identity, &file, &date);
-    if (err || !file) return err ? err : kOutOfDate;
+    if (err || !file) return err ? err : kErrCodeOutOfDate;
     const uint8_t* settings = nullptr;
     uint32_t size = 0;
     {
         RFReader reader(file);
         err = reader.GetPtr(FourCC("QXSR"), 0, &settings, &size);
-        if (!err && (size <= kFlags || settings[kFlags] & kNeedsCompile)) err = kOutOfDate;
+        if (!err && (size <= kFlags || settings[kFlags] & kNeedsCompile)) err = kErrCodeOutOfDate;
     }
     CloseArchive(file, 0);
     if (err || !call.given.Has(2)) return err;

@@ -31,8 +31,6 @@
 
 namespace {
 
-constexpr MgErr kErrBadMethod = 1036;
-
 using Call = AppCall;
 
 MgErr DoNothing(const Call&) {
@@ -42,8 +40,7 @@ MgErr NotSupported(const Call&) {
     return kErrNotSupported;
 }
 MgErr DataNotSupported(const Call&) {
-    constexpr MgErr kErrOfData = 1072;
-    return kErrOfData;
+    return kErrTypeNotSupported;
 }
 
 // The application, and others that run in this engine.
@@ -78,7 +75,7 @@ MgErr OpenVIByPath(const Call& call) {
     OpenRequest open;
     open.open = kOpenNoDialogsAtAll | static_cast<uint32_t>(call.given.Number(2));
     const MgErr err = call.application.OpenVIRefByPath(path, open);
-    if (!err && call.request.id == kAsTool) open.ref->VI()->flags2 |= vi2ApartFromCallers;
+    if (!err && call.request.id == kAsTool) open.ref->VI()->flags2 |= vi2PartOfApplication;
     return GiveVIRef(call, err, open);
 }
 MgErr OpenVIByName(const Call& call) {
@@ -274,5 +271,5 @@ MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
         return TryMgErr([&] { return found->run({application, request, MethodParameters(request)}); });
     if (request.id >= kFirst && request.id <= kLast) return kErrNotServed;
     DbgMsg(kDWarn) << "AppDoMethod: bad selector: " << request.id;
-    return kErrBadMethod;
+    return kErrNoMethod;
 }

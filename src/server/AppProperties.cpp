@@ -49,7 +49,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029;
 constexpr uint32_t kEngineVersion = 0x22318008;
 
 struct Access : PropertyAccess {
@@ -224,7 +223,6 @@ MgErr AllApplications(const Access& at) {
 }
 MgErr VIsInMemory(const Access& at) {
     constexpr uint32_t kAll = 8, kOutsideHierarchies = 30;
-    constexpr VIFlags kNotListed = MakeVIFlags(0x40000);
     const bool wantsFlagged = at.entry.id != kOutsideHierarchies;
     UpdateVIInUseMarks();
     std::vector<std::string> names;
@@ -233,7 +231,7 @@ MgErr VIsInMemory(const Access& at) {
         const bool isListed =
             IsStandardLikeVI(kind) || kind == kGlobalVI || kind == kControlVI || kind == kUnsupportedVI;
         const bool isFlagged = bool(vi->flags2 & vi2InFlaggedHierarchy);
-        if (!isListed || vi->IsClone() || vi->flags & kNotListed || isFlagged != wantsFlagged) continue;
+        if (!isListed || vi->IsClone() || vi->flags & viNeedsPanelData || isFlagged != wantsFlagged) continue;
         const std::string name = GetVIDisplayName(vi);
         if (at.entry.id == kAll || IsExportedVI(at.application.context, name, vi->Identity().GetPath()))
             names.push_back(name);
@@ -268,9 +266,8 @@ MgErr MachineText(const Access& at) {
     }
 }
 MgErr MachineNumber(const Access& at) {
-    const QXTarget* const target = FindTargetOf(at.application.context);
-    if (!target) return kErrNotSupported;
-    const TargetPlatform platform = target->GetPlatform();
+    if (!FindTargetOf(at.application.context)) return kErrNotSupported;
+    const TargetPlatform platform = GetPlatformOf(at.application.context);
     return at.Give(at.entry.id == 4 ? platform.osType : at.entry.id == 5 ? platform.cpuType : platform.numLogicalCPUs);
 }
 MgErr Machine(const Access& at) {
@@ -425,140 +422,225 @@ MgErr Language(const Access& at) {
     return at.Give(PStrToStdString(code));
 }
 
+MgErr NotServed(const Access&) {  // only editors have it
+    return kErrNotServed;
+}
+
+enum AppPropType : int16_t {  // those of single ones, as PropType
+    kAppKindType = 167,
+    kMachineKindType = 169,
+    kSystemKindType = 170,
+    kMonitorsType = 171,
+    kAccessListType = 172,
+    kPrinterKindType = 173,
+    kAppRefsType = 174,
+    kProjectsType = 175,
+    kLibrariesType = 176,
+    kNotHereType = 177,
+};
+constexpr uint32_t kWritten = 0x80000000;
 struct Property {
     uint16_t id;
     MgErr (*access)(const Access& at);
+    int16_t type;
+    uint32_t flags = 0;
 };
 constexpr Property kProperties[] = {
-    {0, Name},
-    {1, UserName},
-    {2, Version},
-    {3, Constant},
-    {4, MachineNumber},
-    {5, MachineNumber},
-    {6, MachineText},
-    {7, MachineText},
-    {8, VIsInMemory},
-    {25, Folder},
-    {26, ServerLists},
-    {27, ServerLists},
-    {28, VIsInMemory},
-    {29, MenuLauncher},
-    {30, VIsInMemory},
-    {32, ServerIsOn},
-    {33, Screen},
-    {34, Monitors},
-    {39, ServerLog},
-    {40, ServerLogPath},
-    {45, DialogFolder},
-    {46, Web},
-    {47, Web},
-    {48, Web},
-    {49, Web},
-    {50, Web},
-    {51, Web},
-    {52, Web},
-    {53, Web},
-    {54, HidesAlerts},
-    {55, Version},
-    {59, EmptyText},
-    {60, EmptyText},
-    {61, EmptyText},
-    {62, StaysAsItIs},
-    {65, Web},
-    {66, Web},
-    {67, True},
-    {68, Constant},
-    {69, Web},
-    {72, PrintsInColor},
-    {73, PrinterName},
-    {74, PrinterKind},
-    {75, False},
-    {77, False},
-    {79, Arguments},
-    {84, MachineText},
-    {85, MachineText},
-    {90, True},
-    {93, ServerPort},
-    {94, True},
-    {99, Language},
-    {100, HidesAlerts},
-    {103, False},
-    {104, AllApplications},
-    {105, AllProjects},
-    {122, ContextName},
-    {125, False},
-    {127, MenuLauncher},
-    {129, ItsProject},
-    {130, False},
-    {131, Machine},
-    {132, ContextIsPrivate},
-    {133, False},
-    {134, ItsMachineInProject},
-    {135, Constant},
-    {136, AllProjects},
-    {137, PanelFormat},
-    {139, MachineText},
-    {140, NotSupported},
-    {142, ContextFlagsOf},
-    {144, MainApplication},
-    {145, Libraries},
-    {146, ItsProject},
-    {150, CompressionLevel},
-    {152, False},
-    {153, ServerLists},
-    {162, DiskIsDelayed},
-    {168, ProjectSwitch},
-    {169, ProjectSwitch},
-    {170, False},
-    {175, True},
-    {181, Web},
-    {182, Web},
-    {186, False},
-    {193, True},
-    {194, True},
-    {205, Libraries},
-    {206, MachineNumber},
-    {208, Processors},
-    {209, Processors},
-    {210, Processors},
-    {211, Processors},
-    {212, Processors},
-    {213, Processors},
-    {215, ReleaseYear},
-    {217, True},
-    {222, Version},
-    {223, Version},
-    {230, True},
-    {234, True},
-    {235, True},
-    {238, StaysAsItIs},
-    {253, CloneOption},
-    {254, ToolWord},
-    {255, Constant},
-    {256, True},
-    {257, True},
-    {264, ReleaseYear},
-    {265, ReleaseYear},
-    {272, Images},
-    {276, Images},
-    {280, TracesAll},
+    {0, Name, kPropString},
+    {1, UserName, kPropString},
+    {2, Version, kPropString},
+    {3, Constant, kAppKindType},
+    {4, MachineNumber, kMachineKindType},
+    {5, MachineNumber, kSystemKindType},
+    {6, MachineText, kPropString},
+    {7, MachineText, kPropString},
+    {8, VIsInMemory, kPropTexts},
+    {25, Folder, kPropPathType},
+    {26, ServerLists, kPropTexts, kPropNotRemote | kWritten},
+    {27, ServerLists, kPropTexts, kPropNotRemote | kWritten},
+    {28, VIsInMemory, kPropTexts},
+    {29, MenuLauncher, kPropString, kPropNotRemote},
+    {30, VIsInMemory, kPropTexts},
+    {32, ServerIsOn, kPropBool, kPropNotRemote | kWritten},
+    {33, Screen, kPropRect},
+    {34, Monitors, kMonitorsType},
+    {39, ServerLog, kPropBool, kPropNotRemote | kWritten},
+    {40, ServerLogPath, kPropPathType, kPropNotRemote | kWritten},
+    {45, DialogFolder, kPropPathType, kWritten},
+    {46, Web, kPropBool, kPropNotRemote | kWritten},
+    {47, Web, kPropPathType, kPropNotRemote | kWritten},
+    {48, Web, kPropU16, kPropNotRemote | kWritten},
+    {49, Web, kPropI32, kPropNotRemote | kWritten},
+    {50, Web, kPropBool, kPropNotRemote | kWritten},
+    {51, Web, kPropPathType, kPropNotRemote | kWritten},
+    {52, Web, kPropTexts, kPropNotRemote | kWritten},
+    {53, Web, kPropTexts, kPropNotRemote | kWritten},
+    {54, HidesAlerts, kPropI32, kWritten},
+    {55, Version, kPropI32},
+    {56, NotServed, kPropPathType},
+    {57, NotServed, kPropPathType},
+    {58, NotServed, kPropString},
+    {59, EmptyText, kPropString},
+    {60, EmptyText, kPropString},
+    {61, EmptyText, kPropString},
+    {62, StaysAsItIs, kPropAnyType},
+    {63, NotServed, kPropBool},
+    {65, Web, kAccessListType},
+    {66, Web, kAccessListType},
+    {67, True, kPropBool},
+    {68, Constant, kPropU32},
+    {69, Web, kPropBool},
+    {72, PrintsInColor, kPropBool, kWritten},
+    {73, PrinterName, kPropString},
+    {74, PrinterKind, kPrinterKindType, kWritten},
+    {75, False, kPropTexts},
+    {77, False, kPropBool},
+    {78, NotServed, kPropPathType},
+    {79, Arguments, kPropTexts, kPropNotRemote},
+    {82, NotServed, kPropBool},
+    {83, NotServed, kPropBool},
+    {84, MachineText, kPropString},
+    {85, MachineText, kPropString},
+    {86, NotServed, kPropBool},
+    {87, NotServed, kPropPathType},
+    {88, NotServed, kPropPaths},
+    {89, NotServed, kPropBool},
+    {90, True, kPropBool},
+    {93, ServerPort, kPropU32, kPropNotRemote | kWritten},
+    {94, True, kPropBool},
+    {96, NotServed, kPropBool},
+    {98, NotServed, kPropBool},
+    {99, Language, kPropString},
+    {100, HidesAlerts, kPropI32, kWritten},
+    {103, False, kPropBool},
+    {104, AllApplications, kAppRefsType, kPropHasRefs},
+    {105, AllProjects, kProjectsType},
+    {106, NotServed, kPropBool},
+    {107, NotServed, kPropBool},
+    {110, NotServed, kPropString},
+    {111, NotServed, kPropString},
+    {112, NotServed, kPropString},
+    {113, NotServed, kPropBool},
+    {114, NotServed, kPropBool},
+    {115, NotServed, kPropBool},
+    {116, NotServed, kPropBool},
+    {117, NotServed, kPropBool},
+    {118, NotServed, kPropBool},
+    {119, NotServed, kPropBool},
+    {120, NotServed, kPropBool},
+    {122, ContextName, kPropString},
+    {125, False, kPropBool},
+    {127, MenuLauncher, kPropAppRef, kPropNotRemote},
+    {129, ItsProject, kPropProjectRef},
+    {130, False, kPropBool},
+    {131, Machine, kPropTargetRef, kPropHasRefs},
+    {132, ContextIsPrivate, kPropBool},
+    {133, False, kPropBool},
+    {134, ItsMachineInProject, kPropTargetItemRef},
+    {135, Constant, kPropI32},
+    {136, AllProjects, kLibrariesType},
+    {137, PanelFormat, kPropI32},
+    {139, MachineText, kPropString},
+    {140, NotSupported, kNotHereType},
+    {141, NotServed, kPropString},
+    {142, ContextFlagsOf, kPropI32},
+    {143, NotServed, kPropString},
+    {144, MainApplication, kPropAppRef, kPropHasRefs},
+    {145, Libraries, kPropTexts},
+    {146, ItsProject, kPropProjectRef},
+    {148, NotServed, kPropString},
+    {150, CompressionLevel, kPropI32},
+    {151, NotServed, kPropBool},
+    {152, False, kPropBool},
+    {153, ServerLists, kPropTexts, kPropNotRemote | kWritten},
+    {155, NotServed, kPropBool},
+    {156, NotServed, kPropBool},
+    {162, DiskIsDelayed, kPropBool, kWritten},
+    {167, NotServed, kPropBool},
+    {168, ProjectSwitch, kPropBool, kWritten},
+    {169, ProjectSwitch, kPropBool, kWritten},
+    {170, False, kPropBool},
+    {175, True, kPropBool},
+    {176, NotServed, kPropBool},
+    {179, NotServed, kPropBool},
+    {180, NotServed, kPropBool},
+    {181, Web, kPropPathType},
+    {182, Web, kPropPathType},
+    {183, NotServed, kPropBool},
+    {184, NotServed, kPropBool},
+    {186, False, kPropBool},
+    {189, NotServed, kPropBool},
+    {191, NotServed, kPropString},
+    {193, True, kPropBool},
+    {194, True, kPropBool},
+    {198, NotServed, kPropString},
+    {205, Libraries, kPropTexts},
+    {206, MachineNumber, kPropI32},
+    {208, Processors, kPropI32},
+    {209, Processors, kPropI32},
+    {210, Processors, kPropI32},
+    {211, Processors, kPropNumbers},
+    {212, Processors, kPropNumbers},
+    {213, Processors, kPropI32},
+    {215, ReleaseYear, kPropString},
+    {217, True, kPropBool},
+    {219, NotServed, kPropI32},
+    {220, NotServed, kPropBool},
+    {222, Version, kPropString},
+    {223, Version, kPropI32},
+    {228, NotServed, kPropI32},
+    {230, True, kPropBool},
+    {234, True, kPropBool},
+    {235, True, kPropBool},
+    {238, StaysAsItIs, kPropAnyType},
+    {243, NotServed, kPropBool},
+    {245, NotServed, kPropPathType},
+    {249, NotServed, kPropBool},
+    {253, CloneOption, kPropBool},
+    {254, ToolWord, kPropU32},
+    {255, Constant, kPropU32},
+    {256, True, kPropBool},
+    {257, True, kPropBool},
+    {258, NotServed, kPropBool},
+    {259, NotServed, kPropBool},
+    {260, NotServed, kPropBool},
+    {261, NotServed, kPropI32},
+    {262, NotServed, kPropBool},
+    {263, NotServed, kPropBool},
+    {264, ReleaseYear, kPropString},
+    {265, ReleaseYear, kPropString},
+    {272, Images, kPropU32},
+    {273, NotServed, kPropBool},
+    {274, NotServed, kPropBool},
+    {276, Images, kPropU32},
+    {277, NotServed, kPropBool},
+    {278, NotServed, kPropBool},
+    {280, TracesAll, kPropBool},
+    {281, NotServed, kPropBool},
+    {282, NotServed, kPropPaths},
+    {283, NotServed, kPropBool},
+    {284, NotServed, kPropBool},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,
                                       157, 172, 174, 187, 188, 192, 195, 196, 197, 199, 200, 201, 203,
                                       204, 207, 214, 216, 225, 226, 229, 266, 267, 268, 269, 270, 271};
 constexpr uint16_t kLast = 284;
 
+const Property* Find(uint32_t id) {  // null for none
+    const Property* const found =
+        std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
+    return found != std::end(kProperties) && found->id == id ? found : nullptr;
+}
+
 }  // namespace
 
 uint32_t AppPropertyFlags(uint32_t property) {
-    constexpr uint16_t kOnlyHere[] = {26, 27, 29, 32, 39, 40, 46, 47, 48, 49, 50, 51, 52, 53, 79, 93, 127, 153};
-    constexpr uint16_t kReferences[] = {104, 131, 144};
-    const auto isOne = [property](const auto& list) {
-        return std::binary_search(std::begin(list), std::end(list), property);
-    };
-    return kPropWhileRunning | (isOne(kOnlyHere) ? uint32_t{kPropNotRemote} : 0) |
-           (isOne(kReferences) ? uint32_t{kPropHasRefs} : 0);
+    const Property* const found = Find(property);
+    return kPropWhileRunning | (found ? found->flags & ~kWritten : 0);
+}
+int16_t AppPropertyType(uint32_t property) {
+    const Property* const found = Find(property);
+    return found ? found->type : int16_t{kPropAnyType};
 }
 
 MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
@@ -569,11 +651,7 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
         return kErrNoProperty;
     }
     const Access at{{entry}, application};
-    const Property* const found =
-        std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
-    if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 45, 46, 47,  48,  49,  50, 51,
-                                      52, 53, 54, 72, 74, 93, 100, 153, 162, 168, 169};
-    const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
-    return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
+    const Property* const found = Find(id);
+    if (!found || found->access == NotServed) return kErrNotServed;
+    return at.IsRead() || found->flags & kWritten ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

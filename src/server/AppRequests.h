@@ -5,6 +5,7 @@
 class ThisApp;
 
 uint32_t AppPropertyFlags(uint32_t property);  // PropFlags of heapobjs/ObjectProperties.h
+int16_t AppPropertyType(uint32_t property);    // PropType, or another number of the same kind
 uint32_t AppMethodFlags(uint32_t method);
 
 // 1028: there is no such property; 1029: it can't be written; 1043: only editors have it; 53: not built yet.

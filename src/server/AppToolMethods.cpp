@@ -81,19 +81,18 @@ bool CanVisitObjects(const VirtualInstrument& vi, int32_t classId) {
            find("context out");
 }
 MgErr RegisterVI(const AppCall& call) {
-    constexpr MgErr kUnsuitable = 1092;
     call.given.Give(0, false);
     const int32_t id = FindClassId(call.given.Text(1));
     const std::string name = call.given.Text(2);
     const Path path = call.given.GetPath(3);
-    if (!id) return kUnsuitable;
+    if (!id) return kErrUnsuitable;
     if (name.empty() || !path) return kErrBadArg;
     OpenRequest open;
     if (const MgErr err = call.application.OpenVIRefByPath(path, open)) return err;
     const VirtualInstrument* const vi = open.ref->VI();
     if (!vi || !CanVisitObjects(*vi, id)) {
         VIRefRelease(open.ref->refnum);
-        return kUnsuitable;
+        return kErrUnsuitable;
     }
     RegisteredVIs& its = VIsOfClasses()[id];
     auto found = its.Find(name);
@@ -173,14 +172,13 @@ MgErr GetTypeWidth(const AppCall& call) {
 
 MgErr EncodeImage(const AppCall& call) {
     enum Format : int32_t { kPNG, kMovie, kOther };
-    constexpr MgErr kNoMovies = 1072;
     if (!call.given.Has(0)) return kErrNone;
     const QXDataPtr image = call.given.Value(1);
     if (!image.data || !IsImageDataType(image.type)) return kErrBadArg;
     const int32_t format = call.given.Number(2);
     UHandle* const bytes = call.given.Numbers(0, sizeof(uint8_t));
     if (format != kPNG || !bytes)
-        return format == kMovie ? kNoMovies : format == kOther ? MgErr{kErrNotServed} : kErrBadArg;
+        return format == kMovie ? kErrTypeNotSupported : format == kOther ? MgErr{kErrNotServed} : kErrBadArg;
     const auto& its = *static_cast<const ImageData*>(image.data);
     const int32_t width = its.right - its.left, height = its.bottom - its.top;
     const auto count = [](UHandle handle) { return handle ? *reinterpret_cast<const int32_t*>(*handle) : 0; };

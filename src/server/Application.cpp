@@ -49,7 +49,6 @@ static MgErr CheckMethod(const VIRef& ref, const MethodRequest& request, uint32_
 }
 static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
     if (!(flags & kPropNeedsPanel)) return kErrNone;
-    constexpr MgErr kErrNoPanel = 1013;
     VirtualInstrument* const vi = ref.TargetVI();
     if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) {
         AddServerText(errorText, kTextNoPanel, PlaceOfVI(*vi));
@@ -150,7 +149,7 @@ MgErr ThisApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
     return RunInTurn(*this, !IsForCallee(refnum), request, [own = Held<ThisApp>(this), refnum](VectorRequest& its) {
         return AccessInTurn(its, [&](PropEntry& entry, std::string*) {
             const Held<ProjRef> ref = ResolveProjRef(refnum);  // the one before may have closed it
-            const MgErr err = ref ? CheckAsForApplication(*own, its) : MgErr{kErrNoObjRef};
+            const MgErr err = ref ? CheckAsForApplication(*own, its) : MgErr{kErrNoObject};
             const RefsForCallee alike(ref && ref->isForCallee);
             return err ? err : TryMgErr([&] { return ref->AccessProperty(its, entry); });
         });
@@ -160,7 +159,7 @@ MgErr ThisApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
     return RunInTurn(*this, !IsForCallee(refnum), request, [own = Held<ThisApp>(this), refnum](MethodRequest& its) {
         const Held<ProjRef> ref = ResolveProjRef(refnum);
         const RefsForCallee alike(ref && ref->isForCallee);
-        MgErr err = ref ? CheckAsForApplication(*own, its) : MgErr{kErrNoObjRef};
+        MgErr err = ref ? CheckAsForApplication(*own, its) : MgErr{kErrNoObject};
         if (!err) err = TryMgErr([&] { return ref->DoMethod(its); });
         if (err && err != kErrInProgress) ClearAnswers(its.parameters, its.count);
         return err;
@@ -168,7 +167,7 @@ MgErr ThisApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
 }
 MgErr ThisApp::TargetAttrVector(uint32_t refnum, VectorRequest& request) {
     const Held<TargetRef> ref = ResolveTargetRef(refnum);
-    if (!ref || ref->node.expired()) return kErrNoObjRef;
+    if (!ref || ref->node.expired()) return kErrNoObject;
     return AccessInTurn(request, [&](PropEntry& entry, std::string*) {
         const MgErr err = CheckAsForApplication(*this, request);
         return err ? err : AccessTargetProperty(refnum, entry);
@@ -248,7 +247,7 @@ void ThisApp::Dump(const char* title) const {
 MgErr TypeOfControlRef(uint32_t control, TDImpPtr* type) {
     const Held<QXObjRef> ref = ResolveQXObjRef(control);
     const BasicObject* const object = ref ? ref->GetObject() : nullptr;
-    if (!object) return kErrNoObjRef;
+    if (!object) return kErrNoObject;
     *type = ObjGetTDR(object);
     return *type ? kErrNone : kErrBadArg;
 }

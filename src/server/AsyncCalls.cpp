@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr MgErr kErrTooLate = 123, kErrCallFailed = 1024, kErrNotCollected = 1577;
-
 // Who waits for the end of some call. These are copies, because a program may be aborted while it waits; what it
 // registers then takes it off the list. Who has been woken stays there until he has asked again.
 struct Waiting {
@@ -233,7 +231,7 @@ static MgErr Wait(JoinWaiter& waiter, uint32_t refnum, QE* element) {
     if (waiter.deadlineMs != kNoDeadline) {
         timeoutMs =
             MillisecCmp(waiter.deadlineMs, MilliSecs()) > 0 ? static_cast<int32_t>(waiter.deadlineMs - MilliSecs()) : 0;
-        if (timeoutMs <= 0) return kErrTooLate;
+        if (timeoutMs <= 0) return kErrTimeout;
     }
     waiter.vi = refnum;
     Collectors().Add({waiter.occurrence, waiter.handler, refnum, false});

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Time.h"
 #include "server/ReferencesPriv.h"
 #include "server/SerialRequests.h"
@@ -20,9 +20,9 @@ Tracker& TheTracker() {
     return tracker;
 }
 
-LazyConfigValue_Bool32 gIsTold("AsyncRefs.Debug", 0, 1);
 void Tell(const char* what, const AsyncRef* request, size_t count) {
-    if (gIsTold.Get()) DbgMsg(kDPrintf) << "AsyncRefTracker::" << what << DbgFmtPtr(request) << "; size=" << count;
+    if (GetSetting("AsyncRefs.Debug"))
+        DbgMsg(kDPrintf) << "AsyncRefTracker::" << what << DbgFmtPtr(request) << "; size=" << count;
 }
 
 }  // namespace

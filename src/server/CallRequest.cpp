@@ -7,7 +7,7 @@
 
 MgErr ProxyCallerAsyncRef::Take() {
     const Held<VIRef> ref = ResolveVIRef(refnum);
-    return ref && VIRefs::TakeForRequest(*ref, &m_stage) ? MgErr{kErrNone} : MgErr{kErrVIIsBusy};
+    return ref && VIRefs::TakeForRequest(*ref, &m_stage) ? MgErr{kErrNone} : MgErr{kErrNotInThisState};
 }
 void ProxyCallerAsyncRef::GiveBack() {
     __atomic_store_n(&m_stage, uint32_t{kIdle}, __ATOMIC_RELEASE);

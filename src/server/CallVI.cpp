@@ -85,7 +85,7 @@ MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
     if (ref.GetReservation() != VIRef::kForCalls || !ref.Caller()) return kErrBadArg;
     const VIRefCall call(ref);
     ProxyCaller* const caller = call.Caller();
-    if (!caller) return kErrVIIsBusy;
+    if (!caller) return kErrNotInThisState;
     MgErr err = GiveInputs(ref, *caller, params);
     if (!err) err = caller->CallAsRoot();
     if (!err) err = ref.TakeCallError();

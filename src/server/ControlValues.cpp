@@ -23,7 +23,6 @@ namespace {
 
 // How a type may differ from that of a control, and still be the same.
 constexpr uint32_t kAsForCalls = 0xA1000028;
-constexpr MgErr kErrNoSuchIndex = 1627;
 
 std::string NameOf(const TDImpPtr& type) {
     const ConstPStr name = type.GetName();
@@ -43,8 +42,7 @@ struct {
 }  // namespace
 
 bool PanelHasValues(const VirtualInstrument& vi) {
-    constexpr uint64_t kValuesOutsideProgram = 0x40000;
-    return vi.GetInstrState() & kValuesOutsideProgram && vi.FPData().IsInitialised();
+    return vi.GetInstrState() & viValuesOutsideProgram && vi.FPData().IsInitialised();
 }
 
 MgErr NamedControl::Find(DSHeader* program, int32_t index) {
@@ -274,7 +272,6 @@ MgErr GetAllValues(VIRef& ref, MethodRequest& request) {
 }
 
 MgErr GetValueByPath(VIRef& ref, MethodRequest& request) {
-    constexpr MgErr kErrClassMissing = 1525;
     const MethodParameters given(request);
     QxVariant** const answer = given.VariantHolder(0);
     if (!answer) return kErrNone;
@@ -297,7 +294,7 @@ MgErr GetValueByPath(VIRef& ref, MethodRequest& request) {
     for (int64_t i = 1; i < steps && !err; i++) err = EnterNamed(nameAt(i), &found);
     if (!err && found.type.IsArray()) EnterNamed({}, &found);  // an array stands for its first element
     if (err) return err;
-    if (ContainsPlaceholderData(found.type, found.data)) return kErrClassMissing;
+    if (ContainsPlaceholderData(found.type, found.data)) return kErrClassOfValueMissing;
     return found.type.IsVariant() ? QxVariant::CopyInto(*static_cast<QxVariant**>(found.data), answer)
                                   : QxVariant::SetTypedValueInHolder(found.data, found.type, answer);
 }

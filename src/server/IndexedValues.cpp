@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr MgErr kErrCannotConvert = 1628, kErrOfAnotherApplication = 1630;
-
 // The program whose controls they are, which stays as long as this object.
 class IndexedControls {
 public:

@@ -9,9 +9,9 @@
 #include "debugger/ErrorTools.h"
 #include "debugger/MemoryReports.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panel/DebugKeys.h"
 #include "qxrt/MemoryManager.h"
@@ -101,16 +101,18 @@ MgErr SetOption(const Call& call) {
     const std::string text = call.Text();
     const size_t equals = text.find('=');
     if (equals == std::string::npos) return kErrBadArg;
-    LazyConfigValue_Bool32* const option = FindLazyConfigValue(text.substr(0, equals).c_str());
+    const Setting option = FindSwitch(text.substr(0, equals));
     int32_t value;
     const char* const end = text.data() + text.size();
-    if (!option || std::from_chars(text.data() + equals + 1, end, value).ec != std::errc()) return kErrBadArg;
-    __atomic_store_n(option->ValuePtr(), value, __ATOMIC_RELAXED);
+    if (option.index < 0 || std::from_chars(text.data() + equals + 1, end, value).ec != std::errc()) return kErrBadArg;
+    SetSetting(option, value);
     return kErrNone;
 }
 MgErr ReadOption(const Call& call) {
-    LazyConfigValue_Bool32* const option = FindLazyConfigValue(call.Text().c_str());
-    return option ? call.Give(option->ValuePtr(), GetInt32TDR()) : MgErr{kErrBadArg};
+    const Setting option = FindSwitch(call.Text());
+    if (option.index < 0) return kErrBadArg;
+    const int32_t value = GetSetting(option);
+    return call.Give(&value, GetInt32TDR());
 }
 
 MgErr Help(const Call& call);

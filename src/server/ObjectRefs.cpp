@@ -103,7 +103,7 @@ void ReleaseRefsOfObject(const BasicObject* object) {
 MgErr ObjRefs::Release(QXObjRef& ref) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
-    if (ref.m_flags & QXObjRef::kIsClosing || !its.FindLocked(ref.refnum)) return kErrNoObjRef;  // another thread did
+    if (ref.m_flags & QXObjRef::kIsClosing || !its.FindLocked(ref.refnum)) return kErrNoObject;  // another thread did
     __atomic_or_fetch(&ref.m_flags, uint32_t{QXObjRef::kIsClosing}, __ATOMIC_ACQ_REL);
     const VirtualInstrument* const vi = ref.GetVI();
     const auto found = its.vis.find(vi);
@@ -145,7 +145,7 @@ MgErr ThisApp::ObjRefTypeCast(QXObjRef& ref, CastRequest& request) {
     request.refnum = 0;
     const BasicObject* const object = ref.GetRefFlags() & QXObjRef::kIsClosing ? nullptr : ref.GetObject();
     const int32_t own = object ? GetQXObjClass(object, ref.GetObjSubKind(), true) : 0;
-    if (!own) return kErrNoObjRef;
+    if (!own) return kErrNoObject;
     if (!request.target.IsQXObjRefnum()) return kErrCannotCast;
     const int32_t target = request.target.OMIdKind();
     const int32_t input = request.input.IsQXObjRefnum() ? int32_t{request.input.OMIdKind()} : ref.GetClassId();
@@ -205,7 +205,7 @@ MgErr QXObjUIDGetImplicitControlRef(VirtualInstrument* vi, uint32_t uid, uint32_
 }
 MgErr QXObjRefRelease(uint32_t refnum) {
     const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
-    if (!ref || !ref->owner) return kErrNoObjRef;
+    if (!ref || !ref->owner) return kErrNoObject;
     return const_cast<AppRefCore&>(*ref->owner).ReleaseObjRef(*ref);
 }
 int32_t CompareQXObjRefs(uint32_t a, uint32_t b) {
@@ -219,7 +219,7 @@ int32_t CompareQXObjRefs(uint32_t a, uint32_t b) {
 MgErr ObjRefToUid(const uint32_t* refnum, uint32_t* uid) {
     if (!refnum || !uid) return kErrBadArg;
     const Held<QXObjRef> ref = ResolveQXObjRef(*refnum);
-    if (!ref) return kErrNoObjRef;
+    if (!ref) return kErrNoObject;
     *uid = ref->GetObjUID();
     return kErrNone;
 }

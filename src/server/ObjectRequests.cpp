@@ -8,7 +8,6 @@
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectProperties.h"
-#include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
@@ -23,8 +22,6 @@
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "vicontrols/DIdereda.h"
-
-constexpr MgErr kErrNotWhileRunning = 1073;
 
 namespace {
 
@@ -48,10 +45,10 @@ bool IsAlwaysKnown(const PropEntry& entry) {
 MgErr FindObject(const QXObjRef& ref, BasicObject** object) {
     *object = nullptr;
     VirtualInstrument* const vi = ref.GetVI();
-    if (!vi || ref.GetRefFlags() & QXObjRef::kIsClosing) return kErrNoObjRef;
+    if (!vi || ref.GetRefFlags() & QXObjRef::kIsClosing) return kErrNoObject;
     if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) return kErrNoPanel;
     *object = ref.GetObject();
-    return *object ? kErrNone : MgErr{kErrNoObjRef};
+    return *object ? kErrNone : MgErr{kErrNoObject};
 }
 
 uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
@@ -73,7 +70,7 @@ uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
 TDImpPtr TypeOfProperty(const PropEntry& entry, const BasicObject* object) {
     const PropPath* const path = entry.flags & PropEntry::kHasPath ? entry.path : nullptr;
     const uint32_t id = path && path->count > 0 ? path->ids[path->count - 1] : entry.id;
-    const PropRow* const row = QXObjFindPropertyInfoById(id);
+    const PropInfo* const row = QXObjFindPropertyInfoById(id);
     if (row && row->type > 0) return GetCompatibilityTableTDR(uint32_t(row->type));
     const bool isValue = !path && (id == kValue || id == kDefaultValue || id == kSignalValue);
     return isValue ? ObjGetTDR(object) : TDImpPtr();
@@ -89,7 +86,7 @@ MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
             classId = GetQXObjClass(object, ref.GetObjSubKind());
             flags = QXObjPropEltFlags(classId, entry);
         }
-        if (flags == UINT64_MAX) return kPropUnknown;
+        if (flags == UINT64_MAX) return kErrNoObjectProperty;
         if (!(options & kLocalRequest) && flags & kPropNotRemote) return kErrForbidden;
         if (!(entry.flags & PropEntry::kRead) && !(flags & kPropWhileRunning)) return kErrNotWhileRunning;
     }
@@ -244,12 +241,8 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
 }
 
 // Two methods read and write a property that the first parameter names, as a list of ids.
-static constexpr uint32_t kSetPropertyByIds = 0x6327407, kGetPropertyByIds = 0x6327408;
-static constexpr MethodRow kGenericMethods[] = {{kSetPropertyByIds, kGetPropertyByIds, kPropNoData, kPropStateFlags}};
-static const PropRows gGenericMethods(3, kGenericMethods, true);
-
 // The value is a variant.
-static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodRequest& request) {
+static MgErr AccessByIds(QXObjRef& ref, bool reads, const MethodRequest& request) {
     const UHandle* const ids = MethodParameters(request).Numbers(1, sizeof(uint32_t));
     if (request.count < 3 || !ids || !request.parameters[2].data) return kErrBadArg;
     const PropEntry& given = request.parameters[2];
@@ -257,16 +250,15 @@ static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodR
     if (!given.type.IsVariant() || !path || path->count < 1) return kErrBadArg;
     if (path->count > kMostPropPathIds) {
         DbgMsg(kDWarn) << "Invalid number of indices";
-        return kPropUnknown;
+        return kErrNoObjectProperty;
     }
-    const bool reads = request.id == kGetPropertyByIds;
     PropEntry entry;
     entry.flags = (reads ? uint32_t{PropEntry::kRead} : 0) | (path->count > 1 ? uint32_t{PropEntry::kHasPath} : 0);
     entry.id = path->ids[0];
     entry.path = path;
     entry.type = TypeOfProperty(entry, ref.GetObject());
     if (!entry.type)
-        return QXObjFindPropertyInfoById(path->ids[path->count - 1]) ? MgErr{kErrNotSupported} : kPropUnknown;
+        return QXObjFindPropertyInfoById(path->ids[path->count - 1]) ? MgErr{kErrNotSupported} : kErrNoObjectProperty;
     MgErr err = kErrNone;
     QXLocalValue value(entry.type, &err);
     if (!err) err = value.InitDefault();
@@ -277,30 +269,19 @@ static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodR
     property.options = request.options;
     property.entries = &entry;
     property.count = 1;
-    err = application.ObjAttrVector(ref, property);
+    err = ref.owner->ObjAttrVector(ref, property);
     return err || !reads ? err : entry.type.CopyDataConvert(given.type, value.data, given.data);
 }
-
-// Methods that all objects of panels have. Those that only editors have are refused.
-static constexpr uint32_t kFirstOfObjects = 0x632A400, kRevealObject = 0x632A401, kRedrawObject = 0x632A405,
-                          kLastOfObjects = 0x632A407;
-static MgErr DoObjectMethod(BasicObject* object, uint32_t method) {
-    if (method == kRevealObject) {
-        const CoordSystem shownIn = FindOwningCoordSystem(object->heap, object);
-        Rect place = {};
-        object->GetRect(&place, 0);
-        if (shownIn.object && ObjClassId(shownIn.object) == kPaneClass)
-            RevealPaneRect(static_cast<Pane*>(shownIn.object), place);
-    } else if (method == kRedrawObject) {
-        oUpdate(object, 0);
-    } else {
-        return kErrNotWhileRunning;
-    }
-    return kErrNone;
+static uint32_t PropertyByIds(BasicObject*, bool reads, MethodCall& call) {
+    return call.Fail(call.request && call.objRef ? AccessByIds(*call.objRef, reads, *call.request)
+                                                 : MgErr{kErrNotSupported});
 }
+static constexpr MethodRow kGenericMethods[] = {
+    {0x6327407, 0x6327408, By<PropertyByIds>, kPropNoData, kPropStateFlags},
+};
+static const MethodRows gGenericMethods(kGenericRefClass, kGenericMethods);
 
 MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
-    constexpr uint32_t kInsertFromElsewhere = 0x72583C03;  // into a subpanel; it may end later
     if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)
         return kErrForbidden;
     BasicObject* object;
@@ -309,18 +290,13 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
         return static_cast<DIdereda*>(object)->AskLibrary(request.program, request.id, request.parameters,
                                                           request.count, true, request.pending, &request.errorText);
     int32_t classId = ref.GetClassId();
-    const PropRow* row = QXObjClassMethodInfo(classId, request.id);
+    const PropInfo* row = QXObjClassMethodInfo(classId, request.id);
     if (!row) {
         classId = GetQXObjClass(object, ref.GetObjSubKind());
         row = QXObjClassMethodInfo(classId, request.id);
     }
-    if (!row) return kPropUnknown;
+    if (!row) return kErrNoObjectMethod;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
-    if (request.id == kSetPropertyByIds || request.id == kGetPropertyByIds) return PropertyByIds(*this, ref, request);
-    if (request.id >= kFirstOfObjects && request.id <= kLastOfObjects) return DoObjectMethod(object, request.id);
-    if (request.id == kInsertFromElsewhere && ObjIsKindOf(object, kSubPanelClass))
-        return static_cast<StdSubPanel*>(object)->InsertFromElsewhere(request);
-    if (IsObjectTagMethod(request.id)) return DoObjectTagMethod(*ref.GetVI(), ObjUID(object->heap, object), request);
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel
     ShowNewestValue(object);                                     // panels that are closed aren't told of new ones
@@ -330,6 +306,7 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     call.parameters = request.parameters;
     call.count = request.count;
     call.objRef = &ref;
+    call.request = &request;
     call.classId = uint32_t(classId);
     ActionRecord record;
     record.method = &call;

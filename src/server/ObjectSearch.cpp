@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoSuchObject = 1054, kErrNoClass = 1056;
-
 // What lies in an object, the frontmost first.
 std::vector<BasicObject*> ContentOf(BasicObject* object) {
     std::vector<BasicObject*> found;
@@ -47,18 +45,18 @@ BasicObject* FindNamed(const std::vector<BasicObject*>& among, const std::string
 MgErr FindStart(const FindObjRequest& request, BasicObject** start) {
     if (!request.vi) {
         *start = request.object->GetObject();
-        return *start ? MgErr{kErrNone} : MgErr{kErrNoObjRef};
+        return *start ? MgErr{kErrNone} : MgErr{kErrNoObject};
     }
     VirtualInstrument* const vi = request.vi->TargetVI();
     if (!vi) return kErrNoVIRef;
     if (MgErr err = LoadPanelHeap(*vi)) return err;
     *start = HeapExtension(vi->GetFPHeap())->root;
-    return *start ? MgErr{kErrNone} : kErrNoSuchObject;
+    return *start ? MgErr{kErrNone} : kErrNoPart;
 }
 MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
     std::vector<BasicObject*> among = ContentOf(start);
     if (request.kind == FindObjRequest::kByOrder) {
-        if (request.order >= among.size()) return kErrNoSuchObject;
+        if (request.order >= among.size()) return kErrNoPart;
         *found = among[request.order];
         return kErrNone;
     }
@@ -68,11 +66,11 @@ MgErr Find(FindObjRequest& request, BasicObject* start, BasicObject** found) {
             request.errorText = "\"" + name + "\"";
             if (request.kind == FindObjRequest::kByNames)
                 request.errorText += " (level " + std::to_string(&name - request.names.data()) + ")";
-            return kErrNoSuchObject;
+            return kErrNoPart;
         }
         if (&name != &request.names.back()) among = ContentOf(*found);
     }
-    return *found ? MgErr{kErrNone} : kErrNoSuchObject;
+    return *found ? MgErr{kErrNone} : kErrNoPart;
 }
 
 }  // namespace
@@ -82,12 +80,12 @@ MgErr ThisApp::GetObjRef(FindObjRequest& request) {
         return kErrForbidden;
     if (!request.type) return kErrCannotCast;
     if (request.kind > FindObjRequest::kByResource) return kErrBadArg;
-    if (request.kind == FindObjRequest::kByResource) return kErrNoSuchObject;  // the engine's file has none
+    if (request.kind == FindObjRequest::kByResource) return kErrNoPart;  // the engine's file has none
     BasicObject *start = nullptr, *found = nullptr;
     if (MgErr err = FindStart(request, &start)) return err;
     if (MgErr err = Find(request, start, &found)) return err;
     const int32_t wanted = request.type.OMIdKind(), classId = GetQXObjClass(found, 0, true);
-    if (!classId) return kErrNoClass;
+    if (!classId) return kErrNoPart;
     if (!QXObjClassIsA(classId, wanted)) return kErrCannotCast;
     uint32_t flags = (request.vi ? request.vi->GetFlags() : request.object->GetRefFlags()) & QXObjRef::kInherited;
     if (found->IsKindOf(kDDOClass))

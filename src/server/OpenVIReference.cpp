@@ -26,21 +26,6 @@
 
 namespace {
 
-enum OpenErr : MgErr {
-    kErrBroken = 1003,
-    kErrOtherTerminals = 1031,
-    kErrNotReentrant = 1096,
-    kErrNotOpenable = 1127,
-    kErrNoAccess = 1390,
-    kErrAppCloses = 1532,
-    kErrRestricted = 1559,
-    kErrSharesNoClones = 1591,
-    kErrBackgroundNotStrict = 1592,
-    kErrForgetAndCollect = 1593,
-    kErrBackgroundReserved = 1603,
-};
-constexpr VIFlags7 vi7NeedsAnyVIOption = MakeVIFlags7(0x4000000);
-
 MgErr CheckOptions(const VirtualInstrument& vi, uint32_t options) {
     const uint32_t background = options & kOpenRunsInBackground;
     if (background == kOpenRunsInBackground) return kErrForgetAndCollect;
@@ -159,7 +144,7 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
 }
 
 static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
-    if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7NeedsAnyVIOption) return kErrNotOpenable;
+    if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7TemplateCopy) return kErrNotOpenable;
     return OpenVIRefCore(vi, request);
 }
 
@@ -212,7 +197,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);
         if (!err) return TellDebuggerOfOpenedVI(*vi, request.ref->refnum, request.pending);
-        if (err == kErrBroken) *whyNot = ExplainWhyVINotRunnable(*vi);
+        if (err == kErrNotExecutable) *whyNot = ExplainWhyVINotRunnable(*vi);
     }
     if (!wasInMemory) CloseVI(*vi);
     return err;

@@ -11,10 +11,9 @@
 #include "windows/EventQueue.h"
 
 bool IsProjRefClass(int32_t classId) {
-    constexpr int32_t kProject = 73, kItem = 74, kVariable = 81, kTagSet = 82, kProvider = 93, kCopyOperation = 94,
-                      kItemType = 96, kCopyItem = 97, kCopyConflict = 98, kCopyExpert = 99, kFilesViewItem = 133;
-    for (const int32_t one : {kProject, kItem, kVariable, kTagSet, kProvider, kCopyOperation, kItemType, kCopyItem,
-                              kCopyConflict, kCopyExpert, kFilesViewItem})
+    for (const int32_t one : {kProjectRefClass, kItemRefClass, kVariableRefClass, kTagSetRefClass, kProviderRefClass,
+                              kCopyOperationRefClass, kItemTypeRefClass, kCopyItemRefClass, kCopyConflictRefClass,
+                              kCopyExpertRefClass, kFilesViewRefClass})
         if (QXObjClassIsA(classId, one)) return true;
     return IsSceneRefClass(classId);
 }
@@ -51,7 +50,7 @@ MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
     {
         const RefLock lock(its.mutex);
         const Held<ServerRef> found = refnum ? its.FindLocked(refnum) : Held<ServerRef>();
-        if (!found || found->kind != ServerRef::Kind::kProject) return kErrNoObjRef;
+        if (!found || found->kind != ServerRef::Kind::kProject) return kErrNoObject;
         last = its.ForgetNumberLocked(refnum);
     }
     ProjRef* const ref = static_cast<ProjRef*>(last.get());
@@ -69,7 +68,7 @@ MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
 
 MgErr ProjRefRelease(uint32_t refnum) {
     const Held<ProjRef> ref = FindProjRef(refnum);
-    if (!ref) return kErrNoObjRef;
+    if (!ref) return kErrNoObject;
     DontCloseWithProgram(ProjRefRelease, refnum);
     return ref->owner->ReleaseProjRef(refnum, false);
 }
@@ -83,7 +82,7 @@ MgErr ThisApp::ProjRefTypeCast(uint32_t refnum, CastRequest& request) {
     enum Mode : uint32_t { kMakesNewRef = 0x4 };
     request.refnum = 0;
     const Held<ProjRef> ref = ResolveProjRef(refnum);
-    if (!ref) return kErrNoObjRef;
+    if (!ref) return kErrNoObject;
     const int32_t row = QXObjClassTableIndex(ref->GetObjectClass());
     if (row < 0 || !TypeCastCompatible(request.target, QXObjClassType(row))) return kErrCannotCast;
     if (!(request.mode & kMakesNewRef)) {

@@ -24,51 +24,49 @@ static_assert(sizeof(NodeParameter) == sizeof(PropEntry) && offsetof(NodeParamet
 
 namespace {
 
-constexpr int32_t kApplicationClass = 1, kVIClass = 2;
-
 MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
     VirtualInstrument* const vi = node.program->vi;
     const bool isImplicit = node.refnum == kImplicitRefnum;
-    if (QXObjClassIsA(node.classId, kVIClass)) {
+    if (QXObjClassIsA(node.classId, kVIRefClass)) {
         const Held<VIRef> ref = isImplicit ? VIRefs::OwnRef(vi) : ResolveVIRef(node.refnum);
         return ref && ref->IsOpen() && ref->owner ? ref->owner->VIAttrVector(*ref, request) : MgErr{kErrNoVIRef};
     }
-    if (QXObjClassIsA(node.classId, kApplicationClass)) {
+    if (QXObjClassIsA(node.classId, kApplicationRefClass)) {
         const Held<AppRefCore> ref = isImplicit ? ApplicationOf(ContextOfVI(vi)) : ResolveQXAppRef(node.refnum);
         return ref ? ref->AppAttrVector(isImplicit ? ref->selfRefnum : node.refnum, request) : MgErr{kErrNoAppRef};
     }
-    if (QXObjClassIsA(node.classId, kTargetClass)) {
+    if (QXObjClassIsA(node.classId, kMachineRefClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
-        return ref ? ref->owner->TargetAttrVector(node.refnum, request) : MgErr{kErrNoObjRef};
+        return ref ? ref->owner->TargetAttrVector(node.refnum, request) : MgErr{kErrNoObject};
     }
     if (IsProjRefClass(node.classId)) {
         const Held<ProjRef> ref = ResolveProjRef(node.refnum);
-        return ref ? ref->owner->ProjAttrVector(node.refnum, request) : MgErr{kErrNoObjRef};
+        return ref ? ref->owner->ProjAttrVector(node.refnum, request) : MgErr{kErrNoObject};
     }
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
-    return ref && ref->owner ? ref->owner->ObjAttrVector(*ref, request) : MgErr{kErrNoObjRef};
+    return ref && ref->owner ? ref->owner->ObjAttrVector(*ref, request) : MgErr{kErrNoObject};
 }
 MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     VirtualInstrument* const vi = node.program->vi;
     const bool isImplicit = node.refnum == kImplicitRefnum;
-    if (QXObjClassIsA(node.classId, kVIClass)) {
+    if (QXObjClassIsA(node.classId, kVIRefClass)) {
         const Held<VIRef> ref = isImplicit ? VIRefs::OwnRef(vi) : ResolveVIRef(node.refnum);
         return ref && ref->IsOpen() && ref->owner ? ref->owner->VIDoMethod(*ref, request) : MgErr{kErrNoVIRef};
     }
-    if (QXObjClassIsA(node.classId, kApplicationClass)) {
+    if (QXObjClassIsA(node.classId, kApplicationRefClass)) {
         const Held<AppRefCore> ref = isImplicit ? ApplicationOf(ContextOfVI(vi)) : ResolveQXAppRef(node.refnum);
         return ref ? ref->AppDoMethod(isImplicit ? ref->selfRefnum : node.refnum, request) : MgErr{kErrNoAppRef};
     }
-    if (QXObjClassIsA(node.classId, kTargetClass)) {
+    if (QXObjClassIsA(node.classId, kMachineRefClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
-        return ref ? ref->owner->TargetDoMethod(node.refnum, request) : MgErr{kErrNoObjRef};
+        return ref ? ref->owner->TargetDoMethod(node.refnum, request) : MgErr{kErrNoObject};
     }
     if (IsProjRefClass(node.classId)) {
         const Held<ProjRef> ref = ResolveProjRef(node.refnum);
-        return ref ? ref->owner->ProjDoMethod(node.refnum, request) : MgErr{kErrNoObjRef};
+        return ref ? ref->owner->ProjDoMethod(node.refnum, request) : MgErr{kErrNoObject};
     }
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
-    return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObjRef};
+    return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObject};
 }
 
 // What an error has kept from being read is empty, instead of what the node has read before. The failed property counts

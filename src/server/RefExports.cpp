@@ -176,9 +176,8 @@ MgErr ReleaseServerRef(uint32_t refnum) {
 
 int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, const void* value) {
     const RefnumVisitor closeWithProgram = [](uint32_t* refnum, const TDImpPtr& type, void*) -> MgErr {
-        constexpr int32_t kVI = 2;
         const int32_t classId = type.OMIdKind();
-        if (QXObjClassIsA(classId, kVI))
+        if (QXObjClassIsA(classId, kVIRefClass))
             SetClosing(VIRefRelease, *refnum, kCleanOnIdle);
         else if (IsProjRefClass(classId))
             SetClosing(ProjRefRelease, *refnum, kCleanOnIdle);
@@ -208,7 +207,6 @@ static bool CallsEachOther(const VirtualInstrument* caller, const VirtualInstrum
 }
 
 constexpr uint32_t kMayBeMissing = 0x40000000, kMustNotCallBack = 0x10000000;
-constexpr MgErr kErrCallsItself = 1042;
 
 MgErr GetVIRefForStatVIRef(DSHeader* program, uint32_t offset, uint32_t* refnum, uint32_t options) {
     *refnum = 0;
@@ -218,7 +216,7 @@ MgErr GetVIRefForStatVIRef(DSHeader* program, uint32_t offset, uint32_t* refnum,
     std::memcpy(&target, reinterpret_cast<const uint8_t*>(program) + offset, sizeof target);
     VirtualInstrument* const vi = target ? target->Header()->vi : nullptr;
     if (!vi) return missing;
-    if (options & kMustNotCallBack && CallsEachOther(program->vi, vi)) return kErrCallsItself;
+    if (options & kMustNotCallBack && CallsEachOther(program->vi, vi)) return kErrRecursiveReference;
     OpenRequest request;
     request.open = kOpenDirect | kOpenInternal | kOpenTrusted | kOpenAllowsPurge | kOpenStatic;
     if (options & kMustNotCallBack) request.open |= kOpenReserve;
@@ -232,7 +230,7 @@ MgErr StatVIRefReserve(DSHeader* program, uint32_t* refnum, uint32_t options, in
     MgErr err = ref && ref->VI() ? kErrNone : MgErr{kErrNoVIRef};
     if (!err && reserve && CallsEachOther(program->vi, ref->VI())) {
         StatVIRefRelease(std::exchange(*refnum, 0u));
-        return options & kMayBeMissing ? MgErr{kErrNone} : kErrCallsItself;
+        return options & kMayBeMissing ? MgErr{kErrNone} : kErrRecursiveReference;
     }
     if (!err) err = ref->SetReservation(reserve ? VIRef::kForCalls : VIRef::kNotReserved);
     if (!err || !(options & kMayBeMissing)) return err;

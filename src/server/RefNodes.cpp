@@ -25,8 +25,6 @@
 
 namespace {
 
-constexpr int32_t kApplicationClass = 1, kVIClass = 2;
-
 VirtualInstrument* CallerOf(const NodeCallBlock& call) {
     return call.posted.caller && call.posted.caller->owner ? call.posted.caller->owner->vi : nullptr;
 }
@@ -95,7 +93,6 @@ uint32_t GetVIRefEventProc(PostedProcBlock* block) {
 uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenApplicationNode*>(block);
     node.refnum = 0;
-    constexpr MgErr kErrAppCloses = 1532;
     if (node.machine && (*node.machine)->cnt) {
         PostedProcRecord* const record = block->record;
         const std::string machine((*node.machine)->str, (*node.machine)->str + (*node.machine)->cnt);
@@ -109,12 +106,11 @@ uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
     }
     const Held<AppRefCore> application = ApplicationOf(ContextOfVI(CallerOf(node.call)));
     if (application) node.refnum = NewAppRef(*application);
-    node.call.code = node.refnum ? kErrNone : kErrAppCloses;
+    node.call.code = node.refnum ? kErrNone : MgErr{kErrAppCloses};
     return 0;
 }
 
 MgErr TakeNames(const OpenObjectNode& node, std::vector<std::string>* names) {
-    constexpr MgErr kErrNotFound = 1054;
     constexpr int32_t kArrayOfStrings = 908;
     if (node.kind == kObjectByNames) {
         UHandle all = node.names;
@@ -125,7 +121,7 @@ MgErr TakeNames(const OpenObjectNode& node, std::vector<std::string>* names) {
         LStrHandle name = node.name;
         QXDataPtr{GetStringTDR(), &name}.GetString(&names->emplace_back());
     }
-    return names->empty() && node.kind != kObjectByOrder ? kErrNotFound : MgErr{kErrNone};
+    return names->empty() && node.kind != kObjectByOrder ? kErrNoPart : MgErr{kErrNone};
 }
 MgErr FindObject(const OpenObjectNode& node, FindObjRequest& request) {
     if (MgErr err = TakeNames(node, &request.names)) return err;
@@ -140,7 +136,7 @@ MgErr FindObject(const OpenObjectNode& node, FindObjRequest& request) {
     }
     const Held<QXObjRef> object = ResolveQXObjRef(node.object);
     request.object = object.get();
-    return object && object->owner ? object->owner->GetObjRef(request) : MgErr{kErrNoObjRef};
+    return object && object->owner ? object->owner->GetObjRef(request) : MgErr{kErrNoObject};
 }
 uint32_t GetQXObjRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenObjectNode*>(block);
@@ -174,21 +170,21 @@ uint32_t TypeCastObjRefEventProc(PostedProcBlock* block) {
     request.input = node.types->Get(node.sourceIndex).type;
     const int32_t classId = request.target.OMIdKind();
     MgErr err;
-    if (QXObjClassIsA(classId, kApplicationClass)) {
+    if (QXObjClassIsA(classId, kApplicationRefClass)) {
         DbgMsg(kDWarnInternal) << "TypeCastObjRefEventProc : App Ref typecasting not done yet";
         err = kErrGeneric;
-    } else if (QXObjClassIsA(classId, kVIClass)) {
+    } else if (QXObjClassIsA(classId, kVIRefClass)) {
         const Held<VIRef> ref = ResolveVIRef(node.refnum);
         err = ref && ref->IsOpen() && ref->owner ? ref->owner->VIRefTypeCast(*ref, request) : MgErr{kErrNoVIRef};
-    } else if (QXObjClassIsA(classId, kTargetClass)) {
+    } else if (QXObjClassIsA(classId, kMachineRefClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
-        err = ref ? ref->owner->TargetRefTypeCast(node.refnum, request) : MgErr{kErrNoObjRef};
+        err = ref ? ref->owner->TargetRefTypeCast(node.refnum, request) : MgErr{kErrNoObject};
     } else if (IsProjRefClass(classId)) {
         const Held<ProjRef> ref = ResolveProjRef(node.refnum);
-        err = ref ? ref->owner->ProjRefTypeCast(node.refnum, request) : MgErr{kErrNoObjRef};
+        err = ref ? ref->owner->ProjRefTypeCast(node.refnum, request) : MgErr{kErrNoObject};
     } else {
         const Held<QXObjRef> ref = ResolveQXObjRef(node.refnum);
-        err = ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, request) : MgErr{kErrNoObjRef};
+        err = ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, request) : MgErr{kErrNoObject};
     }
     if (err == kErrInProgress && pending) {
         node.result = node.refnum;
@@ -204,11 +200,11 @@ uint32_t CloseRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<CloseNode*>(block);
     const PostedProcRecord* const record = block->record;
     MgErr err;
-    if (QXObjClassIsA(node.classId, kVIClass))
+    if (QXObjClassIsA(node.classId, kVIRefClass))
         err = node.isArray ? VIRefArrayRelease(node.refnums) : VIRefRelease(node.refnum);
-    else if (QXObjClassIsA(node.classId, kApplicationClass))
+    else if (QXObjClassIsA(node.classId, kApplicationRefClass))
         err = node.isArray ? QXAppRefArrayRelease(node.refnums) : QXAppRefRelease(node.refnum);
-    else if (QXObjClassIsA(node.classId, kTargetClass))
+    else if (QXObjClassIsA(node.classId, kMachineRefClass))
         err = node.isArray ? CloseTargetRefs(node.refnums) : CloseTargetRef(node.refnum);
     else if (IsProjRefClass(node.classId))
         err = node.isArray ? ProjRefArrayRelease(node.refnums) : ProjRefRelease(node.refnum);

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "mgcore/Path.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDImpPtr.h"
 
 class AsyncRef;
@@ -26,21 +27,6 @@ class QualifiedName;
 class VirtualInstrument;
 struct CallSetup;
 struct PropEntry;
-
-enum ServerErr : MgErr {
-    kErrInProgress = 55,  // the request goes on; its AsyncRef tells when it ends
-    kErrVIIsBusy = 1000,  // or may not be referred to
-    kErrVINotInMemory = 1004,
-    kErrNoAppRef = 1025,
-    kErrNoVIRef = 1026,
-    kErrReservation = 1027,  // the reference is reserved, or is not, or calls through it are under way
-    kErrForbidden = 1032,    // by the settings of the application
-    kErrVIKind = 1035,
-    kErrCallAborted = 1039,
-    kErrNotServed = 1043,
-    kErrNoObjRef = 1055,
-    kErrCannotCast = 1057,
-};
 
 // Counted, beginning with the one reference of who made it.
 class Counted {
@@ -361,6 +347,7 @@ void FreeStandInVIRef(VIRef& ref);  // on the UI thread
 
 // Whatever it stands for. Any thread; 1 for none.
 MgErr ReleaseServerRef(uint32_t refnum);
+int64_t CountVIReferences(const VirtualInstrument& vi);  // which keep it in memory
 
 // A relative path leads from the folder of the VI that asks; when it was never saved, or is null, from that of the
 // application.

@@ -61,8 +61,6 @@ struct CallSetup {
     DataSpace* reserved = nullptr;  // what was reserved for direct calls
 };
 
-constexpr VIFlags6 vi6PanelIsReferred = MakeVIFlags6(0x80000);  // references have had its panel loaded: it stays
-
 // The program has closed the reference itself, or somebody else does. release: the exported function that would.
 void DontCloseWithProgram(MgErr (*release)(uint32_t refnum), uint32_t refnum);
 MgErr CloseVIRefWith(VirtualInstrument& vi, uint32_t refnum);  // when that one stops, and not with the program

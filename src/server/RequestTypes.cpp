@@ -1,10 +1,11 @@
-// The types that properties and methods of VIs, of projects and of the application have, for who has no program that tells them.
-// Their numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type.
+// The types that properties and methods of VIs, of projects and of the application have, for who has no program that
+// tells them. Their numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type.
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
 
 #include "heapobjs/ObjectProperties.h"
+#include "server/AppRequests.h"
 #include "server/VIProperties.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/ObjectClasses.h"
@@ -16,41 +17,6 @@ struct PropertyType {
     int16_t type;
 };
 // clang-format off
-constexpr PropertyType kOfVIs[] = {
-    {500, 500, 15}, {501, 501, 17}, {502, 502, 15}, {504, 504, 7}, {505, 518, 16}, {520, 525, 16}, {526, 526, 7},
-    {532, 532, 15}, {533, 533, 17}, {534, 535, 16}, {536, 536, 23}, {537, 538, 7}, {540, 542, 7}, {544, 545, 152},
-    {546, 547, -1}, {549, 549, 17}, {550, 551, 16}, {552, 552, 24}, {553, 553, 15}, {554, 554, 7}, {555, 555, 16},
-    {556, 556, 23}, {557, 557, 7}, {558, 558, 16}, {559, 559, 7}, {561, 561, 16}, {562, 562, 7}, {565, 565, -1},
-    {569, 569, 153}, {573, 573, 48}, {574, 574, 49}, {575, 575, 16}, {576, 576, 15}, {577, 577, 16},
-    {580, 580, 17}, {581, 581, 16},
-    {583, 584, 16}, {586, 586, 7}, {587, 588, 16}, {589, 589, -1}, {590, 590, 16}, {592, 597, 16}, {598, 598, 7},
-    {599, 599, -1}, {600, 600, 16}, {601, 601, 7}, {608, 608, 7}, {610, 612, 16}, {613, 615, 7}, {617, 617, 15},
-    {618, 620, 16}, {622, 622, 16}, {623, 623, 7}, {625, 625, 7}, {627, 627, 5}, {628, 628, 16}, {629, 629, 2},
-    {630, 630, 7}, {635, 635, 16}, {637, 637, -1}, {639, 639, 7}, {640, 641, 165}, {642, 642, 7}, {643, 644, 16},
-    {645, 645, 15}, {646, 646, 16}, {648, 648, 2}, {657, 658, 16}, {659, 659, -1}, {661, 661, 7}, {664, 664, 8},
-    {671, 671, 8}, {673, 673, -1}, {677, 677, 7}, {678, 679, -1}, {680, 681, 16}, {684, 684, 16}, {687, 687, 16},
-    {688, 688, -1}, {690, 690, 7}, {691, 691, 9}, {692, 692, 2}, {693, 693, 152}, {694, 694, -1}, {695, 695, 7},
-    {698, 698, 15}, {699, 701, 16}, {702, 702, 7}, {703, 703, 16}, {705, 705, 16}, {706, 706, 7}, {709, 710, 7},
-};
-constexpr PropertyType kOfApplications[] = {
-    {0, 2, 15}, {3, 3, 167}, {4, 4, 169}, {5, 5, 170}, {6, 7, 15}, {8, 8, 152}, {25, 25, 17}, {26, 28, 152},
-    {29, 29, 15}, {30, 30, 152}, {32, 32, 16}, {33, 33, 23}, {34, 34, 171}, {39, 39, 16}, {40, 40, 17}, {45, 45, 17},
-    {46, 46, 16}, {47, 47, 17}, {48, 48, 6}, {49, 49, 3}, {50, 50, 16}, {51, 51, 17}, {52, 53, 152}, {54, 55, 3},
-    {56, 57, 17}, {58, 61, 15}, {63, 63, 16}, {65, 66, 172}, {67, 67, 16}, {68, 68, 7}, {69, 69, 16}, {72, 72, 16},
-    {73, 73, 15}, {74, 74, 173}, {75, 75, 152}, {77, 77, 16}, {78, 78, 17}, {79, 79, 152}, {82, 83, 16}, {84, 85, 15},
-    {86, 86, 16}, {87, 87, 17}, {88, 88, 165}, {89, 90, 16}, {93, 93, 7}, {94, 94, 16}, {96, 96, 16}, {98, 98, 16},
-    {99, 99, 15}, {100, 100, 3}, {103, 103, 16}, {104, 104, 174}, {105, 105, 175}, {106, 107, 16}, {110, 112, 15},
-    {113, 120, 16}, {122, 122, 15}, {125, 125, 16}, {127, 127, 34}, {129, 129, 37}, {130, 130, 16}, {131, 131, 38},
-    {132, 133, 16}, {134, 134, 39}, {135, 135, 3}, {136, 136, 176}, {137, 137, 3}, {139, 139, 15}, {140, 140, 177},
-    {141, 141, 15}, {142, 142, 3}, {143, 143, 15}, {144, 144, 34}, {145, 145, 152}, {146, 146, 37}, {148, 148, 15},
-    {150, 150, 3}, {151, 152, 16}, {153, 153, 152}, {155, 156, 16}, {162, 162, 16}, {167, 170, 16}, {175, 176, 16},
-    {179, 180, 16}, {181, 182, 17}, {183, 184, 16}, {186, 186, 16}, {189, 189, 16}, {191, 191, 15}, {193, 194, 16},
-    {198, 198, 15}, {205, 205, 152}, {206, 206, 3}, {208, 210, 3}, {211, 212, 154}, {213, 213, 3}, {215, 215, 15},
-    {217, 217, 16}, {219, 219, 3}, {220, 220, 16}, {222, 222, 15}, {223, 223, 3}, {228, 228, 3}, {230, 230, 16},
-    {234, 235, 16}, {243, 243, 16}, {245, 245, 17}, {249, 249, 16}, {253, 253, 16}, {254, 255, 7}, {256, 260, 16},
-    {261, 261, 3}, {262, 263, 16}, {264, 265, 15}, {272, 272, 7}, {273, 274, 16}, {276, 276, 7}, {277, 278, 16},
-    {280, 281, 16}, {282, 282, 165}, {283, 284, 16},
-};
 constexpr PropertyType kOfProjects[] = {  // and of their items and libraries
     {0x27109401, 0x27109401, 15}, {0x27109402, 0x27109402, 17}, {0x27109403, 0x27109403, 45},
     {0x2710940A, 0x2710940A, 17}, {0x2710940B, 0x2710940B, 3}, {0x2710940C, 0x2710940C, 152},
@@ -163,10 +129,9 @@ const char* ParametersOf(const MethodTypes (&all)[N], uint32_t id) {
     return found != std::end(all) && found->id == id ? found->parameters : "";
 }
 
-constexpr int32_t kApplicationClass = 1, kVIClass = 2;
 bool IsOfProject(int32_t classId) {
-    constexpr int32_t kProject = 73, kItem = 74, kLibrary = 80;
-    return QXObjClassIsA(classId, kProject) || QXObjClassIsA(classId, kItem) || QXObjClassIsA(classId, kLibrary);
+    return QXObjClassIsA(classId, kProjectRefClass) || QXObjClassIsA(classId, kItemRefClass) ||
+           QXObjClassIsA(classId, kLibraryRefClass);
 }
 
 TDImpPtr TypeOfNumber(int32_t type) {
@@ -176,16 +141,16 @@ TDImpPtr TypeOfNumber(int32_t type) {
 }  // namespace
 
 TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path) {
-    if (QXObjClassIsA(classId, kApplicationClass)) return TypeOfNumber(TypeOf(kOfApplications, id));
-    if (QXObjClassIsA(classId, kVIClass)) return TypeOfNumber(TypeOf(kOfVIs, id));
+    if (QXObjClassIsA(classId, kApplicationRefClass)) return TypeOfNumber(AppPropertyType(id));
+    if (QXObjClassIsA(classId, kVIRefClass)) return TypeOfNumber(VIPropertyType(id));
     if (IsOfProject(classId)) return TypeOfNumber(TypeOf(kOfProjects, id));
-    const PropRow* const row = QXObjClassPropertyInfo(classId, id, path);
+    const PropInfo* const row = QXObjClassPropertyInfo(classId, id, path);
     return row ? TypeOfNumber(row->type) : TDImpPtr();
 }
 
 TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput) {
-    const char* at = QXObjClassIsA(classId, kApplicationClass) ? ParametersOf(kAppMethods, id)
-                     : QXObjClassIsA(classId, kVIClass)        ? ParametersOf(kVIMethods, id)
+    const char* at = QXObjClassIsA(classId, kApplicationRefClass) ? ParametersOf(kAppMethods, id)
+                     : QXObjClassIsA(classId, kVIRefClass)        ? ParametersOf(kVIMethods, id)
                      : IsOfProject(classId)                    ? ParametersOf(kProjectMethods, id)
                                                                : "";
     bool gives = false;

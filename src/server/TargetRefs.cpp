@@ -31,21 +31,20 @@ uint32_t NewTargetRef(AppRefCore& application) {
 }
 MgErr CloseTargetRef(uint32_t refnum) {
     const Held<TargetRef> ref = ResolveTargetRef(refnum);
-    return ref ? ref->owner->ReleaseTargetRef(refnum, false) : MgErr{kErrNoObjRef};
+    return ref ? ref->owner->ReleaseTargetRef(refnum, false) : MgErr{kErrNoObject};
 }
 MgErr ThisApp::ReleaseTargetRef(uint32_t refnum, bool) {
     RefTables& its = TheRefs();
     Held<ServerRef> last;  // goes when the lock is free again
     const RefLock lock(its.mutex);
     const auto known = its.applications.find(context);
-    if (known == its.applications.end() || !std::erase(known->second.targets, refnum)) return kErrNoObjRef;
+    if (known == its.applications.end() || !std::erase(known->second.targets, refnum)) return kErrNoObject;
     last = its.ForgetNumberLocked(refnum);
     return kErrNone;
 }
 
 namespace {
 
-constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrNoMethod = 1036, kErrNoCommand = 1429;
 constexpr uint32_t kFirstProperty = 0x5D37C000;
 
 std::shared_ptr<CompNode> NodeOf(uint32_t refnum) {
@@ -179,7 +178,7 @@ MgErr DoMethod(QXTarget& target, const MethodRequest& request, uint64_t context)
 
 MgErr AccessTargetProperty(uint32_t refnum, PropEntry& entry) {
     const std::shared_ptr<CompNode> node = NodeOf(refnum);
-    if (!node) return kErrNoObjRef;
+    if (!node) return kErrNoObject;
     const PropertyAccess at{entry};
     return at.IsRead() ? TryMgErr([&] { return ReadProperty(*node->GetTarget(), entry.id - kFirstProperty, at); })
                        : kErrReadOnly;
@@ -188,13 +187,13 @@ MgErr DoTargetMethod(uint32_t refnum, const MethodRequest& request, uint64_t con
     constexpr uint32_t kNamedAction = 0x5D37BC02;
     if (!(request.options & kLocalRequest) && request.id == kNamedAction) return kErrForbidden;
     const std::shared_ptr<CompNode> node = NodeOf(refnum);
-    return node ? TryMgErr([&] { return DoMethod(*node->GetTarget(), request, context); }) : MgErr{kErrNoObjRef};
+    return node ? TryMgErr([&] { return DoMethod(*node->GetTarget(), request, context); }) : MgErr{kErrNoObject};
 }
 MgErr ThisApp::TargetRefTypeCast(uint32_t refnum, CastRequest& request) {
     enum Mode : uint32_t { kMakesNewRef = 0x4 };
     request.refnum = 0;
-    if (!NodeOf(refnum)) return kErrNoObjRef;
-    const int32_t row = QXObjClassTableIndex(kTargetClass);
+    if (!NodeOf(refnum)) return kErrNoObject;
+    const int32_t row = QXObjClassTableIndex(kMachineRefClass);
     if (row < 0) return kErrNoVIRef;
     if (!TypeCastCompatible(request.target, QXObjClassType(row))) return kErrCannotCast;
     request.refnum = request.mode & kMakesNewRef ? NewTargetRef(*this) : refnum;

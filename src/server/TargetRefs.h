@@ -7,8 +7,6 @@
 
 class CompNode;
 
-constexpr int32_t kTargetClass = 91;  // of objects that programs refer to
-
 struct TargetRef final : ServerRef {
     TargetRef(AppRefCore* itsOwner, std::weak_ptr<CompNode> itsNode)
         : ServerRef(Kind::kTarget), owner(itsOwner), node(std::move(itsNode)) {}

@@ -14,7 +14,6 @@
 #include "windows/Windows.h"
 
 static constexpr int32_t kArrow = -1;
-static constexpr MgErr kErrNoCursor = 16;
 static int32_t gUserCursor = kArrow;  // the last one that a program has set; for the UI thread
 
 static WindHandle WindowOfVI(const uint32_t* refnum) {
@@ -49,7 +48,7 @@ static void RestoreUserCursor(void* ownRef) {
 static const LeakKind kCursorKind(RestoreUserCursor, 9, "Cursor");
 
 static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
-    if (!IIsValidCursorId(cursor)) return kErrNoCursor;
+    if (!IIsValidCursorId(cursor)) return kErrUnusable;
     const WindHandle window = WindowOfVI(vi);
     if (!window) return kErrNoWindow;
     uint32_t& flags = (*window)->flags;
@@ -111,7 +110,7 @@ MgErr DisableCursorClick(const uint8_t* disable, const uint32_t* vi) {
     const MgErr err = CallOnUIThread([&] {
         const WindHandle window = WindowOfVI(vi);
         if (window) SetWindowClicksDisabled(window, *disable);
-        return window ? kErrNone : kErrNoWindow;
+        return window ? kErrNone : MgErr{kErrNoWindow};
     });
     return err || !*disable ? err : RestoreAtEnd(vi);
 }

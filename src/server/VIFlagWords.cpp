@@ -102,10 +102,9 @@ void SetVIFlagWord(VirtualInstrument& vi, uint64_t value, VIWord word) {
     }
     if (word == VIWord::kHiddenButtons || word == VIWord::kFlags3) return;  // each has its own
     for (VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone; clone = clone->NextClone()) {
-        constexpr uint64_t kOnlyOfClones = 0x800000, kOnlyOfMasters = 0x80000;
         SetVIFlagWord(*clone,
                       word == VIWord::kFlags        ? value & ~uint64_t{viReentrant.GetBits()}
-                      : word == VIWord::kInstrState ? (value & ~kOnlyOfMasters) | kOnlyOfClones
+                      : word == VIWord::kInstrState ? (value & ~viPanelIsEdited) | viIsClosed
                                                     : value,
                       word);
     }

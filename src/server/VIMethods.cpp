@@ -101,7 +101,6 @@ MgErr EnsurePanel(VirtualInstrument& vi) {
 namespace {
 
 constexpr uint32_t kFirst = 1000, kLast = 1203;
-constexpr MgErr kErrBadMethod = 1036;
 
 MgErr DoNothing(VIRef&, MethodRequest&) {
     return kErrNone;
@@ -218,11 +217,14 @@ bool IsRunThatClosesRef(const MethodRequest& request) {
     return found && found->run == RunVI && MethodParameters(request).Bool(2);
 }
 MgErr VIDoMethod(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kConfigure = 0x69A73C00;
+    if (request.id == kConfigure && ref.VI() && ref.VI()->IsMethodVI())
+        return TryMgErr([&] { return ConfigureMethodSignature(ref, request); });
     const Method* const found = FindMethod(request.id);
     if (found) return TryMgErr([&] { return found->run(ref, request); });
     if (request.id >= kFirst && request.id <= kLast &&
         !std::binary_search(std::begin(kNoMethods), std::end(kNoMethods), request.id))
         return kErrNotServed;
     DbgMsg(kDWarn) << "VIDoMethod: bad selector: " << request.id;
-    return kErrBadMethod;
+    return kErrNoMethod;
 }

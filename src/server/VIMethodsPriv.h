@@ -4,7 +4,6 @@
 #include "server/MethodParameters.h"
 #include "server/VIMethods.h"
 
-constexpr MgErr kErrNoPanel = 1013;  // loading it has failed
 MgErr EnsurePanel(VirtualInstrument& vi);
 
 // Running: VIRunMethods.cpp.
@@ -74,4 +73,5 @@ MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request);
 MgErr LetVIBePurged(VIRef& ref, MethodRequest& request);
 MgErr GetSignatureDigest(VIRef& ref, MethodRequest& request);  // 1063 and 1077, each of its kind of signatures
 MgErr GetCompilePlaces(VIRef& ref, MethodRequest& request);
-MgErr GetInternalStats(VIRef& ref, MethodRequest& request);  // InternalStats.cpp
+MgErr ConfigureMethodSignature(VIRef& ref, MethodRequest& request);  // MethodDialog.cpp; of an interface's method
+MgErr GetInternalStats(VIRef& ref, MethodRequest& request);          // InternalStats.cpp

@@ -43,6 +43,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/OldTD.h"
+#include "undo/SignatureBackup.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
@@ -51,8 +52,6 @@
 #include "windows/Windows.h"
 
 namespace {
-
-constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrInSubpanel = 1148;
 
 struct Access : PropertyAccess {
     VIRef& ref;
@@ -144,9 +143,8 @@ MgErr Kind(const Access& at) {
     return at.Give(uint32_t{kind < kVITypes ? kKinds[kind] : uint8_t{0}});
 }
 MgErr ControlKind(const Access& at) {
-    constexpr VIFlags kStrictTypeDef = MakeVIFlags(0x200000), kTypeDef = MakeVIFlags(0x100000);
     if (at.vi.GetKind() != kControlVI) return at.Give(0u);
-    return at.Give(at.vi.flags & kStrictTypeDef ? 3u : at.vi.flags & kTypeDef ? 2u : 1u);
+    return at.Give(at.vi.flags & viStrictTypeDef ? 3u : at.vi.flags & viTypeDef ? 2u : 1u);
 }
 MgErr Priority(const Access& at) {
     const uint16_t priority = at.vi.Settings().priority;
@@ -246,9 +244,8 @@ MgErr Relatives(const Access& at) {
 }
 MgErr LibraryVersion(const Access& at) {
     constexpr uint32_t kWithOwnError = 694;
-    constexpr MgErr kErrNoLibrary = 1631;
     const QXLibrary* const library = GetOwningLibrary(at.vi);
-    if (!library) return at.entry.id == kWithOwnError ? kErrNoLibrary : MgErr{kErrBadArg};
+    if (!library) return at.entry.id == kWithOwnError ? kErrOfNoLibrary : MgErr{kErrBadArg};
     const uint16_t* const v = library->version;
     return at.Give({v[0], v[1], v[2], v[3]});
 }
@@ -264,7 +261,7 @@ MgErr DataSize(const Access& at) {
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) {
         if (IsExecuting(*one)) {
             at.Give(0u);
-            return kErrVIIsBusy;
+            return kErrNotInThisState;
         }
         bytes += one->Size();
     }
@@ -275,7 +272,7 @@ MgErr CountDataSpaces(const Access& at) {
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel(), count++)
         if (IsExecuting(*one)) {
             at.Give(count);
-            return kErrVIIsBusy;
+            return kErrNotInThisState;
         }
     return at.Give(count);
 }
@@ -287,7 +284,7 @@ MgErr PanelSize(const Access& at) {
 // Its code says how much there is of it, and how well it is compiled, in a form that only the compiler reads.
 MgErr CodeFacts(const Access& at) {
     const VIProgram* const program = at.vi.GetMasterVI()->Program();
-    return program && program->block ? kErrNotServed : MgErr{kErrVIIsBusy};
+    return program && program->block ? kErrNotServed : MgErr{kErrNotInThisState};
 }
 
 // What its code counts and times. The settings are a number and five Booleans.
@@ -335,21 +332,19 @@ MgErr IsFrontWindow(const Access& at) {
     return kErrNone;
 }
 MgErr WindowParts(const Access& at) {  // of what a panel's window draws itself: nothing is kept of that
-    constexpr MgErr kNoPanel = 1001, kNoParts = 1008;
-    return at.vi.GetFPHeap() ? kNoParts : kNoPanel;
+    return at.vi.GetFPHeap() ? kErrNoWindowPart : kErrPanelNotOpen;
 }
 MgErr PanelIsLoaded(const Access& at) {
     return at.Give(at.vi.GetFPHeap() != nullptr);
 }
 MgErr WindowState(const Access& at) {
-    constexpr MgErr kErrNoWindow = 1149;
     const WindHandle window = at.Window();
     if (at.IsRead()) {
         static constexpr PanelWindowState kStates[] = {kPanelNormal, kPanelHidden, kPanelMinimized, kPanelMaximized};
         const int32_t state = window ? WGetWindowState(window) : 0;
         return at.Give(uint32_t{window && state >= 0 && state <= 3 ? kStates[state] : kPanelClosed});
     }
-    if (!window) return kErrNoWindow;
+    if (!window) return kErrPanelHasNoWindow;
     const auto state = static_cast<PanelWindowState>(at.TakeNumber());
     if (state == kPanelClosed) {
         ShowDynamicPanelToViewer(at.vi, false, at.program);
@@ -515,7 +510,7 @@ MgErr RunTimeMenu(const Access& at) {
 
 // Switches: a bit of one of the VI's words.
 
-enum class Write : uint8_t { kYes, kNotServed, kBad };
+enum class Write : uint8_t { kYes, kReadOnly, kNotServed, kBad };  // whether it can be written, or what that answers
 struct Switch {
     uint16_t id;
     VIWord word;
@@ -719,104 +714,112 @@ MgErr SignatureOfMethod(const Access& at) {
         given.pairs.push_back({int16_t(one.Element(0).GetInt32()), int16_t(one.Element(1).GetInt32())});
     }
     if (const MgErr err = given.Check(at.vi.Settings().conPaneType)) return err;
+    BkUpSignature(method);
     method.signature = std::make_unique<MethodSignature>(std::move(given));
     return kErrNone;
 }
 
 // All others.
 
+MgErr NotServed(const Access&) {
+    return kErrNotServed;
+}
+
 struct Property {
     uint16_t id;
     MgErr (*access)(const Access& at);
+    PropType type;
     Write write = Write::kYes;
-    bool isReadOnly = false;  // and says so
     uint32_t flags = kPropWhileRunning | kPropOnTargets;
 };
 constexpr uint32_t kPlain = kPropWhileRunning | kPropOnTargets, kOfPanel = kPlain | kPropNeedsPanel,
                    kOfWindow = kPlain | kPropOnUIThread;
 constexpr Property kProperties[] = {
-    {500, Name, Write::kNotServed},
-    {501, PathOfVI, Write::kYes, true},
-    {502, Description, Write::kNotServed},
-    {504, Reservation},
-    {510, RunTimePlace, Write::kYes, false, kOfPanel},
-    {511, RunTimePlace, Write::kYes, false, kOfPanel},
-    {512, ScrollBars, Write::kYes, false, kOfPanel},
-    {526, Priority, Write::kNotServed},
-    {532, HelpTag},
-    {533, HelpFile},
-    {534, PanelIsOpen, Write::kYes, false, kOfWindow},
-    {535, IsFrontWindow},
-    {536, Bounds, Write::kYes, false, kOfPanel},
-    {537, Zero, Write::kYes, true},  // what has been edited and isn't saved: nothing ever is, here
-    {538, Zero, Write::kYes, true},
-    {540, Zero, Write::kYes, true},
-    {541, DataSize, Write::kYes, true},
-    {542, PanelSize, Write::kYes, true},
-    {544, Relatives, Write::kYes, true},
-    {545, Relatives, Write::kYes, true},
-    {549, LogFile, Write::kYes, false, kOfWindow},
-    {552, Origin, Write::kYes, false, kOfPanel},
-    {553, Title},
-    {554, Refnum, Write::kNotServed},
-    {556, Bounds, Write::kYes, false, kOfPanel},
-    {557, ExecState, Write::kYes, true},
-    {558, EditsWhileIdle, Write::kYes, false, kOfPanel},
-    {559, ExecSystem, Write::kNotServed},
-    {561, HasOwnTitle},
-    {562, Kind, Write::kYes, true},
-    {565, PaneData, Write::kYes, true},
-    {569, PaneRecord, Write::kYes, true},
-    {573, PanelRef, Write::kBad, false, kOfPanel},
-    {574, PanelControlRef, Write::kBad, false, kOfPanel},
-    {576, Signature, Write::kYes, true},
-    {580, RunTimeMenu},
-    {586, PrintOrientation, Write::kYes, false, kOfWindow},
-    {589, PrintMarginsOf, Write::kYes, false, kOfWindow},
-    {597, KeptOpen},
-    {598, ControlKind, Write::kNotServed},
-    {601, Appearance},
-    {608, WindowState, Write::kYes, false, kOfWindow},
-    {613, LeastSize, Write::kYes, false, kOfPanel},
-    {614, PaneChecksum, Write::kYes, true},
-    {615, XWindowOf, Write::kBad},
-    {617, Signature, Write::kYes, true},
-    {618, No, Write::kBad},
-    {623, Application, Write::kYes, true},
-    {627, Transparency, Write::kYes, false, kOfPanel},
-    {629, Monitor, Write::kYes, false, kOfPanel},
-    {630, LibraryRef, Write::kBad},
-    {635, HelpFlagA},
-    {637, PaneValue, Write::kBad},
-    {639, PaneChecksum, Write::kYes, true},
-    {640, Relatives, Write::kBad},
-    {641, Relatives, Write::kBad},
-    {642, Zero, Write::kYes, true},
-    {645, CloneName, Write::kBad},
-    {657, PanelIsLoaded, Write::kBad},
-    {658, Zero, Write::kBad},
-    {659, LibraryVersion, Write::kBad},
-    {661, LibraryRef, Write::kBad},
-    {664, Zero, Write::kBad},
-    {671, XWindowOf, Write::kBad},
-    {677, Zero, Write::kBad},
-    {678, ProfileSettings, Write::kYes},
-    {679, ProfileResults, Write::kBad},
-    {681, IsInPackedLibrary, Write::kBad},
-    {687, CodeFacts, Write::kBad},
-    {688, WindowParts, Write::kBad},
-    {690, PaneChecksum, Write::kYes, true},
-    {691, CodeFacts, Write::kYes, true},
-    {692, CodeFacts, Write::kYes, true},
-    {693, Relatives, Write::kYes, true},
-    {694, LibraryVersion, Write::kBad},
-    {695, CountDataSpaces, Write::kBad},
-    {698, HelpDocument},
-    {699, HelpFlagB},
-    {703, No, Write::kNotServed},
-    {706, Version, Write::kNotServed},
-    {709, PaneChecksum, Write::kYes, true},
-    {710, PaneChecksum, Write::kYes, true},
+    {500, Name, kPropString, Write::kNotServed},
+    {501, PathOfVI, kPropPathType, Write::kReadOnly},
+    {502, Description, kPropString, Write::kNotServed},
+    {504, Reservation, kPropU32},
+    {510, RunTimePlace, kPropBool, Write::kYes, kOfPanel},
+    {511, RunTimePlace, kPropBool, Write::kYes, kOfPanel},
+    {512, ScrollBars, kPropBool, Write::kYes, kOfPanel},
+    {526, Priority, kPropU32, Write::kNotServed},
+    {532, HelpTag, kPropString},
+    {533, HelpFile, kPropPathType},
+    {534, PanelIsOpen, kPropBool, Write::kYes, kOfWindow},
+    {535, IsFrontWindow, kPropBool},
+    {536, Bounds, kPropRect, Write::kYes, kOfPanel},
+    {537, Zero, kPropU32, Write::kReadOnly},  // what has been edited and isn't saved: nothing ever is, here
+    {538, Zero, kPropU32, Write::kReadOnly},
+    {540, Zero, kPropU32, Write::kReadOnly},
+    {541, DataSize, kPropU32, Write::kReadOnly},
+    {542, PanelSize, kPropU32, Write::kReadOnly},
+    {544, Relatives, kPropTexts, Write::kReadOnly},
+    {545, Relatives, kPropTexts, Write::kReadOnly},
+    {549, LogFile, kPropPathType, Write::kYes, kOfWindow},
+    {552, Origin, kPropPoint, Write::kYes, kOfPanel},
+    {553, Title, kPropString},
+    {554, Refnum, kPropU32, Write::kNotServed},
+    {556, Bounds, kPropRect, Write::kYes, kOfPanel},
+    {557, ExecState, kPropU32, Write::kReadOnly},
+    {558, EditsWhileIdle, kPropBool, Write::kYes, kOfPanel},
+    {559, ExecSystem, kPropU32, Write::kNotServed},
+    {561, HasOwnTitle, kPropBool},
+    {562, Kind, kPropU32, Write::kReadOnly},
+    {565, PaneData, kPropAnyType, Write::kReadOnly},
+    {569, PaneRecord, kPropWords, Write::kReadOnly},
+    {573, PanelRef, kPropPanelRef, Write::kBad, kOfPanel},
+    {574, PanelControlRef, kPropConnectorPaneRef, Write::kBad, kOfPanel},
+    {576, Signature, kPropString, Write::kReadOnly},
+    {580, RunTimeMenu, kPropPathType},
+    {586, PrintOrientation, kPropU32, Write::kYes, kOfWindow},
+    {589, PrintMarginsOf, kPropAnyType, Write::kYes, kOfWindow},
+    {597, KeptOpen, kPropBool},
+    {598, ControlKind, kPropU32, Write::kNotServed},
+    {601, Appearance, kPropU32},
+    {608, WindowState, kPropU32, Write::kYes, kOfWindow},
+    {613, LeastSize, kPropU32, Write::kYes, kOfPanel},
+    {614, PaneChecksum, kPropU32, Write::kReadOnly},
+    {615, XWindowOf, kPropU32, Write::kBad},
+    {617, Signature, kPropString, Write::kReadOnly},
+    {618, No, kPropBool, Write::kBad},
+    {623, Application, kPropU32, Write::kReadOnly},
+    {625, NotServed, kPropU32, Write::kBad},
+    {627, Transparency, kPropU8, Write::kYes, kOfPanel},
+    {629, Monitor, kPropI16, Write::kYes, kOfPanel},
+    {630, LibraryRef, kPropU32, Write::kBad},
+    {635, HelpFlagA, kPropBool},
+    {637, PaneValue, kPropAnyType, Write::kBad},
+    {639, PaneChecksum, kPropU32, Write::kReadOnly},
+    {640, Relatives, kPropPaths, Write::kBad},
+    {641, Relatives, kPropPaths, Write::kBad},
+    {642, Zero, kPropU32, Write::kReadOnly},
+    {645, CloneName, kPropString, Write::kBad},
+    {657, PanelIsLoaded, kPropBool, Write::kBad},
+    {658, Zero, kPropBool, Write::kBad},
+    {659, LibraryVersion, kPropAnyType, Write::kBad},
+    {661, LibraryRef, kPropU32, Write::kBad},
+    {664, Zero, kPropU64, Write::kBad},
+    {671, XWindowOf, kPropU64, Write::kBad},
+    {677, Zero, kPropU32, Write::kBad},
+    {678, ProfileSettings, kPropAnyType},
+    {679, ProfileResults, kPropAnyType, Write::kBad},
+    {681, IsInPackedLibrary, kPropBool, Write::kBad},
+    {687, CodeFacts, kPropBool, Write::kBad},
+    {688, WindowParts, kPropAnyType, Write::kBad},
+    {690, PaneChecksum, kPropU32, Write::kReadOnly},
+    {691, CodeFacts, kPropFloat, Write::kReadOnly},
+    {692, CodeFacts, kPropI16, Write::kReadOnly},
+    {693, Relatives, kPropTexts, Write::kReadOnly},
+    {694, LibraryVersion, kPropAnyType, Write::kBad},
+    {695, CountDataSpaces, kPropU32, Write::kBad},
+    {698, HelpDocument, kPropString},
+    {699, HelpFlagB, kPropBool},
+    {701, NotServed, kPropBool, Write::kReadOnly},
+    {702, NotServed, kPropU32, Write::kNotServed},
+    {703, No, kPropBool, Write::kNotServed},
+    {706, Version, kPropU32, Write::kNotServed},
+    {709, PaneChecksum, kPropU32, Write::kReadOnly},
+    {710, PaneChecksum, kPropU32, Write::kReadOnly},
 };
 template <class Row, size_t N>
 const Row* Find(const Row (&rows)[N], uint32_t id) {
@@ -835,8 +838,8 @@ constexpr uint16_t kOfDescription[] = {502, 532, 533, 553, 561, 586, 587, 588, 5
 
 // What only editors have can't be read here; a write tells whether it could be written there.
 MgErr ErrorOfUnserved(uint32_t id, bool isRead) {
-    static constexpr uint16_t kReadOnly[] = {539, 543, 546, 560, 676, 701};
-    static constexpr uint16_t kNeverWritten[] = {547, 548, 566, 571, 572, 599, 616, 625, 626, 631, 632,
+    static constexpr uint16_t kReadOnly[] = {539, 543, 546, 560, 676};
+    static constexpr uint16_t kNeverWritten[] = {547, 548, 566, 571, 572, 599, 616, 626, 631, 632,
                                                  633, 634, 663, 672, 673, 674, 675, 683, 685, 697};
     constexpr uint32_t kOfOtherSystems[] = {707, 708};
     const auto isIn = [id](const auto& ids) { return std::binary_search(std::begin(ids), std::end(ids), id); };
@@ -854,7 +857,7 @@ MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
     const uint32_t id = at.entry.id;
     if (!at.vi.GetFPHeap() || HeapGetTop(at.vi.GetFPHeap()) == at.vi.GetFPHeap()) return kErrNone;
     *isAnswered = true;
-    if (!at.IsRead() && std::binary_search(std::begin(kRefused), std::end(kRefused), id)) return kErrInSubpanel;
+    if (!at.IsRead() && std::binary_search(std::begin(kRefused), std::end(kRefused), id)) return kErrWindowOfSubPanel;
     if (at.IsRead() && std::binary_search(std::begin(kAnsweredFalse), std::end(kAnsweredFalse), id))
         return at.Give(false);
     if (at.IsRead() && id == kIsOpen) return at.Give(true);
@@ -869,6 +872,14 @@ uint32_t VIPropertyFlags(uint32_t property) {
     if (Find(kPrintSwitches, property)) return kOfWindow;
     const Property* const found = Find(kProperties, property);
     return found ? found->flags : kPlain;
+}
+
+PropType VIPropertyType(uint32_t property) {
+    constexpr uint32_t kIsNumber = 648;
+    if (property == kIsNumber) return kPropI16;
+    if (Find(kSwitches, property) || Find(kPrintSwitches, property)) return kPropBool;
+    const Property* const found = Find(kProperties, property);
+    return found ? found->type : kPropAnyType;
 }
 
 MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program) {
@@ -889,7 +900,9 @@ MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* pr
         if (const PrintSwitch* const its = Find(kPrintSwitches, id)) return AccessPrintSwitch(at, *its);
         const Property* const its = Find(kProperties, id);
         if (!its) return ErrorOfUnserved(id, at.IsRead());
-        if (at.IsRead() || (its->write == Write::kYes && !its->isReadOnly)) return its->access(at);
-        return its->isReadOnly ? kErrReadOnly : its->write == Write::kBad ? kErrNoProperty : MgErr{kErrNotServed};
+        if (at.IsRead() || its->write == Write::kYes) return its->access(at);
+        return its->write == Write::kReadOnly ? kErrReadOnly
+               : its->write == Write::kBad    ? kErrNoProperty
+                                              : MgErr{kErrNotServed};
     });
 }

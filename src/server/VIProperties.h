@@ -1,9 +1,11 @@
 // What programs read and change of a VI, by the numbers of its properties. ThisApp has made sure that the request is
 // allowed, and has loaded the panel where it is needed. On the UI thread.
 #pragma once
+#include "heapobjs/ObjectProperties.h"
 #include "server/References.h"
 
 uint32_t VIPropertyFlags(uint32_t property);  // PropFlags of heapobjs/ObjectProperties.h
+PropType VIPropertyType(uint32_t property);
 
 // Reads or writes the one that the entry names. 1028: there is none; 1029: it can't be written; 1043: only editors have
 // it; 53: not on this system. program: whose node asks.

@@ -32,14 +32,13 @@ static bool IsReservedElsewhere(const VIRef& ref) {
                        [&](const VIRef* other) { return other != &ref && other->GetReservation(); });
 }
 MgErr ImportVIStrings(VIRef& ref, MethodRequest& request) {
-    constexpr MgErr kErrNoFile = 1038;
     const MethodParameters given(request);
     VirtualInstrument& vi = *ref.VI();
     if (ref.GetReservation() != VIRef::kForEditing &&
         (!IsReservable(vi) || vi.GetExecState() > kVIIsIdle || IsReservedElsewhere(ref)))
-        return kErrVIIsBusy;
+        return kErrNotInThisState;
     const Path strings = given.GetPath(1), log = given.GetPath(3);
-    if (!strings) return kErrNoFile;
+    if (!strings) return kErrMissingParameter;
     if (log && PathRef(strings).Compare(PathRef(log), PathRef::kExact)) return kErrBadArg;
     if (!vi.GetFPHeap())
         if (const MgErr err = LoadPanelHeap(vi)) return err;  // undo belongs to it
@@ -47,17 +46,16 @@ MgErr ImportVIStrings(VIRef& ref, MethodRequest& request) {
     record.stringsFile = strings;
     record.logFile = log;
     record.options = given.Bool(2);
-    record.err = kErrVIIsBusy;  // stays when another request is on its way
+    record.err = kErrNotInThisState;  // stays when another request is on its way
     VIDoit(&vi, kImportStringsAction, record);
     return record.err;
 }
 
 // A file with texts for several VIs, which must be at rest. Each gets an error cluster.
 MgErr ImportTextsOfVIs(const AppCall& call) {
-    constexpr MgErr kErrNoFile = 1038;
     const Path strings = call.given.GetPath(2);
     const UHandle* const refnums = call.given.Numbers(1, sizeof(uint32_t));
-    if (!refnums || !strings) return kErrNoFile;
+    if (!refnums || !strings) return kErrMissingParameter;
     if (!*refnums) return kErrNone;
     const auto* const list = reinterpret_cast<const uint32_t*>(**refnums);
     const std::vector<uint32_t> vis(list + 1, list + 1 + std::max(int32_t(list[0]), 0));
@@ -132,7 +130,6 @@ MgErr GetDependencies(VIRef& ref, MethodRequest& request) {
 
 // One that was made from it, and lies in its file.
 MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request) {
-    constexpr MgErr kErrNotFound = 7;
     const MethodParameters given(request);
     given.Give(0, 0);
     const LinkIdentity instance = GetInstanceVIIdentity(ref.VI()->Identity(), given.Text(1));

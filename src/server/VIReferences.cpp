@@ -16,6 +16,7 @@
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
 #include "tdcore/QualifiedName.h"
+#include "typedesc/ObjectClasses.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
@@ -24,18 +25,17 @@
 #include "windows/MainLoop.h"
 
 static uint32_t ServerClassOfKind(uint16_t kind) {
-    constexpr uint32_t kVI = 2, kSubsystem = 62, kFacade = 79, kMethod = 87, kPolymorphic = 101;
     switch (kind) {
         case kMethodVI:
-            return kMethod;
+            return kMethodVIRefClass;
         case kFacadeVI:
-            return kFacade;
+            return kFacadeVIRefClass;
         case kUnsupportedVI:
-            return kPolymorphic;
+            return kPolymorphicVIRefClass;
         case kSubSystemVI:
-            return kSubsystem;
+            return kSubsystemVIRefClass;
         default:
-            return kVI;
+            return kVIRefClass;
     }
 }
 uint32_t GetVIServerClass(const VirtualInstrument& vi) {
@@ -112,29 +112,31 @@ Held<VIRef> VIRefs::OwnRef(VirtualInstrument* vi) {
     return Held<VIRef>(known.own);  // another thread may have been faster; the VI forgets the one too many
 }
 
-bool VIHasReferences(const VirtualInstrument& vi) {
+int64_t CountVIReferences(const VirtualInstrument& vi) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
     const auto found = its.vis.find(&vi);
-    return found != its.vis.end() && std::any_of(found->second.refs.begin(), found->second.refs.end(),
-                                                 [](const VIRef* ref) { return !(ref->Options() & kOpenAllowsPurge); });
+    if (found == its.vis.end()) return 0;
+    return std::count_if(found->second.refs.begin(), found->second.refs.end(),
+                         [](const VIRef* ref) { return !(ref->Options() & kOpenAllowsPurge); });
+}
+bool VIHasReferences(const VirtualInstrument& vi) {
+    return CountVIReferences(vi) > 0;
 }
 
 // Reservations.
 
 static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
-    constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
     const uint16_t kind = vi.GetKind();
     if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI && kind != kPxCalleeVI) return kErrVIKind;
     if (!(ref.Options() & kOpenTrusted)) {
         if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
         if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     }
-    constexpr uint64_t kNotReservable = 0x400800;
-    if (vi.GetInstrState() & kNotReservable) return kErrVIIsBusy;
-    if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrBroken;
+    if (vi.GetInstrState() & viShowsOtherValues) return kErrNotInThisState;
+    if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrNotExecutable;
     const bool runsByItself = (vi.GetExecState() & (kVIRuns | kVIIsReserved)) == kVIRuns;  // not suspended in a call
-    return runsByItself && !vi.IsReentrant() ? MgErr{kErrVIIsBusy} : MgErr{kErrNone};
+    return runsByItself && !vi.IsReentrant() ? MgErr{kErrNotInThisState} : MgErr{kErrNone};
 }
 
 static MgErr SetUpDirectCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup* calls) {
@@ -212,7 +214,6 @@ MgErr VIRefs::GiveUp(VIRef& ref) {
 }
 
 MgErr VIRefCheckLoadOptions(const VIRef& ref) {
-    constexpr MgErr kErrMayShowDialogs = 1388, kErrNotLoadable = 1040;
     if (!(ref.Options() & kOpenNoDialogsAtAll)) return kErrMayShowDialogs;
     return ref.Options() & kOpenStatic ? MgErr{kErrBadArg} : kErrNotLoadable;
 }
@@ -280,7 +281,6 @@ MgErr VIRefs::BeginCall(uint32_t refnum, DataSpace** target, Held<AsyncCallPool>
     const RefLock lock(its.mutex);
     VIRef* const ref = its.PeekVIRefLocked(refnum);
     if (!ref || !ref->IsOpen()) return kErrNoVIRef;
-    constexpr MgErr kErrNotForBackground = 1576;
     if (pool && !(ref->m_options & kOpenRunsInBackground)) return kErrNotForBackground;
     if (ref->m_reservation != VIRef::kForCalls) return kErrReservation;
     if (pool)
@@ -300,7 +300,7 @@ MgErr VIRefs::BeginUse(uint32_t refnum, DataSpace** target) {
     DataSpace* const itsMemory = ref->TargetLocked();
     const VirtualInstrument* const vi = itsMemory ? itsMemory->Header()->vi : ref->VI();
     if (!vi) return kErrNoVIRef;
-    if (!(vi->GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns))) return kErrVIIsBusy;
+    if (!(vi->GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns))) return kErrNotInThisState;
     if (!itsMemory) return kErrNoVIRef;
     ref->m_callCount++;
     *target = itsMemory;

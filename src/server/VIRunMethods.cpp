@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr MgErr kErrBroken = 1003, kErrRunsNoMore = 1198, kErrNoAccess = 1390, kErrRestricted = 1559;
-
 // A run that somebody waits for, or with which the reference ends; or one in memory that the reference has reserved for
 // its calls: it counts as one.
 class VIRun final : public AsyncRef {
@@ -96,12 +94,12 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     VirtualInstrument& vi = *ref.TargetVI();
     const bool waits = given.Bool(1, true), closesRef = given.Bool(2);
     const auto fail = [&](MgErr err) {
-        if (err == kErrVIIsBusy && ref.Options() & kOpenStatic) return kErrRunsNoMore;
-        if (err == kErrVIIsBusy || err == kErrBroken)
+        if (err == kErrNotInThisState && ref.Options() & kOpenStatic) return MgErr{kErrRunsNoMore};
+        if (err == kErrNotInThisState || err == kErrNotExecutable)
             AddServerText(&request.errorText, kTextPathNotOpened, PlaceOfVI(vi));
         return err;
     };
-    if (!vi.GetExecState()) return fail(kErrBroken);
+    if (!vi.GetExecState()) return fail(kErrNotExecutable);
     if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
     if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     if (GetSetting("numStatusItemsToLog"))
@@ -142,12 +140,11 @@ MgErr AbortVI(VIRef& ref, MethodRequest&) {
         AbortVIRefCall(ref);
     }
     if (pool) pool->AbortAll();
-    return call || pool ? MgErr{kErrNone} : MgErr{kErrVIIsBusy};
+    return call || pool ? MgErr{kErrNone} : MgErr{kErrNotInThisState};
 }
 
 MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
     enum Operation : int32_t { kMarkAsRunning = 1, kMarkAsIdle, kRunAgainAndAgain, kRunOnce, kPause, kContinue };
-    constexpr MgErr kErrRunning = 36;
     VirtualInstrument& vi = *ref.VI()->GetMasterVI();
     const uint32_t state = vi.GetExecState();
     switch (MethodParameters(request).Number(1)) {

@@ -1,4 +1,5 @@
 // Named values that programs keep with a VI, and that are saved with it.
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectProperties.h"
 #include "server/ObjectTagMethods.h"
 #include "server/VIMethodsPriv.h"
@@ -90,41 +91,49 @@ MgErr DeleteTag(VIRef& ref, MethodRequest& request) {
     return DeleteTagFrom(tags, MethodParameters(request), [&](const std::string& name) { return tags->Delete(name); });
 }
 
-static constexpr MethodRow kObjectTagRows[] = {
-    {kSetObjectTag, kSetObjectTagAttribute, kPropBool, kPropStateFlags},
-    {kSetObjectTagAlone, kDeleteObjectTagAlone, kPropBool, kPropStateFlags},
-};
-static const PropRows gObjectTagMethods(3, kObjectTagRows, true);
+// The same of an object, by its UID.
 
-bool IsObjectTagMethod(uint32_t id) {
-    return (id >= kSetObjectTag && id <= kSetObjectTagAttribute) ||
-           (id >= kSetObjectTagAlone && id <= kDeleteObjectTagAlone);
-}
-MgErr DoObjectTagMethod(VirtualInstrument& vi, uint32_t uid, const MethodRequest& request) {
-    const MethodParameters given(request);
+static TagDataTable* TagsOf(VirtualInstrument& vi, uint32_t uid) {  // null for none
     ObjectTagRegistry* const objects = GetObjectTags(vi);
-    TagDataTable* const tags = objects ? objects->Find(uid) : nullptr;
-    switch (request.id) {
-        case kSetObjectTag:
-        case kSetObjectTagAlone: {
-            TagDataTable& table = EnsureObjectTags(vi).Ensure(uid);
-            const MgErr err = SetTagIn(table, given);
-            if (table.All().empty()) GetObjectTags(vi)->RemoveObject(uid);
-            return err;
-        }
-        case kGetObjectTag:
-        case kGetObjectTagAlone:
-            return GetTagFrom(tags, given);
-        case kDeleteObjectTag:
-        case kDeleteObjectTagAlone:
-            return DeleteTagFrom(tags, given, [&](const std::string& name) { return objects->Delete(uid, name); });
-        case kSetObjectTagAttribute:
-            given.Give(0, tags && tags->SetAttribute(given.Text(1), given.Bool(2)));
-            return kErrNone;
-        default:
-            return kErrNotSupported;
-    }
+    return objects ? objects->Find(uid) : nullptr;
 }
+MgErr SetObjectTag(VirtualInstrument& vi, uint32_t uid, const MethodRequest& request) {
+    TagDataTable& table = EnsureObjectTags(vi).Ensure(uid);
+    const MgErr err = SetTagIn(table, MethodParameters(request));
+    if (table.All().empty()) GetObjectTags(vi)->RemoveObject(uid);
+    return err;
+}
+MgErr GetObjectTag(VirtualInstrument& vi, uint32_t uid, const MethodRequest& request) {
+    return GetTagFrom(TagsOf(vi, uid), MethodParameters(request));
+}
+MgErr DeleteObjectTag(VirtualInstrument& vi, uint32_t uid, const MethodRequest& request) {
+    return DeleteTagFrom(TagsOf(vi, uid), MethodParameters(request),
+                         [&](const std::string& name) { return GetObjectTags(vi)->Delete(uid, name); });
+}
+MgErr SetObjectTagAttribute(VirtualInstrument& vi, uint32_t uid, const MethodRequest& request) {
+    TagDataTable* const tags = TagsOf(vi, uid);
+    const MethodParameters given(request);
+    given.Give(0, tags && tags->SetAttribute(given.Text(1), given.Bool(2)));
+    return kErrNone;
+}
+
+template <MgErr (*kMethod)(VirtualInstrument& vi, uint32_t uid, const MethodRequest& request)>
+static uint32_t OfObject(BasicObject* object, MethodCall& call) {
+    VirtualInstrument* const vi = HeapGetVI(object->heap);
+    return call.Fail(vi && call.request ? kMethod(*vi, ObjUID(object->heap, object), *call.request)
+                                        : MgErr{kErrNotSupported});
+}
+static constexpr MethodRow kObjectTagRows[] = {
+    {0x6327401, By<OfObject<SetObjectTag>>, kPropBool, kPropStateFlags},
+    {0x6327402, By<OfObject<DeleteObjectTag>>, kPropBool, kPropStateFlags},
+    {0x6327403, By<OfObject<GetObjectTag>>, kPropBool, kPropStateFlags},
+    {0x6327404, By<OfObject<SetObjectTagAttribute>>, kPropBool, kPropStateFlags},
+    // Without the parameters that may be left out.
+    {0x632740A, By<OfObject<SetObjectTag>>, kPropBool, kPropStateFlags},
+    {0x632740B, By<OfObject<GetObjectTag>>, kPropBool, kPropStateFlags},
+    {0x632740C, By<OfObject<DeleteObjectTag>>, kPropBool, kPropStateFlags},
+};
+static const MethodRows gObjectTagMethods(kGenericRefClass, kObjectTagRows);
 
 MgErr GetTagNames(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);

@@ -23,9 +23,8 @@
 #include "windows/Windows.h"
 
 MgErr ResetToDefaults(VIRef& ref, MethodRequest&) {
-    constexpr uint64_t kNotChangeable = 0x400800;  // the panel shows something else than the program's values
     VirtualInstrument& vi = *ref.TargetVI();
-    if (vi.GetInstrState() & kNotChangeable) return kErrVIIsBusy;
+    if (vi.GetInstrState() & viShowsOtherValues) return kErrNotInThisState;
     return RevertPanelToDefaults(vi.GetFPHeap(), false) & kReplyFailed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
 }
 
@@ -49,9 +48,8 @@ static WindHandle WindowOf(const VirtualInstrument& vi) {
 
 MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate,
                           const VirtualInstrument* program) {
-    constexpr MgErr kErrNoSuchState = 1151;
     if (state > kPanelMaximized) return kErrNone;
-    if (state == kPanelUnset || state == kPanelClosed) return kErrNoSuchState;
+    if (state == kPanelUnset || state == kPanelClosed) return kErrNoWindowState;
     const VIHold hold(vi);
     if (!WindowOf(vi) && !OpenFrontPanel(&vi, state != kPanelHidden)) return kErrNoPanel;
     static constexpr int32_t kStates[] = {0, kNormalWindow, 0, kHiddenWindow, kMinimizedWindow, kMaximizedWindow};
@@ -61,18 +59,16 @@ MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool ac
 }
 MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
     constexpr uint32_t kOnlyWhenClosed = 1060;
-    constexpr MgErr kErrIsOpen = 1150;
     const MethodParameters given(request);
     VirtualInstrument& vi = *ref.TargetVI();
     if (MgErr err = EnsurePanel(vi)) return err;
-    if (request.id == kOnlyWhenClosed && WindowOf(vi)) return kErrIsOpen;
+    if (request.id == kOnlyWhenClosed && WindowOf(vi)) return kErrPanelIsOpen;
     const auto state = PanelWindowState(given.Number(2, kPanelNormal));
     return SetPanelWindowState(vi, state, given.Bool(1, true), request.program);
 }
 MgErr CloseItsPanel(VIRef& ref, MethodRequest& request) {
-    constexpr MgErr kErrNotOpen = 1149;
     VirtualInstrument& vi = *ref.TargetVI();
-    if (!WindowOf(vi)) return kErrNotOpen;
+    if (!WindowOf(vi)) return kErrPanelHasNoWindow;
     ShowDynamicPanelToViewer(vi, false, request.program);
     ClosePanel(vi.GetFPHeap());  // of one in a subpanel that window is somebody else's
     return kErrNone;

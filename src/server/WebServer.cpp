@@ -31,7 +31,6 @@
 
 namespace {
 
-constexpr MgErr kErrCannotStart = 42;
 enum WebText : int32_t {  // names of files
     kWebTexts = 26000,
     kDefaultsName = 1,
@@ -172,13 +171,13 @@ MgErr GetServer(Kind& kind) {
         if (LoadExternalFunc("GetIWebServer", module.library, &make) || !make) {
             DbgMsg(kDPrintf) << "Error finding getIWebServer in web server dll.";
             UnloadExternalLib(std::exchange(module.library, nullptr));
-            return kErrNoFunction;
+            return kErrNotInFile;
         }
         module.make = reinterpret_cast<GetIWebServerProc>(make);
     }
     kind.server = module.make();
     if (kind.server) module.uses++;
-    return kind.server ? kErrNone : kErrCannotStart;
+    return kind.server ? kErrNone : kErrGeneric;
 }
 void ForgetServer(Kind& kind) {
     if (!kind.server) return;
@@ -201,7 +200,7 @@ MgErr PrepareWebServer(WebServerKind which, Kind& kind, const PathRef& configFil
         }
     }
     if (!err && which == kDebugWebServer) err = WriteDebugConfig(configFile, GetWebServerSettings()->debugPort);
-    return IsThere(configFile) ? err : MgErr{kErrCannotStart};
+    return IsThere(configFile) ? err : MgErr{kErrGeneric};
 }
 
 MgErr StartWebServer(WebServerKind which, Kind& kind) {
@@ -476,7 +475,7 @@ MgErr StartDebugWebServer(uint16_t* port) {
         WebServerWait(kDebugWebServer);
         if (!DebugServerRuns()) {
             if (port) *port = 0;
-            return kErrCannotStart;
+            return kErrGeneric;
         }
     }
     if (port) *port = GetWebServerSettings()->debugPort;
@@ -502,5 +501,5 @@ MgErr UnregisterAllDebugWebServices() {
     HttpEasySetOpt(easy, kWrite, forget);
     const int32_t result = HttpEasyPerform(easy);
     HttpEasyCleanup(easy);
-    return result ? kErrCannotStart : kErrNone;
+    return result ? kErrGeneric : kErrNone;
 }

@@ -10,13 +10,6 @@ class IServiceObject;
 IServiceObject* GetDataValueReferencesService();
 
 enum DataValueReferenceType : uint8_t { kInternalReference = 0, kExternalReference = 1 };
-enum : MgErr {
-    kErrNotOfClass = 1448,
-    kErrReferenceInvalid = 1556,
-    kErrReferenceRepeated = 1557,  // in one lock record
-    kErrReferenceType = 1558,      // the value is not of the type that the program expects
-    kErrExternalSize = 1584,       // an array written to external memory has other sizes
-};
 
 void ReleaseDVRStores(uint64_t context);  // all references of an application context that closes
 bool IsLiveDataValueReference(uint64_t context, uint32_t refnum, uint8_t referenceType);

@@ -11,6 +11,7 @@
 #include <type_traits>
 
 #include "mgcore/CookieManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Variant.h"
 #include "sync/DataValueReferences.h"

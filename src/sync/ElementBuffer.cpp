@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
@@ -35,12 +36,12 @@ CircularQXDataBuffer::~CircularQXDataBuffer() {
 }
 
 MgErr CircularQXDataBuffer::Grow() {
-    if (m_maximum > 0 && m_allocated >= m_maximum) return kBufferIsFull;
+    if (m_maximum > 0 && m_allocated >= m_maximum) return kErrBufferFull;
     int64_t wanted = !m_allocated               ? 1
                      : m_allocated < kDoublesTo ? 2 * int64_t{m_allocated}
                                                 : int64_t{m_allocated} + kStep;
     if (m_maximum > 0) wanted = std::min<int64_t>(wanted, m_maximum);
-    if (wanted > INT32_MAX) return kBufferIsFull;
+    if (wanted > INT32_MAX) return kErrBufferFull;
     const MgErr err = Reallocate(static_cast<int32_t>(wanted));
     return err && wanted > int64_t{m_allocated} + 1 ? Reallocate(m_allocated + 1) : err;  // there may be room for one
 }
@@ -99,7 +100,7 @@ MgErr CircularQXDataBuffer::Add(void* element, bool atBack, bool lossy, bool* ov
 }
 
 MgErr CircularQXDataBuffer::TakeFront(void* element, bool copy) {
-    if (!m_count) return kBufferIsEmpty;
+    if (!m_count) return kErrBufferEmpty;
     if (copy) return element ? m_type.CopyData(Slot(m_read), element) : MgErr{kErrNone};
     if (element) Exchange(element, Slot(m_read), m_size);
     if (m_count == 1) {
@@ -116,7 +117,7 @@ MgErr CircularQXDataBuffer::GetAll(const TDImpPtr& arrayType, UHandle* array, bo
         if (!keep) Clear();
         return kErrNone;
     }
-    if (!arrayType.IsArray() || !ServeAs(m_type, GetEltTDRFromContainer(arrayType))) return kErrWrongKind;
+    if (!arrayType.IsArray() || !ServeAs(m_type, GetEltTDRFromContainer(arrayType))) return kErrGeneric;
     if (const MgErr err = SetArraySizeFromTDPtr(arrayType, array, 0)) return err;
     if (!m_count) return kErrNone;
     if (const MgErr err = SetArraySizeFromTDPtr(arrayType, array, static_cast<size_t>(m_count))) return err;

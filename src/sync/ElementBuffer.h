@@ -3,8 +3,6 @@
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
-constexpr MgErr kErrWrongKind = 42, kBufferIsEmpty = 114, kBufferIsFull = 115;
-
 // Whether the values of a buffer may be handed out as those of another type: of another type definition, say.
 bool ServeAs(const TDImpPtr& elements, const TDImpPtr& wanted);
 

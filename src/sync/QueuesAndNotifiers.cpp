@@ -25,6 +25,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
 #include "objmgr/RefnumPredicates.h"
+#include "qxrt/Errors.h"
 #include "sync/ElementBuffer.h"
 #include "sync/SendNumbers.h"
 #include "sync/SyncObjects.h"
@@ -42,9 +43,6 @@ struct SeqCountMap {
 
 namespace {
 
-const TDImpPtr& TypeAt(const DSTM* types, int32_t index) {
-    return types && index >= 0 ? types->Get(static_cast<uint32_t>(index)).type : GetNullTDR();
-}
 uint64_t ContextOf(const QE* clump) {
     return clump ? DataSpaceContext(clump->owner) : 0;
 }
@@ -271,7 +269,7 @@ MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPt
 MgErr MechFactory::GetAll(MechUnit& unit, const TDImpPtr& type, void* value, bool keep) const {
     if (!m_isNotifier) return unit.buffer.GetAll(type, static_cast<UHandle*>(value), keep);
     const MgErr err = unit.buffer.TakeFront(value, keep);
-    if (err != kBufferIsEmpty) return err;
+    if (err != kErrBufferEmpty) return err;
     return value ? unit.buffer.Type().ResetToDefaultData(value) : kErrNone;
 }
 
@@ -342,7 +340,7 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
         return done;
     }
     const MgErr err = buffer.Add(element, atBack, lossy, overflowed);
-    if (err != kBufferIsFull || !record) return err ? err : done;
+    if (err != kErrBufferFull || !record) return err ? err : done;
     record->mustWait = 1;
     TraceSync(clump, TraceKindOfWrite(*record), refnum, record->nodeId, SyncOutcome::kWaits);
     SynchRec* const writers = &unit->writers;

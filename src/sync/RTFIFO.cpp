@@ -24,6 +24,7 @@
 #include "mgcore/ThMutex.h"
 #include "mgcore/UseMarks.h"
 #include "objmgr/RefnumPredicates.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
@@ -32,8 +33,6 @@
 
 namespace {
 
-constexpr MgErr kNotInitialised = -2200, kErrOtherFIFO = -2201, kErrNoFIFOOfName = -2202, kErrNoFIFO = -2203,
-                kErrOtherKind = -2204, kErrNoFIFORefnum = -2206, kErrNoFIFOLibrary = -2209, kErrOtherOptions = -2211;
 constexpr uint32_t kTimestampBytes = 16;
 
 // The library's functions; those that it lacks do nothing.
@@ -46,10 +45,10 @@ struct Library {
     CVESPRILCallbackProc* reset = [](uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t) {};
     CVESPRILCallbackProc* unreserve = reset;
     ReadCVESPRILProc* readTimed = [](FIFOInstance, void*, uint32_t*, int32_t, uint8_t*, uint64_t, uint64_t, uint64_t) {
-        return kErrNoFIFOLibrary;
+        return MgErr{kErrNoFIFOLibrary};
     };
     WriteCVESPRILProc* write = [](FIFOInstance, const void*, uint32_t, int32_t, uint8_t*, uint64_t, uint64_t, uint64_t) {
-        return kErrNoFIFOLibrary;
+        return MgErr{kErrNoFIFOLibrary};
     };
     ReadCVESPRILProc* read = readTimed;
     CreateCVESPRILWithNameProc* createWithName = nullptr;  // libraries need not have it
@@ -59,7 +58,7 @@ Library gLoaded;
 std::atomic<const Library*> gLibrary{&kNoLibrary};
 void* gLibraryHandle;
 MgErr gLoadResult;
-std::atomic<MgErr> gLibraryStatus{kNotInitialised};  // what a FIFO that cannot be made gives
+std::atomic<MgErr> gLibraryStatus{kErrFIFONotInitialised};  // what a FIFO that cannot be made gives
 
 class FIFOID {
 public:
@@ -205,7 +204,7 @@ class RealTimeFIFOsService final : public RefcountedServiceObject_T<RealTimeFIFO
         const uint32_t start = MilliSecs();
         while (FIFODescriptor::s_count && MilliSecs() - start < 1000) ThSleep(1);
         gLibrary = &kNoLibrary;
-        gLibraryStatus = kNotInitialised;
+        gLibraryStatus = kErrFIFONotInitialised;
         gLibraryHandle = nullptr;  // it stays in memory: threads of its own may run in it
         return kErrNone;
     }
@@ -331,7 +330,7 @@ MgErr RTFIFOCreateCore(const TDImpPtr& type, int32_t depth, int32_t elementsPerS
     if (created) *created = 0;
     if (!refnum) return kErrBadArg;
     *refnum = 0;
-    if (!gHasJar) return kNotInitialised;
+    if (!gHasJar) return kErrFIFONotInitialised;
     const int64_t elementBytes = fixedBytes + (bytesPerSample > 0 ? int64_t{samples} * bytesPerSample : 0);
     int64_t slotBytes;
     const bool isTooLarge = __builtin_mul_overflow(elementBytes, int64_t{elementsPerSlot}, &slotBytes) ||
@@ -340,14 +339,14 @@ MgErr RTFIFOCreateCore(const TDImpPtr& type, int32_t depth, int32_t elementsPerS
     const std::string name = nameVar && *nameVar ? LStrHandleToStdString(*nameVar) : std::string();
 
     const ThMutexScope lock(gCreateDeleteMutex);
-    if (!gHasJar) return kNotInitialised;  // the engine has just ended
+    if (!gHasJar) return kErrFIFONotInitialised;  // the engine has just ended
     const ThMutexScope descriptors(gDescriptorMutex);
     const auto known = name.empty() ? gNames.end() : gNames.find(name);
     if (known != gNames.end()) {
         FIFOID* const fifo = known->second;
-        if (fifo->kind != kind) return create ? kErrOtherFIFO : kErrOtherKind;
+        if (fifo->kind != kind) return create ? kErrOtherFIFO : kErrFIFOOtherKind;
         if (isTooLarge || fifo->SlotBytes() != slotBytes) return kErrOtherFIFO;
-        if (fifo->options[0] != option1 || fifo->options[1] != option2) return kErrOtherOptions;
+        if (fifo->options[0] != option1 || fifo->options[1] != option2) return kErrFIFOOtherOptions;
         if (const MgErr err = OpenFIFO(fifo, refnum)) return err;
     } else {
         if (!create) return nameVar ? kErrNoFIFOOfName : kErrNoFIFO;

@@ -6,6 +6,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "sync/SyncObjects.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdutils/tdprint/TDPrint.h"

@@ -55,9 +55,9 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     bool GetScrollPosition(int32_t* right, int32_t* down) override;
-    uint32_t Property(PropCall& call) override;
+    // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t CountInViewProperty(bool rows, PropCall& call);
-    uint32_t Method(MethodCall& call) override;
+    uint32_t EditPositionProperty(bool onlyNow, PropCall& call);
 
     TableCells& Cells();
     const TableCells& Cells() const { return const_cast<BaseTable*>(this)->Cells(); }
@@ -120,8 +120,6 @@ private:
     void DrawTableParts(int32_t state);
     uint32_t TrackScrollBar(bool vertical, ActionRecord& record);
     uint32_t TakeTextEvent(ActionRecord& record, uint32_t reply);
-    uint32_t EditPositionProperty(bool onlyNow, PropCall& call);
-    uint32_t CellProperty(int32_t what, int32_t part, PropCall& call);
 };
 
 // A row and a column in a cluster of two numbers; of a list box the row alone.

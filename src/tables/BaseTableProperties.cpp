@@ -2,20 +2,21 @@
 // same properties.
 #include <algorithm>
 #include <climits>
-#include <iterator>
 
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecord.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TextProperties.h"
+#include "qxrt/Errors.h"
 #include "tables/BaseTable.h"
 #include "tables/DigitalTable.h"
 #include "tables/Grid.h"
+#include "tables/TableRows.h"
 #include "tdcore/QXDataPtr.h"
 
 CellIndex CellOfValue(const QXDataPtr& value) {
@@ -33,209 +34,6 @@ void CellToValue(CellIndex cell, QXDataPtr value) {
     value.Element(1).SetInt32(cell.col);
 }
 
-namespace {
-
-enum What {
-    kVerticalBar_,
-    kHorizontalBar_,
-    kRowHeadersShow,
-    kColumnHeadersShow,
-    kSelectionColor,
-    kEditPosition,
-    kEditPositionNow,
-    kFirstInView,
-    kRowHeaderTexts,
-    kColumnHeaderTexts,
-    kActiveCell,
-    kCellTextColors,
-    kCellBackground,
-    kCellSizes,       // both, width, height
-    kCellOuterSizes,  // the same with the line, for trees
-    kFitsText,
-    kByPixel,
-    kReturnIsTyped,
-    kRowLines,
-    kColumnLines,
-    kFrameSize,
-    kAreaPlace,
-    kAreaSize,
-    kCellPlace,
-    kCellFonts,
-    kAllFonts,
-    kCellJustification,
-    kAllJustification,
-};
-struct Entry {
-    What what;
-    uint32_t count;   // consecutive numbers
-    uint32_t ids[5];  // of list boxes, tables, multicolumn list boxes, digital tables, trees; 0: they don't have it
-};
-constexpr uint32_t kListbox = 0x06337400, kTable = 0x06338000, kMulticolumn = 0x18D99000, kDigital = 0x7494C000,
-                   kTree = 0x756A3C00;
-constexpr Entry kEntries[] = {
-    {kVerticalBar_, 1, {kListbox + 5, kTable + 4, kMulticolumn + 7, kDigital + 5, kTree + 1}},
-    {kHorizontalBar_, 1, {0, kTable + 5, kMulticolumn + 8, kDigital + 6, kTree + 2}},
-    {kRowHeadersShow, 1, {0, kTable + 6, kMulticolumn + 0x31, kDigital + 7, kTree + 0x3F}},
-    {kColumnHeadersShow, 1, {kListbox + 0x23, kTable + 7, kMulticolumn + 0xB, kDigital + 8, kTree + 5}},
-    {kSelectionColor, 1, {kListbox + 0x26, kTable + 8, kMulticolumn + 0x14, kDigital + 0xE, kTree + 8}},
-    {kEditPosition, 1, {kListbox + 0x21, kTable + 9, kMulticolumn + 0x30, kDigital + 0xB, kTree + 0x3E}},
-    {kEditPositionNow, 1, {kListbox + 0x35, kTable + 0x31, kMulticolumn + 0x3C, kDigital + 0x27, kTree + 0x4C}},
-    {kFirstInView, 1, {0, kTable + 0xA, kMulticolumn + 0xC, kDigital + 0xA, 0}},
-    {kRowHeaderTexts, 1, {0, kTable + 0xD, kMulticolumn + 0x32, 0, kTree + 0x40}},
-    {kColumnHeaderTexts, 1, {0, kTable + 0xE, kMulticolumn + 5, 0, kTree + 0}},
-    {kActiveCell, 1, {0, kTable + 0xF, kMulticolumn + 0xE, kDigital + 0x12, 0}},
-    {kCellTextColors, 1, {0, kTable + 0x10, kMulticolumn + 0xF, kDigital + 0x13, kTree + 0x15}},
-    {kCellBackground, 1, {kListbox + 0x2E, kTable + 0x11, kMulticolumn + 0x10, kDigital + 0x14, kTree + 0x14}},
-    {kCellSizes, 3, {0, kTable + 0x12, kMulticolumn + 0x11, 0, 0}},
-    {kFitsText, 1, {kListbox + 0x28, kTable + 0x16, kMulticolumn + 0x15, 0, kTree + 6}},
-    {kByPixel, 1, {0, kTable + 0x17, kMulticolumn + 0x16, 0, 0}},
-    {kReturnIsTyped, 1, {kListbox + 0x27, kTable + 0x18, kMulticolumn + 0x17, 0, kTree + 7}},
-    {kRowLines, 1, {kListbox + 0x2F, kTable + 0x2F, kMulticolumn + 0x36, 0, kTree + 0x22}},
-    {kColumnLines, 1, {0, kTable + 0x30, kMulticolumn + 0x35, 0, kTree + 0x21}},
-    {kFrameSize, 3, {kListbox + 0xD, kTable + 0x1A, kMulticolumn + 0x19, kDigital + 2, kTree + 0x28}},
-    {kAreaPlace, 3, {kListbox + 0x10, kTable + 0x1D, kMulticolumn + 0x1C, kDigital + 0x16, kTree + 0x2B}},
-    {kAreaSize, 3, {kListbox + 0x13, kTable + 0x20, kMulticolumn + 0x1F, kDigital + 0x19, kTree + 0x2E}},
-    {kCellPlace, 3, {kListbox + 0x2B, kTable + 0x23, kMulticolumn + 0x22, kDigital + 0x1C, kTree + 0x31}},
-    {kCellFonts, 8, {kListbox + 0x16, kTable + 0x26, kMulticolumn + 0x25, 0, kTree + 0x34}},
-    {kAllFonts, 8, {0, 0, 0, kDigital + 0x1F, 0}},
-    {kCellJustification, 1, {kListbox + 0x36, kTable + 0x2E, kMulticolumn + 0x2D, 0, kTree + 0x3C}},
-    {kAllJustification, 1, {kListbox + 0x1E, 0, 0, 0, 0}},
-};
-// Sizes whose numbers don't follow each other: height of list boxes, and size, height, width of trees.
-struct LoneSize {
-    uint32_t id;
-    What what;
-    int32_t part;
-};
-constexpr LoneSize kLoneSizes[] = {
-    {kListbox + 0x2A, kCellSizes, kSecondOfPair},  {kTree + 0x16, kCellSizes, kWholePair},
-    {kTree + 0x17, kCellSizes, kSecondOfPair},     {kTree + 0x18, kCellSizes, kFirstOfPair},
-    {kTree + 0x25, kCellOuterSizes, kWholePair},   {kTree + 0x26, kCellOuterSizes, kSecondOfPair},
-    {kTree + 0x27, kCellOuterSizes, kFirstOfPair},
-};
-
-bool Find(uint32_t id, What* what, int32_t* part) {
-    for (const LoneSize& one : kLoneSizes)
-        if (one.id == id) return *what = one.what, *part = one.part, true;
-    for (const Entry& entry : kEntries)
-        for (const uint32_t first : entry.ids)
-            if (first && id - first < entry.count) return *what = entry.what, *part = int32_t(id - first), true;
-    return false;
-}
-
-constexpr bool IsReadOnly(What what) {
-    return what >= kAreaPlace && what <= kCellPlace;
-}
-
-}  // namespace
-
-static uint32_t GivePlace(const PropCall& call, int32_t part, const Rect& r) {
-    return GivePair(call, PropPair(part), r.left, r.top);
-}
-
-uint32_t BaseTable::Property(PropCall& call) {
-    What what;
-    int32_t part;
-    if (!Find(call.Id(), &what, &part)) return DDO::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && IsReadOnly(what)) return call.Fail(kPropReadOnly);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-
-    const auto flag = [&](uint32_t& word, uint32_t bit, bool isInverted) -> uint32_t {
-        const bool now = bool(word & bit) != isInverted;
-        if (call.IsRead()) return call.Give(now);
-        if (call.TakeBool() == now) return 0;
-        Grid* const grid = IsCellEdited() ? GetGrid() : nullptr;
-        const CellIndex edited = EditedCell();
-        word ^= bit;
-        if (grid) grid->labelPosRow = ToGrid(edited).row, grid->labelPosCol = ToGrid(edited).col;
-        if (&word == &objFlags) LayoutScrollBars();
-        if (bit == kRowsFitText) FitAllRows();
-        oUpdate(this, 0);
-        return kReplyLookChanged | kReplyRedrawn;
-    };
-    switch (what) {
-        case kVerticalBar_:
-        case kHorizontalBar_: {
-            const int32_t bar = what == kVerticalBar_ ? kVerticalBarPart : kHorizontalBarPart;
-            return call.IsRead() ? call.Give(!PartIsHidden(this, bar))
-                                 : ShowScrollBar(what == kVerticalBar_, call.TakeBool());
-        }
-        case kRowHeadersShow:
-            return flag(objFlags, kShowsRowHeaders, false);
-        case kColumnHeadersShow:
-            return flag(objFlags, kShowsColumnHeaders, false);
-        case kFitsText:
-            return flag(tableFlags, kRowsFitText, false);
-        case kByPixel:
-            return flag(tableFlags, kScrollsByPixel, false);
-        case kReturnIsTyped:
-            return flag(tableFlags, kReturnIsText, false);
-        case kRowLines:
-            return flag(tableFlags, kNoRowLines, true);
-        case kColumnLines:
-            return flag(tableFlags, kNoColumnLines, true);
-        case kEditPosition:
-        case kEditPositionNow:
-            return EditPositionProperty(what == kEditPositionNow, call);
-        case kFirstInView: {
-            if (call.IsRead()) return CellToValue({indexPosRow, indexPosCol}, call.Value()), 0;
-            const CellIndex first = CellOfValue(call.Value());
-            if (first.row < 0 || first.col < 0) return call.Fail(kPropBadValue);
-            SetFirstInView(true, first.row);
-            SetFirstInView(false, first.col);
-            return kReplyRedrawn;
-        }
-        case kRowHeaderTexts:
-        case kColumnHeaderTexts: {
-            std::vector<std::string>& texts = what == kRowHeaderTexts ? Cells().rowHeaders : Cells().columnHeaders;
-            if (call.IsRead()) {
-                const MgErr err = TextsToArray(texts, call.Value());
-                return err ? call.Fail(err) : 0;
-            }
-            const UHandle* const given = call.Array(&TDImpPtr::IsString, sizeof(UHandle));
-            if (call.error) return 0;
-            texts = TextsOfArray(given ? *given : nullptr);
-            FitAllRows();
-            oUpdate(this, 0);
-            return kReplyLookChanged | kReplyRedrawn;
-        }
-        case kActiveCell: {
-            if (call.IsRead()) return CellToValue(activeCell, call.Value()), 0;
-            const CellIndex cell = CellOfValue(call.Value());
-            activeCell = {std::max(cell.row, kEveryIndex), std::max(cell.col, kEveryIndex)};
-            return 0;
-        }
-        case kSelectionColor: {
-            if (call.IsRead()) return call.Give(int32_t(selectionColor));
-            const uint32_t color = uint32_t(call.TakeInt32());
-            if (!IsPenColor(color)) return call.Fail(kPropBadValue);
-            selectionColor = color;
-            oUpdate(this, 0);
-            return kReplyLookChanged | kReplyRedrawn;
-        }
-        case kFrameSize:
-            return PartSizeProperty(this, kFramePart, 0, PropPair(part), call);
-        case kAreaPlace:
-        case kAreaSize: {
-            const Grid* const grid = GetGrid();
-            if (!grid) return call.Fail(kPropNoPart);
-            const Rect area = grid->CellArea();
-            return what == kAreaPlace ? GivePlace(call, part, area)
-                                      : GivePair(call, PropPair(part), RectWidth(&area), RectHeight(&area));
-        }
-        case kCellPlace: {
-            const Grid* const grid = GetGrid();
-            Rect bounds = {};
-            if (grid) grid->PlaceOf(ToGrid(CellOfItem(activeCell)), &bounds);
-            return GivePlace(call, part, bounds);
-        }
-        default:
-            return CellProperty(what, part, call);
-    }
-}
-
 uint32_t BaseTable::CountInViewProperty(bool rows, PropCall& call) {
     if (!call.IsRead()) return SetCountInView(rows, std::max(call.TakeInt32(), 1));
     const uint32_t flags = tableFlags;
@@ -248,7 +46,7 @@ uint32_t BaseTable::CountInViewProperty(bool rows, PropCall& call) {
 // Where the text is typed, or would be.
 uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     Grid* const grid = GetGrid();
-    if (!grid) return call.Fail(kPropNoPart);
+    if (!grid) return call.Fail(kErrNoPart);
     if (call.IsRead()) {
         const CellIndex none = {kEveryIndex, kEveryIndex};
         CellToValue(onlyNow && !IsCellEdited() ? none : EditedCell(), call.Value());
@@ -272,102 +70,212 @@ uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     return stored | EditCell(cell) | kReplyRedrawn;
 }
 
-// Of the active cell, or of the row, the column or all that it stands for.
-uint32_t BaseTable::CellProperty(int32_t what, int32_t part, PropCall& call) {
-    constexpr uint32_t kFontChanged = 0x80000400, kColorChanged = 0x80000200;
-    CellLooks& looks = Cells().looks;
-    const CellIndex all = {kEveryIndex, kEveryIndex};
-    const CellIndex cell = what == kAllFonts || what == kAllJustification ? all : activeCell;
-    if (!call.IsRead() && cell.row < kEveryIndex) return 0;  // it has gone
-    const CellLook now = looks.At(cell);
-    CellLook look = now;
-    const auto store = [&](uint32_t attributes) {
-        look.attributes = attributes;
-        SetCellLook(look);
-        return uint32_t{kReplyLookChanged | kReplyRedrawn};
-    };
-    switch (what) {
-        case kCellTextColors:
-        case kCellBackground: {
-            const bool isText = what == kCellTextColors;
-            if (call.IsRead()) return call.Give(int32_t(isText ? now.textColor : now.backColor));
-            const uint32_t color = uint32_t(call.TakeInt32());
-            if (!IsPenColor(color) || (isText && color == kNoColor)) return call.Fail(kPropBadValue);
-            (isText ? look.textColor : look.backColor) = color;
-            SetHeapDocMod(heap, kColorChanged);
-            return store(isText ? kCellTextColor : kCellBackColor);
-        }
-        case kCellSizes:
-        case kCellOuterSizes: {  // as programs know them, without their lines
-            const bool isTable = ObjClassId(this) == kTableControlClass;
-            const auto lineOf = [&](int32_t index) {
-                return what == kCellOuterSizes ? 0 : isTable && index == kHeaderIndex ? 3 : 1;
-            };
-            const int32_t lineV = lineOf(cell.row), lineH = lineOf(cell.col);
-            int32_t width = looks.At({kEveryIndex, cell.col}).width - lineH;
-            int32_t height = looks.At({cell.row, kEveryIndex}).height - lineV;
-            if (call.IsRead()) return GivePair(call, PropPair(part), width, height);
-            const int32_t oldWidth = width, oldHeight = height;
-            TakePair(call, PropPair(part), &width, &height);
-            uint32_t reply = 0;
-            const auto setWidth = [&](int32_t col) {
-                look.cells = {kEveryIndex, col};
-                look.width = PinnedAdd16(width, lineOf(col));
-                reply |= store(kCellWidth);
-            };
-            const auto setHeight = [&](int32_t row) {
-                look.cells = {row, kEveryIndex};
-                look.height = PinnedAdd16(height, lineOf(row));
-                reply |= store(kCellHeight);
-            };
-            if (width != oldWidth) {
-                setWidth(cell.col);
-                if (isTable && cell.col == kEveryIndex) setWidth(kHeaderIndex);  // whose line is thicker
-            }
-            if (height != oldHeight) {
-                setHeight(cell.row);
-                if (isTable && cell.row == kEveryIndex) setHeight(kHeaderIndex);
-            }
-            return reply;
-        }
-        case kCellFonts:
-        case kAllFonts: {
-            if (call.IsRead()) {
-                const MgErr err = FontToPropValue(now.font, now.textColor, part, call.Value());
-                return err ? call.Fail(err) : 0;
-            }
-            FontChange change;
-            if (!call.prop->data) return 0;
-            if (const MgErr err = ParseFontValue(call.Value(), part, &change)) return call.Fail(err);
-            if (change.change) looks.SetFont(cell, change);
-            SetHeapDocMod(heap, kFontChanged);
-            uint32_t reply = kReplyLookChanged | kReplyRedrawn;
-            if (change.hasColor) {
-                look.textColor = change.color;
-                reply |= store(kCellTextColor);
-            }
-            FitRow(CellOfItem(cell).row);
-            oUpdate(this, 0);
-            return reply;
-        }
-        default: {
-            if (call.IsRead()) return call.Give(JustifyModeToDiagVal(now.textMode));
-            const int32_t mode = DiagValToJustifyMode(call.TakeInt32());
-            if (mode < 0) return call.Fail(kPropBadValue);
-            constexpr uint32_t kJustification = kAlignRight | kAlignCenter;
-            look.textMode = (now.textMode & ~kJustification) | (uint32_t(mode) & kJustification);
-            return look.textMode == now.textMode ? 0 : store(kCellTextMode);
-        }
-    }
+static uint32_t Redrawn(BaseTable* table) {
+    oUpdate(table, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+static uint32_t BarShows(BaseTable* table, bool isVertical, PropCall& call) {
+    if (!call.IsRead()) return table->ShowScrollBar(isVertical, call.TakeBool());
+    return call.Give(!PartIsHidden(table, isVertical ? kVerticalBarPart : kHorizontalBarPart));
+}
+static uint32_t Flag(BaseTable* table, bool ofTable, uint32_t bit, bool isInverted, PropCall& call) {
+    uint32_t& word = ofTable ? table->tableFlags : table->objFlags;
+    const bool now = bool(word & bit) != isInverted;
+    if (call.IsRead()) return call.Give(now);
+    if (call.TakeBool() == now) return 0;
+    Grid* const grid = table->IsCellEdited() ? table->GetGrid() : nullptr;
+    const CellIndex edited = table->EditedCell();
+    word ^= bit;
+    if (grid) grid->labelPosRow = table->ToGrid(edited).row, grid->labelPosCol = table->ToGrid(edited).col;
+    if (!ofTable) table->LayoutScrollBars();
+    if (ofTable && bit == BaseTable::kRowsFitText) table->FitAllRows();
+    return Redrawn(table);
+}
+static uint32_t FirstInView(BaseTable* table, PropCall& call) {
+    if (call.IsRead()) return CellToValue({table->indexPosRow, table->indexPosCol}, call.Value()), 0;
+    const CellIndex first = CellOfValue(call.Value());
+    if (first.row < 0 || first.col < 0) return call.Fail(kErrBadValue);
+    table->SetFirstInView(true, first.row);
+    table->SetFirstInView(false, first.col);
+    return kReplyRedrawn;
+}
+static uint32_t HeaderTexts(BaseTable* table, std::vector<std::string> TableCells::*headers, PropCall& call) {
+    std::vector<std::string>& texts = table->Cells().*headers;
+    if (call.IsRead()) return call.Fail(TextsToArray(texts, call.Value()));
+    const UHandle* const given = call.Array(&TDImpPtr::IsString, sizeof(UHandle));
+    if (call.error) return 0;
+    texts = TextsOfArray(given ? *given : nullptr);
+    table->FitAllRows();
+    return Redrawn(table);
+}
+static uint32_t ActiveCell(BaseTable* table, PropCall& call) {
+    if (call.IsRead()) return CellToValue(table->activeCell, call.Value()), 0;
+    const CellIndex cell = CellOfValue(call.Value());
+    table->activeCell = {std::max(cell.row, kEveryIndex), std::max(cell.col, kEveryIndex)};
+    return 0;
+}
+static uint32_t SelectionColor(BaseTable* table, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t(table->selectionColor));
+    const uint32_t color = uint32_t(call.TakeInt32());
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
+    table->selectionColor = color;
+    return Redrawn(table);
+}
+static uint32_t AreaPlace(BaseTable* table, PropPair which, PropCall& call) {
+    const Grid* const grid = table->GetGrid();
+    if (!grid) return call.Fail(kErrNoPart);
+    const Rect area = grid->CellArea();
+    return GivePair(call, which, area.left, area.top);
+}
+static uint32_t AreaSize(BaseTable* table, PropPair which, PropCall& call) {
+    const Grid* const grid = table->GetGrid();
+    if (!grid) return call.Fail(kErrNoPart);
+    const Rect area = grid->CellArea();
+    return GivePair(call, which, RectWidth(&area), RectHeight(&area));
+}
+static uint32_t CellPlace(BaseTable* table, PropPair which, PropCall& call) {
+    const Grid* const grid = table->GetGrid();
+    Rect bounds = {};
+    if (grid) grid->PlaceOf(table->ToGrid(table->CellOfItem(table->activeCell)), &bounds);
+    return GivePair(call, which, bounds.left, bounds.top);
 }
 
-uint32_t BaseTable::Method(MethodCall& call) {
-    // Which cell lies at a point: the point, the cell, whether there is one; of list boxes also whether on its symbol.
-    static constexpr uint32_t kPointToCell[] = {0x06337000, 0x06337C01, 0x18D99402, 0x7494BC00};
-    if (std::find(std::begin(kPointToCell), std::end(kPointToCell), call.id) == std::end(kPointToCell))
-        return DDO::Method(call);
+// Of the active cell, or of the row, the column or all that it stands for.
+
+static constexpr CellIndex kAllCells = {kEveryIndex, kEveryIndex};
+
+static bool HasGone(CellIndex cell, const PropCall& call) {  // so nothing is written
+    return !call.IsRead() && cell.row < kEveryIndex;
+}
+static uint32_t Store(BaseTable* table, CellLook look, uint32_t attributes) {
+    look.attributes = attributes;
+    table->SetCellLook(look);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+static uint32_t CellColor(BaseTable* table, bool isText, PropCall& call) {
+    constexpr uint32_t kColorChanged = 0x80000200;
+    if (HasGone(table->activeCell, call)) return 0;
+    CellLook look = table->Cells().looks.At(table->activeCell);
+    uint32_t& its = isText ? look.textColor : look.backColor;
+    if (call.IsRead()) return call.Give(int32_t(its));
+    const uint32_t color = uint32_t(call.TakeInt32());
+    if (!IsPenColor(color) || (isText && color == kNoColor)) return call.Fail(kErrBadValue);
+    its = color;
+    SetHeapDocMod(table->heap, kColorChanged);
+    return Store(table, look, isText ? kCellTextColor : kCellBackColor);
+}
+// As programs know it, without its lines; or with them.
+static uint32_t CellSize(BaseTable* table, bool isOuter, PropPair which, PropCall& call) {
+    const CellIndex cell = table->activeCell;
+    if (HasGone(cell, call)) return 0;
+    const CellLooks& looks = table->Cells().looks;
+    CellLook look = looks.At(cell);
+    const bool isTable = ObjClassId(table) == kTableControlClass;
+    const auto lineOf = [&](int32_t index) { return isOuter ? 0 : isTable && index == kHeaderIndex ? 3 : 1; };
+    const int32_t lineV = lineOf(cell.row), lineH = lineOf(cell.col);
+    int32_t width = looks.At({kEveryIndex, cell.col}).width - lineH;
+    int32_t height = looks.At({cell.row, kEveryIndex}).height - lineV;
+    if (call.IsRead()) return GivePair(call, which, width, height);
+    const int32_t oldWidth = width, oldHeight = height;
+    TakePair(call, which, &width, &height);
+    uint32_t reply = 0;
+    const auto setWidth = [&](int32_t col) {
+        look.cells = {kEveryIndex, col};
+        look.width = PinnedAdd16(width, lineOf(col));
+        reply |= Store(table, look, kCellWidth);
+    };
+    const auto setHeight = [&](int32_t row) {
+        look.cells = {row, kEveryIndex};
+        look.height = PinnedAdd16(height, lineOf(row));
+        reply |= Store(table, look, kCellHeight);
+    };
+    if (width != oldWidth) {
+        setWidth(cell.col);
+        if (isTable && cell.col == kEveryIndex) setWidth(kHeaderIndex);  // whose line is thicker
+    }
+    if (height != oldHeight) {
+        setHeight(cell.row);
+        if (isTable && cell.row == kEveryIndex) setHeight(kHeaderIndex);
+    }
+    return reply;
+}
+static uint32_t CellFont(BaseTable* table, bool ofAll, int32_t attribute, PropCall& call) {
+    constexpr uint32_t kFontChanged = 0x80000400;
+    const CellIndex cell = ofAll ? kAllCells : table->activeCell;
+    if (HasGone(cell, call)) return 0;
+    CellLooks& looks = table->Cells().looks;
+    CellLook look = looks.At(cell);
+    if (call.IsRead()) return call.Fail(FontToPropValue(look.font, look.textColor, attribute, call.Value()));
+    FontChange change;
+    if (!call.prop->data) return 0;
+    if (const MgErr err = ParseFontValue(call.Value(), attribute, &change)) return call.Fail(err);
+    if (change.change) looks.SetFont(cell, change);
+    SetHeapDocMod(table->heap, kFontChanged);
+    if (change.hasColor) {
+        look.textColor = change.color;
+        Store(table, look, kCellTextColor);
+    }
+    table->FitRow(table->CellOfItem(cell).row);
+    return Redrawn(table);
+}
+static uint32_t CellJustification(BaseTable* table, bool ofAll, PropCall& call) {
+    constexpr uint32_t kJustification = kAlignRight | kAlignCenter;
+    const CellIndex cell = ofAll ? kAllCells : table->activeCell;
+    if (HasGone(cell, call)) return 0;
+    CellLook look = table->Cells().looks.At(cell);
+    if (call.IsRead()) return call.Give(JustifyModeToDiagVal(look.textMode));
+    const int32_t mode = DiagValToJustifyMode(call.TakeInt32());
+    if (mode < 0) return call.Fail(kErrBadValue);
+    const uint32_t now = look.textMode;
+    look.textMode = (now & ~kJustification) | (uint32_t(mode) & kJustification);
+    return look.textMode == now ? 0 : Store(table, look, kCellTextMode);
+}
+
+static constexpr uint32_t kL = kListboxIds, kT = kTableIds, kM = kMulticolumnIds, kD = kDigitalIds, kR = kTreeIds,
+                          kReadLook = kPropLookFlags | kPropReadOnlyFlag;
+// clang-format off
+static constexpr TableRow kRows[] = {
+    {By<BarShows, true>, {kL + 5, kT + 4, kM + 7, kD + 5, kR + 1}},
+    {By<BarShows, false>, {0, kT + 5, kM + 8, kD + 6, kR + 2}},
+    {By<Flag, false, BaseTable::kShowsRowHeaders, false>, {0, kT + 6, kM + 0x31, kD + 7, kR + 0x3F}},
+    {By<Flag, false, BaseTable::kShowsColumnHeaders, false>, {kL + 0x23, kT + 7, kM + 0xB, kD + 8, kR + 5}},
+    {By<SelectionColor>, {kL + 0x26, kT + 8, kM + 0x14, kD + 0xE, kR + 8}},
+    {By<&BaseTable::EditPositionProperty, false>, {kL + 0x21, kT + 9, kM + 0x30, kD + 0xB, kR + 0x3E}},
+    {By<&BaseTable::EditPositionProperty, true>, {kL + 0x35, kT + 0x31, kM + 0x3C, kD + 0x27, kR + 0x4C}},
+    {By<FirstInView>, {0, kT + 0xA, kM + 0xC, kD + 0xA, 0}},
+    {By<HeaderTexts, &TableCells::rowHeaders>, {0, kT + 0xD, kM + 0x32, 0, kR + 0x40}},
+    {By<HeaderTexts, &TableCells::columnHeaders>, {0, kT + 0xE, kM + 5, 0, kR + 0}},
+    {By<ActiveCell>, {0, kT + 0xF, kM + 0xE, kD + 0x12, 0}},
+    {By<CellColor, true>, {0, kT + 0x10, kM + 0xF, kD + 0x13, kR + 0x15}},
+    {By<CellColor, false>, {kL + 0x2E, kT + 0x11, kM + 0x10, kD + 0x14, kR + 0x14}},
+    {By<CellSize, false>, {0, kT + 0x12, kM + 0x11, 0, 0}, 3},
+    {By<CellSize, false, kWholePair>, {0, 0, 0, 0, kR + 0x16}},
+    {By<CellSize, false, kFirstOfPair>, {0, 0, 0, 0, kR + 0x18}},
+    {By<CellSize, false, kSecondOfPair>, {kL + 0x2A, 0, 0, 0, kR + 0x17}},
+    {By<CellSize, true, kWholePair>, {0, 0, 0, 0, kR + 0x25}},
+    {By<CellSize, true, kFirstOfPair>, {0, 0, 0, 0, kR + 0x27}},
+    {By<CellSize, true, kSecondOfPair>, {0, 0, 0, 0, kR + 0x26}},
+    {By<Flag, true, BaseTable::kRowsFitText, false>, {kL + 0x28, kT + 0x16, kM + 0x15, 0, kR + 6}},
+    {By<Flag, true, BaseTable::kScrollsByPixel, false>, {0, kT + 0x17, kM + 0x16, 0, 0}},
+    {By<Flag, true, BaseTable::kReturnIsText, false>, {kL + 0x27, kT + 0x18, kM + 0x17, 0, kR + 7}},
+    {By<Flag, true, BaseTable::kNoRowLines, true>, {kL + 0x2F, kT + 0x2F, kM + 0x36, 0, kR + 0x22}},
+    {By<Flag, true, BaseTable::kNoColumnLines, true>, {0, kT + 0x30, kM + 0x35, 0, kR + 0x21}},
+    {By<PartSizeProperty, kFramePart, 0>, {kL + 0xD, kT + 0x1A, kM + 0x19, kD + 2, kR + 0x28}, 3},
+    {By<AreaPlace>, {kL + 0x10, kT + 0x1D, kM + 0x1C, kD + 0x16, kR + 0x2B}, 3, kReadLook},
+    {By<AreaSize>, {kL + 0x13, kT + 0x20, kM + 0x1F, kD + 0x19, kR + 0x2E}, 3, kReadLook},
+    {By<CellPlace>, {kL + 0x2B, kT + 0x23, kM + 0x22, kD + 0x1C, kR + 0x31}, 3, kReadLook},
+    {By<CellFont, false>, {kL + 0x16, kT + 0x26, kM + 0x25, 0, kR + 0x34}, 8},
+    {By<CellFont, true>, {0, 0, 0, kD + 0x1F, 0}, 8},
+    {By<CellJustification, false>, {kL + 0x36, kT + 0x2E, kM + 0x2D, 0, kR + 0x3C}},
+    {By<CellJustification, true>, {kL + 0x1E, 0, 0, 0, 0}},
+};
+// clang-format on
+static const TableProperties<kRows> gProperties;
+
+// Which cell lies at a point: the point, the cell, whether there is one; of list boxes also whether on its symbol.
+static uint32_t CellAtPoint(BaseTable* table, MethodCall& call) {
     constexpr int32_t kPoint = 1, kCell = 2, kIsInCell = 3, kIsOnSymbol = 4;
-    Grid* const grid = GetGrid();
+    Grid* const grid = table->GetGrid();
     if (!grid || call.count <= kIsInCell || !call.parameters[kPoint].data) return call.Fail(kErrBadArg);
     const QXDataPtr point = {call.parameters[kPoint].type, call.parameters[kPoint].data};
     if (!point.type.IsCluster() || point.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
@@ -379,8 +287,15 @@ uint32_t BaseTable::Method(MethodCall& call) {
     const auto give = [&](int32_t i) {
         return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
     };
-    CellToValue(isInCell ? FromGrid(cell) : CellIndex{kEveryIndex, kEveryIndex}, give(kCell));
+    CellToValue(isInCell ? table->FromGrid(cell) : kAllCells, give(kCell));
     if (QXDataPtr value = give(kIsInCell); value.data) value.SetInt32(isInCell);
     if (QXDataPtr value = give(kIsOnSymbol); value.data) value.SetInt32(zone == kOnSymbol);
     return 0;
 }
+static constexpr MethodRow kListboxMethods[] = {{0x06337000, By<CellAtPoint>}};
+static constexpr MethodRow kTableMethods[] = {{0x06337C01, By<CellAtPoint>}};
+static constexpr MethodRow kMulticolumnMethods[] = {{0x18D99402, By<CellAtPoint>}};
+static constexpr MethodRow kDigitalMethods[] = {{0x7494BC00, By<CellAtPoint>}};
+static const MethodRows gListboxMethods(kListboxRefClass, kListboxMethods),
+    gTableMethods(kTableRefClass, kTableMethods), gMulticolumnMethods(kMulticolumnListboxRefClass, kMulticolumnMethods),
+    gDigitalMethods(kDigitalTableRefClass, kDigitalMethods);

@@ -289,6 +289,11 @@ void CellLooks::Set(const CellLook& given) {
     uint32_t needed = look.attributes;  // by a new entry
     uint32_t open = needed;             // whose newest entry for these cells hasn't been found
     uint32_t hidden = 0;                // where a newer entry has some of the cells
+    const auto drop = [this](CellLook& entry, uint32_t attributes) {
+        const bool hadSome = entry.attributes;
+        DropAttributes(entry, attributes);
+        m_emptied += hadSome && !entry.attributes;
+    };
     for (const size_t i : std::views::reverse(PlacesMeeting(look.cells))) {
         CellLook& entry = m_list[i];
         const uint32_t common = entry.attributes & look.attributes;
@@ -299,12 +304,11 @@ void CellLooks::Set(const CellLook& given) {
                 entry.attributes |= here;
                 needed &= ~here;
                 open &= hidden;
-                if (i) DropAttributes(entry, open);
+                if (i) drop(entry, open);
                 break;
             }
             case Relation::kEntryInside:
-                if (i) DropAttributes(entry, common);
-                m_emptied += common && !entry.attributes;
+                if (i) drop(entry, common);
                 break;
             case Relation::kSetInside:
                 for (uint32_t bit = 1; bit <= kCellGlyph; bit <<= 1)

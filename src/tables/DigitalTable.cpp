@@ -19,12 +19,13 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "mgcore/NumToText.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDMeasureData.h"
@@ -163,7 +164,7 @@ struct DigitalChange {  // a copy, which then takes the place of the value
 }  // namespace
 
 static uint32_t StoreChange(DigitalTable* table, DigitalChange&& change) {
-    const QXDataPtr value = {ObjGetTDR(table), table->owner ? table->owner->DataPtr(table, 0) : nullptr};
+    const QXDataPtr value = {ObjGetTDR(table), table->owner ? table->owner->DataPtr(table, kDataWritten) : nullptr};
     if (!value.data || !value.type.IsDigitalTable() || BkUpDSObject(table->heap, table, 0)) return kReplyFailed;
     const MgErr err = change.Store(value);
     oUpdate(table, 0);
@@ -601,40 +602,33 @@ uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
     }
 }
 
-uint32_t DigitalTable::Property(PropCall& call) {
-    constexpr uint32_t kValue = 0x7494C000, kFormat = 0x7494C009, kSelectionStart = 0x7494C00C,
-                       kControlValue = 0x06332012;
-    const uint32_t id = call.Id();
-    if (id == kValue || id == kValue + 1) {
-        call.SetId(kControlValue + id - kValue);
-        const uint32_t reply = DDO::Property(call);
-        call.SetId(id);
-        return reply;
-    }
-    if (id == kSelectionStart || id == kSelectionStart + 1) {
-        if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-        const ObjWatcher lives(this);
-        ShowNewestValue(this);
-        if (!lives) return 0;
-        const uint32_t reply = SelectionProperty(id != kSelectionStart, call);
-        if (!call.IsRead())  // within the data
-            minDataSel = pivotDataSel = {std::min(minDataSel.row, std::max(DataSize(true) - 1, 0)),
-                                         std::min(minDataSel.col, std::max(DataSize(false) - 1, 0))};
-        return reply;
-    }
-    if (id != kFormat) return BaseTable::Property(call);
-    if (call.IsRead()) return call.Give(int32_t(ShownFormat()));
-    if (StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (call.TakeInt32() < kBinary || call.TakeInt32() > kDecimal) return call.Fail(kPropBadValue);
-    return UseFormat(Format(call.TakeInt32()));
+static uint32_t Selection(DigitalTable* table, bool isSize, PropCall& call) {
+    const ObjWatcher lives(table);
+    ShowNewestValue(table);
+    if (!lives) return 0;
+    const uint32_t reply = table->SelectionProperty(isSize, call);
+    if (!call.IsRead())  // within the data
+        table->minDataSel =
+            table->pivotDataSel = {std::min(table->minDataSel.row, std::max(table->DataSize(true) - 1, 0)),
+                                   std::min(table->minDataSel.col, std::max(table->DataSize(false) - 1, 0))};
+    return reply;
 }
-uint32_t DigitalTable::Method(MethodCall& call) {
-    constexpr uint32_t kImage = 0x7494BC01, kImage2 = 0x7494BC02, kToClipboard = 0x7494BC03,
-                       kToSpreadsheet = 0x7494BC04;
-    constexpr MgErr kNoSpreadsheet = 1568;
-    if (call.id == kToSpreadsheet) return call.Fail(kNoSpreadsheet);
-    if (call.id == kImage || call.id == kImage2) return HandleExportMethod(this, call);
-    if (call.id != kToClipboard) return BaseTable::Method(call);
-    const MgErr err = CopyCellsAsText(*this);
-    return err ? call.Fail(err) : 0;
+static uint32_t ShownFormatOf(DigitalTable* table, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t(table->ShownFormat()));
+    const int32_t format = call.TakeInt32();
+    if (format < DigitalTable::kBinary || format > DigitalTable::kDecimal) return call.Fail(kErrBadValue);
+    return table->UseFormat(DigitalTable::Format(format));
 }
+
+static constexpr PropRow kRows[] = {
+    {0x7494C000, 0x7494C001, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
+    {0x7494C009, By<ShownFormatOf>},
+    {0x7494C00C, 0x7494C00D, By<Selection>},
+};
+static constexpr MethodRow kMethods[] = {
+    {0x7494BC01, 0x7494BC02, By<ExportMethod>},
+    {0x7494BC03, By<CellsToClipboard>},
+    {0x7494BC04, RefuseCall<1568>},
+};
+static const PropRows gProperties(kDigitalTableRefClass, kRows);
+static const MethodRows gMethods(kDigitalTableRefClass, kMethods);

@@ -17,8 +17,6 @@ public:
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
 
     GridAxis Axis(bool rows) const override;
     int32_t DataSize(bool rows) const override;
@@ -28,6 +26,7 @@ public:
     uint32_t CutSelected() override;
     uint32_t PasteOverSelected(const QXDataPtr& value) override;
     Format ShownFormat() const { return Format(tableFlags >> 28 & 3); }
+    uint32_t UseFormat(Format format);
 
 protected:
     bool CanEditCell(CellIndex cell) const override;
@@ -43,7 +42,6 @@ private:
     uint32_t EdgesOf(CellIndex cell) const;  // DigitalCell's, where the selection ends
     uint32_t ChangeRows(bool inserts, int32_t row);
     uint32_t ChangeColumns(bool inserts, int32_t column);
-    uint32_t UseFormat(Format format);
     Point32 LargestText() const;
     void FitColumns();
     void FitToFont();

@@ -24,6 +24,7 @@
 #include "heapobjs/TypedValues.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
@@ -358,10 +359,9 @@ int32_t BaseListbox::FocusRow() const {
 }
 
 MgErr Listbox::UseSeveral(bool several) {
-    constexpr MgErr kNotWhileRunning = 1073;
     const TDImpPtr type = ObjGetTDR(this);
     if (type.IsArray() == several) return kErrNone;
-    return kNotWhileRunning;  // the program has values of the other kind
+    return kErrNotWhileRunning;  // the program has values of the other kind
 }
 
 // Symbols.

@@ -68,6 +68,7 @@ public:
         kHighlightsRow = 0x100000,
     };
     static constexpr uint32_t kSymbolsInColumns = 0x40;  // of tableFlags
+    static constexpr int32_t kSeparator = -1;            // in the place of a symbol
     uint32_t listboxFlags;
     int32_t focusRow;                             // on which keys act; -1 for none, as the next
     int32_t headerImage, lastSelRow, lastSelCol;  // where a range begins
@@ -85,8 +86,6 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     MgErr MakeDragData(DragData& data) override;  // the selected items
     GridAxis Axis(bool rows) const override;
     int32_t LeastTextHeight() const override { return listboxFlags & kShowsSymbols ? 15 : 0; }  // a symbol's
@@ -116,8 +115,12 @@ public:
     int32_t SymbolImage(int32_t symbol) const;  // 0 for none
     uint32_t SetSymbol(CellIndex cell, int32_t symbol);
 
+    virtual MgErr UseSeveral(bool several) = 0;  // the value becomes an array, or a single one
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t FlagProperty(uint32_t bits, PropCall& call);
+
 protected:
-    static constexpr int32_t kSeparator = -1;  // in the place of a symbol
     struct CellState {
         bool isHighlighted, isDisabled;
     };
@@ -126,7 +129,6 @@ protected:
     bool NextCell(uint16_t key, CellIndex* cell) const override;
     uint32_t TrackCells(ActionRecord& record) override;
     virtual void RaiseDoubleClick(int32_t row, const ActionRecord& record);
-    virtual MgErr UseSeveral(bool several) = 0;  // the value becomes an array, or a single one
 
     // Dragging: see ListboxDragging.cpp. Items are those that the class keeps.
     virtual MgErr DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const = 0;
@@ -139,7 +141,7 @@ protected:
     void ShowDropPlace(DragPlace place);
     const std::vector<int32_t>* OwnDraggedItems() const;  // null: what comes is none of its own
     std::vector<int32_t>* ItemsThatGo() const;            // the same, wherever they are; for who moves items
-    void KeepDraggedItems() const;  // the drop has moved them already
+    void KeepDraggedItems() const;                        // the drop has moved them already
 
 private:
     uint32_t Press(int32_t row, uint32_t modifiers, Sweep* sweep);
@@ -163,7 +165,6 @@ private:
     uint32_t TakeKeyWithoutFocus(const InputEvent& key);
     int32_t FindClosestText(const std::string& typed) const;
     uint32_t GoTo(int32_t row);
-    uint32_t FlagProperty(uint32_t bits, PropCall& call);
     uint32_t DragOver(ActionRecord& record);
     uint32_t DoDragAction(uint32_t action, ActionRecord& record);
 };
@@ -175,8 +176,6 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
 
     int32_t DataSize(bool rows) const override { return rows ? Data().texts.Rows() : Data().texts.Columns(); }
     std::string CellText(CellIndex cell) const override;
@@ -192,6 +191,11 @@ public:
     std::vector<int32_t> SelectedRows() const override;
     uint32_t StoreSelection(const std::vector<int32_t>& rows) override;
 
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t ItemsProperty(PropCall& call);
+    uint32_t SymbolsProperty(PropCall& call);
+    uint32_t DisabledProperty(PropCall& call);
+
 protected:
     MgErr UseSeveral(bool several) override;
     MgErr DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const override;
@@ -202,7 +206,4 @@ protected:
 private:
     uint32_t ReorderItems(const std::vector<int32_t>& order);  // which row comes next
     QXDataPtr Value(int32_t mode) const;
-    uint32_t ItemsProperty(PropCall& call);
-    uint32_t SymbolsProperty(PropCall& call);
-    uint32_t DisabledProperty(PropCall& call);
 };

@@ -9,6 +9,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/TypedValues.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
@@ -117,10 +118,9 @@ int32_t ItemSymbols::At(int32_t symbol) const {
     return symbol >= 0 && symbol < Count() ? m_images[size_t(symbol)] : 0;
 }
 MgErr ItemSymbols::Set(int32_t symbol, int32_t image) {
-    constexpr MgErr kNoSuchSymbol = 1088;
     if (symbol < 0 || symbol >= kMost) {
         QXDisposeImage(image);
-        return kNoSuchSymbol;
+        return kErrBadMethodArg;
     }
     if (symbol >= Count()) m_images.resize(size_t(symbol) + 1);
     QXDisposeImage(std::exchange(m_images[size_t(symbol)], image));

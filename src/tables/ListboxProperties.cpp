@@ -6,24 +6,24 @@
 #include "heapobjs/Annex.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
 #include "tables/Listbox.h"
+#include "tables/TableRows.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
-
-static constexpr MgErr kNotOfIndicators = 1157, kMissingParameter = 1038, kNoSuchSymbol = 1088;
 
 uint32_t BaseListbox::FlagProperty(uint32_t bits, PropCall& call) {
     const bool now = (listboxFlags & bits) == bits;
     if (call.IsRead()) return call.Give(now);
     if (call.TakeBool() && bits & (kDragsItems | kTakesDrops) && objFlags & kObjIndicator)
-        return call.Fail(kNotOfIndicators);
+        return call.Fail(kErrIsIndicator);
     const uint32_t wanted = call.TakeBool() ? listboxFlags | bits : listboxFlags & ~bits;
     if (wanted == listboxFlags) return 0;
     listboxFlags = wanted;
@@ -31,194 +31,160 @@ uint32_t BaseListbox::FlagProperty(uint32_t bits, PropCall& call) {
     return kReplyLookChanged | kReplyRedrawn;
 }
 
-uint32_t BaseListbox::Property(PropCall& call) {
-    enum What {
-        kRowsInView,
-        kColumnsInView,
-        kMode,
-        kKeyMode,
-        kSymbols,
-        kMovesItems,
-        kEdits,
-        kIsArray,
-        kDrags,
-        kDrops,
-        kDragMode,
-        kDropSwitch,
-        kWholeRow,
-    };
-    static constexpr struct {
-        What what;
-        uint32_t ids[3];  // of list boxes, multicolumn list boxes, trees
-    } kEntries[] = {
-        {kRowsInView, {0x06337401, 0x18D99009, 0x756A3C03}}, {kColumnsInView, {0, 0x18D9900A, 0x756A3C04}},
-        {kMode, {0x06337403, 0x18D9900D, 0x756A3C0C}},       {kKeyMode, {0x06337404, 0x18D99034, 0x756A3C0B}},
-        {kSymbols, {0x06337406, 0x18D99006, 0x756A3C0A}},    {kMovesItems, {0x0633741F, 0x18D9902E, 0x756A3C23}},
-        {kEdits, {0x06337420, 0x18D9902F, 0x756A3C3D}},      {kIsArray, {0x06337425, 0x18D99033, 0x756A3C41}},
-        {kDrags, {0x06337430, 0x18D99037, 0x756A3C46}},      {kDrops, {0x06337431, 0x18D99038, 0x756A3C47}},
-        {kDragMode, {0x06337432, 0x18D99039, 0x756A3C49}},   {kDropSwitch, {0x06337433, 0x18D9903A, 0x756A3C4A}},
-        {kWholeRow, {0x06337434, 0x18D9903B, 0x756A3C4B}},
-    };
-    const uint32_t id = call.Id();
-    const auto* const entry = std::find_if(std::begin(kEntries), std::end(kEntries), [id](const auto& one) {
-        return std::find(std::begin(one.ids), std::end(one.ids), id) != std::end(one.ids);
-    });
-    if (!id || entry == std::end(kEntries)) return BaseTable::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    constexpr uint32_t kDragModes = 0xC, kDropSwitches = 0x30;
-    Annex* const annex = FindAnnex(this);
-    switch (entry->what) {
-        case kRowsInView:
-        case kColumnsInView:
-            return CountInViewProperty(entry->what == kRowsInView, call);
-        case kMode: {
-            if (call.IsRead()) return call.Give(int32_t(listboxFlags & kSelectionMode));
-            const int32_t mode = call.TakeInt32();
-            if (mode < 0 || mode > 3 || (mode & kSeveral && !ObjGetTDR(this).IsArray()))
-                return call.Fail(kPropBadValue);
-            listboxFlags = (listboxFlags & ~uint32_t{kSelectionMode}) | uint32_t(mode);
-            return kReplyLookChanged;
-        }
-        case kKeyMode: {
-            if (call.IsRead()) return call.Give(int32_t(listboxFlags >> 4 & 3));
-            const int32_t mode = call.TakeInt32();
-            if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
-            listboxFlags = (listboxFlags & ~uint32_t{kCaseCounts | kAnyCase}) | uint32_t(mode) << 4;
-            return kReplyLookChanged;
-        }
-        case kSymbols: {
-            const bool ofColumn = tableFlags & kSymbolsInColumns;
-            if (!ofColumn) return FlagProperty(kShowsSymbols, call);
-            if (activeCell.row != kEveryIndex || activeCell.col < 0) return call.IsRead() ? call.Give(false) : 0;
-            std::vector<int32_t>& columns = Data().symbolColumns;
-            const auto place = std::lower_bound(columns.begin(), columns.end(), activeCell.col);
-            const bool has = place != columns.end() && *place == activeCell.col;
-            if (call.IsRead()) return call.Give(has);
-            if (call.TakeBool() == has) return 0;
-            if (has)
-                columns.erase(place);
-            else
-                columns.insert(place, activeCell.col);
-            oUpdate(this, 0);
-            return kReplyLookChanged | kReplyRedrawn;
-        }
-        case kMovesItems:
-            return FlagProperty(kDragsItems | kTakesDrops, call);
-        case kEdits:
-            return FlagProperty(kEditsItems, call);
-        case kIsArray: {
-            if (call.IsRead()) return call.Give(ObjGetTDR(this).IsArray());
-            const MgErr err = UseSeveral(call.TakeBool());
-            return err ? call.Fail(err) : 0;
-        }
-        case kDrags:
-            return FlagProperty(kDragsItems, call);
-        case kDrops:
-            return FlagProperty(kTakesDrops, call);
-        case kWholeRow:
-            return FlagProperty(kHighlightsRow, call);
-        case kDragMode: {  // 0: either, 1 and 2: only copies, only moves
-            if (!annex) return call.IsRead() ? call.Give(0) : call.Fail(kPropNoPart);
-            const uint32_t bits = annex->annexDDOFlag & kDragModes;
-            if (call.IsRead()) return call.Give(bits == 0x8 ? 1 : bits == 0x4 ? 2 : 0);
-            const int32_t mode = call.TakeInt32();
-            if (mode < 0 || mode > 2) return 0;
-            annex->annexDDOFlag = (annex->annexDDOFlag & ~kDragModes) | (mode == 1 ? 0x8 : mode == 2 ? 0x4 : 0);
-            return kReplyLookChanged;
-        }
-        case kDropSwitch: {
-            if (!annex) return call.IsRead() ? call.Give(true) : call.Fail(kPropNoPart);
-            const bool now = !(annex->annexDDOFlag & 0x10);
-            if (call.IsRead()) return call.Give(now);
-            if (call.TakeBool() != now)
-                annex->annexDDOFlag =
-                    call.TakeBool() ? annex->annexDDOFlag & ~kDropSwitches : annex->annexDDOFlag | kDropSwitches;
-            return 0;
-        }
-    }
+static uint32_t Mode(BaseListbox* list, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t(list->listboxFlags & BaseListbox::kSelectionMode));
+    const int32_t mode = call.TakeInt32();
+    if (mode < 0 || mode > 3 || (mode & BaseListbox::kSeveral && !ObjGetTDR(list).IsArray()))
+        return call.Fail(kErrBadValue);
+    list->listboxFlags = (list->listboxFlags & ~uint32_t{BaseListbox::kSelectionMode}) | uint32_t(mode);
+    return kReplyLookChanged;
+}
+static uint32_t KeyMode(BaseListbox* list, PropCall& call) {
+    constexpr uint32_t kModes = BaseListbox::kCaseCounts | BaseListbox::kAnyCase;
+    if (call.IsRead()) return call.Give(int32_t(list->listboxFlags >> 4 & 3));
+    const int32_t mode = call.TakeInt32();
+    if (mode < 0 || mode > 2) return call.Fail(kErrBadValue);
+    list->listboxFlags = (list->listboxFlags & ~kModes) | uint32_t(mode) << 4;
+    return kReplyLookChanged;
+}
+static uint32_t ShowsSymbols(BaseListbox* list, PropCall& call) {
+    if (!(list->tableFlags & BaseListbox::kSymbolsInColumns))
+        return list->FlagProperty(BaseListbox::kShowsSymbols, call);
+    const CellIndex active = list->activeCell;
+    if (active.row != kEveryIndex || active.col < 0) return call.IsRead() ? call.Give(false) : 0;
+    std::vector<int32_t>& columns = list->Data().symbolColumns;
+    const auto place = std::lower_bound(columns.begin(), columns.end(), active.col);
+    const bool has = place != columns.end() && *place == active.col;
+    if (call.IsRead()) return call.Give(has);
+    if (call.TakeBool() == has) return 0;
+    if (has)
+        columns.erase(place);
+    else
+        columns.insert(place, active.col);
+    oUpdate(list, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+static uint32_t IsArray(BaseListbox* list, PropCall& call) {
+    return call.IsRead() ? call.Give(ObjGetTDR(list).IsArray()) : call.Fail(list->UseSeveral(call.TakeBool()));
+}
+static uint32_t DragMode(BaseListbox* list, PropCall& call) {  // 0: either, 1 and 2: only copies, only moves
+    constexpr uint32_t kDragModes = 0xC;
+    Annex* const annex = FindAnnex(list);
+    if (!annex) return call.IsRead() ? call.Give(0) : call.Fail(kErrNoPart);
+    const uint32_t bits = annex->annexDDOFlag & kDragModes;
+    if (call.IsRead()) return call.Give(bits == 0x8 ? 1 : bits == 0x4 ? 2 : 0);
+    const int32_t mode = call.TakeInt32();
+    if (mode < 0 || mode > 2) return 0;
+    annex->annexDDOFlag = (annex->annexDDOFlag & ~kDragModes) | (mode == 1 ? 0x8 : mode == 2 ? 0x4 : 0);
+    return kReplyLookChanged;
+}
+static uint32_t DropSwitch(BaseListbox* list, PropCall& call) {
+    constexpr uint32_t kDropSwitches = 0x30;
+    Annex* const annex = FindAnnex(list);
+    if (!annex) return call.IsRead() ? call.Give(true) : call.Fail(kErrNoPart);
+    const bool now = !(annex->annexDDOFlag & 0x10);
+    if (call.IsRead()) return call.Give(now);
+    if (call.TakeBool() != now)
+        annex->annexDDOFlag =
+            call.TakeBool() ? annex->annexDDOFlag & ~kDropSwitches : annex->annexDDOFlag | kDropSwitches;
     return 0;
 }
 
+using List = BaseListbox;
+static constexpr auto kFlagProperty = &List::FlagProperty;
+static constexpr TableRow kRows[] = {
+    {By<&BaseTable::CountInViewProperty, true>, {0x06337401, 0, 0x18D99009, 0, 0x756A3C03}},
+    {By<&BaseTable::CountInViewProperty, false>, {0, 0, 0x18D9900A, 0, 0x756A3C04}},
+    {By<Mode>, {0x06337403, 0, 0x18D9900D, 0, 0x756A3C0C}},
+    {By<KeyMode>, {0x06337404, 0, 0x18D99034, 0, 0x756A3C0B}},
+    {By<ShowsSymbols>, {0x06337406, 0, 0x18D99006, 0, 0x756A3C0A}},
+    {By<kFlagProperty, List::kDragsItems | List::kTakesDrops>, {0x0633741F, 0, 0x18D9902E, 0, 0x756A3C23}},
+    {By<kFlagProperty, List::kEditsItems>, {0x06337420, 0, 0x18D9902F, 0, 0x756A3C3D}},
+    {By<IsArray>, {0x06337425, 0, 0x18D99033, 0, 0x756A3C41}},
+    {By<kFlagProperty, List::kDragsItems>, {0x06337430, 0, 0x18D99037, 0, 0x756A3C46}},
+    {By<kFlagProperty, List::kTakesDrops>, {0x06337431, 0, 0x18D99038, 0, 0x756A3C47}},
+    {By<DragMode>, {0x06337432, 0, 0x18D99039, 0, 0x756A3C49}},
+    {By<DropSwitch>, {0x06337433, 0, 0x18D9903A, 0, 0x756A3C4A}},
+    {By<kFlagProperty, List::kHighlightsRow>, {0x06337434, 0, 0x18D9903B, 0, 0x756A3C4B}},
+};
+static const TableProperties<kRows> gProperties;
+
 // Symbols of their own, as image data.
 
-uint32_t BaseListbox::Method(MethodCall& call) {
-    enum What { kGetSymbol, kGetSymbols, kSetSymbol, kSetSymbols, kResetSymbol, kResetSymbols, kCount };
-    static constexpr uint32_t kFirst[] = {0x06337002, 0x18D99403, 0x756A380F};
-    uint32_t what = kCount;
-    for (const uint32_t first : kFirst)
-        if (call.id - first < kCount) what = call.id - first;
-    if (what == kCount) return BaseTable::Method(call);
-    const auto parameter = [&](int32_t i) {
-        return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
-    };
-    ItemSymbols& symbols = Data().symbols;
-    const auto isImage = [](const QXDataPtr& value) {
-        return value.data && value.type.IsCluster() && value.type.DataSize() == sizeof(ImageData);
-    };
-    const auto get = [&](int32_t symbol, void* data) {
-        auto* const out = static_cast<ImageData*>(data);
-        IDisposeImageData(out);
-        *out = {};
-        const int32_t image = symbols.At(symbol);
-        return image ? IImageToImageDataWithMask(image, out, 0xFFFFFF) : MgErr{kErrNone};
-    };
-    const auto set = [&](int32_t symbol, const void* data) {
-        const auto* const its = static_cast<const ImageData*>(data);
-        int32_t image = 0;
-        if (its->image && *reinterpret_cast<const int32_t*>(*its->image) > 0)
-            if (const MgErr err = QXImageFromData(its, &image)) return err;
-        return symbols.Set(symbol, image);
-    };
-    const auto finish = [&](MgErr err) -> uint32_t {
-        if (err) return call.Fail(err);
-        oUpdate(this, 0);
-        return kReplyRedrawn;
-    };
-    const QXDataPtr first = parameter(1), second = parameter(2);
-    switch (what) {
-        case kGetSymbol: {
-            if (!first.data) return call.Fail(kMissingParameter);
-            const int32_t symbol = first.GetInt32();
-            if (symbol < 0 || symbol >= symbols.Count()) return call.Fail(kNoSuchSymbol);
-            if (!isImage(second)) return 0;
-            const MgErr err = get(symbol, second.data);
-            return err ? call.Fail(err) : 0;
-        }
-        case kGetSymbols: {
-            QXDataPtr array = first;
-            if (!array.data) return 0;
-            if (const MgErr err = array.SetArraySize(symbols.Count())) return call.Fail(err);
-            for (int32_t i = 0; i < symbols.Count(); i++) {
-                const QXDataPtr element = array.Element(i);
-                if (!isImage(element)) return call.Fail(kErrBadArg);
-                if (const MgErr err = get(i, element.data)) return call.Fail(err);
-            }
-            return 0;
-        }
-        case kSetSymbol:
-            if (!first.data || !isImage(second)) return call.Fail(kMissingParameter);
-            return finish(set(first.GetInt32(), second.data));
-        case kSetSymbols: {
-            if (!first.data) return 0;
-            const int64_t count = first.ArrayElementCount();
-            if (count > ItemSymbols::kMost) return call.Fail(kNoSuchSymbol);
-            symbols.Clear();
-            MgErr err = kErrNone;
-            for (int32_t i = 0; i < count && !err; i++) {
-                const QXDataPtr element = first.Element(i);
-                err = isImage(element) ? set(i, element.data) : MgErr{kErrBadArg};
-            }
-            return finish(err);
-        }
-        case kResetSymbol:
-            if (!first.data) return call.Fail(kMissingParameter);
-            return symbols.At(first.GetInt32()) ? finish(symbols.Set(first.GetInt32(), 0)) : 0;
-        default:
-            symbols.Clear();
-            return finish(kErrNone);
+static QXDataPtr Given(const MethodCall& call, int32_t i) {
+    return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
+}
+static bool IsImage(const QXDataPtr& value) {
+    return value.data && value.type.IsCluster() && value.type.DataSize() == sizeof(ImageData);
+}
+static MgErr GiveSymbol(const ItemSymbols& symbols, int32_t symbol, const QXDataPtr& to) {
+    auto* const out = static_cast<ImageData*>(to.data);
+    IDisposeImageData(out);
+    *out = {};
+    const int32_t image = symbols.At(symbol);
+    return image ? IImageToImageDataWithMask(image, out, 0xFFFFFF) : MgErr{kErrNone};
+}
+static MgErr TakeSymbol(ItemSymbols& symbols, int32_t symbol, const QXDataPtr& from) {
+    const auto* const its = static_cast<const ImageData*>(from.data);
+    int32_t image = 0;
+    if (its->image && *reinterpret_cast<const int32_t*>(*its->image) > 0)
+        if (const MgErr err = QXImageFromData(its, &image)) return err;
+    return symbols.Set(symbol, image);
+}
+static uint32_t SymbolsHaveChanged(BaseListbox* list, MgErr err, MethodCall& call) {
+    if (err) return call.Fail(err);
+    oUpdate(list, 0);
+    return kReplyRedrawn;
+}
+
+static uint32_t GetSymbol(BaseListbox* list, MethodCall& call) {
+    const ItemSymbols& symbols = list->Data().symbols;
+    const QXDataPtr number = Given(call, 1), image = Given(call, 2);
+    if (!number.data) return call.Fail(kErrMissingParameter);
+    const int32_t symbol = number.GetInt32();
+    if (symbol < 0 || symbol >= symbols.Count()) return call.Fail(kErrBadMethodArg);
+    return IsImage(image) ? call.Fail(GiveSymbol(symbols, symbol, image)) : 0;
+}
+static uint32_t GetSymbols(BaseListbox* list, MethodCall& call) {
+    const ItemSymbols& symbols = list->Data().symbols;
+    QXDataPtr array = Given(call, 1);
+    if (!array.data) return 0;
+    if (const MgErr err = array.SetArraySize(symbols.Count())) return call.Fail(err);
+    for (int32_t i = 0; i < symbols.Count(); i++) {
+        const QXDataPtr element = array.Element(i);
+        if (!IsImage(element)) return call.Fail(kErrBadArg);
+        if (const MgErr err = GiveSymbol(symbols, i, element)) return call.Fail(err);
     }
+    return 0;
+}
+static uint32_t SetSymbol(BaseListbox* list, MethodCall& call) {
+    const QXDataPtr number = Given(call, 1), image = Given(call, 2);
+    if (!number.data || !IsImage(image)) return call.Fail(kErrMissingParameter);
+    return SymbolsHaveChanged(list, TakeSymbol(list->Data().symbols, number.GetInt32(), image), call);
+}
+static uint32_t SetSymbols(BaseListbox* list, MethodCall& call) {
+    ItemSymbols& symbols = list->Data().symbols;
+    const QXDataPtr array = Given(call, 1);
+    if (!array.data) return 0;
+    const int64_t count = array.ArrayElementCount();
+    if (count > ItemSymbols::kMost) return call.Fail(kErrBadMethodArg);
+    symbols.Clear();
+    MgErr err = kErrNone;
+    for (int32_t i = 0; i < count && !err; i++) {
+        const QXDataPtr element = array.Element(i);
+        err = IsImage(element) ? TakeSymbol(symbols, i, element) : MgErr{kErrBadArg};
+    }
+    return SymbolsHaveChanged(list, err, call);
+}
+static uint32_t ResetSymbol(BaseListbox* list, MethodCall& call) {
+    ItemSymbols& symbols = list->Data().symbols;
+    const QXDataPtr number = Given(call, 1);
+    if (!number.data) return call.Fail(kErrMissingParameter);
+    return symbols.At(number.GetInt32()) ? SymbolsHaveChanged(list, symbols.Set(number.GetInt32(), 0), call) : 0;
+}
+static uint32_t ResetSymbols(BaseListbox* list, MethodCall& call) {
+    list->Data().symbols.Clear();
+    return SymbolsHaveChanged(list, kErrNone, call);
 }
 
 // Of list boxes alone.
@@ -273,7 +239,7 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
     if (call.IsRead()) return GiveNumbers(Data().disabled, call);
     std::vector<int32_t> disabled = NumbersIn(call.Value());
     for (const int32_t row : disabled)
-        if (row < 0 || row >= ItemCount()) return call.Fail(kPropBadValue);
+        if (row < 0 || row >= ItemCount()) return call.Fail(kErrBadValue);
     return DisableItems(std::move(disabled));
 }
 
@@ -281,125 +247,128 @@ int32_t Listbox::RefClass() const {
     constexpr int32_t kMulticolumnListbox = 46;
     return listboxFlags & kHasColumns ? kMulticolumnListbox : 0;
 }
-uint32_t Listbox::Property(PropCall& call) {
-    enum What {
-        kWidth,
-        kTopRow,
-        kDoubleClicked,
-        kItems,
-        kItemSymbols,
-        kDisabled,
-        kHeader,
-        kActiveRow,
-        kFocus,
-        kClicked,
-        kBackgrounds,
-        kTextColors_,
-        kNone,
-    };
-    static constexpr struct {
-        uint32_t id;
-        What what;
-    } kIds[] = {
-        {0x06337402, kWidth},    {0x06337407, kTopRow},      {0x06337408, kDoubleClicked}, {0x06337409, kItems},
-        {0x18D99000, kItems},    {0x0633740A, kItemSymbols}, {0x18D99001, kItemSymbols},   {0x0633740B, kDisabled},
-        {0x18D99002, kDisabled}, {0x06337424, kHeader},      {0x06337429, kActiveRow},     {0x06337437, kFocus},
-        {0x18D9903D, kFocus},    {0x18D99018, kClicked},     {0x18D9903E, kBackgrounds},   {0x18D9903F, kTextColors_},
-    };
-    What what = kNone;
-    for (const auto& one : kIds)
-        if (one.id == call.Id()) what = one.what;
-    if (what == kNone) return BaseListbox::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    ListboxData& data = Data();
-    switch (what) {
-        case kWidth: {
-            if (call.IsRead()) return call.Give(int32_t(RectWidth(&bounds)));
-            Part* const frame = FindPart(this, kFramePart);
-            if (!frame) return call.Fail(kPropNoPart);
-            Rect wider = frame->bounds;
-            wider.right = PinnedAdd16(wider.right, std::clamp(call.TakeInt32(), 1, 32767) - RectWidth(&bounds));
-            if (wider.right <= wider.left) return call.Fail(kPropBadValue);
-            oUpdate(this, 0);
-            const uint32_t reply = frame->Size(&wider, 0) | Size(nullptr, kFramePart);
-            oUpdate(this, 0);
-            return reply | kReplyLookChanged | kReplyResized;
-        }
-        case kTopRow:
-            if (call.IsRead()) return call.Give(indexPosRow);
-            if (call.TakeInt32() < 0) return call.Fail(kPropBadValue);
-            SetFirstInView(true, call.TakeInt32());
-            return kReplyRedrawn;
-        case kDoubleClicked:
-            return call.IsRead() ? call.Give(std::max(std::exchange(data.doubleClickedRow, kEveryIndex), -1))
-                                 : call.Fail(kPropReadOnly);
-        case kItems:
-            return ItemsProperty(call);
-        case kItemSymbols:
-            return SymbolsProperty(call);
-        case kDisabled:
-            return DisabledProperty(call);
-        case kHeader: {
-            if (call.IsRead()) {
-                const MgErr err = call.prop->data ? call.Value().SetString(CellText({kHeaderIndex, 0})) : MgErr{0};
-                return err ? call.Fail(err) : 0;
-            }
-            std::string text;
-            if (const MgErr err = call.Value().GetString(&text)) return call.Fail(err);
-            Cells().columnHeaders = {text};
-            oUpdate(this, 0);
-            return kReplyLookChanged | kReplyRedrawn;
-        }
-        case kActiveRow:
-            if (call.IsRead()) return call.Give(activeCell.row);
-            activeCell = {std::max(call.TakeInt32(), kEveryIndex), 0};
-            return 0;
-        case kFocus:
-            if (call.IsRead()) return call.Give(focusRow);
-            if (call.TakeInt32() >= ItemCount()) return call.Fail(kPropBadValue);
-            focusRow = lastSelRow = std::max(call.TakeInt32(), -1);
-            oUpdate(this, 0);
-            return kReplyRedrawn;
-        case kClicked:
-            if (call.IsRead()) return CellToValue(data.clickedCell, call.Value()), 0;
-            data.clickedCell = CellOfValue(call.Value());
-            oUpdate(this, 0);
-            return kReplyRedrawn;
-        default: {  // a colour for each cell
-            if (call.IsRead()) return call.Fail(kPropNotReadable);
-            const QXDataPtr colors = call.Value();
-            const TDRead<TDArrayImp> type(colors.type);
-            if (!colors.data || !type || type->NumDims() != 2) return call.Fail(kErrBadArg);
-            const UHandle array = colors.GetHandle();
-            const auto* const sizes = array ? reinterpret_cast<const int32_t*>(*array) : nullptr;
-            const auto count = int32_t(colors.ArrayElementCount());
-            for (int32_t i = 0; i < count; i++) {
-                const uint32_t color = uint32_t(colors.Element(i).GetInt32());
-                if (!IsPenColor(color)) {
-                    call.Fail(kPropBadValue);
-                    continue;
-                }
-                CellLook look;
-                look.cells = {i / sizes[1], i % sizes[1]};
-                look.attributes = what == kBackgrounds ? kCellBackColor : kCellTextColor;
-                look.backColor = look.textColor = color;
-                Cells().looks.Set(look);
-            }
-            oUpdate(this, 0);
-            return kReplyLookChanged | kReplyRedrawn;
-        }
-    }
+static uint32_t Width(Listbox* list, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t(RectWidth(&list->bounds)));
+    Part* const frame = FindPart(list, kFramePart);
+    if (!frame) return call.Fail(kErrNoPart);
+    Rect wider = frame->bounds;
+    wider.right = PinnedAdd16(wider.right, std::clamp(call.TakeInt32(), 1, 32767) - RectWidth(&list->bounds));
+    if (wider.right <= wider.left) return call.Fail(kErrBadValue);
+    oUpdate(list, 0);
+    const uint32_t reply = frame->Size(&wider, 0) | list->Size(nullptr, kFramePart);
+    oUpdate(list, 0);
+    return reply | kReplyLookChanged | kReplyResized;
 }
-
-uint32_t Listbox::Method(MethodCall& call) {
-    constexpr uint32_t kDoubleClicked[] = {0x06337001, 0x18D99400}, kClickedHeader = 0x18D99401;
-    const bool isRow = call.id == kDoubleClicked[0] || call.id == kDoubleClicked[1];
-    if (!isRow && call.id != kClickedHeader) return BaseListbox::Method(call);
-    int32_t& its = isRow ? Data().doubleClickedRow : Data().clickedHeader;
-    const int32_t answer = std::exchange(its, kEveryIndex);
-    if (call.count > 0 && call.parameters[0].data)
-        QXDataPtr{call.parameters[0].type, call.parameters[0].data}.SetInt32(answer);
+static uint32_t TopRow(Listbox* list, PropCall& call) {
+    if (call.IsRead()) return call.Give(list->indexPosRow);
+    if (call.TakeInt32() < 0) return call.Fail(kErrBadValue);
+    list->SetFirstInView(true, call.TakeInt32());
+    return kReplyRedrawn;
+}
+static uint32_t DoubleClickedRow(Listbox* list, PropCall& call) {
+    return call.Give(std::max(std::exchange(list->Data().doubleClickedRow, kEveryIndex), -1));
+}
+static uint32_t Header(Listbox* list, PropCall& call) {
+    if (call.IsRead())
+        return call.prop->data ? call.Fail(call.Value().SetString(list->CellText({kHeaderIndex, 0}))) : 0;
+    std::string text;
+    if (const MgErr err = call.Value().GetString(&text)) return call.Fail(err);
+    list->Cells().columnHeaders = {text};
+    oUpdate(list, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+static uint32_t ActiveRow(Listbox* list, PropCall& call) {
+    if (call.IsRead()) return call.Give(list->activeCell.row);
+    list->activeCell = {std::max(call.TakeInt32(), kEveryIndex), 0};
     return 0;
 }
+static uint32_t FocusRow(Listbox* list, PropCall& call) {
+    if (call.IsRead()) return call.Give(list->focusRow);
+    if (call.TakeInt32() >= list->ItemCount()) return call.Fail(kErrBadValue);
+    list->focusRow = list->lastSelRow = std::max(call.TakeInt32(), -1);
+    oUpdate(list, 0);
+    return kReplyRedrawn;
+}
+static uint32_t ClickedCell(Listbox* list, PropCall& call) {
+    if (call.IsRead()) return CellToValue(list->Data().clickedCell, call.Value()), 0;
+    list->Data().clickedCell = CellOfValue(call.Value());
+    oUpdate(list, 0);
+    return kReplyRedrawn;
+}
+static uint32_t ColorsOfCells(Listbox* list, uint32_t attribute, PropCall& call) {
+    if (call.IsRead()) return call.Fail(kErrNotServed);
+    const QXDataPtr colors = call.Value();
+    const TDRead<TDArrayImp> type(colors.type);
+    if (!colors.data || !type || type->NumDims() != 2) return call.Fail(kErrBadArg);
+    const UHandle array = colors.GetHandle();
+    const auto* const sizes = array ? reinterpret_cast<const int32_t*>(*array) : nullptr;
+    const auto count = int32_t(colors.ArrayElementCount());
+    for (int32_t i = 0; i < count; i++) {
+        const uint32_t color = uint32_t(colors.Element(i).GetInt32());
+        if (!IsPenColor(color)) {
+            call.Fail(kErrBadValue);
+            continue;
+        }
+        CellLook look;
+        look.cells = {i / sizes[1], i % sizes[1]};
+        look.attributes = attribute;
+        look.backColor = look.textColor = color;
+        list->Cells().looks.Set(look);
+    }
+    oUpdate(list, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+// Where the user was last; asked once.
+static uint32_t TakeClick(Listbox* list, int32_t ListboxData::*place, MethodCall& call) {
+    const int32_t answer = std::exchange(list->Data().*place, kEveryIndex);
+    if (const QXDataPtr value = Given(call, 0); value.data) QXDataPtr(value).SetInt32(answer);
+    return 0;
+}
+
+static constexpr PropRow kListboxRows[] = {
+    {0x06337402, By<Width>},
+    {0x06337407, By<TopRow>},
+    {0x06337408, By<DoubleClickedRow>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x06337409, By<&Listbox::ItemsProperty>},
+    {0x0633740A, By<&Listbox::SymbolsProperty>},
+    {0x0633740B, By<&Listbox::DisabledProperty>},
+    {0x06337424, By<Header>},
+    {0x06337429, By<ActiveRow>},
+    {0x06337437, By<FocusRow>},
+};
+static constexpr PropRow kMulticolumnRows[] = {
+    {0x18D99000, By<&Listbox::ItemsProperty>},
+    {0x18D99001, By<&Listbox::SymbolsProperty>},
+    {0x18D99002, By<&Listbox::DisabledProperty>},
+    {0x18D99018, By<ClickedCell>},
+    {0x18D9903D, By<FocusRow>},
+    {0x18D9903E, By<ColorsOfCells, kCellBackColor>},
+    {0x18D9903F, By<ColorsOfCells, kCellTextColor>},
+};
+static constexpr MethodRow kListboxMethods[] = {
+    {0x06337001, By<TakeClick, &ListboxData::doubleClickedRow>},
+    {0x06337002, By<GetSymbol>},
+    {0x06337003, By<GetSymbols>},
+    {0x06337004, By<SetSymbol>},
+    {0x06337005, By<SetSymbols>},
+    {0x06337006, By<ResetSymbol>},
+    {0x06337007, By<ResetSymbols>},
+};
+static constexpr MethodRow kMulticolumnMethods[] = {
+    {0x18D99400, By<TakeClick, &ListboxData::doubleClickedRow>},
+    {0x18D99401, By<TakeClick, &ListboxData::clickedHeader>},
+    {0x18D99403, By<GetSymbol>},
+    {0x18D99404, By<GetSymbols>},
+    {0x18D99405, By<SetSymbol>},
+    {0x18D99406, By<SetSymbols>},
+    {0x18D99407, By<ResetSymbol>},
+    {0x18D99408, By<ResetSymbols>},
+};
+static constexpr MethodRow kTreeMethods[] = {
+    {0x756A380F, By<GetSymbol>},  {0x756A3810, By<GetSymbols>},  {0x756A3811, By<SetSymbol>},
+    {0x756A3812, By<SetSymbols>}, {0x756A3813, By<ResetSymbol>}, {0x756A3814, By<ResetSymbols>},
+};
+static const PropRows gListboxProperties(kListboxRefClass, kListboxRows),
+    gMulticolumnProperties(kMulticolumnListboxRefClass, kMulticolumnRows);
+static const MethodRows gListboxMethods(kListboxRefClass, kListboxMethods),
+    gMulticolumnMethods(kMulticolumnListboxRefClass, kMulticolumnMethods), gTreeMethods(kTreeRefClass, kTreeMethods);

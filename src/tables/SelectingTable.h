@@ -17,6 +17,7 @@ public:
     virtual MgErr KeepSelected(const QXDataPtr& copy, std::string* text) const = 0;
     virtual uint32_t CutSelected() = 0;
     virtual uint32_t PasteOverSelected(const QXDataPtr& value) = 0;
+    uint32_t SelectionProperty(bool isSize, PropCall& call);
 
 protected:
     struct Block {  // of the selected cells, within the value
@@ -29,7 +30,6 @@ protected:
     // What is selected, or the cell behind the place that is; everything when nothing is shown as selected.
     MgErr CopySelectedText() const;
     void SelectNothing();  // but the place where the block was
-    uint32_t SelectionProperty(bool isSize, PropCall& call);
 
     virtual CellIndex CellToSelect(Point where, bool isDragged) const;
     uint32_t TrackCells(ActionRecord& record) override;
@@ -43,4 +43,5 @@ private:
     uint32_t BeginSelection(ActionRecord& record);
 };
 
-MgErr CopyCellsAsText(const BaseTable& table);  // to the clipboard
+MgErr CopyCellsAsText(const BaseTable& table);                  // to the clipboard
+uint32_t CellsToClipboard(BaseTable* table, MethodCall& call);  // the same, as a method of programs

@@ -19,13 +19,14 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"
@@ -90,7 +91,7 @@ std::string TableControl::CellText(CellIndex cell) const {
 }
 
 uint32_t TableControl::ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change) {
-    auto* const value = owner ? static_cast<UHandle*>(owner->DataPtr(this, 0)) : nullptr;
+    auto* const value = owner ? static_cast<UHandle*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     const TDImpPtr type = ObjGetTDR(this);
     if (!value || !IsArrayOfTexts(type, 2) || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const MgErr err = change(value, type);
@@ -397,79 +398,41 @@ uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
 
 // What programs ask.
 
-uint32_t TableControl::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kValue = 0x06338000,
-        kColumnsInView,
-        kRowsInView,
-        kIndexDisplays,
-        kSelectionStart = 0x0633800B,
-        kSelectionSize,
-        kAlias1 = 0x06338015,
-        kAlias2 = 0x06338019,
-    };
-    constexpr uint32_t kControlValue = 0x06332012;
-    const uint32_t id = call.Id();
-    const auto asControl = [&](uint32_t other) {
-        call.SetId(other);
-        const uint32_t reply = DDO::Property(call);
-        call.SetId(id);
-        return reply;
-    };
-    if (id == kValue) return asControl(kControlValue);
-    if (id == kAlias1) return asControl(kControlValue + 1);
-    if (id == kAlias2) return asControl(kControlValue + 0x12);
-    if ((id < kColumnsInView || id > kIndexDisplays) && id != kSelectionStart && id != kSelectionSize)
-        return BaseTable::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kColumnsInView:
-        case kRowsInView:
-            return CountInViewProperty(id == kRowsInView, call);
-        case kIndexDisplays:
-            if (call.IsRead()) return call.Give(!PartIsHidden(this, kValueDisplayPart));
-            return ShowHidePart(this, kValueDisplayPart, call.TakeBool()) ? uint32_t{kReplyLookChanged | kReplyRedrawn}
-                                                                          : 0;
-        default:
-            return SelectionProperty(id == kSelectionSize, call);
-    }
+static uint32_t ShowsIndices(TableControl* table, PropCall& call) {
+    if (call.IsRead()) return call.Give(!PartIsHidden(table, kValueDisplayPart));
+    const bool isNew = ShowHidePart(table, kValueDisplayPart, call.TakeBool());
+    return isNew ? uint32_t{kReplyLookChanged | kReplyRedrawn} : 0;
+}
+static uint32_t SetCell(TableControl* table, MethodCall& call) {
+    const auto value = [&](int32_t i) { return QXDataPtr{call.parameters[i].type, call.parameters[i].data}; };
+    if (call.count < 4 || !value(1).data || !value(2).data || !value(3).data) return call.Fail(kErrBadArg);
+    if (FindOwningCollection(table)) return call.Fail(kErrInCollection);
+    const CellIndex cell = {value(1).GetInt32(), value(2).GetInt32()};
+    std::string text;
+    if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) > kLastIndex)
+        return call.Fail(kErrBadArg);
+    if (const MgErr err = value(3).GetString(&text)) return call.Fail(err);
+    const uint32_t reply = table->StoreCellText(cell, text);
+    if (reply & kReplyFailed) call.Fail(kErrNoMemory);
+    return reply | kReplyRedrawn;
+}
+uint32_t CellsToClipboard(BaseTable* table, MethodCall& call) {
+    return call.Fail(CopyCellsAsText(*table));
 }
 
-uint32_t TableControl::Method(MethodCall& call) {
-    enum Id : uint32_t {
-        kSetCell = 0x06337C00,
-        kExportImage = 0x06337C03,
-        kToClipboard = 0x06337C04,
-        kToSpreadsheet,
-        kSetCell2
-    };
-    constexpr MgErr kNoSpreadsheet = 1568, kInCollection = 1681;
-    switch (call.id) {
-        case kSetCell:
-        case kSetCell2: {
-            const auto value = [&](int32_t i) { return QXDataPtr{call.parameters[i].type, call.parameters[i].data}; };
-            if (call.count < 4 || !value(1).data || !value(2).data || !value(3).data) return call.Fail(kErrBadArg);
-            if (FindOwningCollection(this)) return call.Fail(kInCollection);
-            const CellIndex cell = {value(1).GetInt32(), value(2).GetInt32()};
-            std::string text;
-            if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) > kLastIndex)
-                return call.Fail(kErrBadArg);
-            if (const MgErr err = value(3).GetString(&text)) return call.Fail(err);
-            const uint32_t reply = StoreCellText(cell, text);
-            if (reply & kReplyFailed) call.Fail(kErrNoMemory);
-            return reply | kReplyRedrawn;
-        }
-        case kToClipboard: {
-            const MgErr err = CopyCellsAsText(*this);
-            return err ? call.Fail(err) : 0;
-        }
-        case kToSpreadsheet:
-            return call.Fail(kNoSpreadsheet);
-        case kExportImage:
-            return HandleExportMethod(this, call);
-        default:
-            return BaseTable::Method(call);
-    }
-}
+static constexpr PropRow kRows[] = {
+    {0x06338000, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
+    {0x06338001, By<&BaseTable::CountInViewProperty, false>},
+    {0x06338002, By<&BaseTable::CountInViewProperty, true>},
+    {0x06338003, By<ShowsIndices>},
+    {0x0633800B, 0x0633800C, By<&SelectingTable::SelectionProperty>},
+    {0x06338015, By<PropertyAs, kControlDefaultValue>, kPropAnyType, kPropStateFlags},
+    {0x06338019, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
+};
+static constexpr MethodRow kMethods[] = {
+    {0x06337C00, By<SetCell>},      {0x06337C02, RefuseCall<kErrNotSupported>},
+    {0x06337C03, By<ExportMethod>}, {0x06337C04, By<CellsToClipboard>},
+    {0x06337C05, RefuseCall<1568>}, {0x06337C06, By<SetCell>},
+};
+static const PropRows gProperties(kTableRefClass, kRows);
+static const MethodRows gMethods(kTableRefClass, kMethods);

@@ -21,8 +21,6 @@ public:
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
 
     int32_t DataSize(bool rows) const override;
     std::string CellText(CellIndex cell) const override;

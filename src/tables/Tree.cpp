@@ -24,6 +24,7 @@
 #include "heapobjs/Templates.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
 #include "tables/ListStyles.h"
@@ -378,7 +379,7 @@ uint32_t Tree::StoreCellText(CellIndex cell, const std::string& text) {
 // The value.
 
 std::vector<std::string> Tree::SelectedTags() const {
-    const QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(const_cast<Tree*>(this), 2) : nullptr};
+    const QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(const_cast<Tree*>(this), kDataShown) : nullptr};
     if (!value.data) return {};
     if (value.type.IsArray())
         return IsArrayOfTexts(value.type, 1) ? TextsOfArray(value.GetHandle()) : std::vector<std::string>();
@@ -426,7 +427,7 @@ uint32_t Tree::StoreSeenSelection(const std::vector<int32_t>& rows) {
 }
 uint32_t Tree::StoreTags(const std::vector<std::string>& tags) {
     if (tags == SelectedTags()) return 0;
-    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
+    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
     if (!value.data || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const MgErr err =
         value.type.IsArray() ? TextsToArray(tags, value) : value.SetString(tags.empty() ? std::string() : tags[0]);
@@ -434,8 +435,7 @@ uint32_t Tree::StoreTags(const std::vector<std::string>& tags) {
     return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
 }
 MgErr Tree::UseSeveral(bool several) {
-    constexpr MgErr kNotWhileRunning = 1073;
-    return ObjGetTDR(this).IsArray() == several ? MgErr{kErrNone} : kNotWhileRunning;
+    return ObjGetTDR(this).IsArray() == several ? MgErr{kErrNone} : kErrNotWhileRunning;
 }
 
 // Cells.

@@ -48,8 +48,6 @@ public:
     GridAxis Axis(bool rows) const override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
 
     TreeItems& Items();
     const TreeItems& Items() const { return const_cast<Tree*>(this)->Items(); }
@@ -68,6 +66,8 @@ public:
     uint32_t StoreSelection(const std::vector<int32_t>& rows) override;
     uint32_t StoreSeenSelection(const std::vector<int32_t>& rows) override;
     std::vector<std::string> SelectedTags() const;
+    uint32_t StoreTags(const std::vector<std::string>& tags);
+    bool IsChildOnly(int32_t item) const;
 
     // Programs are asked first, and told afterwards. 0: nothing is in it, or it is so already.
     uint32_t OpenItem(int32_t item, bool open);
@@ -112,11 +112,7 @@ private:
     DropTarget TargetOf(DragPlace place) const;  // item -1: nowhere
     uint32_t MoveDragged(const std::vector<std::string>& tags, DropTarget target);
     uint32_t CopyDragged(const Tree& source, int32_t item, DropTarget target);
-    uint32_t StoreTags(const std::vector<std::string>& tags);
     uint32_t SelectItems(const std::vector<std::string>& tags);
     bool ShowsLines() const { return treeFlags & (kLines | kUsualLines); }
-    bool IsChildOnly(int32_t item) const;
     void ReorderItems(int32_t first, const std::vector<int32_t>& order, KeepPlaces& places);
-    uint32_t ActiveItemProperty(uint32_t what, PropCall& call);
-    uint32_t AddMany(const QXDataPtr& items, QXDataPtr tags, MethodCall& call);
 };

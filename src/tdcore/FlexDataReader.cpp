@@ -31,7 +31,6 @@ IFlexImageFlattener* GetFlexImageFlattener();
 
 namespace {
 
-constexpr MgErr kErrBadFlexData = kErrGeneric;
 constexpr int64_t kMostReadsPerByte = 64, kReadsForNothing = 1000;  // real values need less than ten
 
 // A position in a buffer. Reading past the end gives zeros and fails for good, and so does reading the same descriptions
@@ -313,7 +312,7 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
 // A variant with a length of its own.
 MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
     Cursor content = data.Sub();
-    if (data.failed) return kErrBadFlexData;
+    if (data.failed) return kErrGeneric;
     QxVariant* fresh = QxVariant::Create();
     if (!fresh) return kErrNoMemory;
     std::unique_ptr<QxVariant> owner(fresh);
@@ -355,25 +354,25 @@ MgErr ReadScalar(uint16_t code, Cursor& data, uint8_t* place, Mode mode) {
             return kErrNone;
         case kFlexBytes16: {
             const uint8_t* bytes = data.Take(16);
-            return bytes ? SetText(place, bytes, 16) : kErrBadFlexData;
+            return bytes ? SetText(place, bytes, 16) : kErrGeneric;
         }
         case kFlexString:
         case kFlexText:
         case kFlexPict: {
             const auto count = data.Get<int32_t>();
             const uint8_t* bytes = data.Take(count);
-            if (!bytes) return kErrBadFlexData;
+            if (!bytes) return kErrGeneric;
             data.ToEven();
             return SetText(place, bytes, count);
         }
         case kFlexWideText: {
             const int64_t size = int64_t{data.Get<int32_t>()} * 2;
             const uint8_t* bytes = data.Take(size);
-            if (!bytes) return kErrBadFlexData;
+            if (!bytes) return kErrGeneric;
             if (!size) return SetText(place, nullptr, 0);
             std::vector<wchar_t> wide(static_cast<size_t>(size / 2));
             const wchar_t* end = zd::pemso::Utf16LeToWide(bytes, bytes + size, wide.data(), wide.data() + wide.size());
-            if (!end) return kErrBadFlexData;
+            if (!end) return kErrGeneric;
             std::string text(static_cast<size_t>(end - wide.data()) * 4, 0);
             char* textEnd = text.data() + text.size();
             const size_t length = zd::pemso::ConvertToNarrow(wide.data(), end, "UTF-8", text.data(), &textEnd);
@@ -385,7 +384,7 @@ MgErr ReadScalar(uint16_t code, Cursor& data, uint8_t* place, Mode mode) {
             const auto count = data.Get<int32_t>();
             const uint8_t* bytes = data.Take(count);
             data.ToEven();
-            if (!bytes || !GetFlexImageFlattener()) return kErrBadFlexData;
+            if (!bytes || !GetFlexImageFlattener()) return kErrGeneric;
             return GetFlexImageFlattener()->UnflattenVisionImage(place, bytes, static_cast<uint32_t>(count));
         }
         default: {
@@ -414,16 +413,16 @@ MgErr ReadFixedPoint(Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mo
 MgErr ReadArray(const Described& described, Cursor& data, const TDImpPtr& type, UHandle* array, Mode mode) {
     const int32_t nDims = described.nDims;
     const Described& element = described.elements[0];
-    if (nDims != ArrayNumDims(type)) return kErrBadFlexData;
+    if (nDims != ArrayNumDims(type)) return kErrGeneric;
     int32_t sizes[kMostFlexDims];
     for (int i = 0; i < nDims; i++) sizes[i] = data.Get<int32_t>();
     const TDImpPtr& elementType = GetEltTDRFromContainer(type);
     size_t count = 0;
     if (data.failed || elementType.IsBooleanU16() || !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count))
-        return kErrBadFlexData;
+        return kErrGeneric;
     const size_t size = elementType.DataSize();
     const int64_t least = std::max<int64_t>(element.least, size ? 1 : 0);  // what takes memory has a byte
-    if (least && count > static_cast<size_t>(data.Left() / least)) return kErrBadFlexData;
+    if (least && count > static_cast<size_t>(data.Left() / least)) return kErrGeneric;
     const bool anySize = std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
     if (const MgErr err = SetArraySizeFromTDPtr(type, array, count, !count && nDims > 1 && anySize)) return err;
     if (*array) std::memcpy(**array, sizes, static_cast<size_t>(nDims) * sizeof *sizes);
@@ -435,7 +434,7 @@ MgErr ReadArray(const Described& described, Cursor& data, const TDImpPtr& type, 
     const bool same = count && (row.IsFlat() || fixedPoint) && !elementType.CmpTD(element.type);
     if (same && row.IsFlat()) {
         const uint8_t* bytes = data.Take(static_cast<int64_t>(count) * row.ElementSize());
-        if (!bytes) return kErrBadFlexData;
+        if (!bytes) return kErrGeneric;
         row.Read(bytes, place, static_cast<int64_t>(count));
     } else if (size) {
         Mode inside = mode.In(false);
@@ -446,23 +445,23 @@ MgErr ReadArray(const Described& described, Cursor& data, const TDImpPtr& type, 
         }
     }
     data.ToEven();
-    return data.failed ? kErrBadFlexData : kErrNone;
+    return data.failed ? kErrGeneric : kErrNone;
 }
 
 // Reads the data of a described value into a default value of the type.
 MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode) {
-    if (mode.depth > kMostFlexNesting || --*data.reads < 0) return kErrBadFlexData;
+    if (mode.depth > kMostFlexNesting || --*data.reads < 0) return kErrGeneric;
     const uint16_t code = described.code;
     MgErr err;
     if (code == kFlexCluster) {
         const TDImpPtr cluster = type.IsMeasureData() ? MeasureElementTD(type) : type;
-        if (!cluster.IsCluster() || described.elements.size() != cluster.NumElts()) return kErrBadFlexData;
+        if (!cluster.IsCluster() || described.elements.size() != cluster.NumElts()) return kErrGeneric;
         for (uint32_t i = 0; i < cluster.NumElts(); i++)
             if ((err = ReadData(described.elements[i], data, GetEltTDR(cluster, i), place + cluster.EltOffset(i), mode.In(true)))) return err;
         return kErrNone;
     }
     if (code == kFlexArray) {
-        if (!type.IsArray()) return kErrBadFlexData;
+        if (!type.IsArray()) return kErrGeneric;
         const auto& array = static_cast<const TDArrayBaseImp&>(*type);
         if (!array.NumDims() || array.DimSizeCode() == TDArrayBaseImp::kVariable)
             return ReadArray(described, data, type, reinterpret_cast<UHandle*>(place), mode);
@@ -483,7 +482,7 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
         if (!err) err = read(static_cast<uint8_t*>(value.data));
         if (!err && !data.failed) err = stored.CopyDataConvert(type, value.data, place);
     }
-    return err ? err : data.failed ? MgErr{kErrBadFlexData} : MgErr{kErrNone};
+    return err ? err : data.failed ? MgErr{kErrGeneric} : MgErr{kErrNone};
 }
 
 // Reads a value into a new block; the cursor ends behind it. The caller releases the block, also after an error.
@@ -491,10 +490,10 @@ MgErr ReadValue(Cursor& cursor, Cursor* values, const TDImpPtr& expected, QxVari
     if (owner) {
         Cursor attributes = cursor;
         ReadAttributes(attributes, owner, mode.depth);
-        if (attributes.failed) return kErrBadFlexData;
+        if (attributes.failed) return kErrGeneric;
     }
     Described described;
-    if (!Describe(cursor, mode.depth, &described) || cursor.failed) return kErrBadFlexData;
+    if (!Describe(cursor, mode.depth, &described) || cursor.failed) return kErrGeneric;
     const bool asExpected = described.code == kFlexCluster ? expected.IsCluster() || expected.IsMeasureData()
                                                            : described.code == kFlexArray && expected.IsArray();
     *type = asExpected ? expected : described.type;
@@ -527,7 +526,7 @@ MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode) {
 }
 
 // Whatever is wrong with the bytes, callers learn just that.
-MgErr OutcomeOf(MgErr err) { return !err || err == kErrNoMemory ? err : kErrBadFlexData; }
+MgErr OutcomeOf(MgErr err) { return !err || err == kErrNoMemory ? err : kErrGeneric; }
 
 // The value behind a buffer's length, which may be shorter than what the caller has.
 Cursor Framed(const void* buffer, int64_t length, int64_t* reads) {
@@ -549,11 +548,11 @@ MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, i
     return TryMgErr([&] {
         int64_t reads, valueReads;
         Cursor cursor = Framed(buffer, length, &reads);
-        if (cursor.failed) return kErrBadFlexData;
+        if (cursor.failed) return MgErr{kErrGeneric};
         Cursor values = cursor;
         if (options.values) {  // with a length of their own in front
             values = Framed(static_cast<const uint8_t*>(options.values) - 4, options.valuesLength + 4, &valueReads);
-            if (values.failed) return kErrBadFlexData;
+            if (values.failed) return MgErr{kErrGeneric};
         }
         TDImpPtr read;
         void* block = nullptr;
@@ -561,7 +560,7 @@ MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, i
                               &read, data ? &block : nullptr);
         if (!err && data && *data) {  // the caller's block takes the value, and only of its own type
             if (type->CmpTD(read))
-                err = kErrBadFlexData;
+                err = kErrGeneric;
             else if (block)
                 SwapBlock(*data, block, read.DataSize());
         } else if (!err) {
@@ -579,6 +578,6 @@ MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant)
     return TryMgErr([&] {
         int64_t reads;
         Cursor cursor = Framed(bytes, length, &reads);
-        return cursor.failed ? MgErr{kErrBadFlexData} : OutcomeOf(ReadIntoVariant(cursor, variant, {true, false, 0}));
+        return cursor.failed ? MgErr{kErrGeneric} : OutcomeOf(ReadIntoVariant(cursor, variant, {true, false, 0}));
     });
 }

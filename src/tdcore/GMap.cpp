@@ -4,11 +4,11 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/GElements.h"
 
 namespace {
 
-constexpr MgErr kErrDuplicateKey = 131;
 enum GMapKind : uint32_t { kMapChosenByType, kMapGeneric, kMapStringKeys };  // compiled code passes them
 
 template <class K>
@@ -235,7 +235,7 @@ public:
                 if (at != m_store.end() && !Keys()(key, at->first)) {
                     Keys().Release(key);
                     m_values.Release(value);
-                    return kErrDuplicateKey;
+                    return MgErr{kErrDuplicateKey};
                 }
                 Place(m_store, at, key, value);
             }

@@ -4,11 +4,10 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/GElements.h"
 
 namespace {
-
-constexpr MgErr kErrDuplicate = 130;
 
 enum GSetKind : uint32_t {  // compiled code passes them
     kSetChosenByType, kSetGeneric, kSetStrings, kSetInt64, kSetUInt64, kSetInt32, kSetUInt32, kSetInt16, kSetUInt16, kSetInt8, kSetUInt8,
@@ -208,7 +207,7 @@ public:
                 if (at == m_store.end() || Elements()(element, *at)) Place(m_store, at, element);
                 if (m_store.size() > before) continue;
                 Elements().Release(element);
-                return kErrDuplicate;
+                return MgErr{kErrDuplicateElement};
             }
             return reader.Status();
         });

@@ -10,6 +10,7 @@
 #include "mgcore/Numerics.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -21,9 +22,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoAttribute = 90;
-constexpr MgErr kErrWrongType = 91;
-constexpr MgErr kErrWrongAccess = 8383;
 constexpr int64_t kObjectBytes = 48;  // what a variant counts for itself in all sizes that it reports
 
 void (*gTextHook)(const char* prefix, const QxVariant* variant);

@@ -4,12 +4,11 @@
 
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
-
-constexpr MgErr kErrNoAttribute = 90;
 
 std::string Name(const char* name) { return name ? name : ""; }
 std::string Name(ConstPStr name) {

@@ -6,6 +6,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -15,7 +16,6 @@ namespace {
 
 constexpr uint32_t kLastWithSizeHeader = 0x08002183;  // versions up to it have the byte count as header
 constexpr uint32_t kVersionOfSizeHeader = 0x07108001;  // how the rest of such a variant is read
-constexpr MgErr kErrNewerEngine = 122;
 
 MgErr (*gTypeCheck)(const TDImpPtr& type);
 
@@ -144,7 +144,7 @@ static MgErr Unflatten(QXDataReader& reader, QxVariant& variant) {
     variant.SetToVoid();
     const uint32_t header = reader.ReadUInt32();
     if (const MgErr err = reader.Status()) return err;
-    if (header > kRunningVersion) return kErrNewerEngine;
+    if (header > kRunningVersion) return kErrTooNew;
     const bool isVersion = IsVersion(header, reader.GetVersion());
     if (!isVersion && header < 4) return kErrPastEnd;
     const QXDataReaderVersionScope version(reader, isVersion ? header : kVersionOfSizeHeader);

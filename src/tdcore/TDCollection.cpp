@@ -6,6 +6,7 @@
 #include <string>
 
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
@@ -19,8 +20,6 @@
 #include "tdcore/TDUtility.h"
 
 namespace {
-
-constexpr MgErr kErrDuplicateElements = 130, kErrDuplicateKeys = 131;
 
 uint64_t UsableContext(uint64_t context) { return ~context ? context : 0; }
 
@@ -248,11 +247,12 @@ uint32_t TDMapCollectionImp::ComputeHash() const { return TDMultiContainerImp::C
 
 size_t TDSetCollectionImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     const size_t least = LeastSavedSize(Elt(), reader);
-    return Read<GSet>(*this, reader, data, count, status, least, RoomSetAside(Elt()), kErrDuplicateElements, [&](uint32_t elements) {
-        MgErr err = kErrNone;
-        Elt().ReadData(reader, nullptr, elements, &err);
-        return err;
-    });
+    return Read<GSet>(*this, reader, data, count, status, least, RoomSetAside(Elt()), kErrDuplicateElement,
+                      [&](uint32_t elements) {
+                          MgErr err = kErrNone;
+                          Elt().ReadData(reader, nullptr, elements, &err);
+                          return err;
+                      });
 }
 
 size_t TDMapCollectionImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
@@ -262,7 +262,7 @@ size_t TDMapCollectionImp::ReadData(QXDataReader& reader, void* data, size_t cou
     }
     const size_t least = LeastSavedSize(Key(), reader);
     const double aside = RoomSetAside(Key()) + RoomSetAside(Mapped());
-    return Read<GMap>(*this, reader, data, count, status, least, aside, kErrDuplicateKeys, [&](uint32_t elements) {
+    return Read<GMap>(*this, reader, data, count, status, least, aside, kErrDuplicateKey, [&](uint32_t elements) {
         MgErr err = kErrNone;
         for (uint32_t i = 0; i < elements && !err; i++) {
             Key().ReadData(reader, nullptr, 1, &err);

@@ -40,6 +40,7 @@ enum TDCmpOptions : uint32_t {
     kCmpFlags = 0x40,
     kCmpFormatsMayDiffer = 0x80,  // of fixed-point numbers
     kCmpAsSaved = 0x100,          // a cluster may equal a set or map, a plain value a refnum or enumeration: as saved
+    kCmpUserRefnums = 0x200,      // of kinds that libraries define, by all that their types say
     kCmpTypedefIs0x20 = 0x400,    // a typedef difference counts as kTD0x20
     kCmpInCollection = 0x800,     // a reference to a narrower class of objects serves without conversion
     kCmpTellLosses = 0x2000,      // which conversions there are, and what they lose

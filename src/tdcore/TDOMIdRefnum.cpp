@@ -334,7 +334,7 @@ uint32_t TDIVIRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) con
 uint32_t TDUDRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     uint32_t result;
     if (!IsSettled(*this, other, options, &result)) {
-        if ((options & 0x200) || (options & 0x41) == 0x41)
+        if ((options & kCmpUserRefnums) || (options & 0x41) == 0x41)
             result = CompareOMIds(OMId(), other.OMId(), 5) & (options & kCmpIgnoreTypedefs ? ~2u : ~0u);
         else
             result = CompareFlexible(*this, other, options, kCmpTellLosses | kCmpAncestorsServe | kCmpIgnoreTypedefs,

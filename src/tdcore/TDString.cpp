@@ -7,6 +7,7 @@
 #include "mgcore/ClearMemory.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/DefaultMemory.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
@@ -25,7 +26,6 @@ namespace {
 
 constexpr size_t kHeader = sizeof(int32_t);
 constexpr uint32_t kMostUncheckedText = 0x200000;  // a longer text must lie in the input before memory is taken
-constexpr MgErr kErrNoMemoryForString = 1156;
 
 LStrHandle& Value(void* data) {
     return *static_cast<LStrHandle*>(data);

@@ -6,6 +6,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr MgErr kErrClassNotLoaded = 1373;
 constexpr uint8_t kRootClass[] = "\x0DQarnix Object";
 constexpr uint32_t kFindOnly = 0x20;  // an option of conversions
 
@@ -145,12 +145,11 @@ MgErr TDUDClassInstImp::CopyData(const void* source, void* destination, uint32_t
 
 // A probe is a cluster with the name of the class. The data are the class's own business.
 MgErr TDUDClassInstImp::ShowInProbe(const UDClassInst* inst, const TDImpPtr& cluster, void* destination) const {
-    constexpr MgErr kErrNoProbe = 42;
     UDClassPtr declared;
     if (const MgErr err = Find(IUDClassMgr::kLoaded, &declared)) return err;
     if (!cluster.NumElts()) {
         DbgMsg(kDWarnInternal) << "Someone passed a non-cluster or empty cluster to PopulateUDClassProbe";
-        return kErrNoProbe;
+        return kErrGeneric;
     }
     if (!inst || !GetEltTDR(cluster, 0).IsString()) return kErrNone;
     std::string name;
@@ -178,7 +177,7 @@ MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     const TDUDClassInstImp* to = AsClassInst(destinationType);
     if (!to) return kErrNotSupported;
     UDClassPtr found;
-    if (to->Find(options & kFindOnly ? IUDClassMgr::kLoaded : IUDClassMgr::kLoad, &found)) return kErrClassNotLoaded;
+    if (to->Find(options & kFindOnly ? IUDClassMgr::kLoaded : IUDClassMgr::kLoad, &found)) return kErrClassNotInMemory;
     return GetUDClassMgr()->ConvertInst(InstOf(source), *found, destination);
 }
 

@@ -4,7 +4,6 @@
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/Settings.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TDArray.h"
@@ -20,12 +19,10 @@
 
 namespace {
 
-LazyConfigValue_Bool32 gModernDiagrams("ModernBD", 0, 1);
-
 // Read again whenever the setting that gives its default changes.
 bool UsesModernPalette() {
     static int32_t state = -1;  // bit 0 the default it was read with, bit 1 the answer
-    const int32_t modern = gModernDiagrams.Get();
+    const int32_t modern = GetSetting("ModernBD");
     int32_t known = __atomic_load_n(&state, __ATOMIC_RELAXED);
     if (known < 0 || (known & 1) != modern) {
         int32_t better = modern;

@@ -5,7 +5,6 @@
 #include <ctime>
 
 #include "FixedPoint/FXP.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"

@@ -228,7 +228,6 @@ std::string UnitsToText(const UnitExponents& units) {
 }
 
 MgErr ReprefixUnitText(std::string* text, int32_t exponent) {
-    constexpr MgErr kErrNoSuchPrefix = 53;
     const size_t start = text->find_first_not_of(" \t");
     if (start == std::string::npos) return kErrBadArg;
     std::string_view rest = std::string_view(*text).substr(start);
@@ -243,7 +242,7 @@ MgErr ReprefixUnitText(std::string* text, int32_t exponent) {
     std::string prefix;
     for (const Prefix& one : kPrefixes)
         if (one.exponent == wanted) prefix = one.text;
-    if (wanted && prefix.empty()) return isKilogram ? kErrNoSuchPrefix : MgErr{kErrBadArg};
+    if (wanted && prefix.empty()) return isKilogram ? kErrNotSupported : MgErr{kErrBadArg};
     const bool isAnother = !prefix.empty() && FindUnit(prefix + name) >= 0 && prefix + name != "kg";
     const size_t length = text->size() - start - rest.size();
     text->replace(start, length, prefix + (isAnother ? "-" : "") + name);

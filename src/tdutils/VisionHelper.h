@@ -8,8 +8,6 @@
 #include "mgcore/MemoryManager.h"
 #include "tdcore/FlexData.h"
 
-constexpr MgErr kErrNoImageLibrary = static_cast<MgErr>(0x8BBB0066);
-
 // What is kept with the object of an image: its bytes, from the call for their size to the one that fetches them.
 struct FlatImage {
     std::mutex mutex;  // guards what follows; free while the library works

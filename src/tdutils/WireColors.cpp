@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDKinds.h"
@@ -87,7 +87,6 @@ static uint32_t HalfwayToWhite(uint32_t color) {
     return ((color >> 1) & 0x7F7F7F) + 0x808080;
 }
 WireLook WireLookOf(const TDImpPtr& type) {
-    static LazyConfigValue_Bool32 fades("fadeEphemeralWires", 0, 0);
     const uint32_t found = type ? GetTDColor(type) : kNoTypeColor, color = found == kNoTypeColor ? 0 : found;
-    return {fades.Get() && type.IsEphemeral() ? HalfwayToWhite(color) : color, WidthOf(type, 0)};
+    return {GetSetting("fadeEphemeralWires") && type.IsEphemeral() ? HalfwayToWhite(color) : color, WidthOf(type, 0)};
 }

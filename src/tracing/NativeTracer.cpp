@@ -6,6 +6,7 @@
 #include "dataformats/JSONTree.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 
 QXNativeEventTracer& QXNativeEventTracer::Instance() {
     static auto& tracer = *new QXNativeEventTracer;
@@ -35,7 +36,6 @@ void QXNativeEventTracer::Shutdown() {
 }
 
 MgErr QXNativeEventTracer::ConfigureFromJSON(uint64_t context, const std::string& text) {
-    constexpr MgErr kNoObject = -375001, kNoJSON = -375003;
     static constexpr std::pair<const char*, TraceCategory> kMembers[] = {
         {"VIEvents", TraceCategory::kVIs},
         {"QEEvents", TraceCategory::kElements},
@@ -50,13 +50,13 @@ MgErr QXNativeEventTracer::ConfigureFromJSON(uint64_t context, const std::string
     if (!ContextSupportsTracing(context)) return kErrNotSupported;
     return TryMgErr([&]() -> MgErr {
         JSONTree tree;
-        if (!tree.Parse(text)) return kNoJSON;
-        if (tree.Root()->kind != JSONNode::kObject) return kNoObject;
+        if (!tree.Parse(text)) return kErrJSONDamaged;
+        if (tree.Root()->kind != JSONNode::kObject) return kErrJSONBadTopLevelType;
         std::vector<std::pair<TraceCategory, bool>> wanted;
         for (const auto& [name, category] : kMembers) {
             const JSONNode* const member = tree.Member(*tree.Root(), name);
             if (!member) continue;
-            if (member->kind != JSONNode::kTrue && member->kind != JSONNode::kFalse) return kNoJSON;
+            if (member->kind != JSONNode::kTrue && member->kind != JSONNode::kFalse) return kErrJSONDamaged;
             wanted.emplace_back(category, member->kind == JSONNode::kTrue);
         }
         for (const auto& [category, on] : wanted) EnableCategory(category, context, on);

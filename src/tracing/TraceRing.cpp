@@ -8,11 +8,9 @@
 
 #include "mgcore/CPUInformation.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
-
-static LazyConfigValue_Bool32 gUsesCPUID("KWT.useCPUID", 0, 1);
 
 static uint32_t Allowed(uint32_t slots) {
     constexpr uint32_t kMost = INT32_MAX / sizeof(TraceSlot);
@@ -51,8 +49,8 @@ void DoubleBufferedTraceWithoutMutex::Write(uint32_t header, const void* payload
     TraceSlot slot = {};
     const ThThread thread = ThGetCurrentThreadRec();  // null for one that others have started
     slot.thread = thread ? static_cast<uint16_t>(ThThreadGetIndex(thread)) : kUnknownThread;
-    slot.processor =
-        static_cast<uint8_t>(gUsesCPUID.Get() ? GetCurrentProcessorID(1) : static_cast<uint32_t>(sched_getcpu()));
+    slot.processor = static_cast<uint8_t>(GetSetting("KWT.useCPUID") ? GetCurrentProcessorID(1)
+                                                                     : static_cast<uint32_t>(sched_getcpu()));
     PackedElapsedNow(&slot.time);
 
     // Who harvests exchanges the current ring first and looks for writers then: one that has counted itself into a ring

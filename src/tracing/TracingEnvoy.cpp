@@ -6,7 +6,6 @@
 #include "execsys/ExecObservers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
-#include "mgcore/Settings.h"
 #include "tracing/TraceObserver.h"
 
 alignas(64) std::atomic<uint32_t> gTraceListeners{0};

@@ -8,15 +8,14 @@
 #include "context/QXContext.h"
 #include "execsys/DataSpace.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "tracing/TracedSpaces.h"
 #include "vi/VI.h"
 
 std::atomic<uint32_t> gVITracingEnabled{0};
-static LazyConfigValue_Bool32 gDumpsTables("KWOT.DumpInformationalMessages", 0, 1);
 
 // The places of states are never freed: a thread may look at one at any time. Who uses a state counts itself in first
 // and then looks whether it still is that of the context.
@@ -154,7 +153,7 @@ uint32_t KWTracingState::GetCallChainID(DSHeader* program) {
 }
 
 void KWTracingState::DPrintTables(const char* label) {
-    if (!gDumpsTables.Get()) return;
+    if (!GetSetting("KWOT.DumpInformationalMessages")) return;
     const std::lock_guard lock(m_mutex);
     DbgMsg(kDDump) << "KWTracingState::DPrintTables: " << label;
     std::map<uint32_t, Chain> byId;

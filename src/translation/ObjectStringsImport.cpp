@@ -669,7 +669,7 @@ void Import::Default(const StringsElement& element, BasicObject* control) {
     // What an array or a reference shows has no default value of its own.
     if (!ObjIsKindOf(FindDCOOwner(control), kFPDCOClass) || FindOwningArray(control) || FindOwningRefNum(control))
         return;
-    const QXDataPtr value{ObjGetTDR(control), control->owner->DataPtr(control, 1)};
+    const QXDataPtr value{ObjGetTDR(control), control->owner->DataPtr(control, kDataDefault)};
     if (!value.data || !value.type) element.Fail(kHasNoData);
     m_default = control;
     bool changed = false;

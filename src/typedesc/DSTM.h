@@ -80,3 +80,7 @@ private:
 inline const DSTMEntry* DSTMGetTD(const DSTM& map, uint32_t index) {
     return &map.Get(index);
 }
+// Its type; the null type without a map, and for kNoValue.
+inline const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) {
+    return types && index != DSTM::kNoValue ? types->Get(index).type : GetNullTDR();
+}

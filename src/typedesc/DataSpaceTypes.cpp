@@ -4,11 +4,12 @@
 #include <string>
 
 #include "mgcore/Endianizer.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFile.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/Slices.h"
 #include "tdcore/StaticTDR.h"
@@ -92,11 +93,10 @@ MgErr LoadDataSpaceTypeMap(DSTM* map, int32_t resourceId, ResChain& file, const 
                            bool* mutated) {
     if (!map || options.version < kFirstWithMap) return kErrGeneric;
     return TryMgErr([&] {
-        constexpr MgErr kErrNoMap = 15;
         TMTypeList types;
         std::vector<uint32_t> flags;
         Check(ReadMap(file, resourceId, options, &types, &flags), "reading a type map");
-        if (!types.Count()) ThrowMgErr(kErrNoMap, "an empty type map");
+        if (!types.Count()) ThrowMgErr(kErrNotInFile, "an empty type map");
         flags.resize(std::max<size_t>(flags.size(), static_cast<size_t>(types.Count()) + 1));  // a missing word is 0
         const bool oldFlags = options.version < kFirstWithPresentFlags;
         const bool oldClusters = VersionShouldMutateToCurrent(options.version, kFirstWithPresentClusters);
@@ -155,7 +155,6 @@ TDImpPtr MakeParameterTableTD(uint32_t terminals) {
 
 std::unique_ptr<DSTM> BuildCallByRefTypeList(const TDImpPtr& connectorPane) {
     constexpr uint32_t kOwnsValue = 2, kUnused = kPtabInPlace;
-    static LazyConfigValue_Bool32 findSlices("InplacerFindArraySlices", 1, 1);
     std::unique_ptr<DSTM> map;
     const MgErr err = TryMgErr([&] {
         map = std::make_unique<DSTM>();
@@ -173,7 +172,7 @@ std::unique_ptr<DSTM> BuildCallByRefTypeList(const TDImpPtr& connectorPane) {
         add(parameters, 0);
         add(parameters, 0);
         add(terminals.Canonical(), kOwnsValue);
-        for (uint32_t i = 0; i < count && findSlices.Get(); i++)
+        for (uint32_t i = 0; i < count && GetSetting("InplacerFindArraySlices"); i++)
             if (FunctionEltHas(connectorPane, i, kPtabSlice)) add(GetSliceTDR(GetEltTDR(connectorPane, i)), kOwnsValue);
     });
     return err ? nullptr : std::move(map);

@@ -5,6 +5,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -17,7 +18,6 @@ namespace {
 
 // Versions that VIs were saved by.
 constexpr uint32_t kFirstWithTypeTable = 0x08002082, kFirstWithPresentTable = 0x08002124;
-constexpr MgErr kErrTooOld = 1126;
 
 }  // namespace
 
@@ -108,7 +108,7 @@ MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, RFReader& f
     uint32_t size;
     if (const MgErr err = file.GetPtr(FourCC("DTHP"), resourceId, &saved, &size)) return err;
     const uint32_t version = vi.SavedVersion();
-    if (version < kFirstWithTypeTable) return kErrTooOld;
+    if (version < kFirstWithTypeTable) return kErrOlderFile;
     if (version < kFirstWithPresentTable) {
         DbgMsg(kDWarn)
             << "You are trying to load a VI (" << vi.PathText().c_str()

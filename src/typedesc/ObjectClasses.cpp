@@ -68,7 +68,6 @@ constexpr struct { int16_t heapClass, classId; } kOfHeapClasses[] = {
 
 // Ids lie in two runs: those of panel classes and others, and those of what stands on diagrams.
 constexpr int32_t kPanelIds = 140, kFirstDiagramId = 16384, kIds = 310;
-constexpr int32_t kGeneric = 3;
 int16_t gRows[kIds];
 QXObjClassRecord gRecords[kPanelIds];
 bool gKnown;
@@ -108,7 +107,7 @@ void GetObjInfoTableIdx() {
     constexpr struct { int32_t first, last; } kRecords[] = {{1, 44}, {46, 62}, {65, 85}, {87, 106}, {110, 138}};
     for (const auto& [first, last] : kRecords)
         for (int32_t id = first; id <= last; id++)
-            gRecords[id] = {true, (gRows[id] || id == kGeneric) && QXObjClassIsA(id, kGeneric)};
+            gRecords[id] = {true, (gRows[id] || id == kGenericRefClass) && QXObjClassIsA(id, kGenericRefClass)};
 }
 
 void DisposeObjInfoTableIdx() {
@@ -126,7 +125,7 @@ int32_t QXObjClassCount() {
 }
 const char* QXObjClassName(int32_t classId) {
     const int32_t row = QXObjClassTableIndex(classId);
-    return row > 0 || (!row && classId == kGeneric) ? gQXObjs[row].name : nullptr;
+    return row > 0 || (!row && classId == kGenericRefClass) ? gQXObjs[row].name : nullptr;
 }
 const TDImpPtr& QXObjClassType(int32_t row) {
     return GetCompatibilityTableTDR(static_cast<uint32_t>(gQXObjs[row].typeIndex));

@@ -7,6 +7,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDKinds.h"
@@ -17,7 +18,6 @@
 namespace {
 
 using Bytes = std::vector<uint8_t>;
-constexpr MgErr kErrClassNotLoaded = 1527;
 
 void SwapWords(Bytes& record) {
     for (size_t i = 0; i + 1 < record.size(); i += 2) std::swap(record[i], record[i + 1]);
@@ -152,7 +152,7 @@ MgErr OldTDHandleToTDR(UHandle handle, TDImpPtr* type, uint64_t context) {
     const TDUDClassInstOMIdRef instance(GetOMIdPtr(*type));
     if (!instance || !instance->Find(IUDClassMgr::kLoaded, &found)) return kErrNone;
     type->Release();
-    return kErrClassNotLoaded;
+    return kErrNotInstantiable;
 }
 
 MgErr TDRToOldTDHandle(const TDImpPtr& type, UHandle* handle, bool disconnectTypedefs) {

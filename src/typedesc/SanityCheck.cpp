@@ -185,7 +185,7 @@ bool IsCheckOn() {
     if (known == kUnknown) {
         int32_t on = 0;
         const MgErr err = CfgGetDefault(FourCC("Bool"), "TDSanityChecking", &on);
-        if (err && err != kCfgNotFound) {
+        if (err && err != kErrNoSetting) {
             DbgMsg(kDWarn) << "Unexpected error while reading TDSanityChecking config token. Error code: " << err
                            << ".";
             return false;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -13,6 +12,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"
@@ -31,7 +31,6 @@ namespace {
 constexpr uint32_t kMostNested = 64;                                              // in texts
 constexpr uint32_t kFirstWithList = 0x08602039, kFirstWithObjTypes = 0x22308000;  // versions
 
-LazyConfigValue_Bool32 gCollects("GarbageCollectOnVIDispose", 1, 1);
 bool gCollectionHeld, gCollectionPending;
 
 // The element, once *left elements have been passed.
@@ -200,7 +199,7 @@ void DbgPrintTDR(const TDImpPtr& type) {
 }
 
 void GarbageCollectTypesOnVIDispose() {
-    if (!gCollects.Get()) return;
+    if (!GetSetting("GarbageCollectOnVIDispose")) return;
     gCollectionPending = gCollectionHeld;
     if (!gCollectionHeld) GarbageCollectTypes();
 }
@@ -244,9 +243,8 @@ ConsolidatedTypeLoader::ConsolidatedTypeLoader(ResChain& file, int32_t resourceI
     : m_persist(&m_types, options.context, options.version), m_error(Load(file, resourceId, options)) {}
 
 MgErr ConsolidatedTypeLoader::Load(ResChain& file, int32_t resourceId, const Options& options) {
-    constexpr MgErr kErrNoList = 15;
     const MgErr err = LoadPackedLibraryTypes(file, options.context, options.version, &m_types);
-    if (err != kErrNoList) return err;
+    if (err != kErrNotInFile) return err;
     if (options.skipFile || VersionShouldMutateToCurrent(options.version, kFirstWithList)) return kErrNone;
     int32_t hasObjTypes = 0;
     if (options.preferObjTypes && options.version >= kFirstWithObjTypes && GetSetting("sourceOnlyEnabled") &&

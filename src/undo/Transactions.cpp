@@ -199,6 +199,10 @@ bool CurTransactionHasChanges(const VirtualInstrument* vi) {
     const UndoHistory* const history = HistoryOf(vi);
     return history && history->open && !history->open->IsEmpty();
 }
+bool CurTransactionIsOfGroup(const VirtualInstrument* vi) {
+    const UndoHistory* const history = HistoryOf(vi);
+    return history && history->open && history->open->group;
+}
 void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name) {
     UndoHistory* const history = HistoryOf(vi);
     if (history && history->open && name && *name) history->open->name = PStrToStdString(name);

@@ -3,13 +3,6 @@
 #include <iosfwd>  // names std::string
 
 #include "heapobjs/ObjectHeap.h"
-#include "vi/VIFlags.h"
-
-constexpr VIFlags2 vi2UndoRuns = MakeVIFlags2(0x100);
-constexpr VIFlags2 vi2AbortRuns = MakeVIFlags2(0x1000);  // what an action that failed has done so far is taken back
-constexpr VIFlags3 vi3InTransaction = MakeVIFlags3(0x200);
-constexpr VIFlags7 vi7ObjOperation = MakeVIFlags7(0x4);                 // its panel changes without undo
-constexpr VIFlags7 vi7SuppressTransactions = MakeVIFlags7(0x80000000);  // requests are part of the open one
 
 // Undo actions: what a transaction is called in the menu. See UndoActions.h.
 constexpr int32_t kNoUndoRecord = 2, kPurgesUndo = 106;
@@ -28,6 +21,7 @@ bool VIUndoEnabled(const VirtualInstrument* vi);
 
 int32_t CurTransactionKind(const VirtualInstrument* vi);  // its undo action; 0: none is open
 bool CurTransactionHasChanges(const VirtualInstrument* vi);
+bool CurTransactionIsOfGroup(const VirtualInstrument* vi);
 void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name);  // an empty one changes nothing
 
 // For the menu: what the next step is called. False: there is nothing to undo or redo.

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "extcode/ExternalCode.h"
+#include "qxrt/Errors.h"
 #include "wuq_shared/Exception.h"
 
 namespace zd::variable {
@@ -146,12 +147,12 @@ MgErr GetStreams(const StreamFunctions** functions, void* converterFactory) {
     return Get(&gStreams, functions, converterFactory);
 }
 MgErr CreateTrevanoBrowser(ITrevanoBrowser** browser) {
-    constexpr MgErr kNoBrowser = static_cast<MgErr>(0x8ABC700A);
     const BrowserFunctions* functions;
     *browser = nullptr;
     if (const MgErr err = Get(&gBrowser, &functions)) return err;
     if (const MgErr err = gSockets.Load()) return err;
-    return functions->NewTrevanoBrowser(nullptr, nullptr, browser) && *browser ? MgErr{kErrNone} : kNoBrowser;
+    return functions->NewTrevanoBrowser(nullptr, nullptr, browser) && *browser ? MgErr{kErrNone}
+                                                                               : kErrNothingOfThisName;
 }
 const TaggerFunctions* LoadedTagger() {
     return reinterpret_cast<const TaggerFunctions*>(gTagger.Loaded());

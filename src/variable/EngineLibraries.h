@@ -22,9 +22,6 @@ typedef struct ExtLib_t ExtLib_t;
 
 namespace zd::variable {
 
-constexpr MgErr kErrNoSuchEntry = static_cast<MgErr>(0x8BBB0047), kErrNoTagger = static_cast<MgErr>(0x8BBB0048),
-                kErrNoControlEngine = static_cast<MgErr>(0x8BBB004C), kErrNoStreams = -314000;
-
 // ---- Functions and their arguments. Results are codes; a code with *failed 0 is a warning.
 
 struct TaggerError {

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
 #include "typedesc/TDTable.h"
@@ -20,16 +21,6 @@ namespace zd::variable {
 
 namespace {
 
-constexpr int32_t kNoInitialValue = VariableError(0x17), kNotANumber = VariableError(0x18),
-                  kNotABoolean = VariableError(0x19), kBadAccessType = VariableError(0x1B),
-                  kNoAccessType = VariableError(0x1C), kBadBinding = VariableError(0x1D),
-                  kNoBinding = VariableError(0x1E), kNoBindingSwitch = VariableError(0x21),
-                  kBadSingleWriter = VariableError(0x22), kFIFOTooShort = VariableError(0x27),
-                  kArrayTooShort = VariableError(0x28), kWaveformTooShort = VariableError(0x29),
-                  kBadRawRange = VariableError(0x2F), kBadEngRange = VariableError(0x31),
-                  kNoBuffer = VariableError(0x34), kLargerThanNetworkBuffer = VariableError(0x39),
-                  kNotThisInteger = VariableError(0x41), kBadLogFormat = VariableError(0x42);
-
 bool Fail(int32_t* error, int32_t code) {
     *error = code;
     return false;
@@ -46,7 +37,7 @@ bool IsTrue(const std::string* text) {
 }
 
 bool IsSwitch(const std::string* text, int32_t* error) {  // or nothing
-    return !text || IsBooleanText(*text) || Fail(error, kNotABoolean);
+    return !text || IsBooleanText(*text) || Fail(error, kErrSettingNotABoolean);
 }
 
 // ---- Packs that aren't types
@@ -128,14 +119,14 @@ public:
 
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
         const TDImpPtr& type = variable.GetDataType();
-        if (type.ContainsTypedef()) return Fail(error, kNoInitialValue);
+        if (type.ContainsTypedef()) return Fail(error, kErrNoInitialValue);
         const std::string* const text = Get(variable, "Value");
         if (!text) return true;
         const uint16_t code = type.TypeCode();
         double number;
         if (code == kTCFloat32 || code == kTCFloat64)
-            return ReadAttributeNumber(*text, &number) || Fail(error, kNotANumber);
-        if (type.IsBoolean()) return IsBooleanText(*text) || Fail(error, kNotABoolean);
+            return ReadAttributeNumber(*text, &number) || Fail(error, kErrSettingNotANumber);
+        if (type.IsBoolean()) return IsBooleanText(*text) || Fail(error, kErrSettingNotABoolean);
         if (type.IsStringOrSubString()) return true;
         switch (code) {
             case kTCInt8:
@@ -155,7 +146,7 @@ public:
             case kTCUInt64:
                 return Reads<uint64_t>(*text, error);
         }
-        return Fail(error, kNoInitialValue);
+        return Fail(error, kErrNoInitialValue);
     }
 
     void mutateAttributes(uint32_t version, Variable* variable) const override {
@@ -167,7 +158,7 @@ private:
     template <class T>
     static bool Reads(const std::string& text, int32_t* error) {
         T value;
-        return ReadAttributeInteger(text, &value) || Fail(error, kNotThisInteger);
+        return ReadAttributeInteger(text, &value) || Fail(error, kErrBadInitialInteger);
     }
 };
 
@@ -184,7 +175,7 @@ public:
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
         if (!variable.GetDataType().IsStringOrSubString()) return true;
         const std::string* const format = Get(variable, "LogFormat");
-        return !format || format->size() < 256 || Fail(error, kBadLogFormat);
+        return !format || format->size() < 256 || Fail(error, kErrBadLogFormat);
     }
     void mutateAttributes(uint32_t version, Variable* variable) const override {
         CanonicalizeNumbers(version, variable, {"TimeRes", "ValueRes", "Deadband"});
@@ -207,10 +198,12 @@ public:
         if (!type || (*type != "Linear" && *type != "Square Root")) return true;
         double least, most;
         bool isThere;
-        if (!ReadRange(variable, "RawMin", "RawMax", &least, &most, &isThere)) return Fail(error, kNotANumber);
-        if (isThere && least >= most) return Fail(error, kBadRawRange);
-        if (!ReadRange(variable, "EngMin", "EngMax", &least, &most, &isThere)) return Fail(error, kNotANumber);
-        return !isThere || least != most || Fail(error, kBadEngRange);
+        if (!ReadRange(variable, "RawMin", "RawMax", &least, &most, &isThere))
+            return Fail(error, kErrSettingNotANumber);
+        if (isThere && least >= most) return Fail(error, kErrBadRawRange);
+        if (!ReadRange(variable, "EngMin", "EngMax", &least, &most, &isThere))
+            return Fail(error, kErrSettingNotANumber);
+        return !isThere || least != most || Fail(error, kErrBadScaledRange);
     }
     void mutateAttributes(uint32_t version, Variable* variable) const override {
         CanonicalizeNumbers(version, variable, {"RawMin", "RawMax", "EngMin", "EngMax"});
@@ -239,7 +232,7 @@ public:
 
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
         if (IsTrue(Get(variable, "UseBuffering")) && IsBelow(Get(variable, "BufferLength"), 2))
-            return Fail(error, kFIFOTooShort);
+            return Fail(error, kErrVariableFIFOTooShort);
         const TDImpPtr& type = variable.GetDataType();
         const bool isArray = type.TypeCode() == kTCArray;
         const bool isContainer = isArray || type.TypeCode() == kTCArrayInterface;
@@ -247,12 +240,12 @@ public:
         const std::string *const length = Get(variable, "ArrayLength"), *const points =
                                                                             Get(variable, "DatapointsInWaveform");
         if (isArray) {
-            if (IsBelow(length, 2)) return Fail(error, kArrayTooShort);
-            if (IsAboveNetworkBuffer(variable, length, "ElemSize")) return Fail(error, kLargerThanNetworkBuffer);
+            if (IsBelow(length, 2)) return Fail(error, kErrVariableArrayTooShort);
+            if (IsAboveNetworkBuffer(variable, length, "ElemSize")) return Fail(error, kErrLargerThanNetworkBuffer);
         }
         if (!isWaveform) return true;
-        if (IsBelow(points, 1)) return Fail(error, kWaveformTooShort);
-        return !IsAboveNetworkBuffer(variable, points, "PointsPerWaveform") || Fail(error, kLargerThanNetworkBuffer);
+        if (IsBelow(points, 1)) return Fail(error, kErrVariableWaveformTooShort);
+        return !IsAboveNetworkBuffer(variable, points, "PointsPerWaveform") || Fail(error, kErrLargerThanNetworkBuffer);
     }
 
 private:
@@ -338,16 +331,16 @@ public:
 
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
         const std::string* const isBuffered = Get(variable, "UseBuffering");
-        if (isBuffered && !IsBooleanText(*isBuffered)) return Fail(error, kNotABoolean);
+        if (isBuffered && !IsBooleanText(*isBuffered)) return Fail(error, kErrSettingNotABoolean);
         if (IsTrue(isBuffered))
             for (const char* const size : {"BuffSize", "ElemSize", "PointsPerWaveform"})
-                if (IsBelow(Get(variable, size), 1)) return Fail(error, kNoBuffer);
+                if (IsBelow(Get(variable, size), 1)) return Fail(error, kErrNoNetworkBuffer);
         const std::string* const isBound = Get(variable, "UseBinding");
-        if (!isBound) return Fail(error, kNoBindingSwitch);
-        if (!IsBooleanText(*isBound)) return Fail(error, kNotABoolean);
+        if (!isBound) return Fail(error, kErrNoBindingSwitch);
+        if (!IsBooleanText(*isBound)) return Fail(error, kErrSettingNotABoolean);
         if (IsTrue(isBound) && !ValidateBinding(variable, error)) return false;
         const std::string* const singleWriter = Get(variable, "SingleWriter");
-        return !singleWriter || IsBooleanText(*singleWriter) || Fail(error, kBadSingleWriter);
+        return !singleWriter || IsBooleanText(*singleWriter) || Fail(error, kErrBadSingleWriter);
     }
 
     void mutateAttributes(uint32_t version, Variable* variable) const override {
@@ -366,20 +359,20 @@ public:
 private:
     bool ValidateBinding(const Variable& variable, int32_t* error) const {
         const std::string* const access = Get(variable, "AccessType");
-        if (!access) return Fail(error, kNoAccessType);
+        if (!access) return Fail(error, kErrNoAccessType);
         if (*access != "read/write" && *access != "read only" && *access != "write only")
-            return Fail(error, kBadAccessType);
+            return Fail(error, kErrBadAccessType);
         const std::string* const isInProject = Get(variable, "ProjectBinding");
-        if (!isInProject) return Fail(error, kNoBindingSwitch);
-        if (!IsBooleanText(*isInProject)) return Fail(error, kNotABoolean);
+        if (!isInProject) return Fail(error, kErrNoBindingSwitch);
+        if (!IsBooleanText(*isInProject)) return Fail(error, kErrSettingNotABoolean);
         if (IsTrue(isInProject)) {
             const std::string* const path = Get(variable, "ProjectPath");
-            if (!path) return Fail(error, kNoBinding);
-            return !path->empty() || Fail(error, kBadBinding);
+            if (!path) return Fail(error, kErrNoBinding);
+            return !path->empty() || Fail(error, kErrBadBinding);
         }
         const std::string* const url = Get(variable, "URL");
-        if (!url || url->empty()) return Fail(error, kNoBinding);
-        return IsNetworkPath(*url) || Fail(error, kBadBinding);
+        if (!url || url->empty()) return Fail(error, kErrNoBinding);
+        return IsNetworkPath(*url) || Fail(error, kErrBadBinding);
     }
     static bool IsNetworkPath(const std::string& text) {  // of a machine, a process and an item at least
         try {

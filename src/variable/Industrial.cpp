@@ -117,11 +117,10 @@ public:
     MgErr DisposeConfigVolatileData(const TDImpPtr&, const void*, void*) override { return kErrNone; }
 
     MgErr Reserve(const TDImpPtr& type, DSHeader*, VariableNode* delegate) override {
-        constexpr MgErr kNoSuchOption = static_cast<MgErr>(0x8BBB0051);
         auto* const variable = new (std::nothrow) IOVRuntimeImplementation;
         delegate->instance = variable;
         if (!variable) return kErrNoMemory;
-        if (delegate->option) variable->setError(kNoSuchOption);
+        if (delegate->option) variable->setError(kErrNoVariableOption);
         uint32_t failed = 0;  // reading and writing will show it
         if (variable->setURL(AddressOf(delegate).url, &failed) || failed) return kErrNone;
         const std::string configuration = LStrHandleToStdString(ConfigurationOf(delegate));
@@ -167,14 +166,13 @@ private:
     // When the variable went and came again, it is opened once more.
     template <class Work>
     static MgErr With(const TDImpPtr& type, const VariableNode* delegate, uint32_t* failed, Work work) {
-        constexpr MgErr kWent = -66208;
         IOVRuntimeImplementation* const variable = VariableOf(delegate);
         if (!variable) {
             *failed = 1;
             return kErrGeneric;
         }
         const MgErr err = work(*variable);
-        if (err != kWent || !*failed) return err;
+        if (err != kErrIOVariableGone || !*failed) return err;
         TDImpPtr present;
         if (GetIOVariableDataType(StdStringToWString(AddressOf(delegate).url, 0), &present)) return err;
         const MgErr opened = variable->open(type, failed);

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "variable/FeaturePack.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
@@ -53,15 +54,14 @@ public:
                                    "BufferingEnabled", "BufferSize", "RSI", "PhysicalName"}}) {}
 
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
-        constexpr int32_t kNoPoint = VariableError(0x2C), kNoTarget = VariableError(0x1D);
         const IndustrialMode mode = GetIndustrialMode(variable);
         *error = kErrNone;
         switch (mode) {
             case IndustrialMode::kPoint:
-                if (!Get(variable, "ChannelIndex") || !Get(variable, "IODirection")) *error = kNoPoint;
+                if (!Get(variable, "ChannelIndex") || !Get(variable, "IODirection")) *error = kErrBrokenVariable;
                 break;
             case IndustrialMode::kAlias:
-                if (GetIndustrialAliasTarget(variable).empty()) *error = kNoTarget;
+                if (GetIndustrialAliasTarget(variable).empty()) *error = kErrBadBinding;
                 break;
             default:
                 DbgMsg(kDWarn) << "Invalid mode in IndustrialFeaturePack::validateAttributes().  Mode is "

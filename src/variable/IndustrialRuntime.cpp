@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -23,10 +24,11 @@ static const IndustrialFunctions* Runtime() {  // null when there is none
 }
 
 MgErr EnsureIndustrialRuntime() {
-    return Runtime() && UtilityInterface::Instance().IsDeploymentTargetEndRunning() ? kErrNone : kErrNoControlEngine;
+    return Runtime() && UtilityInterface::Instance().IsDeploymentTargetEndRunning() ? kErrNone
+                                                                                    : MgErr{kErrNoControlEngine};
 }
 
-IOVRuntimeImplementation::IOVRuntimeImplementation() : m_error(Runtime() ? kErrNone : kErrNoControlEngine) {}
+IOVRuntimeImplementation::IOVRuntimeImplementation() : m_error(Runtime() ? kErrNone : MgErr{kErrNoControlEngine}) {}
 IOVRuntimeImplementation::~IOVRuntimeImplementation() {
     if (m_reference)
         DbgMsg(kDWarn) << "Somebody forgot to call close() before this IOVRuntimeImplementation was destructed.";
@@ -115,12 +117,11 @@ MgErr IOVRuntimeImplementation::readContainer(const TDImpPtr& type, UHandle* arr
 }
 
 MgErr IOVRuntimeImplementation::writeContainer(const TDImpPtr& type, UHandle array, IOMode mode, uint32_t* failed) {
-    constexpr MgErr kWrongCount = -66229;
     return WithRuntimeOr(m_error, failed, [&](const IndustrialFunctions& runtime, uint8_t* flag) {
         size_t count = array && *array ? 1 : 0;
         for (uint32_t i = 0; count && i < type.NumDims(); i++)
             count *= static_cast<uint32_t>(reinterpret_cast<const int32_t*>(*array)[i]);
-        if (count != m_writtenElements) return kWrongCount;
+        if (count != m_writtenElements) return MgErr{kErrIOVariableCount};
         *flag = 0;
         return runtime.ICVWriteContainer(m_reference, count ? ArrayElts(type, array) : nullptr,
                                          static_cast<uint8_t>(mode), flag);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "variable/Above.h"
 #include "variable/EngineLibraries.h"
 #include "wuq_shared/Allocation.h"

@@ -13,8 +13,6 @@ namespace zd::variable {
 struct TaggerError;
 struct TaggerFunctions;
 
-constexpr MgErr kErrNotConvertible = static_cast<MgErr>(0x8BBB004B);
-
 // What comparing the types of two values says: whether one can be used as the other, and whether it can be converted.
 constexpr bool IsSameForValues(uint32_t difference) {
     return !(difference & ~0x800u);

@@ -59,7 +59,7 @@ static MgErr CheckBinding(const Variable& variable, const std::string& providerK
     if (!path || !variable.IsAttributeTrue("Network:UseBinding") || !variable.IsAttributeTrue("Network:ProjectBinding"))
         return kErrNone;
     const auto provider = VariableManager::Instance().FindProvider(providerKey);
-    return provider && provider->GetURL(*path).empty() ? kErrNoSuchItem : MgErr{kErrNone};
+    return provider && provider->GetURL(*path).empty() ? kErrNoProjectItem : MgErr{kErrNone};
 }
 
 MgErr Shared::doDeploy(const std::vector<const Variable*>& variables, const std::string& parentURL,
@@ -71,7 +71,7 @@ MgErr Shared::doDeploy(const std::vector<const Variable*>& variables, const std:
         else
             for (const Variable* const variable : variables)
                 if (const MgErr err = CheckBinding(*variable, providerKey)) return err;
-        return LoadedTagger() ? kErrNoSuchEntry : kErrNoTagger;
+        return LoadedTagger() ? kErrNotInTagger : kErrNoTagger;
     });
 }
 

@@ -5,8 +5,6 @@
 
 namespace zd::variable {
 
-constexpr MgErr kErrUnresolvedURL = static_cast<MgErr>(0x8BBB0045), kErrNoSuchItem = static_cast<MgErr>(0x8BBB0020);
-
 class Shared : public VarTypeBase {
 public:
     Shared(const FeaturePackList& required, const FeaturePackList& optional);  // throws NotFound2 without the tagger

@@ -158,7 +158,7 @@ private:
     template <class Work>
     static MgErr With(const SinglePointNode* own, uint32_t* failed, Work work) {
         const MgErr err = !own ? kErrGeneric : own->counts ? work() : own->error;
-        *failed = err && err != RT::kNoValueYet;
+        *failed = err && err != kErrNoValueYet;
         return err;
     }
 };
@@ -250,7 +250,7 @@ struct SubscribeCall {
 MgErr Subscribe(FIFOInstance fifo, void* argument) {
     const SubscribeCall& call = *static_cast<SubscribeCall*>(argument);
     const TaggerFunctions* const tagger = LoadedTagger();
-    if (!tagger) return kErrNoSuchEntry;
+    if (!tagger) return kErrNotInTagger;
     std::unique_ptr<QxVariant> value;
     const bool isArray = call.type.IsArrayBase();
     if (const MgErr err = MakeDefaultValue(call.type, call.config.arrayLength, call.node->Writes(), &value)) return err;
@@ -358,7 +358,7 @@ MgErr ReleaseRTSharedNode(VariableNode* node, uint32_t refnum) {
     const std::unique_ptr<Subscription> subscription(
         static_cast<Subscription*>(std::exchange(node->instance, nullptr)));
     const TaggerFunctions* const tagger = LoadedTagger();
-    const MgErr err = tagger ? tagger->netvar_unsubscribe(subscription->handle) : kErrNoSuchEntry;
+    const MgErr err = tagger ? tagger->netvar_unsubscribe(subscription->handle) : kErrNotInTagger;
     RTFIFODelete(&refnum, 1, 0);
     return err;
 }

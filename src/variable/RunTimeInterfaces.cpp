@@ -43,9 +43,8 @@ public:
 
 private:
     static MgErr Refuse() {
-        constexpr MgErr kNotByThisNode = 1072;
         DbgMsg(kDWarn) << "Time-triggered still implemented using DAzav.  Why are we calling Reserve on the RTI?";
-        return kNotByThisNode;
+        return kErrTypeNotSupported;
     }
 };
 

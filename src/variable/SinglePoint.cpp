@@ -9,6 +9,7 @@
 
 #include "data/MeasurementData.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDMeasureData.h"
 
@@ -70,7 +71,7 @@ MgErr RTFIFOHelper::Read(void* value, ATime128* time, SpareValue* spare) {
     if (!err && time) *time = place->time;
     const bool isWritten = place->isWritten;
     m_value->EndRead(place);
-    return err || isWritten ? err : kNoValueYet;
+    return err || isWritten ? err : kErrNoValueYet;
 }
 
 MgErr RTFIFOHelper::Write(const void* value) {

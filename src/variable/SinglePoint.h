@@ -11,8 +11,6 @@
 
 namespace zd::variable::RT {
 
-constexpr MgErr kNoValueYet = static_cast<MgErr>(0x8BBB0006);  // a warning: the value is the first one of its type
-
 class RTSinglePointImpl {
 public:
     struct Place {

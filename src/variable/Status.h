@@ -52,9 +52,4 @@ static inline void Fail(Status* status, int32_t code, uint32_t line) {  // in th
 // What a closed library answered: an error, or with failed 0 a warning, which enters only a clean status.
 void MergeStatusError(Status* status, int32_t code, bool failed, const char* file, uint32_t line);
 
-// The library's own codes.
-constexpr int32_t VariableError(uint32_t low) {
-    return static_cast<int32_t>(0x8BBB0000 | low);
-}
-
 }  // namespace zd::variable

@@ -11,6 +11,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/DynamicVariables.h"
+#include "qxrt/Errors.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -22,7 +23,6 @@ using namespace nwstreams;
 
 namespace {
 
-constexpr MgErr kRowsDiffer = -314007;
 constexpr uint32_t kLengthBytes = 4;
 
 const int32_t* DimsOf(UHandle array) {
@@ -163,7 +163,7 @@ public:
         for (uint32_t i = 0; i < rows; i++) {
             uint32_t own;
             if (const MgErr err = ReadCount(sequence->Next(), &own)) return err;
-            if (i && own != length) return kRowsDiffer;
+            if (i && own != length) return kErrStreamRowsDiffer;
             length = own;
         }
         if (const MgErr err = Resize(m_rows, array, {rows, length})) return err;
@@ -311,7 +311,7 @@ private:
                 std::memcpy(**array + sizeof(int32_t), dims, m_dims * sizeof(int32_t));
             }
         }
-        if (!err && std::memcmp(DimsOf(*array) + 1, dims, m_dims * sizeof(int32_t))) err = kRowsDiffer;
+        if (!err && std::memcmp(DimsOf(*array) + 1, dims, m_dims * sizeof(int32_t))) err = kErrStreamRowsDiffer;
         if (!err && bytes) SwapBlock(ArrayElts(m_array, *array) + index * bytes, ArrayElts(m_type, row), bytes);
         m_type.DeflateDataEx(&row, true);
         return err;

@@ -2,6 +2,7 @@
 
 #include <cwchar>
 
+#include "qxrt/Errors.h"
 #include "variable/Status.h"
 #include "wuq_shared/CharsetConversion.h"
 #include "wuq_shared/TrevanoURL.h"
@@ -14,12 +15,6 @@ using pemso::TrevanoURL;
 using pemso::Vector;
 
 namespace {
-
-constexpr int32_t kBadTrevanoKind = VariableError(0x0A), kHasQuery = VariableError(0x55),
-                  kBadScheme = VariableError(0x56), kNoAuthority = VariableError(0x57), kHasUser = VariableError(0x58),
-                  kBadHost = VariableError(0x59), kBadPort = VariableError(0x5A), kBadSegment = VariableError(0x5B),
-                  kBadCharacter = VariableError(0x5C), kPortNotAllowed = VariableError(0x5D),
-                  kRootlessNotAllowed = VariableError(0x5E), kEmptyText = VariableError(0x63);
 
 bool Refuse(Status* status, int32_t code, uint32_t line) {
     status->SetError(code, "wuq_variable22u", QX_SOURCE_NAME, line);
@@ -160,8 +155,8 @@ URL* NewURLOfScheme(const WideString& scheme) {
 
 URL::Ptr ParseURL(const WideString& text, const WideString* defaultScheme, Status* status) {
     if (status->IsError()) return nullptr;
-    if (text.IsEmpty()) return REFUSE(kEmptyText), nullptr;
-    if (kNotInURLs.HasAnyOf(text.begin(), text.end())) return REFUSE(kHasQuery), nullptr;
+    if (text.IsEmpty()) return REFUSE(kErrURLEmpty), nullptr;
+    if (kNotInURLs.HasAnyOf(text.begin(), text.end())) return REFUSE(kErrURLHasQuery), nullptr;
     uint32_t schemeEnd = FindSchemeEnd(text);
     if (schemeEnd == kNpos && defaultScheme) {
         WideString whole = *defaultScheme;
@@ -170,7 +165,7 @@ URL::Ptr ParseURL(const WideString& text, const WideString* defaultScheme, Statu
         return ParseURL(whole, nullptr, status);
     }
     const uint32_t schemeLength = schemeEnd == kNpos ? 0 : schemeEnd;
-    if (kNotInSchemes.HasAnyOf(text.begin(), text.begin() + schemeLength)) return REFUSE(kBadScheme), nullptr;
+    if (kNotInSchemes.HasAnyOf(text.begin(), text.begin() + schemeLength)) return REFUSE(kErrURLScheme), nullptr;
     URL::Ptr url(NewURLOfScheme(WideString(text.begin(), schemeLength)));
     url->Init(text, schemeLength, schemeEnd == kNpos ? 0 : schemeEnd + 1, status);
     if (status->IsError()) return nullptr;
@@ -198,26 +193,26 @@ bool URL::SplitAuthority(Status* status) {
     const uint32_t end = slash == kNpos ? m_hier.end : slash;
     m_authority = {begin, end};
     m_path = {end, m_hier.end};
-    if (m_authority.IsEmpty()) return REFUSE(kNoAuthority);
+    if (m_authority.IsEmpty()) return REFUSE(kErrURLNoMachine);
 
     const wchar_t* const text = m_text.begin();
-    if (std::wmemchr(text + begin, '@', end - begin)) return REFUSE(kHasUser);
+    if (std::wmemchr(text + begin, '@', end - begin)) return REFUSE(kErrURLHasUser);
     const bool isLiteral = text[begin] == '[';
     uint32_t hostEnd = begin;
     if (isLiteral) {
         hostEnd = m_text.Find(L']', begin) + 1;  // 0 when there is none
-        if (!hostEnd || hostEnd > end || (hostEnd < end && text[hostEnd] != ':')) return REFUSE(kBadHost);
+        if (!hostEnd || hostEnd > end || (hostEnd < end && text[hostEnd] != ':')) return REFUSE(kErrURLMachine);
         const WideString address = Decode({begin + 1, hostEnd - 1});
         pemso::osdep::IPAddress parsed;
-        if (!parsed.Parse(address) || parsed.family != pemso::osdep::IPAddress::kIPv6) return REFUSE(kBadHost);
+        if (!parsed.Parse(address) || parsed.family != pemso::osdep::IPAddress::kIPv6) return REFUSE(kErrURLMachine);
     } else {
         while (hostEnd < end && text[hostEnd] != ':') hostEnd++;
-        if (kNotInHosts.HasAnyOf(text + begin, text + hostEnd)) return REFUSE(kBadHost);
+        if (kNotInHosts.HasAnyOf(text + begin, text + hostEnd)) return REFUSE(kErrURLMachine);
     }
     m_host = {begin, hostEnd};
     if (hostEnd == end) return true;
     m_port = {hostEnd + 1, end};
-    return !kNotInHosts.HasAnyOf(text + m_port.begin, text + m_port.end) || REFUSE(kBadPort);
+    return !kNotInHosts.HasAnyOf(text + m_port.begin, text + m_port.end) || REFUSE(kErrURLPort);
 }
 
 bool URL::SplitPath(Status* status) {
@@ -230,9 +225,9 @@ bool URL::SplitPath(Status* status) {
     for (uint32_t begin = m_path.begin + isAbsolute; begin < m_path.end && !refused;) {
         uint32_t end = begin;
         for (; end < m_path.end && text[end] != '/'; end++)
-            if (kNotInSegments.Has(text[end])) refused = kBadCharacter;
+            if (kNotInSegments.Has(text[end])) refused = kErrURLCharacter;
         const uint32_t count = end - begin;
-        if (!count || (count <= 2 && text[begin] == '.' && text[end - 1] == '.')) refused = kBadSegment;
+        if (!count || (count <= 2 && text[begin] == '.' && text[end - 1] == '.')) refused = kErrURLSegment;
         m_segments.Append({begin, end});
         begin = end + 1;
     }
@@ -358,8 +353,8 @@ URL::Ptr URL::ChangeHost(const WideString& host, Status* status) const {
 }
 
 void VBX_URL::CheckParts(Status* status) const {
-    if (HasPort()) REFUSE(kPortNotAllowed);
-    if (GetPathKind() == kRootless) REFUSE(kRootlessNotAllowed);
+    if (HasPort()) REFUSE(kErrURLPortNotAllowed);
+    if (GetPathKind() == kRootless) REFUSE(kErrURLRootless);
 }
 
 TrevanoURL VBX_URL::ToTrevanoURL(bool explicitLocalhost) const {
@@ -413,7 +408,7 @@ URL::Ptr MakeFileURL(bool firstIsVolume, const Vector<WideString>& segments, Sta
 URL::Ptr VarURLFromTrevanoURL(const TrevanoURL& path, Status* status, const wchar_t* scheme) {
     if (status->IsError()) return nullptr;
     const uint32_t type = path.GetType();
-    if (type != TrevanoURL::Absolute && type != TrevanoURL::LocalMachine) return REFUSE(kBadTrevanoKind), nullptr;
+    if (type != TrevanoURL::Absolute && type != TrevanoURL::LocalMachine) return REFUSE(kErrNoMachineInPath), nullptr;
     WideString text(scheme);
     text.Append(1, L':');
     for (const pemso::Segment& segment : path) {

@@ -6,12 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "qxrt/Errors.h"
 #include "tdcore/TDImpPtr.h"
 #include "variable/FeaturePack.h"
 
 namespace zd::variable {
-
-constexpr MgErr kErrBrokenVariable = static_cast<MgErr>(0x8BBB002C);
 
 // The item of a project that holds a variable, as the project answers for it.
 class IVariableHolder {

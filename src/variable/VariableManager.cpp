@@ -30,7 +30,6 @@ namespace zd::variable {
 namespace {
 
 constexpr uint32_t kRunningSettings = 0x22308000;  // the version that needs no upgrade
-constexpr MgErr kErrBadVariable = VariableError(0x2D);
 
 std::atomic<VariableManager*> gManager;
 
@@ -171,7 +170,7 @@ void VariableManager::mutateVariableAttributes(uint32_t version, Variable* varia
 MgErr VariableManager::Validate(const CacheVariable& variable) const {
     const VarTypeBase::Ptr& type = variable.GetVarType();
     const bool isValid = type && type != m_state->broken && type->IsDataTypeSupported(variable.GetDataType());
-    return isValid && !variable.GetName().empty() ? kErrNone : kErrBadVariable;
+    return isValid && !variable.GetName().empty() ? kErrNone : MgErr{kErrBadVariable};
 }
 
 MgErr VariableManager::ValidateAttributes(const Variable& variable) const {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string>
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
@@ -151,11 +151,7 @@ MgErr CloneNumbers::Write(QXDataWriter& writer) const {
 }
 
 LinkIdentity MakeCloneName(uint32_t number, const LinkIdentity& master) {
-    static const bool isSimple = [] {
-        int32_t simple = 0;
-        CfgGetDefault(FourCC("Bool"), "simpleCloneSuffixes", &simple);
-        return simple != 0;
-    }();
+    const bool isSimple = GetSetting("simpleCloneSuffixes");
     QualifiedName name;
     const uint32_t suffix = isSimple ? number : master.GetHash() * 10000 + number;
     if (name.Assign(master.GetQualifiedName()) || name.Insert(std::to_string(suffix), name.Size())) return {};

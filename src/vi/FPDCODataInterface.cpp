@@ -4,8 +4,8 @@
 
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "vi/VI.h"
 
 FPDCOData* FPDCOData::New(const TDImpPtr& type) {
@@ -73,12 +73,7 @@ MgErr FPDCODataInterface::Init(VirtualInstrument& vi) try {
 }
 
 static bool ClonesShareDefaults() {
-    static const bool share = [] {
-        int32_t on = 0;
-        CfgGetDefault(FourCC("Bool"), "shareDefaultsAmongClones", &on);
-        return on != 0;
-    }();
-    return share;
+    return GetSetting("shareDefaultsAmongClones");
 }
 MgErr FPDCODataInterface::CopyFrom(const FPDCODataInterface& source) try {
     m_records.reserve(source.m_records.size());

@@ -12,7 +12,7 @@
 #include "windows/EventQueue.h"
 
 static bool IsLeftOut(const VirtualInstrument& vi) {
-    return bool(vi.GetMasterVI()->flags2 & vi2ApartFromCallers);
+    return bool(vi.GetMasterVI()->flags2 & vi2PartOfApplication);
 }
 
 void UpdateVIInUseMarks() {

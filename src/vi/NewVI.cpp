@@ -23,9 +23,6 @@
 
 namespace {
 
-constexpr VIFlags7 kIsTemplateCopy = MakeVIFlags7(0x4000000);
-constexpr VIFlags4 kHasTemplatesName = MakeVIFlags4(0x1000);
-
 struct KindOfVI {
     bool exists, hasPanel;
     uint16_t panelOptions;
@@ -117,14 +114,13 @@ VirtualInstrument* CreateClipboardVI() {
     return gClipVI ? gClipVI : MakeClipboardVI(GetMainContextNumber());
 }
 VirtualInstrument* MakeClipboardVI(uint64_t context) {
-    constexpr VIFlags kIsClipboard = MakeVIFlags(0x2000);
     constexpr int32_t kNamesByKind = 301;
     DisposeClipboardVI();
     QualifiedName name;
     const MgErr err = name.Insert(GetAppIndString(kNamesByKind, kClipboardVI), 0);
     if (!err) gClipVI = NewVICore(kClipboardVI, LinkIdentity::Intern(name, context, nullptr));
     if (gClipVI)
-        gClipVI->flags |= kIsClipboard;
+        gClipVI->flags |= viIsLocked;
     else
         DbgMsg(kDWarn) << "Could not create gClipVI";
     return gClipVI;
@@ -142,8 +138,8 @@ MgErr ListSpecialVIs(uint64_t context, std::vector<VirtualInstrument*>* list) {
 }
 
 bool IsTemplateCopy(const VirtualInstrument& vi) {
-    return bool(vi.flags7 & kIsTemplateCopy);
+    return bool(vi.flags7 & vi7TemplateCopy);
 }
 bool IsNewFromTemplate(const VirtualInstrument& vi) {
-    return IsTemplateCopy(vi) && vi.flags4 & kHasTemplatesName;
+    return IsTemplateCopy(vi) && vi.flags4 & vi4HasTemplatesName;
 }

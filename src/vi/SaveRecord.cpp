@@ -5,6 +5,7 @@
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResFile.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "vi/VIFactory.h"
 
@@ -36,7 +37,7 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     r.menuSetting = -1;
     r.savedVersion = in.ReadUInt32();
     r.fileVersion = codeVersion ? codeVersion : r.savedVersion;
-    r.flags = MakeVIFlags(in.ReadUInt32()) & ~MakeVIFlags(0x800000);
+    r.flags = MakeVIFlags(in.ReadUInt32()) & ~viIsChanging;
     r.flags2 = MakeVIFlags2(in.ReadUInt32());
     r.savedFlagsWord = in.ReadUInt32();
     r.savedOptions = in.ReadUInt16() & 0xE;
@@ -83,7 +84,7 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     if (MgErr err = in.Status()) return err;
 
     // One kind had another number.
-    const VIFlags2 oldKind = MakeVIFlags2(0x80000);
+    const VIFlags2 oldKind = vi2OldKind;
     if (version < 0x08002055 && r.flags2 & oldKind)
         r.kind = kUnsupportedVI;
     else if (r.kind == kSubSystemVI && IsEarly(version, 0x08002112))
@@ -104,7 +105,7 @@ MgErr ApplySaveRecord(VirtualInstrument& vi, UHandle saved, uint32_t codeVersion
 
     vi.flags = record.flags;
     vi.flags2 = record.flags2;
-    if (vi.GetKind() == kDialogVI) vi.flags2 |= MakeVIFlags2(0x4);
+    if (vi.GetKind() == kDialogVI) vi.flags2 |= vi2PartOfApplication;
     vi.savedFlagsWord = record.savedFlagsWord;
     vi.windowKind = record.windowKind;
     vi.windowFlags = record.windowFlags;

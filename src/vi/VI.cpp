@@ -130,9 +130,9 @@ VirtualInstrument* VirtualInstrument::Clone(uint32_t) {
 void VirtualInstrument::CopyState(const VirtualInstrument& source) {
     flags = source.flags;
     flags2 = source.flags2;
-    flags5 = source.flags5 & MakeVIFlags5(0x9);
-    flags6 = source.flags6 & MakeVIFlags6(0x84000400);
-    flags7 = source.flags7 & MakeVIFlags7(0x4000010);
+    flags5 = source.flags5 & vi5ForClones;
+    flags6 = source.flags6 & vi6ForClones;
+    flags7 = source.flags7 & (vi7TemplateCopy | vi7IsDescribed);
     SetInstrState(source.m_instrState);
     savedFlagsWord = source.savedFlagsWord;
     windowKind = source.windowKind;
@@ -156,11 +156,11 @@ MgErr VirtualInstrument::InitCloneFrom(VirtualInstrument& source, uint32_t clone
 
     CopyState(source);
     flags &= ~viCallsRunInClones;
-    flags2 &= ~MakeVIFlags2(0x1000);
-    flags3 = (source.flags3 & ~MakeVIFlags3(0x10000)) | vi3Clone;
-    flags5 = source.flags5 & ~MakeVIFlags5(0x40000000);
-    flags7 = source.flags7 & ~MakeVIFlags7(0x80000005);
-    SetInstrState((source.m_instrState & ~uint64_t{0x480000}) | 0x800000);
+    flags2 &= ~vi2AbortRuns;
+    flags3 = (source.flags3 & ~vi3IsDebuggedElsewhere) | vi3Clone;
+    flags5 = source.flags5 & ~vi5OfMaster;
+    flags7 = source.flags7 & ~vi7OfMaster;
+    SetInstrState((source.m_instrState & ~(viPanelIsEdited | viImportsStrings)) | viIsClosed);
     SetExecState(1);
 
     m_cloneNumber = cloneNumber;

@@ -40,8 +40,6 @@ constexpr bool IsStandardLikeVI(uint16_t kind) {
 }
 
 // Bits of the instrument state.
-constexpr uint64_t viDebugCapable = 0x200;
-constexpr uint64_t viReserved = 0x13000;  // for running; any bit
 
 class VirtualInstrument : public VIFlagWords {
 public:

@@ -11,8 +11,6 @@
 #include "vi/VISettings.h"
 #include "vi/VIState.h"
 
-constexpr VIFlags2 vi2NamedByLibrary = MakeVIFlags2(0x8000000);
-
 static bool IncludeByKind(const VirtualInstrument& vi, const DependencyOptions& options, bool viaReference) {
     if (QXLibpVIIsNotExported(vi)) return options.hidden;
     switch (vi.GetKind()) {
@@ -21,7 +19,7 @@ static bool IncludeByKind(const VirtualInstrument& vi, const DependencyOptions& 
         case kGlobalVI:
             return options.globals;
         case kControlVI:
-            return options.controls && (viaReference || !(vi.flags2 & vi2NamedByLibrary));
+            return options.controls && (viaReference || !(vi.flags2 & vi2PrivateData));
         case kStandardVI:
             return options.standard && viaReference;
         default:
@@ -91,7 +89,7 @@ bool CanInline(const VirtualInstrument& vi, std::vector<InlineObstacle>* reasons
         DbgOutVI(message << "a VI of another kind is considered for inlining: ", &vi);
     }
     const std::pair<InlineObstacle, bool> obstacles[] = {{kInlineDebugged, (vi.GetInstrState() & viDebugCapable) != 0},
-                                                         {kInlineRefused, bool(vi.flags2 & MakeVIFlags2(0x20000000))},
+                                                         {kInlineRefused, bool(vi.flags2 & vi2NeverInline)},
                                                          {kInlineNotReentrant, !vi.IsReentrant()}};
     bool can = true;
     for (const auto& [reason, holds] : obstacles) {

@@ -2,6 +2,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "vi/Clones.h"
 #include "vi/VIKinds.h"
 

@@ -2,8 +2,6 @@
 #pragma once
 #include "vi/VI.h"
 
-constexpr MgErr kErrVIKindNotSupported = 1553;
-
 class VIFactoryInterface {
 public:
     explicit VIFactoryInterface(uint16_t kind);  // takes the place of the one that the kind had, with a report

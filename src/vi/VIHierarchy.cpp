@@ -18,7 +18,7 @@ void FlagCalleeHierarchy(VirtualInstrument& vi) {
         const VirtualInstrument& caller = *open.back();
         open.pop_back();
         for (VirtualInstrument* const callee : caller.Settings().callees.All()) {
-            const bool isApart = callee->IsClone() && callee->GetMasterVI()->flags2 & vi2ApartFromCallers;
+            const bool isApart = callee->IsClone() && callee->GetMasterVI()->flags2 & vi2PartOfApplication;
             if (isApart || callee->flags2 & vi2InFlaggedHierarchy) continue;
             callee->flags2 |= vi2InFlaggedHierarchy;
             open.push_back(callee);
@@ -63,19 +63,42 @@ bool CallsLeadTo(VirtualInstrument& from, VirtualInstrument& to) {
     return false;
 }
 
-std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi) {
+// What the VI uses, or upward what uses it.
+template <class Visit>
+static void ForEachNext(const VirtualInstrument& vi, uint32_t options, bool upward, Visit visit) {
+    if (options & kFollowSubVIs)
+        for (VirtualInstrument* const next : (upward ? vi.Settings().callers : vi.Settings().callees).All())
+            visit(*next);
+    if (!(options & kFollowStaticRefs) || !vi.linkObj) return;
+    for (const LinkRef* const ref : upward ? vi.linkObj->GetReferringLinkRefs() : vi.linkObj->GetHeldLinkRefs()) {
+        const LinkObj* const other = upward ? &ref->GetRefer() : ref->GetRefee();
+        if (ref->GetType() == FourCC("BSVR") && other && other->GetVI()) visit(*other->GetVI());
+    }
+}
+std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi, uint32_t options, const LinkObj* method) {
     const uint64_t isBelow = TakeWalkMarks(2), isInCycle = isBelow + 1;
-    Frontier down{false, isBelow, {&vi}};
-    while (!down.IsDone()) down.Step(isInCycle);
-    if (vi.walkMark != isBelow) return {};
-    vi.walkMark = isInCycle;
-    std::vector<VirtualInstrument*> cycle{&vi};
-    for (size_t i = 0; i < cycle.size(); i++)
-        for (VirtualInstrument* const caller : cycle[i]->Settings().callers.All()) {
-            if (caller->walkMark != isBelow) continue;
-            caller->walkMark = isInCycle;
-            cycle.push_back(caller);
+    const auto goOn = [&](std::vector<VirtualInstrument*>* found, bool upward, uint64_t from, uint64_t to) {
+        for (size_t i = 0; i < found->size(); i++)
+            ForEachNext(*(*found)[i], options, upward, [&](VirtualInstrument& next) {
+                if (upward ? next.walkMark != from : next.walkMark == to) return;
+                next.walkMark = to;
+                found->push_back(&next);
+            });
+    };
+    std::vector<VirtualInstrument*> below{&vi}, ends{&vi}, cycle;
+    goOn(&below, false, 0, isBelow);
+    if (method) {
+        ends.clear();
+        for (const LinkRef* const ref : method->GetHeldLinkRefs())
+            if (ref->GetRefee() && ref->GetRefee()->GetVI()) ends.push_back(ref->GetRefee()->GetVI());
+    }
+    for (VirtualInstrument* const end : ends)
+        if (end->walkMark == isBelow) {
+            end->walkMark = isInCycle;
+            cycle.push_back(end);
         }
+    if (method && vi.walkMark != isInCycle) vi.walkMark = isBelow;  // it leads there, whoever calls it
+    goOn(&cycle, true, isBelow, isInCycle);
     return cycle;
 }
 

@@ -3,14 +3,9 @@
 #pragma once
 #include <vector>
 
-#include "vi/VIFlags.h"
-
 class DataSpace;
+class LinkObj;
 class VirtualInstrument;
-
-constexpr VIFlags2 vi2ApartFromCallers =
-    MakeVIFlags2(0x4);  // of a master: its clones are not flagged with their callers
-constexpr VIFlags2 vi2InFlaggedHierarchy = MakeVIFlags2(0x8);
 
 // Flags the VI and all below it. What has the flag already is not entered.
 void FlagCalleeHierarchy(VirtualInstrument& vi);
@@ -18,8 +13,10 @@ void FlagCalleeHierarchy(VirtualInstrument& vi);
 // Whether calls lead from the one to the other, which may be the same.
 bool CallsLeadTo(VirtualInstrument& from, VirtualInstrument& to);
 // Those that the VI calls, itself or through others, and that call it in the same way: itself among them. None when it
-// doesn't call itself.
-std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi);
+// doesn't call itself. With a method of a class: those that lead to any VI that a call of that may run.
+enum CycleOptions : uint32_t { kFollowSubVIs = 1, kFollowStaticRefs = 2 };
+std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi, uint32_t options = kFollowSubVIs,
+                                                   const LinkObj* method = nullptr);
 
 enum MarkTreeOptions : uint32_t { kMarkWithinContext = 0x20 };
 // Gives flags to the link objects of a VI and of all that it uses, or with upward of all that use it; instances of

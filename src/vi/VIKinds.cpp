@@ -4,6 +4,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VISettings.h"

@@ -4,8 +4,7 @@
 #include "vi/VISettings.h"
 
 bool IsReservable(const VirtualInstrument& vi) {
-    constexpr uint64_t kNotReservable = 0x400800;
-    if (vi.GetInstrState() & kNotReservable) return false;
+    if (vi.GetInstrState() & viShowsOtherValues) return false;
     return !(vi.GetExecState() & kVIRuns) || (vi.IsReentrant() && !vi.IsClone());
 }
 
@@ -15,12 +14,12 @@ bool IsDebugCapable(const VirtualInstrument& vi) {
 
 bool NeedsPanelData(const VirtualInstrument& vi) {
     const VISettingsRecord& settings = vi.Settings();
-    return vi.flags & MakeVIFlags(0x40000) || vi.flags3 & MakeVIFlags3(0x1) || settings.bindings1.Exist() ||
+    return vi.flags & viNeedsPanelData || vi.flags3 & vi3NeedsPanelData || settings.bindings1.Exist() ||
            settings.bindings2.Exist();
 }
 
 bool IsMalleableInstance(const VirtualInstrument* vi) {
-    return vi && vi->flags7 & MakeVIFlags7(0x8000000);
+    return vi && vi->flags7 & vi7MalleableInstance;
 }
 
 uint32_t GetVIStateBits(const VirtualInstrument& vi) {
@@ -28,7 +27,7 @@ uint32_t GetVIStateBits(const VirtualInstrument& vi) {
     const auto add = [&bits](uint32_t bit, auto flags) { bits |= flags ? bit : 0; };
     add(0x2, vi.flags4 & MakeVIFlags4(0x21));
     add(0x4, vi.flags5 & MakeVIFlags5(0x100000));
-    add(0x8, vi.flags & MakeVIFlags(0x2000));
+    add(0x8, vi.flags & viIsLocked);
     add(0x10, vi.flags6 & MakeVIFlags6(0x8));
     add(0x20, vi.flags6 & MakeVIFlags6(0x180));
     add(0x40, vi.flags4 & MakeVIFlags4(0x80000000));

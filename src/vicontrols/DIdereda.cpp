@@ -23,12 +23,14 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCall.h"
 #include "linker/CloseOperation.h"
+#include "linker/FileLocator.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "panel/Above.h"
 #include "qxrt/Controls.h"
 #include "qxrt/References.h"
+#include "saveload/VIFileInfo.h"
 #include "server/CallVI.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
@@ -112,6 +114,21 @@ MgErr DIdereda::Dispose(int32_t mode) {
 
 // Its library.
 
+MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size) {
+    const auto said = library.root.GetProperties().find("ZD.XItem.InitialDropSize");
+    const auto sides = said == library.root.GetProperties().end() ? UINT32_MAX : uint32_t(said->second.GetInteger());
+    *size = {int16_t(sides >> 16), int16_t(sides)};
+    if (size->v >= 0) return kErrNone;
+    const VirtualInstrument* const facade = library.GetAbilityVI(kXCtlFacade);
+    if (!facade) return kErrBadArg;
+    Rect bounds = {};
+    if (ObjectHeap* const panel = facade->GetFPHeap())
+        bounds = HeapExtension(panel)->pBounds;
+    else
+        ReadSavedPanelValue(AutoPath(RealPath(facade->Identity())), &bounds);
+    *size = {int16_t(RectHeight(&bounds)), int16_t(RectWidth(&bounds))};
+    return DEmptyRect(&bounds) ? MgErr{kErrBadArg} : MgErr{kErrNone};
+}
 void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
     if (ObjClassId(&object) == kDIderedaClass) static_cast<DIdereda&>(object).SetLibrary(library);
 }
@@ -268,7 +285,7 @@ void CallFacade(const KeptObject& kept) {
     const uint32_t changes = std::exchange(its.changes, 0);  // also when it can't be called: nobody tries for ever
     const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
     const TDImpPtr type = ObjGetTDR(control);
-    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     ObjectHeap* const facade = SubPanelGetVIHeap(control);
     if (!ref || !type || !value || !facade) return;
     GAbility ability(kXCtlFacade);
@@ -427,12 +444,6 @@ uint32_t DIdereda::Property(PropCall& call) {
     PathStringStripExtension(&name);
     return call.Fail(call.Value().SetString(name));
 }
-// Programs put nothing else there.
-uint32_t DIdereda::Method(MethodCall& call) {
-    constexpr uint32_t kFirst = 0x72583C00, kLast = 0x72583C03;
-    return call.id >= kFirst && call.id <= kLast ? call.Fail(kPropUnknown) : StdSubPanel::Method(call);
-}
-
 int32_t DIderedaDDOGenCodeCallBack() {
     return 0;
 }

@@ -16,6 +16,9 @@ class XCtlInstance;
 class XCtlInterfaceLinkObj;
 struct PropEntry;
 
+// How large a new control is: as the library says, else as its facade is. 1: nobody says it.
+MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size);
+
 class DIdereda final : public StdSubPanel {
 public:
     enum Change : uint32_t {  // what the facade is told
@@ -38,7 +41,6 @@ public:
     uint32_t SetRunMode(int32_t mode) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;  // its class is named by its library
-    uint32_t Method(MethodCall& call) override;
 
     void SetLibrary(XCtlInterfaceLinkObj* library);  // null: it goes
     void ShowFacade();                               // once its panel is open

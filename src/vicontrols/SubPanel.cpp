@@ -18,7 +18,6 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/TrackedObject.h"
@@ -164,24 +163,22 @@ void FollowRuns() {
 }  // namespace
 
 static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument& vi) {
-    constexpr MgErr kIsAround = 1042, kIsOpen = 1144, kIsInOther = 1145, kHasNoPanel = 1147, kIsControl = 1632;
     for (const BasicObject* host = subPanel; host; host = HeapGetHost(host->heap))
-        if (HeapGetVI(host->heap) == &vi) return kIsAround;
-    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kHasNoPanel;
-    if (vi.GetKind() == kControlVI) return kIsControl;
+        if (HeapGetVI(host->heap) == &vi) return kErrRecursiveReference;
+    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kErrHasNoPanel;
+    if (vi.GetKind() == kControlVI) return kErrIsControl;
     ObjectHeap* const panel = vi.GetFPHeap();
     if (!panel) return kErrNone;
-    if (HeapGetHost(panel)) return kIsInOther;
-    return HeapGetWindow(panel) ? kIsOpen : MgErr{kErrNone};
+    if (HeapGetHost(panel)) return kErrIsInSubPanel;
+    return HeapGetWindow(panel) ? kErrIsInWindow : MgErr{kErrNone};
 }
 
 MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
-    constexpr MgErr kNotShown = 1307;
     if (SubPanelGetVI(this) == &vi && SubPanelGetVIHeap(this)) return kErrNone;
     const VIHold hold(vi);
     const ObjWatcher self(this);
     Remove();
-    if (!self) return kNotShown;
+    if (!self) return kErrSubPanelIsEmpty;
     if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
     OpenRequest request;
     request.open = kOpenTrusted | kOpenAnyVI | kOpenInternal | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
@@ -192,10 +189,10 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     PanelOpenOptions options;
     options.show = options.openWindow = false;
     ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;
-    if (!self) return kNotShown;
+    if (!self) return kErrSubPanelIsEmpty;
     if (!panel || !uid || HeapSetParentHeapAndObjID(panel, heap, uid)) {
         LetGo();
-        return kNotShown;
+        return kErrSubPanelIsEmpty;
     }
     savedBounds = HeapExtension(panel)->pBounds;
     origin = {int16_t(-savedBounds.top), int16_t(-savedBounds.left)};
@@ -346,14 +343,6 @@ uint32_t StdSubPanel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // What programs ask for.
 
-static constexpr PropRow kRows[] = {
-    {0x72584000, 0x72584002, kPropBool, kPropLookFlags}, {0x72584003, 0x72584005, kPropU32, kPropLookFlags},
-    {0x72584006, 0x72584008, kPropBool, kPropLookFlags}, {0x7258400B, 0x7258400E, kPropBool, kPropLookFlags},
-    {0x7258400F, 0x7258400F, kPropU32, kPropLookFlags},
-};
-static constexpr PropRow kMethods[] = {{0x72583C00, 0x72583C03, kPropNoData, kPropLookFlags | kMethodWithoutUndo}};
-static const PropRows gProperties(66, kRows), gMethods(66, kMethods, true);
-
 uint32_t StdSubPanel::FlagProperty(uint32_t flag, PropCall& call) {
     if (call.IsRead()) return call.Give((subPanelFlags & flag) != 0);
     if (call.TakeBool() == ((subPanelFlags & flag) != 0)) return 0;
@@ -361,100 +350,77 @@ uint32_t StdSubPanel::FlagProperty(uint32_t flag, PropCall& call) {
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-uint32_t StdSubPanel::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kUnused = 0x72584000,
-        kIsTransparent = 0x72584002,
-        kColors,
-        kForeground,
-        kBackground,
-        kHorizontalBar,
-        kVerticalBar,
-        kOwnMenu,
-        kOfEditor,
-        kInPlace = 0x7258400B,
-        kOption = 0x7258400E,
-        kReference = 0x7258400F,
-    };
-    constexpr MgErr kHasNoValue = 1086;
-    switch (call.Id()) {
-        case kUnused:
-            return call.IsRead() ? call.Give(false) : 0;
-        case kIsTransparent:
-            return FlagProperty(kTransparent, call);
-        case kOwnMenu:
-            return FlagProperty(kHasOwnMenu, call);
-        case kInPlace:
-            return FlagProperty(kEditsInPlace, call);
-        case kOption:
-            return FlagProperty(kOption80, call);
-        case kColors:
-        case kForeground:
-        case kBackground:
-            return PartColorsProperty(this, kContentPart, 0, PropPair(call.Id() - kColors), call);
-        case kHorizontalBar:
-        case kVerticalBar: {
-            const int32_t bar = call.Id() == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
-            return call.IsRead() ? call.Give(!PartIsHidden(this, bar)) : 0;
-        }
-        case kOfEditor:
-            return call.IsRead() ? 0 : call.Fail(kPropReadOnly);
-        case kReference:
-            return call.IsRead() ? call.Give(int32_t(viRefnum)) : call.Fail(kPropReadOnly);
-        case 0x06332008:  // of its value, which it doesn't have, as the next ones
-        case 0x0633200A:
-        case 0x06332013:
-        case 0x06332020:
-            return call.Fail(kHasNoValue);
-        case 0x06332007:
-            return call.IsRead() ? call.Give(false) : 0;
-        case 0x0633200D:
-            return call.IsRead() ? call.Give(false) : call.Fail(kPropReadOnly);
-        case 0x06332012:
-            return call.IsRead() ? 0 : call.Fail(kPropReadOnly);
-        case 0x06332023:
-        case 0x06332024:
-        case 0x06332041:
-        case 0x06332043:
-            return call.IsRead() ? DDO::Property(call) : call.Fail(kPropReadOnly);
-        default:
-            return DDO::Property(call);
-    }
+static uint32_t No(StdSubPanel*, PropCall& call) {  // whatever is written
+    return call.IsRead() ? call.Give(false) : 0;
+}
+static uint32_t Nothing(StdSubPanel*, PropCall&) {
+    return 0;
+}
+static uint32_t BarShows(StdSubPanel* control, int32_t bar, PropCall& call) {
+    return call.IsRead() ? call.Give(!PartIsHidden(control, bar)) : 0;
+}
+static uint32_t Reference(StdSubPanel* control, PropCall& call) {
+    return call.Give(int32_t(control->viRefnum));
 }
 
-static constexpr MgErr kOwnerIsIdle = 1319;
+static constexpr uint32_t kReadLook = kPropLookFlags | kPropReadOnlyFlag;
+static constexpr PropRow kRows[] = {
+    {0x72584000, By<No>, kPropBool},
+    {0x72584002, By<&StdSubPanel::FlagProperty, StdSubPanel::kTransparent>, kPropBool},
+    {0x72584003, 0x72584005, By<PartColorsProperty, kContentPart, 0>, kPropU32},
+    {0x72584006, By<BarShows, kHorizontalBarPart>, kPropBool},
+    {0x72584007, By<BarShows, kVerticalBarPart>, kPropBool},
+    {0x72584008, By<&StdSubPanel::FlagProperty, StdSubPanel::kHasOwnMenu>, kPropBool},
+    {0x72584009, By<Nothing>, kPropAnyType, kReadLook},
+    {0x7258400B, By<&StdSubPanel::FlagProperty, StdSubPanel::kEditsInPlace>, kPropBool},
+    {0x7258400E, By<&StdSubPanel::FlagProperty, StdSubPanel::kOption80>, kPropBool},
+    {0x7258400F, By<Reference>, kPropU32, kReadLook},
+    // What other controls say of their values.
+    {0x6332007, By<No>, kPropBool},
+    {0x6332008, Refuse<kErrControlKind>, kPropBool},
+    {0x633200A, Refuse<kErrControlKind>},
+    {0x633200D, By<No>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332012, By<Nothing>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332013, Refuse<kErrControlKind>, kPropAnyType, kPropRefFlags},
+    {0x6332020, Refuse<kErrControlKind>, kPropBool, kPropStateFlags},
+    {0x6332023, Refuse<kErrNoObjectProperty>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332024, Refuse<kErrNoObjectProperty>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332041, Refuse<kErrNoObjectProperty>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
+};
+static const PropRows gProperties(kSubPanelRefClass, kRows);
 
 bool StdSubPanel::IsOfIdleVI() const {
     const VirtualInstrument* const own = HeapGetVI(heap);
     return own && !(own->GetExecState() & kRunStates);
 }
-MgErr StdSubPanel::InsertFromElsewhere(const MethodRequest& request) {
-    if (IsOfIdleVI()) return kOwnerIsIdle;
-    const MethodParameters given(request);
+// It may end later.
+uint32_t StdSubPanel::InsertFromElsewhereMethod(MethodCall& call) {
+    if (IsOfIdleVI()) return call.Fail(kErrSubPanelIsIdle);
+    if (!call.request) return call.Fail(kErrNotSupported);
+    const MethodParameters given(*call.request);
     const PanelElsewhere panel{given.Text(1), given.Text(3), given.Number(2, PanelElsewhere::kUsualPort)};
-    return FPRequestRemotePanel(panel, true, request.pending, this);
+    return call.Fail(FPRequestRemotePanel(panel, true, call.request->pending, this));
 }
-uint32_t StdSubPanel::Method(MethodCall& call) {
-    constexpr uint32_t kInsert = 0x72583C00, kRemove = 0x72583C01, kOfEditor = 0x72583C02;
-    constexpr MgErr kNotHere = 1012, kHasNoValue = 1086;
-    switch (call.id) {
-        case kInsert: {
-            if (IsOfIdleVI()) return call.Fail(kOwnerIsIdle);
-            if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
-            const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
-            VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
-            if (const MgErr err = vi ? Insert(*vi) : MgErr{kErrNoVIRef}) return call.Fail(err);
-            return kReplyRedrawn;
-        }
-        case kRemove:
-            Remove();
-            return kReplyRedrawn;
-        case kOfEditor:
-            return call.Fail(kNotHere);
-        case 0x06331C00:
-        case 0x06331C02:
-            return call.Fail(kHasNoValue);
-        default:
-            return DDO::Method(call);
-    }
+uint32_t StdSubPanel::InsertMethod(MethodCall& call) {
+    if (IsOfIdleVI()) return call.Fail(kErrSubPanelIsIdle);
+    if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
+    const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
+    VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
+    if (const MgErr err = vi ? Insert(*vi) : MgErr{kErrNoVIRef}) return call.Fail(err);
+    return kReplyRedrawn;
 }
+uint32_t StdSubPanel::RemoveMethod(MethodCall&) {
+    Remove();
+    return kReplyRedrawn;
+}
+
+static constexpr uint32_t kMethodFlags = kPropLookFlags | kMethodWithoutUndo;
+static constexpr MethodRow kMethods[] = {
+    {0x72583C00, By<&StdSubPanel::InsertMethod>, kPropNoData, kMethodFlags},
+    {0x72583C01, By<&StdSubPanel::RemoveMethod>, kPropNoData, kMethodFlags},
+    {0x72583C02, RefuseCall<1012>, kPropNoData, kMethodFlags},
+    {0x72583C03, By<&StdSubPanel::InsertFromElsewhereMethod>, kPropNoData, kMethodFlags},
+    {0x6331C00, RefuseCall<kErrControlKind>},
+    {0x6331C02, RefuseCall<kErrControlKind>},
+};
+static const MethodRows gMethods(kSubPanelRefClass, kMethods);

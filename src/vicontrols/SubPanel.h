@@ -31,8 +31,6 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     uint32_t SetRunMode(int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     void CalcCoordSystemClipRect(BasicObject* child, Rect* clip) override;
@@ -45,8 +43,13 @@ public:
     // ownClone: of a clone that only this one shows, whatever the VI's own panel does.
     MgErr Insert(VirtualInstrument& vi, bool ownClone = false);
     void Remove();
-    MgErr InsertFromElsewhere(const MethodRequest& request);  // the panel of a program on another machine
-    bool IsOfIdleVI() const;                                  // which can't have anything in its subpanels
+    bool IsOfIdleVI() const;  // which can't have anything in its subpanels
+
+    // What programs ask, see heapobjs/ObjectProperties.h.
+    uint32_t FlagProperty(uint32_t flag, PropCall& call);
+    uint32_t InsertMethod(MethodCall& call);
+    uint32_t InsertFromElsewhereMethod(MethodCall& call);  // the panel of a program on another machine
+    uint32_t RemoveMethod(MethodCall& call);
 
 protected:
     Rect ContentRect() const;
@@ -55,7 +58,6 @@ protected:
 private:
     void HideBars();
     void FitPanel();
-    uint32_t FlagProperty(uint32_t flag, PropCall& call);
 };
 
 VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel);  // that it holds; null for none

@@ -16,7 +16,7 @@
 #include "vicontrols/DIdereda.h"
 
 XCtlInstance::~XCtlInstance() {
-    for (const Held<XCtlRequest>& request : requests) request->End(kErrNoObjRef);
+    for (const Held<XCtlRequest>& request : requests) request->End(kErrNoObject);
     for (const Held<XCtlRequest>& request : shown) request->End(kErrNone);
     state.Dispose();
 }
@@ -64,9 +64,9 @@ MgErr XCtlRequest::PrepareProperty(DIdereda& control, Call* call) const {
     XCtlInterfaceLinkObj::Property property;
     PropEntry& entry = m_entries[0];
     const bool reads = entry.flags & PropEntry::kRead;
-    if (!control.instance->library.GetProperty(m_id & INT32_MAX, &property)) return kPropUnknown;
+    if (!control.instance->library.GetProperty(m_id & INT32_MAX, &property)) return kErrNoObjectProperty;
     call->vi = reads ? property.reads : property.writes;
-    if (!call->vi) return reads ? kPropNotReadable : kPropReadOnly;
+    if (!call->vi) return reads ? kErrNotServed : kErrReadOnly;
     if (!entry.data) return kErrBadArg;
     const QXDataPtr value = call->Add(entry.type ? entry.type : property.type);
     if (reads)
@@ -84,7 +84,7 @@ MgErr XCtlRequest::PrepareProperty(DIdereda& control, Call* call) const {
 // of its signature.
 MgErr XCtlRequest::PrepareMethod(DIdereda& control, Call* call) const {
     VirtualInstrument* const vi = control.instance->library.GetMethodVI(m_id & INT32_MAX);
-    if (!vi || !vi->IsMethodVI() || !IsSignatureValid(static_cast<const MethodVI&>(*vi))) return kPropUnknown;
+    if (!vi || !vi->IsMethodVI() || !IsSignatureValid(static_cast<const MethodVI&>(*vi))) return kErrNoObjectProperty;
     call->vi = vi;
     if (!AddUsual(control, kXCtlMethod, nullptr, &call->values, &call->params)) return kErrBadArg;
     const MethodSignature& signature = *static_cast<const MethodVI&>(*vi).signature;
@@ -141,7 +141,7 @@ MgErr XCtlRequest::TakeError(const QXDataPtr& cluster) {
 MgErr XCtlRequest::Run(const KeptObject& kept, bool* isSlow) {
     *isSlow = false;
     DIdereda* control = WithLibrary(kept);
-    if (!control) return kErrNoObjRef;
+    if (!control) return kErrNoObject;
     if (!IsWanted()) return kErrCallAborted;
     Call call;
     if (const MgErr err = Prepare(*control, &call)) return err;
@@ -172,9 +172,9 @@ static bool BelongsTo(const VirtualInstrument* vi, const LinkObj& library) {
 }
 MgErr DIdereda::AskLibrary(const VirtualInstrument* program, uint32_t id, PropEntry* entries, int32_t count,
                            bool isMethod, AsyncRef** pending, std::string* errorText) {
-    if (!instance || instance->library.IsBroken()) return kPropUnknown;
+    if (!instance || instance->library.IsBroken()) return kErrNoObjectProperty;
     if (instance->isCalled && BelongsTo(program, instance->library))
-        return kErrVIIsBusy;  // each would wait for the other
+        return kErrNotInThisState;  // each would wait for the other
     const auto request = Held<XCtlRequest>::Adopt(new XCtlRequest(nullptr, id, entries, count, isMethod));
     if (pending) {
         instance->requests.push_back(request);
@@ -186,7 +186,7 @@ MgErr DIdereda::AskLibrary(const VirtualInstrument* program, uint32_t id, PropEn
         *pending = request.get();
         return kErrInProgress;
     }
-    if (instance->isCalled) return kErrVIIsBusy;
+    if (instance->isCalled) return kErrNotInThisState;
     const KeptObject kept(this);
     bool isSlow = false;
     instance->isCalled = true;

@@ -120,10 +120,9 @@ MgErr RunForBrowser(const std::string& command, bool wait, int32_t severity) {
 
 MgErr InitNativeDesktop() {
     if (gIsDone) return kErrNone;
-    constexpr MgErr kErrUnwanted = 43;
     std::string kind;
     CfgGetDefault(FourCC("NStr"), "nativeUI", &kind);
-    if (kind == "none") return kErrUnwanted;
+    if (kind == "none") return kErrCancelled;
     if (kind == "auto") kind.clear();
     if (kind.find('/') != std::string::npos) return kErrNotFound;  // it is in the engine's folder, or nowhere
     const PlainSignals scope;
@@ -152,12 +151,11 @@ int32_t NativeSystemUISettings(uint32_t* colors, int32_t* metrics, uint32_t argu
 }
 
 MgErr WWWOpenURLInBrowser(const char* url) {
-    constexpr MgErr kErrNoTemporaryFile = 8;
     constexpr int kSuffix = 5;
     if (!url) return kErrBadArg;
     char file[] = "/tmp/.qxhelpbounce.XXXXXX.html";
     const int opened = mkostemps(file, kSuffix, O_CLOEXEC);
-    if (opened < 0) return kErrNoTemporaryFile;
+    if (opened < 0) return kErrNoPermission;
     return TryMgErr([&]() -> MgErr {
         const std::string page = RedirectPage(url);
         const bool isWritten = write(opened, page.data(), page.size()) == ssize_t(page.size());

@@ -1,15 +1,13 @@
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Images.h"
 #include "windows/Selections.h"
 
 ClipboardContent WGetExternalClipboard(int32_t* image, LStrHandle* text) {
     *image = 0;
     *text = nullptr;
-    int32_t isTold = 0;
-    CfgGetDefault(FourCC("Bool"), "ClipboardDebugOutput", &isTold);
-    if (isTold) DbgMsg(kDPrintf) << "Reading OS clipboard";
+    if (GetSetting("ClipboardDebugOutput")) DbgMsg(kDPrintf) << "Reading OS clipboard";
     if (!HasClipboard()) return kNoClipboard;
     if (!IGetClipboard(image)) return kClipboardImage;
     AutoDSHandle<LStrHandle> found(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));

@@ -10,7 +10,7 @@
 
 #include "QXManager/Pixels.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Images.h"
 #include "windows/Display.h"
 #include "windows/Windows.h"
@@ -231,9 +231,8 @@ public:
         gGL->glFinish();
         ReleaseCurrent();
         const Rect whole = {0, 0, int16_t(m_now.height), int16_t(m_now.width)};
-        static LazyConfigValue_Bool32 isInverted("Invert3DPictImage", 0, 0);
         int32_t turned = 0;
-        if (isInverted.Get()) TurnOver(whole, &turned);
+        if (GetSetting("Invert3DPictImage")) TurnOver(whole, &turned);
         constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
         IDraw(turned ? turned : m_now.image, &whole, destination ? destination : &whole, kBlackOnWhite, kBlackOnWhite);
         if (turned) IRelease(turned);

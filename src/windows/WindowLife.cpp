@@ -6,6 +6,7 @@
 #include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/HostWindows.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
@@ -573,7 +574,7 @@ MgErr WSetStyle(WindHandle window, uint32_t style, int64_t, uint32_t keepVisible
     WGetContentRect(window, &global);
     const unsigned long old = w.xWindow;
     const unsigned long fresh = WCreateHostWindow(global, title, style, WFrontWindowOfLayer(style));
-    if (!fresh) return 17;
+    if (!fresh) return kErrCannotDraw;
     const HeldWindow held(window);
     const struct Restyling {
         Wind_t& w;

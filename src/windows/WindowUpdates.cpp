@@ -10,7 +10,7 @@
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "windows/Display.h"
@@ -88,7 +88,6 @@ void Draw(WindHandle window) {
 }
 
 // For developers: shows at once what has become invalid, and leaves time to see it.
-LazyConfigValue_Bool32 gFlashes("flashInvalidRects", 0, 1);
 void FlashInvalid(WindHandle window, const Rect& r) {
     static constexpr uint32_t kColors[] = {0xFF, 0xFF0000, 0xFF00, 0x660099, 0xFF3300, 0x666666, 0xFF6699};
     static size_t next;
@@ -110,7 +109,7 @@ void WInvalRect(WindHandle window, const Rect* r) {
     if (!window || !(*window)->idleRegion) return;
     const Rect invalid = r ? *r : (*window)->contentRect;
     Invalidate(window, invalid);
-    if (gFlashes.Get() && !gWM.updating) FlashInvalid(window, invalid);
+    if (GetSetting("flashInvalidRects") && !gWM.updating) FlashInvalid(window, invalid);
 }
 WindHandle WExposeRect(unsigned long xWindow, int32_t x, int32_t y, int32_t width, int32_t height) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
@@ -141,7 +140,7 @@ void WUpdate(WindHandle window) {
     if (held.IsGone() || !(*window)->updateRegion) return;
     const ValueScope updating(gWM.updating, true, false);
     constexpr uint32_t kSeenMs = 100;
-    if (gFlashes.Get()) ThSleep(kSeenMs);
+    if (GetSetting("flashInvalidRects")) ThSleep(kSeenMs);
     Draw(window);
 }
 bool WUpdateAll() {

@@ -4,6 +4,7 @@
 
 #include "QXManager/Images.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "windows/Display.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"

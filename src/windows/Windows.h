@@ -39,8 +39,6 @@ enum WindowFlags : uint32_t {
     kKept = 0x200,        // it is gone, but its record is in use
 };
 
-constexpr MgErr kErrNoWindow = 26;
-
 struct Wind_t {
     uint32_t visible;
     uint32_t showPending;

@@ -22,6 +22,7 @@
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
+#include "linker/SearchIndex.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/ResourceManager.h"
@@ -105,7 +106,7 @@ TEST_F(BIMGLoaderThreadTest, TheUserMayStopWhileAnApplicationLoads) {
     };
     ASSERT_TRUE(InstallProgressProc(step, &steps));
     bool fallback = true;
-    EXPECT_EQ(kErrLoadStopped, Load("bench", &fallback));
+    EXPECT_EQ(kErrCancelled, Load("bench", &fallback));
     RemoveProgressProc();
     EXPECT_TRUE(GetSetting("ShowLoadProgressDialog"));
     EXPECT_FALSE((*context)->firstVI);
@@ -220,6 +221,10 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_EQ(2, gFound);
     RunUntilIdle(*callee);
     EXPECT_EQ(7, gFound);
+
+    const SearchIndex index(folder.Path(), [](const std::string&) { return true; });
+    EXPECT_EQ(std::vector<std::string>{folder / "Tools.qxlibp/tool.vi"}, index.Find("tool.vi", tool));
+    EXPECT_TRUE(index.Find("tool.vi", Id("tool.vi", "tool.vi")).empty());
 
     const LinkIdentity inner = Id("Tools.qxlibp:inner.vi", "Tools.qxlibp/inner.vi");
     EXPECT_TRUE(QXLibpFindLinkObjByName("Tools.qxlibp", *context));

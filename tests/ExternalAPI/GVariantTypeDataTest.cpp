@@ -3,7 +3,7 @@
 #include "../data/XMLValues.h"
 #include "../tdcore/TestClasses.h"
 #include "DebugCapture.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "tdcore/NamedTypes.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -308,12 +308,10 @@ TEST_F(GVariantTypeDataTest, ClassesMustBeInMemory) {
     TypeVariant cluster(GetEmptyClusterTDR());
     EXPECT_EQ(0, GVariantTDR_ModifyCluster(cluster, parts));  // with something that stands for the class
     EXPECT_TRUE(capture.Has(kDDump, "CreateQxVariantFromTDRNoPH (GVariantTypeData) error=1373 (kQXE_UDClassNotInMemory)"));
-    LazyConfigValue_Bool32* const setting = FindLazyConfigValue("GVariantTDR.AllowVariantsWithPlaceholders");
-    ASSERT_NE(nullptr, setting);
-    setting->SetValue(0);
+    SetSetting("GVariantTDR.AllowVariantsWithPlaceholders", 0);
     EXPECT_EQ(1373, GVariantTDR_ModifyCluster(cluster, parts));
     EXPECT_EQ(nullptr, cluster.Get());
-    setting->SetValue(1);
+    SetSetting("GVariantTDR.AllowVariantsWithPlaceholders", 1);
 }
 
 TEST_F(GVariantTypeDataTest, ElementsOfClustersAreFoundByName) {

@@ -248,7 +248,7 @@ TEST_F(VisaTest, RegistersAndWindows) {
     EXPECT_EQ(3, words());  // what was read until then
     EXPECT_EQ(kViTimeout, VisaMInXX(refnum, 1, 667, 3, array.Var(), 6, &types, 0));
     EXPECT_EQ(0, words());
-    EXPECT_EQ(kErrNoFunction, VisaGpibSIC(refnum, &types, 0));
+    EXPECT_EQ(kErrNotInFile, VisaGpibSIC(refnum, &types, 0));
     EXPECT_EQ(kViInvalidMask, VisaFlush(refnum, 1, &types, 0));
 }
 

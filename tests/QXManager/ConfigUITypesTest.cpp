@@ -33,7 +33,7 @@ TEST_F(ConfigUITypesTest, ColorsAndRectanglesAreTexts) {
         EXPECT_EQ(c.stored, text);
     }
     Rect r = {};
-    EXPECT_EQ(kCfgBadText, CfgGetDefault(FourCC("Rect"), "Half", &r));
+    EXPECT_EQ(kErrBadSettingText, CfgGetDefault(FourCC("Rect"), "Half", &r));
     EXPECT_EQ(0, CfgGetDefault(FourCC("Rect"), "Place", &r));
     const Rect expected = {20, 10, 70, 110};
     EXPECT_TRUE(DEqualRect(&expected, &r));
@@ -55,7 +55,7 @@ TEST_F(ConfigUITypesTest, FontsAreTexts) {
                  {"\"Courier\" 0", nullptr}};
     for (const auto& c : cases) {
         int32_t font = -1;
-        EXPECT_EQ(c.stored ? 0 : kCfgBadText, CfgParseValue(FourCC("Font"), c.text, &font)) << c.text;
+        EXPECT_EQ(c.stored ? 0 : kErrBadSettingText, CfgParseValue(FourCC("Font"), c.text, &font)) << c.text;
         if (!c.stored) continue;
         std::string text;
         EXPECT_EQ(0, CfgFormatValue(FourCC("Font"), &font, &text));

@@ -7,8 +7,10 @@
 #include "QXManager/GIFDecoder.h"
 #include "QXManager/GIFReader.h"
 #include "QXManager/ImagesPriv.h"
+#include "QXManager/MNGAnimation.h"
 #include "QXManager/Pixels.h"
 #include "mgcore/FilesForTests.h"
+#include "mgcore/MemoryManager.h"
 
 using namespace std::string_literals;
 
@@ -195,6 +197,29 @@ TEST(GIFTest, FilesWithoutTransparencyNameTheirGround) {
         EXPECT_EQ(c.beside, last) << c.what;
         delete image;
     }
+}
+
+TEST(GIFTest, BecomesAMNGFileThatLooksTheSame) {
+    const TempFolder folder;
+    std::string small = kImage, clears = kControl;
+    small[1] = small[3] = 3;  // it begins within the other one
+    clears[3] = 2 << 2 | 1;
+    const auto open = [&](const std::string& bytes) {
+        AnimatedImage* image = nullptr;
+        EXPECT_EQ(0, NewGIFAnimation(AutoPath(P(folder.Write("f", kHead + bytes + ";"))), &image));
+        return std::unique_ptr<AnimatedImage>(image);
+    };
+    const std::unique_ptr<AnimatedImage> gif = open(clears + kImage + small + kControl + kImage),
+                                         other = open(clears + kImage + small + kControl + small);
+    AutoDSHandle<> bytes;
+    ASSERT_EQ(0, gif->WriteToHandle(bytes.Var()));
+    AnimatedImage* made = nullptr;
+    ASSERT_EQ(0, NewMNGAnimation({reinterpret_cast<char*>(*bytes.Get()), size_t(DSGetHandleSize(bytes.Get()))}, &made));
+    const std::unique_ptr<AnimatedImage> mng(made);
+    EXPECT_TRUE(gif->CompareWith(*mng));
+    EXPECT_TRUE(mng->CompareWith(*gif));
+    EXPECT_FALSE(other->CompareWith(*mng)) << "in the last frame";
+    EXPECT_EQ(gif->GetFrameDelay(), mng->GetFrameDelay());
 }
 
 // A file takes no more memory than its bytes can fill.

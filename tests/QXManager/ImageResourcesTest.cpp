@@ -1,9 +1,13 @@
 #include "ImagesFixture.h"
 #include "QXManager/ImageFiles.h"
+#include "QXManager/MNGAnimation.h"
+#include "QXManager/MNGWriter.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -57,7 +61,7 @@ TEST_F(ImageResourcesTest, IconsComeAloneAndAsFamilies) {
     EXPECT_NE(0, IGetImageField(family, 1));
 
     Get(kIcon1, 2);
-    Get(kIconMask, 2, kErrResNotFound);
+    Get(kIconMask, 2, kErrNotInFile);
     Get(kIconFamily, 3, 16);
     Get(kWindowImage, 1, 16);
     RFReader file(m_file);
@@ -97,6 +101,59 @@ TEST_F(ImageResourcesTest, PicturesAreUnpacked) {
     DebugCapture capture;
     const int32_t cut = Get(kPictureImage, 3);  // what is whole stays
     EXPECT_TRUE(IIsImageInUse(cut));
+}
+
+// As long as both settings say so: they take less memory then, but show the same.
+TEST_F(ImageResourcesTest, BitmapsOfPicturesCanStayPacked) {
+    const std::string place = Word(0, 4) + Word(40, 2) + Word(100, 2), header = place + Word(24, 2);
+    std::string pixels, noise;
+    for (uint32_t i = 0; i < 4000; i++) pixels += char(i % 20 < 10);
+    for (uint32_t i = 0, state = 1; i < 4000; i++) noise += char((state = state * 1103515245 + 12345) >> 24);
+    const auto bitmap = [&](const std::string& bits, uint32_t opcode, const std::string& mask) {
+        const std::string fields = Word(4000, 4) + place + Word(8, 2) + Word(0, 4) + Word(0xFFFFFF, 4) + Word(1, 2) +
+                                   Word(0x8000, 2) + Word(0, 2) + Word(0xFFFF, 2) + Word(0, 4) + Word(1, 2) +
+                                   Word(0, 2) + Word(0xFFFF, 2) + Word(0, 2) + bits + mask;
+        return Word(opcode, 2) + Word(uint32_t(fields.size()), 4) + fields;
+    };
+    Add("DSIM", 1, header + Word(0, 4) + Word(0, 4) + bitmap(pixels, 40, std::string(14 * 40, '\xFF')));
+    Add("DSIM", 2, header + Word(0, 4) + Word(0, 4) + bitmap(noise, 29, ""));
+    const auto size = [](int32_t picture) { return DSGetHandleSize(FindImage(picture)->picture.stream); };
+    const int32_t plain = Get(kPictureImage, 1), random = Get(kPictureImage, 2);
+    SetSetting("#241", 1);
+    SetSetting("#242", 1);
+    const int32_t packed = Get(kPictureImage, 1), randomToo = Get(kPictureImage, 2);
+    SetSetting("#241", 0);
+    EXPECT_LT(size(packed), size(plain) / 2);
+    EXPECT_EQ(size(random), size(randomToo)) << "a file of noise is no smaller";
+    int32_t isEqual = 0;
+    EXPECT_EQ(kErrNone, ICompare(plain, packed, &isEqual));
+    EXPECT_TRUE(isEqual);
+    UHandle stream = nullptr;
+    ASSERT_EQ(kErrNone, DSCopyHandle(&stream, FindImage(packed)->picture.stream));
+    EXPECT_EQ(kErrNone, CompressDecompressBitMapsInQXPict(&stream, false));
+    EXPECT_LE(size(plain), DSGetHandleSize(stream));
+    DSDisposeHandle(stream);
+}
+
+TEST_F(ImageResourcesTest, WhatMovesIsSavedWithAllItsFrames) {
+    int32_t images[2];
+    for (const uint32_t last : {0, 1}) {
+        MNGWriter writer({1, 1, 2, 0, false});
+        const uint32_t colors[] = {0xFF123456, 0xFF000000 | last};
+        EXPECT_EQ(kErrNone, writer.Add(&colors[0], 200));
+        EXPECT_EQ(kErrNone, writer.Add(&colors[1], 200));
+        AnimatedImage* animation = nullptr;
+        ASSERT_EQ(kErrNone, NewMNGAnimation(writer.Finish(), &animation));
+        ASSERT_EQ(kErrNone, ICreateAnimatedImage(animation, &images[last]));
+    }
+    RFReadWrite file(m_file);
+    EXPECT_EQ(kErrNone, IAdd(images[1], file, nullptr, 7));
+    const int32_t saved = Get(kAnimatedImage, 7);
+    for (const int32_t which : {0, 1}) {
+        int32_t isEqual = -1;
+        EXPECT_EQ(kErrNone, ICompare(images[which], saved, &isEqual));
+        EXPECT_EQ(which, isEqual);
+    }
 }
 
 TEST_F(ImageResourcesTest, PNGImagesAndBitmapsBecomePixmaps) {

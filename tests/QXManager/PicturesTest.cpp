@@ -142,6 +142,25 @@ TEST_F(PicturesTest, LetThroughWhatTheyFade) {
     IRelease(picture);
 }
 
+TEST_F(PicturesTest, ImagesFadeWithinTheirClip) {
+    const Rect all = {0, 0, 1, 3}, inside = {0, 1, 1, 2};
+    int32_t pixmap;
+    ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &all, 0, &pixmap, 0));
+    IPortSave save;
+    IOpen(pixmap, &save);
+    Paint(all, 0x0000FF);
+    IClose(pixmap, &save);
+    const Region region = DRectRgn(&inside);
+    RMSetFadeClip(region);
+    DDestroyRgn(region);
+    DFadeImage(&all, pixmap, 0);
+    EXPECT_EQ(".b.\n", Shown(3, 1));
+    RMSetFadeClip(nullptr);
+    DFadeImage(&all, pixmap, 0);
+    EXPECT_EQ("bbb\n", Shown(3, 1));
+    IRelease(pixmap);
+}
+
 TEST_F(PicturesTest, ProgramsWriteThemToo) {
     const std::string fade = "\0\x2B\0\0\0\x10\0\0\0\0\0\1\0\1\0\xFF\0\0\x3E\xCC\xCC\xCD"s;  // keeps 0.4
     const Rect to = {0, 0, 2, 3};

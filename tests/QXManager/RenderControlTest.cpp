@@ -1,5 +1,7 @@
 #include "QXManager/RenderControl.h"
 
+#include <cmath>
+
 #include "QXManager/PixmapFixture.h"
 
 namespace {
@@ -85,6 +87,36 @@ TEST_F(RenderControlTest, FramesAreWiderInEnlargedPictures) {
     const int usual = width(1);
     EXPECT_NEAR(4 * usual, width(4), 1);
     EXPECT_EQ(usual, width(1)) << "what is kept is so wide, too";
+}
+
+// Pictures may say anything.
+TEST_F(RenderControlTest, ScalesAreKeptAsGivenAndUsedWithSense) {
+    DebugCapture log;
+    for (const double scale : {1e300, -1.0, std::nan(""), 150.0}) {
+        const double before = RMSetScaleFactor(scale);
+        RenderRequest request = Request(kCell, kBox, kRenderTray | kRenderTiles);
+        EXPECT_EQ(1, RMRenderControl(&request));
+        RMSetScaleFactor(before);
+    }
+    RMSetScaleFactor(150);
+    EXPECT_EQ(150, RMSetScaleFactor(1));
+}
+
+TEST_F(RenderControlTest, FewColorsAreMixed) {
+    gPort.depth = 8;  // of what is drawn on, as far as the renderer knows
+    RenderRequest request = Request(kPlate, kBox, kRenderTray);
+    request.controlRect = request.drawRect = {10, 10, 30, 30};
+    RMRenderControl(&request);
+    gPort.depth = gVisualFormat.depth;
+    int32_t sum = 0, count = 0;
+    for (int v = 15; v < 25; v++) {
+        for (int h = 15; h < 25; h++, count++) {
+            const int32_t blue = int32_t(At(h, v) & 0xFF);
+            EXPECT_EQ(0, blue % 51) << blue;
+            sum += blue;
+        }
+    }
+    EXPECT_NEAR(0x80, sum / count, 0x18);
 }
 
 TEST_F(RenderControlTest, CellsAreRepeatedFromBelowWithAGap) {

@@ -9,6 +9,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Texts.h"
 #include "windows/Input.h"
@@ -647,7 +648,7 @@ TEST_F(StoredTextsTest, RefusesDamagedTexts) {
     std::string many = good;
     many[56] = 0x7F;  // of the runs
     EXPECT_EQ(kErrBadFlattened, load(many));
-    EXPECT_EQ(kErrResNotFound, TLoad(m_file, nullptr, 5, &m_text, 1));
+    EXPECT_EQ(kErrNotInFile, TLoad(m_file, nullptr, 5, &m_text, 1));
     EXPECT_TRUE(gTextErr & kTextNotLoaded);
 }
 

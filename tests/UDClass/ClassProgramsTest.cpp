@@ -531,7 +531,6 @@ TEST_F(ClassProgramsThreadTest, LateMethodsAreReservedWithReentrantPrograms) {
 
 // Callers go by what the class says. Which clones a reentrant method has is its own matter.
 TEST_F(ClassProgramsThreadTest, AMethodIsAsItsClassSays) {
-    constexpr VIFlags5 kIsOther = MakeVIFlags5(0x8000000);
     const TempFolder folder;
     const struct {
         const char* name;
@@ -552,7 +551,7 @@ TEST_F(ClassProgramsThreadTest, AMethodIsAsItsClassSays) {
         ASSERT_TRUE(library);
         const LibraryToItemRef* const ref = library->FindMemberVILinkRef(method);
         ASSERT_TRUE(ref && ref->GetRefee());
-        EXPECT_EQ(one.isOther, bool(ref->GetRefee()->GetVI()->flags5 & kIsOther)) << one.name;
+        EXPECT_EQ(one.isOther, bool(ref->GetRefee()->GetVI()->flags5 & vi5OtherThanClassSays)) << one.name;
     }
 }
 

@@ -1,11 +1,14 @@
 #include "UDClass/UDClassLibrary.h"
 
+#include <set>
+
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "FuzzTexts.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/ClassReplacement.h"
 #include "UDClass/ClassTypes.h"
+#include "UDClass/InterfaceWalks.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/VIToClassRefs.h"
@@ -666,6 +669,52 @@ TEST_F(UDClassLibraryTest, SomeCallsRunNoMethodOfTheClassesBelow) {
         const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
         EXPECT_EQ(mode ? 1u : 2u, methods.size());
         EXPECT_NE(methods.end(), std::find(methods.begin(), methods.end(), own));
+    }
+}
+
+TEST_F(UDClassLibraryTest, CallersOfAMethodAreKnownWhicheverClassTheyName) {
+    constexpr uint64_t kMark = uint64_t{1} << 40;
+    SaveClass(folder, "Animal", {.methods = {{.name = "Eat.vi"}}});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}, .methods = {{.name = "Eat.vi"}}});
+    SaveClass(folder, "Puppy", {.parents = {"Dog.qxclass"}});
+    UDClassLibrary* const puppy = Load("Puppy");
+    ASSERT_TRUE(puppy);
+    UDClassLibrary& animal = *puppy->GetParentClassLibrary()->GetParentClassLibrary();
+    const auto methodOf = [](const UDClassLibrary* udClass) {
+        return udClass->FindMemberVILinkRef("Eat.vi")->GetRefee()->GetVI();
+    };
+    const LinkedVI any(Id("any.vi", "any.vi")), own(Id("own.vi", "own.vi")), dogs(Id("dogs.vi", "dogs.vi"));
+    UDClassVIAPISaveInfo saved;
+    const std::string eat =
+        ":\x01\x06"
+        "Eat.vi";
+    saved.refee = Id("Animal.qxclass" + eat, "Animal.qxclass");
+    any.Use(saved);
+    saved.mode = UDClassVIAPISaveInfo::kNoOverrides;
+    own.Use(saved);
+    saved.refee = Id("Dog.qxclass" + eat, "Dog.qxclass");
+    dogs.Use(saved);
+    EXPECT_EQ(2u, MarkClassInterfacesOfVI(*methodOf(&animal), kMark));
+    EXPECT_TRUE(any.object->GetFlags() & kMark && own.object->GetFlags() & kMark);
+    for (const LinkedVI* const vi : {&any, &own}) vi->object->ClearFlags(kMark);
+    EXPECT_EQ(2u, MarkClassInterfacesOfVI(*methodOf(puppy->GetParentClassLibrary()), kMark));
+    EXPECT_TRUE(any.object->GetFlags() & kMark && dogs.object->GetFlags() & kMark);
+    EXPECT_EQ(0u, MarkClassInterfacesOfVI(any.vi, kMark)) << "it belongs to no class";
+
+    InterfaceSet below;
+    EXPECT_EQ(0, RecurseMarkAPILinkObjsOfLinkObj(*own.object, &below));
+    EXPECT_TRUE(below.empty());
+    EXPECT_EQ(0, RecurseMarkAPILinkObjsOfLinkObj(*any.object, &below));
+    std::set<std::string> classes;
+    for (const UDClassAPILinkObj* const one : below) classes.insert(one->GetOwnerClass()->GetIdentity().GetName());
+    EXPECT_EQ((std::set<std::string>{"Dog.qxclass", "Puppy.qxclass"}), classes);
+
+    // The first declaration says who may call it.
+    LibraryItem* const item = animal.root.FindChild(LibraryItemKind::kVI, "Eat.vi");
+    ASSERT_TRUE(item);
+    for (const ItemScope scope : {ItemScope::kPrivate, ItemScope::kPublic}) {
+        ASSERT_EQ(kErrNone, item->SetScope(scope));
+        EXPECT_EQ(scope == ItemScope::kPrivate, bool(dogs.vi.flags & viBadVILibrary));
     }
 }
 

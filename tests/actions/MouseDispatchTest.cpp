@@ -5,6 +5,7 @@
 #include "ConfigFixture.h"
 #include "actions/PanelClick.h"
 #include "heapobjs/PanelState.h"
+#include "mgcore/Settings.h"
 #include "undo/Transactions.h"
 #include "vi/VIFactory.h"
 
@@ -58,8 +59,9 @@ TEST_F(MouseDispatchTest, ObjectsSeeWhatTheMouseDoesAndGetTheActionThatTheyChoos
 }
 
 TEST_F(MouseDispatchTest, AProgramMayHaveNoShortcutMenus) {
-    Put("[testRT]\nsuppressPopups=True\n");
+    SetSetting("suppressPopups", 1);
     EXPECT_EQ("2/1 do 80 ", Get(wePopupClick, kButtonAction));
+    SetSetting("suppressPopups", 0);
 }
 
 }  // namespace

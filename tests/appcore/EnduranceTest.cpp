@@ -164,7 +164,7 @@ int64_t TalkToItself(DSHeader*, QE* element, Job& job, int64_t state) {
                 if (job.turns % 50 == 49) job.CloseConnections();
                 return kPause;
         }
-        if (err == kNCInProgress) return kParked;
+        if (err == kErrInProgress) return kParked;
         Check(!err, "the network");
         if (err) return kLeaves;
     }

@@ -165,7 +165,6 @@ TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
 }
 
 TEST_F(MainThreadTest, AFileThatMayNotGrowFurtherEndsNoProgram) {
-    constexpr MgErr kErrIO = 6;
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<WritesMoreThanItMay>(folder, "b.vi", 1, nullptr, 0, true, true);
     StopEngineCore();

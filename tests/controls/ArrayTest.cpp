@@ -285,8 +285,9 @@ TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
     EXPECT_EQ(2, read(kDimensions));
     const Rect wide = write(kColumns, 4), high = write(kRows, 100000);  // as many as there is room for
     EXPECT_EQ(4 * kWidth, RectWidth(&wide));
-    EXPECT_EQ(16000, RectHeight(&high));
-    EXPECT_EQ(16000 / kHeight, read(kRows));
+    EXPECT_GE(16000, high.bottom);
+    EXPECT_LT(16000 - 2 * kHeight, high.bottom);
+    EXPECT_EQ(RectHeight(&high) / kHeight, read(kRows));
     write(kRows, 0);
     EXPECT_EQ(0, number.error);
     EXPECT_EQ(1, read(kRows));

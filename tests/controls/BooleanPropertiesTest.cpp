@@ -2,8 +2,10 @@
 #include "controls/Boolean.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "vi/VIFactory.h"
@@ -107,12 +109,12 @@ TEST_F(BooleanPropertiesTest, EachFaceHasItsColors) {
 
     colors.value.Element(1).Element(0).SetInt32(0x7F000000);
     EXPECT_EQ(0u, colors.Write(boolean, {kColors}));
-    EXPECT_EQ(kPropBadValue, colors.error);
+    EXPECT_EQ(kErrBadValue, colors.error);
     EXPECT_EQ(0xFF0001u, button->entries[1].fgColor);
 
     for (int32_t i = 0; i < button->count; i++) button->entries[i].image = GetPanelImage(292);
     EXPECT_EQ(0u, colors.Write(boolean, {kColors}));
-    EXPECT_EQ(kPropNoColors, colors.error) << "its look is the desktop's";
+    EXPECT_EQ(kErrNoColors, colors.error) << "its look is the desktop's";
     for (int32_t i = 0; i < button->count; i++) button->entries[i].image = 0;
 }
 
@@ -144,7 +146,7 @@ TEST_F(BooleanPropertiesTest, APathLeadsToWhatAPartHas) {
     EXPECT_EQ(kReplyRedrawn | kReplyRecolored, color.Write(boolean, {kTextPart, kForeground}));
     EXPECT_EQ(0x123456u, text->fgColor);
     EXPECT_EQ(0u, color.Write(boolean, {kTextPart}));
-    EXPECT_EQ(kPropReadOnly, color.error);
+    EXPECT_EQ(kErrReadOnly, color.error);
     color.Write(boolean, {kTextPart, 0x6333806});
     EXPECT_NE(0, color.error);
     EXPECT_EQ(0u, color.Read(boolean, {0x6332040}));
@@ -160,7 +162,7 @@ TEST_F(BooleanPropertiesTest, TheButtonsSizeStaysWithinItsLimits) {
     EXPECT_EQ(16020, button->bounds.right);
     PropRequest pressed(GetBooleanTDR());
     pressed.Write(boolean, {kIsPressed});
-    EXPECT_EQ(kPropReadOnly, pressed.error);
+    EXPECT_EQ(kErrReadOnly, pressed.error);
 }
 
 }  // namespace

@@ -144,8 +144,8 @@ TEST_F(ColorControlsThreadTest, APipeShowsWhetherSomethingFlows) {
         uint32_t id;
         int32_t value;
         MgErr error;
-    } kCases[] = {{kWidth, 4, kPropBadValue},   {kWidth, 39, kPropBadValue},  {kWidth, 38, kErrNone},
-                  {kSize1, 501, kPropBadValue}, {kDepth2, 51, kPropBadValue}, {kDepth2, 50, kErrNone}};
+    } kCases[] = {{kWidth, 4, kErrBadValue},   {kWidth, 39, kErrBadValue},  {kWidth, 38, kErrNone},
+                  {kSize1, 501, kErrBadValue}, {kDepth2, 51, kErrBadValue}, {kDepth2, 50, kErrNone}};
     for (const auto& one : kCases) {
         number.value.SetInt32(one.value);
         number.Write(pipe, {one.id});

@@ -11,6 +11,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDMeasureData.h"
 #include "windows/Selections.h"
 
 namespace {
@@ -91,6 +92,21 @@ TEST_F(DataClipboardThreadTest, OfArraysItIsWhatIsSelected) {
     array->objFlags &= ~uint32_t{IndexArray::kShowsSelection};
     PasteDataInto(array);
     EXPECT_EQ("1:23", all()) << "over everything when nothing shows as selected";
+}
+
+TEST_F(DataClipboardThreadTest, ArraysTakeTheSamplesOfAWaveform) {
+    const TDImpPtr type = MakeArrayTD(1, GetFloat64TDR());
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, 30, 110});
+    Open();
+    auto waveform = std::make_unique<QXLocalValue>(MakeFloat64WaveformTD());
+    const double samples[] = {1, 2, 3};
+    ASSERT_EQ(0, waveform->Element(2).SetNumericArray(kTCFloat64, samples, 3));
+    KeepCopiedData(std::move(waveform));
+    EXPECT_TRUE(CanPasteDataInto(array));
+    PasteDataInto(array);
+    const QXDataPtr value = {type, array->owner->DataPtr(array, 0)};
+    ASSERT_EQ(3, value.ArrayElementCount());
+    EXPECT_EQ(3, value.Element(2).GetDouble());
 }
 
 TEST_F(DataClipboardThreadTest, ALongRowTakesThePlaceOfALongColumn) {

@@ -36,7 +36,7 @@ TEST_F(ObjectImagesThreadTest, ProgramsGetTheLookOfAControl) {
         QXLocalArray pixels(MakeArrayTD(1, GetUInt8TDR()));
         const QXLocalValue bounds(
             (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical());
-        ASSERT_EQ(0, CallMethod(control, kGetImageParts, {{}, {GetInt32TDR(), &depth}, {}, pixels, {}, bounds}));
+        ASSERT_EQ(0, CallMethod(control, 0x6331C05, {{}, {GetInt32TDR(), &depth}, {}, pixels, {}, bounds}));
         const int16_t edges[] = {0, 0, 30, 10};  // whoever draws it finds it at its place
         EXPECT_EQ(0, std::memcmp(edges, bounds.data, sizeof edges));
         ASSERT_EQ(10 * 30 * 3, pixels.ArrayElementCount());

@@ -58,7 +58,7 @@ TEST_F(PictureControlThreadTest, ItAddsToWhatItShowsOrErasesItFirst) {
     EXPECT_EQ(kWhite, At(35, 15));
     mode.value.SetInt32(3);
     mode.Write(picture, {kEraseMode});
-    EXPECT_EQ(kPropBadValue, mode.error);
+    EXPECT_EQ(kErrBadValue, mode.error);
 }
 
 TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {

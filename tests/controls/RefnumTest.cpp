@@ -31,6 +31,7 @@
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
+#include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
 #include "windows/Input.h"
 
@@ -72,6 +73,7 @@ TEST_F(RefnumThreadTest, ItShowsAnIconInPlaceOfItsType) {
 
 TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
     const OpenTable table;
+    GetObjInfoTableIdx();
     ASSERT_EQ(0, GetObjMgrService()->Acquire());
     const auto elementOf = [](BasicObject* control) -> TDImpPtr {
         const TDOMIdImpPtr id = GetCtlRefClassId(control);
@@ -90,6 +92,7 @@ TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
     EXPECT_TRUE(IsStrictCtlObject(cluster)) << "without elements";
     EXPECT_FALSE(IsStrictCtlObject(number));
     EXPECT_EQ(0, GetObjMgrService()->Release());
+    DisposeObjInfoTableIdx();
 }
 
 // Names of instruments are text, whatever lists there are.

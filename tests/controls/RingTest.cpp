@@ -292,7 +292,7 @@ TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
     EXPECT_EQ(1, disabled.value.ArrayElementCount());
     PropRequest count(GetUInt32TDR());
     count.Write(ring, {kCount});
-    EXPECT_EQ(kPropReadOnly, count.error);
+    EXPECT_EQ(kErrReadOnly, count.error);
 }
 
 }  // namespace

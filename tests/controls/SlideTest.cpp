@@ -12,6 +12,7 @@
 #include "graphs/ScaleOnPanel.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -129,7 +130,7 @@ TEST_F(SlideThreadTest, SeveralThumbs) {
     number.Read(slide, {kCount});
     EXPECT_EQ(2, number.value.GetInt32());
     number.Write(slide, {kActive});
-    EXPECT_EQ(kPropBadValue, number.error);
+    EXPECT_EQ(kErrBadValue, number.error);
 }
 
 TEST_F(SlideThreadTest, ItsEndButtonsStepTheActiveThumb) {
@@ -291,7 +292,7 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
 
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});
-    EXPECT_EQ(kPropBadValue, items.error);
+    EXPECT_EQ(kErrBadValue, items.error);
 
     PropRequest format(GetStringTDR());  // its scale has one, and each display
     format.Write(slide, {0x633B00F});
@@ -435,6 +436,62 @@ TEST_F(SlideThreadTest, TheEndsOfATankAreFilledWithIt) {
         slide->DisplayVal(nullptr, &value, 0);
         EXPECT_EQ(value == 10 ? kFill : kHousing, top->fgColor) << value;
         EXPECT_EQ(kFill, bottom->fgColor) << value;
+    }
+}
+
+TEST_F(SlideThreadTest, WhatBelongsTogetherHasTheSameColors) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    slide->objFlags |= StdSlide::kEndsAreTrack;
+    constexpr Rect kPlace = {0, 50, 10, 70};
+    constexpr int32_t kFaces = 3;
+    auto* const thumb = AddPart<BigMultiCosmetic>(slide, kBigMultiCosmeticClass, kThumbPart, kPlace);
+    thumb->partOrder = 1;
+    thumb->entries = new MultiCosmetic::Entry[kFaces]();
+    thumb->count = kFaces;
+    const auto add = [&](int32_t part, const Rect& place) {
+        return AddPart<Cosmetic>(slide, kCosmeticClass, int16_t(part), place);
+    };
+    add(kSlideIncrementPart, kPlace);
+    const auto *const frame = add(kFramePart, kPlace), *const inner = add(kInnerFramePart, kPlace);
+    Open();
+    slide->SetColors(kThumbPart, 1, 0x112233, 0x445566, 0x300);
+    for (int32_t i = 0; i < kFaces; i++) {
+        EXPECT_EQ(0x112233u, thumb->entries[i].fgColor) << i;
+        EXPECT_EQ(0x445566u, thumb->entries[i].bgColor) << i;
+    }
+    slide->SetColors(kFramePart, 0, 1, 2, 0x100);
+    EXPECT_EQ(1u, inner->fgColor);
+    slide->SetColors(kInnerFramePart, 0, 3, 4, 0x200);
+    EXPECT_EQ(4u, frame->bgColor);
+    slide->SetColors(kSlideIncrementPart, 0, 5, 6, 0x300);
+    EXPECT_EQ(5u, static_cast<const Cosmetic*>(FindPart(slide, kHousingPart))->fgColor) << "an empty track's end";
+}
+
+TEST_F(SlideThreadTest, AScaleStaysWithinItsDial) {
+    StdKnob* const knob = AddKnob(GetFloat64TDR());
+    Scale* const scale = knob->GetScale();
+    Part* const dial = FindPart(knob, kHousingPart);
+    ObjListBringToFront(knob->partsList, scale);
+    static_cast<Cosmetic*>(dial)->fgColor = 0x80C0FF;
+    dial->bounds = {0, 0, 200, 200};
+    scale->map.arcCentre = {100, 100};
+    scale->map.radius = 70;
+    scale->masterPart = kHousingPart;
+    scale->objFlags |= kFlags;
+    scale->typeCode = kNumDouble;
+    AddText(scale, kScaleLabelPart, {0, 0, 16, 20})->objFlags |= kFitsWidth;
+    AddPart<Cosmetic>(scale, kCosmeticClass, kMajorTicksPart, {0, 0, 6, 1})->image = GetPanelImage(kBarGlyph);
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 1000));
+    Open();
+    for (int16_t size = 180; size >= 100; size = int16_t(size - 40)) {
+        const Rect smaller = {0, 0, size, size};
+        gPanelState.lastRect = dial->bounds;
+        dial->Size(&smaller, 0);
+        ASSERT_EQ(0u, knob->Size(nullptr, kHousingPart));
+        Rect all = smaller;
+        DUnionRect(&scale->bounds, &all);
+        EXPECT_TRUE(DEqualRect(&smaller, &all)) << size << ": " << all.top << ' ' << all.left << ' ' << all.bottom;
+        EXPECT_LT(size / 6, scale->map.radius);
     }
 }
 

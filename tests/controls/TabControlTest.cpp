@@ -322,6 +322,21 @@ TEST_F(TabControlThreadTest, APageThatAProgramChoosesStaysWhenATextOnAnotherEnds
     }
 }
 
+TEST_F(TabControlThreadTest, BetweenCaptionsAndImagesIsAGap) {
+    AddPage("one");
+    Open();
+    const auto width = [&](uint32_t flags) {
+        row->objFlags |= flags;
+        const Rect tab = row->Layout()[0].place;
+        row->objFlags &= ~flags;
+        return RectWidth(&tab);
+    };
+    const int32_t usual = width(TabArray::kCaptionsOnly);
+    EXPECT_EQ(usual + 4, width(TabArray::kImageBefore));
+    EXPECT_EQ(usual + 4, width(TabArray::kImageBehind));
+    EXPECT_EQ(usual, width(TabArray::kImageBefore | TabArray::kWidestTab)) << "they have margins for it";
+}
+
 TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     for (int i = 0; i < 9; i++) AddPage(("page " + std::to_string(i)).c_str());
     Open();
@@ -633,7 +648,9 @@ TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
     EXPECT_EQ(0, write(kContents, 3));  // the image, then the caption
     EXPECT_EQ(plain.h + 34, row->SizeOfTab(1).h);
     const Rect tab = row->Layout()[1].place;
-    EXPECT_EQ(0x00FF00u, WindowsFixture::PixelAt(window, tab.left + 14, (tab.top + tab.bottom) / 2));
+    const int32_t middle = (tab.top + tab.bottom) / 2;
+    EXPECT_EQ(0x00FF00u, WindowsFixture::PixelAt(window, tab.left + 14, middle));
+    EXPECT_NE(0xFFFFFFu, WindowsFixture::PixelAt(window, tab.right - 4, middle)) << "the caption keeps its margin";
 
     EXPECT_EQ(1077, write(kPageWidth, 18)) << "the arrows of the row need more";
     EXPECT_EQ(1077, write(kTabWidth, 50)) << "they have no common size";

@@ -96,10 +96,10 @@ TEST_F(FileDialogThreadTest, FilesAreChosenByKeys) {
 TEST_F(FileDialogThreadTest, WhatMayNotBeChosenIsRefused) {
     request.options = kChoosesFiles | kChangesFolder | kMustExist;
     request.name = "missing.txt";
-    Choose({{XK_Tab, 0}}, kFileDialogCancelled);  // to the name
+    Choose({{XK_Tab, 0}}, kErrCancelled);  // to the name
     request.options = kChoosesFiles | kForSaving;
     request.start = PathRef(folder / "none", PathRefFormatUnix());
-    Choose({}, kFileDialogCancelled);
+    Choose({}, kErrCancelled);
     EXPECT_FALSE(FileDialogIsOpen());
 }
 
@@ -141,7 +141,7 @@ TEST_F(FileDialogThreadTest, APathToElsewhereIsNoNameInThisFolder) {
         Press(window, vkEscape);
     });
     PathRef chosen;
-    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
 }
 
 TEST_F(FileDialogThreadTest, AFolderThatHasGoneIsNoFileToSave) {
@@ -156,7 +156,7 @@ TEST_F(FileDialogThreadTest, AFolderThatHasGoneIsNoFileToSave) {
         Press(window, vkReturn, '\r');
     });
     PathRef chosen;
-    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
 }
 
 TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
@@ -216,7 +216,7 @@ TEST_F(FileDialogThreadTest, FiltersShowFilesOfTheirTypes) {
             Press(window, vkEscape);
         });
         PathRef chosen;
-        EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+        EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
         return names;
     };
     EXPECT_EQ(".. a.txt b.vi c.txt d.vim sub ", shown());
@@ -259,7 +259,7 @@ TEST_F(FileDialogThreadTest, AnotherPatternShowsItsFiles) {
         Press(window, vkEscape);
     });
     PathRef chosen;
-    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
     EXPECT_EQ(dialog, front) << "nothing has to be told";
     EXPECT_EQ(4, rows) << "two files between two folders";
 }
@@ -286,7 +286,7 @@ TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
         Press(window, vkEscape);
     });
     PathRef chosen;
-    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
     EXPECT_EQ(45, rows);
     EXPECT_EQ(2, first);
 }
@@ -324,7 +324,7 @@ TEST_F(FileDialogThreadTest, ItGrowsWithItsWindow) {
         Press(window, vkEscape);
     });
     PathRef chosen;
-    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
 }
 
 TEST(FileFilters, FuzzedListsAreReadOrRefused) {
@@ -393,7 +393,7 @@ TEST_F(FileDialogThreadTest, LibrariesOfProgramsAskForFiles) {
         });
         return ExtFileDialog(AsPStr("Which?"), path, nullptr, AsPStr("*.txt"), request.options, -1, nullptr);
     };
-    EXPECT_EQ(kFileDialogCancelled, ask(XK_Escape));
+    EXPECT_EQ(kErrCancelled, ask(XK_Escape));
     EXPECT_EQ(std::string(folder.Path()), PathRef(path).ToString());
     EXPECT_EQ(0, ask(XK_c));
     EXPECT_EQ("c.txt", PathRef(path).ElementName());
@@ -401,7 +401,7 @@ TEST_F(FileDialogThreadTest, LibrariesOfProgramsAskForFiles) {
 
 TEST(FileDialogTest, WithoutADisplayItIsCancelled) {
     std::vector<PathRef> chosen;
-    EXPECT_EQ(kFileDialogCancelled, FileDialog({}, &chosen));
+    EXPECT_EQ(kErrCancelled, FileDialog({}, &chosen));
 }
 
 // The blocks that compiled code fills.
@@ -484,7 +484,7 @@ TEST_F(FileDialogThreadTest, WhoAsksWhileAnotherProgramDoesGetsAnError) {
         });
     });
     WindowsFixture::Pump();
-    EXPECT_EQ(kFileDialogCancelled, blocks[0].err);
+    EXPECT_EQ(kErrCancelled, blocks[0].err);
     GetDialogService()->Release();
 }
 
@@ -501,9 +501,9 @@ TEST_F(FileDialogThreadTest, WhatCannotWaitIsAskedOverAnotherDialog) {
         Press(window, vkEscape);
     });
     PathRef chosen;
-    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
     EXPECT_EQ(6, errs[0]);
-    EXPECT_EQ(kFileDialogCancelled, errs[1]);
+    EXPECT_EQ(kErrCancelled, errs[1]);
     EXPECT_FALSE(FileDialogIsOpen());
 }
 

@@ -23,6 +23,7 @@
 #include "panel/VIWindows.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
+#include "qxrt/Main.h"
 
 namespace {
 
@@ -69,6 +70,22 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
     ASSERT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size());
     EXPECT_EQ("measured.tdx", GetRecentFiles(kRecentFiles).Paths().front().ElementName());
     GetRecentFiles(kRecentFiles).Clear();
+    EndProgram();
+}
+
+TEST_F(DocumentsThreadTest, ProgramsHearOfWhatIsPostedToTheApplication) {
+    EventStructure events(Header(), {{4, 0, kApplicationNotification, kOfApplication, 0}});
+    InstallAppEvents();
+    WEvent message = {};
+    message.what = weAppMsg;
+    message.window = kApplicationWindow;
+    for (const uint64_t number : {14, 0x7000F}) {  // the high half says something else
+        message.data[0] = number;
+        EXPECT_EQ(0, WPostEvent(&message, 0, 0));
+        WindowsFixture::Pump();
+        EXPECT_EQ(number == 14 ? -43 : 4, events.TakeAndFinish()) << number;
+    }
+    RemoveAppEvents();
     EndProgram();
 }
 

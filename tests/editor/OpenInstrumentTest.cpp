@@ -71,6 +71,30 @@ TEST_F(OpenInstrumentThreadTest, AProgramWithoutAWindowGoesWhenItHasRun) {
     }
 }
 
+// What isn't there, or has no place of its own, keeps the others from nothing.
+TEST_F(OpenInstrumentThreadTest, SomeStartWithTheApplication) {
+    SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true, true);
+    SaveVI<Counts>(folder, "b.vi", 1, nullptr, 0, true, true);
+    std::string list("\0\0\0\4", 4);
+    for (const PathRef& path :
+         {P(folder / "a.vi"), PathRef(PathRef::kRelative).Append("a.vi"), P(folder / "none.vi"), P(folder / "b.vi")}) {
+        const AutoPath its(path);
+        std::string bytes(size_t(FFlattenPath(its, nullptr)), '\0');
+        FFlattenPath(its, reinterpret_cast<uint8_t*>(bytes.data()));
+        list += bytes;
+        list.resize((list.size() + 3) & ~size_t{3});
+    }
+    const DebugCapture ignored;
+    const AppTexts texts;
+    uint32_t& file = static_cast<TestApp&>(*MGApp()).resFile;
+    const uint32_t ofTexts = file;
+    ASSERT_EQ(0, RCreateMemFile(&file, 0, 0));
+    ASSERT_EQ(0, RAdd(HandleOf(list), file, FourCC("PTH#"), 200, nullptr));
+    CallAutoLaunchVIs(*context);
+    EXPECT_TRUE(Until([] { return gRuns == 2; }));
+    ASSERT_EQ(0, RCloseFile(std::exchange(file, ofTexts)));
+}
+
 TEST_F(OpenInstrumentThreadTest, PanelsOpenWithTheirVIs) {
     SaveVI<Counts>(folder, "a.vi", 1, "b.vi", 0, true, true);
     SaveVI<Counts>(folder, "b.vi", 1, nullptr, 0, true);
@@ -118,6 +142,22 @@ TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpen) {
     EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& message) {
         return message.text.starts_with("gUnattended: (");
     }));
+}
+
+TEST_F(OpenInstrumentThreadTest, TheUserHearsThatATemplateIsOpenAlready) {
+    const AppTexts texts;
+    SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true);
+    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
+    for (const bool isAgain : {false, true}) {
+        VirtualInstrument* vi = nullptr;
+        const DebugCapture messages;
+        EXPECT_EQ(0, Open("a.vi", &vi, kLoadOpensPanel));
+        vi->flags7 |= MakeVIFlags7(0x4000000);  // as what comes from a template has it
+        EXPECT_EQ(isAgain, std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& message) {
+                      return message.text.starts_with("gUnattended: (");
+                  }));
+    }
+    gDebugSwitches.unattended = isUnattended;
 }
 
 TEST_F(OpenInstrumentThreadTest, TheUserHearsOfALostPanelThatACallWouldShow) {

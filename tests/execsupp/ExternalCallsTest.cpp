@@ -23,6 +23,7 @@
 #include "mgcore/Random.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/StringUtilsLocaleCache.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -289,7 +290,7 @@ private:
 };
 
 TEST_F(LibraryNodeTest, ProgramsNameTheirLibrariesWhileTheyRun) {
-    EXPECT_EQ(kErrNoLibrary, Use("none.so"));
+    EXPECT_EQ(kErrNotFound, Use("none.so"));
     ASSERT_EQ(0, Use("driver.so"));
     EXPECT_EQ("SR", Calls());
     EXPECT_EQ(42, reinterpret_cast<int32_t (*)(int32_t)>(State().function)(21));

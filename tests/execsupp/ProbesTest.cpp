@@ -62,7 +62,7 @@ TEST_F(ProbesThreadTest, ACustomProbeSeesEachValueAndStopsTheProgram) {
     for (const int32_t node : {1, 2}) {
         EXPECT_EQ(0, HookProbe(probe.vi, *program.space, node, 1));
         EXPECT_NE(0, HookProbe(probe.vi, *program.space, node, 1)) << "it is one already";
-        EXPECT_EQ(kErrCannotRun, probe.vi.Execution().Go());
+        EXPECT_EQ(kErrNotInThisState, probe.vi.Execution().Go());
         EXPECT_TRUE(IsCalledFromCustomProbe(probe.vi));
         gSeen.clear();
         const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&program.vi);

@@ -92,7 +92,7 @@ TEST_F(ScriptNodesTest, OnlyTheFolderHasServers) {
     for (const char* name : {"../tests/adder", "..", "none"}) {
         MgErr err = 0;
         EXPECT_EQ(nullptr, ScriptDLLObj::Create(&err, LinkId(name, 0, nullptr), nullptr));
-        EXPECT_EQ(kErrNoLibrary, err) << name;
+        EXPECT_EQ(kErrNotFound, err) << name;
     }
 }
 

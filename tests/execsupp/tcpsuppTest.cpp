@@ -59,7 +59,7 @@ struct Peer {
                 EXPECT_EQ(0, TCPFinishWait(isServer ? &wait.node : &open.node));
                 return isServer ? Read(clump) : Write(clump);
             case 3: return isServer ? Write(clump) : Read(clump);
-            default: gDone++; return kNCInProgress;
+            default: gDone++; return kErrInProgress;
         }
     }
     template <bool isServer>
@@ -67,7 +67,7 @@ struct Peer {
         for (;; state++) {
             element->resumeState = state + 1;
             const MgErr err = (*reinterpret_cast<Peer**>(&element->owner->infoPtr4))->Step(element, state, isServer);
-            if (err == kNCInProgress) return 0;
+            if (err == kErrInProgress) return 0;
             EXPECT_EQ(0, err) << state;
         }
     }
@@ -100,7 +100,7 @@ protected:
         wait.connectionOut = server;
         wait.timeoutMs = &now;
         MgErr err;
-        for (int ms = 0; (err = TCPWaitListenCover(&wait)) == kNCTimeout && ms < 20000; ms++) ThSleep(1);
+        for (int ms = 0; (err = TCPWaitListenCover(&wait)) == kErrNetTimeout && ms < 20000; ms++) ThSleep(1);
         ASSERT_EQ(0, err);
     }
 };
@@ -143,7 +143,7 @@ TEST_F(NetworkNodesThreadTest, WhatIsReadAndWritten) {
     EXPECT_EQ(0, UDPWriteCover(&write, 0, sent.Var(), ends[0], kLoopback, ports[1]));
     UDPReadNode read = {received.Var(), &address, &port, 0, nullptr};
     MgErr err;
-    for (int ms = 0; (err = UDPReadCover(&read, ends[1], 100, 0)) == kNCTimeout && ms < 20000; ms++) ThSleep(1);
+    for (int ms = 0; (err = UDPReadCover(&read, ends[1], 100, 0)) == kErrNetTimeout && ms < 20000; ms++) ThSleep(1);
     EXPECT_EQ(0, err);
     EXPECT_EQ("abc", received.Str());
     EXPECT_EQ(kLoopback, address);
@@ -173,13 +173,13 @@ TEST_F(NetworkNodesThreadTest, WhoWaitsGetsTheSameAsWhoDoesNot) {
     uint32_t address = 0;
     uint16_t port = 0;
     UDPReadNode read = {received.Var(), &address, &port, 0, &reader->topQE};
-    ASSERT_EQ(kNCInProgress, UDPReadCover(&read, ends[1], 100, 20000));
+    ASSERT_EQ(kErrInProgress, UDPReadCover(&read, ends[1], 100, 20000));
     {
         LocatorForTests locator({"", "HTTP/1.0 200 OK\r\n\r\nport=" + std::to_string(ports[1])});
         ASSERT_EQ(0, GetServLocInterfaceService()->Acquire());
         UDPWriteNode write = {};
         write.node.clump = &sender->topQE;
-        ASSERT_EQ(kNCInProgress, UDPWriteCoverWithLookup(&write, 20000, sent.Var(), ends[0], kLoopback, name.Var()));
+        ASSERT_EQ(kErrInProgress, UDPWriteCoverWithLookup(&write, 20000, sent.Var(), ends[0], kLoopback, name.Var()));
         WaitFor(2);
         EXPECT_EQ(0, write.node.result);
         GetServLocInterfaceService()->Release();
@@ -190,12 +190,12 @@ TEST_F(NetworkNodesThreadTest, WhoWaitsGetsTheSameAsWhoDoesNot) {
     EXPECT_EQ(ports[0], port);
 
     read.clump = &closed->topQE;
-    ASSERT_EQ(kNCInProgress, UDPReadCover(&read, ends[1], 100, -1));
+    ASSERT_EQ(kErrInProgress, UDPReadCover(&read, ends[1], 100, -1));
     NetworkNode aborted = {};
     aborted.connection = ends[1];
     EXPECT_EQ(0, TCPUDPAbortCover(&aborted));
     WaitFor(3);
-    EXPECT_EQ(kNCClosed, read.result);
+    EXPECT_EQ(kErrConnectionClosed, read.result);
     EXPECT_EQ("", received.Str());
     EXPECT_EQ(0u, address + port);
     EXPECT_EQ(0, NCClose(ends[0]));
@@ -208,7 +208,7 @@ TEST_F(NetworkNodesThreadTest, WhoWaitsGetsTheSameAsWhoDoesNot) {
     TCPWriteNode write = {};
     write.node.clump = &writer->topQE;
     write.written = &written;
-    ASSERT_EQ(kNCInProgress, TCPWriteCover(client, data.Var(), 20000, &write, 0));
+    ASSERT_EQ(kErrInProgress, TCPWriteCover(client, data.Var(), 20000, &write, 0));
     std::string arrived(much.size(), 0);
     auto count = static_cast<uint32_t>(arrived.size());
     EXPECT_EQ(0, NCReadSync(server, arrived.data(), &count, 20000, kNCReadStandard));
@@ -272,7 +272,7 @@ TEST_F(NetworkNodesThreadTest, ServicesByTheirNames) {
         ASSERT_EQ(0, GetServLocInterfaceService()->Acquire());
         NetworkNode listen = {};
         listen.clump = &publisher->topQE;
-        ASSERT_EQ(kNCInProgress, TCPCreateListenCover(&listen, 20000, 0, name.Var(), &kLoopback, &listener, &port));
+        ASSERT_EQ(kErrInProgress, TCPCreateListenCover(&listen, 20000, 0, name.Var(), &kLoopback, &listener, &port));
         WaitFor(1);
         EXPECT_EQ(0, listen.result);
         EXPECT_NE(0u, port);
@@ -281,7 +281,7 @@ TEST_F(NetworkNodesThreadTest, ServicesByTheirNames) {
         LocatorForTests locator({"HTTP/1.0 200 OK\r\n\r\nport=" + std::to_string(port)});
         TCPOpenNode open = {};
         open.node.clump = &client->topQE;
-        ASSERT_EQ(kNCInProgress, TCPOpenConCoverWithLookup(&open, 20000, nullptr, name.Var(), &connection, nullptr));
+        ASSERT_EQ(kErrInProgress, TCPOpenConCoverWithLookup(&open, 20000, nullptr, name.Var(), &connection, nullptr));
         WaitFor(2);
         EXPECT_EQ(0, open.node.result);
         EXPECT_EQ(0, NCClose(connection));

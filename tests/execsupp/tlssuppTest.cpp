@@ -14,7 +14,7 @@ struct SecuringProgram {
     NetworkNode node = {};
     LongText host{"lab.example"};
     uint32_t connection = 0, configuration = 0;
-    MgErr result = kNCInProgress;
+    MgErr result = kErrInProgress;
 
     explicit SecuringProgram(RunProc code) : program({code}) { program->infoPtr4 = this; }
     template <bool isServer>
@@ -26,7 +26,7 @@ struct SecuringProgram {
             const MgErr err = isServer ? TLSAcceptCover(self.connection, self.configuration, 20000, nullptr, &self.node)
                                        : TLSStartCover(self.connection, self.configuration, self.host.Var(), 20000, 0,
                                                        nullptr, &self.node);
-            if (err == kNCInProgress) return 0;
+            if (err == kErrInProgress) return 0;
         }
         self.result = self.node.result;
         gDone++;
@@ -56,7 +56,7 @@ TEST_F(TLSNodesThreadTest, ProgramsWaitForTheHandshake) {
     ASSERT_EQ(0, NCConnectSync(nullptr, &remote, 20000, &client.connection));
     NCAddr peer;
     MgErr err;
-    for (int ms = 0; (err = NCWaitOnListen(listener, 0, Ended::Done, 0, &server.connection, &peer)) == kNCTimeout &&
+    for (int ms = 0; (err = NCWaitOnListen(listener, 0, Ended::Done, 0, &server.connection, &peer)) == kErrNetTimeout &&
                      ms < 20000; ms++)
         ThSleep(1);
     ASSERT_EQ(0, err);

@@ -28,7 +28,7 @@ protected:
     }
     static void RunUntilIdle(LoadedVI& program) {
         ASSERT_EQ(0, program.vi.Execution().Go());
-        EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go()) << "it runs";
+        EXPECT_EQ(kErrNotInThisState, program.vi.Execution().Go()) << "it runs";
         WaitUntilIdle(program);
     }
     static void WaitUntilIdle(LoadedVI& program) {

@@ -61,16 +61,16 @@ protected:
 };
 
 TEST_F(SuspendedCallsThreadTest, TheCallerGetsWhatTheLastRunGave) {
-    EXPECT_EQ(kErrCannotRun, Retry(twice.vi));
+    EXPECT_EQ(kErrNotInThisState, Retry(twice.vi));
     for (int32_t round = 0; round < 20; round++) {
         ASSERT_NO_FATAL_FAILURE(StartAndSuspend());
-        EXPECT_EQ(kErrCannotRun, twice.vi.Execution().Go()) << "it belongs to its caller";
+        EXPECT_EQ(kErrNotInThisState, twice.vi.Execution().Go()) << "it belongs to its caller";
         RunByHand(10);
         RunByHand(round);
         EXPECT_EQ(2 * round + 2, gDone);
         if (round % 2) Type(1, 1000);  // results may be typed as well
         EXPECT_EQ(0, ExecBehaviorOf(twice.vi).RunVIContinuously(twice.vi));
-        EXPECT_EQ(kErrCannotRun, Resume(twice.vi)) << "once";
+        EXPECT_EQ(kErrNotInThisState, Resume(twice.vi)) << "once";
         WaitUntilIdle(program);
         EXPECT_EQ(round % 2 ? 1000 : 2 * round, gResult);
         EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());

@@ -44,7 +44,7 @@ TEST_F(VIRunsThreadTest, AProgramRunsAndLeavesNothingOpen) {
         EXPECT_EQ(run, gClosed);
     }
     program.vi.SetExecState(0);  // it is broken
-    EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go());
+    EXPECT_EQ(kErrNotInThisState, program.vi.Execution().Go());
 }
 
 TEST_F(VIRunsThreadTest, AReportTellsWhatProgramsLeaveOpen) {
@@ -247,7 +247,7 @@ TEST_F(VIRunsThreadTest, AnAbortEndsAllCalls) {
         last.Init();
         middle.Init({&last});
         program.Init({&middle});
-        EXPECT_EQ(kErrCannotRun, program.vi.Execution().Abort());
+        EXPECT_EQ(kErrNotInThisState, program.vi.Execution().Abort());
         for (int32_t run = 1; run <= 2; run++) {
             ASSERT_EQ(0, program.vi.Execution().Go());
             WaitFor(run);
@@ -708,7 +708,7 @@ TEST_F(VIRunsThreadTest, WhatRunsIsReserved) {
     callee.Init();
     caller.Init({&callee});
     ASSERT_EQ(0, callee.vi.Execution().Go());
-    EXPECT_EQ(kErrCannotRun, caller.vi.Execution().Go()) << "what it calls runs by itself";
+    EXPECT_EQ(kErrNotInThisState, caller.vi.Execution().Go()) << "what it calls runs by itself";
     EXPECT_EQ(0u, caller.vi.GetExecState()) << "the user sees it";
     WaitFor(1);
     EnQRunQ(&callee->entryQE);
@@ -716,7 +716,7 @@ TEST_F(VIRunsThreadTest, WhatRunsIsReserved) {
     EXPECT_EQ(kVIIsIdle, caller.vi.GetExecState());
     ASSERT_EQ(0, caller.vi.Execution().Go());
     WaitFor(2);
-    EXPECT_EQ(kErrCannotRun, callee.vi.Execution().Go()) << "it is reserved";
+    EXPECT_EQ(kErrNotInThisState, callee.vi.Execution().Go()) << "it is reserved";
     EXPECT_EQ(0, caller.vi.Execution().Abort());
     EnQRunQ(&callee->entryQE);
     WaitUntilIdle(caller);

@@ -8,6 +8,7 @@
 #include "DebugCapture.h"
 #include "TestApp.h"
 #include "Texts.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -24,13 +25,13 @@ TEST(ExternalCodeTest, FindsLibrariesUnderOtherNames) {
         ExtProc function = nullptr;
         ASSERT_EQ(0, LoadExternalFunc("_twice@4", library, &function));
         EXPECT_EQ(42, reinterpret_cast<int (*)(int)>(function)(21));
-        EXPECT_EQ(kErrNoFunction, LoadExternalFunc("QXDLLStatus", library, &function));
+        EXPECT_EQ(kErrNotInFile, LoadExternalFunc("QXDLLStatus", library, &function));
         EXPECT_EQ(nullptr, function);
         UnloadExternalLib(library);
     }
     ExtLib_t* const empty = reinterpret_cast<ExtLib_t*>(1);  // a host has no functions there
     ExtProc none;
-    EXPECT_EQ(kErrNoFunction, LoadExternalFunc("twice", empty, &none));
+    EXPECT_EQ(kErrNotInFile, LoadExternalFunc("twice", empty, &none));
     UnloadExternalLib(empty);
 
     CPStrHandle names = nullptr;
@@ -59,9 +60,9 @@ TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {
         const char* name;
         MgErr err;
         const char* text;
-    } cases[] = {{"none.so", kErrNoLibrary, "none.so"},
-                 {"text.so", kErrNoLibrary, "text.so"},
-                 {"libneeds.so", kErrLibraryLacksSomething, "libneeded.so"}};
+    } cases[] = {{"none.so", kErrNotFound, "none.so"},
+                 {"text.so", kErrNotFound, "text.so"},
+                 {"libneeds.so", kErrWrongFileType, "libneeded.so"}};
     for (const auto& c : cases) {
         ExtLib_t* library;
         ShortText error;
@@ -72,7 +73,7 @@ TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {
     CPStrHandle names = nullptr;
     LStrArrayHandle symbols = nullptr;
     EXPECT_EQ(53, ListExternalLibFunctions((folder / "text.so").c_str(), &names, &symbols));
-    EXPECT_EQ(kErrNoLibrary, FindExternalLibFile("libnobodyhasthis.so"));
+    EXPECT_EQ(kErrNotFound, FindExternalLibFile("libnobodyhasthis.so"));
     EXPECT_EQ(0, FindExternalLibFile("ld-linux-x86-64.so.2") && FindExternalLibFile("x86_64-linux-gnu/libc.so.6"));
 }
 

@@ -585,7 +585,7 @@ TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     }
     number.value.SetInt32(1);
     number.Write(graph, {kCurrentPlot});
-    EXPECT_EQ(kPropBadValue, number.error);
+    EXPECT_EQ(kErrBadValue, number.error);
 }
 
 // Programs keep the history of a chart of dynamic data and give it back later.

@@ -109,7 +109,7 @@ TEST_F(CursorsThreadTest, ACursorThatSnapsFollowsItsPlot) {
 // Each of two plots has a plot area of its own.
 class StackedPlotsThreadTest : public GraphOnPanelTest {};
 TEST_F(StackedPlotsThreadTest, ACursorThatSnapsStandsOnTheScaleOfItsPlot) {
-    constexpr uint32_t kCursor = 0x6343406, kPlot = 0x632C007, kMode = 0x632C010, kPlotArea = 0x632C015;
+    constexpr uint32_t kCursor = 0x393E8C05, kPlot = 0x632C007, kMode = 0x632C010, kPlotArea = 0x632C015;
     const TDImpPtr numbers = MakeArrayTD(1, GetFloat64TDR());
     AddGraph(kMixedSignalGraph, (MakeClusterTD() << numbers << numbers << numbers).Canonical());
     FindPart(graph, kContentPart)->bounds = {10, 50, 60, 250};
@@ -497,6 +497,23 @@ TEST_F(CursorsThreadTest, TheLegendListsThem) {
     DeleteGraphCursor(graph, 0);
     EXPECT_EQ("CURSOR_0:Cursor 1,,, CRSR_0_VAL:Plot 0,3,10, ", rows());
     EXPECT_EQ(0x123456u, legend->Cells().looks.At({0, 0}).textColor);
+}
+
+TEST_F(CursorsThreadTest, TheLegendMarksThePlotThatACursorKeepsTo) {
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OfSeveralPlots));
+    EXPECT_FALSE(legend->tableFlags & BaseTable::kRowsFitText);
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    EXPECT_TRUE(legend->tableFlags & BaseTable::kRowsFitText) << "there are rows of two kinds";
+    Cursor().flags |= CursorData::kWatchesAll;
+    for (const bool isLocked : {false, true, false}) {
+        Cursor().flags =
+            isLocked ? Cursor().flags | CursorData::kLocked : Cursor().flags & ~uint32_t{CursorData::kLocked};
+        UpdateCursorLegend(graph, 0);
+        ASSERT_EQ("CRSR_0_PLOT_0", legend->Items().At(1).tag);
+        EXPECT_EQ(isLocked, legend->Cells().looks.At({1, 0}).glyph);
+    }
 }
 
 TEST_F(CursorsThreadTest, OnABusItShowsTheValue) {

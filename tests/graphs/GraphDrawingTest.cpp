@@ -247,6 +247,8 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     EXPECT_TRUE(hasColor(20, kWhite));
     EXPECT_TRUE(hasColor(40, 0xFF4242));
     EXPECT_FALSE(hasColor(20, 0xFF4242));
+    for (int32_t v = 20; v < 40; v++)
+        for (const int32_t h : {100, 101, 118, 119}) ASSERT_EQ(kBlack, ColorAt(h, v)) << "it has a margin: " << h;
     EXPECT_EQ(0, PlotSampleAt(graph, legend, {30, 110}));  // a click there opens the menu of its plot
     EXPECT_EQ(1, PlotSampleAt(graph, legend, {50, 110}));
     EXPECT_EQ(-1, PlotSampleAt(graph, legend, {30, 70}));
@@ -256,6 +258,23 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     oUpdate(graph, 0);
     WindowsFixture::Pump();
     EXPECT_TRUE(hasColor(40, 0x00FF00));
+}
+
+TEST_F(GraphDrawingThreadTest, BarsWithoutGapsEndHalfWayToTheNext) {
+    constexpr uint16_t kNoGaps = 0x1B;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const double values[] = {10, 1, 1, 1, 1, 1, 1, 1, 1};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 9));
+    ASSERT_EQ(0, SetNumPlots(graph, 1));
+    (*graph->graphData->plots)->items[0].fillStyle = kNoGaps;
+    Show();
+    const double places[] = {0, 1};
+    int32_t pixels[2];
+    ScaleMapValuesToPixels32(x->map, kTCFloat64, places, 8, 2, pixels, 4);
+    const int32_t distance = pixels[1] - pixels[0], half = pixels[0] + distance / 2;
+    ASSERT_EQ(1, distance % 2);
+    EXPECT_EQ(kWhite, ColorAt(half, 90));
+    EXPECT_EQ(kBlack, ColorAt(half + 1, 90));
 }
 
 // What the user types behind the last plot makes a row in the legend's value, as any array does.

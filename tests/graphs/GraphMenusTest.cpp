@@ -55,10 +55,12 @@ protected:
         PostUserProcEvent(press, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
                           [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
     }
-    bool Offers(int32_t item) const {
+    bool Offers(int32_t item, int32_t phase = kBuildMenu, Point where = {}) const {
         BaseMenu* menu = nullptr;
         EXPECT_EQ(0, NewListMenu(&menu, nullptr, 0));
         ActionRecord record;
+        record.where = where;
+        record.popUp.phase = phase;
         record.popUp.menus[0] = menu;
         graph->InternalPopUp(record);
         const int32_t position = MenuFindItem(menu, uint64_t(item));
@@ -99,6 +101,15 @@ TEST_F(GraphMenusThreadTest, TheOnlyScaleIsFitted) {
     AddScale(graph, {0, 250, 120, 269}, kScaleFlags, kYScalePart)->partOrder = 1;
     EXPECT_TRUE(Offers(kFitX));
     EXPECT_FALSE(Offers(kFitY));
+}
+
+TEST_F(GraphMenusThreadTest, AScaleOffersLessWhileTheProgramRuns) {
+    constexpr int32_t kFitY = 152, kLooseY = 204;
+    constexpr Point kOnY = {60, 20};
+    for (const int32_t phase : {kBuildMenu, kBuildMenuForRunning}) {
+        EXPECT_TRUE(Offers(kFitY, phase, kOnY)) << phase;
+        EXPECT_EQ(phase == kBuildMenu, Offers(kLooseY, phase, kOnY));
+    }
 }
 
 TEST_F(GraphMenusThreadTest, AnAnnotationIsDeletedInItsMenu) {
@@ -214,7 +225,7 @@ TEST_F(GraphMenusThreadTest, OfStackedPlotAreasACursorTakesThatWhichIsChosen) {
     *ItemAt(graph->graphData->scales, 2) = {kYScalePart, 1, 0, kGrid, kNoPlotColor, 0, 0, {}, 1, 0};
     ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
     for (const int32_t area : {1, 0}) {
-        ShowCursorMenu(graph, 0, {}, {kPlotsMenu, area + 1, 0, "APP_SC_CURSOR_ALL_PLOTS"});
+        ShowCursorMenu(graph, 0, {}, {kPlotsMenu, area + 1, {}, "APP_SC_CURSOR_ALL_PLOTS"});
         EXPECT_EQ(area, ItemAt(MarksOf(graph, kCursorMarks), 0)->port);
         EXPECT_EQ(area, ItemAt(MarksOf(graph, kCursorMarks), 0)->yScale);
         CursorData cursor = *ItemAt(MarksOf(graph, kCursorMarks), 0);

@@ -51,28 +51,28 @@ TEST_F(GraphPropertiesThreadTest, PlotsThatHaveNotBeenDrawnYetCanBeChosen) {
     ASSERT_EQ(0, value.SetArraySize2D(sizes[0], sizes[1]));
     std::memcpy(*value.GetHandle(), sizes, sizeof sizes);
     graph->DisplayVal(nullptr, value.data, 0);
-    Check({{{kActivePlot}, 4}, {{kActivePlot}, 5, kPropBadValue}});
+    Check({{{kActivePlot}, 4}, {{kActivePlot}, 5, kErrBadValue}});
 }
 
 TEST_F(GraphPropertiesThreadTest, PlotsHaveNumbersThatAreChecked) {
     ShowPlots();
-    Check({{{kActivePlot}, 3, kPropBadValue},
+    Check({{{kActivePlot}, 3, kErrBadValue},
            {{kActivePlot}, 1},
            {{kPlot, 0x632B401}, 0xFF8000},
-           {{kPlot, 0x632B401}, 0x7FFFFFFF, kPropBadValue},
+           {{kPlot, 0x632B401}, 0x7FFFFFFF, kErrBadValue},
            {{kPlot, 0x632B402}, 5},
-           {{kPlot, 0x632B402}, 6, kPropBadValue},
-           {{kPlot, 0x632B402}, -1, kPropBadValue},
+           {{kPlot, 0x632B402}, 6, kErrBadValue},
+           {{kPlot, 0x632B402}, -1, kErrBadValue},
            {{kPlot, 0x632B403}, 16},
-           {{kPlot, 0x632B403}, 17, kPropBadValue},
-           {{kPlot, 0x632B404}, -1, kPropBadValue},
+           {{kPlot, 0x632B403}, 17, kErrBadValue},
+           {{kPlot, 0x632B404}, -1, kErrBadValue},
            {{kPlot, 0x632B406}, 5},
            {{kPlot, 0x632B407}, 3},
-           {{kPlot, 0x632B407}, 4, kPropBadValue},  // only of XY graphs
+           {{kPlot, 0x632B407}, 4, kErrBadValue},  // only of XY graphs
            {{kPlot, 0x632B408}, -4},
-           {{kPlot, 0x632B408}, 1, kPropBadValue},  // itself
+           {{kPlot, 0x632B408}, 1, kErrBadValue},  // itself
            {{kPlot, 0x632B408}, 2},
-           {{kPlot, 0x632B40A}, 1, kPropBadValue},
+           {{kPlot, 0x632B40A}, 1, kErrBadValue},
            {{kPlot, 0x632B40D}, 5}});
     const PlotData& plot = *ItemAt(graph->graphData->plots, 1);
     EXPECT_EQ(0xFF8000u, plot.color);
@@ -95,7 +95,7 @@ TEST_F(GraphPropertiesThreadTest, PlotsHaveNumbersThatAreChecked) {
     const int32_t values[] = {0x00FF00, 2, 0, 1, 0x0000FF, 9, 0, -1};
     for (int32_t i = 0; i < 8; i++) all.value.Element(i).SetInt32(values[i]);
     all.Write(graph, {kPlot, 0x632B40C});
-    EXPECT_EQ(kPropBadValue, all.error);
+    EXPECT_EQ(kErrBadValue, all.error);
     EXPECT_EQ(0x00FF00u, plot.color);
     EXPECT_EQ(5, plot.width);
     graph->activePlot = 1000;  // out of a file
@@ -105,15 +105,15 @@ TEST_F(GraphPropertiesThreadTest, PlotsHaveNumbersThatAreChecked) {
 
 TEST_F(GraphPropertiesThreadTest, GraphsHaveToolsScalesAndPlotAreas) {
     ShowPlots();
-    Check({{{0x6341C0F}, 8, kPropBadValue},
+    Check({{{0x6341C0F}, 8, kErrBadValue},
            {{0x6341C0F}, 2},
-           {{0x6341C10}, 1, kPropBadValue},
+           {{0x6341C10}, 1, kErrBadValue},
            {{0x6341C11}, 0},
            {{0x6341C09}, 0x123456},
            {{0x6341C06}, 0x202020},
            {{0x6341C1B}, 0x303030},
            {{0x6341C02}, 80},
-           {{0x6341C18}, 5, kPropReadOnly}});
+           {{0x6341C18}, 5, kErrReadOnly}});
     EXPECT_EQ(0x123456u, ItemAt(graph->graphData->scales, 0)->gridMaxColor);
     EXPECT_EQ(80, RectHeight(&FindPart(graph, kContentPart)->bounds));
     EXPECT_EQ(80 - 3, std::abs(y->map.pixelEnd - y->map.pixelStart));

@@ -103,7 +103,7 @@ TEST_F(IntensityPlotTypeThreadTest, ProgramsHaveAllSettingsOfTheZScaleInOneClust
     all.value.Element(1).SetInt32(0x123456);
     fit.SetInt32(3);
     all.Write(graph, {kWhole});
-    EXPECT_EQ(kPropBadValue, all.error);
+    EXPECT_EQ(kErrBadValue, all.error);
     EXPECT_EQ(0u, z->map.belowColour) << "a bad value among them changes nothing";
 }
 

@@ -10,6 +10,7 @@
 
 #include "DebugCapture.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/Time.h"
 
@@ -170,7 +171,7 @@ TEST(PlotMapping, PointsAreLeftOutOnlyWhereThePictureStaysTheSame) {
     // Scales of any length may come out of a file.
     ASSERT_EQ(0, MapXYPlot(Scale(0, 1, INT32_MIN, INT32_MAX), Scale(0, 1, INT32_MAX, INT32_MIN), &dots, RunOf(many),
                            RunOf(same), 5000));
-    EXPECT_EQ(1, MapXYPlot(x, y, &dots, {}, RunOf(ys), 6) == kErrNoPoints);
+    EXPECT_EQ(1, MapXYPlot(x, y, &dots, {}, RunOf(ys), 6) == kErrUnusable);
 }
 
 TEST(PlotMapping, StraightRunsLoseWhatLiesWithin) {

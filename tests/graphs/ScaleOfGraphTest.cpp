@@ -181,7 +181,7 @@ TEST_F(ScaleOfGraphThreadTest, ProgramsChangeNothingWithABadValueAmongItsSetting
     factor.SetDouble(3);
     mapping.SetInt32(2);
     all.Write(graph, {kWhole});
-    EXPECT_EQ(kPropBadValue, all.error);
+    EXPECT_EQ(kErrBadValue, all.error);
     EXPECT_EQ(1, y->map.multiplier);
     EXPECT_FALSE(ItemAt(graph->graphData->scales, 1)->flags & ScaleAttrEntry::kLocked);
     mapping.SetInt32(0);

@@ -210,7 +210,6 @@ TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
     constexpr uint32_t kRange = 0x632F004, kMinimum = 0x632F005, kMaximum = 0x632F006, kMinor = 0x632F008,
                        kStart = 0x632F009, kInverted = 0x632F00A, kMapping = 0x632F00B, kFormat = 0x632F016,
                        kStyle = 0x632F000;
-    constexpr MgErr kBadValue = 1077;
     PropRequest number(GetFloat64TDR()), truth(GetBooleanTDR()), text(GetStringTDR());
     const auto write = [&](uint32_t id, double value) {
         number.value.SetDouble(value);
@@ -232,18 +231,18 @@ TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
         EXPECT_EQ(c.newLower, read(kMinimum));
         EXPECT_EQ(c.newUpper, read(kMaximum));
     }
-    EXPECT_EQ(kBadValue, write(kMinimum, NAN));
+    EXPECT_EQ(kErrBadValue, write(kMinimum, NAN));
     EXPECT_EQ(0, read(kMaximum));
     ASSERT_EQ(0, SetScaleRange(scale, 0, 0, 10));
-    EXPECT_EQ(kBadValue, write(kMinor, 0));
+    EXPECT_EQ(kErrBadValue, write(kMinor, 0));
     scale->map.increment = 2;
     EXPECT_EQ(0, write(kStart, 7.5));
     EXPECT_EQ(1.5, scale->map.start);
     EXPECT_EQ(0, write(kMapping, 1));
     EXPECT_EQ(kLogarithmicMapping, scale->map.mappingMode);
-    EXPECT_EQ(kBadValue, write(kMapping, 7));
+    EXPECT_EQ(kErrBadValue, write(kMapping, 7));
     EXPECT_EQ(0, write(kMapping, 0));
-    EXPECT_EQ(kBadValue, write(kStyle, 9));
+    EXPECT_EQ(kErrBadValue, write(kStyle, 9));
 
     truth.Read(scale, {kInverted});
     EXPECT_EQ(0, *static_cast<uint8_t*>(truth.value.data));
@@ -257,7 +256,7 @@ TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
     EXPECT_EQ("10.00 V", Labels(scale).substr(0, 7));
     text.value.SetString("%");
     text.Write(scale, {kFormat});
-    EXPECT_EQ(kBadValue, text.error);
+    EXPECT_EQ(kErrBadValue, text.error);
 
     // All of it, to another type of cluster.
     const TDImpPtr& i32 = GetInt32TDR();

@@ -269,7 +269,7 @@ TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
     ASSERT_EQ("0AREA 1BUS_0 2PLOT_0 2PLOT_1 ", Tags());
     const auto moveBusToSecond = [&](ScaleAttrEntry::Flavor flavor) {
         Entry(2)->scaleFlavor = flavor;
-        ShowPlotMenu(graph, -2, {}, {kYScaleMenu, 2, 0, {}});
+        ShowPlotMenu(graph, -2, {}, {kYScaleMenu, 2, {}, {}});
         return Tags();
     };
     EXPECT_EQ("0AREA 1BUS_0 2PLOT_0 2PLOT_1 ", moveBusToSecond(ScaleAttrEntry::kAnalog));

@@ -97,7 +97,7 @@ TEST_F(PanelDrawingTest, AControlWhoseTypeDefinitionIsBrokenLooksGreyedAndSoDoTh
     inner->objFlags &= ~kObjGreyed;
     oUpdate(defined, 0);
     EXPECT_EQ(100, blackPixels());
-    definition.flags |= MakeVIFlags(0x1);
+    definition.flags |= viHasErrors;
     definition.linkObj->TestBroken();
     oUpdate(defined, 0);
     EXPECT_GE(50, blackPixels());

@@ -11,6 +11,7 @@
 #include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "qxrt/Help.h"
 #include "vi/VISettings.h"
 
@@ -48,19 +49,17 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     const WindHandle help = HelpWindow();
     ASSERT_TRUE(help);
     WindowsFixture::Pump();  // the real mouse may lie somewhere, too
-    Rect before, after;
-    WGetRect(help, &before);
+    std::vector<uint32_t> shown = PictureOf(help);
     MoveTo({20, 40});
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] {
-        WGetRect(help, &after);
-        return !DEqualRect(&before, &after);
-    })) << "it takes the size of its text";
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(help) != shown; })) << "it shows the text";
+    Rect after, screen;
+    WGetRect(help, &after);
+    WGetScreenRect({0, 0}, &screen);
+    EXPECT_GE(std::max(screen.bottom / 3, 100) + 40, int32_t{after.bottom}) << "the rest is scrolled";
+    shown = PictureOf(help);
     Describe("Stops it");
     RefreshContextHelp(boolean);
-    WGetRect(help, &before);
-    EXPECT_LT(before.bottom, after.bottom) << "there is less to say now";
-    Describe(std::string(400, 'x'));
-    RefreshContextHelp(boolean);
+    EXPECT_NE(shown, PictureOf(help)) << "there is less to say now";
     Rect covered, moved, both;
     WGetContentRect(help, &covered);
     const WindHandle dialog = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &covered, 0, 1, 0, 0);
@@ -69,19 +68,17 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     WGetContentRect(help, &moved);
     EXPECT_FALSE(DSectRect(&covered, &moved, &both));
     WDestroy(dialog);
-    Rect screen;
-    WGetScreenRect({0, 0}, &screen);
     const WindHandle large = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &screen, 0, 1, 0, 0);
     WindowsFixture::Pump();
     MakeRoomForDialog(large);
     WGetContentRect(help, &moved);
     EXPECT_TRUE(DSectRect(&screen, &moved, &both)) << "some of it still shows";
     WDestroy(large);
-    WindowsFixture::Pump();
+    ControlHelpWindow(&place, nullptr);
+    shown = PictureOf(help);
     ClosePanel(Panel());
     WindowsFixture::Pump();
-    WGetContentRect(help, &after);
-    EXPECT_FALSE(DEqualRect(&moved, &after)) << "what it explained has gone";
+    EXPECT_NE(shown, PictureOf(help)) << "what it explained has gone";
     on = 0;
     ControlHelpWindow(nullptr, &on);
     GetHelpWindowStatus(nullptr, &isShown);

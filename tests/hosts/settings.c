@@ -9,6 +9,7 @@
 #include "qxrt/Configuration.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/ErrorTexts.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 
 #define CHECK(condition)                                                \
@@ -29,7 +30,7 @@ static int UseSettings(const char* file) {
     CHECK(InitQXClient2(&client, kGenericClient, NULL, file) == kErrNone);
     int32_t speed = 1, missing = 5;
     CHECK(CfgGetDefault(TYPE('I', '3', '2', ' '), (ConstPStr) "\5speed", &speed) == kErrNone && speed == 7);
-    CHECK(CfgGetDefault(TYPE('I', '3', '2', ' '), (ConstPStr) "\4none", &missing) == kCfgNotFound && missing == 5);
+    CHECK(CfgGetDefault(TYPE('I', '3', '2', ' '), (ConstPStr) "\4none", &missing) == kErrNoSetting && missing == 5);
     speed = 8;
     CHECK(CfgWrite(TYPE('I', '3', '2', ' '), (ConstPStr) "\5speed", &speed) == kErrNone);
 

@@ -75,6 +75,9 @@ struct Program {
     LoadedVI loaded;
     VILinkObj* object;
 };
+bool NeedsCompile(const Program& program) {
+    return bool(program.loaded.vi.flags & viCodeReleased);
+}
 
 TEST_F(LibraryDataTest, ProgramsFindTheValuesThatTheyWereCompiledWith) {
     WriteLibrary(5);
@@ -82,22 +85,23 @@ TEST_F(LibraryDataTest, ProgramsFindTheValuesThatTheyWereCompiledWith) {
         const Program same(Id("same.vi", "same.vi")), other(Id("other.vi", "other.vi")), lost(Id("lost.vi", "lost.vi"));
         const VIToLibraryDataLinkRef* const ref = Read(*same.object, "L.qxlib:limit", 5);
         ASSERT_TRUE(ref && ref->GetRefee()) << "it brings the library along";
-        EXPECT_FALSE(ref->IsStale());
+        EXPECT_FALSE(NeedsCompile(same));
         const QxVariant* const value = static_cast<const LibraryDataLinkObj*>(ref->GetRefee())->GetItemData();
         int32_t number = 0;
         ASSERT_TRUE(value);
         EXPECT_EQ(0, value->GetContents(&number, GetInt32TDR()));
         EXPECT_EQ(5, number);
-        EXPECT_TRUE(Read(*other.object, "L.qxlib:limit", 6)->IsStale());
-        const VIToLibraryDataLinkRef* const none = Read(*lost.object, "L.qxlib:none", 5);
-        EXPECT_FALSE(none->GetRefee() || lost.object->IsBroken()) << "its code has the value";
+        EXPECT_TRUE(Read(*other.object, "L.qxlib:limit", 6)->GetRefee());
+        EXPECT_TRUE(NeedsCompile(other)) << "its code has the former value";
+        EXPECT_FALSE(Read(*lost.object, "L.qxlib:none", 5)->GetRefee());
+        EXPECT_TRUE(NeedsCompile(lost));
 
         CloseUnusedLibraries();
         ASSERT_EQ(1u, ListLinkObjs(kLibraryLink).size()) << "somebody uses a value";
         auto& library = static_cast<QXLibrary&>(*ListLinkObjs(kLibraryLink)[0]);
         EXPECT_EQ(0, library.RenameTo(Id("New.qxlib", "L.qxlib")));
         EXPECT_EQ("New.qxlib:limit", ref->GetIdentity().GetDisplayString());
-        EXPECT_TRUE(ref->GetRefee());
+        EXPECT_TRUE(ref->GetRefee() && !NeedsCompile(same));
     }
     CloseUnusedLibraries();
     EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());

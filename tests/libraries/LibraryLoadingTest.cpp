@@ -144,7 +144,7 @@ TEST_F(LibraryLoadingTest, MalleableVIsUseTheirLibraryWhereverTheyAreCalled) {
         kept(Id("L.qxlib:kept.vi", "kept.vi"), owner), caller(Id("caller.vi", "caller.vi"), {});
     for (const Member* const origin : {&any, &hidden}) {
         Member made(Id("caller.vi:Instance:made.vim", "caller.vi/made.vim"), {});
-        made.program.vi.flags7 |= MakeVIFlags7(0x8000000);
+        made.program.vi.flags7 |= vi7MalleableInstance;
         for (const Member* const used : {origin, &kept}) {
             auto* const ref = new VIToVILinkRef(used->object->GetIdentity(), *made.object, FourCC("VIVI"), TDImpPtr());
             if (used == origin) ref->SetFlags(kLinkRefToMalleableVI);
@@ -176,6 +176,35 @@ TEST_F(LibraryLoadingTest, WhatWasPrivateStaysSoWhenItsFolderSaysItNoMore) {
     EXPECT_EQ(ItemScope::kPrivate, moved.GetScope());
     ASSERT_EQ(kErrNone, inner.SetScope(ItemScope::kNone));
     EXPECT_EQ(ItemScope::kPrivate, inner.FindChild(LibraryItemKind::kVI, "c.vi")->GetScope());
+}
+
+TEST_F(LibraryLoadingTest, UsersFollowWhenAnItemBecomesPrivate) {
+    const StartTypes types;
+    folder.Write("Inner.qxlib", Lib(Text("ZD.Lib.ContainingLib", "L.qxlib") +
+                                    Text("ZD.Lib.ContainingLibPath", "../L.qxlib") + VI("deep.vi")));
+    folder.Write("L.qxlib", Lib("<Item Name=\"F\" Type=\"Folder\">" + VI("a.vi") + "</Item>" +
+                                "<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\"/>"));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    QXLibrary* const inner = Load("L.qxlib:Inner.qxlib", "Inner.qxlib");
+    ASSERT_TRUE(inner);
+    const Member a(Id("L.qxlib:a.vi", "a.vi"), library->GetIdentity()),
+        deep(Id("L.qxlib:Inner.qxlib:deep.vi", "deep.vi"), inner->GetIdentity()), user(Id("user.vi", "user.vi"), {}),
+        other(Id("other.vi", "other.vi"), {});
+    const auto use = [](const Member& from, const Member& to) {
+        (new VIToVILinkRef(to.object->GetIdentity(), *from.object, FourCC("VIVI"), TDImpPtr()))->Load(nullptr);
+    };
+    use(user, a);
+    use(other, deep);
+    const std::pair<const Member*, LibraryItem*> cases[] = {
+        {&user, library->root.FindChild(LibraryItemKind::kFolder, "F")},
+        {&other, library->root.FindChild(LibraryItemKind::kLibrary, "Inner.qxlib")}};
+    for (const auto& [its, item] : cases)
+        for (const ItemScope scope : {ItemScope::kPrivate, ItemScope::kPublic}) {
+            ASSERT_TRUE(item);
+            ASSERT_EQ(kErrNone, item->SetScope(scope));
+            EXPECT_EQ(scope == ItemScope::kPrivate, bool(its->program.vi.flags & viBadVILibrary)) << item->GetName();
+        }
 }
 
 TEST_F(LibraryLoadingTest, LibrariesOfApplicationsLieInAZip) {

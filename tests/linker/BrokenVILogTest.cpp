@@ -13,22 +13,21 @@
 #include "linker/ExplainVI.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "vi/VI.h"
 
 namespace {
 
 class BrokenVILogTest : public ConfigTest {
 protected:
-    BrokenVILogTest() { Setting().SetValue(0); }
+    BrokenVILogTest() { SetSetting("BrokenVI.DisableLogging", 0); }
     ~BrokenVILogTest() override {
-        Setting().SetValue(1);
+        SetSetting("BrokenVI.DisableLogging", 1);
         std::error_code none;  // what other processes write now stays
         const auto old = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(2);
         for (const auto& file : Files())
             if (std::filesystem::last_write_time(file, none) < old) std::filesystem::remove(file, none);
     }
-    static LazyConfigValue_Bool32& Setting() { return *FindLazyConfigValue("BrokenVI.DisableLogging"); }
     static std::vector<std::filesystem::path> Files() {
         std::vector<std::filesystem::path> found;
         for (const auto& entry : std::filesystem::directory_iterator("/tmp"))
@@ -86,7 +85,7 @@ TEST_F(BrokenVILogTest, AnEntryTellsWhatIsMissingAndWhoCalls) {
         "\n\tcallers: [ { name: \"b.vi\"; path: \"\";}\n\t\t];"
         "\n\textra: true;\n\tident: { name: \"gone.vi\"; path: \"\";}\n}",
         text.substr(fields));
-    Setting().SetValue(1);
+    SetSetting("BrokenVI.DisableLogging", 1);
     BrokenVILogEntry(a.get(), kVIBroken, (site + "off").c_str());
     EXPECT_EQ("", EntryOf(site + "off"));
 }

@@ -137,9 +137,19 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
         EXPECT_EQ(c.found ? kErrNone : kErrNotFound, locator.Locate()) << c.name;
         EXPECT_EQ(c.found ? c.found : c.name, locator.GetFound().GetDisplayString());
         const uint32_t file = locator.TakeResFile();
-        EXPECT_EQ(c.found ? MgErr{0} : MgErr{kErrNotResFile}, RCloseFile(file));
+        EXPECT_EQ(c.found ? MgErr{0} : MgErr{kErrWrongFileType}, RCloseFile(file));
     }
     EXPECT_EQ(0, GetResourceManagerService()->Release());
+}
+
+TEST_F(FileLocatorTest, AVIOfAFolderIsFoundByItsName) {
+    folder.Write("a.vi", "");
+    LinkIdentity vi = LinkId("L:a.vi", 1, nullptr), none = LinkId("b.vi", 1, nullptr);
+    const LinkIdentity place = LinkId("folder", 1, folder.Path().c_str());
+    EXPECT_EQ(0, FindVIFileInFolder(place, &vi));
+    EXPECT_EQ("L:a.vi", vi.GetDisplayString());
+    EXPECT_EQ(folder / "a.vi", PathRef(vi.GetPath()).ToString(PathRefFormatUnix()));
+    EXPECT_EQ(7, FindVIFileInFolder(place, &none));
 }
 
 TEST_F(FileLocatorTest, StatechartsDescribeThemselvesWithin) {

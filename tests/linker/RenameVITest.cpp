@@ -47,8 +47,8 @@ TEST_F(RenameVITest, CallersAndClonesFollow) {
     EXPECT_EQ("L:new.vi", call->GetIdentity().GetDisplayString());
     EXPECT_TRUE(GetVIDisplayName(clone.get()).starts_with("L:new.vi:"));
 
-    callee->flags4 |= MakeVIFlags4(0x1000);
-    callee->flags7 |= MakeVIFlags7(0x4000000);
+    callee->flags4 |= vi4HasTemplatesName;
+    callee->flags7 |= vi7TemplateCopy;
     EXPECT_TRUE(IsNewFromTemplate(*callee));
     EXPECT_EQ(0, RenameTemplates(context));
     EXPECT_TRUE(GetVIDisplayName(callee).starts_with("L:new ")) << "and a number";
@@ -61,7 +61,7 @@ TEST_F(RenameVITest, WhatKeepsItsNameGoesWithTheVI) {
     MgErr err = -1;
     const LinkObj* const panel = CreateHeapLinkObj(&err, *vi, kPanelLink, vi->Identity(), nullptr);
     ASSERT_EQ(0, err);
-    vi->flags7 |= MakeVIFlags7(0x2000000);  // loaded to be shown only
+    vi->flags7 |= vi7ShowsRemoteVI;  // loaded to be shown only
     EXPECT_EQ(0, ChangeVINameFromString(*vi, "new.vi", nullptr));
     EXPECT_EQ("old.vi", panel->GetIdentity().GetDisplayString());
     EXPECT_EQ(panel, FindHeapLinkObj(*vi, kPanelLink));

@@ -6,9 +6,11 @@
 #include <algorithm>
 #include <cstring>
 #include <deque>
+#include <filesystem>
 #include <vector>
 
 #include "Fuzz.h"
+#include "TempFolder.h"
 #include "Texts.h"
 #include "execsys/CallerPriority.h"
 #include "execsys/CodeProcs.h"
@@ -18,6 +20,7 @@
 #include "extcode/LibraryNames.h"
 #include "linker/DSLinkRefs.h"
 #include "linker/ExtFuncLinks.h"
+#include "linker/FileRefs.h"
 #include "linker/LinkIds.h"
 #include "linker/LinkInfo.h"
 #include "linker/LoadState.h"
@@ -26,6 +29,7 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Files.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -76,11 +80,11 @@ TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
         EXPECT_EQ(0, callee->Settings().callers.Find(&caller.program.vi));
         EXPECT_EQ(kVIIsIdle, caller->GetExecState());
 
-        callee->flags |= MakeVIFlags(0x1);
+        callee->flags |= viHasErrors;
         callee.object->TestBroken();
         EXPECT_TRUE(bool(caller->flags & viUsesBadVI));
         EXPECT_EQ(0u, caller->GetExecState());
-        callee->flags &= ~MakeVIFlags(0x1);
+        callee->flags &= ~viHasErrors;
         callee.object->TestBroken();
         EXPECT_EQ(kVIIsIdle, caller->GetExecState());
     }
@@ -115,7 +119,7 @@ TEST(VILinkRefsTest, AProgramRunsWithoutWhatItMayLack) {
         EXPECT_EQ(state, refer->GetExecState());
         LinkedVI named("named.vi", kOneNumber);
         EXPECT_EQ(state, refer->GetExecState());
-        named->flags |= MakeVIFlags(0x1);
+        named->flags |= viHasErrors;
         named.object->TestBroken();
         EXPECT_EQ(state, refer->GetExecState());
     }
@@ -530,6 +534,71 @@ TEST(VILinkRefsTest, WhatRunningProgramsDoWithoutIsReadOver) {
     ASSERT_EQ(0, links.Read(*caller.object));
     ASSERT_EQ(1u, caller.object->GetHeldLinkRefs().size());
     EXPECT_EQ("callee.vi", caller.object->GetHeldLinkRefs()[0]->GetIdentity().GetName());
+}
+
+TEST(VILinkRefsTest, EditorsFindTheirReferencesByName) {
+    LinkedVI vi("a.vi"), named("b.vi");
+    const std::string ids[] = {"01234567-89ab-cdef-0123-456789abcdef", "11234567-89ab-cdef-0123-456789abcdef"};
+    for (const bool isLoadedToRun : {true, false}) {
+        SavedLinks links(3);
+        for (const auto& [name, id] : {std::pair("one", 0), std::pair("two", 0), std::pair("one", 1)}) {
+            links.Add("VTVN", "b.vi", 0, TDImpPtr());
+            links.writer.WriteLStrString(name);
+            links.writer.WriteBytes(ids[id].c_str(), 36);
+        }
+        vi->flags = isLoadedToRun ? viLoadedToRun : VIFlags();
+        ASSERT_EQ(0, links.Read(*vi.object));
+        EXPECT_EQ(isLoadedToRun ? 0u : 2u, vi.object->GetHeldLinkRefs().size());
+    }
+    const VIToVINamedLinkRef* const one = FindNamedLinkRef(*vi.object, named->Identity(), "one");
+    ASSERT_TRUE(one && FindNamedLinkRef(*vi.object, named->Identity(), "two"));
+    EXPECT_EQ(named.object, one->GetRefee());
+    char text[kGuidTextSize];
+    EXPECT_EQ(0, QXGuidToString(one->GetGUID(), text));
+    EXPECT_EQ(ids[1], text);
+    EXPECT_TRUE(vi->Settings().callees.All().empty()) << "it calls nobody";
+}
+
+TEST(VILinkRefsTest, AFileOfAProgramMayBeAnotherOneNow) {
+    const TempFolder folder;
+    folder.Write("data.txt", "");
+    folder.Write("copy.txt", "");
+    std::filesystem::create_symlink(folder / "data.txt", folder / "link.txt");
+    uint32_t date = 0;
+    ASSERT_EQ(0, FGetFileModDate(AutoPath(PathRef(folder / "data.txt", PathRefFormatUnix())), nullptr, &date, nullptr));
+    const struct {
+        const char *type, *file;
+        uint32_t date;
+        bool isThere, hasChanged;
+    } cases[] = {{"VIFl", "data.txt", date, true, false},
+                 {"VIFl", "data.txt", date - 1, true, true},
+                 {"VIFN", "gone.txt", date, false, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file);
+        LinkedVI vi("a.vi");
+        SavedLinks links(1);
+        links.AddBasic(c.type, c.file, 0, (folder / c.file).c_str());
+        links.writer.WriteLStrString("as it is named");
+        links.writer.Align(4);
+        links.writer.WriteUInt32(c.date);
+        LoadState load(vi->Identity(), kLoadSearchesNot);
+        ASSERT_EQ(
+            0, links.ReadWith([&](QXDataReader& reader) { return UnflattenLinkRefs(*vi.object, reader, {}, &load); }));
+        ASSERT_EQ(1u, vi.object->GetHeldLinkRefs().size());
+        auto* const ref = static_cast<VIToFileLinkRef*>(vi.object->GetHeldLinkRefs()[0]);
+        EXPECT_EQ("as it is named", ref->GetFileText());
+        EXPECT_EQ(c.isThere, ref->GetRefee() != nullptr);
+        EXPECT_EQ(c.hasChanged, ref->HasChanged());
+        EXPECT_EQ(c.isThere ? date : uint32_t{VIToFileLinkRef::kNoDate}, ref->GetModDate());
+        if (!c.isThere || c.hasChanged) continue;
+        for (const auto& [other, isOther] : {std::pair("link.txt", false), std::pair("copy.txt", true)}) {
+            auto* const file = new FilePathLinkObj(LinkId("data.txt", 1, (folder / other).c_str()));
+            file->Complete();
+            EXPECT_EQ(0, ref->Patch(file));
+            EXPECT_EQ(isOther, ref->HasChanged()) << other;
+        }
+    }
+    for (LinkObj* const file : ListLinkObjs(kFileLink)) file->Remove();
 }
 
 TEST(VILinkRefsTest, SymbolsTellWhetherTheyAreWhatAVIWasCompiledWith) {

@@ -57,7 +57,7 @@ TEST_F(CfgSettingsTest, AGroupLoadsSavesAndIsListed) {
 TEST_F(CfgSettingsTest, ABadTextIsReportedAndTheDefaultTaken) {
     Put("[testRT]\nscale=big\n");
     const uint32_t before = CfgSettingsRegistry::Instance().Count();
-    EXPECT_EQ(kCfgBadText, settings.Load(nullptr, nullptr, 0));
+    EXPECT_EQ(kErrBadSettingText, settings.Load(nullptr, nullptr, 0));
     EXPECT_EQ(4, Data().scale.Value());
     EXPECT_EQ(before, CfgSettingsRegistry::Instance().Count());
 }

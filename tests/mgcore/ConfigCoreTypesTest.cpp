@@ -139,7 +139,7 @@ TEST_F(ConfigCoreTypesTest, TheFirstRegistrationOfATypeStays) {
     EXPECT_EQ(0, CfgRegisterType(FourCC("Mine"), refuse, nullptr));
     EXPECT_EQ(99, CfgParseValue(FourCC("Mine"), "", &value));
     EXPECT_EQ(0, CfgUnregisterType(FourCC("Mine")));
-    EXPECT_EQ(kCfgUnknownType, CfgParseValue(FourCC("Mine"), "", &value));
+    EXPECT_EQ(kErrUnknownSettingType, CfgParseValue(FourCC("Mine"), "", &value));
 }
 
 // What a text gives, whoever wrote it, reads as the same again once it is written.

@@ -43,7 +43,7 @@ protected:
 
 TEST_F(ConfigManagerTest, ASettingThatIsMissingKeepsItsDefault) {
     int32_t value = 7;
-    EXPECT_EQ(kCfgNotFound, CfgGetDefault(kI32, "Limit", &value));
+    EXPECT_EQ(kErrNoSetting, CfgGetDefault(kI32, "Limit", &value));
     EXPECT_EQ(7, value);
     EXPECT_EQ(0, CfgRemove(kI32, ShortText("Limit")));  // there is no file yet
     EXPECT_EQ(0, folder.Count());
@@ -51,12 +51,12 @@ TEST_F(ConfigManagerTest, ASettingThatIsMissingKeepsItsDefault) {
     Put("[testRT]\nLimit=12\nText=abc\nEmpty=\n");
     EXPECT_EQ(0, CfgGetDefault(kI32, " limit\t", &value));
     EXPECT_EQ(12, value);
-    EXPECT_EQ(kCfgBadText, CfgGetDefault(kI32, "Text", &value));
-    EXPECT_EQ(kCfgNotFound, CfgGetDefault(kI32, "Empty", &value));
+    EXPECT_EQ(kErrBadSettingText, CfgGetDefault(kI32, "Text", &value));
+    EXPECT_EQ(kErrNoSetting, CfgGetDefault(kI32, "Empty", &value));
     EXPECT_EQ(kErrBadArg, CfgGetDefault(kI32, " \t", &value));
     EXPECT_EQ(12, value);
     DebugCapture capture;
-    EXPECT_EQ(kCfgUnknownType, CfgGetDefault(FourCC("What"), ShortText("Text"), &value));
+    EXPECT_EQ(kErrUnknownSettingType, CfgGetDefault(FourCC("What"), ShortText("Text"), &value));
     EXPECT_TRUE(capture.Has(kDWarnInternal, "Unknown config type 'What'."));
 }
 
@@ -85,7 +85,7 @@ TEST_F(ConfigManagerTest, AnEmptyListLeavesNoLineInTheFile) {
     EXPECT_EQ(0, Config().Write(FourCC("I32L"), "List"s, list.Get(), false));
     EXPECT_EQ(0, Config().Write(FourCC("I32L"), "List"s, list.Get(), false));
     EXPECT_EQ("[testRT]\na=1\n", Text());
-    EXPECT_EQ(kCfgNotFound, Config().Read(FourCC("I32L"), "List"s, list.Get()));
+    EXPECT_EQ(kErrNoSetting, Config().Read(FourCC("I32L"), "List"s, list.Get()));
 }
 
 TEST_F(ConfigManagerTest, AWriteKeepsWhatOthersWroteMeanwhile) {
@@ -208,7 +208,7 @@ TEST_F(ConfigManagerTest, TextsComeBackWithTheirQuotesAndBlanks) {
 
 TEST_F(ConfigManagerTest, WhatWouldReadBackAsSomethingElseIsRefused) {
     Put("[testRT]\na=1\n");
-    for (const std::string& text : {"1\nb=2"s, "1\r[x]"s, "1\0"s}) EXPECT_EQ(kCfgBadText, WriteText("a", text));
+    for (const std::string& text : {"1\nb=2"s, "1\r[x]"s, "1\0"s}) EXPECT_EQ(kErrBadSettingText, WriteText("a", text));
     for (const std::string& name : {"a=b"s, "a:b"s, "[a"s, ";a"s, "a\nb"s}) EXPECT_EQ(kErrBadArg, WriteNumber(name, 2));
     EXPECT_EQ("[testRT]\na=1\n", Text());
     const std::string lines = "1\n2";
@@ -295,7 +295,7 @@ TEST_F(ConfigManagerTest, ListsOfPathsGoIntoTheCallersHandle) {
     const AutoDSHandle<> list(DSNewHClr(sizeof(PathList)));
     const auto paths = reinterpret_cast<PathListHandle>(list.Get());
     EXPECT_EQ(kErrBadArg, CfgGetPathList(ShortText("folders"), nullptr));
-    EXPECT_EQ(kCfgNotFound, CfgGetPathList(ShortText("none"), paths));
+    EXPECT_EQ(kErrNoSetting, CfgGetPathList(ShortText("none"), paths));
     ASSERT_EQ(0, CfgGetPathList(ShortText("folders"), paths));
     ASSERT_EQ(2, (*paths)->cnt);
     EXPECT_EQ("/b/c", (*paths)->elt[1]->ToString());

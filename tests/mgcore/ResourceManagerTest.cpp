@@ -7,6 +7,7 @@
 #include "ResFiles.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/Errors.h"
 
 using namespace std::string_literals;
 
@@ -70,7 +71,7 @@ TEST_F(ResourceManagerTest, OpensFilesAndClosesThemOnce) {
     EXPECT_EQ(byPath, byFile);
     EXPECT_EQ(0, readOnly);
     EXPECT_EQ(kErrNone, RCloseFile(file));
-    EXPECT_EQ(kErrNotResFile, RCloseFile(file));
+    EXPECT_EQ(kErrWrongFileType, RCloseFile(file));
     EXPECT_EQ("error 13", Get(file));
     EXPECT_EQ("error 13", Get(0));
 
@@ -79,7 +80,7 @@ TEST_F(ResourceManagerTest, OpensFilesAndClosesThemOnce) {
         const char* name;
         uint32_t permission;
         MgErr expected;
-    } cases[] = {{"missing", 1, kErrNotFound}, {"text", 1, kErrNotResFile}, {"", 1, kErrIO}, {"f", 2, kErrBadArg}};
+    } cases[] = {{"missing", 1, kErrNotFound}, {"text", 1, kErrWrongFileType}, {"", 1, kErrIO}, {"f", 2, kErrBadArg}};
     for (const auto& c : cases) {
         EXPECT_EQ(c.expected, ROpenFile(At(c.name), c.permission, &file, nullptr, nullptr)) << c.name;
         EXPECT_EQ(0u, file);
@@ -120,7 +121,7 @@ TEST_F(ResourceManagerTest, AChainAsksFileAfterFile) {
     EXPECT_EQ("data", Get(chain));
     EXPECT_EQ("error 15", Get(chain, 2));
     EXPECT_EQ(kErrNone, RHasResource(chain, kData, 1, &has));
-    EXPECT_EQ(kErrNotResFile, RUpdateFile(chain));
+    EXPECT_EQ(kErrWrongFileType, RUpdateFile(chain));
     EXPECT_EQ(kErrNone, RCloseChain(chain));
     EXPECT_EQ("data", Get(full));
     RCloseFile(empty);
@@ -152,8 +153,8 @@ TEST_F(ResourceManagerTest, HandlesStandForTheirResources) {
     EXPECT_EQ("name", name.Str());
 
     // A refused removal leaves everything as it was.
-    EXPECT_EQ(kErrResNotFound, RRemove(data, other));
-    EXPECT_EQ(kErrNotResFile, RRemove(data, 0));
+    EXPECT_EQ(kErrNotInFile, RRemove(data, other));
+    EXPECT_EQ(kErrWrongFileType, RRemove(data, 0));
     EXPECT_EQ(kErrNone, RSetAttrs(data, 8));
     EXPECT_EQ(kErrNoPermission, RRemove(data, file));
     EXPECT_EQ(data, Handle(file));
@@ -166,12 +167,12 @@ TEST_F(ResourceManagerTest, HandlesStandForTheirResources) {
     EXPECT_EQ(kErrNone, RAdd(data, file, kData, 1, nullptr));
     EXPECT_EQ(kErrNone, RUpdateFile(file));
     EXPECT_EQ(kErrNone, RDetach(data));
-    EXPECT_EQ(kErrResNotFound, RSize(data, &size));
+    EXPECT_EQ(kErrNotInFile, RSize(data, &size));
     EXPECT_NE(data, Handle(file));
     EXPECT_EQ(kErrNone, RCloseFile(file));
     EXPECT_EQ("data", BytesOf(data));
     DebugCapture messages;
-    EXPECT_EQ(kErrResNotFound, RRelease(data));
+    EXPECT_EQ(kErrNotInFile, RRelease(data));
     EXPECT_TRUE(messages.Has(kDWarnInternal, "Releasing a non-resource"));
     uint8_t* noHandle = nullptr;
     EXPECT_EQ(kErrBadZone, RAdd(&noHandle, other, kData, 1, nullptr));
@@ -366,7 +367,7 @@ TEST_F(ResourceManagerThreadTest, ThreadsTakeTheSameResource) {
                 EXPECT_EQ("data", BytesOf(data));
                 DSDisposeHandle(data);
                 ShortText text;
-                EXPECT_EQ(kErrResNotFound, RGetStrResource(file, 1, text));
+                EXPECT_EQ(kErrNotInFile, RGetStrResource(file, 1, text));
             }
         });
     for (std::thread& thread : threads) thread.join();

@@ -48,6 +48,8 @@ TEST(StringUtilsTest, StepsOverCharactersOfTheLocale) {
     EXPECT_EQ(2, MBNextCharIndex("\xC3\xA9x", 0));
     EXPECT_EQ(2, MBNextCharIndex("\xC3\xA9x", 1)) << "the middle of one";
     EXPECT_EQ(1, MBNextCharIndex("\xC3", 0)) << "cut off";
+    EXPECT_EQ(1u, MBCutLength("x\xC3\xA9", 3, 2)) << "no half of one";
+    EXPECT_EQ(3u, MBCutLength("x\xC3\xA9", 3, 3));
 }
 
 TEST(StringUtilsTest, TheCLocaleHoldsNoWideText) {

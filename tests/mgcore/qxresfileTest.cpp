@@ -14,6 +14,7 @@
 #include "FilesForTests.h"
 #include "ResFiles.h"
 #include "TempFolder.h"
+#include "qxrt/Errors.h"
 
 using namespace std::string_literals;
 
@@ -92,9 +93,9 @@ TEST(qxresfileTest, ReadsFilesAndImages) {
     } cases[] = {
         {"sample", kSample, 0, 0},
         {"version 2", version2, 0, 0},
-        {"within a program", embedded, 0, kErrNotResFile},
-        {"version 4", Patched(kSample, 7, "\4"), kErrResFileTooNew, kErrResFileTooNew},
-        {"other file", std::string(100, 'x'), kErrNotResFile, kErrNotResFile},
+        {"within a program", embedded, 0, kErrWrongFileType},
+        {"version 4", Patched(kSample, 7, "\4"), kErrTooNew, kErrTooNew},
+        {"other file", std::string(100, 'x'), kErrWrongFileType, kErrWrongFileType},
         {"header cut short", kSample.substr(0, 31), kErrEOF, kErrEOF},
     };
     for (const auto& c : cases) {
@@ -249,7 +250,7 @@ TEST(qxresfileTest, KeepsWhatItWasGiven) {
                 res.emplace(file.get(), OpenResFile::kReadWrite);
                 ASSERT_EQ(kErrNone, res->result);
             } else if (found == expected.end()) {
-                ASSERT_EQ(kErrResNotFound, (*res)->Get(type, id, &resource));
+                ASSERT_EQ(kErrNotInFile, (*res)->Get(type, id, &resource));
                 ASSERT_EQ(kErrNone, (*res)->AddCopy(data.data(), size, type, id, ShortText(name)));
                 expected[{type, id}] = {data, name};
             } else {
@@ -449,7 +450,7 @@ TEST(qxresfileTest, HandlesAndObjectsHaveOneOwner) {
     EXPECT_EQ("xy", res.Get("Data", 7)) << "read again";
     EXPECT_EQ(kErrNone, other->Add(handle, FourCC("Data"), 1, nullptr));
     EXPECT_EQ(kErrBadArg, other.Find("Data", 1)->Release());
-    EXPECT_EQ(kErrResNotFound, other.Find("Data", 1)->Detach());
+    EXPECT_EQ(kErrNotInFile, other.Find("Data", 1)->Detach());
     EXPECT_EQ("xy", other.Get("Data", 1));
 
     UHandle image, again;

@@ -71,7 +71,7 @@ protected:
         Ended accepted;
         NCAddr peer;
         MgErr err = NCWaitOnListen(listener, 20000, Ended::Done, accepted.Refcon(), &server, &peer);
-        if (err == kNCInProgress) {
+        if (err == kErrInProgress) {
             const NCEvt& event = accepted.Wait();
             err = event.err;
             server = event.connection;

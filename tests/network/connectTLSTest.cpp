@@ -13,7 +13,7 @@ namespace {
 
 class TLSThreadTest : public NetThreadTest {
 protected:
-    static MgErr End(MgErr err, Ended* ended) { return err == kNCInProgress ? ended->Wait().err : err; }
+    static MgErr End(MgErr err, Ended* ended) { return err == kErrInProgress ? ended->Wait().err : err; }
 
     TestIdentity identity;
 };
@@ -26,12 +26,12 @@ TEST_F(TLSThreadTest, OnlyTheRightPeerIsTalkedTo) {
         MgErr expected;
     } cases[] = {
         {"trusted and named", true, true, "lab.example", 0},
-        {"unknown authority", false, true, "lab.example", kTLSUntrusted},
+        {"unknown authority", false, true, "lab.example", kErrTLSUntrusted},
         {"unknown authority, which the caller allows", false, false, "lab.example", 0},
         {"trusted, by its address", true, true, "10.1.2.3", 0},
-        {"another address", true, true, "10.1.2.4", kTLSWrongHost},
-        {"another name", true, true, "other.example", kTLSWrongHost},
-        {"another name is never allowed", false, false, "other.example", kTLSWrongHost},
+        {"another address", true, true, "10.1.2.4", kErrTLSWrongHost},
+        {"another name", true, true, "other.example", kErrTLSWrongHost},
+        {"another name is never allowed", false, false, "other.example", kErrTLSWrongHost},
     };
     const uint32_t serverConf = identity.Configuration(true, false);
     for (const auto& c : cases) {
@@ -51,7 +51,7 @@ TEST_F(TLSThreadTest, OnlyTheRightPeerIsTalkedTo) {
             EXPECT_EQ(0, NCTLSIsSecure(client, &isSecure));
             EXPECT_TRUE(isSecure);
             EXPECT_EQ(StrOf((*identity.certificates)->elt[0]), chain ? StrOf((*chain)->elt[0]) : "none");
-            EXPECT_EQ(kTLSAlreadySecure, NCTLSStart(client, clientConf, 0, nullptr, true, nullptr, 0, nullptr));
+            EXPECT_EQ(kErrTLSAlreadySecure, NCTLSStart(client, clientConf, 0, nullptr, true, nullptr, 0, nullptr));
             const std::string text(100000, 'x');  // several records, read in odd pieces
             EXPECT_EQ(0, Write(client, text + "end"));
             EXPECT_EQ(text, Read(server, 100000, kNCReadStandard));
@@ -70,12 +70,12 @@ TEST_F(TLSThreadTest, WhatIsRefused) {
     uint32_t client, server, open = 0;
     Connect(&client, &server);
     const uint32_t keyless = identity.Configuration(false, false);
-    EXPECT_EQ(kTLSFinalized, NCTLSConfAddCACert(keyless, &(*identity.certificates)->elt[0]));
-    EXPECT_EQ(kTLSNoPrivateKey, NCTLSAccept(server, keyless, 0, false, nullptr, 0, nullptr));
+    EXPECT_EQ(kErrTLSFinalized, NCTLSConfAddCACert(keyless, &(*identity.certificates)->elt[0]));
+    EXPECT_EQ(kErrTLSNoPrivateKey, NCTLSAccept(server, keyless, 0, false, nullptr, 0, nullptr));
     EXPECT_EQ("64:", Read(server, 1, kNCReadStandard));  // not in the clear either
     EXPECT_EQ(kErrBadArg, NCTLSStart(client, 0, 0, nullptr, true, nullptr, 0, nullptr));
     ASSERT_EQ(0, NCTLSConfCreate(&open, 0));
-    EXPECT_EQ(kTLSNotFinalized, NCTLSStart(client, open, 0, nullptr, true, nullptr, 0, nullptr));
+    EXPECT_EQ(kErrTLSNotFinalized, NCTLSStart(client, open, 0, nullptr, true, nullptr, 0, nullptr));
     LStrArrayHandle read = nullptr;
     EXPECT_EQ(kErrNotFound, identity.ReadCertificates("missing.pem", &read));
     const std::string one = identity.folder.Read("cert.pem");
@@ -106,7 +106,7 @@ TEST_F(SecuredThreadTest, AServerCanAskWhoTheClientIs) {
     const struct {
         bool hasKey, trusts;
         MgErr expected;
-    } cases[] = {{true, true, 0}, {false, true, kTLSUntrusted}, {true, false, kTLSUntrusted}};
+    } cases[] = {{true, true, 0}, {false, true, kErrTLSUntrusted}, {true, false, kErrTLSUntrusted}};
     for (const auto& c : cases) {
         Connect(&client, &server);
         const uint32_t serverConf = identity.Configuration(true, c.trusts);
@@ -123,11 +123,11 @@ TEST_F(SecuredThreadTest, AWriteThatRanOutOfTimeGoesOnWithTheSameBytesOnly) {
     std::string text(20000000, '?'), received(text.size(), '?');
     for (size_t i = 0; i < text.size(); i++) text[i] = static_cast<char>(i * 7 + i / 251);
     auto size = static_cast<uint32_t>(text.size());
-    ASSERT_EQ(kNCTimeout, NCWriteSync(client, text.data(), &size, 50));
-    EXPECT_EQ(kNCAborted, Write(client, std::string(100000, 'x')));
+    ASSERT_EQ(kErrNetTimeout, NCWriteSync(client, text.data(), &size, 50));
+    EXPECT_EQ(kErrConnectionAborted, Write(client, std::string(100000, 'x')));
     Ended read;
     auto wanted = static_cast<uint32_t>(text.size());
-    ASSERT_EQ(kNCInProgress,
+    ASSERT_EQ(kErrInProgress,
               NCRead2(server, received.data(), &wanted, 20000, Ended::Done, read.Refcon(), kNCReadStandard));
     EXPECT_EQ(0, Write(client, text.substr(size)));
     EXPECT_EQ(0, read.Wait().err);
@@ -135,7 +135,7 @@ TEST_F(SecuredThreadTest, AWriteThatRanOutOfTimeGoesOnWithTheSameBytesOnly) {
     EXPECT_EQ(0, NCClose(server));
     MgErr err = 0;
     for (int i = 0; i < 1000 && !err; i++) err = Write(client, "nobody is there");
-    EXPECT_EQ(kNCClosed, err);
+    EXPECT_EQ(kErrConnectionClosed, err);
     EXPECT_EQ(0, NCClose(client));
 }
 
@@ -210,7 +210,7 @@ TEST_F(TLSThreadTest, TheFirstNegativeErrorOfAQueueStays) {
                  {{{kX509, 105}, {kPEM, 100}}, -715018},
                  {{{kPEM, 100}, {kX509, 105}}, -715018},
                  {{{kPEM, 100}, {kX509, 101}}, 74},
-                 {{{kSystem, ECONNREFUSED}}, kNCRefused},
+                 {{{kSystem, ECONNREFUSED}}, kErrConnectionRefused},
                  {{{kPEM, 118}}, kErrGeneric}};
     for (const auto& c : cases) {
         for (const auto& [from, reason] : c.queue) {

@@ -65,7 +65,7 @@ TEST_F(ConnectThreadTest, ALineThatComesInPieces) {
     std::string text(100, '?');
     uint32_t size = 100;
     Ended read;
-    ASSERT_EQ(kNCInProgress, NCRead2(server, text.data(), &size, 20000, Ended::Done, read.Refcon(), kNCReadCRLF));
+    ASSERT_EQ(kErrInProgress, NCRead2(server, text.data(), &size, 20000, Ended::Done, read.Refcon(), kNCReadCRLF));
     for (const char* piece : {"a", "b\r"}) {
         uint32_t done = 0, requested = 0, before = 0;
         ASSERT_EQ(0, NCGetReadStatus(server, &before, &requested));
@@ -93,11 +93,11 @@ TEST_F(ConnectThreadTest, ClosingEndsWhatWaits) {
     std::vector<char> much(64 << 20);
     auto size = static_cast<uint32_t>(much.size());
     Ended read, write;
-    EXPECT_EQ(kNCInProgress, NCRead2(client, &byte, &one, -1, Ended::Done, read.Refcon(), kNCReadStandard));
-    EXPECT_EQ(kNCBusy, NCRead2(client, &byte, &one, -1, Ended::Done, 0, kNCReadStandard));
-    EXPECT_EQ(kNCInProgress, NCWrite2(client, much.data(), &size, -1, Ended::Done, write.Refcon()));
-    EXPECT_EQ(kNCBusy, NCWrite2(client, much.data(), &size, -1, Ended::Done, 0));
-    EXPECT_EQ(kNCBusy, NCSetOption(client, kNCOptionNoDelay, 1));
+    EXPECT_EQ(kErrInProgress, NCRead2(client, &byte, &one, -1, Ended::Done, read.Refcon(), kNCReadStandard));
+    EXPECT_EQ(kErrNetBusy, NCRead2(client, &byte, &one, -1, Ended::Done, 0, kNCReadStandard));
+    EXPECT_EQ(kErrInProgress, NCWrite2(client, much.data(), &size, -1, Ended::Done, write.Refcon()));
+    EXPECT_EQ(kErrNetBusy, NCWrite2(client, much.data(), &size, -1, Ended::Done, 0));
+    EXPECT_EQ(kErrNetBusy, NCSetOption(client, kNCOptionNoDelay, 1));
     static int32_t cleaned;
     cleaned = 0;
     EXPECT_EQ(0, NCSetConnCleanUpCallBack(
@@ -108,9 +108,9 @@ TEST_F(ConnectThreadTest, ClosingEndsWhatWaits) {
     EXPECT_EQ(7, cleaned);
     EXPECT_EQ(kErrBadArg, NCClose(client));
     const NCEvt ends[] = {read.Wait(), write.Wait()};
-    EXPECT_EQ(kNCClosed, ends[0].err);
+    EXPECT_EQ(kErrConnectionClosed, ends[0].err);
     EXPECT_EQ(uint32_t{kNCRead}, ends[0].what);
-    EXPECT_EQ(kNCClosed, ends[1].err);
+    EXPECT_EQ(kErrConnectionClosed, ends[1].err);
     EXPECT_EQ(uint32_t{kNCWritten}, ends[1].what);
 }
 
@@ -141,7 +141,7 @@ TEST_F(ConnectThreadTest, ClosingWhileThreadsTransfer) {
         for (int i = 0; i < 4; i++) {
             ThThreadDestroy(threads[i]);
             // 1 where it began after the closing.
-            EXPECT_TRUE(transfers[i].err == kNCClosed || transfers[i].err == kErrBadArg) << transfers[i].err;
+            EXPECT_TRUE(transfers[i].err == kErrConnectionClosed || transfers[i].err == kErrBadArg) << transfers[i].err;
         }
         EXPECT_EQ(0, NCClose(ends[!(round % 2)]));
     }
@@ -164,7 +164,7 @@ TEST_F(ConnectThreadTest, CallbacksCannotWait) {
         end.refcon = me->ended.Refcon();
         return Ended::Done(&end, connection);
     };
-    ASSERT_EQ(kNCInProgress, NCRead2(server, &read.byte, &one, -1, callback, reinterpret_cast<uint64_t>(&read), 0));
+    ASSERT_EQ(kErrInProgress, NCRead2(server, &read.byte, &one, -1, callback, reinterpret_cast<uint64_t>(&read), 0));
     // Not by a function of ours, which may call back itself.
     int32_t descriptor;
     ASSERT_EQ(0, NCGetRawNetObject(client, &descriptor));
@@ -179,7 +179,7 @@ TEST_F(ConnectThreadTest, WritingToAPeerThatHasGone) {
     EXPECT_EQ(0, NCClose(server));
     MgErr err = 0;
     for (int i = 0; i < 20000 && !err; i++) err = Write(client, "x");
-    EXPECT_EQ(kNCClosed, err);
+    EXPECT_EQ(kErrConnectionClosed, err);
 }
 
 TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenARequestWasNeverRead) {
@@ -300,7 +300,7 @@ TEST_F(ConnectThreadTest, AWriteEndsWhenThePeerReads) {
     for (size_t i = 0; i < sent.size(); i += 1000) sent[i] = static_cast<char>('a' + i / 1000 % 26);
     auto size = static_cast<uint32_t>(sent.size());
     Ended write;
-    ASSERT_EQ(kNCInProgress, NCWrite2(client, sent.data(), &size, 20000, Ended::Done, write.Refcon()));
+    ASSERT_EQ(kErrInProgress, NCWrite2(client, sent.data(), &size, 20000, Ended::Done, write.Refcon()));
     EXPECT_TRUE(sent == Read(server, 8 << 20, kNCReadStandard));
     const NCEvt& event = write.Wait();
     EXPECT_EQ(0, event.err);
@@ -313,15 +313,15 @@ TEST_F(ConnectThreadTest, WaitingForAConnection) {
     NCAddr peer;
     uint32_t accepted;
     Ended wait;
-    EXPECT_EQ(kNCTimeout, NCWaitOnListen(listener, 0, Ended::Done, wait.Refcon(), &accepted, &peer));
-    EXPECT_EQ(kNCInProgress, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
-    EXPECT_EQ(kNCAddressInUse, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
+    EXPECT_EQ(kErrNetTimeout, NCWaitOnListen(listener, 0, Ended::Done, wait.Refcon(), &accepted, &peer));
+    EXPECT_EQ(kErrInProgress, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
+    EXPECT_EQ(kErrAddressInUse, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
     const NCEvt& event = wait.Wait();
-    EXPECT_EQ(kNCTimeout, event.err);
+    EXPECT_EQ(kErrNetTimeout, event.err);
     EXPECT_EQ(uint32_t{kNCAccepted}, event.what);
-    EXPECT_EQ(kNCInProgress, NCWaitOnListen(listener, -1, Ended::Done, wait.Refcon(), &accepted, &peer));
+    EXPECT_EQ(kErrInProgress, NCWaitOnListen(listener, -1, Ended::Done, wait.Refcon(), &accepted, &peer));
     EXPECT_EQ(0, NCClose(listener));
-    EXPECT_EQ(kNCClosed, wait.Wait().err);
+    EXPECT_EQ(kErrConnectionClosed, wait.Wait().err);
 }
 
 // As when the process, or its machine, was stopped for a while: the thread that watches finds both, who came and that
@@ -342,7 +342,7 @@ TEST_F(ConnectThreadTest, WhoCameInTimeIsNotTooLate) {
         its.mayEnd.Wait();
         return 0;
     };
-    ASSERT_EQ(kNCInProgress, NCRead2(server, &byte, &count, -1, stand, reinterpret_cast<uint64_t>(&stop), 0));
+    ASSERT_EQ(kErrInProgress, NCRead2(server, &byte, &count, -1, stand, reinterpret_cast<uint64_t>(&stop), 0));
     EXPECT_EQ(0, Write(client, "x"));
     stop.begun.Wait();
 
@@ -351,7 +351,7 @@ TEST_F(ConnectThreadTest, WhoCameInTimeIsNotTooLate) {
     Ended wait;
     uint32_t accepted;
     NCAddr peer;
-    EXPECT_EQ(kNCInProgress, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
+    EXPECT_EQ(kErrInProgress, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
     const int caller = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in there = {};
     there.sin_family = AF_INET;
@@ -381,7 +381,7 @@ TEST_F(ConnectThreadTest, APeerThatDoesNotAnswer) {
     MgErr err = 0;
     uint32_t connection;
     for (int i = 0; i < 10 && !err; i++) err = NCConnectSync(nullptr, &remote, 50, &connection);
-    EXPECT_EQ(kNCTimeout, err);
+    EXPECT_EQ(kErrNetTimeout, err);
     close(full);
 }
 
@@ -396,9 +396,9 @@ TEST_F(ConnectThreadTest, AddressesThatNobodyCanConnectTo) {
         NCAddr remote;
         MgErr expected;
     } cases[] = {
-        {"nobody listens", At(port), kNCRefused},
-        {"no port", At(0), kNCBadAddress},
-        {"another kind of network", infrared, kNCNoSuchProtocol},
+        {"nobody listens", At(port), kErrConnectionRefused},
+        {"no port", At(0), kErrBadAddress},
+        {"another kind of network", infrared, kErrNoSuchProtocol},
     };
     for (const auto& c : cases) {
         uint32_t connection = 7;
@@ -407,7 +407,7 @@ TEST_F(ConnectThreadTest, AddressesThatNobodyCanConnectTo) {
     }
     const NCAddr reserved = At(0, 0x00010203);
     uint32_t connection;
-    EXPECT_EQ(kNCBadAddress, NCCreateListener2(&reserved, &connection, 1, nullptr));
+    EXPECT_EQ(kErrBadAddress, NCCreateListener2(&reserved, &connection, 1, nullptr));
     EXPECT_EQ(kErrBadArg, NCConnectSync(nullptr, nullptr, 0, &connection));
 }
 
@@ -423,12 +423,12 @@ TEST_F(ConnectThreadTest, AServerIsBackAtOnceWhenASettingSaysSo) {
         uint32_t client, second = 0;
         ASSERT_EQ(0, NCConnectSync(nullptr, &address, 20000, &client));
         const uint32_t server = Accept(first);
-        EXPECT_EQ(kNCAddressInUse, NCCreateListener2(&address, &second, 1, nullptr));
+        EXPECT_EQ(kErrAddressInUse, NCCreateListener2(&address, &second, 1, nullptr));
         EXPECT_EQ(0, NCClose(server));
         EXPECT_EQ("66:", Read(client, 1, kNCReadStandard));
         EXPECT_EQ(0, NCClose(client));
         EXPECT_EQ(0, NCClose(first));
-        EXPECT_EQ(reuses ? MgErr{kErrNone} : MgErr{kNCAddressInUse}, NCCreateListener2(&address, &second, 1, nullptr));
+        EXPECT_EQ(reuses ? MgErr{kErrNone} : MgErr{kErrAddressInUse}, NCCreateListener2(&address, &second, 1, nullptr));
     }
 }
 
@@ -438,7 +438,7 @@ TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
     Ended wait;
     uint32_t server, client;
     NCAddr peer;
-    ASSERT_EQ(kNCInProgress, NCWaitOnListen(listener, 20000, Ended::Done, wait.Refcon(), &server, &peer));
+    ASSERT_EQ(kErrInProgress, NCWaitOnListen(listener, 20000, Ended::Done, wait.Refcon(), &server, &peer));
     const NCAddr remote = At(port);
     ThThread thread;
     struct Client {
@@ -476,7 +476,7 @@ TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
     const std::string sent(8 << 20, 'a');
     auto size = static_cast<uint32_t>(sent.size());
     Ended write;
-    ASSERT_EQ(kNCInProgress, NCWrite2(server, sent.data(), &size, -1, Ended::Done, write.Refcon()));
+    ASSERT_EQ(kErrInProgress, NCWrite2(server, sent.data(), &size, -1, Ended::Done, write.Refcon()));
     int32_t peers = -1;
     ASSERT_EQ(0, NCGetRawNetObject(client, &peers));
     std::string part(1 << 16, 0);
@@ -503,7 +503,7 @@ TEST_F(ConnectThreadTest, NoMoreSocketsThanAllowed) {
     for (int i = 0; i < 3; i++) EXPECT_NE(0u, Listen(&port));
     const NCAddr local = At(0);
     uint32_t listener;
-    EXPECT_EQ(kNCTooManySockets, NCCreateListener2(&local, &listener, 1, nullptr));
+    EXPECT_EQ(kErrTooManySockets, NCCreateListener2(&local, &listener, 1, nullptr));
 }
 
 TEST_F(ConnectThreadTest, Statistics) {
@@ -536,22 +536,22 @@ TEST_F(ConnectThreadTest, Datagrams) {
     uint32_t size = sizeof text;
     NCAddr source;
     Ended read;
-    EXPECT_EQ(kNCTimeout, NCReadFrom(b, text, &size, 0, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(kErrNetTimeout, NCReadFrom(b, text, &size, 0, Ended::Done, read.Refcon(), &source));
     size = sizeof text;
-    EXPECT_EQ(kNCInProgress, NCReadFrom(b, text, &size, 20, Ended::Done, read.Refcon(), &source));
-    EXPECT_EQ(kNCAddressInUse, NCReadFrom(b, text, &size, 20, Ended::Done, read.Refcon(), &source));
-    EXPECT_EQ(kNCTimeout, read.Wait().err);
+    EXPECT_EQ(kErrInProgress, NCReadFrom(b, text, &size, 20, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(kErrAddressInUse, NCReadFrom(b, text, &size, 20, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(kErrNetTimeout, read.Wait().err);
     size = sizeof text;
-    EXPECT_EQ(kNCInProgress, NCReadFrom(b, text, &size, 20000, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(kErrInProgress, NCReadFrom(b, text, &size, 20000, Ended::Done, read.Refcon(), &source));
     EXPECT_EQ(0, NCWriteTo(a, "hello", 5, 0, nullptr, 0, &toB));
     const NCEvt& event = read.Wait();
     EXPECT_EQ(uint32_t{kNCReceived}, event.what);
     EXPECT_EQ("hello", std::string(text, event.done));
     const NCAddr fromA = At(portA);
     EXPECT_TRUE(NCAddrEqual(&fromA, &event.peer));
-    EXPECT_EQ(kNCMulticastAddress, NCWriteTo(a, "x", 1, 0, nullptr, 0, &group));
+    EXPECT_EQ(kErrMulticastAddress, NCWriteTo(a, "x", 1, 0, nullptr, 0, &group));
     EXPECT_EQ(kErrBadArg, Write(a, "x"));
-    EXPECT_EQ(kNCMessageTooLong, NCWriteTo(a, std::string(70000, 'x').data(), 70000, 0, nullptr, 0, &toB));
+    EXPECT_EQ(kErrMessageTooLong, NCWriteTo(a, std::string(70000, 'x').data(), 70000, 0, nullptr, 0, &toB));
 }
 
 TEST_F(ConnectThreadTest, MulticastConnectionsAreForOneDirection) {
@@ -560,7 +560,7 @@ TEST_F(ConnectThreadTest, MulticastConnectionsAreForOneDirection) {
     const uint16_t ttl = 0;
     uint32_t reader, writer, none;
     uint16_t port = 0;
-    EXPECT_EQ(kNCNoMulticastGroup, NCMulticastConnect(&local, &ordinary, nullptr, &none, 1, nullptr));
+    EXPECT_EQ(kErrNoMulticastGroup, NCMulticastConnect(&local, &ordinary, nullptr, &none, 1, nullptr));
     ASSERT_EQ(0, NCMulticastConnect(&local, &group, nullptr, &reader, 1, &port));
     ASSERT_EQ(0, NCMulticastConnect(&local, nullptr, &ttl, &writer, 1, nullptr));
     char text[8];
@@ -568,10 +568,10 @@ TEST_F(ConnectThreadTest, MulticastConnectionsAreForOneDirection) {
     NCAddr source;
     Ended read;
     const NCAddr toGroup = At(port, group), toOne = At(port);
-    EXPECT_EQ(kNCCannotSend, NCWriteTo(reader, "x", 1, 0, nullptr, 0, &toGroup));
-    EXPECT_EQ(kNCNoMulticastAddress, NCWriteTo(writer, "x", 1, 0, nullptr, 0, &toOne));
-    EXPECT_EQ(kNCCannotReceive, NCReadFrom(writer, text, &size, 0, nullptr, 0, &source));
-    ASSERT_EQ(kNCInProgress, NCReadFrom(reader, text, &size, 20000, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(kErrCannotSend, NCWriteTo(reader, "x", 1, 0, nullptr, 0, &toGroup));
+    EXPECT_EQ(kErrNoMulticastAddress, NCWriteTo(writer, "x", 1, 0, nullptr, 0, &toOne));
+    EXPECT_EQ(kErrCannotReceive, NCReadFrom(writer, text, &size, 0, nullptr, 0, &source));
+    ASSERT_EQ(kErrInProgress, NCReadFrom(reader, text, &size, 20000, Ended::Done, read.Refcon(), &source));
     EXPECT_EQ(0, NCWriteTo(writer, "all", 3, 0, nullptr, 0, &toGroup));
     EXPECT_EQ(3u, read.Wait().done);
 }
@@ -585,9 +585,9 @@ TEST_F(ConnectThreadTest, NamesWithoutAResolver) {
         MgErr err;
         uint32_t ip;
     } cases[] = {
-        {"10.0.0.1", 0, 0x0A000001},         {"LOCALHOST", 0, kLoopback},     {"localhost2", kNCBadAddress, 0},
-        {"192.168.1.300", kNCBadAddress, 0}, {"1.2.3.4.5", kNCBadAddress, 0}, {"192.168.001.010", 0, 0xC0A8010A},
-        {"1.2..4", kNCBadAddress, 0},
+        {"10.0.0.1", 0, 0x0A000001},         {"LOCALHOST", 0, kLoopback},     {"localhost2", kErrBadAddress, 0},
+        {"192.168.1.300", kErrBadAddress, 0}, {"1.2.3.4.5", kErrBadAddress, 0}, {"192.168.001.010", 0, 0xC0A8010A},
+        {"1.2..4", kErrBadAddress, 0},
     };
     uint8_t text[256];
     for (const auto& c : cases) {

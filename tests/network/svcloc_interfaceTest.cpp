@@ -57,8 +57,8 @@ TEST_F(ServiceLocatorThreadTest, PortsOfServices) {
         EXPECT_EQ("GET a%2fb?", locator.Requests().at(0));
     }
     uint16_t port;
-    EXPECT_EQ(kNCTimeout, SvcLocUtil_GetServicePortBlocking(kLoopback, "a", &port, 0));
-    EXPECT_EQ(kNCRefused, SvcLocUtil_GetServicePortBlocking(kLoopback, "a", &port, 20000));
+    EXPECT_EQ(kErrNetTimeout, SvcLocUtil_GetServicePortBlocking(kLoopback, "a", &port, 0));
+    EXPECT_EQ(kErrConnectionRefused, SvcLocUtil_GetServicePortBlocking(kLoopback, "a", &port, 20000));
 }
 
 TEST_F(ServiceLocatorThreadTest, ServicesGoWithTheProcess) {

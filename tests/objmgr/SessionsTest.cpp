@@ -14,6 +14,7 @@
 #include "gencode/SessionRoutines.h"
 #include "linker/LinkIds.h"
 #include "objmgr/KindQuestions.h"
+#include "objmgr/OMLinker.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
@@ -194,6 +195,40 @@ TEST_F(SessionsTest, EachLibraryOfAChainHasASession) {
     EXPECT_EQ(0, GMCloseSesn(refnum));
     EXPECT_EQ("close 102;close 101;", Calls());
     std::filesystem::remove(copy);
+}
+
+TEST_F(SessionsTest, AProxyNeedsAllClassesBelowTheOneItServes) {
+    struct {
+        GMRCClassDefinition root, child, grandchild;
+        char kind[6] = "Cable", names[3][6] = {"Root", "Child", "Small"};
+    } tree = {};
+    GMRCClassDefinition* const nodes[] = {&tree.root, &tree.child, &tree.grandchild};
+    for (int i = 0; i < 3; i++) {
+        const auto offsetOf = [&](const void* to) {
+            return reinterpret_cast<const char*>(to) - reinterpret_cast<const char*>(nodes[i]);
+        };
+        nodes[i]->kind = 21;
+        nodes[i]->className = offsetOf(tree.kind);
+        nodes[i]->tagName = offsetOf(tree.names[i]);
+        if (i < 2) nodes[i]->firstChild = offsetOf(nodes[i + 1]);
+        if (i) nodes[i]->parent = offsetOf(nodes[i - 1]);
+    }
+    EXPECT_EQ(&tree.grandchild, FindClassDef(tree.root, "Small"));
+    EXPECT_FALSE(FindClassDef(tree.root, "Other"));
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(-315010, GMCheckClassTreeLoaded(tree.root)) << i;
+        EXPECT_EQ(0, GMDefineKindClass(MakeSesnKindId(21, tree.kind, tree.names[i]), {}));
+    }
+    EXPECT_EQ(0, GMCheckClassTreeLoaded(tree.root));
+}
+
+TEST_F(SessionsTest, TheLinkerLinksNothingForClasses) {
+    OMQXObjLinkerMgr* const manager = NewOMLinkerMgr();
+    EXPECT_EQ(2u, manager->AddRef());
+    EXPECT_EQ(1u, manager->ObjMgrClassRelease());
+    EXPECT_EQ(0u, manager->ObjMgrClassRelease());
+    for (MgErr (*const refuses)() : {OMLinkerAddLinkRef, OMLinkerRemoveLinkRef, OMLinkerLinkRefNeedsUpdate})
+        EXPECT_EQ(1043, refuses());
 }
 
 TEST_F(SessionsTest, SavedSessionsComeBack) {

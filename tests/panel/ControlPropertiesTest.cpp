@@ -1,12 +1,15 @@
 #include "AppTexts.h"
 #include "controls/String.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/WizardData.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 
 namespace {
 
@@ -65,7 +68,7 @@ TEST_F(ControlPropertiesTest, ControlsAreDisabledAndGreyed) {
     }
     state.value.SetInt32(3);
     EXPECT_EQ(0u, state.Write(booleans[0], {kDisabled}));
-    EXPECT_EQ(kPropBadValue, state.error);
+    EXPECT_EQ(kErrBadValue, state.error);
 }
 
 TEST_F(ControlPropertiesTest, ValuesAreReadAndWritten) {
@@ -106,7 +109,7 @@ TEST_F(ControlPropertiesTest, ControlsMove) {
     EXPECT_EQ(50, place.value.Element(0).GetInt32());
     EXPECT_EQ(20, place.value.Element(1).GetInt32());
     EXPECT_EQ(0u, place.Write(booleans[1], {kSize}));
-    EXPECT_EQ(kPropReadOnly, place.error);
+    EXPECT_EQ(kErrReadOnly, place.error);
 
     for (const auto& [wanted, found] : {std::pair{65536 + 10, INT16_MAX - 50}, {INT32_MIN, INT16_MIN}, {100, 100}}) {
         left.value.SetInt32(wanted);
@@ -132,7 +135,7 @@ TEST_F(ControlPropertiesTest, AKeyIsBoundByItsName) {
 
     *static_cast<uint8_t*>(key.value.Element(1).data) = true;
     EXPECT_EQ(0u, key.Write(booleans[0], {kFocusKey}));
-    EXPECT_EQ(kPropBadValue, key.error) << "not with Shift";
+    EXPECT_EQ(kErrBadValue, key.error) << "not with Shift";
     ASSERT_EQ(0, key.value.Element(2).SetString(""));
     *static_cast<uint8_t*>(key.value.Element(1).data) = false;
     EXPECT_EQ(kReplyLookChanged, key.Write(booleans[0], {kFocusKey}));
@@ -145,9 +148,9 @@ TEST_F(ControlPropertiesTest, OtherPropertiesOfControls) {
     EXPECT_EQ(2, number.value.GetInt32());
     number.value.SetInt32(4);
     EXPECT_EQ(kReplyLookChanged, number.Write(booleans[2], {kWheel}));
-    EXPECT_EQ(kPropBadValue, number.error);
+    EXPECT_EQ(kErrBadValue, number.error);
     number.Read(booleans[2], {0x6332006});
-    EXPECT_EQ(kPropUnknown, number.error);
+    EXPECT_EQ(kErrNoObjectProperty, number.error);
 
     Set(kBlinking, true);
     EXPECT_TRUE(Is(kBlinking));
@@ -169,6 +172,26 @@ TEST_F(ControlPropertiesTest, OtherPropertiesOfControls) {
     same.Read(booleans[1], {kDescription});
     ASSERT_EQ(0, same.value.GetString(&read));
     EXPECT_EQ("", read);
+}
+
+TEST_F(ControlPropertiesTest, WhatAWizardKeptIsRead) {
+    constexpr uint32_t kWizardData = 0x6332019;
+    const TDImpPtr number = GetInt32TDR();
+    PropRequest kept((MakeClusterTD() << number << number << number << GetStringTDR()).Canonical());
+    kept.Read(booleans[0], {kWizardData});
+    EXPECT_EQ(0, kept.error) << "there is none";
+    auto* const data = static_cast<WizardData*>(NewObject(vi->GetFPHeap(), 0, kWizardDataClass));
+    data->wizID = 1;
+    data->wizVersion = 2;
+    data->wizDataID = 3;
+    LStrFromPtr(&data->wizDataH, 4, "kept");
+    AddPart<Annex>(booleans[0], kAnnexClass, kAnnexPart, {})->wizData = data;
+    kept.Read(booleans[0], {kWizardData});
+    EXPECT_EQ(0, kept.error);
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(i + 1, kept.value.Element(i).GetInt32());
+    std::string text;
+    EXPECT_EQ(0, kept.value.Element(3).GetString(&text));
+    EXPECT_EQ("kept", text);
 }
 
 class TextPropertyTest : public TextOnPanelTest {};

@@ -1,5 +1,6 @@
 #include "panel/ObjectClipboard.h"
 
+#include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "controls/Numeric.h"
 #include "heapobjs/Cosmetic.h"
@@ -10,6 +11,7 @@
 #include "panel/KeyMap.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/Images.h"
+#include "tdcore/TDArray.h"
 #include "vi/NewVI.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
@@ -64,6 +66,20 @@ TEST_F(ObjectClipboardThreadTest, ItHasCopiesOfWhatIsSelected) {
     EXPECT_FALSE(CanPaste(panel->heap));
     vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
     EXPECT_TRUE(CanPaste(panel->heap));
+}
+TEST_F(ObjectClipboardThreadTest, ValuesThatAreCutLieOnlyThere) {
+    const TDImpPtr type = MakeArrayTD(1, GetInt32TDR());
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {70, 10, 90, 110});
+    Open();
+    const auto countIn = [&](BasicObject* control) {
+        return QXDataPtr{type, control->owner->DataPtr(control, 0)}.ArrayElementCount();
+    };
+    EXPECT_EQ(0, QXDataPtr(type, array->owner->DataPtr(array, 0)).SetArraySize(3));
+    Select({array});
+    EXPECT_FALSE(CopySelectionToClipboard(panel->heap, kCutDataItem) & kReplyFailed);
+    EXPECT_EQ(kValuesCopied, GetClipboardKind());
+    EXPECT_EQ(3, countIn(Copies()->At(0)));
+    EXPECT_EQ(0, countIn(array));
 }
 TEST_F(ObjectClipboardThreadTest, TextsAndImagesLieThereAsObjects) {
     Open();

@@ -46,7 +46,7 @@ TEST_F(PanelPropertiesTest, ItsObjectsAreListed) {
     EXPECT_EQ(Objects({booleans[0], booleans[1], booleans[2]}), List(0x18166801, pane));
     PropRequest request(GetInt32ArrayTDR());
     request.Write(panel, {kControls});
-    EXPECT_EQ(kPropReadOnly, request.error);
+    EXPECT_EQ(kErrReadOnly, request.error);
 }
 
 TEST_F(PanelPropertiesTest, APaneHasAPictureBehindItsObjects) {

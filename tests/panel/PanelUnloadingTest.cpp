@@ -36,7 +36,7 @@ TEST_F(PanelUnloadingTest, APanelGoesWhenNobodyNeedsIt) {
         VIFlags3 flags;
         uint64_t state;
     } kNeeded[] = {
-        {"edited", MakeVIFlags3(0x200), 0x800000}, {"reserved", {}, 0x800000 | viReserved}, {"not saved", {}, 0}};
+        {"edited", vi3InTransaction, 0x800000}, {"reserved", {}, 0x800000 | viReserved}, {"not saved", {}, 0}};
     for (const auto& c : kNeeded) {
         vi->flags3 = c.flags;
         vi->SetInstrState(c.state);

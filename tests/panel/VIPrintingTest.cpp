@@ -3,8 +3,12 @@
 #include <cstdio>
 
 #include "AppTexts.h"
+#include "QXManager/Images.h"
 #include "QXManager/PrintSettings.h"
 #include "TempFolder.h"
+#include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
+#include "context/ContextService.h"
 #include "controls/ObjectImages.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
@@ -12,7 +16,9 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/PlotDrawing.h"
 #include "heapobjs/PropCall.h"
+#include "linker/LinkIds.h"
 #include "mgcore/FilesForTests.h"
+#include "mgcore/StringUtils.h"
 #include "panel/UpdateQueue.h"
 
 namespace {
@@ -105,6 +111,36 @@ TEST_F(VIPrintingThreadTest, RenderedPartsKeepTheirShades) {
     ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
     EXPECT_EQ(1, Count(" colorimage")) << "all else is drawn by the printer";
     EXPECT_EQ(1, Count("(7.5)"));
+}
+
+TEST_F(VIPrintingThreadTest, APackedPanelWasChangedWhenItsArchiveSays) {
+    constexpr uint32_t kDate = 3000000000;
+    const AutoPath library(PathRef(folder / "made.vpk", PathRefFormatUnix()));
+    const std::string path = folder / "made.vpk/x.vi";
+    uint32_t archive = 0;
+    int32_t id;
+    ASSERT_EQ(0, CreateArchive(library, false));
+    ASSERT_EQ(0, OpenArchive(library, &archive, kOpenArchiveToWrite));
+    EXPECT_EQ(0, ArchiveAddMemoryFile(archive, DSNewHandle(0), kDate, kDate, AsPStr(std::string("x.vi")),
+                                      FourCC("QXIN"), 0x22308000, &id, 0, 0));
+    ASSERT_EQ(0, CloseArchive(archive, 0));
+    AddPlot();
+    vi->SetIdentity(LinkId("x.vi", QXContextGetDefault(), path.c_str()));
+    Open();
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    EXPECT_EQ(1, Count(std::string("Last modified on ") + DateCString(kDate, 0)));
+}
+
+TEST_F(VIPrintingThreadTest, NoImagesStayBehind) {
+    constexpr Rect kTile = {0, 0, 10, 20};
+    AddPlot();
+    Open();
+    graph->objFlags |= kObjGreyed;  // half of its pixels are those of the pane's image
+    ASSERT_EQ(0, ICreatePixmap(window, &kTile, 0, &panel->GetPane()->image, 0));
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    const int32_t images = ICountImagesInUse();
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    EXPECT_EQ(images, ICountImagesInUse());
 }
 
 TEST_F(VIPrintingThreadTest, AFileTakesOnlyWholeDocuments) {
@@ -200,12 +236,12 @@ TEST_F(VIPrintingThreadTest, ControlsBecomeDrawingsForOtherPrograms) {
     MethodCall call;
     call.parameters = parameters;
     call.count = 4;
-    HandleExportMethod(graph, call);
+    ExportMethod(graph, call);
     ASSERT_EQ(0, call.error);
     parameters[5].type = GetBooleanTDR();
     parameters[5].data = &replaces;
     call.count = 6;
-    HandleExportMethod(graph, call);
+    ExportMethod(graph, call);
     ASSERT_EQ(0, call.error) << "nobody is asked";
     ASSERT_EQ(0, std::rename((folder / "document.ps.eps").c_str(), (folder / "document.ps").c_str()));
     EXPECT_EQ(1, Count("%%BoundingBox: 0 0 270 150\n"));

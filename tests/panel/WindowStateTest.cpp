@@ -30,6 +30,7 @@
 #include "server/References.h"
 #include "typedesc/TDTable.h"
 #include "typedesc/Table.h"
+#include "vi/Notifications.h"
 #include "vi/VISet.h"
 #include "windows/TipStrips.h"
 #include "windows/Windows.h"
@@ -97,6 +98,17 @@ TEST_F(WindowStateThreadTest, APanelClosedDuringAModalCallTakesInputAgain) {
         ClosePanel(Heap());
     }
     EXPECT_EQ(0u, program->vi.GetPanelUse());
+}
+
+TEST_F(WindowStateThreadTest, PanelsOfATargetOpenWhenTheirProgramsAreRun) {
+    const MagicCookie notifier = OpenPanelsOfRuns();
+    WindowsFixture::Pump();
+    EXPECT_FALSE(HeapGetWindow(Heap()));
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return HeapGetWindow(Heap()) != nullptr; }));
+    program->vi.Execution().Abort();
+    EXPECT_TRUE(Ends());
+    EXPECT_EQ(0, DestroyNotifier(notifier));
 }
 
 TEST_F(WindowStateThreadTest, AProgramsWindowGoesWhereItWasToldTo) {
@@ -286,8 +298,7 @@ TEST_F(WindowStateThreadTest, TheRunButtonTellsWhyAProgramIsBroken) {
 
 // A dialog: its panel shows as long as its caller waits for it.
 TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
-    constexpr VIFlags kOpensForCalls = MakeVIFlags(0x8000), kClosesAfterwards = MakeVIFlags(0x40);
-    program->vi.flags |= kOpensForCalls | kClosesAfterwards;
+    program->vi.flags |= viShowsWhenCalled | viClosesAfterCall;
     ApplyVIOptions(program->vi.Execution().DataBlock()->Header());
     const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
         if (state != kDiagram) return kEndOfDiagram;

@@ -66,10 +66,11 @@ TEST_F(MenuTreesTest, FilesHoldTreesOfItems) {
     BaseMenu* bar = nullptr;
     ASSERT_EQ(0, BuildRunTimeMenu(read, "plant", &bar));
     EXPECT_EQ("Plant(Start),Help", Shape(bar));
-    EXPECT_EQ(kMenuFileVersion, UnflattenRTMenuData(bytes, 0x01000000, &read));
+    EXPECT_EQ(kErrMenuFileVersion, UnflattenRTMenuData(bytes, 0x01000000, &read));
     // Cut anywhere, it is no menu.
     for (size_t size = 0; size < bytes.size(); size++)
-        ASSERT_EQ(kMenuFileVersion, UnflattenRTMenuData(std::string_view(bytes).substr(0, size), kMenuFormat, &read));
+        ASSERT_EQ(kErrMenuFileVersion,
+                  UnflattenRTMenuData(std::string_view(bytes).substr(0, size), kMenuFormat, &read));
     DisposeRunTimeMenu(bar);
 }
 
@@ -107,7 +108,18 @@ TEST_F(MenuTreesTest, OldFilesNameTheirKeys) {
         ProgramMenu read;
         ASSERT_EQ(0, UnflattenRTMenuData(bytes, c.version, &read));
         EXPECT_TRUE(ShortcutsEqual(&c.expected, &read[0].shortcut)) << c.key;
+
+        ProgramMenu again;
+        ASSERT_EQ(0, UnflattenRTMenuData(FlattenRTMenuData(read, kMenuFormat12), kMenuFormat12, &again));
+        EXPECT_TRUE(ShortcutsEqual(&c.expected, &again[0].shortcut)) << "written in the old form";
     }
+    // English ones are understood in all languages, others only in their own.
+    ApplicationLanguageCode = kLanguageGerman;
+    EXPECT_EQ(uint32_t{vkDelete}, RTMKeyNameToKeyCode("delete", kLanguageEnglish));
+    EXPECT_EQ(uint32_t{vkEnter}, RTMKeyNameToKeyCode("Enter", kLanguageEnglish));
+    EXPECT_EQ(0u, RTMKeyNameToKeyCode("Entf", kLanguageEnglish));
+    EXPECT_EQ(uint32_t{vkAscii}, RTMKeyNameToKeyCode("q", kLanguageFrench));
+    ApplicationLanguageCode = kLanguageEnglish;
 }
 
 TEST_F(MenuTreesTest, TagsAreUniqueAndTheApplicationsComeOnce) {
@@ -136,11 +148,11 @@ TEST_F(MenuTreesTest, TagsAreUniqueAndTheApplicationsComeOnce) {
     EXPECT_FALSE(menu->At(1)->IsEnabled());
     MenuTags used(bar);
     ProgramMenuItem again = Item(0, "", "APP_EXIT");
-    EXPECT_EQ(kTagInUse, InsertRTMItem(menu, &used, &again, kLastMenuItem));
+    EXPECT_EQ(kErrMenuTagInUse, InsertRTMItem(menu, &used, &again, kLastMenuItem));
     again.tag = "APP_WINDOWS";
-    EXPECT_EQ(kGroupInBar, InsertRTMItem(bar, &used, &again, kLastMenuItem));
+    EXPECT_EQ(kErrGroupInBar, InsertRTMItem(bar, &used, &again, kLastMenuItem));
     again.tag = "APP_SAVE";  // which running programs don't offer
-    EXPECT_EQ(kNoAppItem, InsertRTMItem(menu, &used, &again, kLastMenuItem));
+    EXPECT_EQ(kErrNoAppItem, InsertRTMItem(menu, &used, &again, kLastMenuItem));
     DisposeRunTimeMenu(bar);
 }
 
@@ -156,7 +168,7 @@ TEST_F(MenuTreesTest, WhatTheApplicationDoesNotOfferIsLeftOut) {
 
 TEST_F(MenuTreesTest, TooManyLevelsGiveNoMenu) {
     ProgramMenu menu = {Item(0, ""), Item(1, "A"), Item(65, "B")}, read;
-    EXPECT_EQ(kMenuFileVersion, UnflattenRTMenuData(FlattenRTMenuData(menu), kMenuFormat, &read));
+    EXPECT_EQ(kErrMenuFileVersion, UnflattenRTMenuData(FlattenRTMenuData(menu), kMenuFormat, &read));
     EXPECT_TRUE(read.empty());
     menu[2].level = 64;
     EXPECT_EQ(0, UnflattenRTMenuData(FlattenRTMenuData(menu), kMenuFormat, &read));
@@ -254,20 +266,20 @@ TEST_F(MenuTreesTest, ReferencesOutliveShortcutMenus) {
 
     DisposeMenu(menu);
     InsertMenuItems(&insert);
-    EXPECT_EQ(kNoMenu, insert.err);
+    EXPECT_EQ(kErrNoMenu, insert.err);
     DeleteMenuItemsBlock drop = {};
     drop.menu = ref;
     drop.kind = kOneMenuItem;
     drop.items.tag = tag.Get();
     DeleteMenuItems(&drop);
-    EXPECT_EQ(kNoMenu, drop.err);
+    EXPECT_EQ(kErrNoMenu, drop.err);
     MenuItemInfoBlock info = {};
     info.menu = ref;
     info.tag = tag.Get();
     SetMenuItemInfo(&info);
     EXPECT_NE(0, info.err);
     LongText text;
-    EXPECT_EQ(kNoMenu, RTMGetMenuItemInfo(ref, tag.Get(), text.Var(), nullptr, nullptr, nullptr, nullptr));
+    EXPECT_EQ(kErrNoMenu, RTMGetMenuItemInfo(ref, tag.Get(), text.Var(), nullptr, nullptr, nullptr, nullptr));
     uint8_t timedOut = 0;
     EXPECT_EQ(0, RTMGetMenuSelection(ref, nullptr, nullptr, 0, &timedOut));
     EXPECT_TRUE(timedOut);
@@ -386,7 +398,7 @@ TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
     EXPECT_EQ("HALT PLANT:HALT", Next());
     EXPECT_EQ("none", Next());
     uint8_t timedOut = 0;
-    EXPECT_EQ(kNoMenu, RTMGetMenuSelection(ref + 1, nullptr, nullptr, 0, &timedOut));
+    EXPECT_EQ(kErrNoMenu, RTMGetMenuSelection(ref + 1, nullptr, nullptr, 0, &timedOut));
     EndProgram();
     EXPECT_EQ(MenuMgrGetMenu(kDefaultMenuBar),
               (HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar, Bar()));
@@ -413,7 +425,7 @@ TEST_F(RunTimeMenusThreadTest, ProgramsWaitForWhatTheUserChooses) {
     EXPECT_EQ(1, Choose(2));
     EXPECT_EQ(0, RTMAddMenuSelOccur(ref, chosen, handler, 1, -1, nullptr));
     EXPECT_TRUE(isWoken(2)) << "the user was faster";
-    EXPECT_EQ(kNoMenu, RTMAddMenuSelOccur(ref + 1, chosen, handler, 1, -1, nullptr));
+    EXPECT_EQ(kErrNoMenu, RTMAddMenuSelOccur(ref + 1, chosen, handler, 1, -1, nullptr));
     DeallocOccurHdlr(handler);
     DeallocOccur(chosen);
 }
@@ -638,7 +650,7 @@ TEST_F(RunTimeMenusThreadTest, ProgramsChangeTheirMenus) {
     LongText quit("APP_EXIT");
     info.tag = quit.Get();
     SetMenuItemInfo(&info);
-    EXPECT_EQ(kIsAppItem, info.err);
+    EXPECT_EQ(kErrIsAppItem, info.err);
 
     MenuPositions** positions = reinterpret_cast<MenuPositions**>(DSNewHandle(5 * sizeof(int32_t)));
     const int32_t wanted[] = {4, 3, 1, 3, 9};
@@ -649,7 +661,7 @@ TEST_F(RunTimeMenusThreadTest, ProgramsChangeTheirMenus) {
     drop.items.positions = positions;
     drop.menuTag = menu.Get();
     DeleteMenuItems(&drop);
-    EXPECT_EQ(kBadPosition, drop.err) << "of the last one";
+    EXPECT_EQ(kErrBadMenuPosition, drop.err) << "of the last one";
     EXPECT_EQ("Plant(Start,Halt)", Shape(Bar()));
     DSDisposeHandle(reinterpret_cast<UHandle>(positions));
     EndProgram();
@@ -718,7 +730,7 @@ TEST_F(RunTimeMenusThreadTest, WhatTheApplicationListsStaysTogether) {
     int32_t position = 0;
     BaseMenu* const menu = FindRTMItem(Bar(), "APP_EXIT", &position);
     MenuSetItemSubMenu(menu, position, own);
-    EXPECT_EQ(kIsAppItem, insert("NEXT", "APP_EXIT", 0));
+    EXPECT_EQ(kErrIsAppItem, insert("NEXT", "APP_EXIT", 0));
     DisposeMenu(own);
     EndProgram();
 }

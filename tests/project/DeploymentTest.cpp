@@ -594,9 +594,8 @@ TEST_F(ProjectDeploymentThreadTest, ProgramsCopyItems) {
     EXPECT_EQ(program.Do(copy, kRun, {{GetBooleanTDR(), &isDone}, {GetUInt32TDR(), &item}, text}), 0);
 
     EXPECT_EQ(ProjRefRelease(copy), 0);
-    constexpr MgErr kGone = 1055;
     for (const uint32_t part : {item, root, conflict, expert, tree}) {
-        EXPECT_EQ(program.Read(part, kName, text), kGone);
+        EXPECT_EQ(program.Read(part, kName, text), kErrNoObject);
         ProjRefRelease(part);
     }
     for (const uint32_t one : {its, a}) ProjRefRelease(one);

@@ -200,9 +200,9 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     constexpr uint32_t kClose = 0x27109002;
     EXPECT_EQ(0, Do(refnum, kClose, {}));
     PumpThrice();
-    EXPECT_EQ(0u, Number(main, kParent, kErrNoObjRef)) << "the item has gone";
+    EXPECT_EQ(0u, Number(main, kParent, kErrNoObject)) << "the item has gone";
     ReleaseServerRef(refnum);
-    EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
+    EXPECT_EQ(kErrNoObject, ProjRefRelease(refnum));
 }
 
 // A request may run a program, whose own requests would otherwise wait for the end of that one.

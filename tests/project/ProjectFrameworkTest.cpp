@@ -10,8 +10,10 @@
 #include <thread>
 
 #include "InstalledProject.h"
+#include "context/CompNode.h"
 #include "context/Contexts.h"
-#include "context/QXContext.h"
+#include "context/QXTarget.h"
+#include "editor/OpenInstrument.h"
 #include "events/EventRecords.h"
 #include "heapobjs/PropCall.h"
 #include "libraries/ItemTypeNames.h"
@@ -23,6 +25,7 @@
 #include "project/IconOverlays.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
+#include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemUI.h"
@@ -33,6 +36,7 @@
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "qxrt/References.h"
+#include "saveload/SavedVI.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
 #include "tdcore/QXData.h"
@@ -456,6 +460,24 @@ TEST_F(ProjectFrameworkThreadTest, LearnsOfAMachineFromItsModule) {
         EXPECT_EQ(shown->GetIconWithOverlays(0, &icon), kHResultOK);
         EXPECT_EQ(item->isStatusIconBuilt, isOff != 0) << "a sign that it needs care";
     }
+
+    // What the project says of the machine counts for the programs on it.
+    SaveVI<LoadedVI::Run>(folder, "Far.vi", 1);
+    item->GetDataItem()->SetUInt("TargetOSID", 19, false);
+    item->GetDataItem()->SetBool("DisableVIs", true, false);
+    ContextRequest request;
+    request.openId = item->GetGUID();
+    request.settings = std::make_shared<CProjectCfgAccess>(item->GetDataItem());
+    MgErr err = -1;
+    QXContext* const far = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true), "Box", kMakeRealTime,
+                                              {"box.invalid", request.settings, request.openId}, request);
+    ASSERT_EQ(err, kErrNone);
+    const PathRef file(folder / "Far.vi", PathRefFormatUnix());
+    EXPECT_EQ(GetPlatformOf(far->GetNumber()).osType, 19u);
+    EXPECT_EQ(GetPlatformOf(far->GetNumber()).cpuType, 3u) << "of which it says nothing";
+    EXPECT_EQ(OpenInstrument(far->GetNumber(), file, nullptr, kLoadQuietly), 53) << "it takes no VIs";
+    EXPECT_EQ(OpenInstrument(project->GetContext()->GetNumber(), file, nullptr, kLoadQuietly), kErrNone);
+    far->ReleaseRef();
 
     constexpr uint32_t kSetXML = 0x5D1E4402, kGetXML = 0x5D1E4403;
     machine.keepsSettings = project->FindDescendantByName("Main.vi");

@@ -31,7 +31,7 @@ TEST(ProjectCfgAccess, KeepsSettingsWithTheItem) {
     const SmallProject project("<Item Name=\"My Computer\" Type=\"My Computer\"/>");
     CProjectCfgAccess settings(project.Find("My Computer")->GetDataItem());
     int32_t number = 7;
-    EXPECT_EQ(settings.Read(FourCC("I32 "), std::string("server.tcp.port"), &number), kCfgNotFound);
+    EXPECT_EQ(settings.Read(FourCC("I32 "), std::string("server.tcp.port"), &number), kErrNoSetting);
     EXPECT_EQ(number, 7);
     EXPECT_EQ(settings.Write(FourCC("I32 "), std::string("server.tcp.port"), &number, false), kErrNone);
     number = 0;
@@ -59,7 +59,7 @@ TEST(ProjectCfgAccess, KeepsSettingsWithTheItem) {
     EXPECT_EQ(settings.Read(FourCC("Path"), std::string("folder"), same.Get()), kErrNone);
     EXPECT_EQ(PathRef(same.Get()).ToString(PathRefFormatUnix()), "/lab/data");
     project.Find("My Computer")->GetDataItem()->SetString("list", std::string(256, 'x'), true);
-    EXPECT_EQ(settings.Read(FourCC("CPSt"), std::string("list"), list.Get()), kCfgBadText);
+    EXPECT_EQ(settings.Read(FourCC("CPSt"), std::string("list"), list.Get()), kErrBadSettingText);
     // As servers keep who may do what.
     const std::vector<std::string> hosts{"+*.lab", "-guest"};
     std::vector<std::string> read;

@@ -146,7 +146,7 @@ TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
     const LinkIdentity identity = LinkIdentity::Intern(name, item->GetLinkIdentity().GetContext(), nullptr);
     const std::unique_ptr<VirtualInstrument> control(CreateVI(kControlVI, identity, nullptr));
     control->Settings().conPaneType = GetFloat64TDR();
-    control->flags |= MakeVIFlags(0x100000);
+    control->flags |= viTypeDef;
     control->SetExecState(kVIIsIdle);
     MgErr err = -1;
     ASSERT_TRUE(CreateVILinkObj(&err, *control, kControlLink, identity, nullptr));
@@ -156,6 +156,15 @@ TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
     control->Settings().conPaneType = GetInt32TDR();
     EXPECT_EQ(0, control->linkObj->NotifyRefersOfChange());
     EXPECT_EQ(GetInt32TDR().PlainCode(), type().PlainCode());
+
+    ASSERT_EQ(0, name.SetFromString("Most.ctl"));
+    EXPECT_EQ(0, control->linkObj->UpdateName(identity.WithQualifiedName(name), true));
+    EXPECT_EQ(name, type().GetTypedef()->Name()) << "it is found by that the next time";
+    EXPECT_EQ("most", PStrToStdString(type().GetName()));
+    item->SetName("limit");
+    const LinkObj* const variable = LookupLinkObj(item->GetLinkIdentity(), kVariableLink);
+    ASSERT_TRUE(variable && variable->GetHeldLinkRefs().size() == 1);
+    EXPECT_EQ(control->linkObj, variable->GetHeldLinkRefs()[0]->GetRefee());
     RemoveLinkObjsOf(*control);
 }
 

@@ -129,7 +129,7 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     EXPECT_EQ(2u, CountTSConnections());
     EXPECT_EQ(0, QXAppRefRelease(again));
     EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); })) << "the last one says goodbye";
-    Connect(1, kNCRefused);
+    Connect(1, kErrConnectionRefused);
 }
 
 TEST_F(ProxyAppThreadTest, ProgramsOpenFilesThere) {
@@ -274,7 +274,7 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     uint32_t refnum = 0;
     AsyncRef* pending = nullptr;
     MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", port, 200, &refnum, &pending);
-    EXPECT_EQ(kNCTimeout, Await(err, pending));
+    EXPECT_EQ(kErrNetTimeout, Await(err, pending));
     close(accept(listener, nullptr, nullptr));
 
     err = NewAppRefObjByTCP(here, "127.0.0.1", port, 20000, &refnum, &pending);
@@ -613,10 +613,10 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     const int32_t before = gDone;
     call();
     ASSERT_TRUE(PumpUntil([] { return gIsInside.load(); }));
-    for (const Held<Connection>& one : Connection::All()) one->Close(kNCClosed);
+    for (const Held<Connection>& one : Connection::All()) one->Close(kErrConnectionClosed);
     ASSERT_TRUE(PumpUntil([&] { return gDone == before + 1 && caller.vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(0, gResult) << "not that of the call before";
-    EXPECT_EQ(kNCClosed, VIRefFinishNativeCall(vi));
+    EXPECT_EQ(kErrConnectionClosed, VIRefFinishNativeCall(vi));
     gMayEnd = true;
     ASSERT_TRUE(PumpUntil([&] { return gDone == before + 2; }));
     EXPECT_EQ(0, VIRefRelease(vi));
@@ -781,7 +781,7 @@ TEST_F(ProxyAppThreadTest, ProjectsAndMachinesAreAskedThere) {
     EXPECT_EQ(0, ProjRefRelease(project));
     EXPECT_FALSE(ResolveProjRef(project));
 
-    const uint32_t machine = its.HereOf(78, MakeQXObjRefnumTDWithType(kTargetClass, {}, "").Canonical());
+    const uint32_t machine = its.HereOf(78, MakeQXObjRefnumTDWithType(kMachineRefClass, {}, "").Canonical());
     ASSERT_TRUE(ResolveTargetRef(machine));
     MethodRequest method;
     method.pending = &pending;

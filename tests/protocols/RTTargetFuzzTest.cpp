@@ -131,7 +131,6 @@ TEST_F(RTTargetFuzzThreadTest, HostsDoNoHarm) {
 // Its old line is there for minutes. Another machine at the same address, such as a router's, must not end what runs.
 using RTTargetThreadTest = RTTargetFuzzThreadTest;
 TEST_F(RTTargetThreadTest, AHostComesBackWhenItsMachineWasRestarted) {
-    constexpr MgErr kErrHasHost = 1443;
     const auto greet = [this](Line& line, uint32_t start) {
         RTMessage greeting(kOpHello, kRunningVersion), answer;
         greeting.words[10] = start;
@@ -142,14 +141,14 @@ TEST_F(RTTargetThreadTest, AHostComesBackWhenItsMachineWasRestarted) {
     ASSERT_EQ(0, greet(host, 1));
     for (const uint32_t start : {0, 1, 2}) {
         Line other(port);
-        EXPECT_EQ(kErrHasHost, greet(other, start)) << "the host is there";
+        EXPECT_EQ(kErrDebuggedAlready, greet(other, start)) << "the host is there";
     }
     host.PullCable();
     std::optional<Line> again;
     EXPECT_TRUE(PumpFor([&, triedMs = MilliSecs()]() mutable {
         if (MilliSecs() - triedMs < 1000) return false;
         triedMs = MilliSecs();
-        EXPECT_EQ(kErrHasHost, greet(again.emplace(port), 1)) << "its machine runs on";
+        EXPECT_EQ(kErrDebuggedAlready, greet(again.emplace(port), 1)) << "its machine runs on";
         return !greet(again.emplace(port), 2);
     }));
     RTMessage answer;

@@ -254,7 +254,6 @@ TEST_F(ServedPanelsThreadTest, AProgramAsksWhoOperatesItForItsFiles) {
     const AppTexts texts;
     ASSERT_EQ(0, GetDialogService()->Acquire());
     constexpr int32_t kReplace = 6;
-    constexpr MgErr kCancelled = 43;
     const AutoPath there(P(folder / "loop.vi"));
     for (const bool isWanted : {true, false}) {
         AskedForFile file;
@@ -270,7 +269,7 @@ TEST_F(ServedPanelsThreadTest, AProgramAsksWhoOperatesItForItsFiles) {
         EXPECT_NE(std::string::npos, asked.text.find("loop.vi")) << asked.text;
         viewer.Send(kFPClientTwoButtonAlertAck, viKey, AnswerTo(asked, isWanted));
         EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
-        EXPECT_EQ(isWanted ? 0 : kCancelled, file.err);
+        EXPECT_EQ(isWanted ? 0 : kErrCancelled, file.err);
         EXPECT_EQ(isWanted ? "loop.vi" : "", PathRef(chosen).ElementName());
         gFile = nullptr;
     }
@@ -427,6 +426,15 @@ TEST_F(ServedPanelsThreadTest, ViewersGoInEveryWay) {
     GetDialogService()->Release();
 }
 
+// Nobody is there to answer the question: it would keep the panel open.
+TEST_F(ServedPanelsThreadTest, APanelOfAProgramThatIsInUseClosesWithoutAQuestion) {
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    ASSERT_TRUE(VIHasRemoteClients(vi));
+    EXPECT_EQ(CountViewers(*vi) + 1, CountVIReferences(*vi)) << "the program's own is there, too";
+    EXPECT_TRUE(MayClosePanelForViewers(*vi));
+}
+
 TEST_F(ServedPanelsThreadTest, AVIThatGoesLeavesItsViewers) {
     const uint32_t other = Open("other.vi");
     PanelViewer viewer(PumpFor);
@@ -522,7 +530,7 @@ TEST_F(ServedPanelsThreadTest, AViewerWhoHasGoneKeepsNothingFromOthers) {
     PanelViewer ada(PumpFor), bob(PumpFor);
     const uint32_t adas = Attach(ada);
     Attach(bob);
-    bob.connection->CloseNow(kNCClosed);  // and has not been forgotten yet
+    bob.connection->CloseNow(kErrConnectionClosed);  // and has not been forgotten yet
     uint8_t text[] = "\0\0\0\4news";
     EXPECT_EQ(0, SetControlFromBytes(vi->Execution().DataBlock()->Header(), 1, text, 8, kRunningVersion));
     const FPMsgInfo news = ada.ReadUntil(kFPServerScheduleUpdateDCODisplay);

@@ -10,7 +10,7 @@
 
 struct TSReply {
     bool hasCome = false;  // false: the server has closed the connection
-    TSHeader header{kNCClosed};
+    TSHeader header{kErrConnectionClosed};
     std::vector<uint8_t> body;
     TCPPacketInflateHelper Reader(uint64_t context = 0) const {
         return {body.data(), body.size(), kTSOwnVersion, context};

@@ -66,7 +66,7 @@ TEST_F(TSConnectionThreadTest, ItRefusesWhoDoesNotGreetOrMayNotCome) {
         client.Write(bytes, sizeof bytes);
         TSReply reply = client.Read();
         EXPECT_EQ(one.answer != 0, reply.hasCome) << one.what;
-        EXPECT_EQ(one.answer ? one.answer : MgErr{kNCClosed}, reply.header.err) << one.what;
+        EXPECT_EQ(one.answer ? one.answer : MgErr{kErrConnectionClosed}, reply.header.err) << one.what;
         EXPECT_FALSE(client.Read().hasCome) << one.what;
     }
     Serve({"+*", "-*"});
@@ -90,7 +90,7 @@ TEST_F(TSConnectionThreadTest, APortThatIsInUseIsTold) {
     config.tcpPort = port;
     SetContextConfig(*context, config);
     EXPECT_EQ(0, TSSetServerStatus(*context, false));
-    EXPECT_EQ(kNCAddressInUse, TSSetServerStatus(*context, true));
+    EXPECT_EQ(kErrAddressInUse, TSSetServerStatus(*context, true));
     std::string text;
     EXPECT_FALSE(GetTCPServerStatus(*context, &text));
     EXPECT_EQ("Not listening, because of error 60", text);

@@ -375,7 +375,10 @@ TEST_F(ViewedPanelsThreadTest, SubPanelsOfRunningProgramsShowThem) {
         request.parameters = parameters;
         request.count = 4;
         request.pending = &pending;
-        return subPanel->InsertFromElsewhere(request);
+        MethodCall call;
+        call.request = &request;
+        subPanel->InsertFromElsewhereMethod(call);
+        return call.error;
     };
     EXPECT_EQ(1319, insert()) << "its program is idle";
     around->SetExecState(kVIRuns);

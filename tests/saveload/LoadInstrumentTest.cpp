@@ -21,6 +21,7 @@
 #include "panel/VIDescription.h"
 #include "qxrt/Loading.h"
 #include "saveload/ConPaneFromFile.h"
+#include "saveload/KeptCode.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
 #include "saveload/LoadScope.h"
 #include "saveload/SavedVI.h"
@@ -77,7 +78,7 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
     Save("caller.vi", 1, "callee.vi");
     VirtualInstrument* vi = Load("caller.vi");
     ASSERT_TRUE(vi);
-    EXPECT_EQ(kErrCannotRun, vi->Execution().Go()) << "the callee is missing";
+    EXPECT_EQ(kErrNotInThisState, vi->Execution().Go()) << "the callee is missing";
     EXPECT_TRUE(DisposeInstrument(*vi));
 
     Save("callee.vi", 2);
@@ -150,7 +151,7 @@ TEST_F(LoadInstrumentThreadTest, TheUserMayStopALoad) {
     ASSERT_TRUE(InstallProgressProc(step, nullptr));
     for (const int32_t before : {0, 1, 2}) {
         steps = before;
-        EXPECT_FALSE(Load("a.vi", kErrLoadStopped)) << before;
+        EXPECT_FALSE(Load("a.vi", kErrCancelled)) << before;
         EXPECT_FALSE((*context)->firstVI) << before;
     }
     steps = 100;
@@ -307,26 +308,6 @@ TEST_F(LoadInstrumentThreadTest, TagsThatCannotBeReadKeepNoVIFromLoading) {
     EXPECT_NE(0, tag->readErr);
 }
 
-// Moves resources of a VI's file to a file of their own.
-std::string TakeOut(const std::string& path, std::initializer_list<const char*> types) {
-    uint32_t from = 0, to = 0;
-    PathRef file = P(path);
-    EXPECT_EQ(0, ROpenFile(&file, 0, &from, nullptr, nullptr));
-    EXPECT_EQ(0, RCreateMemFile(&to, FourCC("QRNX"), FourCC("QXIN")));
-    for (const char* name : types) {
-        uint32_t type;
-        std::memcpy(&type, name, sizeof type);
-        UHandle data = nullptr;
-        EXPECT_EQ(0, RGet(from, type, 0, &data)) << name;
-        EXPECT_EQ(0, RRemove(data, from));
-        EXPECT_EQ(0, RAdd(data, to, type, 0, nullptr));
-    }
-    AutoDSHandle<> image;
-    EXPECT_EQ(0, RGetMemFileHandle(to, image.Var()));
-    EXPECT_EQ(0, RCloseFile(to));
-    EXPECT_EQ(0, RCloseFile(from));
-    return BytesOf(image.Get());
-}
 TEST_F(LoadInstrumentThreadTest, CodeMayBeCompressedWithAllThatBelongsToIt) {
     Save("a.vi", 42);
     const std::string path = folder / "a.vi";
@@ -595,6 +576,14 @@ TEST_F(LoadInstrumentThreadTest, AFileSaysHowItsVIIsCalled) {
     EXPECT_EQ(pane.Get(), GetVIConPaneTDRFromFile(*context, &path).Get());
     PathRef none = P(folder / "none.vi");
     EXPECT_FALSE(GetVIConPaneTDRFromFile(*context, &none));
+
+    // As callers see it, where that differs.
+    Add(folder / "a.vi", FourCC("CPC2"), 0, "\0\1"s);
+    EXPECT_TRUE(DisposeInstrument(*vi));
+    const TDImpPtr usual = GetVIConPaneTDRFromFile(*context, &path),
+                   seen = GetVIConPaneTDRFromFile(*context, &path, true);
+    EXPECT_TRUE(usual.IsFunction());
+    EXPECT_TRUE(seen && !seen.IsFunction());
 }
 
 TEST_F(LoadInstrumentThreadTest, VIsLieInArchives) {

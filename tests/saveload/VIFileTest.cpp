@@ -49,6 +49,7 @@ TEST_F(VIFileTest, TellsAboutItself) {
     Add("HLPU", "\1");
     Add("HIST", "\0\0\0\2\0\0\0\0\0\0\0\7"s);
     Add("LIBN", "\0\0\0\1\3lib"s);
+    Add("FPRT", "\0\1\0\2\1\0\0\4"s);
     Add("QXSR", "\x22\x30\x80\0"s + std::string(48, '\0') + std::string(16, 'a') + std::string(12, '\0') +
                     std::string(16, 'b'));
     Close();
@@ -66,6 +67,10 @@ TEST_F(VIFileTest, TellsAboutItself) {
         EXPECT_FALSE(help.IsAPath());
         EXPECT_TRUE(!tag.Get() || !(*tag.Get())->cnt);
         EXPECT_TRUE(flag);
+        Rect panel;
+        EXPECT_EQ(0, ReadSavedPanelValue(one, &panel));
+        EXPECT_EQ(std::vector<int>({1, 2, 256, 4}),
+                  std::vector<int>({panel.top, panel.left, panel.bottom, panel.right}));
         uint32_t number = 0;
         EXPECT_EQ(0, ReadVIRevision(one, &number));
         EXPECT_EQ(7u, number);

@@ -10,6 +10,7 @@
 #include "ConfigFixture.h"
 #include "archives/DefaultPaths.h"
 #include "context/ContextService.h"
+#include "context/Contexts.h"
 #include "linker/LinkIds.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
@@ -89,6 +90,81 @@ TEST_F(VIObjCacheTest, CodeBelongsToTheValuesOfItsSymbols) {
     EXPECT_EQ(1580, find("b.vi"));
     GetContextService()->Release();
     GetMainLoopService()->Release();
+}
+
+// Where applications are built, what was compiled for other machines serves as well, if a setting lets it.
+TEST_F(VIObjCacheTest, BuildsMayTakeAnyCode) {
+    ASSERT_EQ(0, GetMainLoopService()->Acquire());
+    ASSERT_EQ(0, GetContextService()->Acquire());
+    {
+        const TestContext builds(kBuildContext), runs;
+        const PathRef own = P(database);
+        const auto find = [&](uint64_t context) {
+            CompiledObject found;
+            const MgErr err = OpenVIObjAsHandle(LinkId("a.vi", context, (folder / "a.vi").c_str()), &own, &found);
+            DSDisposeHandle(found.bytes);
+            return err;
+        };
+        EXPECT_EQ(1580, find(builds));
+        AddCode(database, 1, "a.vi", "", "", kRight);
+        Execute(database, "UPDATE objCache SET codeID = 'ua64'");
+        EXPECT_EQ(1580, find(builds));
+        Put("[testRT]\nEnableRovOredozaLoadCodeOptimization=True\n");
+        EXPECT_EQ(0, find(builds));
+        EXPECT_EQ(1580, find(runs));
+    }
+    GetContextService()->Release();
+    GetMainLoopService()->Release();
+}
+
+TEST_F(VIObjCacheTest, TextsOfLibrariesAreKept) {
+    const PathRef own = P(database);
+    const auto find = [&](const char* name, std::string* text) {
+        CompiledObject found;
+        const MgErr err = OpenXMLFileAsHandle(LinkId(name, 1, (folder / name).c_str()), &own, &found);
+        const AutoDSHandle<> owned(found.bytes);
+        if (found.bytes) *text = BytesOf(found.bytes) + " " + std::to_string(found.containerModDate);
+        return err;
+    };
+    std::string text;
+    EXPECT_EQ(1580, find("a.qxlib", &text));
+    Execute(database, "INSERT INTO containerInfo (rowid, path, modDate, fileSize) VALUES (3, 'b.llb', 99, 5)");
+    Execute(database, "INSERT INTO XMLCache VALUES ('a.qxlib', 'ux64', 259, 77, 5, x'636F6465', " +
+                          std::to_string(kRight) + ", 3, 0), ('b.qxlib', 'ux64', 259, 77, 5, x'00', 1, -1, 0)");
+    EXPECT_EQ(0, find("a.qxlib", &text));
+    EXPECT_EQ("code 99", text);
+    EXPECT_EQ(7, find("b.qxlib", &text)) << "it is damaged";
+}
+
+// Unless a setting says otherwise, only as long as many are asked for.
+TEST_F(VIObjCacheTest, NobodyWritesWhileItIsRead) {
+    const std::string kept = folder / "VIObjCache/22.3.0r0", file = kept + "/objFileDB.vidb";
+    std::filesystem::create_directories(kept);
+    Put("[testRT]\n" + GetConfigTokenName(357) + "=" + (folder / "") + "\n");
+    ASSERT_EQ(0, InitDefaultPaths());
+    std::string bytes;
+    EXPECT_EQ(1580, Find("a.vi", &bytes, false));
+    AddCode(file, 1, folder / "a.vi", "", "", kRight);
+    const auto isWritten = [&] {
+        sqlite3* other = nullptr;
+        sqlite3_open(file.c_str(), &other);
+        const int result = sqlite3_exec(other, "UPDATE viInfo SET modDate = 78", nullptr, nullptr, nullptr);
+        sqlite3_close(other);
+        return result == SQLITE_OK;
+    };
+    for (const int frequency : {1, 2}) {
+        SetSetting("sourceOnlyTransactionFrequency", frequency);
+        BeginCacheTransaction();
+        BeginCacheTransaction();
+        EXPECT_EQ(0, Find("a.vi", &bytes, false));
+        EXPECT_FALSE(isWritten());
+        EndCacheTransaction();
+        EXPECT_EQ(frequency == 1, isWritten());
+    }
+    SetSetting("sourceOnlyTransactionFrequency", 1);
+    CloseDBAt(P(file));
+    EXPECT_TRUE(isWritten());
+    ForgetDefaultPaths();
 }
 
 TEST_F(VIObjCacheTest, ADamagedDatabaseIsMadeAnew) {

@@ -1,3 +1,4 @@
+#include "mgcore/Settings.h"
 #include "server/InternalCommands.h"
 
 #include <filesystem>
@@ -6,7 +7,6 @@
 
 #include <memory>
 
-#include "mgcore/LazyConfigValue.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -33,13 +33,13 @@ MgErr RunCommand(const char* command, const char* params, std::string* answer = 
 }
 
 TEST(InternalCommandsTest, OptionsAndHelp) {
-    static LazyConfigValue_Bool32 option("anOptionOfThisTest", 0, 1);
-    EXPECT_EQ(0, RunCommand("Set Zud Option", "anOptionOfThisTest=5"));
-    EXPECT_EQ(5, *option.ValuePtr());
+    EXPECT_EQ(0, RunCommand("Set Zud Option", "fadeEphemeralWires=5"));
+    EXPECT_EQ(5, GetSetting("fadeEphemeralWires"));
     std::string answer;
-    EXPECT_EQ(0, RunCommand("Read Zud Option", "anOptionOfThisTest", &answer));
+    EXPECT_EQ(0, RunCommand("Read Zud Option", "fadeEphemeralWires", &answer));
     EXPECT_EQ("5", answer);
-    for (const char* wrong : {"anOptionOfThisTest", "anOptionOfThisTest=x", "none=1", ""})
+    EXPECT_EQ(0, RunCommand("Set Zud Option", "fadeEphemeralWires=0"));
+    for (const char* wrong : {"fadeEphemeralWires", "fadeEphemeralWires=x", "none=1", ""})
         EXPECT_EQ(1, RunCommand("Set Zud Option", wrong)) << wrong;
 
     std::string all, one;

@@ -75,11 +75,10 @@ TEST_F(OpenByPathThreadTest, AVIThatWasLoadedForARefusedReferenceGoesAgain) {
 }
 
 TEST_F(OpenByPathThreadTest, OtherFilesAreRefusedAsSuch) {
-    constexpr MgErr kOtherKindOfFile = 1059;
     std::ofstream(folder / "notes.vi") << "What I did today, in so many words that it could be more than a header.";
     std::ofstream(folder / "empty.vi");
     std::ofstream(folder / "notes.txt") << "more";
-    for (const char* name : {"notes.vi", "empty.vi", "notes.txt"}) Open(name, kOtherKindOfFile);
+    for (const char* name : {"notes.vi", "empty.vi", "notes.txt"}) Open(name, kErrOtherKindOfFile);
 }
 
 TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {

@@ -115,13 +115,13 @@ TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
     const std::vector<NodeParameter> properties = {Bool(kValue, &on), Bool(0x6332006, &on), Bool(kVisible, &off),
                                                    Bool(kVisible, &read, kNodeReads)};
     Run(refnum, 0, properties);
-    EXPECT_EQ(kPropUnknown, gNode.call.node.code);
+    EXPECT_EQ(kErrNoObjectProperty, gNode.call.node.code);
     EXPECT_EQ(2, gNode.call.failedProperty);
     EXPECT_FALSE(booleans[0]->IsHidden());
     EXPECT_EQ(0, read) << "what wasn't asked any more is empty";
     gNode.goesOn = 1;
     Run(refnum, 0, properties);
-    EXPECT_EQ(kPropUnknown, gNode.call.node.code);
+    EXPECT_EQ(kErrNoObjectProperty, gNode.call.node.code);
     EXPECT_EQ(2, gNode.call.failedProperty);
     EXPECT_TRUE(booleans[0]->IsHidden());
 
@@ -164,7 +164,7 @@ TEST_F(PropertyNodesThreadTest, WhatAControlIsDecidesWhatItHas) {
         return err ? err : request.error;
     };
     EXPECT_EQ(0, read(booleans[0], kControlClass, kPressed));
-    EXPECT_EQ(kPropUnknown, read(booleans[1], 0, kModeOfMulticolumnListbox));
+    EXPECT_EQ(kErrNoObjectProperty, read(booleans[1], 0, kModeOfMulticolumnListbox));
 
     auto* const panel = static_cast<SuperCluster*>(HeapExtension(program->vi.GetFPHeap())->root);
     const Rect place = {70, 10, 90, 60};
@@ -269,7 +269,7 @@ TEST_F(PropertyNodesThreadTest, MethodsFindTheNewestValueOfAPanelThatIsClosed) {
     const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
     MethodRequest request;
     request.id = kStartDrag;
-    EXPECT_NE(kPropUnknown, ref->owner->ObjDoMethod(*ref, request));
+    EXPECT_NE(kErrNoObjectProperty, ref->owner->ObjDoMethod(*ref, request));
     EXPECT_EQ(1, *static_cast<uint8_t*>(program->vi.FPData().GetOperateDataPtr(0)));
 }
 

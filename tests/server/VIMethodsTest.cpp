@@ -156,33 +156,33 @@ TEST_F(VIMethodsThreadTest, ObjectsKeepTagsOfTheirOwn) {
     };
     QxVariant *value = QxVariant::Create(), *answer = nullptr;
     uint8_t done = 0, persists = 1;
-    const auto call = [&](uint32_t method, uint32_t uid) {
+    const auto call = [&](decltype(&SetObjectTag) method, uint32_t uid) {
         const Parameter given[] = {
             {GetBooleanTDR(), &done},
             {GetStringTDR(), name.data},
-            method == kSetObjectTag ? Parameter{GetVariantTDR(), &value} : Parameter{GetBooleanTDR(), &persists},
-            method == kSetObjectTag ? Parameter{GetBooleanTDR(), &persists} : Parameter{GetVariantTDR(), &answer}};
-        const CalledMethod request(method, {std::begin(given), std::end(given)});
-        EXPECT_EQ(0, DoObjectTagMethod(vi, uid, request));
+            method == SetObjectTag ? Parameter{GetVariantTDR(), &value} : Parameter{GetBooleanTDR(), &persists},
+            method == SetObjectTag ? Parameter{GetBooleanTDR(), &persists} : Parameter{GetVariantTDR(), &answer}};
+        const CalledMethod request(0, {std::begin(given), std::end(given)});
+        EXPECT_EQ(0, method(vi, uid, request));
         return done != 0;
     };
     const int32_t three = 3, four = 4;
-    EXPECT_FALSE(call(kGetObjectTag, kUID));
+    EXPECT_FALSE(call(GetObjectTag, kUID));
     EXPECT_EQ(0, value->SetContents(&three, GetInt32TDR()));
     persists = 1;
-    EXPECT_TRUE(call(kSetObjectTag, kUID));
+    EXPECT_TRUE(call(SetObjectTag, kUID));
     persists = 0;
-    EXPECT_TRUE(call(kGetObjectTag, kUID));
+    EXPECT_TRUE(call(GetObjectTag, kUID));
     EXPECT_EQ(3, number(answer));
     EXPECT_EQ(1, persists);
-    EXPECT_FALSE(call(kGetObjectTag, kUID + 1));
+    EXPECT_FALSE(call(GetObjectTag, kUID + 1));
 
     int32_t count = -1;
     EXPECT_EQ(0, value->SetContents(&four, GetInt32TDR()));
     EXPECT_EQ(0, Do(refnum, kSetWhereItIs,
                     {{GetInt32TDR(), &count}, {GetStringTDR(), name.data}, {GetVariantTDR(), &value}}));
     EXPECT_EQ(1, count);
-    EXPECT_TRUE(call(kGetObjectTag, kUID));
+    EXPECT_TRUE(call(GetObjectTag, kUID));
     EXPECT_EQ(4, number(answer));
     EXPECT_EQ(0, Do(refnum, kDeleteEverywhere, {{GetInt32TDR(), &count}, {GetStringTDR(), name.data}}));
     EXPECT_EQ(1, count);

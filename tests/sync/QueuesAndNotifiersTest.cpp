@@ -29,7 +29,7 @@ TEST(ElementBufferTest, KeepsTheOrderWhileItGrows) {
             const bool atBack = random >> 28 & 1;
             EXPECT_EQ(0, buffer.Add(&value, atBack, false));
             atBack ? expected.push_back(i) : expected.push_front(i);
-        } else if (buffer.TakeFront(&value, false) != kBufferIsEmpty) {
+        } else if (buffer.TakeFront(&value, false) != kErrBufferEmpty) {
             ASSERT_EQ(expected.front(), value);
             expected.pop_front();
         }

@@ -48,6 +48,17 @@ TEST(CellLooks, TheLastColorOfEachCellCounts) {
     EXPECT_LE(looks.List().size(), size_t{(kCells + 3) * (kCells + 3)});
 }
 
+TEST(CellLooks, RowsAndColumnsInTurnDoNotAddUp) {
+    CellLooks looks;
+    for (uint32_t i = 0; i < 1000; i++) {
+        looks.Set(Colored({3, kEveryIndex}, i));
+        looks.Set(Colored({kEveryIndex, 5}, i + 1));
+    }
+    EXPECT_LT(looks.List().size(), 10u);
+    EXPECT_EQ(999u, looks.At({3, 4}).backColor);
+    EXPECT_EQ(1000u, looks.At({3, 5}).backColor);
+}
+
 TEST(CellLooks, RowsAreWhereTheirHeightsSay) {
     std::mt19937 random(11);
     CellLooks looks;

@@ -8,6 +8,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDBlock.h"
@@ -287,9 +288,9 @@ TEST_F(TypeRecords, StandInResourceFiles) {
     TDImpPtr read;
     EXPECT_EQ(0, UnFlattenOneTypeFromResource(m_persist, 7, file, kTypes, &read));
     EXPECT_TRUE(read.IsSame(type.Canonical()));
-    EXPECT_EQ(kErrResNotFound, UnFlattenOneTypeFromResource(m_persist, 8, file, kTypes, &read));
+    EXPECT_EQ(kErrNotInFile, UnFlattenOneTypeFromResource(m_persist, 8, file, kTypes, &read));
     EXPECT_EQ(0, RCloseFile(file));
-    EXPECT_EQ(kErrNotResFile, FlattenOneTypeToResource(m_persist, 7, file, kTypes, type));
+    EXPECT_EQ(kErrWrongFileType, FlattenOneTypeToResource(m_persist, 7, file, kTypes, type));
     ASSERT_EQ(0, GetResourceManagerService()->Release());
 }
 

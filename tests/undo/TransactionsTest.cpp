@@ -20,6 +20,7 @@
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
 #include "undo/History.h"
+#include "vi/VIKinds.h"
 
 namespace {
 
@@ -87,6 +88,26 @@ TEST_F(UndoThreadTest, AGroupIsOneStepAndAFailedActionNone) {
     EXPECT_EQ(1, Value(control)) << "from before the first change";
     EXPECT_EQ(0, UndoRedo(vi.get(), kRedo)) << "what was undone can still be redone";
     EXPECT_EQ(3, Value(control));
+}
+
+struct UndoOfMethodsThreadTest : PanelProgramsTest {};
+TEST_F(UndoOfMethodsThreadTest, TheSignatureFollowsAControlThatBecomesAnIndicator) {
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kMethodVI, {}, nullptr));
+    auto& method = static_cast<MethodVI&>(*vi);
+    DDO* const control = AddControl<DDO>(MakeFullPanel(*vi), kNumericClass, GetInt32TDR(), {10, 10, 30, 60});
+    auto* const terminal = static_cast<FPDCO*>(control->owner);
+    terminal->conNum = 2;
+    method.signature = std::make_unique<MethodSignature>();
+    method.signature->pairs = {{2, -1}};
+    EXPECT_EQ(0, BeginTransaction(vi.get(), kDataChange, nullptr, kSingle));
+    terminal->SetIndicator(true);
+    EXPECT_EQ(-1, method.signature->pairs[0].input);
+    EXPECT_EQ(2, method.signature->pairs[0].output);
+    EXPECT_EQ(0u, EndTransaction(vi.get()));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ(2, method.signature->pairs[0].input);
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ(2, method.signature->pairs[0].output);
 }
 
 TEST_F(UndoThreadTest, EachClickIsAStepOfItsOwn) {

@@ -94,7 +94,7 @@ TEST_F(VariablesTest, PacksCheckTheirSettings) {
         int32_t code = 0;
         const Variable variable = Make(one.type, one.pack, one.settings);
         EXPECT_EQ(!one.code, Manager().GetFeaturePack(one.pack).validateAttributes(variable, &code));
-        EXPECT_EQ(one.code ? VariableError(one.code) : 0, code) << one.pack << ' ' << one.settings;
+        EXPECT_EQ(one.code ? int32_t(0x8BBB0000 | one.code) : 0, code) << one.pack << ' ' << one.settings;
     }
     Variable array = Make(GetFloat64ArrayTDR(), "Network", "UseBuffering=True;ElemSize=50");
     array.SetAttribute("Real-Time Features:ArrayLength", "100");
@@ -102,7 +102,7 @@ TEST_F(VariablesTest, PacksCheckTheirSettings) {
     EXPECT_TRUE(Manager().GetFeaturePack("Real-Time Features").validateAttributes(array, &code));
     array.SetVarTypeName("Network");
     EXPECT_FALSE(Manager().GetFeaturePack("Real-Time Features").validateAttributes(array, &code));
-    EXPECT_EQ(VariableError(0x39), code);
+    EXPECT_EQ(kErrLargerThanNetworkBuffer, code);
 }
 
 TEST_F(VariablesTest, SettingsOfOldFilesKeepTheirValue) {

@@ -35,8 +35,6 @@ using namespace zd::variable;
 using namespace zd::variable::dynamic;
 namespace fs = std::filesystem;
 
-constexpr MgErr kNoController = static_cast<MgErr>(0x8BBB004C);
-
 struct Library {
     explicit Library(const char* name) {
         const fs::path folder = fs::read_symlink("/proc/self/exe").parent_path() / "tests";
@@ -165,7 +163,7 @@ TEST_F(IndustrialThreadTest, NodesReadAndWriteThePointsOfTheirController) {
     double value = -1;
     {
         IONode early(program, "\\\\.\\Mod1\\AI0", false, 0, "");
-        EXPECT_EQ(kNoController, early.Read(&value));
+        EXPECT_EQ(kErrNoControlEngine, early.Read(&value));
         EXPECT_EQ(1u, early.failed);
     }
     ASSERT_EQ(UtilityInterface::kStarted, Utility().StartDeploymentTargetEnd(nullptr));
@@ -198,7 +196,7 @@ TEST_F(IndustrialThreadTest, NodesReadAndWriteThePointsOfTheirController) {
 
 TEST_F(IndustrialThreadTest, ProgramsFindPointsByURL) {
     uint32_t top = 0, point = 0;
-    EXPECT_EQ(kNoController, Open("zd.var.io://localhost", "VariableObject", &top));
+    EXPECT_EQ(kErrNoControlEngine, Open("zd.var.io://localhost", "VariableObject", &top));
     ASSERT_EQ(UtilityInterface::kStarted, Utility().StartDeploymentTargetEnd(nullptr));
     ASSERT_EQ(0, Open("zd.var.io://localhost", "VariableObject", &top));
     ASSERT_EQ(0, Open("zd.var.io://localhost/Mod1/AI1", "Variable", &point));
@@ -254,7 +252,7 @@ TEST_F(IndustrialThreadTest, ProgramsFindPointsByURL) {
     const uintptr_t force[] = {reinterpret_cast<uintptr_t>(&word), reinterpret_cast<uintptr_t>(&code)};
     EXPECT_EQ(1, zd_variable_dynamic_IOVariable_Force(point, 0, force));  // the library forces only AI0
     EXPECT_EQ(1, code);
-    EXPECT_EQ(VariableError(0x4E), zd_variable_dynamic_IOVariable_Unforce(module, 0, force + 1));
+    EXPECT_EQ(kErrNotByVariable, zd_variable_dynamic_IOVariable_Unforce(module, 0, force + 1));
     EXPECT_EQ(1055, zd_variable_dynamic_IOVariable_Unforce(99, 0, force + 1));
     for (const uint32_t one : {top, point, module}) EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(one));
 }
@@ -327,7 +325,7 @@ TEST_F(IndustrialThreadTest, SettingsOfPointsAndAliases) {
         int32_t code;
     };
     for (const auto& [mode, binding, path, code] :
-         {Case{"0", "False", "", 42}, {"2", "True", "", VariableError(0x1D)}, {"2", "True", "My/Point", 0}}) {
+         {Case{"0", "False", "", 42}, {"2", "True", "", kErrBadBinding}, {"2", "True", "My/Point", 0}}) {
         Variable variable = point;
         variable.SetAttribute("Industrial:Mode", mode);
         variable.SetAttribute("Network:ProjectBinding", binding);

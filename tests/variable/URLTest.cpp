@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "qxrt/Errors.h"
 #include "variable/Status.h"
 #include "wuq_shared/TrevanoURL.h"
 
@@ -143,7 +144,7 @@ TEST(VariableURLTest, MadeOfPartsAndOfNetworkPaths) {
                  ComposeURL(L"zd.var.vbx", L"::2", L"", names, &status)->GetText().CStr());
     names.Append(L"..");
     EXPECT_EQ(nullptr, MakeFileURL(true, names, &status));
-    EXPECT_EQ(VariableError(0x5B), status.code);
+    EXPECT_EQ(kErrURLSegment, status.code);
     EXPECT_EQ(nullptr, ParseURL(L"zd.var.sp:/x", nullptr, &status));  // it holds an error
 
     const struct {
@@ -160,7 +161,7 @@ TEST(VariableURLTest, MadeOfPartsAndOfNetworkPaths) {
     }
     Status relative;
     EXPECT_EQ(nullptr, IOURLFromTrevanoText("Folder\\x", &relative));
-    EXPECT_EQ(VariableError(0x0A), relative.code);
+    EXPECT_EQ(kErrNoMachineInPath, relative.code);
 }
 
 TEST(VariableStatusTest, TheFirstErrorStays) {

@@ -1,9 +1,12 @@
 #include "vi/VIHierarchy.h"
 
+#include <set>
+
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
 #include "context/Contexts.h"
 #include "execsys/LoadedVI.h"
+#include "linker/AppMarks.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "vi/InUseMarks.h"
@@ -74,6 +77,32 @@ TEST_F(VIHierarchyTest, MarksEachMemberOnce) {
     vis.erase(std::find(vis.begin(), vis.end(), &below));
 }
 
+TEST_F(VIHierarchyTest, MarksWhatUsesAnItem) {
+    VirtualInstrument &top = New("top"), &left = New("left"), &right = New("right"), &below = New("below"),
+                      &alone = New("alone");
+    Call(top, left);
+    Call(left, below);
+    Call(right, below);
+    Call(below, top);
+    Call(below, alone);
+    EXPECT_EQ(4u, MarkAppRefers({below.linkObj}, kMark));
+    EXPECT_EQ("tlrb", Marked());
+    EXPECT_EQ(5u, MarkAppRefers({alone.linkObj, below.linkObj}, kMark));
+    EXPECT_EQ("tlrba", Marked());
+}
+
+TEST_F(VIHierarchyTest, CirclesMayLeadThroughReferences) {
+    VirtualInstrument &a = New("a"), &b = New("b"), &c = New("c"), &beside = New("d");
+    Call(a, b);
+    (new VIToStaticVILinkRef(c.Identity(), *b.linkObj, TDImpPtr(), 0))->Load(nullptr);
+    Call(c, a);
+    Call(a, beside);
+    EXPECT_TRUE(FindRecursiveCycle(a).empty());
+    EXPECT_TRUE(FindRecursiveCycle(a, kFollowStaticRefs).empty());
+    const std::vector<VirtualInstrument*> cycle = FindRecursiveCycle(a, kFollowSubVIs | kFollowStaticRefs);
+    EXPECT_EQ((std::set<VirtualInstrument*>{&a, &b, &c}), std::set<VirtualInstrument*>(cycle.begin(), cycle.end()));
+}
+
 TEST_F(VIHierarchyTest, MayStayWithinAContext) {
     VirtualInstrument &here = New("here"), &there = New("there", other);
     Call(here, there);
@@ -99,7 +128,7 @@ TEST_F(VIHierarchyTest, KnowsWhatIsInUse) {
     callee.Settings().callers.Add(&top);
     circle.Settings().callees.Add(&circle);
     circle.Settings().callers.Add(&circle);
-    left.flags2 |= vi2ApartFromCallers;
+    left.flags2 |= vi2PartOfApplication;
     circle.flags2 |= vi2InFlaggedHierarchy;  // from before
     UpdateVIInUseMarks();
     const auto isInUse = [](const VirtualInstrument& vi) { return bool(vi.flags2 & vi2InFlaggedHierarchy); };

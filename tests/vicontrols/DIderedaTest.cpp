@@ -9,6 +9,7 @@
 #include "abilities/AbilityTypes.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
+#include "controls/Refnum.h"
 #include "events/PanelEvents.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/Cosmetic.h"
@@ -17,10 +18,12 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCall.h"
 #include "libraries/LibraryLoading.h"
+#include "linker/HeapLinkRefs.h"
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
+#include "objmgr/ObjectManager.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
@@ -489,6 +492,20 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
                                         item("Raise.vi", "Method VI")));
     ASSERT_NO_FATAL_FAILURE(LinkControl());
 
+    XCtlInterfaceLinkObj::ClassInfo info;
+    EXPECT_EQ(0, raise.vi.SetTitle(ShortText("Raise it")));
+    ASSERT_EQ(0, library->BuildClassInfo(&info));
+    EXPECT_EQ("Knob", info.fileName);
+    ASSERT_TRUE(info.properties.size() == 1 && info.methods.size() == 1);
+    EXPECT_EQ("Limit", info.properties[0].longName);
+    EXPECT_EQ(&read.vi, info.properties[0].reads);
+    EXPECT_EQ(&write.vi, info.properties[0].writes);
+    EXPECT_EQ("Raise it", info.methods[0].name);
+    EXPECT_EQ(-1, info.methods[0].returnTerminal);
+    ASSERT_EQ(5u, info.methods[0].parameters.size());
+    EXPECT_EQ("Display State In", info.methods[0].parameters[0].name);
+    EXPECT_EQ("error out", info.methods[0].parameters[2].name);
+
     constexpr uint32_t kFirst = 0x80000000;
     uint32_t refnum = 0;
     ASSERT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &refnum));
@@ -572,6 +589,49 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     EXPECT_EQ(1057, cast("Knob.qxxc:Knob"));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !VIHasReferences(read.vi); }));
     EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request)) << "it keeps only its place";
+}
+
+TEST_F(DIderedaThreadTest, ANewOneIsAsLargeAsItsLibrarySaysOrItsFacade) {
+    Point size;
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    EXPECT_EQ(0, GetInitialDropSize(*library, &size));
+    EXPECT_EQ(40, size.v);
+    EXPECT_EQ(60, size.h);
+    library->root.GetBag()->SetInt("ZD.XItem.InitialDropSize", 30 << 16 | 50, true);
+    EXPECT_EQ(0, GetInitialDropSize(*library, &size));
+    EXPECT_EQ(30, size.v);
+    EXPECT_EQ(50, size.h);
+}
+
+TEST_F(DIderedaThreadTest, ReferencesToItHaveAClassWhileItsLibraryIsThere) {
+    ASSERT_EQ(0, GetObjMgrService()->Acquire());
+    constexpr uint16_t kControl = 6;
+    QualifiedName name;
+    ASSERT_EQ(0, name.SetFromString("Knob.qxxc:Knob"));
+    const TDOMIdImpPtr knob = MakeCanonicalQXObjOMIdFull(kControl, {}, FourCC("QXXC"), name),
+                       any = MakeCanonicalQXObjOMId(kControl, {});
+    EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob)) << "nobody knows more";
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    EXPECT_EQ("Knob", OMLookupClass(knob)->Names().dataName);
+    EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob)->FirstParentClass());
+
+    MgErr err;
+    LinkObj* const links = CreateHeapLinkObj(&err, *vi, kPanelLink, vi->Identity(), nullptr);
+    SavedLinks saved(1);
+    saved.Add("HXCI", "Knob.qxxc", 0, {}, (folder / "Knob.qxxc").c_str());
+    for (const uint32_t word : {1u, control->uid}) saved.writer.WriteUInt32(word);
+    for (int i = 0; i < 4; i++) saved.writer.WriteUInt16(1);
+    saved.writer.WriteUInt32(0);
+    EXPECT_EQ(0, saved.Read(*links));
+    const HeapLinkRef* const ref = FindXCtlRefForRefnum(*control, FourCC("QXXC"));
+    ASSERT_TRUE(ref);
+    EXPECT_EQ(library, ref->GetRefee());
+    EXPECT_EQ(ref, FindXCtlHeapRef(*control, true));
+    EXPECT_FALSE(FindXCtlRefForRefnum(*control, FourCC("XNDI")));
+
+    std::exchange(library, nullptr)->Remove();
+    EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob));
+    EXPECT_EQ(0, GetObjMgrService()->Release());
 }
 
 TEST_F(DIderedaThreadTest, AFacadeThatCannotBeCalledIsNotTriedForEver) {

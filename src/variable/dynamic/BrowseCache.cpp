@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Threads.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -16,7 +17,6 @@ namespace zd::variable::dynamic {
 
 namespace {
 
-constexpr int32_t kNotThere = VariableError(0x05), kNoType = VariableError(0x06);
 constexpr uint32_t kKeptMs = 2000;
 
 struct Listing {
@@ -42,7 +42,7 @@ void BrowseLocked(const WideString& path, uint32_t parts, Status* status, Use us
         const bool isThere = location && path.EqualsExact(WideString(location));
         const bool refreshes = isThere && nowMs - gNavigatedMs > kKeptMs;
         if (refreshes || !isThere) gNavigatedMs = nowMs;
-        if ((refreshes ? browser->Refresh(path.CStr()) : browser->Navigate(path.CStr())) < 0) return kNotThere;
+        if ((refreshes ? browser->Refresh(path.CStr()) : browser->Navigate(path.CStr())) < 0) return kErrNoNetworkItem;
         for (ITrevanoBrowser::Item item = {}; browser->Next(parts, &item) >= 0; item = {})
             if (item.name) use(item);
         return kErrNone;
@@ -93,7 +93,7 @@ bool BrowseOne(const VBX_URL& url, BrowseItem* item, Status* status) {
     const Listing* const listing = FindListing(static_cast<const VBX_URL&>(*parent), false, status);
     if (!listing) return false;
     const auto found = listing->items.find(url.GetLastSegment());
-    if (found == listing->items.end()) return Fail(status, kNotThere, __LINE__), false;
+    if (found == listing->items.end()) return Fail(status, kErrNoNetworkItem, __LINE__), false;
     *item = found->second;
     return true;
 }
@@ -123,7 +123,7 @@ TDImpPtr TypeOfItem(const BrowseItem& item, Status* status) {
         if (item.typeCode == kText) return GetStringTDR();
         if (item.typeCode == kNumber && subtype < std::size(kNumbers)) return *kNumbers[subtype];
     }
-    Fail(status, kNoType, __LINE__);
+    Fail(status, kErrNoValueYet, __LINE__);
     return GetVoidTDR();
 }
 

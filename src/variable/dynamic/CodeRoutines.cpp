@@ -8,6 +8,7 @@
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
 #include "objmgr/Sessions.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "typedesc/BuiltinTypes.h"
@@ -25,14 +26,9 @@ namespace zd::variable::dynamic {
 
 namespace {
 
-constexpr int32_t kNoSuchAccess = VariableError(0x14), kBadAccessWord = VariableError(0x1B),
-                  kNoSuchStreamAccess = -314352, kOtherStreamType = -314351, kOtherType = VariableError(0x4D),
-                  kNoOpenNode = VariableError(0x4F), kNotOpen = VariableError(0x61);
-
 // Borrowed: copies would make the threads that move data wait for each other's counts.
 const TDImpPtr& TypeAt(DSHeader* dataSpace, uint32_t index) {
-    static const TDImpPtr none;
-    return dataSpace && dataSpace->typeMap ? dataSpace->typeMap->Get(index).type : none;
+    return TypeAt(dataSpace ? dataSpace->typeMap : nullptr, index);
 }
 
 // Streams have codes of their own.
@@ -40,7 +36,7 @@ int32_t CodeFor(const IObject& object, int32_t ofVariables, int32_t ofStreams) {
     return object.GetGenericType() == IObject::kDataExchange ? ofStreams : ofVariables;
 }
 void FailAccess(const IObject& object, Status* status, uint32_t line) {
-    Fail(status, CodeFor(object, kNoSuchAccess, kNoSuchStreamAccess), line);
+    Fail(status, CodeFor(object, kErrVariableAccess, kErrStreamAccess), line);
 }
 
 // What the node moves at a time; null when it should move many and has no array. made: room for a type that isn't the
@@ -59,13 +55,13 @@ void CheckNodeDataType(const IObject& object, const NodeAccess& node, Status* st
     TDImpPtr made;
     const TDImpPtr& type = TypeOfNode(node, &made);
     if (!type || type.CmpTD(object.GetOpenDataType(), kAsValues))
-        Fail(status, CodeFor(object, kOtherType, kOtherStreamType), __LINE__);
+        Fail(status, CodeFor(object, kErrVariableType, kErrStreamNotSupported), __LINE__);
 }
 
 bool OpenImplicitly(IObject& object, const NodeAccess& node, OpenWait* wait, Status* status) {
     const ObjectLock lock;
     if (object.IsOpen()) return false;  // somebody else has, meanwhile
-    if (node.mustBeOpen) return Fail(status, kNotOpen, __LINE__), false;
+    if (node.mustBeOpen) return Fail(status, kErrVariableNotFound, __LINE__), false;
     if (object.WouldOpenBlock(node.access, wait, status)) return true;
     TDImpPtr made;
     const TDImpPtr type = node.dataSpace ? TypeOfNode(node, &made) : object.GetDataType(status);
@@ -134,14 +130,14 @@ MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHead
     uint32_t wanted = access ? TriStateToAccessWord({access[0], access[1]}) : GetRefnumAccess(refnumTD).access;
     if (!(wanted & kReadWrite) || wanted & ~kDefaultAccess) {
         *failed = 1;
-        return kBadAccessWord;
+        return kErrBadAccessType;
     }
     const auto open = [&](IObject& object, Status* status) {
         const uint32_t able = object.GetAccessCapabilities(status);
         if (wanted & kReadIfAllowed && !(able & kRead)) wanted &= ~uint32_t{kRead};
         if (wanted & kWriteIfAllowed && !(able & kWrite)) wanted &= ~uint32_t{kWrite};
         wanted &= kReadWrite;
-        if (!wanted || wanted & ~able) return Fail(status, kNoSuchAccess, __LINE__);
+        if (!wanted || wanted & ~able) return Fail(status, kErrVariableAccess, __LINE__);
         const bool isBuffered = flavour == kOpenBuffered || flavour == kOpenBufferedNow;
         if (!isBuffered && flavour != kOpen && flavour != kOpenLocked) {
             DbgMsg(kDWarn) << "Unknown open flavor:" << flavour;
@@ -149,7 +145,7 @@ MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHead
         }
         if (isBuffered) {
             IVBXVariable* const variable = object.AsVBXVariable();
-            if (!variable) return Fail(status, kNotSupportedByObject, __LINE__);
+            if (!variable) return Fail(status, kErrNotByVariable, __LINE__);
             variable->SetBufferSize(static_cast<int32_t>(bufferSize), status);
         }
         const TDImpPtr own = GetNodeDataType(dataSpace ? dataSpace->typeMap : nullptr, refnumTD, type);
@@ -174,7 +170,7 @@ MgErr SharedVariableDynamicOpenForNode(uint32_t refnum, DSHeader* dataSpace, int
         const ObjectLock lock;
         object.OpenForNode(access, own, GetRefnumReadTimestamp(refnumTD), status);
     });
-    return err == kErrNoObject ? kNoOpenNode : err;
+    return err == kErrNoObject ? kErrVariableClosed : err;
 }
 
 MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, const uint32_t* refnum, DSHeader* dataSpace,

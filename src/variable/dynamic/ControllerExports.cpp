@@ -1,6 +1,7 @@
 // What programs do with controllers and their I/O variables.
 #include "mgcore/QXExcept.h"
 #include "qxrt/DynamicVariables.h"
+#include "qxrt/Errors.h"
 #include "variable/Status.h"
 #include "variable/dynamic/DynamicRoutines.h"
 #include "variable/dynamic/IOEngine.h"
@@ -23,7 +24,7 @@ MgErr Run(const ObjectRefnums<T>& refnums, uint32_t refnum, View view, const uin
         if (auto* const able = view(*object.Get()))
             work(*able, &status);
         else
-            status.SetError(kNotSupportedByObject, kEngineComponent, QX_SOURCE_NAME, __LINE__);
+            status.SetError(kErrNotByVariable, kEngineComponent, QX_SOURCE_NAME, __LINE__);
     });
     if (thrown) return thrown;
     return **reinterpret_cast<int32_t* const*>(request + errorAt) = status.code;

@@ -8,8 +8,6 @@ class DSTM;
 
 namespace zd::variable::dynamic {
 
-constexpr MgErr kErrNoObject = 1055, kErrNoSuchType = 1018;
-
 // What reading or writing needs of the object: it is opened as the refnum's type says when nobody has, or opened wider.
 struct NodeAccess {
     bool mustBeOpen;  // by an open node

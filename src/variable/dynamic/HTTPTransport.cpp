@@ -40,7 +40,7 @@ std::string_view ReplyFields::NextOrEmpty() {
 }
 std::string_view ReplyFields::Next(Status* status) {
     const std::string_view field = NextOrEmpty();
-    if (field.empty()) status->SetError(kErrMissingField, kEngineComponent, QX_SOURCE_NAME, __LINE__);
+    if (field.empty()) status->SetError(kErrControllerAnswer, kEngineComponent, QX_SOURCE_NAME, __LINE__);
     return field;
 }
 int64_t ReplyFields::NextNumber(Status* status) {
@@ -77,8 +77,6 @@ enum Option : int32_t {
 };
 constexpr int32_t kResponseCode = 0x200002;
 
-constexpr MgErr kNoClient = -356030, kNoPort = -356031, kUnreachable = -356005;
-
 MgErr CodeOf(int32_t result) {
     switch (result) {
         case 0:
@@ -88,14 +86,14 @@ MgErr CodeOf(int32_t result) {
             return kErrNotSupported;
         case 3:
         case 6:
-            return 54;
+            return kErrBadAddress;
         case 7:
         case 28:
-            return kUnreachable;
+            return kErrControllerUnreachable;
         case 27:
             return kErrNoMemory;
         case 56:
-            return kErrNoAnswer;
+            return kErrNotByController;
     }
     return kErrGeneric;
 }
@@ -160,7 +158,7 @@ private:
 MgErr EnsureClient() {
     if (gClient) return kErrNone;
     gClient = pemso::HttpEasyInit();
-    if (!gClient) return kNoClient;
+    if (!gClient) return kErrControllerNoClient;
     CfgGetDefault(FourCC("I32 "), "RemoteIOVConfigurationTimeout", &gTimeout);
     const MgErr err = Options()
                           .Set(kTimeout, long{gTimeout})
@@ -251,9 +249,9 @@ MgErr DiscoverPort(const std::string& host, ConnectionWord word, std::string* po
                  nothing, word},
                 &made, &answer, &httpStatus);
     if (err) return err;
-    if (answer.body.empty() || httpStatus >= 400) return kErrNoAnswer;
+    if (answer.body.empty() || httpStatus >= 400) return kErrNotByController;
     *port = PortIn(answer.body);
-    if (port->empty()) return kNoPort;
+    if (port->empty()) return kErrControllerNoPort;
     Host& found = gHosts[host];
     found.port = *port;
     found.mustReconnect = made.mustReconnect;
@@ -289,7 +287,7 @@ std::string ControllerService::Send(Method method, const std::string& path, cons
         err = Perform({method, url, headers.Text(), form.Text(), word}, &gHosts[m_host], &answer, &httpStatus);
         if (!err && word && *word == 1) return {};
         // It may come back at another port. What is open there goes on in the version that was agreed on.
-        if (err == kUnreachable) gHosts[m_host].port.clear();
+        if (err == kErrControllerUnreachable) gHosts[m_host].port.clear();
     }
     std::string& body = answer.body;
     const size_t end = std::min(body.find('\t'), body.size());
@@ -299,9 +297,9 @@ std::string ControllerService::Send(Method method, const std::string& path, cons
         const long code = std::strtol(first.c_str(), &behind, 10);
         const bool hasCode = behind != first.c_str() && !behind[std::strspn(behind, "\r\n ")];
         if (httpStatus >= 400 && (!hasCode || !code))
-            err = kErrNoAnswer;
+            err = kErrNotByController;
         else
-            err = hasCode ? static_cast<MgErr>(code) : kErrMissingField;
+            err = hasCode ? static_cast<MgErr>(code) : kErrControllerAnswer;
     }
     status->SetError(err, kEngineComponent, QX_SOURCE_NAME, __LINE__);
     return err ? std::string() : body.substr(std::min(end + 1, body.size()));

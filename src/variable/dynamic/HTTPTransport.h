@@ -10,8 +10,6 @@
 
 namespace zd::variable::dynamic {
 
-constexpr int32_t kErrNoAnswer = -356004, kErrMissingField = -356006;
-
 // Lines of headers, "name: value", and fields of forms, "name=value". Neither can hold what separates them: line breaks
 // become blanks, and an "&" is escaped.
 class HeaderLines {

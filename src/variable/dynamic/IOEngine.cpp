@@ -6,6 +6,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -24,8 +25,7 @@ namespace zd::variable::dynamic {
 namespace {
 
 constexpr const char kContainer[] = "IOVariableContainer", kVariable[] = "IOVariable", kEngine[] = "IOVariableEngine";
-constexpr int32_t kOnlyThere = VariableError(0x5F), kNoStatusVariable = VariableError(0x61),
-                  kBadScanMode = static_cast<int32_t>(0x80DF0011);
+constexpr int32_t kBadScanMode = static_cast<int32_t>(0x80DF0011);
 
 IObject::Ptr NewObject(URL::Ptr url, const std::string& className);
 
@@ -47,17 +47,17 @@ public:
     }
     uint32_t GetAccessCapabilities(Status* status) const override {
         bool canRead = false, canWrite = false;
-        if (!IsHere(kErrNoAnswer, status)) return 0;
+        if (!IsHere(kErrNotByController, status)) return 0;
         Fail(status, CheckIOVariableAccess(Text(), &canRead, &canWrite), __LINE__);
         return status->IsError() ? 0 : (canRead ? kRead : 0u) | (canWrite ? kWrite : 0u);
     }
     TDImpPtr GetDataType(Status* status) const override {
         TDImpPtr type;
-        if (IsHere(kErrNoAnswer, status)) Fail(status, GetIOVariableDataType(Text(), &type), __LINE__);
+        if (IsHere(kErrNotByController, status)) Fail(status, GetIOVariableDataType(Text(), &type), __LINE__);
         return type ? type : GetVoidTDR();
     }
     void Open(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status) override {
-        if (!IsHere(kOnlyThere, status)) return;
+        if (!IsHere(kErrOnlyOnItsMachine, status)) return;
         uint32_t failed = 0;
         MgErr err = m_variable.setURL(Path().ToTrevanoString(true).CStr(), &failed);
         if (!err) err = m_variable.open(type, &failed);
@@ -138,7 +138,7 @@ public:
     bool IsContainer() const override { return true; }
     void GetChildren(std::vector<Ptr>* children, Status* status) const override {
         std::vector<IOVariableChild> found;
-        if (!IsHere(kErrNoAnswer, status)) return;
+        if (!IsHere(kErrNotByController, status)) return;
         Fail(status, GetIOVariableChildren(Text(), &found), __LINE__);
         for (const IOVariableChild& child : found) {
             Status bad;  // a name that no URL can have isn't shown
@@ -210,7 +210,7 @@ void ReadTargetStatusVariable(const std::string& host, const char* name, const T
         if (!isMissing || failed || std::chrono::steady_clock::now() >= end) break;
         std::this_thread::sleep_for(10ms);
     }
-    Fail(status, failed && err ? err : isMissing ? kNoStatusVariable : MgErr{kErrNone}, __LINE__);
+    Fail(status, failed && err ? err : isMissing ? kErrVariableNotFound : MgErr{kErrNone}, __LINE__);
 }
 
 class IOVariableEngine final : public IEngine, public IIOVariableEngine {
@@ -347,7 +347,7 @@ private:
     template <class Work>
     void ControlHere(Status* status, uint32_t line, Work work) const {
         if (m_isHere) return Control(status, line, work);
-        Fail(status, m_url->IsLocal() ? kErrNoControlEngine : kOnlyThere, line);
+        Fail(status, m_url->IsLocal() ? kErrNoControlEngine : kErrOnlyOnItsMachine, line);
     }
 
     const URL::Ptr m_url;
@@ -377,7 +377,7 @@ void ResolveIOBrowseAttributes(const URL& url, const std::string& requested, con
     *isRemote = !isHere;
     if (!isHere) {
         remote = GetRemoteIOAttributes(url, requested, call, path, className);
-        const bool speaksOtherwise = remote == 63 || remote == 56 || remote == kErrNoAnswer;
+        const bool speaksOtherwise = remote == 63 || remote == 56 || remote == kErrNotByController;
         if (!speaksOtherwise) return Fail(status, remote, __LINE__);
         *isRemote = false;
     }
@@ -389,7 +389,7 @@ void ResolveIOBrowseAttributes(const URL& url, const std::string& requested, con
         else if (isEngine)
             IOVariableEngine(url.Clone()).GetEngineState(status);  // whether it answers
         else
-            Fail(status, kErrNoAnswer, __LINE__);
+            Fail(status, kErrNotByController, __LINE__);
         return;
     }
     if (!isHere) {

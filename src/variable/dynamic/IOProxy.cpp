@@ -5,6 +5,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "objmgr/SessionKinds.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -15,8 +16,6 @@
 namespace zd::variable::dynamic {
 
 namespace {
-
-constexpr int32_t kNoSession = -356008, kOnlyThere = VariableError(0x5F);
 
 std::string HostOf(const URL& url) {
     return NarrowString(url.GetHost()).CStr();
@@ -104,7 +103,7 @@ IOObjectProxied::IOObjectProxied(URL::Ptr url, ConnectionWord word)
     : IObject(std::move(url), "", "IOObjectProxied"), m_service(HostOf(GetURL()), word) {}
 
 uint32_t IOObjectProxied::GetAccessCapabilities(Status* status) const {
-    Fail(status, kOnlyThere, __LINE__);
+    Fail(status, kErrOnlyOnItsMachine, __LINE__);
     return 0;
 }
 
@@ -116,16 +115,16 @@ void IOObjectProxied::Create(const HeaderLines& headers, const FormFields& form,
 }
 
 std::string IOObjectProxied::GetProperties(const FormFields& form, ConnectionWord word, Status* status) const {
-    if (m_session.empty()) Fail(status, kNoSession, __LINE__);
+    if (m_session.empty()) Fail(status, kErrNoControllerSession, __LINE__);
     return m_service.Send(ControllerService::kPost, "properties/" + m_session, {}, form, word, status);
 }
 std::string IOObjectProxied::InvokeMethod(const HeaderLines& headers, const FormFields& form, ConnectionWord word,
                                           Status* status) const {
-    if (m_session.empty()) Fail(status, kNoSession, __LINE__);
+    if (m_session.empty()) Fail(status, kErrNoControllerSession, __LINE__);
     return m_service.Send(ControllerService::kPost, "method/" + m_session, headers, form, word, status);
 }
 void IOObjectProxied::Delete(const HeaderLines& headers, ConnectionWord word, Status* status) const {
-    if (m_session.empty()) Fail(status, kNoSession, __LINE__);
+    if (m_session.empty()) Fail(status, kErrNoControllerSession, __LINE__);
     m_service.Send(ControllerService::kDelete, m_session, headers, {}, word, status);
 }
 
@@ -212,12 +211,11 @@ void IOObjectProxied::ResolveClass(const std::string& className, const void* rec
 
 int32_t GetRemoteIOAttributes(const URL& url, const std::string& requested, const BrowseCall& call, std::string* path,
                               std::string* className) {
-    constexpr int32_t kOtherProtocol = -356001;
     Status status;
     IOObjectProxied proxy(url.Clone(), call.word);
     const bool speaks = proxy.GetVersion(call.word, &status);
     if (status.IsError()) return status.code;
-    if (!speaks || !call.classes) return kOtherProtocol;
+    if (!speaks || !call.classes) return kErrControllerProtocol;
     proxy.ResolveClass(requested, call.classes, *static_cast<const ClassRecord*>(call.classes), call.word, className,
                        path, &status);
     return status.code;

@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/SharedTDs.h"
@@ -22,8 +23,6 @@ namespace zd::variable::dynamic {
 
 namespace {
 
-constexpr MgErr kNotAReader = -314001, kNotAWriter = -314002, kBothWays = -314117, kOtherType = -314245,
-                kNothingToRead = 314000, kNoRoom = 314001;
 constexpr char kClassName[] = "NetworkStream";
 
 // An error takes the place of a warning; the first of each stays.
@@ -172,10 +171,10 @@ void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsT
     const TDImpPtr own = GetDataType(status);
     if (status->IsError()) return;
     constexpr uint32_t kAsValues = 0x108, kNoDifference = 0x808;
-    if (type.CmpTD(own, kAsValues) & ~kNoDifference) return RECORD(kOtherType);
+    if (type.CmpTD(own, kAsValues) & ~kNoDifference) return RECORD(kErrStreamOtherType);
     const uint32_t able = GetAccessCapabilities(status);
     if (status->IsError()) return;
-    if (able != access) return RECORD(able == kWrite ? kNotAReader : kNotAWriter);
+    if (able != access) return RECORD(able == kWrite ? kErrStreamNotAReader : kErrStreamNotAWriter);
     m_stream = Stream(status);
     if (m_stream) {
         const std::lock_guard lock(gMutex);
@@ -238,20 +237,20 @@ static void RecordTransfer(MgErr err, MgErr nothing, Status* status, uint32_t li
 
 void NetworkStream::ReadElement(void* value, ATime128*, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
     if (occurrence) *occurrence = m_canRead;
-    TRANSFER(readStream, kNothingToRead, value);
+    TRANSFER(readStream, kErrStreamNothingToRead, value);
 }
 void NetworkStream::WriteElement(const void* value, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
     if (occurrence) *occurrence = m_canWrite;
-    TRANSFER(writeStream, kNoRoom, value);
+    TRANSFER(writeStream, kErrStreamNoRoom, value);
 }
 void NetworkStream::ReadMany(UHandle* array, int32_t count, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
     if (occurrence) *occurrence = m_canRead;
-    TRANSFER(multiReadStream, kNothingToRead, static_cast<uint32_t>(count), array);
+    TRANSFER(multiReadStream, kErrStreamNothingToRead, static_cast<uint32_t>(count), array);
 }
 void NetworkStream::WriteMany(const UHandle* array, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
     if (occurrence) *occurrence = m_canWrite;
     const int32_t count = *array ? *reinterpret_cast<const int32_t*>(**array) : 0;
-    TRANSFER(multiWriteStream, kNoRoom, static_cast<uint32_t>(count), array);
+    TRANSFER(multiWriteStream, kErrStreamNoRoom, static_cast<uint32_t>(count), array);
 }
 
 // Also before it is opened.
@@ -307,22 +306,22 @@ void NetworkStream::GetAttribute(int32_t index, void* data, Status* status) {
         case kReaderSize:
         case kWriterSize:
             if (!(able & (index == kReaderSize ? kRead : kWrite)))
-                return RECORD(index == kReaderSize ? kNotAReader : kNotAWriter);
+                return RECORD(index == kReaderSize ? kErrStreamNotAReader : kErrStreamNotAWriter);
             CALL(getBufferSize, stream, &a, &b);
             *number = static_cast<uint32_t>(index == kReaderSize ? a : b);
             return;
         case kOwnSize:
-            if (able == kReadWrite) return RECORD(kBothWays);
+            if (able == kReadWrite) return RECORD(kErrStreamBothWays);
             CALL(getBufferSize, stream, &a, &b);
             *number = static_cast<uint32_t>(able & kRead ? a : b);
             return;
         case kRoom:
-            if (able != kWrite) return RECORD(kNotAWriter);
+            if (able != kWrite) return RECORD(kErrStreamNotAWriter);
             CALL(getElementsAvailableForWriting, stream, &a);
             *number = static_cast<uint32_t>(a);
             return;
         case kAvailable:
-            if (able == kWrite) return RECORD(kNotAReader);
+            if (able == kWrite) return RECORD(kErrStreamNotAReader);
             CALL(getElementsAvailableForReading, stream, &a);
             *number = static_cast<uint32_t>(a);
             return;

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
@@ -17,7 +18,7 @@ ObjectLock::~ObjectLock() {
 }
 
 static void Unsupported(Status* status, uint32_t line) {
-    status->SetError(kNotSupportedByObject, kEngineComponent, QX_SOURCE_NAME, line);
+    status->SetError(kErrNotByVariable, kEngineComponent, QX_SOURCE_NAME, line);
 }
 
 IObject::IObject(std::unique_ptr<URL> url, std::string name, std::string className)

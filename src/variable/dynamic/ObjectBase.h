@@ -28,8 +28,6 @@ enum Access : uint32_t {
     kDefaultAccess = kReadWrite | kReadIfAllowed | kWriteIfAllowed
 };
 
-constexpr int32_t kNotSupportedByObject = static_cast<int32_t>(0x8BBB004E);
-
 class IVBXVariable;
 class IIOVariable;
 class IIOVariableEngine;

@@ -10,6 +10,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/RemoteConfiguration.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -148,7 +149,7 @@ MgErr UnflattenBlock(const TDImpPtr& type, const std::vector<Parameter>& paramet
     const MgErr err = Unflatten(narrow, version, text, &stored, &consumed);
     if (err || consumed != text.size() / 2) {
         DbgMsg(kDWarn) << "Received host side serialized bytes is WRONG!";
-        return err == kErrNoMemory ? err : kErrOtherBlock;
+        return err == kErrNoMemory ? err : kErrControllerOtherBlock;
     }
     *block = ValuePtr(DSNewPClr(std::max(type.DataSize(), 1u)), {type});
     if (!*block) return kErrNoMemory;
@@ -165,7 +166,7 @@ MgErr UnflattenBlock(const TDImpPtr& type, const std::vector<Parameter>& paramet
 
 MgErr SerializeParameterBlock(const TDImpPtr& type, uint32_t version, bool release, std::string* text,
                               std::vector<std::string>* pointerTexts, void* block) {
-    if (!type.IsCluster()) return kErrNoCluster;
+    if (!type.IsCluster()) return kErrControllerNoCluster;
     if (!block) return kErrGeneric;
     const std::vector<Parameter> parameters = ParametersOf(type);
     MgErr err = kErrNone;
@@ -191,7 +192,7 @@ MgErr SerializeParameterBlock(const TDImpPtr& type, uint32_t version, bool relea
 
 MgErr DeserializeParameterBlock(const TDImpPtr& type, uint32_t version, const std::string& text,
                                 const std::vector<std::string>& pointerTexts, void** block) {
-    if (!type.IsCluster()) return kErrNoCluster;
+    if (!type.IsCluster()) return kErrControllerNoCluster;
     const std::vector<Parameter> parameters = ParametersOf(type);
     ValuePtr made;
     if (const MgErr err = UnflattenBlock(type, parameters, version, text, &made)) return err;
@@ -199,7 +200,7 @@ MgErr DeserializeParameterBlock(const TDImpPtr& type, uint32_t version, const st
     for (const Parameter& one : parameters) {
         const TDImpPtr target = one.Target();
         if (!target) continue;
-        if (values.size() == pointerTexts.size()) return kErrOtherBlock;
+        if (values.size() == pointerTexts.size()) return kErrControllerOtherBlock;
         ValuePtr value;
         if (const MgErr err = Unflatten(target, version, pointerTexts[values.size()], &value, nullptr)) return err;
         values.emplace_back(PointerAt(made.get(), one), std::move(value));
@@ -211,12 +212,12 @@ MgErr DeserializeParameterBlock(const TDImpPtr& type, uint32_t version, const st
 
 MgErr UnflattenPointerTexts(const TDImpPtr& type, uint32_t version, const std::vector<std::string>& pointerTexts,
                             void* block) {
-    if (!type.IsCluster()) return kErrNoCluster;
+    if (!type.IsCluster()) return kErrControllerNoCluster;
     size_t next = 0;
     for (const Parameter& one : ParametersOf(type)) {
         const TDImpPtr target = one.Target();
         if (!target) continue;
-        if (next == pointerTexts.size()) return kErrOtherBlock;
+        if (next == pointerTexts.size()) return kErrControllerOtherBlock;
         const std::string& text = pointerTexts[next++];
         void* const value = *PointerAt(block, one);
         const MgErr err = value ? HexTextToValue(target, version, text, value) : MgErr{kErrNone};
@@ -247,7 +248,6 @@ static MgErr WithType(uint32_t refnum, MgErr failure, Work work) {
 using namespace zd::variable::dynamic;
 
 MgErr registerTDR(const char* text, uint32_t length, uint32_t version, uint32_t* refnum) {
-    constexpr MgErr kNoType = -356040;
     *refnum = 0;
     const MgErr err = TryMgErr([&] {
         TDImpPtr type;
@@ -258,13 +258,12 @@ MgErr registerTDR(const char* text, uint32_t length, uint32_t version, uint32_t*
         *refnum = gTypes.Add(type);
         return MgErr{kErrNone};
     });
-    return !err || err == kErrNoMemory ? err : kNoType;
+    return !err || err == kErrNoMemory ? err : kErrControllerNoType;
 }
 
 MgErr unregisterTDR(uint32_t refnum) {
-    constexpr MgErr kNoSuchRefnum = -356041;
     const std::unique_lock lock(gTypesMutex);
-    if (!gTypes.Find(refnum)) return kNoSuchRefnum;
+    if (!gTypes.Find(refnum)) return kErrControllerNoTypeRefnum;
     gTypes.Remove(refnum);
     return kErrNone;
 }
@@ -279,19 +278,17 @@ uint32_t getDataSize(uint32_t refnum) {
 }
 
 MgErr serializePropertyValue(uint32_t refnum, uint32_t version, LStrHandle* text, void* value) {
-    constexpr MgErr kFailed = -356042;
-    return WithType(refnum, kFailed, [&](const TDImpPtr& type) {
+    return WithType(refnum, kErrControllerNotSent, [&](const TDImpPtr& type) {
         std::string hex;
         MgErr err = ValueToHexText(type, version, value, &hex);
         if (!err) err = StdStringToLStrHandleSafe(hex, text);
         type.DeflateDataEx(value, true);
-        return err ? kFailed : MgErr{kErrNone};
+        return err ? kErrControllerNotSent : MgErr{kErrNone};
     });
 }
 
 MgErr deserializePropertyValue(uint32_t refnum, uint32_t version, const char* text, uint32_t length, void* value) {
-    constexpr MgErr kFailed = -356043;
-    return WithType(refnum, kFailed, [&](const TDImpPtr& type) {
+    return WithType(refnum, kErrControllerBadValue, [&](const TDImpPtr& type) {
         return HexTextToValue(type, version, {text, length}, value);
     });
 }

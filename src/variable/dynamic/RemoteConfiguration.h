@@ -7,8 +7,6 @@
 
 namespace zd::variable::dynamic {
 
-constexpr MgErr kErrNoCluster = -356012, kErrOtherBlock = -356045;
-
 std::string EncodeHex(const void* bytes, size_t count);
 MgErr DecodeHex(std::string_view text, std::vector<uint8_t>* bytes);  // 42 for other signs; an odd last one is dropped
 

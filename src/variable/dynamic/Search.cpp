@@ -4,6 +4,7 @@
 
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/TextFunctions.h"
 #include "tdcore/TDArray.h"
 #include "variable/Status.h"
@@ -50,10 +51,9 @@ private:
     bool HasType(const IObject& object, Status* status) const {
         if (!m_filter.type) return true;
         if (!object.IsVariable()) return IsKindOfClass(object.GetClassName(), "IOVariableContainer");
-        constexpr int32_t kNotFound = static_cast<int32_t>(0x8ABC700A), kNoTypeYet = VariableError(0x06);
         Status own = *status;
         const TDImpPtr type = object.GetDataType(&own);
-        if (own.code == kNotFound || own.code == kNoTypeYet) return false;
+        if (own.code == kErrNothingOfThisName || own.code == kErrNoValueYet) return false;
         MergeStatusError(status, own.code, own.IsError(), QX_SOURCE_NAME, __LINE__);
         return !type.CmpTD(m_filter.type);
     }

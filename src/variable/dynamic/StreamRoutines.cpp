@@ -6,6 +6,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/DynamicVariables.h"
+#include "qxrt/Errors.h"
 #include "typedesc/DSTM.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
@@ -19,9 +20,6 @@ namespace zd::variable::dynamic {
 
 namespace {
 
-constexpr int32_t kNotAStreamURL = VariableError(0x69);
-constexpr MgErr kRootlessPath = -314006, kBadKind = -314008, kBadMode = -314009, kNoBuffer = -314102,
-                kNoLinkYet = -314220, kNoPath = -314227;
 constexpr char kScheme[] = "zd.dex";
 
 template <class Work>
@@ -48,7 +46,7 @@ URL::Ptr StreamURL(LStrHandle text, DSHeader* dataSpace, Status* status) {
     if (!given) return nullptr;
     URL::Ptr url = ResolveURLHostAlias(dataSpace ? DataSpaceContext(dataSpace) : 0, *given, status);
     if (url && !(url->GetScheme() == WideString(kScheme))) {
-        Fail(status, kNotAStreamURL, __LINE__);
+        Fail(status, kErrNotAStreamURL, __LINE__);
         return nullptr;
     }
     return url;
@@ -84,7 +82,7 @@ MgErr NetworkStreamConnect(const uint32_t* refnum, DSHeader* dataSpace, const LS
         const URL::Ptr url = StreamURL(*other, dataSpace, status);
         if (!url) return;
         if (url->GetPathKind() == URL::kAbsolute) return stream.Link(stream.GetURL(), *url, status);
-        Fail(status, url->GetPathKind() ? kRootlessPath : kNoPath, __LINE__);
+        Fail(status, url->GetPathKind() ? kErrStreamRelativePath : kErrStreamNoPath, __LINE__);
     });
 }
 
@@ -127,7 +125,7 @@ MgErr NetworkStreamIsLinked(uint32_t refnum, uint32_t* occurrence, uint8_t* must
         const bool linked = stream.IsLinked(occurrence, flag != 0, argument, status);
         *mustWait = !linked && !status->IsError();
     });
-    if (err == kNoLinkYet) return kErrNone;
+    if (err == kErrStreamNotConnected) return kErrNone;
     *failed |= own;
     return err;
 }
@@ -137,7 +135,7 @@ MgErr NetworkStreamIsFlushPending(uint32_t refnum, uint8_t* isPending, uint32_t 
     return WithStream(refnum, failed, [&](NetworkStream& stream, Status* status) {
         uint64_t here = 0, sent = 0, remote = 0, read = 0;
         if (!(stream.GetAccessMode() & kWrite)) return Fail(status, kErrNoObject, __LINE__);
-        if (mode > kHere) return Fail(status, kBadMode, __LINE__);
+        if (mode > kHere) return Fail(status, kErrStreamBadFlushMode, __LINE__);
         stream.GetFlushBufferInfo(&here, &sent, status);
         if (mode == kEverywhere) stream.GetRemoteBufferInfo(&remote, &read, status);
         *isPending = here || sent || remote != read;
@@ -159,8 +157,8 @@ MgErr NetworkStreamCreateEndpoint(LStrHandle* text, DSHeader* dataSpace, uint32_
     enum BufferFlags : uint32_t { kHasFirst = 1, kHasSecond = 2 };
     return Run(failed, [&](Status* status) {
         if ((bufferFlags & kHasFirst && !firstSize) || (bufferFlags & kHasSecond && !secondSize))
-            return Fail(status, kNoBuffer, __LINE__);
-        if (kind > 1) return Fail(status, kBadKind, __LINE__);
+            return Fail(status, kErrStreamNoBuffer, __LINE__);
+        if (kind > 1) return Fail(status, kErrStreamBadKind, __LINE__);
         if (!text || !*text) return;
         const URL::Ptr url = StreamURL(*text, dataSpace, status);
         if (!url) return;
@@ -207,7 +205,7 @@ MgErr zd_variable_dynamic_DataExchange_TagOpen(LStrHandle*, LStrHandle, LStrHand
     return Run(&failed, [&](Status* status) {
         URL::Ptr url = ParseURL(NarrowString(LStrHandleToStdString(tag).c_str()), kScheme, status);
         if (!url) return;
-        if (!(url->GetScheme() == WideString(kScheme))) return Fail(status, kNotAStreamURL, __LINE__);
+        if (!(url->GetScheme() == WideString(kScheme))) return Fail(status, kErrNotAStreamURL, __LINE__);
         const auto stream = std::make_shared<NetworkStream>(std::move(url));
         *refnum = gObjects.Add(stream);
         stream->SetEventSession(*refnum);

@@ -50,9 +50,6 @@ using zd::pemso::Vector;
 
 namespace {
 
-constexpr int32_t kNoScheme = VariableError(0x05), kOtherClass = VariableError(0x60),
-                  kNoVariableURL = VariableError(0x69);
-
 // The same with what is behind a refnum.
 template <class T, class Work>
 MgErr With(const ObjectRefnums<T>& refnums, uint32_t refnum, MgErr invalid, Work work) {
@@ -67,7 +64,7 @@ MgErr With(const ObjectRefnums<T>& refnums, uint32_t refnum, MgErr invalid, Work
 const VarTypeFeaturePackBase* PackOf(const URL& url, Status* status) {
     const FeaturePackBase* const pack = VariableManager::Instance().FindFeaturePack(url.GetTypeName());
     const VarTypeFeaturePackBase* const type = pack ? pack->AsVarTypeFeaturePack() : nullptr;
-    if (!type) Fail(status, kErrNoSuchType, __LINE__);
+    if (!type) Fail(status, kErrUnspecified, __LINE__);
     return type;
 }
 
@@ -79,20 +76,21 @@ void OpenTag(LStrHandle leafClass, LStrHandle tag, const char* scheme, const cha
              Status* status) {
     const URL::Ptr url = Parse(tag, scheme, status);
     if (!url) return;
-    if (scheme && !(url->GetScheme() == WideString(scheme))) return Fail(status, kOtherClass, __LINE__);
+    if (scheme && !(url->GetScheme() == WideString(scheme))) return Fail(status, kErrURLOfOtherClass, __LINE__);
     const VarTypeFeaturePackBase* const pack = PackOf(*url, status);
     if (!pack) return;
     if (IsKindOfClass(className, "VariableEngine")) {
         const IEngine::Ptr engine = pack->OpenEngine(*url, status);
-        if (engine && !IsKindOfClass(engine->GetClassName(), className)) return Fail(status, kOtherClass, __LINE__);
+        if (engine && !IsKindOfClass(engine->GetClassName(), className))
+            return Fail(status, kErrURLOfOtherClass, __LINE__);
         if (engine) *refnum = gEngines.Add(engine);
-        if (!engine) Fail(status, kErrNoSuchType, __LINE__);
+        if (!engine) Fail(status, kErrUnspecified, __LINE__);
         return;
     }
     const IObject::Ptr object = pack->OpenObject(*url, LStrHandleToStdString(leafClass), status);
-    if (object && !IsKindOfClass(object->GetClassName(), className)) return Fail(status, kOtherClass, __LINE__);
+    if (object && !IsKindOfClass(object->GetClassName(), className)) return Fail(status, kErrURLOfOtherClass, __LINE__);
     if (object) *refnum = gObjects.Add(object);
-    if (!object) Fail(status, kErrNoSuchType, __LINE__);
+    if (!object) Fail(status, kErrUnspecified, __LINE__);
 }
 
 struct LeafClass {
@@ -102,13 +100,13 @@ struct LeafClass {
 void ResolveLeafClass(const URL& url, const std::string& requested, const BrowseCall& call, LeafClass* leaf,
                       Status* status) {
     if (status->IsError()) return;
-    if (!*url.GetTypeName()) return Fail(status, kNoVariableURL, __LINE__);
+    if (!*url.GetTypeName()) return Fail(status, kErrNotAStreamURL, __LINE__);
     const VarTypeFeaturePackBase* const pack = PackOf(url, status);
     if (!pack) return;
     LeafClass found;
     pack->getBrowseAttributes(url, requested, call, &found.tag, &found.className, &found.isRemote, status);
-    if (found.className.empty()) return Fail(status, kErrNoSuchType, __LINE__);
-    if (!IsKindOfClass(found.className, requested)) return Fail(status, kOtherClass, __LINE__);
+    if (found.className.empty()) return Fail(status, kErrUnspecified, __LINE__);
+    if (!IsKindOfClass(found.className, requested)) return Fail(status, kErrURLOfOtherClass, __LINE__);
     if (found.tag.empty()) found.tag = url.GetText().CStr();
     *leaf = found;
 }
@@ -129,7 +127,7 @@ void ResolveWithoutScheme(const URL& url, const std::string& requested, const Br
         if (!first.IsError()) first = own;
     }
     *status = first;
-    Fail(status, kNoScheme, __LINE__);
+    Fail(status, kErrNoNetworkItem, __LINE__);
 }
 
 void SetText(const std::string& text, LStrHandle* out, Status* status) {

@@ -1,6 +1,7 @@
 #include "variable/dynamic/VBXEngine.h"
 
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "variable/EngineLibraries.h"
 #include "variable/NetworkConnection.h"
 #include "variable/Status.h"
@@ -14,8 +15,6 @@ namespace {
 
 constexpr const char kContainer[] = "VBXVariableContainer", kVariable[] = "VBXVariable",
                      kEngineName[] = "VBX Variable Engine";
-constexpr int32_t kNotConnected = VariableError(0x61), kNotReadable = VariableError(0x67),
-                  kBufferOfOne = VariableError(0x68), kClosed = VariableError(0x6A);
 
 IObject::Ptr NewObject(URL::Ptr url, const std::string& className);
 
@@ -100,7 +99,7 @@ public:
         bool isConnected = false;
         const MgErr err = m_connection.isConnectionSuccessful(&isConnected);
         if (err || !isConnected) {
-            Fail(status, err ? err : kNotConnected, __LINE__);
+            Fail(status, err ? err : kErrVariableNotFound, __LINE__);
             m_connection.disconnect();
         } else if (IsOpen()) {
             AddAccess(opened, readsTime, status);
@@ -143,7 +142,7 @@ public:
     }
     void SetBufferSize(int32_t size, Status* status) override {
         if (status->IsError()) return;
-        if (size == 1) Fail(status, kBufferOfOne, __LINE__);
+        if (size == 1) Fail(status, kErrBufferOfOne, __LINE__);
         m_bufferSize = size;
     }
     uint32_t GetBufferSize(Status* status) const override {
@@ -152,7 +151,7 @@ public:
     uint32_t GetBufferedCount(Status* status) override {
         uint32_t count = 0;
         if (!CheckOpen(status)) return 0;
-        if (!(GetAccessMode() & kRead)) return Fail(status, kNotReadable, __LINE__), 0;
+        if (!(GetAccessMode() & kRead)) return Fail(status, kErrVariableNotReadable, __LINE__), 0;
         if (m_bufferSize) Fail(status, m_connection.getBufferStats(1, &count, nullptr, nullptr, nullptr), __LINE__);
         return count;
     }
@@ -187,7 +186,7 @@ private:
         MergeStatusError(status, err, failed, QX_SOURCE_NAME, __LINE__);
     }
     bool CheckOpen(Status* status) const {
-        if (!IsOpen()) Fail(status, kClosed, __LINE__);
+        if (!IsOpen()) Fail(status, kErrVariableNotOpen, __LINE__);
         return !status->IsError();
     }
 

@@ -201,7 +201,7 @@ TEST_F(DynamicVariablesThreadTest, WhatCannotBeOpenedSaysWhy) {
     ASSERT_EQ(0, zd_variable_dynamic_FileVariableEngine_TagOpen(nullptr, nullptr, root.Get(), &engine));
     int32_t error = 0;
     const uintptr_t request[] = {reinterpret_cast<uintptr_t>(&error)};
-    EXPECT_EQ(kNotSupportedByObject,
+    EXPECT_EQ(kErrNotByVariable,
               zd_variable_dynamic_IOEngine_ClearForcing(static_cast<uint32_t>(engine), 0, request));
     EXPECT_EQ(0, zd_variable_dynamic_VariableEngine_TagClose(engine));
 }
@@ -259,7 +259,7 @@ TEST_F(DynamicVariablesThreadTest, AProgramBrowsesAndUsesTheNetwork) {
     uint32_t size = 7;
     EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagGet(writer, 23, &size));
     EXPECT_EQ(0u, size);
-    EXPECT_EQ(VariableError(0x67), zd_variable_dynamic_VariableObject_TagGet(writer, 24, &size));
+    EXPECT_EQ(kErrVariableNotReadable, zd_variable_dynamic_VariableObject_TagGet(writer, 24, &size));
 
     uint32_t reader = 0;
     const uint8_t access[] = {1, 2};
@@ -292,7 +292,7 @@ TEST_F(DynamicVariablesThreadTest, AProgramBrowsesAndUsesTheNetwork) {
         EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(refnum));
     EXPECT_EQ(0u, tagger.counts().connections);
     uint32_t none = 0;
-    EXPECT_EQ(VariableError(0x05), Open(root + "/None", "Variable", &none));
+    EXPECT_EQ(kErrNoNetworkItem, Open(root + "/None", "Variable", &none));
 }
 
 TEST_F(DynamicVariablesThreadTest, URLsComeApartAndTogether) {

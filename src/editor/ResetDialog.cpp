@@ -1,0 +1,51 @@
+// Programs that are being aborted end a little later: the user hears of those that take longer.
+#include <algorithm>
+
+#include "QXManager/Alerts.h"
+#include "actions/BusyCursor.h"
+#include "context/Above.h"
+#include "dialogs/Dialogs.h"
+#include "execsys/Resets.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/Time.h"
+#include "windows/MainLoop.h"
+
+static uint32_t DialogDelayMs() {  // 0: it doesn't come
+    static const uint32_t delay = [] {
+        int32_t configured = 1100;
+        CfgGetDefault(FourCC("I32 "), "resettingDlgDelay", &configured);
+        return uint32_t(std::max(configured, 0));
+    }();
+    return delay;
+}
+static ObjectHeap* ShowDialog(const std::string& text) {
+    constexpr uint32_t kDialog = 2299;
+    ObjectHeap* const dialog = LoadEngineDialog(kDialog, DlgDefaultProc, nullptr);
+    if (!dialog) return nullptr;
+    DlgSetCtrlValText(dialog, 1, text);
+    DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
+    DlgShow(dialog, true);
+    return dialog;
+}
+
+// Nobody waits for ever for a program that doesn't hear: it may be in a library.
+void WaitForVIReset(const std::string& name) {
+    constexpr uint32_t kMostMs = 10000;
+    constexpr int32_t kTurnMs = 10, kText = 2026;
+    const std::string text = GetAppStrResource(kText) + name;
+    DbgMsg(kDPrintf) << text.c_str();
+    const bool wasBusy = EditorStillBusy(1, BusyBehavior::kImmediate);
+    ObjectHeap* dialog = nullptr;
+    bool isLate = false;
+    for (const uint32_t start = MilliSecs(); !ProcessResetList() && MilliSecs() - start < kMostMs;) {
+        if (!isLate && DialogDelayMs() && MilliSecs() - start >= DialogDelayMs()) {
+            isLate = true;
+            dialog = ShowDialog(text);
+        }
+        WorkWhileWaiting(kTurnMs);
+    }
+    if (dialog) DlgUnload(dialog);
+    EditorStillBusy(wasBusy);
+}

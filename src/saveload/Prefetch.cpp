@@ -1,0 +1,260 @@
+#include "saveload/Prefetch.h"
+
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "abilities/InterfaceLinkObj.h"
+#include "linker/FileKind.h"
+#include "linker/FileLocator.h"
+#include "linker/InstanceVIs.h"
+#include "linker/LibraryTargets.h"
+#include "linker/LinkInfo.h"
+#include "linker/LinkRef.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResFile.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
+#include "qxrt/Resources.h"
+#include "saveload/Above.h"
+#include "saveload/LoadInstrument.h"
+#include "saveload/LoadInstrumentSourceImpl.h"
+#include "saveload/VIObjCache.h"
+#include "tdcore/QXData.h"
+#include "vi/VISet.h"
+
+// All files that a load has looked for, also libraries, which have no code.
+class PrefetchedObjects {
+public:
+    struct One {
+        const LinkIdentity file;
+        CompiledObject code;
+        bool isTaken = false;
+    };
+    PrefetchedObjects() = default;
+    PrefetchedObjects(const PrefetchedObjects&) = delete;
+    PrefetchedObjects& operator=(const PrefetchedObjects&) = delete;
+    ~PrefetchedObjects() {
+        for (const auto& [key, one] : m_all) DSDisposeHandle(one.code.bytes);
+    }
+    static PrefetchedObjects& Of(LoadState& load) {
+        LoadState* const outermost = LoadState::Outermost();
+        std::shared_ptr<PrefetchedObjects>& its = (outermost ? *outermost : load).prefetched;
+        if (!its) its = std::make_shared<PrefetchedObjects>();
+        return *its;
+    }
+
+    One* Find(const LinkIdentity& file) {  // null for none
+        const auto known = m_all.find(KeyOf(file));
+        return known == m_all.end() ? nullptr : &known->second;
+    }
+    One* Add(const LinkIdentity& file) {  // null when it has been looked for
+        const auto [one, isNew] = m_all.try_emplace(KeyOf(file), One{file, {}});
+        if (isNew) m_unchecked.push_back(&one->second);
+        return isNew ? &one->second : nullptr;
+    }
+    // Code that is older than its VI only takes memory.
+    void RecheckPrefetchedStamps() {
+        for (One* const one : std::exchange(m_unchecked, {})) {
+            uint32_t date;
+            if (one->code.bytes && !GetAndCheckSrcModDate(one->file, one->code, &date))
+                DSDisposeHandleVar(&one->code.bytes);
+        }
+    }
+
+private:
+    using Key = std::pair<std::string, uint64_t>;  // the path, and the context: code may depend on its symbols
+    static Key KeyOf(const LinkIdentity& file) {
+        return {RealPath(file).ToString(PathRefFormatCommandLine()), file.GetContext()};
+    }
+    std::map<Key, One> m_all;
+    std::vector<One*> m_unchecked;
+};
+
+namespace {
+
+bool ShouldPrefetchDependencyType(uint32_t libraryKind, uint32_t kind) {
+    const bool bringsMembers = libraryKind != kLibraryFile;
+    return IsLibraryFileKind(kind) || (bringsMembers && IsVIFileKind(kind));
+}
+
+struct OpenSource {
+    OpenSource() = default;
+    ~OpenSource() { ReleaseLoadSource(&its); }
+    OpenSource(const OpenSource&) = delete;
+    OpenSource& operator=(const OpenSource&) = delete;
+    LoadInstrumentSource* its = nullptr;
+};
+
+class Prefetcher {
+public:
+    explicit Prefetcher(LoadState& load) : m_load(load), m_objects(PrefetchedObjects::Of(load)) {
+        BeginCacheTransaction();
+    }
+    ~Prefetcher() {
+        EndCacheTransaction();
+        TryMgErr([this] { m_objects.RecheckPrefetchedStamps(); });
+    }
+    Prefetcher(const Prefetcher&) = delete;
+    Prefetcher& operator=(const Prefetcher&) = delete;
+
+    // The answer is about the file itself: what it uses comes as far as that is possible.
+    MgErr Prefetch(const LinkIdentity& file) {
+        const MgErr err = PrefetchDependency(file);
+        PrefetchWaiting();
+        return err;
+    }
+    void PrefetchUsedBy(const LinkIdentity& vi, LoadInstrumentSource& source) {
+        PrefetchDependencies(vi, source);
+        PrefetchWaiting();
+    }
+
+private:
+    void PrefetchWaiting() {
+        while (!m_waiting.empty() && !m_load.isCancelled) {
+            const LinkIdentity file = m_waiting.back();
+            m_waiting.pop_back();
+            PrefetchDependency(file);
+        }
+    }
+    MgErr PrefetchDependency(const LinkIdentity& file) {
+        if (!FIsAPath(file.GetPath())) return kErrNone;
+        const uint32_t kind = FileKindFromType(PathStringTypeFromExtension(PathRef(file.GetPath()).ElementName()));
+        const MgErr err = IsLibraryFileKind(kind) ? PrefetchLibraryDependencies(file, kind)
+                          : IsVIFileKind(kind)    ? PrefetchVI(file)
+                                                  : kErrNone;
+        if (err && err != kErrNoObjectCode) DbgMsg(kDPrintf) << "The code of " << file << " is not read ahead: " << err;
+        return err == kErrNoObjectCode ? MgErr{kErrNone} : err;
+    }
+
+    MgErr PrefetchVI(const LinkIdentity& vi) {
+        PrefetchedObjects::One* const one = FindMasterVIByIdentity(vi) ? nullptr : m_objects.Add(vi);
+        if (!one) return kErrNone;
+        UHandle& bytes = one->code.bytes;
+        if (const MgErr err = OpenVIObjAsHandle(vi, nullptr, &one->code)) return err;
+        uint32_t file = 0;
+        if (const MgErr err = ROpenFileNoCache(bytes, 1, &file, nullptr, nullptr)) {
+            DSDisposeHandleVar(&bytes);
+            return err;
+        }
+        bytes = nullptr;  // the file's, until it gives them back
+        if (const MgErr err = FindResFile(file)->TakeMemImage(&bytes)) {
+            RCloseFile(file);
+            return err;
+        }
+        OpenSource source;
+        const MgErr err = DualFileSourceImpl::Create(&source.its, vi, 0, file);
+        if (!err) PrefetchDependencies(vi, *source.its);
+        return err;
+    }
+
+    void PrefetchDependencies(const LinkIdentity& vi, LoadInstrumentSource& source) {
+        constexpr uint32_t kLeavesTypesOut = 1;
+        bool isLoadable = false;
+        uint32_t version = 0;
+        if (source.CheckSavedVersion(0, &isLoadable, &version)) return;
+        PrefetchDependenciesOfInstances(vi, source);
+        UHandle links = nullptr;
+        if (source.GetResource(FourCC("LIvi"), 0, &links)) return;
+        PersistTDData types(nullptr, vi.GetContext(), version, kLeavesTypesOut);
+        MemInputBuf in(*links, static_cast<size_t>(DSGetHandleSize(links)));
+        QXDataReader reader(&types, &in, GetSwappingEndianizer(), QXDataReader::kFromFile);
+        std::vector<LinkTarget> targets;
+        ReadVILinkInfo(reader, vi, &targets);  // those before an error count
+        for (const LinkTarget& target : targets)
+            if (IsVIFileKind(target.targetKind) || IsLibraryFileKind(target.targetKind))
+                m_waiting.push_back(target.identity);
+    }
+    // They have no code elsewhere, but use other VIs.
+    void PrefetchDependenciesOfInstances(const LinkIdentity& vi, LoadInstrumentSource& source) {
+        constexpr uint32_t kInstance = FourCC("VINS");
+        InstanceVITable instances;
+        if (IsStackShort() || instances.Build(source.HasObjFile() ? source.GetObjResFile() : source.GetResFile()))
+            return;
+        for (const std::string& name : instances.Names()) {
+            const LinkIdentity instance = GetInstanceVIIdentity(vi, name);
+            UHandle bytes = nullptr;
+            uint32_t file = 0;
+            OpenSource opened;
+            if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) && !OpenCopyOfInstance(bytes, &file) &&
+                !LoadInstrumentSource::Create(&opened.its, instance, file, true, true))
+                PrefetchDependencies(instance, *opened.its);
+        }
+    }
+
+    // Its text is parsed once: whoever loads it compares that with the file's.
+    MgErr PrefetchLibraryDependencies(const LinkIdentity& library, uint32_t kind) {
+        const PathRef path = RealPath(library);
+        const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), library.GetContext());
+        if (m_load.FindCachedDom(path) || FindMatchingLinkObj(file, kLibraryLink, false) || !m_objects.Add(file))
+            return kErrNone;
+        CompiledObject text;
+        if (const MgErr err = OpenXMLFileAsHandle(file, nullptr, &text)) return err;
+        const AutoDSHandle<> bytes(text.bytes);
+        ReadLinkInfoOptions options;
+        options.skipsFriends = true;
+        options.firstFile = {reinterpret_cast<const char*>(*bytes), static_cast<size_t>(DSGetHandleSize(text.bytes))};
+        std::vector<LibraryTarget> targets;
+        const MgErr err = ReadLinkInfo({file}, options, m_load, &targets);
+        for (const LibraryTarget& target : targets)
+            if (ShouldPrefetchDependencyType(kind, target.kind)) m_waiting.push_back(target.identity);
+        return err;
+    }
+
+    LoadState& m_load;
+    PrefetchedObjects& m_objects;
+    std::vector<LinkIdentity> m_waiting;
+};
+
+bool IsOn() {
+    return KeepsCodeApart() && RTEHasObjCacheAccess();
+}
+
+}  // namespace
+
+void PrefetchAllVIImagesForLoad(const LinkIdentity& vi, LoadInstrumentSource* source, LoadState& load) {
+    if (!IsOn()) return;
+    TryMgErr([&] {
+        if (PrefetchedObjects::Of(load).Find(vi)) return;  // with what it uses
+        Prefetcher prefetcher(load);
+        if (source)
+            prefetcher.PrefetchUsedBy(vi, *source);
+        else
+            prefetcher.Prefetch(vi);
+    });
+}
+void PrefetchLibraryImagesForLoad(const LinkIdentity& library, LoadState& load) {
+    if (IsOn()) TryMgErr([&] { Prefetcher(load).Prefetch(library); });
+}
+
+void PrefetchAllProjectLinkRefRefees(const LinkObj& project, LoadState& load) {
+    if (!IsOn()) return;
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        Prefetcher prefetcher(load);
+        for (const LinkRef* const ref : project.GetHeldLinkRefs())
+            if (const MgErr failed = prefetcher.Prefetch(ref->GetIdentity())) return failed;
+        return kErrNone;
+    });
+    if (err) DbgMsg(kDWarn) << "Not all that the project refers to is read ahead: " << err;
+}
+void PrefetchGIRefsForLoad(const LinkObj& library, LoadState& load) {
+    if (!IsOn()) return;
+    TryMgErr([&] {
+        Prefetcher prefetcher(load);
+        for (const LinkRef* const ref : library.GetHeldLinkRefs())
+            if (ref->IsKindOf(kInterfaceToVI)) prefetcher.Prefetch(ref->GetIdentity());
+    });
+}
+
+bool TakePrefetchedVI(const LinkIdentity& vi, CompiledObject* out) {
+    const LoadState* const load = LoadState::Outermost();
+    PrefetchedObjects::One* const one = load && load->prefetched ? load->prefetched->Find(vi) : nullptr;
+    if (!one || one->isTaken) return false;
+    one->isTaken = true;
+    *out = std::exchange(one->code, {});
+    return true;
+}

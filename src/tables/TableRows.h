@@ -1,0 +1,38 @@
+// Rows for properties that several of the five kinds of tables have, each by an id of its own: see
+// heapobjs/ObjectProperties.h.
+#pragma once
+#include <utility>
+
+#include "heapobjs/ObjectProperties.h"
+
+struct TableRow {
+    ObjFunction<PropCall> function;
+    // Of list boxes, tables, multicolumn list boxes, digital tables and trees, from the first ones on; 0: they don't
+    // have it.
+    uint32_t ids[5];
+    uint32_t count = 1;  // of consecutive ids
+    uint32_t flags = kPropLookFlags;
+};
+constexpr uint32_t kListboxIds = 0x06337400, kTableIds = 0x06338000, kMulticolumnIds = 0x18D99000,
+                   kDigitalIds = 0x7494C000, kTreeIds = 0x756A3C00;
+
+template <size_t N>
+struct RowsOfTables {
+    PropRow rows[N];
+};
+template <size_t N, size_t... kPlaces>
+constexpr RowsOfTables<N> RowsOfKind(const TableRow (&all)[N], int32_t kind, std::index_sequence<kPlaces...>) {
+    const auto make = [kind](const TableRow& row) {
+        const uint32_t first = row.ids[kind];
+        return first ? PropRow(first, first + row.count - 1, row.function, kPropAnyType, row.flags)
+                     : PropRow(1, 0, row.function);  // no ids
+    };
+    return {{make(all[kPlaces])...}};
+}
+template <const auto& kAll>
+class TableProperties {  // of a static object
+    template <int32_t kKind>
+    static constexpr auto kRows = RowsOfKind(kAll, kKind, std::make_index_sequence<std::size(kAll)>());
+    const PropRows m_listbox{12, kRows<0>.rows}, m_table{13, kRows<1>.rows}, m_multicolumn{46, kRows<2>.rows},
+        m_digital{61, kRows<3>.rows}, m_tree{65, kRows<4>.rows};
+};

@@ -1,0 +1,6 @@
+// Undo for the signatures of interfaces' methods. For the UI thread.
+#pragma once
+
+class MethodVI;
+
+void BkUpSignature(MethodVI& vi);  // to be called before a change
