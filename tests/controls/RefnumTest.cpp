@@ -74,6 +74,7 @@ TEST_F(RefnumThreadTest, ItShowsAnIconInPlaceOfItsType) {
 TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
     const OpenTable table;
     GetObjInfoTableIdx();
+    SetQXObjectManagerForTDCore(GetQXObjectManager());
     ASSERT_EQ(0, GetObjMgrService()->Acquire());
     const auto elementOf = [](BasicObject* control) -> TDImpPtr {
         const TDOMIdImpPtr id = GetCtlRefClassId(control);
@@ -92,6 +93,7 @@ TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
     EXPECT_TRUE(IsStrictCtlObject(cluster)) << "without elements";
     EXPECT_FALSE(IsStrictCtlObject(number));
     EXPECT_EQ(0, GetObjMgrService()->Release());
+    SetQXObjectManagerForTDCore(nullptr);
     DisposeObjInfoTableIdx();
 }
 

@@ -44,7 +44,7 @@ inline std::string TakeOut(const std::string& path, std::initializer_list<const 
 class KeptCode {
 public:
     explicit KeptCode(const std::string& folder) : m_folder(folder) {
-        Use(true);
+        SetSetting("RTEHasObjCacheAccess", 1);
         std::filesystem::create_directories(m_folder + "/VIObjCache/22.3.0r0");
         const PathRef file = P(File());
         CompiledObject none;
@@ -57,7 +57,7 @@ public:
         Close();
         CloseVIObjCache();
         ForgetDefaultPaths();
-        Use(false);
+        SetSetting("RTEHasObjCacheAccess", 0);
     }
     KeptCode(const KeptCode&) = delete;
     KeptCode& operator=(const KeptCode&) = delete;
@@ -91,10 +91,6 @@ public:
     void Close() { sqlite3_close(std::exchange(m_database, nullptr)); }
 
 private:
-    static void Use(bool on) {
-        SetSetting("sourceOnlyEnabled", on);
-        SetSetting("RTEHasObjCacheAccess", on);
-    }
     void Insert(const char* statement, const std::string& path, const std::string& bytes) {
         const AutoPath file(P(path));
         uint32_t date = 0;
