@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "archives/SpecialDirs.h"
+#include "context/AppState.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/LibraryLoading.h"
@@ -15,6 +16,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Loading.h"
@@ -86,7 +88,7 @@ public:
     MgErr Read() {
         const size_t given = m_toRead.size();
         for (size_t i = 0; i < m_toRead.size(); i++)
-            if (const MgErr err = ReadOne(m_toRead[i], i >= given)) {
+            if (const MgErr err = ReadLinkInfoForItem(m_toRead[i], i >= given)) {
                 DbgMsg(kDPrintf) << "Nobody knows what " << m_all[m_toRead[i]].identity << " refers to: " << err;
                 return err;
             }
@@ -102,9 +104,10 @@ private:
         return known->second;
     }
 
-    MgErr ReadOne(uint32_t place, bool isNamed) {
+    MgErr ReadLinkInfoForItem(uint32_t place, bool isNamed) {
         if (!IsLibraryFileKind(m_all[place].kind) && m_all[place].kind != kPackedLibraryFile) return kErrNone;
         const LinkIdentity file = m_all[place].identity;
+        if (GetSetting("numStatusItemsToLog")) WriteStatusMessage("ReadLinkInfoForItem: %z\n", file.GetPath());
         const ReadLibrary library(file, m_load, place ? std::string_view() : m_options.firstFile);
         if (library.Error()) return library.Error();
         const LinkIdentity& its = library->GetIdentity();
@@ -115,7 +118,8 @@ private:
         m_all[place].identity = its.WithPath(file.GetPath());
         m_all[place].kind = FileKindFromType(PathStringTypeFromExtension(its.GetName()));
         for (const LinkRef* const ref : library->GetHeldLinkRefs())
-            if (const uint32_t kind = KindOfTarget(*library, *ref)) AddTarget(ref->GetIdentity(), kind, place);
+            if (const uint32_t kind = KindOfTarget(*library, *ref))
+                AddReadLinkInfoTarget(ref->GetIdentity(), kind, place);
         return kErrNone;
     }
 
@@ -147,7 +151,7 @@ private:
         return m_options.isDeep ||
                (m_options.readsForClasses && m_all[from].kind == kClassFile && file.GetQualifiedName().Size() > 1);
     }
-    void AddTarget(const LinkIdentity& named, uint32_t kind, uint32_t from) {
+    void AddReadLinkInfoTarget(const LinkIdentity& named, uint32_t kind, uint32_t from) {
         const LinkIdentity file = named.WithPath(AutoPath(RealPath(named)));
         if (IsLeftOut(file, kind)) return;
         const bool isRead = IsReadToo(file, from);
