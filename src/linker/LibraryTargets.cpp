@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "archives/QXLibp.h"
 #include "archives/SpecialDirs.h"
 #include "context/AppState.h"
 #include "libraries/ItemTypeNames.h"
@@ -32,8 +33,11 @@ class ReadLibrary {
 public:
     ReadLibrary(const LinkIdentity& identity, LoadState& load, std::string_view bytes = {})
         : m_its(static_cast<QXLibrary*>(FindMatchingLinkObj(identity, kLibraryLink, false))), m_isOwn(!m_its) {
+        if (!m_isOwn) return;
         const AutoFlag<uint64_t, LoadState*> asksNobody(&load, kLoadQuietly | kLoadSearchesNot);
-        if (m_isOwn) m_its = ReadQXLibraryFile(&m_err, identity, load, bytes);
+        std::shared_ptr<BIMGLoader> image;  // of a packed library: held, it has the texts of those in it
+        QXLibpOpenImage(RealPath(identity), identity.GetContext(), &image);
+        m_its = ReadQXLibraryFile(&m_err, identity, load, bytes);
     }
     ~ReadLibrary() {
         if (m_isOwn && m_its) m_its->Remove();
@@ -42,7 +46,6 @@ public:
     ReadLibrary& operator=(const ReadLibrary&) = delete;
     MgErr Error() const { return m_err; }  // else there is one
     const QXLibrary* operator->() const { return m_its; }
-    const QXLibrary& operator*() const { return *m_its; }
 
 private:
     MgErr m_err = kErrNone;
@@ -63,9 +66,6 @@ bool IsDriver(const PathRef& path) {
     const AutoPath folder(PathRef(PathRef::kAbsolute));
     return path.CopyExtension() == "so" && !FGetSpecialDir(kSpecialDirDrivers, folder) &&
            path.IsWithin(PathRef(folder.Get()));
-}
-bool IsAnyOf(const LinkObj& object, std::initializer_list<uint32_t> types) {
-    return std::ranges::any_of(types, [&](uint32_t type) { return object.IsKindOf(type); });
 }
 
 class TargetsReader {
@@ -116,20 +116,17 @@ private:
             return kErrNotFound;
         }
         m_all[place].identity = its.WithPath(file.GetPath());
-        m_all[place].kind = FileKindFromType(PathStringTypeFromExtension(its.GetName()));
+        const uint32_t own = m_all[place].kind = FileKindFromType(PathStringTypeFromExtension(its.GetName()));
         for (const LinkRef* const ref : library->GetHeldLinkRefs())
-            if (const uint32_t kind = KindOfTarget(*library, *ref))
-                AddReadLinkInfoTarget(ref->GetIdentity(), kind, place);
+            if (const uint32_t kind = KindOfTarget(own, *ref)) AddReadLinkInfoTarget(ref->GetIdentity(), kind, place);
         return kErrNone;
     }
 
-    uint32_t KindOfTarget(const QXLibrary& library, const LinkRef& ref) const {  // 0: it is left out
+    uint32_t KindOfTarget(uint32_t libraryKind, const LinkRef& ref) const {  // 0: it is left out
         if (ref.IsKindOf(kLibraryToOwner) || ref.IsKindOf(kClassToParent)) return kLibraryFile;
         const bool isFriend = ref.IsKindOf(kLibraryToFriend);
         if (isFriend && (m_options.skipsFriends || m_options.skipsSpecial)) return 0;
-        if (m_options.onlyOfBundles &&
-            !IsAnyOf(library, {FourCC("GINT"), FourCC("CLIB"), FourCC("QXSC"), FourCC("LIBP")}))
-            return 0;
+        if (m_options.onlyOfBundles && libraryKind == kLibraryFile) return 0;
         if (ref.IsKindOf(kLibraryToLibrary) || ref.IsKindOf(kLibraryToFriendLibrary)) return kLibraryFile;
         if (ref.IsKindOf(kClassToPrivateData)) return kFileInClassFile;
         if (ref.IsKindOf(kLibraryToVI) || ref.IsKindOf(kLibraryToFriendVI))
@@ -137,7 +134,7 @@ private:
         if (!ref.IsKindOf(kLibraryToFile) || !FIsAPath(ref.GetIdentity().GetPath())) return 0;
         uint32_t kind = kNoFile;
         KindOfFile(ref.GetIdentity(), &kind);
-        const bool isLeftOut = m_options.skipsSpecial && kind == kLibraryMenuFile && library.IsKindOf(FourCC("CLIB"));
+        const bool isLeftOut = m_options.skipsSpecial && kind == kLibraryMenuFile && libraryKind == kClassFile;
         return isLeftOut ? 0 : std::max(kind, uint32_t{kOtherFile});
     }
 
