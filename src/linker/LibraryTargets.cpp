@@ -5,7 +5,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "archives/QXLibp.h"
 #include "archives/SpecialDirs.h"
+#include "context/AppState.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/LibraryLoading.h"
@@ -15,6 +17,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Loading.h"
@@ -30,8 +33,11 @@ class ReadLibrary {
 public:
     ReadLibrary(const LinkIdentity& identity, LoadState& load, std::string_view bytes = {})
         : m_its(static_cast<QXLibrary*>(FindMatchingLinkObj(identity, kLibraryLink, false))), m_isOwn(!m_its) {
+        if (!m_isOwn) return;
         const AutoFlag<uint64_t, LoadState*> asksNobody(&load, kLoadQuietly | kLoadSearchesNot);
-        if (m_isOwn) m_its = ReadQXLibraryFile(&m_err, identity, load, bytes);
+        std::shared_ptr<BIMGLoader> image;  // of a packed library: held, it has the texts of those in it
+        QXLibpOpenImage(RealPath(identity), identity.GetContext(), &image);
+        m_its = ReadQXLibraryFile(&m_err, identity, load, bytes);
     }
     ~ReadLibrary() {
         if (m_isOwn && m_its) m_its->Remove();
@@ -40,7 +46,6 @@ public:
     ReadLibrary& operator=(const ReadLibrary&) = delete;
     MgErr Error() const { return m_err; }  // else there is one
     const QXLibrary* operator->() const { return m_its; }
-    const QXLibrary& operator*() const { return *m_its; }
 
 private:
     MgErr m_err = kErrNone;
@@ -61,9 +66,6 @@ bool IsDriver(const PathRef& path) {
     const AutoPath folder(PathRef(PathRef::kAbsolute));
     return path.CopyExtension() == "so" && !FGetSpecialDir(kSpecialDirDrivers, folder) &&
            path.IsWithin(PathRef(folder.Get()));
-}
-bool IsAnyOf(const LinkObj& object, std::initializer_list<uint32_t> types) {
-    return std::ranges::any_of(types, [&](uint32_t type) { return object.IsKindOf(type); });
 }
 
 class TargetsReader {
@@ -86,7 +88,7 @@ public:
     MgErr Read() {
         const size_t given = m_toRead.size();
         for (size_t i = 0; i < m_toRead.size(); i++)
-            if (const MgErr err = ReadOne(m_toRead[i], i >= given)) {
+            if (const MgErr err = ReadLinkInfoForItem(m_toRead[i], i >= given)) {
                 DbgMsg(kDPrintf) << "Nobody knows what " << m_all[m_toRead[i]].identity << " refers to: " << err;
                 return err;
             }
@@ -102,9 +104,10 @@ private:
         return known->second;
     }
 
-    MgErr ReadOne(uint32_t place, bool isNamed) {
+    MgErr ReadLinkInfoForItem(uint32_t place, bool isNamed) {
         if (!IsLibraryFileKind(m_all[place].kind) && m_all[place].kind != kPackedLibraryFile) return kErrNone;
         const LinkIdentity file = m_all[place].identity;
+        if (GetSetting("numStatusItemsToLog")) WriteStatusMessage("ReadLinkInfoForItem: %z\n", file.GetPath());
         const ReadLibrary library(file, m_load, place ? std::string_view() : m_options.firstFile);
         if (library.Error()) return library.Error();
         const LinkIdentity& its = library->GetIdentity();
@@ -113,19 +116,17 @@ private:
             return kErrNotFound;
         }
         m_all[place].identity = its.WithPath(file.GetPath());
-        m_all[place].kind = FileKindFromType(PathStringTypeFromExtension(its.GetName()));
+        const uint32_t own = m_all[place].kind = FileKindFromType(PathStringTypeFromExtension(its.GetName()));
         for (const LinkRef* const ref : library->GetHeldLinkRefs())
-            if (const uint32_t kind = KindOfTarget(*library, *ref)) AddTarget(ref->GetIdentity(), kind, place);
+            if (const uint32_t kind = KindOfTarget(own, *ref)) AddReadLinkInfoTarget(ref->GetIdentity(), kind, place);
         return kErrNone;
     }
 
-    uint32_t KindOfTarget(const QXLibrary& library, const LinkRef& ref) const {  // 0: it is left out
+    uint32_t KindOfTarget(uint32_t libraryKind, const LinkRef& ref) const {  // 0: it is left out
         if (ref.IsKindOf(kLibraryToOwner) || ref.IsKindOf(kClassToParent)) return kLibraryFile;
         const bool isFriend = ref.IsKindOf(kLibraryToFriend);
         if (isFriend && (m_options.skipsFriends || m_options.skipsSpecial)) return 0;
-        if (m_options.onlyOfBundles &&
-            !IsAnyOf(library, {FourCC("GINT"), FourCC("CLIB"), FourCC("QXSC"), FourCC("LIBP")}))
-            return 0;
+        if (m_options.onlyOfBundles && libraryKind == kLibraryFile) return 0;
         if (ref.IsKindOf(kLibraryToLibrary) || ref.IsKindOf(kLibraryToFriendLibrary)) return kLibraryFile;
         if (ref.IsKindOf(kClassToPrivateData)) return kFileInClassFile;
         if (ref.IsKindOf(kLibraryToVI) || ref.IsKindOf(kLibraryToFriendVI))
@@ -133,7 +134,7 @@ private:
         if (!ref.IsKindOf(kLibraryToFile) || !FIsAPath(ref.GetIdentity().GetPath())) return 0;
         uint32_t kind = kNoFile;
         KindOfFile(ref.GetIdentity(), &kind);
-        const bool isLeftOut = m_options.skipsSpecial && kind == kLibraryMenuFile && library.IsKindOf(FourCC("CLIB"));
+        const bool isLeftOut = m_options.skipsSpecial && kind == kLibraryMenuFile && libraryKind == kClassFile;
         return isLeftOut ? 0 : std::max(kind, uint32_t{kOtherFile});
     }
 
@@ -147,7 +148,7 @@ private:
         return m_options.isDeep ||
                (m_options.readsForClasses && m_all[from].kind == kClassFile && file.GetQualifiedName().Size() > 1);
     }
-    void AddTarget(const LinkIdentity& named, uint32_t kind, uint32_t from) {
+    void AddReadLinkInfoTarget(const LinkIdentity& named, uint32_t kind, uint32_t from) {
         const LinkIdentity file = named.WithPath(AutoPath(RealPath(named)));
         if (IsLeftOut(file, kind)) return;
         const bool isRead = IsReadToo(file, from);

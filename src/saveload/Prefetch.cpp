@@ -123,7 +123,8 @@ private:
     }
     MgErr PrefetchDependency(const LinkIdentity& file) {
         if (!FIsAPath(file.GetPath())) return kErrNone;
-        const uint32_t kind = FileKindFromType(PathStringTypeFromExtension(PathRef(file.GetPath()).ElementName()));
+        const uint32_t type = PathStringTypeFromExtension(PathRef(file.GetPath()).ElementName());
+        const uint32_t kind = type ? FileKindFromType(type) : uint32_t{kVIFile};  // VIs may be called anything
         const MgErr err = IsLibraryFileKind(kind) ? PrefetchLibraryDependencies(file, kind)
                           : IsVIFileKind(kind)    ? PrefetchVI(file)
                                                   : kErrNone;
@@ -135,7 +136,10 @@ private:
         PrefetchedObjects::One* const one = FindMasterVIByIdentity(vi) ? nullptr : m_objects.Add(vi);
         if (!one) return kErrNone;
         UHandle& bytes = one->code.bytes;
-        if (const MgErr err = OpenVIObjAsHandle(vi, nullptr, &one->code)) return err;
+        if (const MgErr err = OpenVIObjAsHandle(vi, nullptr, &one->code)) {
+            one->isTaken = err != kErrNoObjectCode;  // the database may only be busy: the VI asks again
+            return err;
+        }
         uint32_t file = 0;
         if (const MgErr err = ROpenFileNoCache(bytes, 1, &file, nullptr, nullptr)) {
             DSDisposeHandleVar(&bytes);

@@ -11,6 +11,8 @@
 
 #include "archives/ArchiveReading.h"
 #include "archives/SpecialDirs.h"
+#include "context/AppState.h"
+#include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "context/QXContext.h"
 #include "context/QXTarget.h"
@@ -341,6 +343,14 @@ bool StampsMatch(uint32_t dateA, uint64_t sizeA, uint32_t dateB, uint64_t sizeB)
 static uint64_t ContextFor(const LinkIdentity& item) {
     return item.GetContext() ? item.GetContext() : QXContextGetDefault();
 }
+static void TellStatus(const LinkIdentity& vi, const PathRef& path) {
+    int32_t isWanted = 0;
+    if (GetSetting("numStatusItemsToLog")) CfgGetDefault(FourCC("Bool"), "recordObjCacheStatus", &isWanted);
+    if (!isWanted) return;
+    const QXContext* const context = QXContext::Find(ContextFor(vi));
+    WriteStatusMessage("Reading VIObj: %s (%s) %z\n", vi.GetDisplayString().c_str(),
+                       context ? context->GetName().c_str() : "", AutoPath(path).Get());
+}
 MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, CompiledObject* out) {
     *out = {};
     return TryMgErr([&]() -> MgErr {
@@ -348,7 +358,9 @@ MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, Compile
         const Wanted wanted{ContextFor(vi)};
         const MgErr err = Find(path, database, wanted, out);
         const bool mayBeElsewhere = !database && (err == kErrNoObjectCode || err == kErrIO || err == kErrGeneric);
-        return mayBeElsewhere && !FindOfOtherVersion(path, wanted, out) ? MgErr{kErrNone} : err;
+        if (err && !(mayBeElsewhere && !FindOfOtherVersion(path, wanted, out))) return err;
+        TellStatus(vi, path);
+        return kErrNone;
     });
 }
 MgErr OpenXMLFileAsHandle(const LinkIdentity& library, const PathRef* database, CompiledObject* out) {
@@ -377,7 +389,9 @@ uint32_t PrefetchKeyFlags(uint64_t context) {
     const QXTarget* const target = FindTargetOf(context);
     const bool isForTarget =
         target && target->IsRealTime() && KeepsCodeApart() && GetContextFlags(context) & kSourceOnlyContext;
-    return kWithDebugging | (isForTarget ? kForTarget : 0);
+    const QXContext* const its = QXContext::Find(context);
+    const uint32_t leftOut = its ? its->Parts().stateBits >> 6 & 3 : 0;
+    return (kWithDebugging & ~leftOut) | (isForTarget ? kForTarget : 0);
 }
 
 bool KeepsCodeApart() {

@@ -19,9 +19,12 @@
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
+#include "linker/FileKind.h"
 #include "linker/FileLocator.h"
+#include "linker/LibraryTargets.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
+#include "linker/ProgramFileTypes.h"
 #include "linker/SearchIndex.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
@@ -256,6 +259,19 @@ TEST_F(BIMGLoaderThreadTest, MembersOfBuiltLibrariesAreKnownByTheirFiles) {
     image.listedAs = {{"tool.vi", "Tool as it was.vi"}};
     image.friendVI = "pal.vi";
     folder.Write("Tools.qxlibp", image.Bytes());
+    {
+        const ProgramFileTypes extensions;
+        const LinkIdentity library = Id("Tools.qxlibp", "Tools.qxlibp");
+        LoadState load(library);
+        ReadLinkInfoOptions options;
+        options.onlyOfBundles = true;
+        std::vector<LibraryTarget> targets;
+        EXPECT_EQ(0, ReadLinkInfo({library}, options, load, &targets));
+        ASSERT_EQ(3u, targets.size()) << "itself, its VI and the friend";
+        EXPECT_EQ(kPackedLibraryFile, targets[0].kind);
+        EXPECT_EQ("Tools.qxlibp:tool.vi", targets[1].identity.GetDisplayString());
+        EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+    }
     bool fallback = true;
     EXPECT_EQ(0, Load("Tools.qxlibp", &fallback));
     const VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi"));

@@ -7,8 +7,8 @@
 
 struct ProgramFileTypes {
     ProgramFileTypes() {
-        std::string list("\4\0\0\0", 4);
-        for (const char* const one : {"QXINvi", "QXCCctl", "LIBRqxlib", "CLIBqxclass"}) {
+        std::string list("\5\0\0\0", 4);
+        for (const char* const one : {"QXINvi", "QXCCctl", "LIBRqxlib", "CLIBqxclass", "LIBPqxlibp"}) {
             list += one;
             list.resize((list.size() + 7) / 12 * 12 + 4);
         }

@@ -72,14 +72,14 @@ protected:
 
 TEST_F(PrefetchThreadTest, AProgramFindsTheCodeThatWasReadAhead) {
     Save("a.vi", 42, "b.vi");
-    Save("b.vi", 2, "c.vi");
-    Save("c.vi", 3);
+    Save("b.vi", 2, "without extension");
+    Save("without extension", 3);
     LoadState load(Id("a.vi"));
     PrefetchAllVIImagesForLoad(Id("a.vi"), nullptr, load);
     ForgetDatabase();
     VirtualInstrument* const vi = Load("a.vi");
     ASSERT_TRUE(vi);
-    EXPECT_TRUE(FindVIByIdentity(Id("c.vi")));
+    EXPECT_TRUE(FindVIByIdentity(Id("without extension")));
     RunUntilIdle(*vi);
     EXPECT_EQ(42, gFound);
 }
@@ -118,6 +118,19 @@ TEST_F(PrefetchThreadTest, TheLoadKnowsWhatHasNoCode) {
     EXPECT_TRUE(TakePrefetchedVI(Id("b.vi"), &code));
     EXPECT_FALSE(code.bytes);
     EXPECT_FALSE(TakePrefetchedVI(Id("b.vi"), &code)) << "from now on the database is asked";
+}
+
+TEST_F(PrefetchThreadTest, CodeInABusyDatabaseIsAskedForAgain) {
+    Save("a.vi", 1);
+    sqlite3* other = nullptr;
+    ASSERT_EQ(SQLITE_OK, sqlite3_open(kept.File().c_str(), &other));
+    EXPECT_EQ(SQLITE_OK, sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr));
+    LoadState load(Id("a.vi"));
+    PrefetchAllVIImagesForLoad(Id("a.vi"), nullptr, load);
+    sqlite3_close(other);
+    uint32_t file = 0, date = 0;
+    EXPECT_EQ(0, OpenCompiledFile(Id("a.vi"), &file, &date));
+    EXPECT_EQ(0, RCloseFile(file));
 }
 
 TEST_F(PrefetchThreadTest, InstancesInTheFileOfAVILeadOn) {

@@ -9,6 +9,7 @@
 
 #include "ConfigFixture.h"
 #include "archives/DefaultPaths.h"
+#include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "context/Contexts.h"
 #include "linker/LinkIds.h"
@@ -112,6 +113,9 @@ TEST_F(VIObjCacheTest, BuildsMayTakeAnyCode) {
         Put("[testRT]\nEnableRovOredozaLoadCodeOptimization=True\n");
         EXPECT_EQ(0, find(builds));
         EXPECT_EQ(1580, find(runs));
+        runs->Parts().stateBits = 0x40;
+        EXPECT_EQ(0x102u, PrefetchKeyFlags(runs));
+        EXPECT_EQ(0x103u, PrefetchKeyFlags(builds));
     }
     GetContextService()->Release();
     GetMainLoopService()->Release();
