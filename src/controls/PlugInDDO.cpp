@@ -514,8 +514,8 @@ static PlugInValue ForLibrary(const PropEntry& entry, uint32_t id) {
 }
 static constexpr PropRow kRows[] = {{0x47814000, Refuse<kErrNoObjectProperty>}};
 static constexpr MethodRow kMethods[] = {{0x47813C00, RefuseCall<kErrNotSupported>}};
-static const PropRows gProperties(kPlugInRefClass, kRows);
-static const MethodRows gMethods(kPlugInRefClass, kMethods);
+static const PropRows gProperties(kPlugInContainerRefClass, kRows);
+static const MethodRows gMethods(kPlugInContainerRefClass, kMethods);
 
 uint32_t PlugInDDO::Property(PropCall& call) {
     constexpr uint32_t kFirst = 0x47814000;

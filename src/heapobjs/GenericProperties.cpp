@@ -230,18 +230,24 @@ static uint32_t WindowActionHappened(BasicObject*, PropCall& call) {
     return call.Give(std::exchange(gPanelState.requestHappened, false));
 }
 
+// Who takes no answer gets an error, and what happened stays to be asked for.
+template <uint32_t (*kFunction)(BasicObject*, PropCall&)>
+static uint32_t Wanted(BasicObject* object, PropCall& call) {
+    return call.prop->data ? kFunction(object, call) : call.Fail(kErrNoObjectProperty);
+}
+
 static constexpr uint32_t kReadState = kPropStateFlags | kPropReadOnlyFlag;
 static constexpr PropRow kGenericRows[] = {
-    {0x6327800, By<ClassNumber>, kPropU32, kReadState},
-    {0x6327801, By<Owner>, kPropGeneric, kReadState | kPropHasRefs},
-    {0x6327802, By<OwningVI>, kPropVIRef, kReadState | kPropHasRefs},
-    {0x6327803, By<ClassName>, kPropString, kReadState},
-    {0x6327804, By<WindowActionHappened>, kPropBool, kReadState},
-    {0x6327805, By<No>, kPropBool, kReadState},
-    {0x6327806, By<Owner>, kPropGeneric, kReadState | kPropHasRefs},
+    {0x6327800, By<Wanted<ClassNumber>>, kPropU32, kReadState},
+    {0x6327801, By<Wanted<Owner>>, kPropGeneric, kReadState | kPropHasRefs},
+    {0x6327802, By<Wanted<OwningVI>>, kPropVIRef, kReadState | kPropHasRefs},
+    {0x6327803, By<Wanted<ClassName>>, kPropString, kReadState},
+    {0x6327804, By<Wanted<WindowActionHappened>>, kPropBool, kReadState},
+    {0x6327805, By<Wanted<No>>, kPropBool, kReadState},
+    {0x6327806, By<Wanted<Owner>>, kPropGeneric, kReadState | kPropHasRefs},
 };
 static const PropRows gGenericProperties(kGenericRefClass, kGenericRows),
-    gObjectProperties(kGObjectRefClass, kObjectRows);
+    gObjectProperties(kGObjectRefClass, kObjectRows), gPageProperties(kPageRefClass, kObjectRows);
 // See also server/ObjectRequests.cpp and server/VITagMethods.cpp.
 static constexpr MethodRow kGenericMethods[] = {
     {0x6327400, RefuseCall<kErrNotSupported>},
@@ -249,4 +255,4 @@ static constexpr MethodRow kGenericMethods[] = {
     {0x632740D, RefuseCall<kErrNotSupported>},
 };
 static const MethodRows gGenericMethods(kGenericRefClass, kGenericMethods),
-    gObjectMethods(kGObjectRefClass, kObjectMethods);
+    gObjectMethods(kGObjectRefClass, kObjectMethods), gPageMethods(kPageRefClass, kObjectMethods);

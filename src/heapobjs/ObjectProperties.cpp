@@ -83,9 +83,9 @@ uint32_t BasicObject::Property(PropCall& call) {
         call.partID = static_cast<const Part*>(this)->partID;
         call.partOrder = static_cast<const Part*>(this)->partOrder;
     }
-    if (!call.IsRead() && !call.GoesOn()) {
+    if (!call.IsRead()) {
         const uint32_t flags = known.row->flags;
-        if (StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
+        if (!call.GoesOn() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
         if (flags & kPropReadOnlyFlag) return call.Fail(kErrReadOnly);
         if (flags & (kPropOfEditors | kPropNotWritten))
             return call.Fail(flags & kPropOfEditors ? kErrNotServed : kErrNoObjectProperty);

@@ -205,6 +205,7 @@ static LinkIdentity DefinitionOf(const BasicObject* typeDef) {
 }
 // An empty path, too, when it has none.
 static uint32_t TypeDefPath(DDO* control, PropCall& call) {
+    if (!call.prop->data) return 0;
     BasicObject* const definition = TypeDefOf(control);
     if (ObjClassId(control) == kObjectRefClass) {
         const TDUDClassInstOMIdRef id(GetOMIdPtr(ObjGetTDR(control)));

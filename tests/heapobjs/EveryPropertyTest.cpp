@@ -1,5 +1,6 @@
 // Sample objects of all classes are asked for each property and method that these have.
 #include <sstream>
+#include <utility>
 
 #include "controls/ArrayOnPanel.h"
 #include "controls/Collection.h"
@@ -11,6 +12,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panes/Splitter.h"
 #include "tables/Listbox.h"
@@ -331,8 +333,8 @@ TEST_F(EveryPropertyThreadTest, OfContainersAnswers) {
          "1054/1029 99FB800 4E879000 0/0 99FB801 4E879001 1054/1054 99FB802-03 4E879002-03 0/1029 99FB804 4E879004 "
          "=0 99FB400 4E878C00"},
         {"Page", page,
-         "0/0 18044C00-01 07-0C 0/1029 18044C02-04 0D 0/1077 18044C05 0/1043 18044C06 =1073 6327400 18044800-02 =1 "
-         "18044803"},
+         "0/0 632A800-02 09 0C 18044C00-01 07-0C 0/1029 632A803-05 0D 13 18044C02-04 0D 0/1077 18044C05 0/1043 "
+         "18044C06 =1073 6327400 632A400 18044800-02 =1 18044803"},
         {"TabControl", tabs,
          "0/0 3E91000 24DEB400 02-06 09-0E 10-12 0/1029 3E91001 0/1077 24DEB401 07-08 1054/1054 24DEB40F =1073 "
          "3E90C00-02 24DEB000"},
@@ -356,6 +358,29 @@ TEST_F(EveryPropertyThreadTest, OfContainersAnswers) {
     };
     for (const auto& sample : samples) {
         Ask(sample.name, sample.object, sample.expected);
+    }
+}
+
+TEST_F(EveryPropertyThreadTest, NothingIsWrittenThroughWhatIsOnlyRead) {
+    DDO* const control = Control(kNumericClass, GetInt32TDR());
+    PropRequest request(GetInt32TDR());
+    request.Write(control, {0x6327800, 0x632CC01});
+    EXPECT_EQ(1029, request.error);
+    EXPECT_EQ(0, request.value.GetInt32());
+}
+
+TEST_F(EveryPropertyThreadTest, WhatHappenedStaysUntilSomebodyTakesTheAnswer) {
+    constexpr uint32_t kWindowActionHappened = 0x6327804;
+    DDO* const control = Control(kNumericClass, GetInt32TDR());
+    const PanelStateScope happened(gPanelState.requestHappened, true);
+    PropRequest request(GetBooleanTDR());
+    void* const data = std::exchange(request.value.data, nullptr);
+    request.Read(control, {kWindowActionHappened});
+    EXPECT_EQ(1058, request.error);
+    request.value.data = data;
+    for (const bool expected : {true, false}) {
+        request.Read(control, {kWindowActionHappened});
+        EXPECT_EQ(expected, request.value.GetInt32());
     }
 }
 
