@@ -37,8 +37,8 @@ MgErr RecurseMarkAPILinkObjs(const UDClassAPILinkObj& interface, InterfaceSet* a
             interface.UDClassIdentToAPIIdent(below->GetIdentity(), interface.GetKind(), interface.GetItemName());
         MgErr err = kErrNone;
         UDClassAPILinkObj* const its = LoadUDClassAPILinkObj(&err, identity, load.Get());
-        if (err) return err;
-        all->insert(its);
+        if (err && err != kErrNotFound) return err;
+        if (its) all->insert(its);  // a class may lack what an interface asks for
     }
     return kErrNone;
 }

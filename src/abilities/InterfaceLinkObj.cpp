@@ -5,6 +5,7 @@
 #include "abilities/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
+#include "linker/FileLocator.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
@@ -13,6 +14,7 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Errors.h"
 #include "saveload/LoadScope.h"
+#include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDFunction.h"
@@ -204,9 +206,13 @@ VirtualInstrument* XCtlInterfaceLinkObj::GetMethodVI(uint32_t number) const {
     return VIOf(FindMemberOfKind(root, kIsMethod, number));
 }
 
-// By its title, when it has one.
+// By its title, when it has one. Only the file says that before somebody has opened the panel.
 static std::string NameOfMethod(const VirtualInstrument& vi) {
-    const std::string title = vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : std::string();
+    uint8_t saved[256] = {};
+    VIDocumentation out;
+    out.title = saved;
+    if (!vi.GetTitle()) ReadVIDocumentation(AutoPath(RealPath(vi.Identity())), out);
+    const std::string title = PStrToStdString(vi.GetTitle() ? vi.GetTitle() : saved);
     std::string name = vi.Identity().GetName();
     if (!title.empty() && title != name) return title;
     if (PathStringTypeFromExtension(name) == kVILink) PathStringStripExtension(&name);
@@ -243,11 +249,15 @@ MgErr XCtlInterfaceLinkObj::BuildMethodInfo(const LibraryItem& item, Method* out
     return kErrNone;
 }
 
+static XCtlInterfaceLinkObj::ClassInfo NamesOfClass(const XCtlInterfaceLinkObj& library) {
+    XCtlInterfaceLinkObj::ClassInfo info;
+    info.fileName = library.GetIdentity().GetName();
+    info.displayName = library.displayName.empty() ? library.GetIdentity().GetDisplayString() : library.displayName;
+    for (std::string* const name : {&info.fileName, &info.displayName}) PathStringStripExtension(name);
+    return info;
+}
 MgErr XCtlInterfaceLinkObj::BuildClassInfo(ClassInfo* out) const {
-    *out = {};
-    out->fileName = GetIdentity().GetName();
-    out->displayName = displayName.empty() ? GetIdentity().GetDisplayString() : displayName;
-    for (std::string* const name : {&out->fileName, &out->displayName}) PathStringStripExtension(name);
+    *out = NamesOfClass(*this);
     MgErr err = kErrNone;
     ForEachMember(root, [&](const LibraryItem& item, int64_t kind) {
         if (err) return;
@@ -286,10 +296,10 @@ void XCtlInterfaceLinkObj::BeReady() {
     NameChanged();
 }
 MgErr XCtlInterfaceLinkObj::NameChanged() {
-    ClassInfo info;
-    const MgErr err = m_isFinished ? BuildClassInfo(&info) : MgErr{kErrNone};
     m_class.reset();
-    if (m_isFinished && !err) m_class = RegisterOMClass(GetIdentity(), info.fileName, info.displayName);
+    if (!m_isFinished) return kErrNone;
+    const ClassInfo names = NamesOfClass(*this);
+    m_class = RegisterOMClass(GetIdentity(), names.fileName, names.displayName);
     return kErrNone;
 }
 XCtlInterfaceLinkObj::~XCtlInterfaceLinkObj() {

@@ -21,7 +21,8 @@ public:
     uint32_t GetType() const override { return kXCtlLink; }
     bool IsKindOf(uint32_t type) const override;
 
-    VirtualInstrument* GetAbilityVI(int32_t ability) const;  // these two: null for one that is not in memory
+    const LibraryItem* FindAbilityItem(int32_t ability) const;  // null for none
+    VirtualInstrument* GetAbilityVI(int32_t ability) const;     // these two: null for one that is not in memory
     VirtualInstrument* GetComponent(const std::string& name) const;
     MgErr GetAbilityVIType(int32_t ability, TDImpPtr* type) const;  // of a type definition; 1 when it is unknown
 
@@ -78,7 +79,6 @@ private:
     void TestMembers();
     template <class Visit>
     void ForEachItem(Visit visit) const;
-    const LibraryItem* FindAbilityItem(int32_t ability) const;
     MgErr FindAbilityError(int32_t ability, const VirtualInstrument& vi, AbilityErrors* errors) const;
     bool CheckAbilities(AbilityErrors* errors) const;
     bool CheckProperty(const LibraryItem& folder, AbilityErrors* errors) const;

@@ -110,8 +110,10 @@ std::vector<std::string> SearchIndex::Find(const std::string& name, const LinkId
     std::vector<std::pair<uint32_t, std::string>> found;
     if (const auto files = m_files.find(name); files != m_files.end())
         for (const uint32_t place : files->second) found.emplace_back(place, m_places[place] + "/" + name);
+    const QualifiedName& names = item.GetQualifiedName();
+    const bool isPacked = names.Size() > 1 && QXLibpIsPackedLibraryName(names[0]);
     for (PackedLibrary& library : m_libraries) {
-        if (item.GetQualifiedName().Size() < 2) break;
+        if (!isPacked) break;  // most items: no library is read for them
         const PathRef path(m_places[library.place], PathRefFormatUnix());
         if (!std::exchange(library.isRead, true)) QXLibpGetExportMap(path, item.GetContext(), &library.items);
         const auto its = library.items.find(item.GetDisplayString());

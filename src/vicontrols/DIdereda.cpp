@@ -24,6 +24,7 @@
 #include "heapobjs/PropCall.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
+#include "linker/LinkRef.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
@@ -119,13 +120,14 @@ MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size) {
     const auto sides = said == library.root.GetProperties().end() ? UINT32_MAX : uint32_t(said->second.GetInteger());
     *size = {int16_t(sides >> 16), int16_t(sides)};
     if (size->v >= 0) return kErrNone;
+    const LibraryItem* const item = library.FindAbilityItem(kXCtlFacade);
+    if (!item || !item->member) return kErrBadArg;
     const VirtualInstrument* const facade = library.GetAbilityVI(kXCtlFacade);
-    if (!facade) return kErrBadArg;
     Rect bounds = {};
-    if (ObjectHeap* const panel = facade->GetFPHeap())
+    if (ObjectHeap* const panel = facade ? facade->GetFPHeap() : nullptr)
         bounds = HeapExtension(panel)->pBounds;
     else
-        ReadSavedPanelValue(AutoPath(RealPath(facade->Identity())), &bounds);
+        ReadSavedPanelValue(AutoPath(RealPath(item->member->GetIdentity())), &bounds);
     *size = {int16_t(RectHeight(&bounds)), int16_t(RectWidth(&bounds))};
     return DEmptyRect(&bounds) ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }

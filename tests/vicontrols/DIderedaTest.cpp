@@ -22,11 +22,14 @@
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
 #include "menus/Menus.h"
+#include "mgcore/ResFiles.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
+#include "qxrt/Resources.h"
 #include "saveload/HeapStream.h"
 #include "server/CalledVIs.h"
 #include "tdcore/NamedTypes.h"
@@ -597,6 +600,24 @@ TEST_F(DIderedaThreadTest, ANewOneIsAsLargeAsItsLibrarySaysOrItsFacade) {
     EXPECT_EQ(0, GetInitialDropSize(*library, &size));
     EXPECT_EQ(40, size.v);
     EXPECT_EQ(60, size.h);
+
+    // The file of one that is not in memory.
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    PathRef path(folder / "Saved.vit", PathRefFormatUnix());
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateFile(&path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(std::string("\0\1\0\1\0\7\0\11", 8)), file, FourCC("FPRT"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+    LinkRef* const member = library->FindAbilityItem(kXCtlFacade)->member;
+    EXPECT_EQ(0, member->Patch(nullptr));
+    EXPECT_EQ(0, member->UpdateName(LinkId("Knob.qxxc:Saved.vit", *context, (folder / "Saved.vit").c_str())));
+    EXPECT_FALSE(library->GetAbilityVI(kXCtlFacade));
+    EXPECT_EQ(0, GetInitialDropSize(*library, &size));
+    EXPECT_EQ(6, size.v);
+    EXPECT_EQ(8, size.h);
+    EXPECT_EQ(0, GetResourceManagerService()->Release());
+
     library->root.GetBag()->SetInt("ZD.XItem.InitialDropSize", 30 << 16 | 50, true);
     EXPECT_EQ(0, GetInitialDropSize(*library, &size));
     EXPECT_EQ(30, size.v);
