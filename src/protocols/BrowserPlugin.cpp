@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "execsys/ElementRunner.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -22,7 +23,7 @@ void NPThreadFunc(PluginInstance* instance, uint32_t operation) {
             instance->error = static_cast<uint32_t>(ThEventCreate(&instance->event, "plug-in", 0));
             break;
         case kWait:
-            ThEventWait(instance->event);
+            WaitForExecEvent(instance->event, true);  // the UI thread opens the panel meanwhile
             break;
         case kSignal:
             ThEventSignal(instance->event);

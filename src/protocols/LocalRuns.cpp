@@ -94,7 +94,8 @@ MgErr FPRunVILocally(PluginInstance& instance) {
     DbgMsg(kDPrintf) << "Running VI locally.";
     const std::string viName(instance.viName, strnlen(instance.viName, sizeof instance.viName));
     const std::string server = instance.server ? instance.server : "";
-    MgErr err = viName.empty() || !instance.localPath ? MgErr{kErrBadArg} : MayRunForServer(viName, server);
+    const bool isWhole = !viName.empty() && !server.empty() && instance.localPath;
+    MgErr err = isWhole ? MayRunForServer(viName, server) : MgErr{kErrBadArg};
     if (!err) err = LoadAndShow(instance, viName);
     if (err) EndPluginPanel(instance, err);
     return err;

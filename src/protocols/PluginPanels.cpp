@@ -37,18 +37,18 @@ void FPDisposePluginInstance(PluginInstance* instance) {
 static unsigned long WindowOf(const PluginInstance& instance) {  // the browser's; 0 for none
     return instance.browserWindow ? reinterpret_cast<unsigned long>(instance.browserWindow->window) : 0;
 }
-static void TellOwner(const PluginInstance& instance) {
-    const unsigned long window = WindowOf(instance);
-    if (window && instance.flags & kPluginOwnsInstance)
-        WTellToRedraw(window, instance.browserWindow->width, instance.browserWindow->height);
+// He may free all of it as soon as it says that the panel is closed.
+static void TellOwner(const PluginInstance& instance, uint32_t* word, uint32_t value) {
+    const unsigned long window = instance.flags & kPluginOwnsInstance ? WindowOf(instance) : 0;
+    const BrowserWindow room = window ? *instance.browserWindow : BrowserWindow{};
+    __atomic_store_n(word, value, __ATOMIC_RELEASE);
+    if (window) WTellToRedraw(window, room.width, room.height);
 }
 void FPSetPluginStatus(PluginInstance& instance, uint32_t status) {
-    instance.status = status;
-    TellOwner(instance);
+    TellOwner(instance, &instance.status, status);
 }
 void FPSetPluginError(PluginInstance& instance, MgErr error) {
-    instance.error = static_cast<uint32_t>(error);
-    TellOwner(instance);
+    TellOwner(instance, &instance.error, static_cast<uint32_t>(error));
 }
 void FPSetPluginProgress(PluginInstance& instance, uint32_t done, uint32_t total) {
     instance.progress = total ? 100.0f * static_cast<float>(done) / static_cast<float>(total) : 0;
@@ -157,7 +157,7 @@ MgErr FPCreateNewPluginClient(PluginInstance* instance) {
     WStartUserInterface();
     if (const unsigned long window = WindowOf(*instance)) WSetParentWindowForDialogs(window);
     const MgErr err = runsHere ? FPRunVILocally(*instance) : OpenRemotePanelOf(*instance);
-    if (runsHere) FPDisposePluginInstance(instance);
+    if (runsHere && !isOwned) FPDisposePluginInstance(instance);
     if (event) ThEventSignal(event);
     DbgMsg(kDPrintf) << "NPP: FPCreateNewPluginClient " << DbgFmtPtr(instance) << " end";
     return err;

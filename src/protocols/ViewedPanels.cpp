@@ -279,7 +279,8 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
     if (const FPClientVIRec* const same = isAsked ? FindByKey(connection, message.viKey) : nullptr) {
         // It is here already, asked for by another name.
         if (record->takesControl) connection.PostMessage(kFPClientRequestControllerPriv, message.viKey);
-        return Remove(connection, *record, ShowInItsPlace(*record, *same->vi));
+        const MgErr err = record->plugin ? MgErr{kErrIsInWindow} : ShowInItsPlace(*record, *same->vi);
+        return Remove(connection, *record, err);
     }
     if (!record) {
         connection.shown.push_back(std::make_unique<FPClientVIRec>());

@@ -1,5 +1,6 @@
 #include "mgcore/StringListResource.h"
 
+#include "AppTexts.h"
 #include "FilesForTests.h"
 #include "ResFiles.h"
 #include "Texts.h"
@@ -43,4 +44,10 @@ TEST(StringListResourceTest, HoldsTheStringsOfAWholeResource) {
     }
     RCloseFile(file);
     GetResourceManagerService()->Release();
+}
+
+TEST(EngineTextsTest, MayHaveQuotesAndSeveralLines) {
+    const AppTexts texts;
+    EXPECT_EQ("There is no VI for \"%s\".", GetAppIndString(14201, 3));
+    EXPECT_EQ("The changed archive stays here:\n\n%s", GetAppIndString(14549, 3));
 }

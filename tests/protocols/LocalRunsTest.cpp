@@ -31,14 +31,15 @@ TEST_F(LocalRunsTest, ShowOnlyForServersThatTheUserTrusts) {
     const struct {
         const char* settings;
         MgErr expected;
+        const char* server = "lab7";
     } cases[] = {{"", 53},
                  {"AllowBrowserToRunVIsLocally=False\nTrustedServers=\"lab7\"\n", 53},
                  {"AllowBrowserToRunVIsLocally=True\n", 43},
                  {"AllowBrowserToRunVIsLocally=True\nTrustedServers=\"lab\"\n", 43},
+                 {"AllowBrowserToRunVIsLocally=True\nTrustedServers=\"lab:\"\n", 1, ""},
                  {"AllowBrowserToRunVIsLocally=True\nTrustedServers=\"lab:LAB7\"\n", 0}};
-    for (const auto& [settings, expected] : cases) {
+    for (const auto& [settings, expected, server] : cases) {
         folder.Write("QXBrowserPlugin.ini", std::string("[QXRT]\n") + settings);
-        char server[] = "lab7";
         const Window page = XCreateSimpleWindow(browser, DefaultRootWindow(browser), 0, 0, 300, 200, 0, 0, 0);
         XMapWindow(browser, page);
         XSync(browser, 0);
@@ -48,7 +49,7 @@ TEST_F(LocalRunsTest, ShowOnlyForServersThatTheUserTrusts) {
         PluginInstance panel = {};
         panel.browserWindow = &window;
         std::strcpy(panel.viName, "a.vi");
-        panel.server = server;
+        panel.server = const_cast<char*>(server);
         panel.localPath = path;
         panel.flags = kPluginMakesWindow | kPluginOwnsInstance | kPluginRunsHere | kPluginLoadsFromPath;
         EXPECT_EQ(expected, FPCreateNewPluginClient(&panel)) << settings;

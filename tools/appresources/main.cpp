@@ -34,6 +34,18 @@ std::string BigEndian(size_t number) {
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
 }
 
+// The text between the first quotes of the line, in which \" is a quote and \n ends a line, and where it ends; npos: it
+// doesn't.
+size_t ReadQuoted(const std::string& line, std::string* text) {
+    size_t i = line.find('"');
+    while (i < line.size() && ++i < line.size() && line[i] != '"') {
+        const bool isEscaped = line[i] == '\\' && i + 1 < line.size();
+        if (isEscaped) i++;
+        *text += isEscaped && line[i] == 'n' ? '\n' : line[i];
+    }
+    return i < line.size() ? i : std::string::npos;
+}
+
 // "list 14100", then "15 \"void\"" for its texts; "text 13000 \"...\"" for a text alone; "type QXIN \"vi\"" for a file
 // type and its extension, of which the first one counts; "filter 137 \"VIs\" QXIN sVIN" for types of files that show
 // together, as one entry of a list of such; # begins a comment.
@@ -47,9 +59,9 @@ bool ReadTexts(const char* file, Lists* lists, Texts* single, std::string* types
         std::string first;
         words >> first;
         if (first.empty() || first[0] == '#') continue;
-        const size_t open = line.find('"'), close = line.find('"', open + 1);
-        const bool hasText = close != std::string::npos && close - open - 1 < 256;
-        const std::string text = hasText ? line.substr(open + 1, close - open - 1) : "";
+        std::string text;
+        const size_t close = ReadQuoted(line, &text);
+        const bool hasText = close != std::string::npos && text.size() < 256;
         bool good;
         if (first == "list") {
             good = static_cast<bool>(words >> list) && lists->emplace(list, Texts()).second;
