@@ -157,10 +157,12 @@ void ShowAboutBox() {
     gIsAboutShown = true;
     MemStatsRecord memory = {};
     DSMemStats(&memory);
+    std::string server;
+    GetTCPServerStatus(QXContextGetDefault(), &server);
     std::vector<std::string> texts = {Filled(kAboutTexts, kUsed, {std::to_string(memory.totAllocSize / 1024)})};
     if (memory.totFreeSize)
         texts.push_back(Filled(kAboutTexts, kAvailable, {std::to_string(memory.totFreeSize / 1024)}));
-    GetTCPServerStatus(QXContextGetDefault(), &texts.emplace_back());
+    texts.push_back(std::move(server));
     std::vector<Line> lines = {
         {kStatusPlace,
          Filled(kAboutTexts, kVersion, {GetAppIndString(kLaunchTexts, kName), MGApp()->GetVersionString()})}};
