@@ -32,6 +32,13 @@ static Window WaitForPanel(void) {
     return event.xmap.window;
 }
 
+/* The start window may have gone before its title is read. */
+static int Forget(Display* display, XErrorEvent* error) {
+    (void)display;
+    (void)error;
+    return 0;
+}
+
 static void Click(Window window, int x, int y) { /* in the panel */
     XWindowAttributes its;
     XEvent event = {0};
@@ -129,6 +136,7 @@ int main(int count, char** words) {
     StartDisplay();
     gDisplay = XOpenDisplay(NULL);
     if (!gDisplay) return puts("no display"), 1;
+    XSetErrorHandler(Forget);
     XSelectInput(gDisplay, DefaultRootWindow(gDisplay), SubstructureNotifyMask);
     qx = GetCInterfaceFunctionTable();
 
