@@ -44,7 +44,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "EnableSSEOptimization FPProtocol.PrintContextOnConnect FPProtocol.Server.SendPPLsInBottomUpOrder "
      "loadAlwaysSearches LoadFromBIMGIfPresent menuBarsInWindows panels.keepAlive QXAddons.Enabled RT.DeployTypedefs "
      "AddExecThreadsDynamically UsePublicCacheForInstCache useOldData useOldDataOnArrays UseXftFonts XFloatersFloat "
-     "XShowHideFloaters"},
+     "XShowHideFloaters useControlAsMeta writeToStatusLogFile"},
     {SettingType::kBool, 0,
      "#35 #65 #34 #52 #56 #165 #193 #276 ExecHiliteTracing #320 #236 #238 suppressPopups #138 #225 #226 #200 "
      "coerceFromVariant #264 allowOpenFPOfInstanceVIs allowStaticVIRefInstanceDragDrop showFullPathOfInstanceVIs "
@@ -86,7 +86,8 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "pretendToUseCyrillicScript readAllOpDataInLoadProc ReportExtLibCrossLink reportsAllOfDownloads "
      "RTEHasObjCacheAccess ServiceLocator.LazyInit shareDefaultsAmongClones simpleCloneSuffixes "
      "VisaCloseSessionsOnIdle #46 DisableUTF8 DPrintWhenThreadsAreAdded DWarnOnOutOfMemory EnableXThreads "
-     "gCachedArc.extreme PrintTx TestMethodSerialization useLocaleDecimalPt usePixelFontSize"},
+     "gCachedArc.extreme PrintTx TestMethodSerialization useLocaleDecimalPt usePixelFontSize "
+     "debugkeys exclusiveMetaKey sunKeyboard"},
     {SettingType::kNumber, 0,
      "#105=1000 #168 #265=41 #368=50 #329=10000 #330=10000 FindSpaceCreateZone=150 compileOptimizeFlags "
      "numStatusItemsToLog disableCrossLinkWarningDlgs projectInternalOptions=192 #421 #422 PlotHitThreshold=2 #424=32 "
@@ -106,7 +107,8 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "warnMin=10240 ZCompressLevel=6"},
     {SettingType::kColor, 0,
      "#4=0xE2E2E2 #11 #12=0x01000030 #106=0xFFFF00 #107=0xFF0000 #519 #520=0x0000FF #521 #522=0x0000FF #523=0x0000FF "
-     "#524=0x842AFF #525=0x969696 #526=0x009999 #527=0xC80061 #528=0x208900 #580 #32=0x01000031 #33=0x01000032"},
+     "#524=0x842AFF #525=0x969696 #526=0x009999 #527=0xC80061 #528=0x208900 #580 #32=0x01000031 #33=0x01000032 "
+     "blinkForeground=0xFFFF00 blinkBackground=0xFF0000"},
 };
 // clang-format on
 
