@@ -56,7 +56,9 @@ def errors():
     for source in sorted([*SOURCES.rglob("*.[ch]*"), *(ROOT / "include").rglob("*.h")]):
         text = re.sub(r"//[^\n]*", "", source.read_text(errors="replace"))
         constants = re.findall(r"\benum \w* *: MgErr \{(.*?)\}|\bconstexpr MgErr (.*?);", text, re.S)
-        for name, code in re.findall(r"(\w+) = (-?\d+|kErr\w+)", " ".join(map("".join, constants))):
+        found = re.findall(r"(\w+) = (-?\d+|kErr\w+)", " ".join(map("".join, constants)))
+        found += re.findall(r"\b(kErr[A-Z]\w*) = (-?\d+)", text) if SOURCES in source.parents else []
+        for name, code in dict.fromkeys(found):
             known = names.get(code, code if code.startswith("k") else "a name there")
             yield f"{source.relative_to(ROOT)}: {name}: error codes stand in qxrt/Errors.h; {code} needs {known}"
 

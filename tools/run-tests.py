@@ -81,7 +81,7 @@ def main():
                  (run_program, ["env", "-u", "DISPLAY", examples / "play", examples / "counter.vi"])]
     if "checks" in wanted:
         jobs += [(run_program, [sys.executable, ROOT / "tools/checks.py", name])
-                 for name in ("private-headers", "floors", "exports", "examples")]
+                 for name in ("private-headers", "floors", "errors", "flags", "exports", "examples")]
 
     passed = failed = 0
     with ThreadPoolExecutor(cores) as pool:

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "mgcore/CPUInformation.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThThread.h"
 
 static thread_local bool tRunsWorkerTask;
@@ -22,8 +22,7 @@ void MultiThreadEngine::Queue::Remove(TaskToDo& task) {
 }
 
 static int32_t WantedThreads() {
-    int32_t set = -1;
-    CfgGetDefault(FourCC("I32 "), "BIMGThreadCount", &set);
+    const int32_t set = GetSetting("BIMGThreadCount");
     return std::min(set >= 0 ? set : static_cast<int32_t>(GetCPUInfo()->GetNumLogicalCPUs()),
                     MultiThreadEngine::kMostThreads);
 }

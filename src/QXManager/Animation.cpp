@@ -4,7 +4,6 @@
 
 #include "QXManager/AnimationPriv.h"
 #include "QXManager/Pixels.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Settings.h"
 
@@ -13,12 +12,8 @@ bool AnimationsAreOn() {
 }
 int32_t LeastFrameDelay() {
     constexpr int32_t kUsual = 100, kLeast = 10;
-    static const int32_t least = [] {
-        int32_t configured = 0;
-        const bool isSet = !CfgGetDefault(FourCC("I32 "), "animationMinFrameDelay", &configured) && configured > 0;
-        return isSet ? std::max(configured, int32_t{kLeast}) : kUsual;
-    }();
-    return least;
+    const int32_t configured = GetSetting("animationMinFrameDelay");
+    return configured > 0 ? std::max(configured, kLeast) : kUsual;
 }
 
 bool CanvasAnimation::TimeToUpdate(uint32_t now) {

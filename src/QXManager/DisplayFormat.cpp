@@ -6,20 +6,18 @@
 #include <cstring>
 
 #include "QXManager/TimeFormat.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/NumToText.h"
 #include "mgcore/PackedDecimal.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 
 namespace {
 
 // Characters that settings choose.
 struct Separators {
-    int32_t time = ':', date = '/';
+    int32_t time = GetSetting("timeSeparatorChar"), date = GetSetting("dateSeparatorChar");
     Separators() {
-        CfgGetDefault(FourCC("I32 "), "timeSeparatorChar", &time);
-        CfgGetDefault(FourCC("I32 "), "dateSeparatorChar", &date);
         if (!time) time = ':';
         if (!date) date = '/';
     }
@@ -406,8 +404,8 @@ void SetSignificantDigits(DisplayFormat* format, long double* value) {
     }
     // The exponent of the rounded number: 9.996 has four digits in front when three of them count.
     char text[kNumTextSize];
-    const int32_t length = RealToText(*value, std::min(digits, kMaxDecimalDigits), ExponentForm(digits), text,
-                                      sizeof text, '.');
+    const int32_t length =
+        RealToText(*value, std::min(digits, kMaxDecimalDigits), ExponentForm(digits), text, sizeof text, '.');
     PackedDecimal decimal;
     TextToPackedDecimal(text, length, &decimal, '.');
     *value = PackedDecimalToX87(decimal);

@@ -11,8 +11,8 @@
 #include "QXManager/Pens.h"
 #include "QXManager/SmoothFonts.h"
 #include "QXManager/support.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 #include "windows/Display.h"
 #include "windows/Windows.h"
@@ -210,10 +210,7 @@ static bool HasSmoothFonts() {
 void ChooseFontMode() {
     gFontMode = gDisplay ? FontMode::kCore : FontMode::kNone;
     gFontResolution = {75, 75};
-    int32_t pixelSizes = 0, useXft = 1;
-    CfgGetDefault(FourCC("Bool"), "usePixelFontSize", &pixelSizes);
-    CfgGetDefault(FourCC("Bool"), "UseXftFonts", &useXft);
-    gUsePixelFontSize = pixelSizes != 0;
+    gUsePixelFontSize = GetSetting("usePixelFontSize") != 0;
     if (!gDisplay) return;
     Point dots = {};
     if (!gUsePixelFontSize) WGetScreenResolution(&dots);
@@ -221,7 +218,7 @@ void ChooseFontMode() {
     if (!UsesFontSets()) return;
     gFontMode = FontMode::kFontSet;
     if (gVisualFormat.depth < 24 || gVisualFormat.redLow) return;
-    if (!useXft) {
+    if (!GetSetting("UseXftFonts")) {
         // Without the fonts that every display used to have, the others are better than boxes.
         XFontSet probe =
             CreateFontSet("-*-Helvetica-medium-r-*-*-9-*-75-75-*-*-*-*, -*-Helvetica-medium-r-*--*-90-*-*-*-*-*-*");

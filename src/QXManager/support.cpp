@@ -8,10 +8,10 @@
 #include <string_view>
 
 #include "QXManager/LocaleInfo.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/Random.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtilsLocaleCache.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Application.h"
@@ -71,13 +71,10 @@ void InitLocale(bool disableUTF8) {
 class SupportManager_Service final : public RefcountedServiceObject_T<SupportManager_Service> {
     const char* GetName() const override { return "SupportManager"; }
     MgErr Initialize() override {
-        int32_t disableUTF8 = 0, useLocalePoint = 0;
-        CfgGetDefault(FourCC("Bool"), "DisableUTF8", &disableUTF8);
-        CfgGetDefault(FourCC("Bool"), "useLocaleDecimalPt", &useLocalePoint);
-        InitLocale(disableUTF8 != 0);
+        InitLocale(GetSetting("DisableUTF8") != 0);
         const UsersLocale users;
         const char point = *localeconv()->decimal_point;
-        SetDecimalPointChar(useLocalePoint && point ? point : '.');
+        SetDecimalPointChar(GetSetting("useLocaleDecimalPt") && point ? point : '.');
         const bool isHosted = !MGGetIsTopLevel(nullptr);
         // Numbers in files and between libraries have a point, whatever people see.
         if (!isHosted) setlocale(LC_NUMERIC, "C");

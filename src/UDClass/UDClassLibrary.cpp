@@ -46,7 +46,7 @@ UDClassLibrary* GetOwningClass(const VirtualInstrument& vi) {
 QXLibrary* NewClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, const CProjectDataItem& root) {
     if (fileVersion < kFirstClassVersion) {
         DbgMsg(kDWarnInternal) << "This class was written before the binary break in QXClasses for 8.1kDev1";
-        ThrowMgErr(1126, "old class file");
+        ThrowMgErr(kErrOlderFile, "old class file");
     }
     int32_t isInterface = 0;
     bool flag = false;

@@ -76,11 +76,9 @@ static MgErr CheckCodeMemory() {
 
 // When a setting asks for it. The user hears of it before anything is opened.
 static MgErr CheckTempSpace() {
-    constexpr int32_t kSwitch = 46, kTexts = 29370, kTooLittle = 1, kLittle = 2, kUnknown = 3;
-    int32_t isOn = 0, leastKB = 1024, warnedKB = 10240;
-    if (CfgGetDefault(FourCC("Bool"), GetConfigTokenName(kSwitch).c_str(), &isOn) || !isOn) return kErrNone;
-    CfgGetDefault(FourCC("I32 "), "abortMin", &leastKB);
-    CfgGetDefault(FourCC("I32 "), "warnMin", &warnedKB);
+    constexpr int32_t kTexts = 29370, kTooLittle = 1, kLittle = 2, kUnknown = 3;
+    if (!GetSetting("#46")) return kErrNone;
+    const int32_t leastKB = GetSetting("abortMin"), warnedKB = GetSetting("warnMin");
     const AutoPath folder{PathRef()};
     double total = 0, available = 0;
     const bool isKnown = !GetAppFolder(kTempFolder, folder) && !FMGetVolInfo(folder, &total, &available);
@@ -190,8 +188,8 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gOwnError && !isTold) ErrDialog(gOwnError, &file);
 }
 
-// All documents have been opened. When there were none to open the user chooses some, if there is one; without any there
-// is nothing to do, but for a target, which waits for its host.
+// All documents have been opened. When there were none to open the user chooses some, if there is one; without any
+// there is nothing to do, but for a target, which waits for its host.
 static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
     CloseStartWindow();
     if (IsRTTarget()) return;

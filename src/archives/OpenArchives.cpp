@@ -12,7 +12,6 @@
 #include "archives/QXZip.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/EContext.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
@@ -227,7 +226,7 @@ public:
 
 private:
     MgErr Initialize() override {
-        CfgGetDefault(FourCC("Bool"), "gCachedArc.extreme", &gKeepsWriters);
+        gKeepsWriters = GetSetting("gCachedArc.extreme");
         return kErrNone;
     }
     MgErr Uninitialize() override {

@@ -12,14 +12,15 @@
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "linker/FileLocator.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/SystemDirs.h"
 #include "mgcore/VersionText.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "qxrt/PseudoPaths.h"
 #include "tdcore/QXData.h"
 #include "vi/VI.h"
@@ -112,14 +113,12 @@ MgErr GetExtraVILibDir(Path path) {
 
 bool UsesPublicInstanceCache() {
     static const bool isPublic = [] {
-        int32_t set = 1;
-        CfgGetDefault(FourCC("Bool"), "UsePublicCacheForInstCache", &set);
         bool isForbidden = false;  // by who runs the machine
         TryMgErr([&] {
             const PathRef folder = GetSystemDirRef(kCacheDir);
             isForbidden = PathRef(folder).Append("zuldix").Append("UseLocalInstCacheForAllUsers.ini").IsFile();
         });
-        return set && !isForbidden;
+        return GetSetting("UsePublicCacheForInstCache") && !isForbidden;
     }();
     return isPublic;
 }

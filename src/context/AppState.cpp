@@ -15,6 +15,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Strings.h"
 
 namespace {
@@ -106,9 +107,7 @@ void WriteStatusMessage(const char* format, ...) {
 
     const std::lock_guard hold(gLogMutex);
     if (!gLogHasBegun) {
-        int32_t writes = 1;
-        CfgGetDefault(FourCC("Bool"), "writeToStatusLogFile", &writes);
-        gWritesLog = writes != 0;
+        gWritesLog = GetSetting("writeToStatusLogFile") != 0;
     }
     if (!gWritesLog) return void(gLogHasBegun = true);
     TryMgErr([&] {

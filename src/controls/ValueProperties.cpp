@@ -15,7 +15,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "panel/ControlProperties.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/Errors.h"
@@ -146,11 +146,7 @@ bool IsLatchedWhileRunning(const DDO* control) {
     constexpr uint32_t kIsLatched = 0x20000;
     if (ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) || control->objFlags & kObjIndicator)
         return false;
-    static const bool isAllowed = [] {
-        int32_t allowed = 0;
-        CfgGetDefault(FourCC("Bool"), "disableDialogVIsAndLatchButtonsForAutomation", &allowed);
-        return allowed != 0;
-    }();
+    const bool isAllowed = GetSetting("disableDialogVIsAndLatchButtonsForAutomation");
     const VirtualInstrument* const vi = HeapGetVI(control->heap);
     return !isAllowed && vi && (vi->GetExecState() & 0xF) > 1;
 }

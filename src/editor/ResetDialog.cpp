@@ -6,19 +6,14 @@
 #include "context/Above.h"
 #include "dialogs/Dialogs.h"
 #include "execsys/Resets.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Time.h"
 #include "windows/MainLoop.h"
 
 static uint32_t DialogDelayMs() {  // 0: it doesn't come
-    static const uint32_t delay = [] {
-        int32_t configured = 1100;
-        CfgGetDefault(FourCC("I32 "), "resettingDlgDelay", &configured);
-        return uint32_t(std::max(configured, 0));
-    }();
-    return delay;
+    return uint32_t(std::max(GetSetting("resettingDlgDelay"), 0));
 }
 static ObjectHeap* ShowDialog(const std::string& text) {
     constexpr uint32_t kDialog = 2299;

@@ -10,12 +10,13 @@
 
 #include "execsupp/RegularExpressions.h"
 #include "execsupp/TextResults.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
 #include "qxrt/TextFunctions.h"
 
 namespace {
@@ -24,15 +25,9 @@ constexpr int32_t kLastNumbered = 44;
 constexpr size_t kLongestText = INT32_MAX - 8;
 constexpr std::string_view kEscaped = ".?\\[]-~^+*$(){}|";
 
-int32_t RecursionLimit() {      // as the settings have it
-    static int32_t limit = -1;  // not read yet; threads that race for it read the same
-    int32_t value = __atomic_load_n(&limit, __ATOMIC_RELAXED);
-    if (value != -1) return value;
-    value = 10000;
-    CfgGetDefault(FourCC("I32 "), "RegExpMatchLimitRecursion", &value);
-    if (value < 1) value = INT32_MAX;
-    __atomic_store_n(&limit, value, __ATOMIC_RELAXED);
-    return value;
+int32_t RecursionLimit() {  // as the settings have it
+    const int32_t limit = GetSetting("RegExpMatchLimitRecursion");
+    return limit < 1 ? INT32_MAX : limit;
 }
 
 // The library recurses on the stack, and a long subject alone can make it go deep.

@@ -9,12 +9,13 @@
 #include "execsupp/qxerrors.h"
 #include "execsys/DSHeader.h"
 #include "linker/ScriptLinks.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/OldTD.h"
@@ -106,8 +107,7 @@ std::string Message(const Failure& failure) {
 void ScriptNodeInitServer(ScriptNodeTable* node) {
     Check(node, "Corrupted Script Node Runtime Table!");
     if (!node->server || !node->server->InitNew) return;
-    int32_t delayMs = 0;  // so that a debugger can be there first
-    CfgGetDefault(FourCC("I32 "), "scriptServerDelay", &delayMs);
+    const int32_t delayMs = GetSetting("scriptServerDelay");  // so that a debugger can be there first
     if (delayMs > 0) ThSleep(static_cast<uint32_t>(delayMs));
     node->instance = node->server->InitNew(1);
 }

@@ -5,7 +5,6 @@
 #include "kernels/CPUExtFlags.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CPULibrary.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 
@@ -63,9 +62,7 @@ uint32_t SIMDFeatureMask() {
 
 int32_t HostCpuExt() {
     static const int32_t level = [] {
-        int32_t limit = -1;
-        CfgGetDefault(FourCC("I32 "), "SIMDExtLimit", &limit);
-        const int32_t used = CpuExtOf(ProcessorFeatures(), limit);
+        const int32_t used = CpuExtOf(ProcessorFeatures(), GetSetting("SIMDExtLimit"));
         DbgMsg(kDPrintf) << " HOST cpuExt=" << used;
         return used;
     }();

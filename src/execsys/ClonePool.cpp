@@ -133,7 +133,9 @@ bool ClonePool::IsTooDeep(const QE& caller) const {
     for (const QE* one = &caller; one;) {
         const DSHeader* const program = one->owner;
         if (program->parallelOwner == m_master && ++depth > deepest) {
-            return !GetSetting("AllowDeepRecursion");
+            int32_t isAllowed = 0;  // also when that is set while programs run
+            CfgGetDefault(FourCC("Bool"), "AllowDeepRecursion", &isAllowed);
+            return !isAllowed;
         }
         const QE* const next = program->caller;
         one = next == one || !next || next->owner == program ? nullptr : next;

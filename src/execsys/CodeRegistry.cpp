@@ -3,8 +3,8 @@
 #include <mutex>
 
 #include "execsys/CPUFeatures.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "typedesc/DSTM.h"
 
 constexpr int32_t kFirstVariant = 4;  // of the levels of processors
@@ -89,9 +89,8 @@ uint32_t CodeRegistry::RemoveUsageLocked(std::string_view signature) {
 }
 
 void CodeRegistry::Trim() {
-    int32_t mostEntries = 0, mostBytes = 131072;
-    CfgGetDefault(FourCC("I32 "), "CodeRegistryMaxCacheEntries", &mostEntries);
-    CfgGetDefault(FourCC("I32 "), "CodeRegistryMaxCacheMem", &mostBytes);
+    const int32_t mostEntries = GetSetting("CodeRegistryMaxCacheEntries");
+    const int32_t mostBytes = GetSetting("CodeRegistryMaxCacheMem");
     while (!m_unused.empty() && (static_cast<int64_t>(m_unused.size()) > mostEntries ||
                                  (mostBytes && static_cast<int64_t>(m_unusedBytes) > mostBytes)))
         DropOldest();

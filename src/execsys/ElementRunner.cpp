@@ -13,7 +13,6 @@
 #include "execsys/ExtraSystems.h"
 #include "execsys/PostedProcedures.h"
 #include "execsys/Resets.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "mgcore/Time.h"
@@ -326,12 +325,9 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
 }
 
 void EnableThreadCheck(bool on) {
-    int32_t adds = 1, prints = 0;
     if (on) {
-        CfgGetDefault(FourCC("Bool"), "AddExecThreadsDynamically", &adds);
-        CfgGetDefault(FourCC("Bool"), "DPrintWhenThreadsAreAdded", &prints);
-        gAddsThreads = adds != 0;
-        gPrintsAddedThreads = prints != 0;
+        gAddsThreads = GetSetting("AddExecThreadsDynamically") != 0;
+        gPrintsAddedThreads = GetSetting("DPrintWhenThreadsAreAdded") != 0;
     }
     gChecksThreads = on;
 }

@@ -6,22 +6,15 @@
 #include "execsys/Above.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/Settings.h"
 #include "typedesc/DSTM.h"
 
 const DeallocationRules& DeallocationRules::OfSettings() {
-    static const DeallocationRules rules = [] {
-        DeallocationRules its{5, 5, 10, 500000};
-        const std::pair<const char*, int32_t*> settings[] = {{"RefreshCycle", &its.refreshCycle},
-                                                             {"MaxNumCallsWithEmptyCache", &its.mostEmptyScans},
-                                                             {"RefreshCycleMultiplier", &its.multiplier},
-                                                             {"MaxRefreshCycle", &its.longestCycle}};
-        for (const auto& [name, value] : settings)
-            CfgGetDefault(FourCC("I32 "), (std::string("SelectiveDeallocation.CacheRefreshStrategy.") + name).c_str(),
-                          value);
-        return its;
-    }();
+    static const DeallocationRules rules = {
+        GetSetting("SelectiveDeallocation.CacheRefreshStrategy.RefreshCycle"),
+        GetSetting("SelectiveDeallocation.CacheRefreshStrategy.MaxNumCallsWithEmptyCache"),
+        GetSetting("SelectiveDeallocation.CacheRefreshStrategy.RefreshCycleMultiplier"),
+        GetSetting("SelectiveDeallocation.CacheRefreshStrategy.MaxRefreshCycle")};
     return rules;
 }
 

@@ -7,7 +7,6 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/Settings.h"
 #include "qxrt/Time.h"
 
@@ -21,13 +20,7 @@ static uint32_t IntervalMs() {
     return uint32_t(std::max(GetSetting("blinkInterval"), kLeast));
 }
 BlinkColors GetBlinkColors() {
-    static const BlinkColors colors = [] {
-        BlinkColors read = {0xFFFF00, 0xFF0000};
-        CfgGetDefault(FourCC("Colr"), "blinkForeground", &read.fore);
-        CfgGetDefault(FourCC("Colr"), "blinkBackground", &read.back);
-        return read;
-    }();
-    return colors;
+    return {uint32_t(GetSetting("blinkForeground")), uint32_t(GetSetting("blinkBackground"))};
 }
 
 static const ObjList* BlinkListOf(const ObjectHeap* heap) {  // null for none that blinks

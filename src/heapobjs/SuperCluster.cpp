@@ -164,14 +164,14 @@ uint32_t SuperCluster::DoitItself(uint32_t action, ActionRecord& record) {
                                  }};
             return oTraverse(this, walk);
         }
-        case 21:  // what is selected gets another font, size or style
-        case 24:
+        case kFontsMessage:
+        case 24:  // what is selected gets another font, size or style
         case 25:
         case 32:
-        case 55:
+        case kPanelOpensMessage:
         case 72:
         case 73:
-        case 140:
+        case kResetSizesMessage:
             return Message(int32_t(action), record);
         default:
             return 0;

@@ -17,6 +17,7 @@ constexpr size_t kCount = [] {
 }();
 
 constexpr int32_t ReadNumber(const char* text) {
+    if (*text == '-') return -ReadNumber(text + 1);
     const bool isHex = text[0] == '0' && text[1] == 'x';
     int32_t number = 0;
     for (text += isHex ? 2 : 0; *text && *text != ' '; text++)

@@ -36,13 +36,15 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "EnableInheritanceLinkRefsSignatureCheck EnableExcursionFreeExecSystems PackwrightExcludeQXRTShippedLibs "
      "UseGeneratedCopyProcsForUDClasses UseSelectiveDeallocationForAsynchronousCallByRef "
      "UseQXTracingEnvoyToGenerateKWOTEvent SuppressIntermediateBuildContextTypeProp AllowAsyncCBRChannels "
-     "DisconnectPrivateTypedefsInPPLs AllowMarshalToNamedTuple #38 #57 #242 DbgSkipAssertIdentsAndVIsMatch #86 #42 "
+     "DisconnectPrivateTypedefsInPPLs AllowMarshalToNamedTuple #57 #242 DbgSkipAssertIdentsAndVIsMatch #86 #42 "
      "enableAutoScales enableMultiScales SaveBackIntoOriginalFile honorOffScreenSettings #245 skipSVNFolders "
      "FeatureToggle.Editor.EnableChmToUrlTransformation GarbageCollectOnVIDispose "
      "GVariantTDR.AllowVariantsWithPlaceholders InplacerFindArraySlices SmoothLineDrawing UnloadDebugInfoOnDetach "
      "useDesktopColorPicker animateImages dialogClickFocus EnableReusableCode EnableReusableCodeCPUExt "
      "EnableSSEOptimization FPProtocol.PrintContextOnConnect FPProtocol.Server.SendPPLsInBottomUpOrder "
-     "loadAlwaysSearches LoadFromBIMGIfPresent menuBarsInWindows panels.keepAlive QXAddons.Enabled RT.DeployTypedefs"},
+     "loadAlwaysSearches LoadFromBIMGIfPresent menuBarsInWindows panels.keepAlive QXAddons.Enabled RT.DeployTypedefs "
+     "AddExecThreadsDynamically UsePublicCacheForInstCache useOldData useOldDataOnArrays UseXftFonts XFloatersFloat "
+     "XShowHideFloaters useControlAsMeta writeToStatusLogFile"},
     {SettingType::kBool, 0,
      "#35 #65 #34 #52 #56 #165 #193 #276 ExecHiliteTracing #320 #236 #238 suppressPopups #138 #225 #226 #200 "
      "coerceFromVariant #264 allowOpenFPOfInstanceVIs allowStaticVIRefInstanceDragDrop showFullPathOfInstanceVIs "
@@ -78,12 +80,14 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "FPProtocol.EnableMessageLog FPProtocolSuppressPutUpDialog GarbageCollectionAtVIClose GPIBCloseBoard "
      "hideRemotePopupMenus Invert3DPictImage keepIntensityBitmaps KWOT.DumpInformationalMessages KWT.useCPUID "
      "Linker.NotifyOnMissingExtFunc RefObject.CheckRefObjListSortedAndLog RefObject.ValidityChecker.LogOnly "
-     "RelaxQualifiedNameMatching scrollChartsDirectly silentDatalogConvert VILoad.LocationLogging AllowDeepRecursion "
+     "RelaxQualifiedNameMatching scrollChartsDirectly silentDatalogConvert VILoad.LocationLogging "
      "alwaysAllocateL1CacheBlocks beVerboseInBlocker ClipboardDebugOutput DisableContextHelp "
      "DoBIMGAppLoadSanityChecks DWarnForUnreservedOrUnClonedVI enterTogglesOnlyButtons FilterExec ObjCacheNextToDist "
      "pretendToUseCyrillicScript readAllOpDataInLoadProc ReportExtLibCrossLink reportsAllOfDownloads "
      "RTEHasObjCacheAccess ServiceLocator.LazyInit shareDefaultsAmongClones simpleCloneSuffixes "
-     "VisaCloseSessionsOnIdle"},
+     "VisaCloseSessionsOnIdle #46 DisableUTF8 DPrintWhenThreadsAreAdded DWarnOnOutOfMemory EnableXThreads "
+     "gCachedArc.extreme PrintTx TestMethodSerialization useLocaleDecimalPt usePixelFontSize "
+     "debugkeys exclusiveMetaKey sunKeyboard"},
     {SettingType::kNumber, 0,
      "#105=1000 #168 #265=41 #368=50 #329=10000 #330=10000 FindSpaceCreateZone=150 compileOptimizeFlags "
      "numStatusItemsToLog disableCrossLinkWarningDlgs projectInternalOptions=192 #421 #422 PlotHitThreshold=2 #424=32 "
@@ -92,10 +96,19 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "Bookending.MaxThreshold=250 Bookending.WaitCoefficient=100 DefaultNewControlVIType=1 "
      "SelectiveDeallocation.LargeBufferThreshold=65536 VisaSelectionIndex=1 extFuncCatching=1 #480=16000 #284 #167=99 "
      "#593 sourceOnlyTransactionFrequency=1 asynchWiresEnabled=1 blinkInterval=1000 DeepestAllowableRecursion=10000 "
-     "initialClonePoolSize=1 CIntSimulatedFlags ForceCodePageMapping graphRepeatIntervalMs=100 MaxCPUsSystemPool"},
+     "initialClonePoolSize=1 CIntSimulatedFlags ForceCodePageMapping graphRepeatIntervalMs=100 MaxCPUsSystemPool "
+     "abortMin=1024 animationMinFrameDelay BIMGThreadCount=-1 CodeRegistryMaxCacheEntries "
+     "CodeRegistryMaxCacheMem=131072 dateSeparatorChar=47 FPUpdateRate=10 maxUndoSteps=99 "
+     "RegExpMatchLimitRecursion=10000 RemoteIOVConfigurationTimeout=60 resettingDlgDelay=1100 scriptServerDelay "
+     "SelectiveDeallocation.CacheRefreshStrategy.MaxNumCallsWithEmptyCache=5 "
+     "SelectiveDeallocation.CacheRefreshStrategy.MaxRefreshCycle=500000 "
+     "SelectiveDeallocation.CacheRefreshStrategy.RefreshCycle=5 "
+     "SelectiveDeallocation.CacheRefreshStrategy.RefreshCycleMultiplier=10 SIMDExtLimit=-1 timeSeparatorChar=58 "
+     "warnMin=10240 ZCompressLevel=6"},
     {SettingType::kColor, 0,
      "#4=0xE2E2E2 #11 #12=0x01000030 #106=0xFFFF00 #107=0xFF0000 #519 #520=0x0000FF #521 #522=0x0000FF #523=0x0000FF "
-     "#524=0x842AFF #525=0x969696 #526=0x009999 #527=0xC80061 #528=0x208900 #580 #32=0x01000031 #33=0x01000032"},
+     "#524=0x842AFF #525=0x969696 #526=0x009999 #527=0xC80061 #528=0x208900 #580 #32=0x01000031 #33=0x01000032 "
+     "blinkForeground=0xFFFF00 blinkBackground=0xFF0000"},
 };
 // clang-format on
 

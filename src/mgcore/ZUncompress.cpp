@@ -6,11 +6,11 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 
 namespace {
@@ -121,7 +121,5 @@ MgErr ZUncompressLStrNoSizeCheck(LStrHandle compressed, LStrHandle* text) {
 }
 
 int32_t GetZCompressLevel() {
-    int32_t level = 6;
-    CfgGetDefault(FourCC("I32 "), "ZCompressLevel", &level);
-    return std::clamp(level, 0, 9);
+    return std::clamp(GetSetting("ZCompressLevel"), 0, 9);
 }

@@ -25,10 +25,10 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/TrackedObject.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "panel/Above.h"
@@ -37,6 +37,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/VIPrinting.h"
 #include "panes/Pane.h"
+#include "qxrt/Errors.h"
 #include "tdutils/tdprint/TDPrint.h"
 #include "tracing/VIProfiler.h"
 #include "vi/Above.h"
@@ -398,13 +399,7 @@ MgErr TakeProgramsValue(DSHeader* program, const FPDCOInfo& control, const QXDat
 }
 
 bool KeepsOldValues() {
-    static const bool keeps = [] {
-        int32_t always = 1, ofArrays = 1;
-        CfgGetDefault(FourCC("Bool"), "useOldData", &always);
-        CfgGetDefault(FourCC("Bool"), "useOldDataOnArrays", &ofArrays);
-        return always && ofArrays;
-    }();
-    return keeps;
+    return GetSetting("useOldData") && GetSetting("useOldDataOnArrays");
 }
 
 }  // namespace
@@ -496,8 +491,7 @@ MgErr FollowProgram(VirtualInstrument& vi) {
     DataSpace* const space = vi.Execution().DataBlock();
     if (!space) return kErrNone;
     constexpr int32_t kUsualRate = 10, kSlowestRate = 1000;
-    int32_t rate = kUsualRate;
-    CfgGetDefault(FourCC("I32 "), "FPUpdateRate", &rate);
+    const int32_t rate = GetSetting("FPUpdateRate");
     gUpdateRateMs = static_cast<uint32_t>(rate < 0 ? kUsualRate : std::min(rate, kSlowestRate));
     if (!gBatchMutex)
         if (const MgErr err = ThMutexCreate(&gBatchMutex, "gBatchDCOUpdatesMutex")) return err;

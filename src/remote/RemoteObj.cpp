@@ -5,9 +5,9 @@
 #include <mutex>
 
 #include "mgcore/BinData.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 
 namespace {
 
@@ -27,15 +27,10 @@ uint32_t NewRef() {
 }
 
 struct Diagnostics {
-    int32_t flattensAll = 0, printsAll = 0;
+    int32_t flattensAll, printsAll;
 };
 const Diagnostics& GetDiagnostics() {
-    static const Diagnostics asked = [] {
-        Diagnostics its;
-        CfgGetDefault(FourCC("Bool"), "TestMethodSerialization", &its.flattensAll);
-        CfgGetDefault(FourCC("Bool"), "PrintTx", &its.printsAll);
-        return its;
-    }();
+    static const Diagnostics asked = {GetSetting("TestMethodSerialization"), GetSetting("PrintTx")};
     return asked;
 }
 

@@ -85,7 +85,7 @@ MgErr ThisApp::GetObjRef(FindObjRequest& request) {
     if (MgErr err = FindStart(request, &start)) return err;
     if (MgErr err = Find(request, start, &found)) return err;
     const int32_t wanted = request.type.OMIdKind(), classId = GetQXObjClass(found, 0, true);
-    if (!classId) return kErrNoPart;
+    if (!classId) return kErrNoSuchObject;
     if (!QXObjClassIsA(classId, wanted)) return kErrCannotCast;
     uint32_t flags = (request.vi ? request.vi->GetFlags() : request.object->GetRefFlags()) & QXObjRef::kInherited;
     if (found->IsKindOf(kDDOClass))

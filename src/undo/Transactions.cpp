@@ -9,8 +9,8 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PanelState.h"
 #include "mgcore/BreadCrumbs.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringOutput.h"
 #include "mgcore/StringUtils.h"
 #include "undo/History.h"
@@ -33,13 +33,7 @@ void ForgetUndo(const ObjectHeap* panel) {
 }
 
 static size_t UndoDepth() {
-    constexpr int32_t kUsual = 99;
-    static const size_t depth = [] {
-        int32_t steps = kUsual;
-        CfgGetDefault(FourCC("I32 "), "maxUndoSteps", &steps);
-        return size_t(std::clamp(steps, 1, 99));
-    }();
-    return depth;
+    return size_t(std::clamp(GetSetting("maxUndoSteps"), 1, 99));
 }
 
 bool VIUndoEnabled(const VirtualInstrument* vi) {

@@ -11,8 +11,8 @@
 #include "QXManager/ColorPixels.h"
 #include "mgcore/BlockedSignal.h"
 #include "mgcore/CommandLine.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "windows/MainLoop.h"
 #include "windows/X11.h"
 
@@ -150,9 +150,7 @@ bool IsDisplayNamed() {
 int32_t WOpenDisplay() {
     if (gDisplay) return 0;
     const Options options = ReadOptions();
-    int32_t threads = 0;
-    CfgGetDefault(FourCC("Bool"), "EnableXThreads", &threads);
-    if (threads) XInitThreads();
+    if (GetSetting("EnableXThreads")) XInitThreads();
     gDisplay = XOpenDisplay(options.display);
     if (!gDisplay) {
         const char* const name = XDisplayName(options.display);  // what it has tried

@@ -12,8 +12,9 @@
 #include <cwchar>
 #include <string>
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Strings.h"
 #include "qxrt/Time.h"
 #include "windows/Display.h"
 #include "windows/TipStrips.h"
@@ -126,27 +127,11 @@ bool IsModifier(KeySym symbol) {
     return symbol == XK_Mode_switch || symbol == XK_Num_Lock || (symbol >= XK_Shift_L && symbol <= XK_Hyper_R);
 }
 
-struct KeyboardSettings {
-    int32_t sunKeyboard = 0, useControlAsMeta = 1, exclusiveMetaKey = 0, debugKeys = 0;
-};
-KeyboardSettings gSettings;
-bool gHasSettings;
-const KeyboardSettings& Settings() {
-    if (!gHasSettings) {
-        gSettings = {};
-        CfgGetDefault(FourCC("Bool"), "sunKeyboard", &gSettings.sunKeyboard);
-        CfgGetDefault(FourCC("Bool"), "useControlAsMeta", &gSettings.useControlAsMeta);
-        CfgGetDefault(FourCC("Bool"), "exclusiveMetaKey", &gSettings.exclusiveMetaKey);
-        CfgGetDefault(FourCC("Bool"), "debugkeys", &gSettings.debugKeys);
-        gHasSettings = true;
-    }
-    return gSettings;
-}
 uint32_t When(bool is, uint32_t bits) {
     return is ? bits : 0;
 }
 uint32_t ControlBits() {
-    return kControlModifier | (Settings().useControlAsMeta ? kMenuModifier | kOptionModifier : 0);
+    return kControlModifier | (GetSetting("useControlAsMeta") ? kMenuModifier | kOptionModifier : 0);
 }
 constexpr uint32_t kAltBits = kAltModifier | kMenuModifier | kOptionModifier;
 
@@ -290,10 +275,9 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
     if (const WindHandle typedIn = WFindWindowForXWindow(key->window)) {
         SetPoints(event, typedIn, key->x, key->y);
     }
-    const KeyboardSettings& settings = Settings();
     const uint32_t modifiers = WXStateToModifiers(key->state);
     event->input.modifiers = modifiers;
-    if (settings.sunKeyboard) {
+    if (GetSetting("sunKeyboard")) {
         for (const SunKey& sun : kSunKeys) {
             if (sun.code != key->keycode) continue;
             event->input.virtualKey = sun.key;
@@ -302,7 +286,7 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
         }
     }
     const unsigned state = key->state;
-    key->state &= ~(Mod1Mask | (settings.useControlAsMeta ? ControlMask : 0u));  // the plain character
+    key->state &= ~(Mod1Mask | (GetSetting("useControlAsMeta") ? ControlMask : 0u));  // the plain character
     KeySym symbol;
     const Wind_t* const w = WindowRecord(event->window);
     const std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
@@ -320,7 +304,7 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
     if (!text.empty()) at = TakeCharacter(text, 0, event);
     if (symbol && KeyOf(symbol) != vkAscii) event->input.virtualKey = KeyOf(symbol);
     if (symbol == XK_ISO_Left_Tab) event->input.character = '\t';
-    if (settings.sunKeyboard && state & Mod3Mask) ApplyNumLock(*key, symbol, event);
+    if (GetSetting("sunKeyboard") && state & Mod3Mask) ApplyNumLock(*key, symbol, event);
     SetKeyCode(*key, event);
     while (at < text.size()) {
         WEvent one = *event;
@@ -340,7 +324,7 @@ WindHandle WindowForKey(const XKeyEvent& key) {
 }
 
 bool HandleDebugKey(const WEvent& event) {
-    if (!Settings().debugKeys || event.what != weKey || !(event.input.modifiers & kAltModifier) ||
+    if (!GetSetting("debugkeys") || event.what != weKey || !(event.input.modifiers & kAltModifier) ||
         !(event.input.modifiers & kShiftModifier))
         return false;
     static bool isSynchronous;
@@ -388,8 +372,7 @@ bool IsAutoRepeat(const XKeyEvent& released) {
 }  // namespace
 
 uint32_t WXStateToModifiers(uint32_t state) {
-    const KeyboardSettings& settings = Settings();
-    const bool controlAlone = settings.exclusiveMetaKey && settings.useControlAsMeta;
+    const bool controlAlone = GetSetting("exclusiveMetaKey") && GetSetting("useControlAsMeta");
     return When(state & ShiftMask, kShiftModifier) | When(state & LockMask, kCapsLockModifier) |
            When(state & Mod1Mask && !controlAlone, kAltBits) | When(state & ControlMask, ControlBits()) |
            When(state & Button1Mask, kLeftButton) | When(state & Button2Mask, kMiddleButton) |
@@ -419,7 +402,7 @@ void WKeepPointer(WindHandle window) {
     if (!(state & (Button1Mask | Button2Mask | Button3Mask))) XUngrabPointer(gDisplay, CurrentTime);
 }
 bool WUsesControlAsMeta() {
-    return Settings().useControlAsMeta;
+    return GetSetting("useControlAsMeta");
 }
 uint32_t WLatinLetterOf(const InputEvent& key) {
     constexpr unsigned kLayouts = 4, kLayoutShift = 13;
@@ -670,7 +653,6 @@ void CloseInputMethod() {
     gClicks = {};
     gUserTime = 0;
     gXLastMouseEvent = {};
-    gHasSettings = false;
 }
 
 // Few input methods want them, and looking for them takes seconds on remote displays.

@@ -5,11 +5,11 @@
 #include <cstring>
 
 #include "QXManager/Alert.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 
 namespace {
 
@@ -32,8 +32,7 @@ class MemFullInfoStringsService final : public RefcountedServiceObject_T<MemFull
         for (int32_t i = 0; i < kTexts; i++)
             if (!MGApp() || MGApp()->GetAppString(kFirstAppString + i, gTexts[i], kDefaultText))
                 std::memcpy(gTexts[i], kDefaultText, sizeof kDefaultText);
-        gOnlyLogs = 0;
-        CfgGetDefault(FourCC("Bool"), "DWarnOnOutOfMemory", &gOnlyLogs);
+        gOnlyLogs = GetSetting("DWarnOnOutOfMemory");
         SetOutOfMemoryProc(NoticeFailure);
         return kErrNone;
     }

@@ -17,6 +17,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Strings.h"
 #include "windows/Desktop.h"
 #include "windows/Display.h"
@@ -115,12 +116,10 @@ void MakeTopLevel() {
 }
 
 void ReadSettings() {
-    int32_t synchronous = 0, hides = 1, floats = 1;
-    CfgGetDefault(FourCC("Bool"), "XShowHideFloaters", &hides);
-    CfgGetDefault(FourCC("Bool"), "XFloatersFloat", &floats);
+    int32_t synchronous = 0;
     if (!CfgGetDefault(FourCC("Bool"), "synchronize", &synchronous)) XSynchronize(gDisplay, synchronous);
-    gWM.hidesFloaters = hides;
-    gWM.floatersFloat = floats;
+    gWM.hidesFloaters = GetSetting("XShowHideFloaters");
+    gWM.floatersFloat = GetSetting("XFloatersFloat");
 }
 
 int32_t HandleManagerEvent(WEvent* event, uint64_t, Wind_t*) {

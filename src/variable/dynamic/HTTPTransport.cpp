@@ -7,7 +7,8 @@
 #include <mutex>
 #include <utility>
 
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "variable/Status.h"
 #include "wuq_shared/HttpClient.h"
 
@@ -138,7 +139,7 @@ struct Host {
 
 std::recursive_mutex gRequests;  // guards all of it
 void* gClient;
-int32_t gTimeout = 60;
+int32_t gTimeout;  // seconds
 std::map<std::string, Host> gHosts;
 
 // The first failure of several calls.
@@ -159,7 +160,7 @@ MgErr EnsureClient() {
     if (gClient) return kErrNone;
     gClient = pemso::HttpEasyInit();
     if (!gClient) return kErrControllerNoClient;
-    CfgGetDefault(FourCC("I32 "), "RemoteIOVConfigurationTimeout", &gTimeout);
+    gTimeout = GetSetting("RemoteIOVConfigurationTimeout");
     const MgErr err = Options()
                           .Set(kTimeout, long{gTimeout})
                           .Set(kConnectTimeout, 5L)
