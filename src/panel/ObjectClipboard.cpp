@@ -10,6 +10,7 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjTrees.h"
@@ -132,7 +133,13 @@ uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command) {
     if (from) SetPaneColor(RootOf(clipboard)->GetPane(), GetPaneColor(from));
     RefreshClipboardImage();
     SetClipboardKind(kind);
-    return command == kCutDataItem ? CutSelectedData(selection->At(0)) : 0;
+    if (command != kCutDataItem) return 0;
+    std::vector<KeptObject> cut;  // programs hear of each, and may close the panel
+    for (int32_t i = 0; i < selection->count; i++) cut.emplace_back(selection->At(i));
+    uint32_t reply = 0;
+    for (const KeptObject& one : cut)
+        if (BasicObject* const control = one.Get()) reply |= CutSelectedData(control);
+    return reply;
 }
 
 static constexpr Point kFirstPlace = {50, 50};
@@ -167,11 +174,13 @@ MgErr PutImageOnClipboard(int32_t image) {
     return err;
 }
 MgErr RefreshClipboardImage() {
-    Pane* const pane = RootOf(CreateClipboardVI())->GetPane();
+    const VirtualInstrument* const vi = CreateClipboardVI();
+    if (!vi) return kErrNoMemory;
+    Pane* const pane = RootOf(vi)->GetPane();
     const Rect all = BoundsOfObjects(pane);
     if (DEmptyRect(&all)) return kErrNone;
-    pane->bounds = {0, 0, int16_t(RectHeight(&all)), int16_t(RectWidth(&all))};
-    SetPaneOrigin(pane, {int16_t(-all.top), int16_t(-all.left)});
+    pane->bounds = {0, 0, Pinned(RectHeight(&all)), Pinned(RectWidth(&all))};
+    SetPaneOrigin(pane, {Pinned(-all.top), Pinned(-all.left)});
     return CopyImageToClipboard(pane, false);
 }
 

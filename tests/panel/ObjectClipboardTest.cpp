@@ -70,16 +70,19 @@ TEST_F(ObjectClipboardThreadTest, ItHasCopiesOfWhatIsSelected) {
 TEST_F(ObjectClipboardThreadTest, ValuesThatAreCutLieOnlyThere) {
     const TDImpPtr type = MakeArrayTD(1, GetInt32TDR());
     auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {70, 10, 90, 110});
+    auto* const other = AddControl<IndexArray>(panel, kArrayClass, type, {100, 10, 120, 110});
     Open();
     const auto countIn = [&](BasicObject* control) {
         return QXDataPtr{type, control->owner->DataPtr(control, 0)}.ArrayElementCount();
     };
-    EXPECT_EQ(0, QXDataPtr(type, array->owner->DataPtr(array, 0)).SetArraySize(3));
-    Select({array});
+    for (IndexArray* const one : {array, other})
+        EXPECT_EQ(0, QXDataPtr(type, one->owner->DataPtr(one, 0)).SetArraySize(3));
+    Select({array, other});
     EXPECT_FALSE(CopySelectionToClipboard(panel->heap, kCutDataItem) & kReplyFailed);
     EXPECT_EQ(kValuesCopied, GetClipboardKind());
     EXPECT_EQ(3, countIn(Copies()->At(0)));
     EXPECT_EQ(0, countIn(array));
+    EXPECT_EQ(0, countIn(other));
 }
 TEST_F(ObjectClipboardThreadTest, TextsAndImagesLieThereAsObjects) {
     Open();
