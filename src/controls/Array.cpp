@@ -274,7 +274,7 @@ DataManagerRecipe* IndexArray::OpDefDataRecipe(RecipeKind kind) {
     if (!type.IsArray() || !sourceType.IsArray()) return DDO::OpDefDataRecipe(kind);
     auto recipe = std::make_unique<DataManagerRecipe>();
     if (type.NumDims() != sourceType.NumDims()) {
-        recipe->Add<CallAdjArrDimsSrcToDst_DMInstruction>(sourceType, type.NumDims());
+        recipe->Add<CallAdjArrDimsSrcToDst_DMInstruction>(sourceType, type);
     } else {
         const bool isThere = GetTransactInfo(element).source == ContentOfContainer(source);
         auto loop = std::make_unique<LoopOfSourceNumElts_DMRecipe>(sourceType, type);

@@ -108,7 +108,9 @@ DataManagerRecipe* TypeDef::OpDefDataRecipe(RecipeKind kind) {
     const OpDefCopy how = GetOpDefCopyParameters(this, &source);
     const bool isInner = how != OpDefCopy::kUnknown && how != OpDefCopy::kNoSource;
     if (!isInner || !Inner()) return DDO::OpDefDataRecipe(kind);
-    return kind == kOperateData ? Inner()->OperateDataRecipe() : Inner()->DefaultDataRecipe();
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    AddRecipeOf(recipe.get(), Inner(), kind, HasSource(how));
+    return recipe.release();
 }
 uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {
     constexpr uint16_t kIsOutOfRange = 0x2000, kRangeState = 0xC;

@@ -140,37 +140,39 @@ MgErr SzDstHFrSrcNElts_DMInstruction::Interpret(DataManagerRecipe& recipe) {
     return kErrNone;
 }
 MgErr CallAdjArrDimsSrcToDst_DMInstruction::Interpret(DataManagerRecipe& recipe) {
-    const uint32_t dims = sourceType.NumDims();
+    const uint32_t dims = sourceType.NumDims(), destinationDims = destinationType.NumDims();
     if (!HasBoth(recipe) || !dims || !destinationDims || sourceType.IsArrayInterface())
         return Refuse("the dimensions of what is no array");
     UHandle from;
     std::memcpy(&from, recipe.source, sizeof from);
     if (!from) return kErrNone;
+    const TDImpPtr adjusted = sourceType.StrippedCopy();
+    if (const MgErr err = adjusted.SetNumDims(destinationDims)) return err;
     UHandle copy = nullptr;
     MgErr err = sourceType.CopyData(recipe.source, &copy);
     if (!err) err = AdjustArrayDims(sourceType, &copy, dims, destinationDims);
-    TDImpPtr type = sourceType.StrippedCopy();
     if (err) {
-        type.DeflateDataEx(&copy, true);
+        sourceType.DeflateDataEx(&copy, true);
         return err;
     }
-    if (const MgErr failed = type.SetNumDims(destinationDims)) return failed;
-    type.DeflateDataEx(recipe.destination, true);
-    std::memcpy(recipe.destination, &copy, sizeof copy);
-    return kErrNone;
+    if (adjusted.CopyDataConvert(destinationType, &copy, recipe.destination))
+        err = destinationType.ResetToDefaultData(recipe.destination);
+    adjusted.DeflateDataEx(&copy, true);
+    return err;
 }
 
 MgErr TextToNum_DMInstruction::Interpret(DataManagerRecipe& recipe) {
     Part* const part = FindPart(control, kNumberTextPart);
     if (ObjClassId(part) != kNumericLabelClass) return kErrNone;
-    if (!HasBoth(recipe) || !destinationType.IsNumeric()) return Refuse("a text for what is no number");
+    if (!recipe.destination || !destinationType.IsNumeric()) return Refuse("a text for what is no number");
     const auto* const text = static_cast<const NumericLabel*>(part);
     const std::string_view format = text->format ? TextOf(text->format) : "%0.2f";
     QXLocalValue old(destinationType), typed(destinationType);
-    if (const MgErr err = sourceType.CopyDataConvert(destinationType, recipe.source, old.data)) return err;
-    if (!ScanDataFromDisplay(format, TextOf(text->GetText()), destinationType, old.data, typed.data, text))
-        if (const MgErr err = destinationType.CopyData(typed.data, recipe.destination)) return err;
-    return UpdateDDOFromData_DMInstruction(control).Interpret(recipe);
+    MgErr err = recipe.source ? sourceType.CopyDataConvert(destinationType, recipe.source, old.data)
+                              : destinationType.CopyData(recipe.destination, old.data);
+    if (!err && !ScanDataFromDisplay(format, TextOf(text->GetText()), destinationType, old.data, typed.data, text))
+        err = destinationType.CopyData(typed.data, recipe.destination);
+    return err ? err : UpdateDDOFromData_DMInstruction(control).Interpret(recipe);
 }
 MgErr CopyPrivateData_DMInstruction::Interpret(DataManagerRecipe&) {
     return control->CopyPrivateData(source);

@@ -118,16 +118,16 @@ struct SzDstHFrSrcNElts_DMInstruction final : DataManagerRecipeInstruction {
     MgErr Interpret(DataManagerRecipe& recipe) override;
     const TDImpPtr arrayType;
 };
-// The destination has another number of dimensions. What they have in common is in its last ones.
+// The destination has another number of dimensions. What they have in common is in its last ones. It has no elements
+// when the source's can't become its own.
 struct CallAdjArrDimsSrcToDst_DMInstruction final : DataManagerRecipeInstruction {
-    CallAdjArrDimsSrcToDst_DMInstruction(TDImpPtr of, uint32_t dimensions)
-        : sourceType(std::move(of)), destinationDims(dimensions) {}
+    CallAdjArrDimsSrcToDst_DMInstruction(TDImpPtr from, TDImpPtr to)
+        : sourceType(std::move(from)), destinationType(std::move(to)) {}
     MgErr Interpret(DataManagerRecipe& recipe) override;
-    const TDImpPtr sourceType;
-    const uint32_t destinationDims;
+    const TDImpPtr sourceType, destinationType;
 };
 
-// What the user has typed into a number becomes its value.
+// What the user has typed into a number becomes its value. Without a source it had the one that is there.
 struct TextToNum_DMInstruction final : DataManagerRecipeInstruction {
     TextToNum_DMInstruction(BasicObject* number, TDImpPtr from, TDImpPtr to)
         : control(number), sourceType(std::move(from)), destinationType(std::move(to)) {}

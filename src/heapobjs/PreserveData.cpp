@@ -114,6 +114,7 @@ MgErr RunDataManager(BasicObject* object) {
     return err;
 }
 MgErr PreserveData(VirtualInstrument* vi) {
+    if (vi->flags3 & vi3KeepsNothing) return kErrNone;  // the notes stay until it does
     const OHExtension* const extension = vi->GetFPHeap() ? HeapExtension(vi->GetFPHeap()) : nullptr;
     const bool isUndone = bool(vi->flags2 & vi2AbortRuns);
     MgErr err = isUndone || !extension || !extension->root ? MgErr{kErrNone} : RunDataManager(extension->root);

@@ -58,25 +58,35 @@ TEST(DataRecipesTest, ArraysGetTheSizeAndTheElementsOfTheirSource) {
 }
 
 TEST(DataRecipesTest, AnArrayOfOtherDimensionsTakesTheFirstRow) {
-    const TDImpPtr table = MakeArrayTD(2, GetInt32TDR()), list = MakeArrayTD(1, GetInt32TDR());
+    const TDImpPtr table = MakeArrayTD(2, GetInt32TDR()), list = MakeArrayTD(1, GetFloat64TDR());
     QXLocalArray from(table), to(list);
     ASSERT_EQ(0, from.SetArraySize2D(2, 2));
     const int32_t numbers[] = {1, 2, 3, 4};
     std::memcpy(from.ArrayElementPtr().data, numbers, sizeof numbers);
     ASSERT_EQ(0, to.SetArraySize(5));
     DataManagerRecipe recipe;
-    recipe.Add<CallAdjArrDimsSrcToDst_DMInstruction>(table, 1u);
+    recipe.Add<CallAdjArrDimsSrcToDst_DMInstruction>(table, list);
     recipe.source = static_cast<uint8_t*>(from.data);
     recipe.destination = static_cast<uint8_t*>(to.data);
     ASSERT_EQ(0, recipe.InterpretRecipe());
     ASSERT_EQ(2, to.ArrayElementCount());
-    EXPECT_EQ(2, to.Element(1).GetInt32());
+    EXPECT_EQ(2, to.Element(1).GetDouble());
 
     DebugCapture reports;
     LoopOfSourceNumElts_DMRecipe loop(table, list);
     loop.source = recipe.source;
     loop.destination = recipe.destination;
     EXPECT_EQ(1, loop.InterpretRecipe());
+
+    const TDImpPtr texts = MakeArrayTD(1, GetStringTDR());
+    QXLocalArray none(texts);
+    ASSERT_EQ(0, none.SetArraySize(1));
+    DataManagerRecipe unfit;
+    unfit.Add<CallAdjArrDimsSrcToDst_DMInstruction>(table, texts);
+    unfit.source = recipe.source;
+    unfit.destination = static_cast<uint8_t*>(none.data);
+    EXPECT_EQ(0, unfit.InterpretRecipe());
+    EXPECT_EQ(0, none.ArrayElementCount()) << "numbers are no texts";
 }
 
 }  // namespace

@@ -68,6 +68,10 @@ TEST_F(PreserveDataThreadTest, AnotherControlTakesOverValueAndRange) {
     Value(old).SetDouble(7);
     Value(old, 1).SetDouble(3);
     Note(now, old);
+    vi->flags3 |= vi3KeepsNothing;
+    EXPECT_EQ(0, PreserveData(vi.get()));
+    EXPECT_EQ(old, GetTransactInfo(now).source) << "for later";
+    vi->flags3 &= ~vi3KeepsNothing;
     EXPECT_EQ(0, PreserveData(vi.get()));
     EXPECT_EQ(7, Value(now).GetInt32());
     EXPECT_EQ(3, Value(now, 1).GetInt32());
@@ -96,6 +100,16 @@ TEST_F(PreserveDataThreadTest, ANewTypeKeepsWhatItCan) {
     number->owner->objFlags |= kObjTypeChanged;
     EXPECT_EQ(0, PreserveData(vi.get()));
     EXPECT_EQ("", TextIn(number));
+}
+TEST_F(PreserveDataThreadTest, WhatWasTypedBecomesTheValue) {
+    constexpr uint32_t kHasNewText = 0x8000000;
+    StdNumeric* const number = AddNumber(GetFloat64TDR());
+    Label* const text = AddText(number, kNumberTextPart, {10, 10, 30, 60}, kOneLine | kEditable, kNumericLabelClass);
+    EXPECT_EQ(0, text->SetText(reinterpret_cast<const uint8_t*>("12.5"), 4));
+    number->objFlags |= kHasNewText;
+    number->owner->objFlags |= kObjTypeChanged;
+    EXPECT_EQ(0, PreserveData(vi.get()));
+    EXPECT_EQ(12.5, Value(number).GetDouble());
 }
 TEST_F(PreserveDataThreadTest, ArraysKeepTheirElements) {
     IndexArray *const old = AddNumberArray(panel, 2, 2, 2), *const now = AddNumberArray(panel, 2, 2, 2);
