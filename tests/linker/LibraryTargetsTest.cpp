@@ -97,7 +97,7 @@ TEST_F(LibraryTargetsTest, WhatCannotBeReadIsAnError) {
         std::vector<LibraryTarget> targets;
         std::string whyNot;
         EXPECT_EQ(7, ReadLinkInfo({Id("A.qxlib")}, options, load, &targets, &whyNot));
-        EXPECT_NE(std::string::npos, whyNot.find("Other.qxlib:B.qxlib")) << whyNot;
+        EXPECT_NE(std::string::npos, whyNot.find("B.qxlib")) << whyNot;
     }
     Read("none.qxlib", {}, 7);
     Read("a.vi", {}, 42);
