@@ -263,7 +263,7 @@ MgErr XCtlInterfaceLinkObj::BuildClassInfo(ClassInfo* out) const {
         if (err) return;
         if (kind == kIsProperty) err = BuildPropertyInfo(item, &out->properties.emplace_back());
         if (kind == kIsMethod) err = BuildMethodInfo(item, &out->methods.emplace_back());
-        out->otherMembers += kind == kIsOther;
+        if (kind == kIsOther) out->otherMembers.push_back(item.GetName());
     });
     return err;
 }

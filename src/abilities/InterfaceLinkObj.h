@@ -54,7 +54,7 @@ public:
         std::string displayName, fileName;
         std::vector<Property> properties;
         std::vector<Method> methods;
-        uint32_t otherMembers = 0;
+        std::vector<std::string> otherMembers;  // their names
     };
     MgErr BuildClassInfo(ClassInfo* out) const;  // the first error: a VI is missing, or of no use
 

@@ -17,6 +17,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Errors.h"
@@ -72,6 +73,7 @@ class TargetsReader {
 public:
     TargetsReader(const ReadLinkInfoOptions& options, LoadState& load, std::vector<LibraryTarget>* all)
         : m_options(options), m_load(load), m_all(*all) {}
+    std::string whyNot;
 
     MgErr AddGiven(const LinkIdentity& file) {
         uint32_t kind = kNoFile;
@@ -90,16 +92,20 @@ public:
         for (size_t i = 0; i < m_toRead.size(); i++)
             if (const MgErr err = ReadLinkInfoForItem(m_toRead[i], i >= given)) {
                 DbgMsg(kDPrintf) << "Nobody knows what " << m_all[m_toRead[i]].identity << " refers to: " << err;
+                if (whyNot.empty()) whyNot = PathRef(m_all[m_toRead[i]].identity.GetPath()).ToString();
                 return err;
             }
         return kErrNone;
     }
 
 private:
-    uint32_t Place(const LinkIdentity& file, uint32_t kind) {  // in the list
+    std::string KeyOf(const LinkIdentity& file) const {
         const std::string path = PathRef(file.GetPath()).ToString(PathRefFormatCommandLine());
-        const auto [known, isNew] =
-            m_places.try_emplace(path.empty() ? file.GetDisplayString() : path, uint32_t(m_all.size()));
+        if (path.empty()) return file.GetDisplayString();
+        return m_options.comparesNames ? path + '\n' + file.GetDisplayString() : path;
+    }
+    uint32_t Place(const LinkIdentity& file, uint32_t kind) {  // in the list
+        const auto [known, isNew] = m_places.try_emplace(KeyOf(file), uint32_t(m_all.size()));
         if (isNew) m_all.push_back({file, kind, {}});
         return known->second;
     }
@@ -112,10 +118,13 @@ private:
         if (library.Error()) return library.Error();
         const LinkIdentity& its = library->GetIdentity();
         if (isNamed && !its.Matches(file)) {
-            DbgMsg(kDPrintf) << "The library is called " << its << ", and not " << file;
+            constexpr int32_t kOtherNameText = 16003;
+            whyNot = PathRef(file.GetPath()).ToString() + ": " + file.GetDisplayString() +
+                     GetAppStrResource(kOtherNameText) + its.GetDisplayString();
             return kErrNotFound;
         }
         m_all[place].identity = its.WithPath(file.GetPath());
+        m_places.try_emplace(KeyOf(m_all[place].identity), place);  // the given ones may have had a shorter name
         const uint32_t own = m_all[place].kind = FileKindFromType(PathStringTypeFromExtension(its.GetName()));
         for (const LinkRef* const ref : library->GetHeldLinkRefs())
             if (const uint32_t kind = KindOfTarget(own, *ref)) AddReadLinkInfoTarget(ref->GetIdentity(), kind, place);
@@ -139,6 +148,7 @@ private:
     }
 
     bool IsLeftOut(const LinkIdentity& file, uint32_t kind) const {
+        if (m_options.onlyGiven) return true;
         static constexpr uint32_t kSpecial[] = {kXNodeFile, 18, 21, 24};  // the others are files that VIs name
         if (m_options.skipsPolymorphic && (kind == kPolymorphicVIFile || IsMalleable(file))) return true;
         if (m_options.skipsSpecial && (std::ranges::count(kSpecial, kind) || IsMalleable(file))) return true;
@@ -164,20 +174,36 @@ private:
     const ReadLinkInfoOptions& m_options;
     LoadState& m_load;
     std::vector<LibraryTarget>& m_all;
-    std::unordered_map<std::string, uint32_t> m_places;  // by their paths, if they have any
+    std::unordered_map<std::string, uint32_t> m_places;  // by their paths, if they have any, and maybe names
     std::vector<uint32_t> m_toRead;
 };
+
+void TellWhereItLies(LibraryTarget* target) {
+    const QualifiedName& name = target->identity.GetQualifiedName();
+    const auto isStatechart = [&](int32_t fromEnd) {
+        return name.Size() >= fromEnd && PathStringTypeFromExtension(name[name.Size() - fromEnd]) == FourCC("QXSC");
+    };
+    target->isInPackedLibrary = QXLibpPathInQXLibp(PathRef(target->identity.GetPath()));
+    target->isStatechart = isStatechart(1);
+    target->isOfStatechart = isStatechart(2);
+}
 
 }  // namespace
 
 MgErr ReadLinkInfo(const std::vector<LinkIdentity>& files, const ReadLinkInfoOptions& options, LoadState& load,
-                   std::vector<LibraryTarget>* targets) {
+                   std::vector<LibraryTarget>* targets, std::string* whyNot) {
     targets->clear();
     return TryMgErr([&]() -> MgErr {
         TargetsReader reader(options, load, targets);
         for (const LinkIdentity& file : files)
-            if (const MgErr err = reader.AddGiven(file)) return err;
-        return reader.Read();
+            if (const MgErr err = reader.AddGiven(file)) {
+                if (whyNot) *whyNot = RealPath(file).ToString();
+                return err;
+            }
+        const MgErr err = reader.Read();
+        for (LibraryTarget& target : *targets) TellWhereItLies(&target);
+        if (whyNot) *whyNot = reader.whyNot;
+        return err;
     });
 }
 

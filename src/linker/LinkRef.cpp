@@ -2,8 +2,10 @@
 
 #include <string>
 
+#include "context/QXTarget.h"
 #include "linker/BadStatePriv.h"
 #include "linker/CloseOperation.h"
+#include "linker/FileLocator.h"
 #include "linker/InstanceVIs.h"
 #include "linker/LinkTablePriv.h"
 #include "linker/LoadState.h"
@@ -52,8 +54,16 @@ LinkRef::~LinkRef() {
     RemoveLast(m_refer.m_held, this);
 }
 
+// What comes with the class of another machine is as its maker left it.
+static bool IsOfTarget(const LinkIdentity& user, const LinkIdentity& used) {
+    const QXTarget* const target = FindTargetOf(used.GetContext());
+    const PathRef folder = target && target->GetTargetKind() ? target->GetTargetDirPath() : PathRef();
+    return folder.IsAPath() && (RealPath(user).IsWithin(folder) || RealPath(used).IsWithin(folder));
+}
 MgErr LinkRef::RefeeAccessScopeChanged() {
-    return TryMgErr([this] { m_refer.TestBroken(); });
+    return TryMgErr([this] {
+        if (!IsOfTarget(m_refer.GetIdentity(), m_identity)) m_refer.TestBroken();
+    });
 }
 
 void LinkRef::Dispose() {

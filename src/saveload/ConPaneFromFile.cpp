@@ -1,6 +1,10 @@
 #include "saveload/ConPaneFromFile.h"
 
+#include "data/TDComponentService.h"
+#include "linker/CloseOperation.h"
 #include "linker/LinkIdentity.h"
+#include "linker/LoadState.h"
+#include "linker/VILoad.h"
 #include "mgcore/QXExcept.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
@@ -36,6 +40,26 @@ TDImpPtr ReadConPaneTypeFromSource(LoadInstrumentSource& source, uint64_t contex
     return ReadFrom(source, version, context, id, false, preferCPC2);
 }
 
+// These versions saved panes whose tag refnums are not what the VI has once it is loaded.
+static bool IsTrusted(const TDImpPtr& pane, LoadInstrumentSource& source) {
+    uint32_t version = 0;
+    GetSavedVersion(0, source.GetResChainFor(kSaveRecord, 0), &version);
+    const bool isOfThem = version <= 0x8208003 || (version >= 0x8212000 && version <= 0x8502031);
+    return !isOfThem || !pane.IsFunction() || !TDContainsTagRefnum(pane);
+}
+static TDImpPtr PaneOfLoaded(const LinkIdentity& identity, bool preferCPC2) {  // null when it can't be loaded
+    constexpr uint64_t kOnlyToLook = kLoadRunsNot | LoadFlag(6) | kLoadWithoutProgress | kLoadActivatesNot |
+                                     kLoadFailsSilently | kLoadKeepsSource | kLoadNeedsPanel;
+    const AutoCloseOperation closing;
+    MgErr err = kErrNone;
+    bool wasInMemory = false;
+    VirtualInstrument* const vi = LoadVIByIdentity(identity, kOnlyToLook, &err, &wasInMemory);
+    if (!vi) return {};
+    const TDImpPtr pane = PaneOf(*vi, preferCPC2);
+    if (!wasInMemory) TryClose(*vi);
+    return pane;
+}
+
 TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path, bool preferCPC2) {
     TDImpPtr pane;
     TryMgErr([&] {
@@ -54,6 +78,8 @@ TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path, bool preferCPC2) {
         LinkIdentity found = identity;  // its libraries are part of its name
         const VirtualInstrument* const vi = source->FindLoadedVI(&found);
         pane = vi ? PaneOf(*vi, preferCPC2) : ReadConPaneTypeFromSource(*source, context, 0, preferCPC2);
+        if (vi || IsTrusted(pane, *source)) return;
+        if (const TDImpPtr loaded = PaneOfLoaded(found, preferCPC2)) pane = loaded;
     });
     return pane;
 }

@@ -5,8 +5,8 @@
 
 class LoadInstrumentSource;
 
-// The file may lie in an archive; nothing is loaded. Null when there is no such VI, or it has no connector pane.
-// preferCPC2: as callers see it, where that differs.
+// The file may lie in an archive; nothing is loaded, but for some old VIs with tag refnums. Null when there is no such
+// VI, or it has no connector pane. preferCPC2: as callers see it, where that differs.
 TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path, bool preferCPC2 = false);
 TDImpPtr ReadConPaneTypeFromSource(LoadInstrumentSource& source, uint64_t context, int32_t id = 0,
                                    bool preferCPC2 = false);

@@ -56,6 +56,9 @@ TEST_F(LibraryTargetsTest, ALibraryNamesItsFilesEachOnce) {
     EXPECT_EQ("A.qxlib:6>123 a.vi:2> B.qxlib:6> notes.txt:1> ", Read("A.qxlib", options));
     options.onlyOfBundles = true;
     EXPECT_EQ("A.qxlib:6> ", Read("A.qxlib", options));
+    options = {};
+    options.onlyGiven = true;
+    EXPECT_EQ("A.qxlib:6> ", Read("A.qxlib", options));
 }
 
 TEST_F(LibraryTargetsTest, WhatLiesInALibraryIsReadWhenSomebodyWantsIt) {
@@ -63,6 +66,8 @@ TEST_F(LibraryTargetsTest, WhatLiesInALibraryIsReadWhenSomebodyWantsIt) {
     Save("B.qxlib", Within("A.qxlib") + Item("b.vi", "VI"));
     ReadLinkInfoOptions options;
     options.isDeep = true;
+    EXPECT_EQ("A.qxlib:6>1 B.qxlib:6>02 b.vi:2> ", Read("A.qxlib", options));
+    options.comparesNames = true;
     EXPECT_EQ("A.qxlib:6>1 B.qxlib:6>02 b.vi:2> ", Read("A.qxlib", options));
 }
 
@@ -87,6 +92,13 @@ TEST_F(LibraryTargetsTest, WhatCannotBeReadIsAnError) {
     Read("A.qxlib", options, 7);
     Save("B.qxlib", Within("Other.qxlib"));
     Read("A.qxlib", options, 7);
+    {
+        LoadState load(Id("A.qxlib"));
+        std::vector<LibraryTarget> targets;
+        std::string whyNot;
+        EXPECT_EQ(7, ReadLinkInfo({Id("A.qxlib")}, options, load, &targets, &whyNot));
+        EXPECT_NE(std::string::npos, whyNot.find("B.qxlib")) << whyNot;
+    }
     Read("none.qxlib", {}, 7);
     Read("a.vi", {}, 42);
     Read("notes.txt", {}, 1059);
