@@ -237,21 +237,10 @@ Kept* KeptImage(const Control& control, int32_t left, int32_t bottom, int32_t wi
 
 // ---- To the port
 
-// The shades of a gray body on what is there already.
-void Emboss(const Rect& r, const SolidImage& image) {
-    SolidImage ground(0, 0, image.width, image.height);
-    if (IMesaBuffer(&r, ground.pixels.data(), kReadBuffer, image.width * 4, nullptr)) return;
-    for (size_t i = 0; i < ground.pixels.size(); i += 4) {
-        if (!image.pixels[i + 3]) continue;
-        for (size_t c = i; c < i + 3; c++) {
-            const int32_t shade = image.pixels[c] - kFlatGray;
-            if (std::abs(shade) > 1) ground.pixels[c] = uint8_t(std::clamp(ground.pixels[c] + shade, 0, 255));
-        }
-    }
-    IMesaBuffer(&r, ground.pixels.data(), kWriteBuffer, image.width * 4, nullptr);
-}
-
 // For screens that have few colours: what a pixel can't show, its neighbours make up for.
+bool HasFewColors() {
+    return DGetDepth() <= 15;
+}
 void Dither(SolidImage* image) {
     const int32_t levels = DGetDepth() == 15 ? 32 : 6, step = 255 / (levels - 1);
     std::vector<std::array<int32_t, 3>> errors(size_t(image->width) + 2);  // of the next row up to the pixel
@@ -274,6 +263,24 @@ void Dither(SolidImage* image) {
     }
 }
 
+// The shades of a gray body on what is there already.
+void Emboss(const Rect& r, const SolidImage& image) {
+    SolidImage ground(0, 0, image.width, image.height);
+    if (IMesaBuffer(&r, ground.pixels.data(), kReadBuffer, image.width * 4, nullptr)) return;
+    SolidImage shaded = ground;
+    for (size_t i = 0; i < ground.pixels.size(); i += 4) {
+        if (!image.pixels[i + 3]) continue;
+        for (size_t c = i; c < i + 3; c++) {
+            const int32_t shade = image.pixels[c] - kFlatGray;
+            if (std::abs(shade) > 1) shaded.pixels[c] = uint8_t(std::clamp(ground.pixels[c] + shade, 0, 255));
+        }
+    }
+    if (HasFewColors()) Dither(&shaded);
+    for (size_t i = 0; i < ground.pixels.size(); i += 4)
+        if (image.pixels[i + 3]) std::copy_n(&shaded.pixels[i], 3, &ground.pixels[i]);
+    IMesaBuffer(&r, ground.pixels.data(), kWriteBuffer, image.width * 4, nullptr);
+}
+
 void DrawPart(const Control& control, const Rect& r) {
     const Rect& whole = control.request.controlRect;
     const int32_t left = r.left - whole.left, bottom = whole.bottom - r.bottom, width = RectWidth(&r),
@@ -281,7 +288,7 @@ void DrawPart(const Control& control, const Rect& r) {
     Kept* const kept = KeptImage(control, left, bottom, width, height);
     SolidImage made = kept ? SolidImage(0, 0, 0, 0) : ImageOf(control, left, bottom, width, height);
     if (control.request.mode == kRenderEmboss) return Emboss(r, kept ? kept->image : made);
-    const bool hasFewColors = DGetDepth() <= 15;
+    const bool hasFewColors = HasFewColors();
     if (hasFewColors && kept) made = kept->image;
     if (hasFewColors) Dither(&made);
     const SolidImage& image = kept && !hasFewColors ? kept->image : made;

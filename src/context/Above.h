@@ -23,6 +23,7 @@ std::string DescribeRTTarget(uint64_t context, const std::string& name);  // on 
 // A property of the item of a project that is a machine. Leaves the value when there is none.
 void GetNumberOfTargetItem(const QXGuidType& item, const wchar_t* property, uint32_t* value);
 void WaitForVIReset(const std::string& name);          // that is being aborted: until it has ended, or some seconds
+bool IsResettingVI();                                  // that wait is going on
 uint64_t ContextOfCurrentProject();                    // 0 when no project is open
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 for a context that has gone
 uint64_t ContextOfAppRefnum(uint32_t application);     // 0 when it is no reference to an application here

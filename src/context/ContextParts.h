@@ -23,6 +23,7 @@ struct ContextParts {
     QXContextErrors errors;
     MenuRoutes routes;
     bool isDeploying = false;
+    int32_t loadsNoMembers = 0;  // above 0: libraries that finish a partial load do not
     std::vector<const VirtualInstrument*> entryPoints;  // of a built library: what its host calls
     std::unique_ptr<TagDataTable> tags;  // values that programs keep with it; null: none has yet
 };

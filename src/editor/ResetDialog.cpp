@@ -1,5 +1,6 @@
 // Programs that are being aborted end a little later: the user hears of those that take longer.
 #include <algorithm>
+#include <utility>
 
 #include "QXManager/Alerts.h"
 #include "actions/BusyCursor.h"
@@ -25,12 +26,18 @@ static ObjectHeap* ShowDialog(const std::string& text) {
     return dialog;
 }
 
+static bool gIsResetting;
+bool IsResettingVI() {
+    return gIsResetting;
+}
+
 // Nobody waits for ever for a program that doesn't hear: it may be in a library.
 void WaitForVIReset(const std::string& name) {
     constexpr uint32_t kMostMs = 10000;
     constexpr int32_t kTurnMs = 10, kText = 2026;
     const std::string text = GetAppStrResource(kText) + name;
     DbgMsg(kDPrintf) << text.c_str();
+    const bool wasResetting = std::exchange(gIsResetting, true);  // waiting, the application goes on working
     const bool wasBusy = EditorStillBusy(1, BusyBehavior::kImmediate);
     ObjectHeap* dialog = nullptr;
     bool isLate = false;
@@ -43,4 +50,5 @@ void WaitForVIReset(const std::string& name) {
     }
     if (dialog) DlgUnload(dialog);
     EditorStillBusy(wasBusy);
+    gIsResetting = wasResetting;
 }

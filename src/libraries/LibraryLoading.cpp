@@ -11,6 +11,7 @@
 #include "abilities/InterfaceLinkObj.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXLibp.h"
+#include "context/ContextParts.h"
 #include "context/QXContext.h"
 #include "context/QXTarget.h"
 #include "libraries/Above.h"
@@ -464,13 +465,19 @@ QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load
     return library;
 }
 
+bool gFinishesNoPartialLoads;
+void SuppressLibFinishPartialLoadRefeeLoading(QXContext& context, bool on) {
+    context.Parts().loadsNoMembers += on ? 1 : -1;
+}
+
 MgErr FinishPartialLoad(QXLibrary& library, LoadState& load) {
     if (library.GetFlags() & kLinkObjHasLoadedAll) return kErrNone;
     library.SetFlags(kLinkObjHasLoadedAll);
+    if (gFinishesNoPartialLoads) return kErrNone;
     const uint64_t number = library.GetIdentity().GetContext();
     const QXContext* const context = QXContext::Find(number);
     const QXTarget* const target = FindTargetOf(number);
-    const bool loads = !(context && context->IsPrivate()) && !(target && target->IsRealTime());
+    const bool loads = !(context && (context->IsPrivate() || context->Parts().loadsNoMembers > 0)) && !(target && target->IsRealTime());
     MgErr result = kErrNone;
     library.SetPurgeability(false);
     for (const uint32_t type : {kLibraryToLibrary, kLibraryToVI}) {

@@ -4,6 +4,7 @@
 
 #include "linker/LoadState.h"
 
+class QXContext;
 class QXLibrary;
 
 // The one in memory, or loaded with those that it belongs to. Its members are loaded when somebody needs them. 7 when
@@ -21,4 +22,7 @@ QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load
 // Its members come into memory that nobody has needed yet, and those of the libraries in it; once. The caller has a
 // close operation: what nobody needs at its end goes again. The first error; the others are loaded all the same.
 MgErr FinishPartialLoad(QXLibrary& library, LoadState& load);
+extern bool gFinishesNoPartialLoads;  // anywhere: libraries count as finished with what they have
+// The same for those of a context, until it is called as often with false; libraries in memory are still finished.
+void SuppressLibFinishPartialLoadRefeeLoading(QXContext& context, bool on);
 MgErr CheckLibraryFileVersion(uint32_t version);  // 1125 and 1452, as above

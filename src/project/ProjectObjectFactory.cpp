@@ -142,8 +142,10 @@ MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuid
     MgErr err = kErrNone;
     if (isLibrary) {
         const AutoPath file(path);
+        const LinkIdentity identity = LinkIdentity::InitFromPath(file, number);
+        if (FindMatchingLinkObj(identity, kLibraryLink, false)) return kErrNotServed;
         const bool asksNobody = gDebugSwitches.unattended;
-        LoadState load(LinkIdentity::InitFromPath(file, number), asksNobody ? uint64_t{kLoadQuietly} : 0);
+        LoadState load(identity, asksNobody ? uint64_t{kLoadQuietly} : 0);
         QXLibrary* const library = LoadQXLibraryFromPath(&err, file, number, load);
         if (!library) return err == kErrCancelled ? err : MgErr{kErrNone};  // it may stand there all the same
         const LinkRef* const outer = library->GetOwnerRef();

@@ -23,7 +23,7 @@ MgErr GetItemNameAndType(const CProjectItem& parent, PathRef* path, ItemDescript
 
 // Before a file that the user has chosen gets an item below the parent. When it belongs to a library that isn't around
 // the parent, he is asked whether he wants it all the same; 43: he doesn't. A library comes into memory with those in
-// it, which the caller's close operation keeps until the project has them.
+// it, which the caller's close operation keeps until the project has them. 1043: it is there already.
 MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuidType& type);
 // The libraries that one lists, with all in them. A load that may ask lets the user say where a missing one is. 7: one
 // stays missing; 43: the user gave up.

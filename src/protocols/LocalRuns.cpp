@@ -20,7 +20,8 @@
 
 namespace {
 
-constexpr int32_t kTexts = 26003, kQuestion = 1, kRunOnce = 2, kTrust = 3, kCancel = 4, kTitle = 7, kDenied = 8;
+constexpr int32_t kTexts = 26003, kQuestion = 1, kRunOnce = 2, kTrust = 3, kCancel = 4, kMore = 5,
+                  kHowToAllow = 6, kTitle = 7, kDenied = 8;
 constexpr char kTrusted[] = "TrustedServers";
 
 Held<ConfigManager> OpenSettings() {
@@ -70,8 +71,11 @@ MgErr MayRunForServer(const std::string& viName, const std::string& server) {
     int32_t isAllowed = 0;
     if (!settings || settings->Read(FourCC("Bool"), std::string("AllowBrowserToRunVIsLocally"), &isAllowed) ||
         !isAllowed) {
-        OneButtonAlertStd(TextAbout(kDenied, viName, server), GetAppIndString(kTexts, kCancel),
-                          GetAppIndString(kTexts, kTitle));
+        const std::string cancel = GetAppIndString(kTexts, kCancel), title = GetAppIndString(kTexts, kTitle);
+        constexpr int32_t kCancels = 2;
+        if (TwoButtonAlertStd(TextAbout(kDenied, viName, server), GetAppIndString(kTexts, kMore), cancel, kCancels,
+                              title))
+            OneButtonAlertStd(GetAppIndString(kTexts, kHowToAllow), {}, title);
         return kErrNotSupported;
     }
     std::vector<std::string> trusted;

@@ -9,6 +9,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/VIProgram.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
@@ -716,6 +717,8 @@ MgErr SignatureOfMethod(const Access& at) {
     if (const MgErr err = given.Check(at.vi.Settings().conPaneType)) return err;
     BkUpSignature(method);
     method.signature = std::make_unique<MethodSignature>(std::move(given));
+    constexpr uint32_t kSignatureChanged = 0x80000004;
+    SetVIDocMod(&method, kSignatureChanged);
     return kErrNone;
 }
 

@@ -281,6 +281,11 @@ TEST_F(LibraryLoadingTest, WhatAPartialLoadHadLeftOutComesLater) {
         const AutoCloseOperation closing;
         LoadState load(outer->GetIdentity(), kLoadSearchesNot | kLoadQuietly);
         DebugCapture capture;
+        gFinishesNoPartialLoads = true;
+        FinishPartialLoad(*outer, load);
+        gFinishesNoPartialLoads = false;
+        EXPECT_FALSE(isThere()) << "nobody was to load it";
+        outer->ClearFlags(kLinkObjHasLoadedAll);
         FinishPartialLoad(*outer, load);
         EXPECT_TRUE(isThere()) << "although two others are lost";
     }

@@ -324,6 +324,7 @@ TEST_F(ProjectVIsTest, TheUserIsAskedAboutFilesOfOtherLibraries) {
         << "nobody can say where the lost one is";
     EXPECT_EQ(NamesBelow(item), "Inner.qxlib Lost.qxlib ");
     EXPECT_EQ(NamesBelow(project->FindDescendantByName("Inner.qxlib")), "F ");
+    EXPECT_EQ(AddFile(machine, P(folder / "Outer.qxlib"), bindings, &item), 1043) << "it is in memory";
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
