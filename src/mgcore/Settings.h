@@ -147,7 +147,9 @@ public:
 int32_t GetSetting(Setting setting);              // 0 or 1; a number; a color
 void SetSetting(Setting setting, int32_t value);  // until the process ends, but for those that SaveSettings keeps
 
-Setting FindSwitch(const std::string& name);  // a Boolean one by its name in the file; index -1: there is none
+// A Boolean one by its name in the file, for programs, whose changes end with the process: none of those that
+// SaveSettings keeps. Index -1: there is none.
+Setting FindSwitch(const std::string& name);
 
 void LoadSettings();  // after the settings file and the application's texts have been opened
 void SaveSettings();  // what the user has changed since; a standard value leaves the file
