@@ -2,10 +2,10 @@
 
 #include <memory>
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileLoc.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringOutput.h"
 #include "qxrt/Time.h"
 
@@ -20,9 +20,7 @@ namespace {
 class LoadTracerService final : public RefcountedServiceObject_T<LoadTracerService> {
     const char* GetName() const override { return "LoadTracer"; }
     MgErr Initialize() override {
-        int32_t isOn = 0;
-        CfgGetDefault(FourCC("Bool"), "dumpLoadLog", &isOn);
-        if (!isOn) return kErrNone;
+        if (!GetSetting("dumpLoadLog")) return kErrNone;
         const std::unique_ptr<FileLoc> location(NewFileLoc(kFileLocLog, "LoadTrace.txt", false));
         if (!location) return kErrNone;
         DbgMsg(kDPrintf) << "Writing File Load Timing Log to " << location->GetPath();

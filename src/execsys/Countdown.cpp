@@ -2,10 +2,10 @@
 
 #include <csignal>
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/HardWaitBehavior.h"
 #include "mgcore/OccurrenceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThEvent.h"
 #include "mgcore/ThMutex.h"
 #include "qxrt/Application.h"
@@ -46,8 +46,7 @@ void* CountdownMain(void* interval) {
 
 MgErr CDMgrInit() {
     if (gThread) return kErrNone;
-    int32_t interval = kUsualInterval;
-    CfgGetDefault(FourCC("I32 "), "CDIntervalTicks", &interval);
+    int32_t interval = GetSetting("CDIntervalTicks");
     if (interval < 0) interval = kUsualInterval;
     MgErr err = ThMutexCreate(&gHookMutex, "countdownHook");
     if (!err) err = ThEventCreate(&gStop, "countdownStop", 0);

@@ -34,6 +34,10 @@ constexpr std::array<int32_t, kCount> kStandardValues = [] {
 }();
 constinit std::array<int32_t, kCount> gValues = kStandardValues;
 
+// What the user changes of these holds at the next start as well.
+constexpr Setting kSaved[] = {"#348", "#74",  "#328", "#434", "#435", "#436", "#437",
+                              "#438", "#439", "#440", "#441", "#487", "#488"};
+
 std::string gSkippedFolder;  // written while the engine starts
 
 constexpr CfgTypeOf<int32_t> CodeOf(SettingType type) {
@@ -86,7 +90,8 @@ Setting FindSwitch(const std::string& wanted) {
         if (group.type == SettingType::kBool && FileName(name, length) == wanted) found = i;
         i++;
     });
-    return Setting(found);
+    const bool isSaved = std::ranges::any_of(kSaved, [&](Setting saved) { return saved.index == found; });
+    return Setting(isSaved ? -1 : found);
 }
 
 void LoadSettings() {
@@ -105,9 +110,7 @@ void LoadSettings() {
 }
 
 void SaveSettings() {
-    for (const Setting setting : {Setting("#348"), Setting("#74"), Setting("#328"), Setting("#434"), Setting("#435"),
-                                  Setting("#436"), Setting("#437"), Setting("#438"), Setting("#439"), Setting("#440"),
-                                  Setting("#441"), Setting("#487"), Setting("#488")}) {
+    for (const Setting setting : kSaved) {
         int32_t i = 0;
         ForEachSetting([&](const SettingGroup&, const char* text, uint32_t length) {
             if (i++ != setting.index) return;

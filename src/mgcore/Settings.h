@@ -87,7 +87,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "RTEHasObjCacheAccess ServiceLocator.LazyInit shareDefaultsAmongClones simpleCloneSuffixes "
      "VisaCloseSessionsOnIdle #46 DisableUTF8 DPrintWhenThreadsAreAdded DWarnOnOutOfMemory EnableXThreads "
      "gCachedArc.extreme PrintTx TestMethodSerialization useLocaleDecimalPt usePixelFontSize "
-     "debugkeys exclusiveMetaKey sunKeyboard"},
+     "debugkeys exclusiveMetaKey sunKeyboard dumpLoadLog EnableRovOredozaLoadCodeOptimization"},
     {SettingType::kNumber, 0,
      "#105=1000 #168 #265=41 #368=50 #329=10000 #330=10000 FindSpaceCreateZone=150 compileOptimizeFlags "
      "numStatusItemsToLog disableCrossLinkWarningDlgs projectInternalOptions=192 #421 #422 PlotHitThreshold=2 #424=32 "
@@ -104,7 +104,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "SelectiveDeallocation.CacheRefreshStrategy.MaxRefreshCycle=500000 "
      "SelectiveDeallocation.CacheRefreshStrategy.RefreshCycle=5 "
      "SelectiveDeallocation.CacheRefreshStrategy.RefreshCycleMultiplier=10 SIMDExtLimit=-1 timeSeparatorChar=58 "
-     "warnMin=10240 ZCompressLevel=6"},
+     "warnMin=10240 ZCompressLevel=6 CDIntervalTicks=55 EDVRCacheSize=8 Max_Sockets=-1 serviceLocatorTimeout=500"},
     {SettingType::kColor, 0,
      "#4=0xE2E2E2 #11 #12=0x01000030 #106=0xFFFF00 #107=0xFF0000 #519 #520=0x0000FF #521 #522=0x0000FF #523=0x0000FF "
      "#524=0x842AFF #525=0x969696 #526=0x009999 #527=0xC80061 #528=0x208900 #580 #32=0x01000031 #33=0x01000032 "
@@ -147,7 +147,9 @@ public:
 int32_t GetSetting(Setting setting);              // 0 or 1; a number; a color
 void SetSetting(Setting setting, int32_t value);  // until the process ends, but for those that SaveSettings keeps
 
-Setting FindSwitch(const std::string& name);  // a Boolean one by its name in the file; index -1: there is none
+// A Boolean one by its name in the file, for programs, whose changes end with the process: none of those that
+// SaveSettings keeps. Index -1: there is none.
+Setting FindSwitch(const std::string& name);
 
 void LoadSettings();  // after the settings file and the application's texts have been opened
 void SaveSettings();  // what the user has changed since; a standard value leaves the file

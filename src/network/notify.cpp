@@ -17,13 +17,14 @@
 
 #include "mgcore/AutoDescriptor.h"
 #include "mgcore/AwaitMemory.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QuietLock.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThEvent.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Network.h"
 
 namespace {
@@ -195,9 +196,7 @@ void* NetLoop(void* argument) {
 MgErr InitNotify(NotifyProc proc) {
     gEvt = new (std::nothrow) SocketMonitor(proc);
     if (!gEvt) return kErrNoMemory;
-    int32_t limit = -1;
-    CfgGetDefault(FourCC("I32 "), "Max_Sockets", &limit);
-    gEvt->limit = std::min(static_cast<uint32_t>(limit), kMostSockets);
+    gEvt->limit = std::min(static_cast<uint32_t>(GetSetting("Max_Sockets")), kMostSockets);
     MgErr err = ThMutexCreate(&gEvt->mutex, "Net Xfer");
     if (!err) err = ThEventCreate(&gEvt->exited, "Net Exit", 0);
     if (!err) err = gEvt->Open();

@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
@@ -18,6 +17,7 @@
 #include "network/SplitTimer.h"
 #include "network/connect.h"
 #include "network/notify.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -230,9 +230,7 @@ MgErr SvcLocUtil_RemoveServiceTreeBlocking(uint32_t locator, const std::string& 
 }
 
 uint32_t SvcLocUtil_GetTimeout() {
-    int32_t timeoutMs = 500;
-    CfgGetDefault(FourCC("I32 "), "serviceLocatorTimeout", &timeoutMs);
-    return static_cast<uint32_t>(timeoutMs);
+    return static_cast<uint32_t>(GetSetting("serviceLocatorTimeout"));
 }
 
 const std::string& SvcLocUtil_GetApplicationPrefix() {

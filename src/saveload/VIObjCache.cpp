@@ -99,10 +99,7 @@ std::string CodeIDOf(uint64_t context) {
 }
 // Where applications are built, code that was compiled for something else may serve.
 bool TakesAnyCode(uint64_t context) {
-    int32_t allowed = 0;
-    if (GetContextFlags(context) & kBuildContext)
-        CfgGetDefault(FourCC("Bool"), "EnableRovOredozaLoadCodeOptimization", &allowed);
-    return allowed;
+    return (GetContextFlags(context) & kBuildContext) && GetSetting("EnableRovOredozaLoadCodeOptimization");
 }
 
 // Whose code or text it is, and for which programs.

@@ -14,6 +14,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 #include "objmgr/RefnumPredicates.h"
 #include "tdcore/TDArray.h"
@@ -106,9 +107,7 @@ class DataValueReferencesService final : public RefcountedServiceObject_T<DataVa
     MgErr Initialize() override {
         if (!gDVRStoresMutex)
             if (const MgErr err = ThMutexCreate(&gDVRStoresMutex, "gDVRStoresMutex")) return err;
-        gCacheSize = 8;
-        CfgGetDefault(FourCC("I32 "), "EDVRCacheSize", &gCacheSize);
-        gCacheSize = std::clamp(gCacheSize, 0, 1024);
+        gCacheSize = std::clamp(GetSetting("EDVRCacheSize"), 0, 1024);
         gChecksTypes = gHasReadChecksTypes = gIsRegistered = false;
         gIsRunning = true;
         return kErrNone;

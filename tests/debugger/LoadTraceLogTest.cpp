@@ -7,18 +7,20 @@
 #include <iterator>
 
 #include "ConfigFixture.h"
+#include "mgcore/Settings.h"
 
 TEST_F(ConfigTest, LoadsAreLoggedWhenTheSettingSaysSo) {
     const std::string user = "of" + std::to_string(getpid()), log = "/tmp/LoadTrace.txt." + user;
     setenv("USER", user.c_str(), 1);
     for (const int32_t isOn : {0, 1}) {
-        ASSERT_EQ(0, Config().Write(FourCC("Bool"), "dumpLoadLog", &isOn, true));
-        ASSERT_EQ(0, GetLoadTracerService()->Acquire());
+        SetSetting("dumpLoadLog", isOn);
+        EXPECT_EQ(0, GetLoadTracerService()->Acquire());
         LoadTraceLogPhase("StartLoad", "a.vi");
         GetLoadTracerService()->Release();
         LoadTraceLogPhase("Done Load", "a.vi");
         EXPECT_EQ(isOn != 0, !access(log.c_str(), F_OK));
     }
+    SetSetting("dumpLoadLog", 0);
     std::ifstream file(log);
     const std::string text{std::istreambuf_iterator<char>(file), {}};
     EXPECT_TRUE(text.starts_with("File:\ta.vi\tPhase:\tStartLoad\tTimestamp:\t")) << text;

@@ -21,6 +21,7 @@
 #include "execsys/Programs.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
 
@@ -293,7 +294,9 @@ TEST_F(ExecSystemThreadTest, ASynchronousRunEndsWithItsElement) {
 }
 
 TEST_F(ExecSystemThreadTest, ElementsThatNeverLetGoGetMoreThreads) {
-    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue2=2\nCDIntervalTicks=1\n");
+    SetSetting("CDIntervalTicks", 1);
+    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue2=2\n");
+    SetSetting("CDIntervalTicks", 55);
     EnableThreadCheck(true);
     ASSERT_EQ(0, StartThreadsFor(1, 1));
     // Waits for the third one without looking at its break counter.

@@ -51,4 +51,11 @@ TEST_F(SettingsTest, OnlyWhatTheUserChangedIsSaved) {
     EXPECT_FALSE(has("token434"));
 }
 
+TEST_F(SettingsTest, ProgramsFindNoSwitchThatIsSaved) {
+    EXPECT_EQ(Setting("suppressPopups").index, FindSwitch("suppressPopups").index);
+    EXPECT_EQ(Setting("#331").index, FindSwitch("token331").index);
+    EXPECT_EQ(-1, FindSwitch("token328").index);
+    EXPECT_EQ(-1, FindSwitch("PlotHitThreshold").index) << "a number";
+}
+
 }  // namespace

@@ -18,6 +18,7 @@
 #include "SilentNameServer.h"
 #include "TempFolder.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Time.h"
 
@@ -497,10 +498,11 @@ TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
 
 TEST_F(ConnectThreadTest, NoMoreSocketsThanAllowed) {
     GetConnectionManagerService()->Release();
-    Put("[testRT]\nMax_Sockets=4\n");
+    SetSetting("Max_Sockets", 4);
     ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
     uint16_t port;
     for (int i = 0; i < 3; i++) EXPECT_NE(0u, Listen(&port));
+    SetSetting("Max_Sockets", -1);
     const NCAddr local = At(0);
     uint32_t listener;
     EXPECT_EQ(kErrTooManySockets, NCCreateListener2(&local, &listener, 1, nullptr));

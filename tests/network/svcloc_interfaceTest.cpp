@@ -5,8 +5,7 @@
 #include "DebugCapture.h"
 #include "FuzzTexts.h"
 #include "LocatorForTests.h"
-#include "Texts.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "network/NetFixture.h"
 
 namespace {
@@ -62,8 +61,7 @@ TEST_F(ServiceLocatorThreadTest, PortsOfServices) {
 }
 
 TEST_F(ServiceLocatorThreadTest, ServicesGoWithTheProcess) {
-    constexpr int32_t kPatienceMs = 20000;
-    CfgWrite(FourCC("I32 "), ShortText("serviceLocatorTimeout"), &kPatienceMs);
+    SetSetting("serviceLocatorTimeout", 20000);
     // Tests before this one may have registered services, after which the process does not clear up at its start again.
     ASSERT_EQ(0, GetServLocInterfaceService()->Acquire());
     GetServLocInterfaceService()->Release();
@@ -83,6 +81,7 @@ TEST_F(ServiceLocatorThreadTest, ServicesGoWithTheProcess) {
                              "Service \"theirs\" was unregistered from Service Locator during clean up. User "
                              "should have explicitly called unregister."));
     for (int ms = 0; ms < 20000 && locator.Requests().size() < 8; ms++) ThSleep(1);
+    SetSetting("serviceLocatorTimeout", 500);
     const std::vector<std::string> requests = locator.Requests();
     const std::string tree = "GET deletetree?Zuldan%2fQarnix%2fqxrt_tests%2f22.0";
     ASSERT_EQ(8u, requests.size());

@@ -110,9 +110,10 @@ TEST_F(VIObjCacheTest, BuildsMayTakeAnyCode) {
         AddCode(database, 1, "a.vi", "", "", kRight);
         Execute(database, "UPDATE objCache SET codeID = 'ua64'");
         EXPECT_EQ(1580, find(builds));
-        Put("[testRT]\nEnableRovOredozaLoadCodeOptimization=True\n");
+        SetSetting("EnableRovOredozaLoadCodeOptimization", 1);
         EXPECT_EQ(0, find(builds));
         EXPECT_EQ(1580, find(runs));
+        SetSetting("EnableRovOredozaLoadCodeOptimization", 0);
         runs->Parts().stateBits = 0x40;
         EXPECT_EQ(0x102u, PrefetchKeyFlags(runs));
         EXPECT_EQ(0x103u, PrefetchKeyFlags(builds));

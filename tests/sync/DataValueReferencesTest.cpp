@@ -8,6 +8,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/Programs.h"
+#include "mgcore/Settings.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TestClasses.h"
@@ -423,7 +424,9 @@ TEST_F(DataValueReferencesThreadTest, ExternalMemoryIsUsedInPlace) {
 }
 
 TEST_F(DataValueReferencesThreadTest, ExternalMemoryIsKeptForItsUsers) {
-    Begin("EDVRCacheSize=0\n");  // those in the cache are not counted
+    SetSetting("EDVRCacheSize", 0);  // those in the cache are not counted
+    Begin();
+    SetSetting("EDVRCacheSize", 8);
     gCalls.clear();
     Run(&a->topQE);
     uint32_t refnum = 0;
