@@ -7,6 +7,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Pens.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Time.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -37,7 +38,12 @@ struct Colors {
     bool own;
 };
 Colors GetColors(const uint32_t* colors, const uint32_t* buttonColor) {
-    Colors c = {colors ? *colors : kNoColor + 0xD, kNoColor + 0x31, kNoColor + 0x32, kLight, kShadow, false};
+    Colors c = {colors ? *colors : kNoColor + 0xD,
+                uint32_t(GetSetting("#32")),
+                uint32_t(GetSetting("#33")),
+                kLight,
+                kShadow,
+                false};
     if (!buttonColor) return c;
     c.button = c.track = *buttonColor;
     c.own = true;

@@ -22,6 +22,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
 #include "mgcore/WholeFile.h"
 #include "panel/UpdateQueue.h"
@@ -108,25 +109,46 @@ uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call) {
 
 // Into files and to other programs.
 
-static std::string BitmapFile(const ImageData& image) {
-    const auto width = uint32_t(image.right - image.left), height = uint32_t(image.bottom - image.top);
-    const uint32_t row = (width * 3 + 3) & ~3u;
-    constexpr uint32_t kHeaders = 54, kInfo = 40, kPixelsPerMetre = 2835;
+MgErr WriteBMPData(const PathRef& path, const ImageData& image) {
+    constexpr uint32_t kHeaders = 54, kInfo = 40;
+    const auto depth = uint32_t(image.depth);
+    const int32_t wide = image.right - image.left, high = image.bottom - image.top;
+    const auto count = [](UHandle array) { return array ? *reinterpret_cast<const int32_t*>(*array) : 0; };
+    const auto colors = uint32_t(count(image.colors));
+    if (depth != 1 && depth != 4 && depth != 8 && depth != 24) {
+        DbgMsg(kDPrintf) << "unsupported image depth " << image.depth;
+        return kErrBadArg;
+    }
+    if ((depth == 24) != (colors == 0) || colors > 1u << depth) {
+        DbgMsg(kDPrintf) << "depth " << image.depth << " and color table size " << colors << " don't make sense";
+        return kErrBadArg;
+    }
+    if (wide < 1 || high < 1) return kErrBadArg;
+    const auto width = uint32_t(wide), height = uint32_t(high);
+    const uint32_t row = (width * depth + 31) / 32 * 4;
+    const uint32_t given = depth == 24 ? width * 3 : (width * depth + 15) / 16 * 2;
+    const uint64_t size = uint64_t{row} * height, start = kHeaders + 4 * colors;
+    if (size + start > INT32_MAX || uint64_t{given} * height > uint64_t(count(image.image))) return kErrBadArg;
     std::string out = "BM";
-    const auto put = [&out](uint32_t value, int bytes) {
+    const auto put = [&out](uint64_t value, int bytes) {
         for (int i = 0; i < bytes; i++) out += char(value >> 8 * i);
     };
-    for (const uint32_t word : {kHeaders + row * height, 0u, kHeaders, kInfo, width, height}) put(word, 4);
+    for (const uint64_t word : {start + size, uint64_t{0}, start, uint64_t{kInfo}, uint64_t{width}, uint64_t{height}})
+        put(word, 4);
     put(1, 2);
-    put(24, 2);
-    for (const uint32_t word : {0u, row * height, kPixelsPerMetre, kPixelsPerMetre, 0u, 0u}) put(word, 4);
+    put(depth, 2);
+    for (const uint64_t word : {uint64_t{0}, size, uint64_t{0}, uint64_t{0}, uint64_t{0}, uint64_t{0}}) put(word, 4);
+    if (colors) out.append(reinterpret_cast<const char*>(*image.colors) + sizeof(int32_t), size_t{4} * colors);
     const auto* const pixels = reinterpret_cast<const char*>(*image.image) + sizeof(int32_t);
     for (uint32_t y = height; y-- > 0;) {  // from the bottom, blue first
-        for (const char* p = pixels + size_t{y} * width * 3; p != pixels + size_t{y + 1} * width * 3; p += 3)
-            out.append({p[2], p[1], p[0]});
-        out.append(row - width * 3, '\0');
+        const char* const first = pixels + size_t{y} * given;
+        if (depth == 24)
+            for (const char* p = first; p != first + given; p += 3) out.append({p[2], p[1], p[0]});
+        else
+            out.append(first, given);
+        out.append(row - given, '\0');
     }
-    return out;
+    return WriteWholeFile(path.ToString(PathRefFormatUnix()), out);
 }
 static bool MayReplace(const PathRef& path, bool withoutAsking) {
     constexpr int32_t kPathTexts = 11500, kReplaceFile = 7;
@@ -258,7 +280,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (request.isDrawing) return SaveDrawing(control, path);
     ImageData image = {};
     MgErr err = GetObjectImage(control, 24, kNoColor + 2, &image);
-    if (!err) err = WriteWholeFile(path.ToString(PathRefFormatUnix()), BitmapFile(image));
+    if (!err) err = WriteBMPData(path, image);
     IDisposeImageData(&image);
     return err;
 }

@@ -13,6 +13,9 @@ MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageD
 // The method by which programs ask for that: as one record, or in parts.
 uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call);
 
+// Into a bitmap file, of a depth of 1, 4, 8 or 24. 1: the record contradicts itself.
+MgErr WriteBMPData(const PathRef& path, const ImageData& image);
+
 // For other programs: without the bars, tools and legends that say nothing there.
 struct ObjectExport {
     bool isDrawing = false;       // .eps, which others print in any size; else a bitmap

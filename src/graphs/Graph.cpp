@@ -9,6 +9,7 @@
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/GraphUnits.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -169,6 +170,7 @@ MgErr StdGraph::CopyPrivateData(DDO* source) {
             return err;
     PinGraphRecords(this);
     UpdateScaleLayouts(this);
+    if (SyncGraphUnitLabels(this) & kReplyFailed) return kErrNoMemory;  // it may have another type than the source
     return from->IsChart() && IsChart() ? CopyChartHistory(from, this) : MgErr{kErrNone};
 }
 uint32_t StdGraph::OffsetBy(Point offset) {

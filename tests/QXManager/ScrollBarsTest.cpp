@@ -1,6 +1,7 @@
 #include "QXManager/ScrollBars.h"
 
 #include "PixmapFixture.h"
+#include "mgcore/Settings.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -54,6 +55,13 @@ TEST_F(ScrollBarsTest, SaysWhatThePressedPartDoes) {
         EXPECT_EQ(0, Track(weMouseIdle, c.at, 15)) << "the press has ended";
     }
     EXPECT_EQ(0, TrackSBarEvent(&m_bar, 0, weMouseDown, 0, 10, 10, nullptr, nullptr, 1, 0, 1)) << "nothing to scroll";
+}
+
+TEST_F(ScrollBarsTest, UsersChooseTheColorOfItsButtons) {
+    SetSetting("#32", 0x336699);
+    DrawSBar(&m_bar, 0, 10, 40, nullptr, nullptr, 1, 0);
+    SetSetting("#32", 0x01000031);
+    EXPECT_EQ(0x336699u, Pixel(25, 8) & 0xFFFFFF) << "the thumb";
 }
 
 TEST_F(ScrollBarsTest, FollowsTheDraggedThumb) {

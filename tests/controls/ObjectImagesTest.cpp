@@ -78,4 +78,36 @@ TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
     setenv("HOME", home.c_str(), 1);
 }
 
+// 33 pixels of one bit: their rows end with a word there, and with two in the file.
+TEST_F(ObjectImagesThreadTest, FilesOfFewColorsHaveThemBeforeTheirPixels) {
+    struct {
+        int32_t count = 12;
+        uint8_t rows[12] = {1, 2, 3, 4, 0x80, 0, 5, 6, 7, 8, 0x80, 0};
+    } bits;
+    struct {
+        int32_t count = 2;
+        uint32_t colors[2] = {0x112233, 0xFFFFFF};
+    } table;
+    auto *pixels = reinterpret_cast<UPtr>(&bits), *colors = reinterpret_cast<UPtr>(&table);
+    ImageData image = {0, 1, &pixels, nullptr, &colors, 0, 0, 33, 2};
+    const TempFolder folder;
+    const PathRef file(folder / "bits.bmp", PathRefFormatUnix());
+    ASSERT_EQ(0, WriteBMPData(file, image));
+    const std::string bytes = folder.Read("bits.bmp");
+    ASSERT_EQ(78u, bytes.size());
+    EXPECT_EQ(62, bytes[10]) << "where the pixels begin";
+    EXPECT_EQ(1, bytes[28]) << "depth";
+    EXPECT_EQ(std::string("\x33\x22\x11\0\xFF\xFF\xFF\0", 8), bytes.substr(54, 8));
+    EXPECT_EQ(std::string("\5\6\7\10\x80\0\0\0\1\2\3\4\x80\0\0\0", 16), bytes.substr(62));
+
+    image.depth = 4;  // needs more pixels
+    EXPECT_EQ(1, WriteBMPData(file, image));
+    image.depth = 24;  // has no colors
+    EXPECT_EQ(1, WriteBMPData(file, image));
+    image.depth = 1;
+    image.colors = nullptr;
+    EXPECT_EQ(1, WriteBMPData(file, image));
+    EXPECT_EQ(bytes, folder.Read("bits.bmp"));
+}
+
 }  // namespace

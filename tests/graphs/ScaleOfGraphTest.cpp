@@ -7,6 +7,7 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/GraphUnits.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/CoordSystems.h"
@@ -16,7 +17,9 @@
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdutils/Units.h"
 
 namespace {
 
@@ -438,6 +441,31 @@ TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
         EXPECT_DOUBLE_EQ(c.multiplier, y->map.multiplier) << c.typed;
         EXPECT_DOUBLE_EQ(5 * c.multiplier, cursor.y) << c.typed;
     }
+}
+
+TEST_F(ScaleOfGraphThreadTest, LabelsOfUnitsFollowTheTypeOfTheData) {
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    units->SetUnit(3, 1);
+    metres.SetUnits(units);
+    const std::string own = UnitsToText(metres.GetUnits()->Units());
+    AddGraph(kWaveformGraph, MakeArrayTD(1, metres.Canonical()));
+    Label* const unit = AddText(graph, kYUnitLabelPart, {125, 100, 145, 160});
+    const struct {
+        std::string before, after;
+        double multiplier;
+    } cases[] = {{"km", "km", 0.001}, {"kg", own, 1}, {"", own, 1}};
+    for (const auto& c : cases) {
+        ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>(c.before.data()), int32_t(c.before.size())));
+        y->map.multiplier = 0.001;
+        EXPECT_EQ(0u, SyncGraphUnitLabels(graph) & kReplyFailed);
+        EXPECT_EQ(c.after, StrOf(unit->GetText())) << c.before;
+        EXPECT_DOUBLE_EQ(c.multiplier, y->map.multiplier) << c.before;
+    }
+    y->map.multiplier = 0.001;
+    SyncUnitLabels(graph, GetFloat64TDR(), kYUnitLabelPart);
+    EXPECT_EQ("  ", StrOf(unit->GetText())) << "data without units";
+    EXPECT_DOUBLE_EQ(1, y->map.multiplier);
 }
 
 TEST_F(ScaleOfGraphThreadTest, ADraggedTickSetsTheDistanceOfMarkers) {
