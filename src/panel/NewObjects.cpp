@@ -3,8 +3,10 @@
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/Selection.h"
 #include "mgcore/ConfigManager.h"
 #include "tdcore/TDImpPtr.h"
 
@@ -55,6 +57,31 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
     oUpdate(label, 0);
 }
 
+BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId) {
+    const HeapClass* const kind = HeapClassByName(className);
+    const bool isControl = kind && kind->kind == FourCC("DDO ");
+    if (!isControl && !(kind && kind->kind == FourCC("COSM"))) {
+        DbgMsg(kDWarn) << "bad class";
+        return nullptr;
+    }
+    EmptyHeapSelection(heap);
+    BasicObject* const object = NewObject(heap, 0, kind->id);
+    if (!object) return nullptr;
+    if (!object->Init(place, templateId)) {
+        object->DisposeAll();
+        return nullptr;
+    }
+    if (isControl) {
+        Rect r;
+        object->GetRect(&r, 2);
+        object->OffsetBy({int16_t(place.v - (r.top + r.bottom) / 2), int16_t(place.h - (r.left + r.right) / 2)});
+        if (Part* const label = FindPart(object, kLabelPart)) PlaceLabel(label, object, kLabelAboveLeft);
+    }
+    constexpr uint32_t kDecorationAdded = 0x80000020;
+    SetHeapDocMod(heap, isControl ? uint32_t{kHeapChanged} : kDecorationAdded);
+    return object;
+}
+
 static std::string FormatOfUser(bool isIndicator) {
     std::string format;
     CfgGetDefault(FourCC("NStr"), isIndicator ? "defaultIndicatorFormat" : "defaultControlFormat", &format);
@@ -62,10 +89,13 @@ static std::string FormatOfUser(bool isIndicator) {
     ParseFormatText(format, &isValid);
     return isValid ? format : std::string();
 }
+std::string DefaultFormat(const TDImpPtr& type, bool isIndicator) {
+    return type.IsInteger() ? "%.0f" : FormatOfUser(isIndicator);
+}
 MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type) {
     Part* const part = numeric->IsKindOf(kNumericClass) ? FindPart(numeric, kNumberTextPart) : nullptr;
     if (!part || ObjClassId(part) != kNumericLabelClass) return kErrNone;
-    const std::string format = type.IsInteger() ? "%.0f" : FormatOfUser(numeric->objFlags & kObjIndicator);
+    const std::string format = DefaultFormat(type, numeric->objFlags & kObjIndicator);
     if (format.empty()) return kErrNone;
     return SetText(&static_cast<NumericLabel*>(part)->format, format);
 }

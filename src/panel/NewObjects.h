@@ -1,6 +1,12 @@
-// What new objects of panels begin with: the place of their label, and the format of numbers. For the UI thread.
+// What new objects of panels begin with: their place and that of their label, and the format of numbers. For the UI thread.
 #pragma once
+#include <string>
+
 #include "heapobjs/Part.h"
+
+// A control or a decoration of the class, after one of the engine's templates. Nothing owns it yet. The middle of a
+// control comes to the place, and its label above it. Null when there is no such class or template.
+BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId);
 
 // Round its owner, clockwise from the upper left corner: above it, to the right, below, to the left.
 enum LabelPlace : int32_t {
@@ -20,5 +26,6 @@ enum LabelPlace : int32_t {
 };
 void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place);
 
-// Of a number's text, for a value of the type.
+// Of a number's text, for a value of the type. Empty: as the display has it.
+std::string DefaultFormat(const TDImpPtr& type, bool isIndicator);
 MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type);
