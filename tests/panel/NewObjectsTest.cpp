@@ -86,4 +86,32 @@ TEST_F(NewObjectsTest, RampsBeginWithColours) {
     EXPECT_EQ(0xFFFF00u, *ScaleMarkerColorPtr(ramp, kFirstInnerMarker + 1));
 }
 
+TEST_F(NewObjectsTest, NewObjectsArePlacedOnThePane) {
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    TestApp app;
+    ASSERT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
+    std::string frame(60, '\0');  // the same for a label, which has no text yet
+    frame[17] = 10;
+    frame[19] = 20;
+    const auto add = [&](uint32_t type, int32_t id) {
+        EXPECT_EQ(0, RFReadWrite(app.resFile).AddFromPtr(frame.data(), uint32_t(frame.size()), type, id, nullptr));
+    };
+    add(FourCC("Cosm"), 101);
+    add(FourCC("Labl"), 136);
+    const Pane* const pane = MakeFullPanel(*vi)->GetPane();
+    ObjectHeap* const heap = vi->GetFPHeap();
+    EXPECT_EQ(uint32_t{kReplyResized}, PlaceDecorationAt(heap, {50, 60}, false));
+    ASSERT_EQ(1, pane->zPlaneList->count);
+    const auto* const picture = static_cast<Part*>(pane->zPlaneList->At(0));
+    EXPECT_EQ(kCosmeticClass, ObjClassId(picture));
+    EXPECT_EQ(50, picture->bounds.top);
+    EXPECT_EQ(60, picture->bounds.left);
+    EXPECT_EQ(uint32_t{kReplyResized}, PlaceLabelWithText(heap, {10, 20}, "note", false));
+    ASSERT_EQ(2, pane->zPlaneList->count);
+    const int32_t at = pane->zPlaneList->At(0) == picture;
+    EXPECT_EQ("note", StrOf(static_cast<Label*>(pane->zPlaneList->At(at))->GetText()));
+    EXPECT_EQ(0, RCloseFile(app.resFile));
+    EXPECT_EQ(0, GetResourceManagerService()->Release());
+}
+
 }  // namespace
