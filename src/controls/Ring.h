@@ -74,3 +74,6 @@ private:
     uint32_t OpenMenu(int32_t partID);
     uint32_t EditOtherValue();
 };
+
+// The items of a new ring. Of those with the same value only the first one stays.
+MgErr PopulateSparseRingDDO(StdRing* ring, CPStrHandle names, UHandle values, bool takesOthers);

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -60,11 +61,15 @@ private:
 }  // namespace
 
 template <class Function>
-static void ForEachText(const MultiLabel* text, const Function& function) {
-    if (!text || !text->buf) return;
-    const uint8_t* at = (*text->buf)->str;
-    for (int32_t i = 0; i < text->TextCount(); i++, at += at[0] + 1)
+static void ForEachText(CPStrHandle list, const Function& function) {
+    if (!list) return;
+    const uint8_t* at = (*list)->str;
+    for (int32_t i = 0; i < (*list)->cnt; i++, at += at[0] + 1)
         function(i, std::string(reinterpret_cast<const char*>(at + 1), at[0]));
+}
+template <class Function>
+static void ForEachText(const MultiLabel* text, const Function& function) {
+    if (text) ForEachText(text->buf, function);
 }
 // What an item without a text shows: its value.
 static std::string TextOfValue(const TDImpPtr& type, const void* value) {
@@ -109,6 +114,47 @@ static uint32_t UseItems(StdRing* ring, const TextList& texts, UHandle values, P
     oPrivateDataBackup(ring, kItemsBackup, 0);
     if (MgErr err = ring->SetRingItems(list.Get(), values)) return call.Fail(err);
     return ItemsHaveChanged(ring, call);
+}
+
+MgErr PopulateSparseRingDDO(StdRing* ring, CPStrHandle names, UHandle values, bool takesOthers) {
+    if (!ring->ItemText()) {
+        DbgMsg(kDPrintf) << "PopulateSparseRingDDO called on non text ring or non combo box";
+        return kErrBadArg;
+    }
+    const TDImpPtr type = SingleNumberType(ring);
+    const int32_t count = names ? (*names)->cnt : 0;
+    const uint32_t first = type.AlignOffset(sizeof(int32_t)), size = type.DataSize();
+    if (values && (*reinterpret_cast<const int32_t*>(*values) != count ||
+                   DSGetHandleSize(values) < first + int64_t{count} * size)) {
+        DbgMsg(kDWarn) << "number of names != number of sparse values";
+        return kErrBadArg;
+    }
+    TextList texts{size_t(count)};
+    AutoDSHandle<> kept;
+    if (values) {
+        if (MgErr err = DSSetHandleFromBytes(kept.Var(), *values, size_t(DSGetHandleSize(values)))) return err;
+    }
+    const auto isBefore = [](long double a, long double b) { return std::isnan(b) ? !std::isnan(a) : a < b; };
+    std::set<long double, decltype(isBefore)> seen(isBefore);
+    ForEachText(names, [&](int32_t i, const std::string& name) {
+        if (values) {
+            const uint8_t* const value = *values + first + size_t(i) * size;
+            if (!seen.insert(NumberAt(type, value)).second) return;
+            std::memcpy(*kept.Get() + first + size_t(texts.Count()) * size, value, size);
+        }
+        texts.Append(name);
+    });
+    if (values) *reinterpret_cast<int32_t*>(*kept.Get()) = texts.Count();
+    if (texts.Count()) {
+        AutoDSHandle<CPStrHandle> list;
+        if (MgErr err = texts.Make(&list)) return err;
+        oPrivateDataBackup(ring, kItemsBackup, 0);
+        if (MgErr err = ring->SetRingItems(list.Get(), kept.Get())) return err;
+    }
+    constexpr uint32_t kOthers = StdRing::kTakesOtherValues;
+    ring->objFlags = takesOthers ? ring->objFlags | kOthers : ring->objFlags & ~kOthers;
+    ring->RefreshItems();
+    return kErrNone;
 }
 
 static bool IsProtectedEnum(const StdRing* ring) {

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 
 #include "QXManager/Colors.h"
 #include "graphs/Scale.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/FindPart.h"
 #include "mgcore/MemoryManager.h"
 
 static ScaleMarkerArray* MarkersOf(const ScaleMap& map) {
@@ -140,4 +143,24 @@ uint32_t ColorRampColorAt(const Scale* scale, double value) {
     if (next == end) return value == before.value ? before.colour : DColorToPenColor(scale->map.aboveColour, nullptr);
     if (scale->objFlags & Scale::kDiscreteColors) return before.colour;
     return ColorInterpolate(before.colour, next->colour, before.value, next->value, value);
+}
+
+static uint32_t ColorOfEnd(const Scale* ramp, int32_t partID, uint32_t otherwise) {
+    const Part* const box = FindPart(ramp, partID);
+    const Part* const swatch = ObjIsKindOf(box, kGrouperClass) ? FindPart(box, kColorSwatchPart) : nullptr;
+    return ObjIsKindOf(swatch, kCosmeticClass) ? static_cast<const Cosmetic*>(swatch)->fgColor : otherwise;
+}
+MgErr SetFirstColorMarkers(Scale* ramp) {
+    ScaleMap& map = ramp->map;
+    const double least = map.LowerEnd(), range = map.UpperEnd() - least;
+    const ScaleMarker ofGauge[] = {
+        {least, 0x00FF00}, {least + range * 0.5, 0xFFFF00}, {least + range * 4 / 5, 0xFF0000}, {least + range, 0xFF0000}};
+    const ScaleMarker ofRamp[] = {{0, 0x000000}, {50, 0x0000FF}, {100, 0xFFFFFF}};
+    const std::span<const ScaleMarker> first = ramp->IsCircular() ? std::span<const ScaleMarker>(ofGauge) : ofRamp;
+    if (MgErr err = ScaleMarkerArrayResize(map, int32_t(first.size()))) return err;
+    std::copy(first.begin(), first.end(), (*map.markers)->markers);
+    if (ramp->IsCircular()) return kErrNone;
+    map.belowColour = ColorOfEnd(ramp, kColorBelowPart, map.belowColour);
+    map.aboveColour = ColorOfEnd(ramp, kColorAbovePart, map.aboveColour);
+    return kErrNone;
 }

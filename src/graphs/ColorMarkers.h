@@ -18,3 +18,4 @@ void FitColorMarkersToRange(Scale* scale);                 // the other way roun
 
 uint32_t ColorInterpolate(uint32_t a, uint32_t b, double valueOfA, double valueOfB, double value);
 uint32_t ColorRampColorAt(const Scale* scale, double value);
+MgErr SetFirstColorMarkers(Scale* ramp);  // of a new one

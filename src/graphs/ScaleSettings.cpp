@@ -5,6 +5,8 @@
 
 #include "QXManager/Colors.h"
 #include "controls/NumberFormats.h"
+#include "controls/Numeric.h"
+#include "execsupp/TextResults.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScaleSettings.h"
@@ -13,6 +15,7 @@
 #include "graphs/ScalePriv.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/PartProperties.h"
+#include "panel/NewObjects.h"
 #include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
@@ -420,4 +423,18 @@ bool SetColorTableFromAttr(StdGraph* graph, const QXDataPtr& colors) {
     int32_t count = 0;
     colors.GetNumericArray(kNumU32, taken, kIntensityColors, &count);
     return SetColorTable(graph, taken, std::min(count, kIntensityColors));
+}
+
+MgErr SetScaleTCToMatchSlideTC(BasicObject* slide, Scale* scale, bool keepFormat) {
+    const TDImpPtr type = SingleNumberType(slide);
+    const auto code = int16_t(type ? type.BasicNumericCode() : 0);
+    if (!code) {
+        DbgMsg(kDWarn) << "Not a supported tc in SetScaleTCToMatchSlideTC";
+        return kErrBadArg;
+    }
+    if (scale->typeCode == code) return kErrNone;
+    scale->typeCode = code;
+    if (keepFormat && FormatSuitsType(scale->Format(), type)) return kErrNone;
+    const std::string format = DefaultFormat(type, slide->objFlags & kObjIndicator);
+    return format.empty() ? MgErr{kErrNone} : SetText(&scale->format, format);
 }

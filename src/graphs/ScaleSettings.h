@@ -59,3 +59,5 @@ uint32_t SetShownRange(Scale* scale, double lower, double upper);
 uint32_t SetShownIncrement(Scale* scale, double increment);
 uint32_t UseScaleFormat(Scale* scale, std::string_view format, bool deferDrawing);
 void RelayoutScale(Scale* scale);  // and has it drawn, where it was and where it is
+// The scale shows values of the control's type. keepFormat: its format stays when it suits them.
+MgErr SetScaleTCToMatchSlideTC(BasicObject* slide, Scale* scale, bool keepFormat);

@@ -2,11 +2,25 @@
 
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TextRecord.h"
+#include "actions/Requests.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Adoption.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/Selection.h"
 #include "mgcore/ConfigManager.h"
+#include "panes/Above.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
+#include "qxrt/Windows.h"
 #include "tdcore/TDImpPtr.h"
+#include "vi/VI.h"
 
 static Point WayTo(LabelPlace place, const Rect& owner, const Rect& label) {
     const int32_t toMiddle = RectWidth(&owner) / 2 - RectWidth(&label) / 2 + owner.left - label.left;
@@ -55,6 +69,31 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
     oUpdate(label, 0);
 }
 
+BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId) {
+    const HeapClass* const kind = HeapClassByName(className);
+    const bool isControl = kind && kind->kind == FourCC("DDO ");
+    if (!isControl && !(kind && kind->kind == FourCC("COSM"))) {
+        DbgMsg(kDWarn) << "bad class";
+        return nullptr;
+    }
+    EmptyHeapSelection(heap);
+    BasicObject* const object = NewObject(heap, 0, kind->id);
+    if (!object) return nullptr;
+    if (!object->Init(place, templateId)) {
+        object->DisposeAll();
+        return nullptr;
+    }
+    if (isControl) {
+        Rect r;
+        object->GetRect(&r, 2);
+        object->OffsetBy({int16_t(place.v - (r.top + r.bottom) / 2), int16_t(place.h - (r.left + r.right) / 2)});
+        if (Part* const label = FindPart(object, kLabelPart)) PlaceLabel(label, object, kLabelAboveLeft);
+    }
+    constexpr uint32_t kDecorationAdded = 0x80000020;
+    SetHeapDocMod(heap, isControl ? uint32_t{kHeapChanged} : kDecorationAdded);
+    return object;
+}
+
 static std::string FormatOfUser(bool isIndicator) {
     std::string format;
     CfgGetDefault(FourCC("NStr"), isIndicator ? "defaultIndicatorFormat" : "defaultControlFormat", &format);
@@ -62,10 +101,66 @@ static std::string FormatOfUser(bool isIndicator) {
     ParseFormatText(format, &isValid);
     return isValid ? format : std::string();
 }
+std::string DefaultFormat(const TDImpPtr& type, bool isIndicator) {
+    return type.IsInteger() ? "%.0f" : FormatOfUser(isIndicator);
+}
 MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type) {
     Part* const part = numeric->IsKindOf(kNumericClass) ? FindPart(numeric, kNumberTextPart) : nullptr;
     if (!part || ObjClassId(part) != kNumericLabelClass) return kErrNone;
-    const std::string format = type.IsInteger() ? "%.0f" : FormatOfUser(numeric->objFlags & kObjIndicator);
+    const std::string format = DefaultFormat(type, numeric->objFlags & kObjIndicator);
     if (format.empty()) return kErrNone;
     return SetText(&static_cast<NumericLabel*>(part)->format, format);
+}
+
+// Placing.
+
+uint32_t PlaceNewObject(Pane* pane, const ActionRecord& record) {
+    if (!gPlacement) return 0;
+    gPlacement->placed = nullptr;
+    Point where = record.where;
+    pane->LocalToGlobal(&where);  // an object that comes to a pane is moved into its coordinates
+    BasicObject* const object = NewPanelObject(pane->heap, where, gPlacement->className, gPlacement->templateId);
+    if (!object || pane->AdoptAndAttach(object, ObjList::kAtEnd) != kAdopted) {
+        if (object) object->DisposeAll();
+        WBeep();
+        return kReplyFailed;
+    }
+    gPlacement->placed = object;
+    oUpdate(object, 0);
+    return kReplyResized;
+}
+
+static uint32_t Place(ObjectHeap* heap, Point where, Placement& placement, bool undo) {
+    const OHExtension* const extension = HeapExtension(heap);
+    BasicObject* const root = extension ? extension->root : nullptr;
+    BasicObject* const panes = ObjIsKindOf(root, kFrontPanelClass) ? GetPaneHierarchy(heap) : nullptr;
+    BasicObject* const pane = panes ? panes->PaneAtPoint(where) : nullptr;
+    NewDoEventContext context;
+    if (!ObjIsKindOf(pane, kPaneClass) || !ObjBuildDoitPath(pane)) return kReplyFailed;
+    ActionRecord record;
+    record.heap = heap;
+    record.where = where;
+    const PanelStateScope about(gPlacement, &placement);
+    return undo ? HeapDoitEx(heap, context.First(), kPlaceAction, record)
+                : root->Doit(context.First(), kPlaceAction, record);
+}
+uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo) {
+    constexpr int16_t kPastedPicture = 101;
+    Placement placement = {reinterpret_cast<ConstPStr>("\x08" "Cosmetic"), kPastedPicture};
+    return Place(heap, where, placement, undo);
+}
+uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text, bool undo) {
+    constexpr int16_t kLabelOnClipboard = 133, kFreeLabel = 136;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const bool isClipboard = vi && vi->GetKind() == kClipboardVI;
+    Placement placement = {reinterpret_cast<ConstPStr>("\x05" "Label"), isClipboard ? kLabelOnClipboard : kFreeLabel};
+    const uint32_t reply = Place(heap, where, placement, undo);
+    if (reply & kReplyFailed || !placement.placed) return reply;
+    auto* const label = static_cast<Label*>(placement.placed);
+    if (!text.empty()) InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    if (!isClipboard && HeapGetWindow(heap)) SelectTextRange(label, 0, INT32_MAX);
+    return reply;
+}
+uint32_t PlaceLabelAt(ObjectHeap* heap, std::string_view text, Point where) {
+    return PlaceLabelWithText(heap, where, text, true);
 }

@@ -1,6 +1,13 @@
-// What new objects of panels begin with: the place of their label, and the format of numbers. For the UI thread.
+// What new objects of panels begin with: their place and that of their label, and the format of numbers. For the UI thread.
 #pragma once
+#include <string>
+#include <string_view>
+
 #include "heapobjs/Part.h"
+
+// A control or a decoration of the class, after one of the engine's templates. Nothing owns it yet. The middle of a
+// control comes to the place, and its label above it. Null when there is no such class or template.
+BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId);
 
 // Round its owner, clockwise from the upper left corner: above it, to the right, below, to the left.
 enum LabelPlace : int32_t {
@@ -20,5 +27,19 @@ enum LabelPlace : int32_t {
 };
 void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place);
 
-// Of a number's text, for a value of the type.
+// Of a number's text, for a value of the type. Empty: as the display has it.
+std::string DefaultFormat(const TDImpPtr& type, bool isIndicator);
 MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type);
+// What kPlaceAction places on a pane. The point of the action is where; the pane's own coordinates, as with all actions.
+struct Placement {
+    ConstPStr className;
+    int16_t templateId;
+    BasicObject* placed = nullptr;  // null: there was no such class, template or memory
+};
+inline Placement* gPlacement;  // of what is being handled; null while nothing is placed
+
+// A new decoration, or a text that stands for itself and is edited at once. The point is the window's. Reply bits;
+// kReplyFailed: there is no pane there, or no object was made.
+uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo);
+uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text, bool undo);
+uint32_t PlaceLabelAt(ObjectHeap* heap, std::string_view text, Point where);  // can be undone

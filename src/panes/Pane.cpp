@@ -17,6 +17,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PanelState.h"
+#include "panes/Above.h"
 #include "panes/BarTracking.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
@@ -251,6 +252,8 @@ uint32_t Pane::DoitItself(uint32_t action, ActionRecord& record) {
             if (self) GetPaneDocBounds(this);  // what was scrolled out of sight may not count any more
             return 0;
         }
+        case kPlaceAction:
+            return PlaceNewObject(this, record);
         case kPropertyAction:
             return record.property ? Property(*record.property) : 0;
         case kMethodAction:

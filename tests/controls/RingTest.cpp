@@ -295,4 +295,25 @@ TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
     EXPECT_EQ(kErrReadOnly, count.error);
 }
 
+TEST_F(RingThreadTest, NewItemsHaveEachValueOnce) {
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"old"});
+    AutoDSHandle<CPStrHandle> names;
+    AutoDSHandle<> values;
+    const int32_t numbers[] = {4, 7, 2, 7, 2};
+    ASSERT_EQ(0, DSSetHandleFromBytes(values.Var(), numbers, sizeof numbers));
+    ASSERT_EQ(0, CPStrSetEmptyCount(names.Var(), 0));
+    for (const char* name : {"\1A", "\1B", "\1C", "\1D"})
+        ASSERT_EQ(0, CPStrInsert(names.Get(), reinterpret_cast<ConstPStr>(name), (*names.Get())->cnt));
+    EXPECT_EQ(0, PopulateSparseRingDDO(ring, names.Get(), values.Get(), true));
+    ASSERT_EQ(2, ring->RingItemCount());
+    Open();
+    for (const auto& [value, shown] : {std::pair{7, "A"}, {2, "B"}}) {
+        Set(ring, value);
+        EXPECT_EQ(shown, Shown(ring));
+    }
+    CPStrRemove(names.Get(), 0);
+    EXPECT_EQ(kErrBadArg, PopulateSparseRingDDO(ring, names.Get(), values.Get(), true));
+    EXPECT_EQ(2, ring->RingItemCount());
+}
+
 }  // namespace

@@ -293,4 +293,12 @@ TEST_F(ScaleThreadTest, StandsAroundAGauge) {
     EXPECT_LT(200, scale->bounds.right);
 }
 
+TEST_F(ScaleThreadTest, AScaleShowsValuesOfItsControl) {
+    auto* const control = AddControl<DDO>(panel, kNumericClass, GetInt32TDR(), {});
+    auto* const scale = AddPart<Scale>(control, kScaleClass, kScalePart, {});
+    EXPECT_EQ(0, SetScaleTCToMatchSlideTC(control, scale, false));
+    EXPECT_EQ(kTCInt32, scale->typeCode);
+    EXPECT_EQ("%.0f", scale->Format());
+}
+
 }  // namespace

@@ -2,9 +2,14 @@
 
 #include <memory>
 
+#include "TestApp.h"
 #include "Texts.h"
 #include "actions/PanelClick.h"
+#include "graphs/ColorMarkers.h"
+#include "graphs/Scale.h"
 #include "heapobjs/MultiLabel.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIFactory.h"
 
@@ -42,6 +47,71 @@ TEST_F(NewObjectsTest, IntegersShowNoFraction) {
     EXPECT_EQ(nullptr, text->format);
     EXPECT_EQ(0, SetDefaultFormat(control, GetInt32TDR()));
     EXPECT_EQ("%.0f", StrOf(text->format));
+}
+
+TEST_F(NewObjectsTest, TheClassHasAName) {
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    TestApp app;
+    ASSERT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
+    std::string frame(36, '\0');  // of 10 by 20 pixels, without colours and image
+    frame[17] = 10;
+    frame[19] = 20;
+    ASSERT_EQ(0, RFReadWrite(app.resFile).AddFromPtr(frame.data(), uint32_t(frame.size()), FourCC("Cosm"), 101, nullptr));
+    ObjectHeap* const heap = vi->GetFPHeap();
+    const auto make = [&](const char* name, int16_t id) {
+        return static_cast<Part*>(NewPanelObject(heap, {50, 60}, reinterpret_cast<ConstPStr>(name), id));
+    };
+    const Part* const made = make("\x08" "Cosmetic", 101);
+    ASSERT_NE(nullptr, made);
+    EXPECT_EQ(50, made->bounds.top);
+    EXPECT_EQ(80, made->bounds.right);
+    EXPECT_EQ(nullptr, make("\x08" "Cosmetic", 102)) << "no template";
+    EXPECT_EQ(nullptr, make("\x04" "Nope", 101));
+    EXPECT_EQ(0, RCloseFile(app.resFile));
+    EXPECT_EQ(0, GetResourceManagerService()->Release());
+}
+
+TEST_F(NewObjectsTest, RampsBeginWithColours) {
+    auto* const ramp = AddPart<Scale>(control, kScaleClass, kScalePart, {});
+    ramp->objFlags |= Scale::kColorScale;
+    ASSERT_EQ(0, SetFirstColorMarkers(ramp));
+    EXPECT_EQ(3, ScaleMarkerCount(ramp));
+    EXPECT_EQ(100, *ScaleMarkerValuePtr(ramp, kUpperMarker));
+    ramp->objFlags |= Scale::kCircular;
+    ramp->map.minimum = 10;
+    ramp->map.maximum = 20;
+    ASSERT_EQ(0, SetFirstColorMarkers(ramp));
+    EXPECT_EQ(4, ScaleMarkerCount(ramp));
+    EXPECT_EQ(18, *ScaleMarkerValuePtr(ramp, kFirstInnerMarker + 2));
+    EXPECT_EQ(0xFFFF00u, *ScaleMarkerColorPtr(ramp, kFirstInnerMarker + 1));
+}
+
+TEST_F(NewObjectsTest, NewObjectsArePlacedOnThePane) {
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    TestApp app;
+    ASSERT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
+    std::string frame(60, '\0');  // the same for a label, which has no text yet
+    frame[17] = 10;
+    frame[19] = 20;
+    const auto add = [&](uint32_t type, int32_t id) {
+        EXPECT_EQ(0, RFReadWrite(app.resFile).AddFromPtr(frame.data(), uint32_t(frame.size()), type, id, nullptr));
+    };
+    add(FourCC("Cosm"), 101);
+    add(FourCC("Labl"), 136);
+    const Pane* const pane = MakeFullPanel(*vi)->GetPane();
+    ObjectHeap* const heap = vi->GetFPHeap();
+    EXPECT_EQ(uint32_t{kReplyResized}, PlaceDecorationAt(heap, {50, 60}, false));
+    ASSERT_EQ(1, pane->zPlaneList->count);
+    const auto* const picture = static_cast<Part*>(pane->zPlaneList->At(0));
+    EXPECT_EQ(kCosmeticClass, ObjClassId(picture));
+    EXPECT_EQ(50, picture->bounds.top);
+    EXPECT_EQ(60, picture->bounds.left);
+    EXPECT_EQ(uint32_t{kReplyResized}, PlaceLabelWithText(heap, {10, 20}, "note", false));
+    ASSERT_EQ(2, pane->zPlaneList->count);
+    const int32_t at = pane->zPlaneList->At(0) == picture;
+    EXPECT_EQ("note", StrOf(static_cast<Label*>(pane->zPlaneList->At(at))->GetText()));
+    EXPECT_EQ(0, RCloseFile(app.resFile));
+    EXPECT_EQ(0, GetResourceManagerService()->Release());
 }
 
 }  // namespace
