@@ -1,5 +1,6 @@
 // The row of tabs of a tab control.
 #include <algorithm>
+#include <cstdlib>
 
 #include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
@@ -80,11 +81,14 @@ uint32_t TabArray::Size(const Rect* r, int32_t changedPart) {
 
 // The chosen tab is larger than its place, and lies over the frame of its page.
 static constexpr int32_t kOverlap = 2;
-Rect TabArray::PlaceOfChosen(const Rect& tab) const {
+static int32_t WidthOfFrame(const TabArray* tabs) {
     constexpr uint32_t kRenderedLook = 2;
-    const Part* const frame = FindPart(this, kFramePart);
+    const Part* const frame = FindPart(tabs, kFramePart);
     const int32_t image = ObjIsKindOf(frame, kCosmeticClass) ? static_cast<const Cosmetic*>(frame)->image : 0;
-    const int32_t onPage = image && IQueryProcImage(image) == kRenderedLook ? 2 : 1;  // as wide as its frame
+    return image && IQueryProcImage(image) == kRenderedLook ? 2 : 1;
+}
+Rect TabArray::PlaceOfChosen(const Rect& tab) const {
+    const int32_t onPage = WidthOfFrame(this);
     const auto by = [&](uint32_t sideOfRow) { return (objFlags & kSides) == sideOfRow ? onPage : kOverlap; };
     return {PinnedAdd16(tab.top, -by(kAtBottom)), PinnedAdd16(tab.left, -by(kAtRight)),
             PinnedAdd16(tab.bottom, by(kOnTop)), PinnedAdd16(tab.right, by(kAtLeft))};
@@ -413,15 +417,33 @@ void TabArray::UseColorsOf(int32_t page, Cosmetic* part) const {
     part->bgColor = hasOwn ? its.backColor : tabArrayBg;
 }
 // Around the page that shows, and behind it.
-void TabArray::DrawFrame(Cosmetic* frame, int32_t mode) {
+void TabArray::DrawFrame(Cosmetic* frame, int32_t colorsOf, int32_t mode) {
     const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
     int16_t look = 0;
     if (current >= 0 && size_t(current) < Owner()->Pages().size()) {
-        UseColorsOf(current, frame);
+        UseColorsOf(colorsOf, frame);
         const uint32_t flags = Owner()->Pages()[size_t(current)].flags;
         look = flags & PageInfo::kHidden ? 2 : flags & PageInfo::kGreyed ? 1 : 0;
     }
     frame->Draw(HasLooks(frame) ? &look : nullptr, mode);
+}
+// The farthest row lies at a frame, too, in which the other rows are.
+void TabArray::DrawFrameOfRows(const Tab& farthest, int32_t mode) {
+    Part* const part = FindPart(this, kFramePart);
+    if (!ObjIsKindOf(part, kCosmeticClass)) return;
+    const int32_t width = WidthOfFrame(this);
+    const Rect before = part->bounds;
+    part->bounds = RoomForTabs();
+    if (objFlags & kOnTop)
+        part->bounds.top = PinnedAdd16(farthest.place.bottom, -width);
+    else if (objFlags & kAtLeft)
+        part->bounds.left = PinnedAdd16(farthest.place.right, -width);
+    else if (objFlags & kAtBottom)
+        part->bounds.bottom = PinnedAdd16(farthest.place.top, width);
+    else
+        part->bounds.right = PinnedAdd16(farthest.place.left, width);
+    DrawFrame(static_cast<Cosmetic*>(part), farthest.page, mode);
+    part->bounds = before;
 }
 void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     const TabControl* const control = Owner();
@@ -484,22 +506,34 @@ void TabArray::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const std::vector<Tab> tabs = FitParts();
     const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
-    const auto drawAll = [&](bool selected) {  // that one lies over its neighbours
-        for (const Tab& tab : tabs)
-            if ((tab.page == current) == selected && !DEmptyRect(&tab.place)) DrawTab(tab, mode);
+    const auto rowOf = [&](const Tab& tab) {  // how far from the page; 0 for that of the selected tab
+        if (!(objFlags & kSeveralRows)) return 0;
+        return std::abs(objFlags & kLevel ? tab.place.top - frontRow.top : tab.place.left - frontRow.left);
     };
-    drawAll(false);
+    int32_t farthest = 0;
+    for (const Tab& tab : tabs) farthest = std::max(farthest, rowOf(tab));
+    const auto drawAll = [&](bool selected, bool isFarthest) {  // the selected one lies over its neighbours
+        const Tab* last = nullptr;
+        for (const Tab& tab : tabs) {
+            if ((tab.page == current) != selected || (rowOf(tab) == farthest) != isFarthest) continue;
+            if (!DEmptyRect(&tab.place)) DrawTab(*(last = &tab), mode);
+        }
+        return last;
+    };
+    const Tab* const last = drawAll(false, true);
+    if (last && farthest) DrawFrameOfRows(*last, mode);
+    drawAll(false, false);
     ForEachPartFromBack([&](BasicObject* object) {
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
         const bool isArrow = id == kIncrementPart || id == kDecrementPart;
         if (id == kFramePart && object->IsKindOf(kCosmeticClass))
-            DrawFrame(static_cast<Cosmetic*>(object), mode);
+            DrawFrame(static_cast<Cosmetic*>(object), current, mode);
         else if (id == kFramePart)
             DrawPart(this, nullptr, object, mode);
         else if (isArrow && HasArrows(tabs))
             DrawArrow(object, mode);
     });
-    drawAll(true);
+    drawAll(true, !farthest);
 }
 
 static bool CanBeChosen(TabControl* control, int32_t page) {

@@ -114,7 +114,8 @@ private:
     void PlaceArrows();
     int32_t ChooseFromMenu(const Part* arrow);  // the current page when nothing was chosen
     void UseColorsOf(int32_t page, Cosmetic* part) const;
-    void DrawFrame(Cosmetic* frame, int32_t mode);
+    void DrawFrame(Cosmetic* frame, int32_t colorsOf, int32_t mode);
+    void DrawFrameOfRows(const Tab& farthest, int32_t mode);
     void DrawTab(const Tab& tab, int32_t mode);
     void DrawArrow(BasicObject* arrow, int32_t mode);
     Rect PlaceOfChosen(const Rect& tab) const;

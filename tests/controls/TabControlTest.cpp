@@ -507,6 +507,23 @@ TEST_F(TabControlThreadTest, TabsAreSeenAndReachedAtEachSide) {
     }
 }
 
+TEST_F(TabControlThreadTest, TheFarthestOfSeveralRowsLiesAtAFrame) {
+    constexpr Rect kSmall = {20, 50, 60, 150};
+    for (int i = 0; i < 4; i++) AddPage("i");
+    FindPart(tabs, kContentPart)->Size(&kSmall, 0);
+    AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kSmall)->image = GetPanelImage(346);  // a plain area
+    row->objFlags |= TabArray::kSeveralRows | TabArray::kFixedTabs | TabArray::kOwnColors;
+    row->tabWidth = 40;
+    tabs->Pages()[3].backColor = tabs->Pages()[3].textColor = 0x00FF00;
+    row->MoveTo(TabArray::kAtBottom);
+    Open();
+    const std::vector<TabArray::Tab> tabs = row->Layout();
+    const Rect &near = tabs[1].place, &far = tabs[3].place;
+    ASSERT_EQ(near.bottom, far.top);
+    EXPECT_EQ(0x00FF00u, WindowsFixture::PixelAt(window, (far.left + far.right) / 2, far.top));
+    EXPECT_NE(0x00FF00u, WindowsFixture::PixelAt(window, (near.left + near.right) / 2, near.top + 4)) << "a tab";
+}
+
 TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
     enum : uint32_t { kPageWidth = 0x24DEB405, kPageHeight, kSide = 0x24DEB411 };
     AddPage("one");
