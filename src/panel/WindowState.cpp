@@ -229,8 +229,8 @@ class PanelsOfRuns final : public INotificationEventHandler {
         };
         const uint32_t* const states = static_cast<const VINotificationEvent&>(event).numbers;
         const bool isSuspended = states[1] == kVIRunsTopLevel || states[1] == kVIIsSuspended;
-        constexpr VIFlags kStaysClosed = MakeVIFlags(0x1);
-        if (states[1] & ~states[0] & kVIRuns && !isSuspended && !(event.vi->flags & kStaysClosed))
+        const bool mayOpen = !(event.vi->flags & MakeVIFlags(0x1));
+        if (states[1] & ~states[0] & kVIRuns && !isSuspended && mayOpen)
             PostUserProcEvent(open, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
     }
 };

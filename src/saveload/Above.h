@@ -7,6 +7,7 @@ class LoadState;
 class PathRef;
 class QXDataReader;
 class RFReader;
+class TDImpPtr;
 class VirtualInstrument;
 
 // Loads the front panel out of the VI's file; id is that of its save record.
@@ -28,5 +29,7 @@ MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* s
 MgErr LoadClassesOf(const LinkIdentity& vi, QXDataReader& links, LoadState& load);
 // Classes whose members a load has brought are completed when it ends.
 void FinishClassLoads(LoadState* load);
+
+bool TDContainsTagRefnum(const TDImpPtr& type);
 
 void PurgeUndo(VirtualInstrument* vi);

@@ -1,11 +1,11 @@
 #include "saveload/ConPaneFromFile.h"
 
-#include "data/TDComponentService.h"
 #include "linker/CloseOperation.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/QXExcept.h"
+#include "saveload/Above.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "typedesc/TypeUtilities.h"
