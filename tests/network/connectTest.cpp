@@ -344,7 +344,9 @@ TEST_F(ConnectThreadTest, WhoCameInTimeIsNotTooLate) {
         return 0;
     };
     ASSERT_EQ(kErrInProgress, NCRead2(server, &byte, &count, -1, stand, reinterpret_cast<uint64_t>(&stop), 0));
-    EXPECT_EQ(0, Write(client, "x"));
+    int32_t descriptor = -1;  // a write could wait for the thread that is held up
+    EXPECT_EQ(0, NCGetRawNetObject(client, &descriptor));
+    EXPECT_EQ(1, send(descriptor, "x", 1, 0));
     stop.begun.Wait();
 
     uint16_t port = 0;
