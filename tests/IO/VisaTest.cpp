@@ -90,7 +90,7 @@ TEST_F(VisaTransfersTest, ReadsAndWritesOfASessionEachGetTheirOwn) {
     writing.data = LongText("*IDN?");
     EXPECT_EQ(0, Call(reading, refnum, true));
     EXPECT_EQ(1u, reading.record.pending);
-    EXPECT_EQ(0, Call(second, refnum, true));  // the library refuses it for now
+    EXPECT_EQ(0, Call(second, refnum, true));  // its turn comes when the first one has ended
     EXPECT_EQ(1u, second.record.pending);
     EXPECT_EQ(0, Call(writing, refnum, false));
     Finish(reading, refnum, true);
