@@ -21,6 +21,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
@@ -99,10 +100,7 @@ uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call) {
     const MgErr err = GetObjectImage(control, depth, ground, &image);
     if (!err && IsArrayOf(first, 1)) Hand(&image.image, first);
     if (!err && IsArrayOf(colors, 4)) Hand(&image.colors, colors);
-    if (!err && bounds.data && bounds.type.IsCluster() && bounds.ArrayElementCount() == 4) {
-        const int16_t edges[] = {image.left, image.top, image.right, image.bottom};
-        for (int32_t i = 0; i < 4; i++) bounds.Element(i).SetInt32(edges[i]);
-    }
+    if (!err) GiveRect(bounds, {image.top, image.left, image.bottom, image.right});
     IDisposeImageData(&image);
     return call.Fail(err);
 }
