@@ -244,8 +244,7 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
 }
 
 int32_t Listbox::RefClass() const {
-    constexpr int32_t kMulticolumnListbox = 46;
-    return listboxFlags & kHasColumns ? kMulticolumnListbox : 0;
+    return listboxFlags & kHasColumns ? kMulticolumnListboxRefClass : 0;
 }
 static uint32_t Width(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(RectWidth(&list->bounds)));

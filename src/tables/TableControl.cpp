@@ -430,9 +430,8 @@ static constexpr PropRow kRows[] = {
     {0x06338019, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
 };
 static constexpr MethodRow kMethods[] = {
-    {0x06337C00, By<SetCell>},      {0x06337C02, RefuseCall<kErrNotSupported>},
-    {0x06337C03, By<ExportMethod>}, {0x06337C04, By<CellsToClipboard>},
-    {0x06337C05, RefuseCall<1568>}, {0x06337C06, By<SetCell>},
+    {0x06337C00, By<SetCell>},          {0x06337C02, RefuseCall<kErrNotSupported>},  {0x06337C03, By<ExportMethod>},
+    {0x06337C04, By<CellsToClipboard>}, {0x06337C05, RefuseCall<kErrNoSpreadsheet>}, {0x06337C06, By<SetCell>},
 };
 static const PropRows gProperties(kTableRefClass, kRows);
 static const MethodRows gMethods(kTableRefClass, kMethods);
