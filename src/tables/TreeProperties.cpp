@@ -239,9 +239,7 @@ constexpr uint32_t kShownAnew = kReplyLookChanged | kReplyRedrawn;
 class TreeCall {
 public:
     TreeCall(Tree* tree, MethodCall& call) : m_tree(*tree), m_call(call) {}
-    QXDataPtr Value(int32_t i) const {
-        return i < m_call.count ? QXDataPtr{m_call.parameters[i].type, m_call.parameters[i].data} : QXDataPtr();
-    }
+    QXDataPtr Value(int32_t i) const { return ParameterOf(m_call, i); }
     std::string Text(int32_t i) const { return TextIn(Value(i)); }
     int32_t Number(int32_t i, int32_t other) const { return Value(i).data ? Value(i).GetInt32() : other; }
     std::vector<std::string> Texts(int32_t first) const {  // with those of the array behind it
