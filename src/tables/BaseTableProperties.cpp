@@ -70,7 +70,7 @@ uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     return stored | EditCell(cell) | kReplyRedrawn;
 }
 
-static uint32_t Redrawn(BaseTable* table) {
+uint32_t Redrawn(BaseTable* table) {
     oUpdate(table, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }

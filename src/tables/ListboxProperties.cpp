@@ -27,8 +27,7 @@ uint32_t BaseListbox::FlagProperty(uint32_t bits, PropCall& call) {
     const uint32_t wanted = call.TakeBool() ? listboxFlags | bits : listboxFlags & ~bits;
     if (wanted == listboxFlags) return 0;
     listboxFlags = wanted;
-    oUpdate(this, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return Redrawn(this);
 }
 
 static uint32_t Mode(BaseListbox* list, PropCall& call) {
@@ -61,8 +60,7 @@ static uint32_t ShowsSymbols(BaseListbox* list, PropCall& call) {
         columns.erase(place);
     else
         columns.insert(place, active.col);
-    oUpdate(list, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return Redrawn(list);
 }
 static uint32_t IsArray(BaseListbox* list, PropCall& call) {
     return call.IsRead() ? call.Give(ObjGetTDR(list).IsArray()) : call.Fail(list->UseSeveral(call.TakeBool()));
@@ -270,8 +268,7 @@ static uint32_t Header(Listbox* list, PropCall& call) {
     std::string text;
     if (const MgErr err = call.Value().GetString(&text)) return call.Fail(err);
     list->Cells().columnHeaders = {text};
-    oUpdate(list, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return Redrawn(list);
 }
 static uint32_t ActiveRow(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(list->activeCell.row);
@@ -311,8 +308,7 @@ static uint32_t ColorsOfCells(Listbox* list, uint32_t attribute, PropCall& call)
         look.backColor = look.textColor = color;
         list->Cells().looks.Set(look);
     }
-    oUpdate(list, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return Redrawn(list);
 }
 // Where the user was last; asked once.
 static uint32_t TakeClick(Listbox* list, int32_t ListboxData::*place, MethodCall& call) {

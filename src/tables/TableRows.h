@@ -5,6 +5,10 @@
 
 #include "heapobjs/ObjectProperties.h"
 
+class BaseTable;
+
+uint32_t Redrawn(BaseTable* table);  // has it drawn; the reply of what has changed its look
+
 struct TableRow {
     ObjFunction<PropCall> function;
     // Of list boxes, tables, multicolumn list boxes, digital tables and trees, from the first ones on; 0: they don't

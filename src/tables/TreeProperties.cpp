@@ -11,6 +11,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "qxrt/Errors.h"
 #include "tables/Grid.h"
+#include "tables/TableRows.h"
 #include "tables/Tree.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
@@ -41,11 +42,6 @@ static bool IsLevelPossible(const TreeItems& items, int32_t item, int32_t level)
         if (level > above.level + !(above.flags & TreeItem::kChildOnly)) return false;
     }
     return !items.HasChildren(item) || level >= items.At(item).level;
-}
-
-static uint32_t Redrawn(Tree* tree) {
-    oUpdate(tree, 0);
-    return kReplyLookChanged | kReplyRedrawn;
 }
 
 // Of the active item.
@@ -410,8 +406,8 @@ static uint32_t OpenAll(Tree* tree, MethodCall& call) {  // open
     tree->SetAllOpen(TreeCall(tree, call).Number(1, true));
     return kShownAnew;
 }
-static uint32_t Sort(Tree* tree,
-                     MethodCall& call) {  // parent | column | case: 2 doesn't count | all levels | downwards
+// Parent's tag | column | case: 2 doesn't count | all levels | downwards.
+static uint32_t Sort(Tree* tree, MethodCall& call) {
     constexpr int32_t kAnyCaseMode = 2;
     const TreeCall given(tree, call);
     const int32_t column = given.Number(2, 0), caseMode = given.Number(3, 0);
