@@ -48,8 +48,8 @@ static bool IsTrusted(const TDImpPtr& pane, LoadInstrumentSource& source) {
     return !isOfThem || !pane.IsFunction() || !TDContainsTagRefnum(pane);
 }
 static TDImpPtr PaneOfLoaded(const LinkIdentity& identity, bool preferCPC2) {  // null when it can't be loaded
-    constexpr uint64_t kOnlyToLook = kLoadRunsNot | LoadFlag(6) | kLoadWithoutProgress | kLoadActivatesNot |
-                                     kLoadFailsSilently | kLoadKeepsSource | kLoadNeedsPanel;
+    constexpr uint64_t kOnlyToLook = kLoadRunsNot | kLoadWithoutProgress | kLoadActivatesNot | kLoadFailsSilently |
+                                     kLoadKeepsSource | kLoadNeedsPanel;
     const AutoCloseOperation closing;
     MgErr err = kErrNone;
     bool wasInMemory = false;
