@@ -69,16 +69,13 @@ TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path, bool preferCPC2) {
             pane = PaneOf(*vi, preferCPC2);
             return;
         }
-        LoadInstrumentSource* source = nullptr;
-        if (LoadInstrumentSource::Create(&source, identity)) return;
-        const struct Closing {
-            LoadInstrumentSource* one;
-            ~Closing() { ReleaseLoadSource(&one); }
-        } closing{source};
+        OwnLoadSource opened;
+        if (LoadInstrumentSource::Create(&opened.its, identity)) return;
+        LoadInstrumentSource& source = *opened.its;
         LinkIdentity found = identity;  // its libraries are part of its name
-        const VirtualInstrument* const vi = source->FindLoadedVI(&found);
-        pane = vi ? PaneOf(*vi, preferCPC2) : ReadConPaneTypeFromSource(*source, context, 0, preferCPC2);
-        if (vi || IsTrusted(pane, *source)) return;
+        const VirtualInstrument* const vi = source.FindLoadedVI(&found);
+        pane = vi ? PaneOf(*vi, preferCPC2) : ReadConPaneTypeFromSource(source, context, 0, preferCPC2);
+        if (vi || IsTrusted(pane, source)) return;
         if (const TDImpPtr loaded = PaneOfLoaded(found, preferCPC2)) pane = loaded;
     });
     return pane;

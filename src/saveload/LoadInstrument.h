@@ -17,3 +17,10 @@ VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, Load
 VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource& source,
                                          LoadState& load);
 void ReleaseLoadSource(LoadInstrumentSource** source);  // closes one that nobody took; there may be none
+struct OwnLoadSource {
+    OwnLoadSource() = default;
+    ~OwnLoadSource() { ReleaseLoadSource(&its); }
+    OwnLoadSource(const OwnLoadSource&) = delete;
+    OwnLoadSource& operator=(const OwnLoadSource&) = delete;
+    LoadInstrumentSource* its = nullptr;
+};
