@@ -176,7 +176,8 @@ private:
             UHandle bytes = nullptr;
             uint32_t file = 0;
             OwnLoadSource opened;
-            if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) && !OpenCopyOfInstance(bytes, &file) &&
+            if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) &&
+                !OpenCopyAsResFile(*bytes, static_cast<size_t>(DSGetHandleSize(bytes)), &file) &&
                 !LoadInstrumentSource::Create(&opened.its, instance, file, true, true))
                 PrefetchDependencies(instance, *opened.its);
         }
