@@ -22,12 +22,7 @@
 static uint32_t PaneColor(SuperCluster* panel, PropCall& call) {
     constexpr uint32_t kColorOfPane = 0x18166800;
     Pane* const pane = GetTopLeftPane(panel->heap);
-    if (!pane) return call.Fail(kErrNoPart);
-    const uint32_t own = call.Id();
-    call.SetId(kColorOfPane);
-    const uint32_t reply = pane->Property(call);
-    call.SetId(own);
-    return reply;
+    return pane ? PropertyAs(pane, kColorOfPane, 0, call) : call.Fail(kErrNoPart);
 }
 
 static uint32_t DefersUpdates(SuperCluster* panel, PropCall& call) {
