@@ -100,10 +100,10 @@ static constexpr PropRow kRows[] = {
 };
 // Only editors have methods of panels.
 static constexpr MethodRow kMethods[] = {
-    {0x6348400, 0x6348401, RefuseCall<1072>},
-    {0x6348402, 0x634840A, RefuseCall<1043>},
+    {0x6348400, 0x6348401, RefuseCall<kErrTypeNotSupported>},
+    {0x6348402, 0x634840A, RefuseCall<kErrNotServed>},
     {0x634840B, 0x6348412, RefuseCall<kErrNotSupported>},
-    {0x6327400, RefuseCall<1093>},
+    {0x6327400, RefuseCall<kErrNotOfPanels>},
 };
 static const PropRows gProperties(kPanelRefClass, kRows);
 static const MethodRows gMethods(kPanelRefClass, kMethods);
