@@ -180,6 +180,7 @@ MgErr XCtlInterfaceLinkObj::BuildPropertyInfo(const LibraryItem& folder, Propert
     out->identifier = folder.GetIdentifier();
     out->description = TextOf(folder, "ZD.LibItem.Prop.Localized.Description");
     out->helpTag = TextOf(folder, "ZD.LibItem.Prop.HelpTag");
+    out->path = folder.path;
     out->isAsynchronous = TextOf(folder, "ZD.LibItem.Prop.FacadeUpdatePolicy") == "Asynchronous";
     int32_t accessors = 0;
     MgErr result = kErrNone;
