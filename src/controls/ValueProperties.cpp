@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "controls/RadioCluster.h"
-#include "events/PanelEvents.h"
 #include "execsys/DataSpace.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
@@ -17,10 +16,10 @@
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/Settings.h"
 #include "panel/ControlProperties.h"
+#include "panel/PanelEvents.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/Errors.h"
 #include "tdcore/TDUtilityCompare.h"
-#include "typedesc/ITypeDesc.h"
 #include "undo/Backups.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"

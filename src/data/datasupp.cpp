@@ -1,11 +1,11 @@
 #include "UDClass/UDClassInterface.h"
 #include "data/DataComponent.h"
+#include "data/ITypeDesc.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
 #include "qxrt/Arrays.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDUtilityCompare.h"
-#include "typedesc/ITypeDesc.h"
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "typedesc/DSTM.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 
 namespace {

@@ -2,13 +2,13 @@
 #include <string>
 
 #include "debugger/ErrorTools.h"
+#include "execsys/Above.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/GDataGenDispatchTable.h"
-#include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/ServiceRegistry.h"
 #include "vi/VI.h"
 

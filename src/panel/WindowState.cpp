@@ -5,7 +5,6 @@
 #include <memory>
 
 #include "debugger/VIDebugger.h"
-#include "events/PanelEvents.h"
 #include "execsys/EContext.h"
 #include "execsys/VIExecution.h"
 #include "heapobjs/Above.h"
@@ -13,6 +12,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/DebugStream.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"

@@ -47,12 +47,12 @@ TEST_F(RefnumThreadTest, ItOwnsTheControlThatShowsItsType) {
     its->bounds = {12, 12, 28, 48};
     refnum->ddo = its;
     Open();
-    EXPECT_EQ(its, ContentOfContainer(refnum));
+    EXPECT_EQ(its, refnum->ContainedControl());
     EXPECT_EQ(nullptr, refnum->DataPtr(its, 0));
     EXPECT_EQ(0u, refnum->OffsetBy({5, 5}));
     EXPECT_EQ(17, its->bounds.top);
     its->owner = nullptr;  // as in a damaged file
-    EXPECT_EQ(nullptr, ContentOfContainer(refnum));
+    EXPECT_EQ(nullptr, refnum->ContainedControl());
 }
 
 TEST_F(RefnumThreadTest, ItShowsAnIconInPlaceOfItsType) {
