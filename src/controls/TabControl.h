@@ -24,7 +24,9 @@ public:
     TabControl* Tabs() const;  // null for a page of something else
     BasicObject* ObjectAt(int32_t index) const;
 
-    int32_t IndexOf(const BasicObject* object) const override { return zPlaneList ? ObjListSearch(zPlaneList, object) : -1; }
+    int32_t IndexOf(const BasicObject* object) const override {
+        return zPlaneList ? ObjListSearch(zPlaneList, object) : -1;
+    }
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;

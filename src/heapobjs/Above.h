@@ -29,7 +29,7 @@ EventSource EventsOfControl(const BasicObject* control);
 bool RaiseValueChange(BasicObject* control);
 bool IsValueChangeRegistered(const BasicObject* control);  // or that of something in it
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
-bool RaiseSelectionChange(ObjectHeap* heap);  // with references to all that is selected there
+bool RaiseSelectionChange(ObjectHeap* heap);              // with references to all that is selected there
 bool FireVIScroll(VirtualInstrument* vi, bool withRect);  // tells what shows of its panel now, unless that is split
 
 // Keys: see panel/KeyFocus.h.

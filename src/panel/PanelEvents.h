@@ -74,8 +74,8 @@ std::vector<BasicObject*> ListRepeatedElements(const BasicObject* control, const
 void RaiseRepeatedElements(const BasicObject* control, const std::vector<BasicObject*>& elements);
 bool OpenDocumentApplicationEvent(Path document);
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
-bool FireVIRedraw(ObjectHeap* heap);                      // the panel of a running program shows something new
-bool FireVIRedrawForNav();                                // for who shows small pictures of panels: one runs, or ends
+bool FireVIRedraw(ObjectHeap* heap);  // the panel of a running program shows something new
+bool FireVIRedrawForNav();            // for who shows small pictures of panels: one runs, or ends
 // The numbers of a scale are kept without its multiplier and offset.
 bool FireScaleRangeChangeEvent(const EventSource& graph, uint32_t type, int16_t scaleKind, uint32_t index, uint32_t ref,
                                const ScaleRange& kept, double multiplier, double offset);
