@@ -9,6 +9,7 @@
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/GDataGenDispatchTable.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/ServiceRegistry.h"
 #include "vi/VI.h"
 
