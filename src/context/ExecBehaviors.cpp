@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "context/Above.h"
 #include "context/QXContext.h"
 #include "debugger/VIDebugger.h"

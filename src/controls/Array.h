@@ -46,6 +46,10 @@ public:
     void SetFirstIndices(const std::vector<int32_t>& indices);
     bool LetGoOfElement();
 
+    BasicObject* ContainedControl() const override { return Element(); }
+    int32_t IndexOf(const BasicObject* object) const override {
+        return object && object == Element() ? NumberOfCell(cell) : -1;
+    }
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;

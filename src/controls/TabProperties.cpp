@@ -16,6 +16,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TextProperties.h"
+#include "panel/ControlProperties.h"
 #include "panel/KeyFocus.h"
 #include "panes/PaneObjects.h"
 #include "qxrt/Errors.h"

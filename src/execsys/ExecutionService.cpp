@@ -1,7 +1,7 @@
 #include <cstdio>
 #include <string>
 
-#include "debugger/ErrorTools.h"
+#include "execsys/Above.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
@@ -12,8 +12,6 @@
 #include "mgcore/ServiceRegistry.h"
 #include "vi/VI.h"
 
-namespace {
-// For reports: what the calling thread executes.
 void DescribeExecContext(char* text, size_t size) {
     const EContext* const context = GetCurrentEContext();
     if (!context) {
@@ -28,6 +26,7 @@ void DescribeExecContext(char* text, size_t size) {
     std::snprintf(text, size, "[ExecSys:%x%s]", static_cast<uint32_t>(context->execSystem), what.c_str());
 }
 
+namespace {
 class Execution_Service final : public RefcountedServiceObject_T<Execution_Service> {
     const char* GetName() const override { return "Execution"; }
     MgErr Initialize() override {
@@ -42,11 +41,9 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
         }
         ReadRunSettings();
         EnableThreadCheck(true);
-        gDebugReportHooks.describeExecContext = DescribeExecContext;
         return kErrNone;
     }
     MgErr Uninitialize() override {
-        gDebugReportHooks.describeExecContext = nullptr;
         FinishExec();
         CallCleanupProcs(nullptr);
         DisposeCleanupProcManager();

@@ -5,7 +5,6 @@
 #include <string>
 #include <tuple>
 
-#include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
 #include "graphs/ArrayLegend.h"
 #include "graphs/ChoiceMenu.h"
@@ -31,6 +30,7 @@
 #include "menus/LinePictMenus.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"

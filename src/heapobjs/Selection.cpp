@@ -5,7 +5,8 @@
 #include <vector>
 
 #include "QXManager/Pens.h"
-#include "events/PanelEvents.h"
+#include "events/EventRecords.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectState.h"

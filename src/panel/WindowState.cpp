@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "debugger/VIDebugger.h"
-#include "events/PanelEvents.h"
 #include "execsys/EContext.h"
 #include "execsys/VIExecution.h"
 #include "heapobjs/Above.h"
@@ -15,6 +14,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/DebugStream.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"

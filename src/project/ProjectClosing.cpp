@@ -4,9 +4,9 @@
 #include <memory>
 #include <utility>
 
-#include "QXManager/Alerts.h"
 #include "context/AppState.h"
 #include "context/QXContext.h"
+#include "dialogs/Alerts.h"
 #include "editor/CloseNews.h"
 #include "events/EventRecords.h"
 #include "linker/CloseOperation.h"

@@ -1,8 +1,8 @@
 #include "protocols/PanelClosing.h"
 
 #include "IO/TagList.h"
-#include "QXManager/Alerts.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"

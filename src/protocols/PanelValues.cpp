@@ -90,7 +90,7 @@ static std::vector<uint8_t*> PlacesOf(BasicObject* control) {
     }
     // It lies in each element where it lies in that which new ones get.
     const TDImpPtr type = ObjGetTDR(array);
-    const auto* const usual = static_cast<uint8_t*>(array->DataPtr(ContentOfContainer(array), kDataDefault));
+    const auto* const usual = static_cast<uint8_t*>(array->DataPtr(array->ContainedControl(), kDataDefault));
     const uint8_t* const its = valueOf(kDataDefault);
     if (!type.IsArray() || !usual || !its || its < usual || its >= usual + GetEltTDRFromContainer(type).DataSize())
         return places;

@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "QXManager/Alerts.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "data/DataManager.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "execsupp/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"

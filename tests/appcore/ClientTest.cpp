@@ -8,8 +8,8 @@
 #include "appcore/EngineCore.h"
 #include "context/ContextService.h"
 #include "controls/DataClipboard.h"
-#include "data/DataComponent.h"
 #include "data/IXMLData.h"
+#include "data/XMLDataWriter.h"
 #include "execsys/UIThreadCall.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/MGAppInterface.h"
@@ -34,7 +34,7 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
         EXPECT_EQ("<Not A Path>", PathRef().ToString());
         EXPECT_EQ(FourCC("QXIN"), PathStringTypeFromExtension("any.vi"));
         const ATime128 time{};
-        EXPECT_EQ(0, GetDataComponentWiring().mi_XMLData->Flatten(LongText().Var(), GetTimestampTDR(), &time, 0));
+        EXPECT_EQ(0, GetXMLDataInterface()->Flatten(LongText().Var(), GetTimestampTDR(), &time, 0));
         {  // What users and programs leave behind goes, too: the next round has other memory.
             QXLocalValue copied(GetStringTDR()), name(GetStringTDR());
             EXPECT_EQ(0, copied.SetString("copied"));

@@ -481,6 +481,22 @@ TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
     }
 }
 
+TEST_F(ChartsThreadTest, ItIsDrawnAgainWhenItsHistoryBeginsAnew) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Write(std::vector<double>(20, 5));
+    OpenChart();
+    x->map.maximum = 500;  // of which nobody hears
+    WindowsFixture::Pump();
+    EXPECT_TRUE(HasPlot(100));
+    chart::ResetChartHistory(&record->added, {&program->vi, graph});
+    WindowsFixture::Pump();
+    EXPECT_FALSE(HasPlot(100));
+    EXPECT_EQ(0, record->added.total);
+    TDImpPtr its = GetFloat64TDR();
+    GetChartHistoryEltTDR(&program->vi, graph, nullptr, 0, &its);
+    EXPECT_FALSE(its) << "the record's type here is no cluster";
+}
+
 TEST_F(ChartsThreadTest, ProgramsWriteWhileItDraws) {
     AddChart(kStripChart, GetFloat64TDR());
     OpenChart();

@@ -1,12 +1,12 @@
 #include "tables/Listbox.h"
 
 #include "context/UserProcTimer.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DragData.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelEvents.h"
 #include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"

@@ -1,0 +1,38 @@
+// Questions to the user, and notices that he has to confirm; how the arguments are meant stands in the public header.
+// For the UI thread; other events are handled meanwhile, and programs may close panels.
+//
+// Nobody sees an alert of an unattended application: the log tells of it, and the answer is the default button. Without
+// a display the text goes where WAlert puts it, and the answer is that of who closes the alert.
+#pragma once
+#include "QXManager/Above.h"  // the alerts that lower floors use, too
+#include "qxrt/Alerts.h"
+
+constexpr uint32_t kMessageIsHandle = 48, kMessageIsCText = 52, kMessageIsPStr = 53;
+
+void OneButtonAlert(uint32_t kind, const void* message, ConstPStr button = nullptr, int32_t h = kAnyPlace,
+                    int32_t v = kAnyPlace, ConstPStr title = nullptr);
+int32_t TwoButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second, int32_t defaultButton,
+                       int32_t h = kAnyPlace, int32_t v = kAnyPlace, ConstPStr title = nullptr);
+// The number of the button, from 1; 3 when the alert is closed.
+int32_t ThreeButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second, ConstPStr third,
+                         int32_t defaultButton, int32_t h = kAnyPlace, int32_t v = kAnyPlace,
+                         ConstPStr title = nullptr);
+// With a button that opens a topic of a help document.
+void OneButtonAlertWithHelp(uint32_t kind, const void* message, ConstPStr button, uint32_t document, const char* topic,
+                            int32_t h = kAnyPlace, int32_t v = kAnyPlace);
+// With buttons for "OK" and "Cancel".
+bool TwoButtonAlertStockButtons(ConstPStr message, int32_t defaultButton, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
+
+// With strings, as the usual ones in QXManager/Above.h.
+void OneButtonAlertWithHelpStd(const std::string& message, const std::string& button, uint32_t document,
+                               const char* topic, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
+
+// About a file: the message is a text of the application with a place for the path, which is shortened to fit.
+std::string GetPathMessage(int32_t list, int32_t entry, const PathRef& path);
+bool PathMessageAlertStd(int32_t list, int32_t entry, const PathRef& path, bool oneButton, const std::string& first,
+                         const std::string& second, int32_t defaultButton);
+bool PathMessageAlert(int32_t list, int32_t entry, const PathRef& path, bool oneButton, ConstPStr first,
+                      ConstPStr second, int32_t defaultButton);
+MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out);  // bytes
+
+void ErrDialogWithHelp(MgErr code, const PathRef* path, uint32_t document, const char* topic);
