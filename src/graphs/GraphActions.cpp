@@ -17,7 +17,6 @@
 #include "graphs/ScaleRangeEvents.h"
 #include "graphs/TreeLegend.h"
 #include "heapobjs/FindPart.h"
-#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"

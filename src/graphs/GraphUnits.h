@@ -17,7 +17,7 @@ uint32_t SyncGraphUnitLabels(StdGraph* graph);
 uint32_t SyncUnitLabels(StdGraph* graph, const TDImpPtr& number, int32_t partID);
 uint32_t SyncUnitLabel(StdGraph* graph, const TDImpPtr& number, int32_t partID, int32_t order);
 
-// Changes a label's text by operate, which answers reply bits, and its scale follows. A text that is no such unit becomes
-// what it was; a program that wrote it gets an error.
+// Changes a label's text by operate, which answers reply bits, and its scale follows. A text that is no such unit
+// becomes what it was; a program that wrote it gets an error.
 uint32_t OperateUnitLabel(StdGraph* graph, const Part* label, const std::function<uint32_t()>& operate,
                           PropCall* program);

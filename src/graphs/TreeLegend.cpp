@@ -198,9 +198,8 @@ std::vector<LegendItem> ItemsOf(const Tree& tree) {
     return items;
 }
 bool HaveSameOrder(const std::vector<LegendItem>& one, const std::vector<LegendItem>& other) {
-    return std::equal(one.begin(), one.end(), other.begin(), other.end(), [](const LegendItem& a, const LegendItem& b) {
-        return a.tag == b.tag && a.level == b.level;
-    });
+    return std::equal(one.begin(), one.end(), other.begin(), other.end(),
+                      [](const LegendItem& a, const LegendItem& b) { return a.tag == b.tag && a.level == b.level; });
 }
 
 int32_t NumberBehind(std::string_view tag, std::string_view prefix) {  // -1: it is another tag
