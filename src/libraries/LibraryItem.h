@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "libraries/ProjectDataItem.h"
+#include "mgcore/PathRef.h"
 
 class LibraryDataLinkObj;
 class LinkRef;
@@ -41,10 +42,13 @@ public:
     const QXGuidType type;               // of the project item that shows it
     LinkRef* member = nullptr;           // to the file that it stands for; null for others
     LibraryDataLinkObj* data = nullptr;  // by which programs find a value; null for others
+    PathRef path;                        // of a folder that has one on disk; not-a-path for others
     bool isHidden = false;
 
     // All that its file says of it, and nobody here has a field for.
     const CProjectDataItem::PropertyMap& GetProperties() const;
+    std::string GetText(std::string_view property) const;               // empty without it
+    int64_t GetNumber(std::string_view property, int64_t usual) const;  // usual: without it
     const CProjectDataItem::Ref& GetBag();  // the element that has them, of its library's settings
     // Of a property that a control made of VIs has: by this, no two in a library are alike.
     std::string GetIdentifier() const;

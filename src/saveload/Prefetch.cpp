@@ -32,7 +32,7 @@ class PrefetchedObjects {
 public:
     struct One {
         const LinkIdentity file;
-        CompiledObject code;
+        CompiledObject code;  // of a library: when its text was read, without that
         bool isTaken = false;
     };
     PrefetchedObjects() = default;
@@ -57,12 +57,15 @@ public:
         if (isNew) m_unchecked.push_back(&one->second);
         return isNew ? &one->second : nullptr;
     }
-    // Code that is older than its VI only takes memory.
-    void RecheckPrefetchedStamps() {
+    // Code that is older than its VI only takes memory. Libraries that haven't changed needn't be read again.
+    void RecheckPrefetchedStamps(LoadState& load) {
         for (One* const one : std::exchange(m_unchecked, {})) {
             uint32_t date;
-            if (one->code.bytes && !GetAndCheckSrcModDate(one->file, one->code, &date))
+            if (!one->code.fileSize) continue;  // nothing was found
+            if (!GetAndCheckSrcModDate(one->file, one->code, &date))
                 DSDisposeHandleVar(&one->code.bytes);
+            else if (!one->code.bytes)
+                load.ConfirmCachedDom(RealPath(one->file));
         }
     }
 
@@ -82,14 +85,6 @@ bool ShouldPrefetchDependencyType(uint32_t libraryKind, uint32_t kind) {
     return IsLibraryFileKind(kind) || (bringsMembers && IsVIFileKind(kind));
 }
 
-struct OpenSource {
-    OpenSource() = default;
-    ~OpenSource() { ReleaseLoadSource(&its); }
-    OpenSource(const OpenSource&) = delete;
-    OpenSource& operator=(const OpenSource&) = delete;
-    LoadInstrumentSource* its = nullptr;
-};
-
 class Prefetcher {
 public:
     explicit Prefetcher(LoadState& load) : m_load(load), m_objects(PrefetchedObjects::Of(load)) {
@@ -97,7 +92,7 @@ public:
     }
     ~Prefetcher() {
         EndCacheTransaction();
-        TryMgErr([this] { m_objects.RecheckPrefetchedStamps(); });
+        TryMgErr([this] { m_objects.RecheckPrefetchedStamps(m_load); });
     }
     Prefetcher(const Prefetcher&) = delete;
     Prefetcher& operator=(const Prefetcher&) = delete;
@@ -150,7 +145,7 @@ private:
             RCloseFile(file);
             return err;
         }
-        OpenSource source;
+        OwnLoadSource source;
         const MgErr err = DualFileSourceImpl::Create(&source.its, vi, 0, file);
         if (!err) PrefetchDependencies(vi, *source.its);
         return err;
@@ -183,25 +178,25 @@ private:
             const LinkIdentity instance = GetInstanceVIIdentity(vi, name);
             UHandle bytes = nullptr;
             uint32_t file = 0;
-            OpenSource opened;
-            if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) && !OpenCopyOfInstance(bytes, &file) &&
+            OwnLoadSource opened;
+            if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) &&
+                !OpenCopyAsResFile(*bytes, static_cast<size_t>(DSGetHandleSize(bytes)), &file) &&
                 !LoadInstrumentSource::Create(&opened.its, instance, file, true, true))
                 PrefetchDependencies(instance, *opened.its);
         }
     }
 
-    // Its text is parsed once: whoever loads it compares that with the file's.
     MgErr PrefetchLibraryDependencies(const LinkIdentity& library, uint32_t kind) {
         const PathRef path = RealPath(library);
         const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), library.GetContext());
-        if (m_load.FindCachedDom(path) || FindMatchingLinkObj(file, kLibraryLink, false) || !m_objects.Add(file))
-            return kErrNone;
-        CompiledObject text;
-        if (const MgErr err = OpenXMLFileAsHandle(file, nullptr, &text)) return err;
-        const AutoDSHandle<> bytes(text.bytes);
+        if (m_load.FindCachedDom(path) || FindMatchingLinkObj(file, kLibraryLink, false)) return kErrNone;
+        PrefetchedObjects::One* const one = m_objects.Add(file);
+        if (!one) return kErrNone;
+        if (const MgErr err = OpenXMLFileAsHandle(file, nullptr, &one->code)) return err;
+        const AutoDSHandle<> text(std::exchange(one->code.bytes, nullptr));
         ReadLinkInfoOptions options;
         options.skipsFriends = true;
-        options.firstFile = {reinterpret_cast<const char*>(*bytes), static_cast<size_t>(DSGetHandleSize(text.bytes))};
+        options.firstFile = {reinterpret_cast<const char*>(*text), static_cast<size_t>(DSGetHandleSize(text.Get()))};
         std::vector<LibraryTarget> targets;
         const MgErr err = ReadLinkInfo({file}, options, m_load, &targets);
         for (const LibraryTarget& target : targets)
