@@ -1,4 +1,5 @@
 // Debuggers on other machines get the VIs that they ask for, and send some.
+#include "XServer.h"
 #include "context/ContextParts.h"
 #include "protocols/ServedPanels.h"
 #include "qxrt/MemoryManager.h"
@@ -10,6 +11,7 @@ namespace {
 using DebuggedVIsThreadTest = ServedPanelsThreadTest;
 
 TEST_F(DebuggedVIsThreadTest, WhoDebugsALibrarySeesWhatItsHostCalls) {
+    ASSERT_TRUE(StartXServer());
     PanelViewer debugger(PumpFor, true);
     const auto send = [&] {
         AutoDSHandle<> packet;
