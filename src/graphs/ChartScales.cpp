@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "graphs/ChartHistories.h"
 #include "graphs/GraphScales.h"
 #include "graphs/IntensityCharts.h"
 #include "graphs/ScaleAttributes.h"
@@ -80,8 +79,8 @@ ChartMove FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double new
 
 }  // namespace
 
-ChartMove XScaleFollows(const StdGraph* chart, Scale* x, const ChartHistory& history, bool fits, bool isNew) {
-    const ChartHistory::Span span = history.XSpan();
+ChartMove XScaleFollows(const StdGraph* chart, Scale* x, const ChartHistory& history, const ChartHistory::Span& span,
+                        bool fits, bool isNew) {
     ChartMove move;
     if (fits) move = FitXScale(chart, x, history, span);
     const bool userScrolls = chart->objFlags & kGraphNewXRange;

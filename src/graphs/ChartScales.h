@@ -3,10 +3,9 @@
 #pragma once
 #include <cmath>
 
+#include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
 #include "graphs/Scale.h"
-
-class ChartHistory;
 
 inline bool IsSweep(const StdGraph* chart) {
     return chart->graphType == kSweepChart || chart->graphType == kIntensitySweepChart;
@@ -30,7 +29,8 @@ struct ChartMove {
 
 // The newest value shows when one has come, unless the user scrolls. fits: the range may also become that of all
 // values.
-ChartMove XScaleFollows(const StdGraph* chart, Scale* x, const ChartHistory& history, bool fits, bool isNew);
+ChartMove XScaleFollows(const StdGraph* chart, Scale* x, const ChartHistory& history, const ChartHistory::Span& span,
+                        bool fits, bool isNew);
 MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange& range);  // to what the x scale shows
 // A chart that has just been loaded or copied shows the newest entries, as far as there are any.
 void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history);

@@ -316,10 +316,10 @@ bool CanGoOn(const ChartPicture& picture, const StdGraph* chart, const ChartHist
            x.minimum == picture.minimum && x.maximum == picture.maximum;
 }
 
-// Those of the values behind `newest`, and those that are empty as the picture has moved to the left.
-Columns FindNewColumns(const StdGraph* chart, const ChartHistory& history, const ScaleMap& x, double newest,
-                       int32_t moved, const Rect& inner) {
-    int32_t from = PixelAt(x, newest), to = PixelAt(x, history.XSpan().last + (history.IsTimed() ? 0 : 1));
+// Those of the values between shown and newest, and those that are empty as the picture has moved to the left.
+Columns FindNewColumns(const StdGraph* chart, const ChartHistory& history, const ScaleMap& x, double shown,
+                       double newest, int32_t moved, const Rect& inner) {
+    int32_t from = PixelAt(x, shown), to = PixelAt(x, newest + (history.IsTimed() ? 0 : 1));
     if (IsIntensityType(chart->graphType)) to = std::max(to, PixelAt(x, double(history.End())));
     if (from > to) std::swap(from, to);
     const int32_t reach = ReachOfSamples(chart, history, x);
@@ -358,7 +358,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     const ChartHistory::Span span = history.XSpan();
     ChartMove move;
     if (hasPlots && span.first <= span.last && (isWhole || isNew || !how.isRedrawn)) {
-        move = XScaleFollows(chart, x, history, isWhole || how.mayFitScales, isNew);
+        move = XScaleFollows(chart, x, history, span, isWhole || how.mayFitScales, isNew);
         if (how.mayFitScales && FitYAndZScales(chart, history, XRange(x))) return kReplyFailed;
     }
 
@@ -380,7 +380,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     if (isWhole) {
         err = painter.PaintAll();
     } else if (isNew) {
-        const Columns news = FindNewColumns(chart, history, x->map, picture->newest, move.pixels, how.inner);
+        const Columns news = FindNewColumns(chart, history, x->map, picture->newest, span.last, move.pixels, how.inner);
         if (hasPixmap) painter.Scroll(move.pixels);
         err = painter.PaintColumns(news);
         if (!move.pixels && !how.isRedrawn && !picture->isInPart) changed = news;
