@@ -80,7 +80,13 @@ public:
     Terminals unsliced;  // outputs whose partner can't be a slice
 
 private:
-    enum class Partner { kInputWithValue, kInputWithout, kInputOfAnother, kOutput, kOutputThatMoves };
+    enum class Partner {
+        kInputWithValue,
+        kInputWithout,
+        kInputOfAnother,  // without a value, too, but an output before has given it a place
+        kOutput,
+        kOutputThatMoves,  // to the place of the first one that the node doesn't keep where it is
+    };
     Partner KindOfPartner(uint32_t output, uint32_t partner) const {
         const uint32_t its = m_pristine[partner].flags;
         const bool isKept = m_pristine[output].flags & kIsKept;
