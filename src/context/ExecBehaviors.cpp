@@ -8,7 +8,7 @@
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
-#include "execsys/ElementRunner.h"
+#include "execsys/NestedRuns.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"

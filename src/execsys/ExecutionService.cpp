@@ -5,10 +5,11 @@
 #include "execsys/CleanupProcs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/GDataGenDispatchTable.h"
 #include "execsys/GencodeCallbacksRegistry.h"
+#include "execsys/ThreadChecks.h"
+#include "execsys/UIThreadTime.h"
 #include "mgcore/ServiceRegistry.h"
 #include "vi/VI.h"
 
@@ -39,7 +40,6 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
             Uninitialize();
             return err;
         }
-        ReadRunSettings();
         EnableThreadCheck(true);
         return kErrNone;
     }

@@ -12,6 +12,7 @@
 #include "controls/Array.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/ChartOnPanel.h"
+#include "graphs/ChartScales.h"
 #include "graphs/DigitalDisplays.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphClearing.h"
