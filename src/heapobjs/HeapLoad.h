@@ -49,7 +49,7 @@ private:
 
     std::vector<Pending> m_pending;
     std::unordered_map<uint32_t, BasicObject*> m_objects;  // by the UIDs in the stream
-    std::optional<AutoReserveScratch> m_copying;           // for all stock objects at once: it takes time in large heaps
+    std::optional<AutoReserveScratch> m_copying;  // for all stock objects at once: it takes time in large heaps
 };
 
 // Loads the panel that the bytes are into the heap, whose extension gets its root. form: HeapStreamFormat.

@@ -234,14 +234,18 @@ static uint32_t Place(ObjectHeap* heap, Point where, Placement& placement, bool 
 }
 uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo) {
     constexpr int16_t kPastedPicture = 101;
-    Placement placement = {reinterpret_cast<ConstPStr>("\x08" "Cosmetic"), kPastedPicture};
+    Placement placement = {reinterpret_cast<ConstPStr>("\x08"
+                                                       "Cosmetic"),
+                           kPastedPicture};
     return Place(heap, where, placement, undo);
 }
 uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text, bool undo) {
     constexpr int16_t kLabelOnClipboard = 133, kFreeLabel = 136;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     const bool isClipboard = vi && vi->GetKind() == kClipboardVI;
-    Placement placement = {reinterpret_cast<ConstPStr>("\x05" "Label"), isClipboard ? kLabelOnClipboard : kFreeLabel};
+    Placement placement = {reinterpret_cast<ConstPStr>("\x05"
+                                                       "Label"),
+                           isClipboard ? kLabelOnClipboard : kFreeLabel};
     const uint32_t reply = Place(heap, where, placement, undo);
     if (reply & kReplyFailed || !placement.placed) return reply;
     auto* const label = static_cast<Label*>(placement.placed);

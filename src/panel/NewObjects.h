@@ -1,4 +1,5 @@
-// What new objects of panels begin with: their place and that of their label, and the format of numbers. For the UI thread.
+// What new objects of panels begin with: their place and that of their label, and the format of numbers. For the UI
+// thread.
 #pragma once
 #include <string>
 #include <string_view>
@@ -11,8 +12,8 @@ class Pane;
 // A control or a decoration of the class, after one of the engine's templates. Nothing owns it yet. The middle of a
 // control comes to the place, and its label above it. Null when there is no such class or template.
 BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId);
-// The same by a qualified name, "library:name", whose last one is the class. With a file, which may be null, the name is
-// that of the control in it, which is copied; what comes from a type definition follows that.
+// The same by a qualified name, "library:name", whose last one is the class. With a file, which may be null, the name
+// is that of the control in it, which is copied; what comes from a type definition follows that.
 BasicObject* NewPanelObjectByName(ObjectHeap* heap, Point place, const std::string& name, Path file,
                                   int16_t templateId);
 
@@ -39,13 +40,13 @@ void PlaceLabelByDefault(Part* label, BasicObject* owner);  // as the user's set
 std::string DefaultFormat(const TDImpPtr& type, bool isIndicator);
 MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type);
 
-// What kPlaceAction places on a pane. The point of the action is where; the pane's own coordinates, as with all actions.
+// What kPlaceAction places on a pane. The action's point tells where, in the pane's own coordinates as always.
 struct Placement {
     ConstPStr className;
     int16_t templateId;
-    Path file = nullptr;       // a control file, whose control it is instead; borrowed
-    bool showsLabel = false;   // else the object's label is hidden
-    bool isDeferred = false;   // whoever asked finishes it: it only comes to the pane
+    Path file = nullptr;            // a control file, whose control it is instead; borrowed
+    bool showsLabel = false;        // else the object's label is hidden
+    bool isDeferred = false;        // whoever asked finishes it: it only comes to the pane
     BasicObject* placed = nullptr;  // null: there was no such class, template or memory
     Pane* pane = nullptr;           // where it lies
 };

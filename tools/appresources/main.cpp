@@ -1,7 +1,8 @@
 // Makes the application's resource file of the lists of texts, the symbols, the items of menus, what new objects of
 // panels and those of saved ones begin with, and the dialogs:
 //
-//     cd resource && appresources strings.txt qxapp.rsc symbols.txt menus.txt templates.txt stockobjects.xml dialogs/*.txt
+//     cd resource && appresources strings.txt qxapp.rsc symbols.txt menus.txt templates.txt stockobjects.xml
+//     dialogs/*.txt
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -259,7 +260,7 @@ private:
         while (words >> word && word[0] != '#') {
             if (word == "fits")
                 flags |= kFits;
-            else if (word == "size" ? !(words >> height >> width)
+            else if (word == "size"      ? !(words >> height >> width)
                      : word == "part"    ? !(words >> part)
                      : word == "picture" ? !(words >> picture)
                      : word == "color"   ? !(words >> std::hex >> color >> std::dec)
@@ -271,7 +272,8 @@ private:
         const bool isLabel = kind == "label";
         if (isLabel) bytes += BigEndian(0);  // its text is black
         bytes += BigEndian(0) + BigEndian(static_cast<uint32_t>(picture));
-        if (isLabel) bytes += Short(1) + Short(1) + Short(1) + Short(1) + std::string(12, 0);  // empty, in the usual font
+        if (isLabel)
+            bytes += Short(1) + Short(1) + Short(1) + Short(1) + std::string(12, 0);  // empty, in the usual font
         return m_templates.emplace(std::pair{FourCC(isLabel ? "Labl" : "Cosm"), id}, bytes).second;
     }
     std::map<std::pair<uint32_t, int32_t>, std::string> m_templates;
