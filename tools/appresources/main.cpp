@@ -1,8 +1,6 @@
-// Makes the application's resource file of the lists of texts, the symbols, the items of menus, what new objects of
-// panels and those of saved ones begin with, and the dialogs:
+// Makes the application's resource file of the lists of texts, the symbols, the items of menus and the dialogs:
 //
-//     cd resource && appresources strings.txt qxapp.rsc symbols.txt menus.txt templates.txt stockobjects.xml
-//     dialogs/*.txt
+//     appresources resource/strings.txt qxapp.rsc resource/symbols.txt resource/menus.txt resource/dialogs/*.txt
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -226,68 +224,6 @@ private:
     std::set<std::string> m_tags;
 };
 
-// "label 136 size 18 30 fits", as resource/templates.txt tells. The records are those of heapobjs/Templates.cpp.
-class Templates {
-public:
-    bool Read(const char* file) {
-        std::ifstream stream(file);
-        std::string line;
-        for (int32_t number = 1; std::getline(stream, line); number++) {
-            const size_t first = line.find_first_not_of(' ');
-            if (first == line.npos || line[first] == '#' || ReadOne(line)) continue;
-            std::cerr << file << ":" << number << ": no template, or one whose number is taken\n";
-            return false;
-        }
-        return true;
-    }
-    MgErr Write(RFReadWrite& out) const {
-        for (const auto& [key, bytes] : m_templates) {
-            const auto size = static_cast<uint32_t>(bytes.size());
-            if (const MgErr err = out.AddFromPtr(bytes.data(), size, key.first, key.second, nullptr)) return err;
-        }
-        return kErrNone;
-    }
-
-private:
-    static std::string Short(int32_t number) { return BigEndian(static_cast<uint32_t>(number)).substr(2); }
-    bool ReadOne(const std::string& line) {
-        constexpr uint32_t kFits = 0x60000, kNoColor = 0x1000000;
-        std::istringstream words(line);
-        std::string kind, word;
-        int32_t id = 0, height = 0, width = 0, part = 0, picture = 0;
-        uint32_t flags = 0, color = kNoColor;
-        if (!(words >> kind >> id) || (kind != "label" && kind != "decoration")) return false;
-        while (words >> word && word[0] != '#') {
-            if (word == "fits")
-                flags |= kFits;
-            else if (word == "size"      ? !(words >> height >> width)
-                     : word == "part"    ? !(words >> part)
-                     : word == "picture" ? !(words >> picture)
-                     : word == "color"   ? !(words >> std::hex >> color >> std::dec)
-                                         : true)
-                return false;
-        }
-        std::string bytes = BigEndian(flags) + Short(part) + std::string(6, 0) + std::string(4, 0) + Short(height) +
-                            Short(width) + BigEndian(kNoColor) + BigEndian(color);
-        const bool isLabel = kind == "label";
-        if (isLabel) bytes += BigEndian(0);  // its text is black
-        bytes += BigEndian(0) + BigEndian(static_cast<uint32_t>(picture));
-        if (isLabel)
-            bytes += Short(1) + Short(1) + Short(1) + Short(1) + std::string(12, 0);  // empty, in the usual font
-        return m_templates.emplace(std::pair{FourCC(isLabel ? "Labl" : "Cosm"), id}, bytes).second;
-    }
-    std::map<std::pair<uint32_t, int32_t>, std::string> m_templates;
-};
-
-// Without its comments, each of which has a line of its own.
-std::string ReadStockObjects(const char* file) {
-    std::ifstream stream(file);
-    std::string line, all;
-    while (std::getline(stream, line))
-        if (!line.starts_with("<!--")) all += line + "\n";
-    return all;
-}
-
 bool ReadDialogs(char** files, Texts* dialogs) {
     for (; *files; files++) {
         std::ifstream stream(*files);
@@ -302,8 +238,7 @@ bool ReadDialogs(char** files, Texts* dialogs) {
 }
 
 MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Filters& filters,
-                const Texts& dialogs, const Symbols& symbols, const MenuItems& items, const Templates& templates,
-                const std::string& stockObjects, const char* file) {
+                const Texts& dialogs, const Symbols& symbols, const MenuItems& items, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -321,9 +256,6 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
     }
     if (const MgErr err = symbols.Write(out)) return err;
     if (const MgErr err = items.Write(out)) return err;
-    if (const MgErr err = templates.Write(out)) return err;
-    const auto length = static_cast<uint32_t>(stockObjects.size());
-    if (const MgErr err = out.AddFromPtr(stockObjects.data(), length, FourCC("FPHX"), 1, nullptr)) return err;
     for (const auto& [id, text] : dialogs) {
         const auto size = static_cast<uint32_t>(text.size());
         if (const MgErr err = out.AddFromPtr(text.data(), size, FourCC("DLG3"), id, nullptr)) return err;
@@ -343,8 +275,8 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 7) {
-        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS TEMPLATES STOCKOBJECTS [DIALOG...]\n";
+    if (argc < 5) {
+        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS [DIALOG...]\n";
         return 2;
     }
     Lists lists;
@@ -353,13 +285,11 @@ int main(int argc, char** argv) {
     std::string types;
     Symbols symbols;
     MenuItems items;
-    Templates templates;
     if (!ReadTexts(argv[1], &lists, &single, &types, &filters) || !symbols.Read(argv[3]) || !items.Read(argv[4]) ||
-        !templates.Read(argv[5]) || !ReadDialogs(argv + 7, &dialogs) || GetPathManagerService()->Acquire() ||
+        !ReadDialogs(argv + 5, &dialogs) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, types, filters, dialogs, symbols, items, templates,
-                                ReadStockObjects(argv[6]), argv[2]);
+    const MgErr err = WriteFile(lists, single, types, filters, dialogs, symbols, items, argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();
