@@ -322,7 +322,7 @@ MgErr StdComboBox::AddSecondText(bool isEditable) {
     second->owner = this;
     second->partID = kSecondTextPart;
     second->masterPart = kTextPart;
-    second->objFlags |= kObjHidden | (isEditable ? 0 : uint32_t{kObjIndicator} | kNoTextEdit);
+    second->objFlags = kObjHidden | (isEditable ? 0 : uint32_t{kObjIndicator} | kNoTextEdit);
     second->SetColors(kSecondTextPart, 0, first->fgColor, first->bgColor, kFore | kBack);
     second->Size(&first->bounds, 0);
     return kErrNone;
