@@ -232,12 +232,12 @@ SaveLoadErr HeapLoad::LoadStock() try {
     if (root->id != kRootObjectTag) return kSLWrongContent;
     if (SaveLoadErr err = reader.BeginArray(&count)) return err;
     const SLTagList tags(kStructureTags);
-    for (int32_t i = 0; i < count; i++) {
+    for (;;) {
         const IAttributeList* attributes = nullptr;
         int32_t number = 0;
         BasicObject* object = nullptr;
         if (SaveLoadErr err = reader.BeginObject(tags, &tag, &attributes)) return err;
-        if (tag->id != kArrayElementTag || !attributes) return kSLWrongContent;
+        if (tag->id != kArrayElementTag || !attributes) break;
         if (SaveLoadErr err = attributes->GetInt(kStockSourceAttribute, &number)) return err;
         if (SaveLoadErr err = LoadObject(nullptr, &object)) return err;
         if (SaveLoadErr err = reader.EndObject(*tag)) return err;

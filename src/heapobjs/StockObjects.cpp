@@ -37,10 +37,11 @@ std::vector<int32_t> StockNumbersForClass(int32_t classId) {
 // Panels of any file get copies: only the engine's own images are in all of them.
 MgErr LoadStockObjects() {
     if (gStock.heap) return kErrNone;
-    RFReader file(MGApp() ? MGApp()->GetAppResFile() : 0);
+    const uint32_t file = MGApp() ? MGApp()->GetAppResFile() : 0;
     const uint8_t* bytes;
     uint32_t size;
-    if (const MgErr err = file.GetPtr(FourCC("FPHX"), 1, &bytes, &size)) return err;
+    if (!file) return kErrNotFound;
+    if (const MgErr err = RFReader(file).GetPtr(FourCC("FPHX"), 1, &bytes, &size)) return err;
     gStock.heap = NewObjHeap(kPanelHeap, kExtensionClass, 64);
     if (!gStock.heap) return kErrNoMemory;
     LoadContext context(bytes, size);
