@@ -108,6 +108,9 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
 TEST_F(ComboBoxThreadTest, NewItemsHaveEachValueOnce) {
     TestApp app;
     const AppTexts texts;  // with the template of the text that has the value
+    auto* const list = AddPart<Listbox>(combo, kListboxControlClass, kItemListPart, {30, 10, 80, 110});
+    list->objFlags |= kObjHidden;
+    EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), GetInt32TDR(), &list->typeDesc));
     AutoDSHandle<CPStrHandle> names;
     ASSERT_EQ(0, CPStrSetEmptyCount(names.Var(), 0));
     for (const char* name : {"\3one", "\3two", "\3uno"})
