@@ -65,7 +65,9 @@ const CoordSystem& CurrentCoordSystem();
 
 class ObjCoordSystemInsideScope {
 public:
-    explicit ObjCoordSystemInsideScope(BasicObject* system) { ObjCoordSystemSetGPortInside(system); }
+    explicit ObjCoordSystemInsideScope(BasicObject* system, uint32_t flags = 0) {
+        ObjCoordSystemSetGPortInside(system, flags);
+    }
     ~ObjCoordSystemInsideScope() { ObjCoordSystemRestoreGPort(); }
     ObjCoordSystemInsideScope(const ObjCoordSystemInsideScope&) = delete;
     ObjCoordSystemInsideScope& operator=(const ObjCoordSystemInsideScope&) = delete;
