@@ -6,9 +6,13 @@
 #include <utility>
 #include <vector>
 
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "abilities/AbilityTypes.h"
 #include "abilities/Above.h"
 #include "actions/Requests.h"
+#include "controls/ComponentContainer.h"
 #include "events/Above.h"
 #include "events/PanelEvents.h"
 #include "events/WaitingEvents.h"
@@ -18,17 +22,24 @@
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkRef.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Controls.h"
 #include "qxrt/References.h"
 #include "saveload/VIFileInfo.h"
@@ -131,8 +142,54 @@ MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size) {
     *size = {int16_t(RectHeight(&bounds)), int16_t(RectWidth(&bounds))};
     return DEmptyRect(&bounds) ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }
+template <class T>
+static T* NewPart(Grouper* owner, int32_t classId, int16_t partID, const Rect& place) {
+    auto* const part = static_cast<T*>(NewObject(owner->heap, 0, classId));
+    if (!owner->partsList) owner->partsList = NewObjList(owner->heap, 0);
+    if (!part || !owner->partsList || ObjListInsert(&owner->partsList, part, ObjList::kAtEnd)) return nullptr;
+    part->owner = owner;
+    part->partID = partID;
+    part->bounds = place;
+    return part;
+}
+MgErr DIdereda::InitFromClass(const XCtlInterfaceLinkObj& library, Point place) {
+    constexpr int16_t kFrameWidth = 3, kLabelHeight = 17;
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    LinkObj* const panel = vi ? FindHeapLinkObj(*vi->GetMasterVI(), kPanelLink) : nullptr;
+    TDImpPtr type;
+    Point size;
+    if (!panel) return kErrBadArg;
+    if (const MgErr err = library.GetAbilityVIType(kXCtlData, &type)) return err;
+    if (const MgErr err = GetInitialDropSize(library, &size)) return err;
+    const int16_t top = Pinned(place.v - size.v / 2), left = Pinned(place.h - size.h / 2);
+    const Rect content = {top, left, Pinned(top + size.v), Pinned(left + size.h)};
+    Rect frame = content;
+    DInsetRect(&frame, -kFrameWidth, -kFrameWidth);
+    auto* const name = NewPart<Label>(this, kLabelClass, kLabelPart,
+                                      {Pinned(frame.top - kLabelHeight), frame.left, frame.top, frame.right});
+    auto* const inner = NewPart<Cosmetic>(this, kCosmeticClass, kContentPart, content);
+    auto* const outer = NewPart<Cosmetic>(this, kCosmeticClass, kFramePart, frame);
+    if (!name || !inner || !outer) return kErrNoMemory;
+    name->objFlags |= kFitsWidth | kFitsHeight;
+    name->textRec = TNew(&name->bounds, 0, nullptr, 0, gStandardFonts.application, 0, kNoColor);
+    name->masterPart = inner->masterPart = kFramePart;
+    name->howGrow = kMoveWithLeft | kMoveWithTop;
+    inner->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    bounds = frame;
+    if (const MgErr err = UseType(type)) return err;
+    return AddXCtlObject(*panel, library, int32_t(uid));
+}
+
 void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
     if (ObjClassId(&object) == kDIderedaClass) static_cast<DIdereda&>(object).SetLibrary(library);
+}
+static void ShowFacadesSoon(ObjectHeap* heap) {  // not within a load
+    if (!HeapGetWindow(heap)) return;
+    const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
+        if (IsValidObjHeap(its) && HeapGetWindow(its)) ShowFacades(its);
+    };
+    PostUserProcEvent(show, reinterpret_cast<uintptr_t>(heap), 0, 0, 0);
 }
 void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     if (instance && library == &instance->library) return;
@@ -142,13 +199,22 @@ void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     oUpdate(this, 0);
     EndInstance(std::exchange(instance, nullptr));
     if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
-    if (!instance || !HeapGetWindow(heap)) return;
-    // Not within a load.
-    const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
-        if (IsValidObjHeap(its) && HeapGetWindow(its)) ShowFacades(its);
-    };
-    PostUserProcEvent(show, reinterpret_cast<uintptr_t>(heap), 0, 0, 0);
+    if (instance) ShowFacadesSoon(heap);
+}
+// What the library has for its state may be of another type now.
+void DIdereda::ReloadFacade() {
+    if (!instance) return;
+    XCtlInterfaceLinkObj& library = instance->library;
+    TDImpPtr type;
+    if (library.GetAbilityVIType(kXCtlState, &type) || type.Compare(instance->state.type)) {
+        SetLibrary(nullptr);
+        return SetLibrary(&library);
+    }
+    const ObjWatcher self(this);
+    LetGo();
+    if (!self) return;
+    oUpdate(this, 0);
+    ShowFacadesSoon(heap);
 }
 
 // A facade with a control of its own library would hold panels without end.
@@ -158,8 +224,17 @@ bool DIdereda::IsWithinItsOwn() const {
         if (isOf(HeapGetVI(at->heap))) return true;
     return false;
 }
+bool DIdereda::HasNoFacade() const {
+    return !instance || instance->library.IsBroken() || IsWithinItsOwn();
+}
+void DIdereda::Draw(void* data, int32_t mode) {
+    constexpr int32_t kTexts = 15002, kNotLoaded = 16;
+    StdSubPanel::Draw(data, mode);
+    const bool isSeen = !ObjIsHidden(this, true) || gPanelState.drawEverything;
+    if (isSeen && HasNoFacade()) DrawPlaceholder(ContentRect(), GetAppIndString(kTexts, kNotLoaded), kCanvasColor);
+}
 void DIdereda::ShowFacade() {
-    if (!instance || SubPanelGetVI(this) || instance->library.IsBroken() || IsWithinItsOwn()) return;
+    if (SubPanelGetVI(this) || HasNoFacade()) return;
     if (FindOwningRefNum(this)) return;  // it only says there what the references are to
     VirtualInstrument* const facade = instance->library.GetAbilityVI(kXCtlFacade);
     if (!facade) return;
@@ -437,6 +512,18 @@ uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isBlink = action == kEventAction && record.event.input.virtualKey == vkFlashCaret;
     if (self && isInside && !isBlink) TellFacade(0);
     return reply;
+}
+uint32_t DIdereda::InternalPopUp(ActionRecord& record) {
+    constexpr int32_t kReloadItem = 1317;
+    record.popUp.section++;
+    if (!HeapTakesAllInput(heap)) return 0;
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        AddShortcutItem(record, kReloadItem, instance);
+    } else if (ChosenShortcutItem(record) == kReloadItem) {
+        ReloadFacade();
+    }
+    return 0;
 }
 uint32_t DIdereda::Property(PropCall& call) {
     constexpr uint32_t kClassName = 0x6327803;
