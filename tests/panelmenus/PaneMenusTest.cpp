@@ -31,9 +31,9 @@ protected:
         std::string text;
         for (const auto& item : menu->items) {
             if (!text.empty()) text += ", ";
-            text += item->HasName() ? PStrToStdString(item->GetName()) : "-";
+            text += PStrToStdString(item->GetName());
             if (item->GetFlag(kItemChecked)) text += '*';
-            if (item->HasName() && !item->IsEnabled()) text += '!';
+            if (!item->IsEnabled() && !item->GetFlag(kItemSeparator)) text += '!';
             if (item->GetSubMenu()) text += " (" + Text(item->GetSubMenu()) + ")";
         }
         return text;

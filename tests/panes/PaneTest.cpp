@@ -403,8 +403,7 @@ TEST_F(PaneWindowTest, LinesShowWhatFollowsItsSize) {
     const auto vi = MakeVI();
     Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
     SetPaneColor(pane, 0xFFFFFF);
-    auto* const square = AddToPane<Square>(pane, kSquareClass, {20, 20, 60, 60});
-    pane->growObj = square;
+    pane->growObj = AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 60, 60});
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
     Pump();
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());

@@ -66,6 +66,7 @@ struct SplitPanel {
         pane->owner = owner;
         pane->bounds = bounds;
         pane->minPaneSize = {10, 20};
+        pane->zPlaneList = NewObjList(owner->heap, 0);
         return pane;
     }
 };
