@@ -133,7 +133,6 @@ enum ToolKind : int32_t {
     kPopUpTool = 0,
     kPressTool = 2,  // kinds that are odd say that nothing was pressed
     kOtherTool = 3,
-    kScrollTool = 10,
     kDragTool = 22,
     kWheelTool = 26,
     kHitTestTool = 28,

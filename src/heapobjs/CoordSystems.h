@@ -65,9 +65,7 @@ const CoordSystem& CurrentCoordSystem();
 
 class ObjCoordSystemInsideScope {
 public:
-    explicit ObjCoordSystemInsideScope(BasicObject* system, uint32_t flags = 0) {
-        ObjCoordSystemSetGPortInside(system, flags);
-    }
+    explicit ObjCoordSystemInsideScope(BasicObject* system) { ObjCoordSystemSetGPortInside(system); }
     ~ObjCoordSystemInsideScope() { ObjCoordSystemRestoreGPort(); }
     ObjCoordSystemInsideScope(const ObjCoordSystemInsideScope&) = delete;
     ObjCoordSystemInsideScope& operator=(const ObjCoordSystemInsideScope&) = delete;

@@ -36,6 +36,7 @@ void DrawGuideLines(const Pane* pane) {
 void InvalGrowObjLines(Pane* pane, const Rect* given) {
     Rect r = {};
     if (!HeapGetWindow(pane->heap) || (!given && !GetGuidedRect(pane, &r))) return;
-    const ObjCoordSystemInsideScope coordinates(pane, kNoPort);
+    ObjCoordSystemSetGPortInside(pane, kNoPort);
     ForEachLine(pane, given ? *given : r, [pane](const Rect& line) { InvalObj(pane->heap, &line); });
+    ObjCoordSystemRestoreGPort();
 }
