@@ -105,8 +105,8 @@ PaneScrollbarMode GetPaneScrollbarMode(const Pane* pane, bool vertical);
 uint32_t SetPaneScrollbarMode(Pane* pane, PaneScrollbarMode mode, bool vertical);
 void DrawPaneScrollbar(Pane* pane, bool vertical);
 uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record);  // kTrackAction of the bar
-constexpr int32_t kScrollTool = 10;  // of ToolRecord::kind: the user drags what shows
 uint32_t DragPaneContent(Pane* pane, const ActionRecord& record);              // the same of what it shows
+constexpr int32_t kScrollTool = 10;  // of ToolRecord::kind: the user drags what shows
 bool PaneScrolls(const Pane* pane, bool vertical);                             // the user may, now
 uint32_t ShowPaneScrollbar(Pane* pane, bool vertical, bool show);
 // For a panel that runs, or is edited. The window of a panel follows, so that the content keeps its size.
