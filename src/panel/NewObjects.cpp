@@ -4,7 +4,6 @@
 #include "QXManager/TextRecord.h"
 #include "actions/Requests.h"
 #include "execsupp/TextResults.h"
-#include "heapobjs/Above.h"
 #include "heapobjs/Adoption.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
@@ -19,11 +18,9 @@
 #include "panes/Above.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
-#include "panes/PaneObjects.h"
 #include "qxrt/Windows.h"
 #include "tdcore/TDImpPtr.h"
 #include "vi/VI.h"
-#include "windows/EventQueue.h"
 
 static Point WayTo(LabelPlace place, const Rect& owner, const Rect& label) {
     const int32_t toMiddle = RectWidth(&owner) / 2 - RectWidth(&label) / 2 + owner.left - label.left;
@@ -117,29 +114,7 @@ MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type) {
 
 // Placing.
 
-uint32_t AdoptFocusPath(BasicObject* owner, BasicObject* adopted, DoitStep at, ActionRecord& record) {
-    if (owner->IsKindOf(kClusterClass)) {
-        DbgMsg(kDWarn) << "what comes to a cluster comes to its pane: " << FormatHeapObj(owner);
-        return 0;
-    }
-    if (!adopted->IsKindOf(kCosmeticClass) || !at) return 0;
-    BasicObject* const inner = owner->IsKindOf(kTabControlClass) ? adopted->owner : adopted;  // there it has a page
-    const int32_t index = IsPane(owner) ? PlaceAmongObjects(owner, static_cast<Pane*>(owner)->zPlaneList, adopted)
-                                        : IndexInContainer(owner, inner);
-    if (index < 0) return 0;
-    *at = {owner, FourCC(ObjClassId(owner) == kPageClass ? "GNRC" : "DDO "), kElementOfList, index};
-    if (inner != adopted) return AdoptFocusPath(inner, adopted, at.Next(), record);
-    adopted->Size(nullptr, 0);
-    oUpdate(adopted, 0);
-    if (!(adopted->objFlags & kEditedWhenPlaced) || !adopted->IsKindOf(kLabelClass)) return 0;
-    record.event.what = weMouseDown;
-    record.text.start = 0;
-    record.text.end = INT32_MAX;
-    InitDoitRec(at.Next(), adopted, FourCC("COSM"), kObjectItself, 0);
-    return kReplyTrackOn | kReplyResized;
-}
-
-uint32_t PlaceNewObject(Pane* pane, ActionRecord& record) {
+uint32_t PlaceNewObject(Pane* pane, const ActionRecord& record) {
     if (!gPlacement) return 0;
     gPlacement->placed = nullptr;
     Point where = record.where;
@@ -152,13 +127,7 @@ uint32_t PlaceNewObject(Pane* pane, ActionRecord& record) {
     }
     gPlacement->placed = object;
     oUpdate(object, 0);
-    const std::string_view text = gPlacement->text;
-    if (!text.empty() && object->IsKindOf(kLabelClass))
-        InterpretLabel(static_cast<Label*>(object), reinterpret_cast<const uint8_t*>(text.data()),
-                       int32_t(text.size()));
-    DoitStep last = CurrentDoEventContext();
-    while (last.Peek() && last.Peek()->kind) last = last.Peek();
-    return kReplyResized | AdoptFocusPath(pane, object, last, record);
+    return kReplyResized;
 }
 
 static uint32_t Place(ObjectHeap* heap, Point where, Placement& placement, bool undo) {
@@ -172,12 +141,8 @@ static uint32_t Place(ObjectHeap* heap, Point where, Placement& placement, bool 
     record.heap = heap;
     record.where = where;
     const PanelStateScope about(gPlacement, &placement);
-    const auto send = [&](uint32_t action) {
-        return undo ? HeapDoitEx(heap, context.First(), action, record) : root->Doit(context.First(), action, record);
-    };
-    const uint32_t reply = send(kPlaceAction);
-    const bool edits = reply & kReplyTrackOn && !(reply & kReplyFailed) && HeapGetWindow(heap);
-    return edits ? reply | send(kEventAction) : reply;
+    return undo ? HeapDoitEx(heap, context.First(), kPlaceAction, record)
+                : root->Doit(context.First(), kPlaceAction, record);
 }
 uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo) {
     constexpr int16_t kPastedPicture = 101;
@@ -189,8 +154,12 @@ uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text
     const VirtualInstrument* const vi = HeapGetVI(heap);
     const bool isClipboard = vi && vi->GetKind() == kClipboardVI;
     Placement placement = {reinterpret_cast<ConstPStr>("\x05" "Label"), isClipboard ? kLabelOnClipboard : kFreeLabel};
-    placement.text = text;
-    return Place(heap, where, placement, undo);
+    const uint32_t reply = Place(heap, where, placement, undo);
+    if (reply & kReplyFailed || !placement.placed) return reply;
+    auto* const label = static_cast<Label*>(placement.placed);
+    if (!text.empty()) InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    if (!isClipboard && HeapGetWindow(heap)) SelectTextRange(label, 0, INT32_MAX);
+    return reply;
 }
 uint32_t PlaceLabelAt(ObjectHeap* heap, std::string_view text, Point where) {
     return PlaceLabelWithText(heap, where, text, true);

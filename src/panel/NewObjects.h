@@ -4,7 +4,6 @@
 #include <string>
 #include <string_view>
 
-#include "heapobjs/Actions.h"
 #include "heapobjs/Part.h"
 
 // A control or a decoration of the class, after one of the engine's templates. Nothing owns it yet. The middle of a
@@ -37,16 +36,12 @@ MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type);
 struct Placement {
     ConstPStr className;
     int16_t templateId;
-    std::string_view text = {};     // of a label
     BasicObject* placed = nullptr;  // null: there was no such class, template or memory
 };
 inline Placement* gPlacement;  // of what is being handled; null while nothing is placed
-// An object has come to a pane, a tab control or one of its pages. A text that says so is edited at once: the reply has
-// kReplyTrackOn then, the path goes on from the owner's step to the text, and the record is for kEventAction there.
-uint32_t AdoptFocusPath(BasicObject* owner, BasicObject* adopted, DoitStep at, ActionRecord& record);
 
-// A new decoration, or a text that stands for itself. The point is the window's. Reply bits; kReplyFailed: there is no
-// pane there, or no object was made.
+// A new decoration, or a text that stands for itself and is edited at once. The point is the window's. Reply bits;
+// kReplyFailed: there is no pane there, or no object was made.
 uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo);
 uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text, bool undo);
 uint32_t PlaceLabelAt(ObjectHeap* heap, std::string_view text, Point where);  // can be undone

@@ -6,6 +6,7 @@
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PanelState.h"
 #include "mgcore/ResourceManager.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/ShortcutMenus.h"
@@ -55,6 +56,16 @@ int32_t IndexOf(const int32_t (&items)[count], int32_t item) {  // -1: it is non
     return -1;
 }
 
+// For a scope: what is added comes below the item.
+class Below {
+public:
+    Below(ActionRecord& record, int32_t position, int32_t menuID)
+        : m_menu(record.popUp.menus[0], MakeObjHMenu(record.popUp.menus[0], position, menuID)) {}
+
+private:
+    const PanelStateScope<BaseMenu*> m_menu;
+};
+
 // What is on the left of an upright bar is above a level one.
 int32_t AddWithTextOf(ActionRecord& record, int32_t other, int32_t item, bool checked = false) {
     uint8_t text[256];
@@ -68,7 +79,7 @@ int32_t AddWithTextOf(ActionRecord& record, int32_t other, int32_t item, bool ch
 }  // namespace
 
 static void OfferLabel(const Part* owner, ActionRecord& record) {
-    const BelowShortcutItem parts(record, AddShortcutItem(record, kVisibleItemsItem), kVisibleItemsMenu);
+    const Below parts(record, AddShortcutItem(record, kVisibleItemsItem), kVisibleItemsMenu);
     AddShortcutItem(record, kLabelItem, FindPart(owner, kLabelPart), !PartIsHidden(owner, kLabelPart));
 }
 static uint32_t ToggleLabel(Part* owner) {
@@ -82,14 +93,14 @@ static void Offer(const Pane* pane, ActionRecord& record) {
     OfferLabel(pane, record);
     AddShortcutSeparator(record);
     for (const bool vertical : {false, true}) {
-        const BelowShortcutItem modes(
-            record, AddShortcutItem(record, vertical ? kUprightBarItem : kLevelBarItem, pane->Bar(vertical)),
-            vertical ? kUprightBarMenu : kLevelBarMenu);
+        const Below modes(record,
+                          AddShortcutItem(record, vertical ? kUprightBarItem : kLevelBarItem, pane->Bar(vertical)),
+                          vertical ? kUprightBarMenu : kLevelBarMenu);
         const int32_t now = GetPaneScrollbarMode(pane, vertical);
         for (int32_t mode = 0; mode < int32_t(std::size(kBarModes)); mode++)
             AddShortcutItem(record, kBarModes[mode], true, mode == now);
     }
-    const BelowShortcutItem sizing(record, AddShortcutItem(record, kPaneSizingItem), kPaneSizingMenu);
+    const Below sizing(record, AddShortcutItem(record, kPaneSizingItem), kPaneSizingMenu);
     AddShortcutItem(record, kScalesAllItem, true, pane->paneFlags & Pane::kScalesObjects);
     AddShortcutItem(record, kNotScaledItem, true, pane->paneFlags & Pane::kNotScaledWithPanel);
     for (const auto& axis : kAxes) {
@@ -156,14 +167,14 @@ static void Offer(const Splitter* splitter, ActionRecord& record) {
     constexpr int32_t kTexts[][3] = {{1154, 1155, 1156}, {1152, 1153, 1156}};
     OfferLabel(splitter, record);
     {
-        const BelowShortcutItem sizing(record, AddShortcutItem(record, kSplitterSizingItem), kSplitterSizingMenu);
+        const Below sizing(record, AddShortcutItem(record, kSplitterSizingItem), kSplitterSizingMenu);
         for (int32_t i = 0; i < int32_t(std::size(kSizings)); i++)
             AddWithTextOf(record, kTexts[splitter->IsVertical()][i], kFirstKeepsSizeItem + i,
                           (splitter->splitterFlags & Splitter::kSizingMask) == kSizings[i]);
     }
     const int32_t style = GetSplitterStyle(splitter);
     if (style >= 0) {
-        const BelowShortcutItem styles(record, AddShortcutItem(record, kSplitterStyleItem), kSplitterStyleMenu);
+        const Below styles(record, AddShortcutItem(record, kSplitterStyleItem), kSplitterStyleMenu);
         for (int32_t i = 0; i < int32_t(std::size(kStyles)); i++) AddShortcutItem(record, kStyles[i], true, i == style);
     }
     AddShortcutItem(record, kLockedItem, true, splitter->splitterFlags & Splitter::kLocked);
@@ -201,7 +212,7 @@ uint32_t SplitterPopUp(Splitter* splitter, ActionRecord& record) {
         if (!pane) continue;
         const int32_t item = int32_t{kFirstPaneItem} + side;
         const int32_t position = builds ? AddWithTextOf(record, splitter->IsVertical() ? item : item + 2, item) : 0;
-        const BelowShortcutItem its(record, position, kFirstPaneMenu + side);
+        const Below its(record, position, kFirstPaneMenu + side);
         reply |= pane->InternalPopUp(record);
     }
     return reply;

@@ -58,10 +58,6 @@ int32_t AddOwnShortcutItem(ActionRecord& record, const std::string& name, uint32
 void AddShortcutSeparator(ActionRecord& record) {
     if (MenuCountItems(record.popUp.menus[0])) MenuInsertSeparator(record.popUp.menus[0], kLastMenuItem);
 }
-BelowShortcutItem::BelowShortcutItem(ActionRecord& record, int32_t position, int32_t menuID)
-    : m_menu(record.popUp.menus[0]), m_above(m_menu) {
-    m_menu = position ? MakeObjHMenu(m_above, position, menuID) : nullptr;
-}
 
 // What those who build an application may leave out, in the order in which they go.
 static constexpr const char* kCustomizedTags[] = {"APP_SC_PROPERTIES",

@@ -22,17 +22,6 @@ int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled = true,
 // With a text and a number that no application's item has.
 int32_t AddOwnShortcutItem(ActionRecord& record, const std::string& name, uint32_t item, bool enabled, bool checked);
 void AddShortcutSeparator(ActionRecord& record);
-class BelowShortcutItem {  // for a scope: what is added comes into a menu below the item there
-public:
-    BelowShortcutItem(ActionRecord& record, int32_t position, int32_t menuID);
-    ~BelowShortcutItem() { m_menu = m_above; }
-    BelowShortcutItem(const BelowShortcutItem&) = delete;
-    BelowShortcutItem& operator=(const BelowShortcutItem&) = delete;
-
-private:
-    BaseMenu*& m_menu;
-    BaseMenu* const m_above;
-};
 inline int32_t ChosenShortcutItem(const ActionRecord& record) {  // 0: it is of another section
     return record.popUp.phase < kItemChosen || record.popUp.section ? 0 : record.popUp.itemID;
 }

@@ -7,8 +7,6 @@
 #include <vector>
 
 #include "QXManager/Colors.h"
-#include "QXManager/Fonts.h"
-#include "QXManager/TextRecord.h"
 #include "abilities/AbilityTypes.h"
 #include "abilities/Above.h"
 #include "actions/Requests.h"
@@ -22,7 +20,6 @@
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
-#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -33,13 +30,11 @@
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkRef.h"
-#include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
-#include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Controls.h"
 #include "qxrt/References.h"
 #include "saveload/VIFileInfo.h"
@@ -142,44 +137,6 @@ MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size) {
     *size = {int16_t(RectHeight(&bounds)), int16_t(RectWidth(&bounds))};
     return DEmptyRect(&bounds) ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }
-template <class T>
-static T* NewPart(Grouper* owner, int32_t classId, int16_t partID, const Rect& place) {
-    auto* const part = static_cast<T*>(NewObject(owner->heap, 0, classId));
-    if (!owner->partsList) owner->partsList = NewObjList(owner->heap, 0);
-    if (!part || !owner->partsList || ObjListInsert(&owner->partsList, part, ObjList::kAtEnd)) return nullptr;
-    part->owner = owner;
-    part->partID = partID;
-    part->bounds = place;
-    return part;
-}
-MgErr DIdereda::InitFromClass(const XCtlInterfaceLinkObj& library, Point place) {
-    constexpr int16_t kFrameWidth = 3, kLabelHeight = 17;
-    VirtualInstrument* const vi = HeapGetVI(heap);
-    LinkObj* const panel = vi ? FindHeapLinkObj(*vi->GetMasterVI(), kPanelLink) : nullptr;
-    TDImpPtr type;
-    Point size;
-    if (!panel) return kErrBadArg;
-    if (const MgErr err = library.GetAbilityVIType(kXCtlData, &type)) return err;
-    if (const MgErr err = GetInitialDropSize(library, &size)) return err;
-    const int16_t top = Pinned(place.v - size.v / 2), left = Pinned(place.h - size.h / 2);
-    const Rect content = {top, left, Pinned(top + size.v), Pinned(left + size.h)};
-    Rect frame = content;
-    DInsetRect(&frame, -kFrameWidth, -kFrameWidth);
-    auto* const name = NewPart<Label>(this, kLabelClass, kLabelPart,
-                                      {Pinned(frame.top - kLabelHeight), frame.left, frame.top, frame.right});
-    auto* const inner = NewPart<Cosmetic>(this, kCosmeticClass, kContentPart, content);
-    auto* const outer = NewPart<Cosmetic>(this, kCosmeticClass, kFramePart, frame);
-    if (!name || !inner || !outer) return kErrNoMemory;
-    name->objFlags |= kFitsWidth | kFitsHeight;
-    name->textRec = TNew(&name->bounds, 0, nullptr, 0, gStandardFonts.application, 0, kNoColor);
-    name->masterPart = inner->masterPart = kFramePart;
-    name->howGrow = kMoveWithLeft | kMoveWithTop;
-    inner->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
-    bounds = frame;
-    if (const MgErr err = UseType(type)) return err;
-    return AddXCtlObject(*panel, library, int32_t(uid));
-}
-
 void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
     if (ObjClassId(&object) == kDIderedaClass) static_cast<DIdereda&>(object).SetLibrary(library);
 }
@@ -512,18 +469,6 @@ uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isBlink = action == kEventAction && record.event.input.virtualKey == vkFlashCaret;
     if (self && isInside && !isBlink) TellFacade(0);
     return reply;
-}
-uint32_t DIdereda::InternalPopUp(ActionRecord& record) {
-    constexpr int32_t kReloadItem = 1317;
-    record.popUp.section++;
-    if (!HeapTakesAllInput(heap)) return 0;
-    if (BuildsShortcutMenu(record)) {
-        AddShortcutSeparator(record);
-        AddShortcutItem(record, kReloadItem, instance);
-    } else if (ChosenShortcutItem(record) == kReloadItem) {
-        ReloadFacade();
-    }
-    return 0;
 }
 uint32_t DIdereda::Property(PropCall& call) {
     constexpr uint32_t kClassName = 0x6327803;

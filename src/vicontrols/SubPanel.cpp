@@ -379,13 +379,16 @@ uint32_t StdSubPanel::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
     if (!HeapTakesAllInput(heap)) return 0;
     if (BuildsShortcutMenu(record)) {
+        BaseMenu*& menu = record.popUp.menus[0];
         AddShortcutSeparator(record);
         {
-            const BelowShortcutItem parts(record, AddShortcutItem(record, kVisibleItemsItem), kVisibleItemsMenu);
+            const int32_t position = AddShortcutItem(record, kVisibleItemsItem);
+            const PanelStateScope parts(menu, MakeObjHMenu(menu, position, kVisibleItemsMenu));
             AddShortcutItem(record, kFrameItem, true, !PartIsHidden(this, kFramePart));
         }
         {
-            const BelowShortcutItem its(record, AddShortcutItem(record, kVIItem), kObjectMenu);
+            const int32_t position = AddShortcutItem(record, kVIItem);
+            const PanelStateScope its(menu, MakeObjHMenu(menu, position, kObjectMenu));
             AddShortcutItem(record, kInsertItem);
             AddShortcutItem(record, kRemoveItem, viRefnum);
         }
