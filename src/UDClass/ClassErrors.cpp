@@ -96,9 +96,7 @@ private:
     }
 
     bool IsBadProperty(const LibraryItem& property) {
-        const auto longName = property.GetProperties().find(kPropertyLongName);
-        const std::string text =
-            longName == property.GetProperties().end() ? std::string() : longName->second.GetText();
+        const std::string text = property.GetText(kPropertyLongName);
         const std::string name = "long name of property is " + (text.empty() ? property.GetName() : text);
         if (!m_longNames.insert(name).second) return Break("long name not unique on", name);
         const size_t count = property.GetChildren().size();

@@ -106,10 +106,6 @@ bool UDClassLibrary::IsSelfOrDescendantOf(const UDClassLibrary& other) const {
 
 // Members.
 
-static int64_t GetNumber(const LibraryItem& item, std::string_view name, int64_t usual) {
-    const auto found = item.GetProperties().find(name);
-    return found == item.GetProperties().end() ? usual : found->second.GetInteger();
-}
 static bool IsPrivateDataItem(const LibraryItem& item) {
     return GetItemTypeName(item.type) == "Class Private Data";
 }
@@ -162,11 +158,11 @@ static TDImpPtr TerminalsOf(const VirtualInstrument& vi) {
 bool UDClassLibrary::IsStatic(const LibraryItem& item) {
     const VirtualInstrument* const vi = item.member ? VIOf(*item.member) : nullptr;
     const bool looksStatic = !vi || FunctionFirstDynamicInput(TerminalsOf(*vi)) == 0xFFFF;
-    return GetNumber(item, "ZD.ClassItem.IsStaticMethod", looksStatic);
+    return item.GetNumber("ZD.ClassItem.IsStaticMethod", looksStatic);
 }
 bool UDClassLibrary::IsMustOverride(const LibraryItem& item) {
     const auto& library = static_cast<const UDClassLibrary&>(item.library);
-    return !IsStatic(item) && GetNumber(item, "ZD.ClassItem.MustOverride", library.m_isInterface);
+    return !IsStatic(item) && item.GetNumber("ZD.ClassItem.MustOverride", library.m_isInterface);
 }
 
 // As the class's file has it, while the VI is not in memory.

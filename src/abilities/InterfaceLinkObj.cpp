@@ -33,10 +33,10 @@ uint32_t RefTypeOf(const LibraryItem& item) {  // 0 for what has no role
                                    : 0;
 }
 int32_t AbilityOf(const LibraryItem& item) {  // 0 for a name that no ability has
-    const auto name = item.GetProperties().find("ZD.XItem.Name");
-    if (name == item.GetProperties().end()) return kNoAbility;
+    const std::string name = item.GetText("ZD.XItem.Name");
+    if (name.empty()) return kNoAbility;
     for (const GAbility& ability : GetAbilityList(kXCtlData, kXCtlConvertState))
-        if (name->second.GetText() == ability.GetName()) return ability.GetGAEnum();
+        if (name == ability.GetName()) return ability.GetGAEnum();
     return kNoAbility;
 }
 
@@ -151,8 +151,7 @@ enum MemberKind : int64_t { kIsProperty = 1, kIsMethod = 4, kIsOther = 5 };
 template <class Visit>
 static void ForEachMember(const LibraryItem& folder, Visit visit) {
     for (const auto& item : folder.GetChildren()) {
-        const auto says = item->GetProperties().find("ZD.XItem.Type");
-        int64_t kind = says == item->GetProperties().end() ? -1 : says->second.GetInteger();
+        int64_t kind = item->GetNumber("ZD.XItem.Type", -1);
         const bool isSaid = kind >= 0, isProperty = item->kind == LibraryItemKind::kPropertyFolder;
         if (!isSaid && RefTypeOf(*item) == kInterfaceToMethod) kind = kIsMethod;
         if (!isSaid && isProperty) kind = kIsProperty;
@@ -167,20 +166,16 @@ static const LibraryItem* FindMemberOfKind(const LibraryItem& folder, MemberKind
     });
     return found;
 }
-static std::string TextOf(const LibraryItem& item, const char* name, const std::string& usual = {}) {
-    const auto found = item.GetProperties().find(name);
-    const std::string text = found == item.GetProperties().end() ? std::string() : found->second.GetText();
-    return text.empty() ? usual : text;
-}
 // What can be told is told, also with an error.
 MgErr XCtlInterfaceLinkObj::BuildPropertyInfo(const LibraryItem& folder, Property* out) {
     *out = {};
     out->name = folder.GetName();
-    out->longName = TextOf(folder, "ZD.LibItem.Prop.Localized.LongName", out->name);
+    out->longName = folder.GetText("ZD.LibItem.Prop.Localized.LongName");
+    if (out->longName.empty()) out->longName = out->name;
     out->identifier = folder.GetIdentifier();
-    out->description = TextOf(folder, "ZD.LibItem.Prop.Localized.Description");
-    out->helpTag = TextOf(folder, "ZD.LibItem.Prop.HelpTag");
-    out->isAsynchronous = TextOf(folder, "ZD.LibItem.Prop.FacadeUpdatePolicy") == "Asynchronous";
+    out->description = folder.GetText("ZD.LibItem.Prop.Localized.Description");
+    out->helpTag = folder.GetText("ZD.LibItem.Prop.HelpTag");
+    out->isAsynchronous = folder.GetText("ZD.LibItem.Prop.FacadeUpdatePolicy") == "Asynchronous";
     int32_t accessors = 0;
     MgErr result = kErrNone;
     for (const auto& item : folder.GetChildren()) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "controls/Boolean.h"
 #include "controls/Refnum.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
@@ -17,7 +18,7 @@
 
 bool IsStrictCtlObject(const BasicObject* control) {
     if (!control) return false;
-    if (control->IsKindOf(kBooleanClass)) return control->objFlags & kStrictCtlRef;
+    if (control->IsKindOf(kBooleanClass)) return control->objFlags & StdBool::kLatches;
     if (control->IsKindOf(kTypeDefClass)) return IsStrictCtlObject(GetWrappedDDO(control));
     if (control->IsKindOf(kArrayClass)) {
         const BasicObject* const element = ContentOfContainer(control);

@@ -7,9 +7,7 @@
 class BasicObject;
 class StdRefNum;
 
-constexpr uint32_t kStrictCtlRef = 0x20000;  // of a Boolean's flags: references to it are strict
-
-bool IsStrictCtlObject(const BasicObject* control);
+bool IsStrictCtlObject(const BasicObject* control);     // such as a Boolean that latches
 bool CtlRefUsesPlainClass(const BasicObject* control);  // which says all of its value
 TDOMIdImpPtr GetCtlRefClassId(BasicObject* control);    // null for none, as the next one
 TDOMIdImpPtr MakeStrictCtlRefClass(int32_t controlClass, const TDImpPtr& type);

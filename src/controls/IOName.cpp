@@ -229,18 +229,19 @@ uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
 }
 
 int32_t StdTag::RefClass() const {
-    enum Class : int32_t { kPEMSO = 48, kChannel = 49, kVISAResource = 50, kIVILogical = 51, kPlivex = 57 };
     switch (tagType) {
         case kTagPEMSO:
-            return kPEMSO;
+            return kPEMSOTagRefClass;
         case kTagOldDAQ:
-            return kChannel;
+            return kChannelNameRefClass;
         case kTagVISA:
-            return kVISAResource;
+            return kVISANameRefClass;
         case kTagIVI:
-            return kIVILogical;
+            return kIVINameRefClass;
         default:
-            return uint32_t(tagType) >= kTagFirstPlivex && uint32_t(tagType) <= kTagLastPlivex ? int32_t{kPlivex} : 0;
+            return uint32_t(tagType) >= kTagFirstPlivex && uint32_t(tagType) <= kTagLastPlivex
+                       ? int32_t{kPlivexNameRefClass}
+                       : 0;
     }
 }
 

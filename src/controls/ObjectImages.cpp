@@ -21,6 +21,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
@@ -99,10 +100,7 @@ uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call) {
     const MgErr err = GetObjectImage(control, depth, ground, &image);
     if (!err && IsArrayOf(first, 1)) Hand(&image.image, first);
     if (!err && IsArrayOf(colors, 4)) Hand(&image.colors, colors);
-    if (!err && bounds.data && bounds.type.IsCluster() && bounds.ArrayElementCount() == 4) {
-        const int16_t edges[] = {image.left, image.top, image.right, image.bottom};
-        for (int32_t i = 0; i < 4; i++) bounds.Element(i).SetInt32(edges[i]);
-    }
+    if (!err) GiveRect(bounds, {image.top, image.left, image.bottom, image.right});
     IDisposeImageData(&image);
     return call.Fail(err);
 }
@@ -127,17 +125,17 @@ MgErr WriteBMPData(const PathRef& path, const ImageData& image) {
     const auto width = uint32_t(wide), height = uint32_t(high);
     const uint32_t row = (width * depth + 31) / 32 * 4;
     const uint32_t given = depth == 24 ? width * 3 : (width * depth + 15) / 16 * 2;
-    const uint64_t size = uint64_t{row} * height, start = kHeaders + 4 * colors;
+    const uint32_t start = kHeaders + 4 * colors;
+    const uint64_t size = uint64_t{row} * height;
     if (size + start > INT32_MAX || uint64_t{given} * height > uint64_t(count(image.image))) return kErrBadArg;
     std::string out = "BM";
-    const auto put = [&out](uint64_t value, int bytes) {
+    const auto put = [&out](uint32_t value, int bytes) {
         for (int i = 0; i < bytes; i++) out += char(value >> 8 * i);
     };
-    for (const uint64_t word : {start + size, uint64_t{0}, start, uint64_t{kInfo}, uint64_t{width}, uint64_t{height}})
-        put(word, 4);
+    for (const uint32_t word : {uint32_t(start + size), 0u, start, kInfo, width, height}) put(word, 4);
     put(1, 2);
     put(depth, 2);
-    for (const uint64_t word : {uint64_t{0}, size, uint64_t{0}, uint64_t{0}, uint64_t{0}, uint64_t{0}}) put(word, 4);
+    for (const uint32_t word : {0u, uint32_t(size), 0u, 0u, 0u, 0u}) put(word, 4);
     if (colors) out.append(reinterpret_cast<const char*>(*image.colors) + sizeof(int32_t), size_t{4} * colors);
     const auto* const pixels = reinterpret_cast<const char*>(*image.image) + sizeof(int32_t);
     for (uint32_t y = height; y-- > 0;) {  // from the bottom, blue first

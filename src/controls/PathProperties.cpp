@@ -81,18 +81,13 @@ static uint32_t ButtonDisabled(StdPath* control, PropCall& call) {
     oUpdate(button, 0);
     return kReplyRedrawn;
 }
-// Left, top, right and bottom, on the panel.
+// On the panel.
 static uint32_t ButtonBounds(StdPath* control, PropCall& call) {
     Part* const button = FindPart(control, kBrowsePart);
     if (!button) return call.Fail(kErrNoPart);
     Rect place = button->bounds;
     ObjRectToOutermostPane(button, &place);
-    const QXDataPtr value = call.Value();
-    if (!value.data) return 0;
-    if (!value.type.IsCluster() || value.ArrayElementCount() != 4) return call.Fail(kErrBadArg);
-    const int16_t edges[] = {place.left, place.top, place.right, place.bottom};
-    for (int32_t i = 0; i < 4; i++) value.Element(i).SetInt32(edges[i]);
-    return 0;
+    return !call.Value().data || GiveRect(call.Value(), place) ? 0 : call.Fail(kErrBadArg);
 }
 
 static constexpr PropRow kRows[] = {

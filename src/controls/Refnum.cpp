@@ -315,31 +315,20 @@ static bool IsOfNamesOfAKind(uint32_t property) {
     return std::find(std::begin(kFirst), std::end(kFirst), property & ~uint32_t{0x1F}) != std::end(kFirst);
 }
 int32_t StdRefNum::RefClass() const {
-    enum Class : int32_t {
-        kTyped = 44,
-        kVISAResource = 50,
-        kIVILogical = 51,
-        kPlivex = 57,
-        kVI = 58,
-        kObject = 59,
-        kSessionWithName = 67,
-        kSession = 68,
-        kSessionWithData = 122,
-        kDataValue = 135,
-    };
+    constexpr int32_t kSessionWithName = 67, kSessionWithData = 122;
     const TDImpPtr type = ObjGetTDR(this);
-    if (type.IsVisaRefnum()) return kVISAResource;
-    if (type.IsIVIRefnum()) return kIVILogical;
+    if (type.IsVisaRefnum()) return kVISANameRefClass;
+    if (type.IsIVIRefnum()) return kIVINameRefClass;
     if (type.IsUDRefnum()) {
         const char* const name = OMIdTypeName(GetOMIdPtr(type));
-        if (type.IsPlivexRefnum() || (name && std::string_view(name) == "ZDDAQ")) return kPlivex;
+        if (type.IsPlivexRefnum() || (name && std::string_view(name) == "ZDDAQ")) return kPlivexNameRefClass;
         return type.IsUDTagRefnum()                   ? kSessionWithName
                : type.IsUserDefinedTagFlattenRefnum() ? kSessionWithData
-                                                      : kSession;
+                                                      : int32_t{kSessionRefnumRefClass};
     }
-    if (type.IsQXObjRefnum()) return type.QXObjRefnumQuery3() ? kVI : kObject;
-    if (type.IsDataValueRefnum()) return kDataValue;
-    return ddo ? kTyped : 0;
+    if (type.IsQXObjRefnum()) return type.QXObjRefnumQuery3() ? kVIRefnumRefClass : kObjectRefnumRefClass;
+    if (type.IsDataValueRefnum()) return kDataValueRefnumRefClass;
+    return ddo ? int32_t{kTypedRefnumRefClass} : 0;
 }
 static uint32_t TypeControl(StdRefNum* refnum, PropCall& call) {
     return PropertyOfSubObject(refnum->TypeDisplay(), 5, call);
@@ -412,7 +401,7 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
 
 static constexpr MethodRow kVISAMethods[] = {{0x6354B000, By<&StdRefNum::SetClass, kRefnumVisa>}};
 static constexpr MethodRow kIVIMethods[] = {{0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>}};
-static constexpr MethodRow kVIMethods[] = {{0x699BE000, 0x699BE003, RefuseCall<1043>}};
-static constexpr MethodRow kObjectMethods[] = {{0x5E48E400, RefuseCall<1043>}};
+static constexpr MethodRow kVIMethods[] = {{0x699BE000, 0x699BE003, RefuseCall<kErrNotServed>}};
+static constexpr MethodRow kObjectMethods[] = {{0x5E48E400, RefuseCall<kErrNotServed>}};
 static const MethodRows gVISAMethods(kVISANameRefClass, kVISAMethods), gIVIMethods(kIVINameRefClass, kIVIMethods),
     gVIMethods(kVIRefnumRefClass, kVIMethods), gObjectMethods(kObjectRefnumRefClass, kObjectMethods);

@@ -137,17 +137,18 @@ constexpr PropRow kRows[] = {
     {0x633F80F, By<HousingColors, kSecondOfPair>, kPropU32},
     {0x633F810, By<FlagProperty, StdSlide::kShowsTip>, kPropBool},
 };
+constexpr uint32_t kScaleOfSlide = 52, kColorScale = 41;
 constexpr PropRow kSlideRows[] = {
     {0x6340401, By<FillModeProperty>, kPropI32},
     {0x6340402, By<FillColorProperty>, kPropU32},
-    {0x6340403, By<ScaleProperty, 52u>, kPropScaleRef, kPropRefFlags},
+    {0x6340403, By<ScaleProperty, kScaleOfSlide>, kPropScaleRef, kPropRefFlags},
 };
 constexpr PropRow kKnobRows[] = {
-    {0x6341000, By<ScaleProperty, 41u>, kPropScaleRef, kPropRefFlags},
+    {0x6341000, By<ScaleProperty, kColorScale>, kPropScaleRef, kPropRefFlags},
     {0x6341001, By<FlagProperty, StdSlide::kStopsAtEnds>, kPropBool},
     {0x6341002, By<FlagProperty, StdSlide::kFollowsPointer>, kPropBool},
 };
-constexpr MethodRow kMethods[] = {{0x633F400, 0x633F401, RefuseCall<1043>}};
+constexpr MethodRow kMethods[] = {{0x633F400, 0x633F401, RefuseCall<kErrNotServed>}};
 const PropRows gProperties(kNumericWithScaleRefClass, kRows), gSlideProperties(kSlideRefClass, kSlideRows),
     gKnobProperties(kKnobRefClass, kKnobRows);
 const MethodRows gMethods(kNumericWithScaleRefClass, kMethods);

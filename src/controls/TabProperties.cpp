@@ -169,9 +169,9 @@ static constexpr PropRow kPageRows[] = {
     {kLastOfPage, By<Objects, ListedObjects::kNoDecorations>},
 };
 static constexpr MethodRow kPageMethods[] = {
-    {0x18044800, 0x18044802, RefuseCall<1073>},
+    {0x18044800, 0x18044802, RefuseCall<kErrNotWhileRunning>},
     {0x18044803, By<Reorder>},
-    {0x6327400, RefuseCall<1073>},
+    {0x6327400, RefuseCall<kErrNotWhileRunning>},
 };
 static const PropRows gPageProperties(kPageRefClass, kPageRows);
 static const MethodRows gPageMethods(kPageRefClass, kPageMethods);
@@ -339,8 +339,8 @@ static constexpr PropRow kRows[] = {
     {0x24DEB411, By<Side>},
     {0x24DEB412, By<PassesFocus>},
 };
-static constexpr MethodRow kSelectorMethods[] = {{0x3E90C00, 0x3E90C02, RefuseCall<1073>}};
-static constexpr MethodRow kMethods[] = {{0x24DEB000, RefuseCall<1073>}};
+static constexpr MethodRow kSelectorMethods[] = {{0x3E90C00, 0x3E90C02, RefuseCall<kErrNotWhileRunning>}};
+static constexpr MethodRow kMethods[] = {{0x24DEB000, RefuseCall<kErrNotWhileRunning>}};
 static const PropRows gSelectorProperties(kPageSelectorRefClass, kSelectorRows),
     gProperties(kTabControlRefClass, kRows);
 static const MethodRows gSelectorMethods(kPageSelectorRefClass, kSelectorMethods),

@@ -2,6 +2,7 @@
 // written, some raise an event, as if the user had entered it.
 #include <vector>
 
+#include "controls/Boolean.h"
 #include "controls/RadioCluster.h"
 #include "events/PanelEvents.h"
 #include "execsys/DataSpace.h"
@@ -143,12 +144,11 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
 
 // A latched Boolean goes back when the program has read it: another reader in between would take its value away.
 bool IsLatchedWhileRunning(const DDO* control) {
-    constexpr uint32_t kIsLatched = 0x20000;
-    if (ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) || control->objFlags & kObjIndicator)
-        return false;
+    if (ObjClassId(control) != kBooleanClass) return false;
+    if (!(control->objFlags & StdBool::kLatches) || control->objFlags & kObjIndicator) return false;
     const bool isAllowed = GetSetting("disableDialogVIsAndLatchButtonsForAutomation");
     const VirtualInstrument* const vi = HeapGetVI(control->heap);
-    return !isAllowed && vi && (vi->GetExecState() & 0xF) > 1;
+    return !isAllowed && vi && vi->GetExecState() > kVIIsIdle;
 }
 
 uint32_t Value(DDO* control, uint32_t options, PropCall& call) {

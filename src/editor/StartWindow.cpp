@@ -1,6 +1,7 @@
 #include "editor/StartWindow.h"
 
 #include <initializer_list>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "context/ContextService.h"
 #include "dialogs/ModalLoop.h"
 #include "editor/Documents.h"
+#include "execsupp/ErrorClusters.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
@@ -30,16 +32,8 @@ constexpr int32_t kAboutTexts = 316, kProductTexts = 325, kLaunchTexts = 10003, 
 enum AboutText : int32_t { kVersion = 1, kAvailable = 2, kUsed = 4 };
 constexpr int32_t kName = 8;  // of the launch texts
 
-std::string Filled(int32_t list, int32_t entry, std::initializer_list<std::string> values) {
-    std::string text = GetAppIndString(list, entry);
-    size_t from = 0;
-    for (const std::string& value : values) {
-        const size_t place = text.find("%s", from);
-        if (place == text.npos) break;
-        text.replace(place, 2, value);
-        from = place + value.size();
-    }
-    return text;
+std::string Filled(int32_t list, int32_t entry, std::initializer_list<std::string_view> values) {
+    return FillText(GetAppIndString(list, entry), values);
 }
 
 // On the picture.

@@ -80,9 +80,6 @@ uint32_t DisplaysShowProperty(StdGraph* chart, PropCall& call) {
     return ShowChartDisplays(chart, call.TakeBool());
 }
 
-uint32_t PlotRef(StdGraph* chart, PropCall& call) {
-    return PlotRefProperty(chart, chart->activePlot, call);
-}
 uint32_t IsStacked(StdGraph* chart, PropCall& call) {
     return call.Give((chart->objFlags & kGraphStacked) != 0);
 }
@@ -147,7 +144,7 @@ static constexpr PropRow kChartRows[] = {
     {0x6342801, By<PlotLegendProperty, LegendProp::Visible>, kPropBool, kPropStateFlags},
     {0x6342803, By<DisplaysProperty>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
     {0x6342804, By<CurrentPlotProperty>, kPropI32, kPropStateFlags},
-    {0x6342805, By<PlotRef>, kPropPlotRef, kPropRefFlags},
+    {0x6342805, By<PlotRefProperty>, kPropPlotRef, kPropRefFlags},
     {0x6342806, By<UpdateModeProperty>, kPropI32},
     {0x6342807, By<IsStacked>, kPropBool, kPropLookFlags | kPropOfEditors},
     {0x6342808, By<HistoryProperty>, kPropAnyType, kPropStateFlags},

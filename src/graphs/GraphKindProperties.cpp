@@ -78,9 +78,6 @@ uint32_t ActiveCursors(StdGraph* graph, PropCall& call) {
 uint32_t ActivePlot(StdGraph* graph, PropCall& call) {
     return IndexProperty(&graph->activePlot, ItemCount(graph->graphData->plots), call);
 }
-uint32_t PlotRef(StdGraph* graph, PropCall& call) {
-    return PlotRefProperty(graph, graph->activePlot, call);
-}
 uint32_t ActiveCursor(StdGraph* graph, int32_t least, PropCall& call) {  // with 1, 0 is allowed without cursors, too
     GraphPrivateData& data = *graph->graphData;
     return IndexProperty(&data.activeCursor, std::max(ItemCount(data.cursors), least), call);
@@ -190,7 +187,7 @@ constexpr PropRow kWaveformRows[] = {
     {0x6343401, By<PlotLegendProperty, LegendProp::Visible>, kPropBool, kPropStateFlags},
     {0x6343402, By<FlagProperty, kGraphOffScreen, false, false>, kPropBool, kPropStateFlags},
     {0x6343403, By<ActivePlot>, kPropI32, kPropStateFlags},
-    {0x6343404, By<PlotRef>, kPropPlotRef, kPropRefFlags},
+    {0x6343404, By<PlotRefProperty>, kPropPlotRef, kPropRefFlags},
     {0x6343405, By<ActiveCursor, 1>, kPropI32, kPropStateFlags},
     {0x6343406, By<CursorRefProperty>, kPropCursorRef, kPropRefFlags},
     {0x6343407, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},
@@ -253,7 +250,7 @@ constexpr PropRow kMixedRows[] = {
     {0x393E8C00, By<LegendAreaShows>, kPropBool, kPropStateFlags},
     {0x393E8C01, By<FlagProperty, kGraphOffScreen, false, false>, kPropBool, kPropStateFlags},
     {0x393E8C02, By<ActivePlot>, kPropI32, kPropStateFlags},
-    {0x393E8C03, By<PlotRef>, kPropPlotRef, kPropRefFlags},
+    {0x393E8C03, By<PlotRefProperty>, kPropPlotRef, kPropRefFlags},
     {0x393E8C04, By<ActiveCursor, 0>, kPropI32, kPropStateFlags},
     {0x393E8C05, By<CursorRefProperty>, kPropCursorRef, kPropRefFlags},
     {0x393E8C06, By<Marks, kCursorMarks>, kPropAnyType, kPropStateFlags},

@@ -18,21 +18,18 @@
 
 namespace {
 
-QXDataPtr Given(const MethodCall& call, int32_t i) {
-    return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
-}
 bool IsPair(const QXDataPtr& value) {
     return value.data && value.type.IsCluster() && value.type.NumElts() == 2 && value.Element(0).type.IsNumeric() &&
            value.Element(1).type.IsNumeric();
 }
 // Null when the parameters name a scale that the graph lacks; without a name it is the first one.
 Scale* ScaleOf(const StdGraph* graph, const MethodCall& call, int32_t parameter, int32_t kind) {
-    const QXDataPtr number = Given(call, parameter);
+    const QXDataPtr number = ParameterOf(call, parameter);
     const int32_t wanted = number.data ? number.GetInt32() : 0;
     return wanted < 0 ? nullptr : FindScale(graph, kind, wanted);
 }
 void TellWhetherInside(const StdGraph* graph, const MethodCall& call, Point where) {
-    const QXDataPtr answer = Given(call, 0);
+    const QXDataPtr answer = ParameterOf(call, 0);
     if (!answer.data || !answer.type.IsBoolean()) return;
     Rect area = {};
     GetPlotAreaBounds(graph, &area);
@@ -51,7 +48,7 @@ Point PointOf(StdGraph* graph, const QXDataPtr& pair) {
 }
 
 uint32_t PixelToValue(StdGraph* graph, MethodCall& call) {
-    const QXDataPtr point = Given(call, 1), values = Given(call, 2);
+    const QXDataPtr point = ParameterOf(call, 1), values = ParameterOf(call, 2);
     if (!IsPair(point)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
@@ -67,7 +64,7 @@ uint32_t PixelToValue(StdGraph* graph, MethodCall& call) {
     return 0;
 }
 uint32_t ValueToPixel(StdGraph* graph, MethodCall& call) {
-    const QXDataPtr values = Given(call, 1), point = Given(call, 2);
+    const QXDataPtr values = ParameterOf(call, 1), point = ParameterOf(call, 2);
     if (!IsPair(values)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
@@ -88,7 +85,7 @@ uint32_t ValueToPixel(StdGraph* graph, MethodCall& call) {
     return 0;
 }
 uint32_t PlotAtPixel(StdGraph* graph, MethodCall& call) {
-    const QXDataPtr point = Given(call, 1), plot = Given(call, 2);
+    const QXDataPtr point = ParameterOf(call, 1), plot = ParameterOf(call, 2);
     if (!IsPair(point)) return call.Fail(kErrBadArg);
     if (plot.data) QXDataPtr(plot).SetInt32(FindPlotAtPoint(graph, PointOf(graph, point)));
     return 0;
@@ -106,7 +103,7 @@ uint32_t CopyData(StdGraph* graph, MethodCall& call) {
     return CopyText(call, GraphDataAsText(graph));
 }
 uint32_t CopyPlotData(StdGraph* graph, MethodCall& call) {
-    const QXDataPtr plot = Given(call, 1);
+    const QXDataPtr plot = ParameterOf(call, 1);
     std::string text;
     const MgErr err = PlotDataAsText(graph, plot.data ? plot.GetInt32() : 0, &text);
     return err ? call.Fail(err) : CopyText(call, text);

@@ -72,8 +72,8 @@ uint32_t PartShowsProperty(StdGraph* graph, int32_t partID, PropCall& call) {
 static uint32_t SubObjectProperty(StdGraph* graph, int32_t classId, int32_t subType, int32_t index, PropCall& call) {
     return PropertyOfSubObject(graph, uint32_t(classId), call, subType, index);
 }
-uint32_t PlotRefProperty(StdGraph* graph, int32_t plot, PropCall& call) {
-    return SubObjectProperty(graph, kPlotRefClass, 1, plot, call);
+uint32_t PlotRefProperty(StdGraph* graph, PropCall& call) {
+    return SubObjectProperty(graph, kPlotRefClass, 1, graph->activePlot, call);
 }
 uint32_t BusRefProperty(StdGraph* graph, PropCall& call) {
     return SubObjectProperty(graph, kBusRefClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false),

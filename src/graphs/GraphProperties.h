@@ -14,7 +14,7 @@ enum GraphPropType : int16_t {  // as PropType
     kPropColorGraphScaleRef = 76,
 };
 
-uint32_t PlotRefProperty(StdGraph* graph, int32_t plot, PropCall& call);
+uint32_t PlotRefProperty(StdGraph* graph, PropCall& call);
 uint32_t BusRefProperty(StdGraph* graph, PropCall& call);
 uint32_t CursorRefProperty(StdGraph* graph, PropCall& call);
 // Of the scale that shows the colours, for intensity charts and graphs.

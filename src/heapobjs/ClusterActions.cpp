@@ -194,6 +194,6 @@ static constexpr PropRow kRows[] = {
     {0x6347C09, By<BarShows, true>, kPropBool},
     {0x6347C0A, By<BarShows, false>, kPropBool},
 };
-static constexpr MethodRow kMethods[] = {{0x6347800, RefuseCall<1073>}};
+static constexpr MethodRow kMethods[] = {{0x6347800, RefuseCall<kErrNotWhileRunning>}};
 static const PropRows gProperties(kClusterRefClass, kRows);
 static const MethodRows gMethods(kClusterRefClass, kMethods);

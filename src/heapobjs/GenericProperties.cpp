@@ -202,11 +202,11 @@ static uint32_t Redraw(BasicObject* object, MethodCall&) {
     return 0;
 }
 static constexpr MethodRow kObjectMethods[] = {
-    {0x632A400, RefuseCall<1073>},
+    {0x632A400, RefuseCall<kErrNotWhileRunning>},
     {0x632A401, By<Reveal>},
-    {0x632A402, 0x632A404, RefuseCall<1073>},
+    {0x632A402, 0x632A404, RefuseCall<kErrNotWhileRunning>},
     {0x632A405, By<Redraw>},
-    {0x632A406, 0x632A407, RefuseCall<1073>},
+    {0x632A406, 0x632A407, RefuseCall<kErrNotWhileRunning>},
 };
 
 // Properties of what is on no panel, too.

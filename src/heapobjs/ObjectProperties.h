@@ -161,6 +161,11 @@ constexpr auto ForRow(uint32_t (Object::*)(Others...)) {
 template <auto kFunction, auto... kGiven>
 inline constexpr auto By = ForRow<kFunction, kGiven...>(kFunction);
 
+// What a method is given, or has room for. No data: it isn't wired, or an older caller doesn't know it.
+inline QXDataPtr ParameterOf(const MethodCall& call, int32_t i) {
+    return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
+}
+
 // What only editors have, or nobody here.
 template <MgErr kError>
 uint32_t RefuseProperty(BasicObject*, PropCall& call) {

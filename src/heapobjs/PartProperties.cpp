@@ -23,6 +23,12 @@ uint32_t GivePair(const PropCall& call, PropPair which, int32_t first, int32_t s
     if (QXDataPtr item = ItemOf(call, which, kSecondOfPair); item.data) item.SetInt32(second);
     return 0;
 }
+bool GiveRect(const QXDataPtr& value, const Rect& r) {
+    if (!value.data || !value.type.IsCluster() || value.ArrayElementCount() != 4) return false;
+    const int16_t edges[] = {r.left, r.top, r.right, r.bottom};
+    for (int32_t i = 0; i < 4; i++) value.Element(i).SetInt32(edges[i]);
+    return true;
+}
 void TakePair(const PropCall& call, PropPair which, int32_t* first, int32_t* second) {
     if (const QXDataPtr item = ItemOf(call, which, kFirstOfPair); item.data) *first = item.GetInt32();
     if (const QXDataPtr item = ItemOf(call, which, kSecondOfPair); item.data) *second = item.GetInt32();

@@ -10,6 +10,8 @@ struct TextRecord;
 enum PropPair : int32_t { kWholePair = 0, kFirstOfPair = 1, kSecondOfPair = 2 };
 
 uint32_t GivePair(const PropCall& call, PropPair which, int32_t first, int32_t second);
+// Left, top, right and bottom. False when the value is no cluster of four.
+bool GiveRect(const QXDataPtr& value, const Rect& r);
 void TakePair(const PropCall& call, PropPair which, int32_t* first, int32_t* second);  // what isn't meant stays
 
 // Its width and height. New ones stay between what the parts around it need and 16000.

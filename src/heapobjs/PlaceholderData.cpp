@@ -6,10 +6,9 @@
 #include "vi/VI.h"
 
 bool DCOContainsPlaceholderData(BasicObject* control, bool defaults) {
-    constexpr int32_t kDefault = 1, kIfThere = 3;  // no array grows for that
     if (!control->owner) return false;
     return ContainsPlaceholderData(ObjGetTDR(control),
-                                   control->owner->DataPtr(control, defaults ? kDefault : kIfThere));
+                                   control->owner->DataPtr(control, defaults ? kDataDefault : kDataIfThere));
 }
 bool HeapContainsPlaceholderData(ObjectHeap* heap, bool defaults) {
     bool isFound = false;

@@ -126,11 +126,10 @@ MgErr PreserveData(VirtualInstrument* vi) {
 // What recipes are made of.
 
 void* SourceValue(const BasicObject* object, RecipeKind kind) {
-    constexpr int32_t kDefault = 1, kShown = 2;
     const TransactInfo info = GetTransactInfo(object);
     if (!info.source || !info.source->owner) return nullptr;
     const bool isDefault = kind == kDefaultData || info.flags & kSourceDefault;
-    return info.source->owner->DataPtr(info.source, isDefault ? kDefault : kShown);
+    return info.source->owner->DataPtr(info.source, isDefault ? kDataDefault : kDataShown);
 }
 DDOCopy DDOGetCopyParameters(BasicObject* object, BasicObject** source) {
     constexpr uint32_t kHarmless = 0x80009;

@@ -43,6 +43,15 @@ const std::string& LibraryItem::GetName() const {
     return member && IsFile() ? member->GetIdentity().GetName() : m_name;
 }
 
+std::string LibraryItem::GetText(std::string_view property) const {
+    const auto found = GetProperties().find(property);
+    return found == GetProperties().end() ? std::string() : found->second.GetText();
+}
+int64_t LibraryItem::GetNumber(std::string_view property, int64_t usual) const {
+    const auto found = GetProperties().find(property);
+    return found == GetProperties().end() ? usual : found->second.GetInteger();
+}
+
 static bool HasLongName(const LibraryItem& folder, const std::string& name) {
     return std::ranges::any_of(folder.GetChildren(), [&name](const auto& child) {
         const auto its = child->GetProperties().find(kPropertyLongName);
@@ -153,8 +162,8 @@ const CProjectDataItem::Ref& LibraryItem::GetBag() {
 static constexpr const char* kIdentifier = "ZD.LibItem.Prop.Identifier";
 
 std::string LibraryItem::GetIdentifier() const {
-    const auto found = GetProperties().find(kIdentifier);
-    return found == GetProperties().end() || found->second.GetText().empty() ? GetName() : found->second.GetText();
+    const std::string text = GetText(kIdentifier);
+    return text.empty() ? GetName() : text;
 }
 static const LibraryItem* FindPropertyFolder(const LibraryItem& folder, const std::string& identifier) {
     for (const auto& child : folder.GetChildren()) {

@@ -45,6 +45,8 @@ public:
 
     // All that its file says of it, and nobody here has a field for.
     const CProjectDataItem::PropertyMap& GetProperties() const;
+    std::string GetText(std::string_view property) const;               // empty without it
+    int64_t GetNumber(std::string_view property, int64_t usual) const;  // usual: without it
     const CProjectDataItem::Ref& GetBag();  // the element that has them, of its library's settings
     // Of a property that a control made of VIs has: by this, no two in a library are alike.
     std::string GetIdentifier() const;

@@ -477,7 +477,8 @@ MgErr FinishPartialLoad(QXLibrary& library, LoadState& load) {
     const uint64_t number = library.GetIdentity().GetContext();
     const QXContext* const context = QXContext::Find(number);
     const QXTarget* const target = FindTargetOf(number);
-    const bool loads = !(context && (context->IsPrivate() || context->Parts().loadsNoMembers > 0)) && !(target && target->IsRealTime());
+    const bool loads = !(context && (context->IsPrivate() || context->Parts().loadsNoMembers > 0)) &&
+                       !(target && target->IsRealTime());
     MgErr result = kErrNone;
     library.SetPurgeability(false);
     for (const uint32_t type : {kLibraryToLibrary, kLibraryToVI}) {

@@ -33,17 +33,17 @@ uint32_t FileKindFromType(uint32_t type) {
                   {"RLIB", kLibraryFile},
                   {"LIBR", kLibraryFile},
                   {"CLIB", kClassFile},
-                  {"QXXC", 8},
-                  {"XNDI", 9},
+                  {"QXXC", kXCtlFile},
+                  {"XNDI", kXNodeFile},
                   {"XFun", 10},
                   {"QXSB", 13},
-                  {"RMNU", 14},
-                  {"LMNU", 15},
+                  {"RMNU", kMenuFile},
+                  {"LMNU", kLibraryMenuFile},
                   {"ALTH", 16},
                   {"QXAR", 17},
-                  {"QXSC", 20},
+                  {"QXSC", kStatechartFile},
                   {"QLXS", 21},
-                  {"LIBP", 23}};
+                  {"LIBP", kPackedLibraryFile}};
     for (const auto& row : kKinds)
         if (FourCC(row.type) == type) return row.kind;
     return kOtherFile;

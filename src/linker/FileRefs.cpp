@@ -1,6 +1,6 @@
 #include "linker/FileRefs.h"
 
-#include <sys/stat.h>
+#include <filesystem>
 
 #include "linker/FileLocator.h"
 #include "linker/LinkInfo.h"
@@ -45,10 +45,9 @@ LinkObj* VIToFileLinkRef::LoadRefee(LoadState& load, MgErr* err) {
     return file;
 }
 static bool IsSameFile(const PathRef& a, const PathRef& b) {  // links lead to it, too
-    struct stat first, second;
-    return a.Compare(b, PathRef::kExact) || (!stat(a.ToString(PathRefFormatUnix()).c_str(), &first) &&
-                                             !stat(b.ToString(PathRefFormatUnix()).c_str(), &second) &&
-                                             first.st_dev == second.st_dev && first.st_ino == second.st_ino);
+    std::error_code missing;
+    return a.Compare(b, PathRef::kExact) ||
+           std::filesystem::equivalent(a.ToString(PathRefFormatUnix()), b.ToString(PathRefFormatUnix()), missing);
 }
 void VIToFileLinkRef::BeforePatch(LinkObj& refee) {
     const PathRef wanted = RealPath(GetIdentity());

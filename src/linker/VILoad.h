@@ -10,9 +10,6 @@ class VirtualInstrument;
 
 constexpr uint32_t kAnyVIFile = FourCC("VI* ");  // files: of any VI, else the kinds of VI link objects
 
-// Of a VI from its making until all that it uses is there. Events are handled meanwhile: who asks for it then gets
-// none, and nobody can dispose of it but its load.
-
 // The VI in memory, or loaded from its file with everything that it uses; null and an error when it fails. 1000: it is
 // just being loaded. flags are those of LoadState. source: where the VI is read from, if the caller knows; the loader
 // takes it and clears the pointer. whyNot: gets what is wrong with it, in words, where more is known than the error.

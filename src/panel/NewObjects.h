@@ -1,4 +1,5 @@
-// What new objects of panels begin with: their place and that of their label, and the format of numbers. For the UI thread.
+// What new objects of panels begin with: their place and that of their label, and the format of numbers. For the UI
+// thread.
 #pragma once
 #include <string>
 #include <string_view>
@@ -30,7 +31,8 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place);
 // Of a number's text, for a value of the type. Empty: as the display has it.
 std::string DefaultFormat(const TDImpPtr& type, bool isIndicator);
 MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type);
-// What kPlaceAction places on a pane. The point of the action is where; the pane's own coordinates, as with all actions.
+
+// What kPlaceAction places on a pane. The action's point tells where, in the pane's own coordinates as always.
 struct Placement {
     ConstPStr className;
     int16_t templateId;

@@ -74,9 +74,8 @@ static MgErr Lay(VirtualInstrument* vi, BasicObject* object) {
     return ObjListInsert(&HeapExtension(root->heap)->selection, object, ObjList::kAtEnd);
 }
 static MgErr LayValue(const BasicObject* source, BasicObject* copy, bool removesPasswords) {
-    constexpr int32_t kOperate = 3, kDefault = 1;  // no array grows for that
     if (!ObjIsKindOf(copy->owner, kFPDCOClass) || !source->owner) return kErrNone;
-    for (const int32_t mode : {kOperate, kDefault}) {
+    for (const int32_t mode : {kDataIfThere, kDataDefault}) {
         auto* const control = const_cast<BasicObject*>(source);
         const QXDataPtr from{ObjGetTDR(source), source->owner->DataPtr(control, mode)};
         QXDataPtr to{ObjGetTDR(copy), copy->owner->DataPtr(copy, mode)};

@@ -22,12 +22,7 @@
 static uint32_t PaneColor(SuperCluster* panel, PropCall& call) {
     constexpr uint32_t kColorOfPane = 0x18166800;
     Pane* const pane = GetTopLeftPane(panel->heap);
-    if (!pane) return call.Fail(kErrNoPart);
-    const uint32_t own = call.Id();
-    call.SetId(kColorOfPane);
-    const uint32_t reply = pane->Property(call);
-    call.SetId(own);
-    return reply;
+    return pane ? PropertyAs(pane, kColorOfPane, 0, call) : call.Fail(kErrNoPart);
 }
 
 static uint32_t DefersUpdates(SuperCluster* panel, PropCall& call) {
@@ -105,10 +100,10 @@ static constexpr PropRow kRows[] = {
 };
 // Only editors have methods of panels.
 static constexpr MethodRow kMethods[] = {
-    {0x6348400, 0x6348401, RefuseCall<1072>},
-    {0x6348402, 0x634840A, RefuseCall<1043>},
+    {0x6348400, 0x6348401, RefuseCall<kErrTypeNotSupported>},
+    {0x6348402, 0x634840A, RefuseCall<kErrNotServed>},
     {0x634840B, 0x6348412, RefuseCall<kErrNotSupported>},
-    {0x6327400, RefuseCall<1093>},
+    {0x6327400, RefuseCall<kErrNotOfPanels>},
 };
 static const PropRows gProperties(kPanelRefClass, kRows);
 static const MethodRows gMethods(kPanelRefClass, kMethods);

@@ -78,7 +78,7 @@ bool MayCutAndPaste(const Target& target) {
 }
 // What is selected in a panel that is edited.
 bool CopiesObjects(const Target& target) {
-    const bool isEdited = target.vi->GetInstrState() & viPanelIsEdited && target.vi->GetKind() != kClipboardVI;
+    const bool isEdited = HeapTakesAllInput(target.heap) && target.vi->GetKind() != kClipboardVI;
     return isEdited && !FindKeyNavigationOwner(target.heap) && HeapSelectionCount(target.heap);
 }
 bool MayCopy(const Target& target) {

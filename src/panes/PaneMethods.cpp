@@ -97,6 +97,6 @@ static constexpr MethodRow kMethods[] = {
     {0x64AFA40A, By<ConvertPoint, true>},
     {0x64AFA40B, By<ConvertPoint, false>},
     {0x64AFA40C, By<Reorder>},
-    {0x6327400, RefuseCall<1093>},
+    {0x6327400, RefuseCall<kErrNotOfPanels>},
 };
 static const MethodRows gMethods(kPaneRefClass, kMethods);

@@ -51,10 +51,7 @@ void SetPaneImage(Pane* pane, int32_t image) {
 // Properties. Points and sizes have the horizontal part first.
 
 static uint32_t VisibleArea(Pane* pane, PropCall& call) {
-    const Rect r = GetPaneVisibleRect(pane);
-    const int16_t edges[] = {r.left, r.top, r.right, r.bottom};
-    const QXDataPtr value = call.Value();
-    for (int32_t i = 0; value.data && i < 4; i++) value.Element(i).SetInt32(edges[i]);
+    GiveRect(call.Value(), GetPaneVisibleRect(pane));
     return 0;
 }
 static uint32_t Origin(Pane* pane, PropCall& call) {

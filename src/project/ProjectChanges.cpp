@@ -9,8 +9,8 @@
 #include "linker/LinkIdentity.h"
 #include "project/ComObject.h"
 #include "project/ProjectItemUtils.h"
+#include "project/Providers.h"
 #include "windows/EventQueue.h"
-#include "wuq_shared/Allocation.h"
 #include "wuq_shared/InterfaceRef.h"
 
 namespace {
@@ -56,12 +56,10 @@ void TellProviders(CProject& project, const std::vector<CProjectItem*>& items, i
     std::vector<ItemIdentifier> unbound;
     for (const CProjectItem* const item : items) {
         if (!item->HasItemUI()) unbound.emplace_back(item->GetGUID(), item->GetTypeGUID());
-        QXGuidType* ids = nullptr;
-        uint32_t count = 0;
-        if (framework->GetProvidersForCategory(&item->GetTypeGUID(), 1, &ids, &count) < 0) continue;
-        for (uint32_t i = 0; i < count; i++) byProvider[ids[i]].emplace_back(item->GetGUID(), item->GetTypeGUID());
-        if (!count) byProvider[kUsualProvider].emplace_back(item->GetGUID(), item->GetTypeGUID());
-        ZDFree(ids);
+        GuidArray ids;
+        if (framework->GetProvidersForCategory(&item->GetTypeGUID(), 1, &ids.guids, &ids.count) < 0) continue;
+        for (const QXGuidType& id : ids) byProvider[id].emplace_back(item->GetGUID(), item->GetTypeGUID());
+        if (!ids.count) byProvider[kUsualProvider].emplace_back(item->GetGUID(), item->GetTypeGUID());
     }
     BindItemUIs(project, unbound);
     for (const auto& [id, identities] : byProvider) {

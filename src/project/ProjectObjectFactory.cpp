@@ -9,6 +9,7 @@
 #include "context/ContextService.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
+#include "execsupp/ErrorClusters.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
@@ -126,9 +127,7 @@ static QualifiedName OwnersOfVI(const PathRef& path) {
 
 static bool UserWantsMemberOf(const QualifiedName& owner, const PathRef& path) {
     constexpr int32_t kTexts = 33400, kQuestion = 470, kAdds = 471, kCancels = 472;
-    std::string question = GetAppIndString(kTexts, kQuestion);
-    for (const std::string& name : {path.ElementName(), owner.Last()})
-        if (const size_t place = question.find("%s"); place != std::string::npos) question.replace(place, 2, name);
+    const std::string question = FillText(GetAppIndString(kTexts, kQuestion), {path.ElementName(), owner.Last()});
     return AskUser(question, {GetAppIndString(kTexts, kAdds), GetAppIndString(kTexts, kCancels)}, 1) == 1;
 }
 

@@ -6,6 +6,7 @@
 #include "QXManager/Alerts.h"
 #include "archives/DefaultPaths.h"
 #include "context/QXContext.h"
+#include "execsupp/ErrorClusters.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/ConfigManager.h"
@@ -34,15 +35,7 @@ Held<ConfigManager> OpenSettings() {
 }
 
 std::string TextAbout(int32_t entry, const std::string& viName, const std::string& server) {
-    std::string text = GetAppIndString(kTexts, entry);
-    size_t from = 0;
-    for (const std::string& name : {viName, server}) {
-        const size_t place = text.find("%s", from);
-        if (place == std::string::npos) break;
-        text.replace(place, 2, name);
-        from = place + name.size();
-    }
-    return text;
+    return FillText(GetAppIndString(kTexts, entry), {viName, server});
 }
 
 MgErr LoadAndShow(PluginInstance& instance, const std::string& viName) {

@@ -48,8 +48,8 @@ static bool IsTrusted(const TDImpPtr& pane, LoadInstrumentSource& source) {
     return !isOfThem || !pane.IsFunction() || !TDContainsTagRefnum(pane);
 }
 static TDImpPtr PaneOfLoaded(const LinkIdentity& identity, bool preferCPC2) {  // null when it can't be loaded
-    constexpr uint64_t kOnlyToLook = kLoadRunsNot | LoadFlag(6) | kLoadWithoutProgress | kLoadActivatesNot |
-                                     kLoadFailsSilently | kLoadKeepsSource | kLoadNeedsPanel;
+    constexpr uint64_t kOnlyToLook = kLoadRunsNot | kLoadWithoutProgress | kLoadActivatesNot | kLoadFailsSilently |
+                                     kLoadKeepsSource | kLoadNeedsPanel;
     const AutoCloseOperation closing;
     MgErr err = kErrNone;
     bool wasInMemory = false;
@@ -69,16 +69,13 @@ TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path, bool preferCPC2) {
             pane = PaneOf(*vi, preferCPC2);
             return;
         }
-        LoadInstrumentSource* source = nullptr;
-        if (LoadInstrumentSource::Create(&source, identity)) return;
-        const struct Closing {
-            LoadInstrumentSource* one;
-            ~Closing() { ReleaseLoadSource(&one); }
-        } closing{source};
+        OwnLoadSource opened;
+        if (LoadInstrumentSource::Create(&opened.its, identity)) return;
+        LoadInstrumentSource& source = *opened.its;
         LinkIdentity found = identity;  // its libraries are part of its name
-        const VirtualInstrument* const vi = source->FindLoadedVI(&found);
-        pane = vi ? PaneOf(*vi, preferCPC2) : ReadConPaneTypeFromSource(*source, context, 0, preferCPC2);
-        if (vi || IsTrusted(pane, *source)) return;
+        const VirtualInstrument* const vi = source.FindLoadedVI(&found);
+        pane = vi ? PaneOf(*vi, preferCPC2) : ReadConPaneTypeFromSource(source, context, 0, preferCPC2);
+        if (vi || IsTrusted(pane, source)) return;
         if (const TDImpPtr loaded = PaneOfLoaded(found, preferCPC2)) pane = loaded;
     });
     return pane;

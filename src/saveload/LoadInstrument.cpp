@@ -251,6 +251,8 @@ private:
             m_load.flags &= ~flag;
             return isOn;
         };
+        // Until all that it uses is there. Events are handled meanwhile: who asks for the VI then gets none, and nobody
+        // can dispose of it but its load.
         vi.flags6 |= vi6IsBeingLoaded;
         if (take(kLoadMarksVI4)) vi.flags4 |= vi4LoadMark;
         if (take(kLoadMarksVI5And6)) {

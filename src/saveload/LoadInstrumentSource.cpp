@@ -233,10 +233,9 @@ VirtualInstrument* LoadInstrumentSourceImpl::FindLoadedVI(LinkIdentity* identity
 
 // ---- For a load
 
-MgErr OpenCopyOfInstance(UHandle instance, uint32_t* file) {
+MgErr OpenCopyAsResFile(const uint8_t* bytes, size_t size, uint32_t* file) {
     AutoDSHandle<> copy;
-    if (const MgErr err = DSSetHandleFromBytes(copy.Var(), *instance, static_cast<size_t>(DSGetHandleSize(instance))))
-        return err;
+    if (const MgErr err = DSSetHandleFromBytes(copy.Var(), bytes, size)) return err;
     const MgErr err = ROpenFileNoCache(copy.Get(), 1, file, nullptr, nullptr);
     if (!err) copy.Release();
     return err;
@@ -248,7 +247,7 @@ static MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_
     const int32_t id = instances.Lookup(name);
     UHandle image = nullptr;  // the file's
     if (id < 0 || RGet(ownerFile, FourCC("VINS"), id, &image)) return kErrNotFound;
-    return OpenCopyOfInstance(image, file);
+    return OpenCopyAsResFile(*image, static_cast<size_t>(DSGetHandleSize(image)), file);
 }
 
 // The identity becomes what has been found.

@@ -82,14 +82,6 @@ bool ShouldPrefetchDependencyType(uint32_t libraryKind, uint32_t kind) {
     return IsLibraryFileKind(kind) || (bringsMembers && IsVIFileKind(kind));
 }
 
-struct OpenSource {
-    OpenSource() = default;
-    ~OpenSource() { ReleaseLoadSource(&its); }
-    OpenSource(const OpenSource&) = delete;
-    OpenSource& operator=(const OpenSource&) = delete;
-    LoadInstrumentSource* its = nullptr;
-};
-
 class Prefetcher {
 public:
     explicit Prefetcher(LoadState& load) : m_load(load), m_objects(PrefetchedObjects::Of(load)) {
@@ -150,7 +142,7 @@ private:
             RCloseFile(file);
             return err;
         }
-        OpenSource source;
+        OwnLoadSource source;
         const MgErr err = DualFileSourceImpl::Create(&source.its, vi, 0, file);
         if (!err) PrefetchDependencies(vi, *source.its);
         return err;
@@ -183,8 +175,9 @@ private:
             const LinkIdentity instance = GetInstanceVIIdentity(vi, name);
             UHandle bytes = nullptr;
             uint32_t file = 0;
-            OpenSource opened;
-            if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) && !OpenCopyOfInstance(bytes, &file) &&
+            OwnLoadSource opened;
+            if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) &&
+                !OpenCopyAsResFile(*bytes, static_cast<size_t>(DSGetHandleSize(bytes)), &file) &&
                 !LoadInstrumentSource::Create(&opened.its, instance, file, true, true))
                 PrefetchDependencies(instance, *opened.its);
         }

@@ -6,7 +6,6 @@
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
-#include "qxrt/Resources.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "vi/VISet.h"
@@ -18,11 +17,7 @@ MgErr OpenResFileFromHandleCopy(UHandle image, uint32_t* file) {
     if (size < int64_t{sizeof count}) return kErrBadArg;
     std::memcpy(&count, *image, sizeof count);
     if (!count || count > size - int64_t{sizeof count}) return kErrBadArg;
-    AutoDSHandle<> copy;
-    if (const MgErr err = DSSetHandleFromBytes(copy.Var(), *image + sizeof count, count)) return err;
-    const MgErr err = ROpenFileNoCache(copy.Get(), 1, file, nullptr, nullptr);
-    if (!err) copy.Release();
-    return err;
+    return OpenCopyAsResFile(*image + sizeof count, count, file);
 }
 
 VirtualInstrument* ExtractAndLoadVIFromHandle(MgErr* err, const LinkIdentity& identity, UHandle image, uint64_t flags) {

@@ -19,6 +19,7 @@
 
 MgErr ConfigureMethodSignature(VIRef& ref, MethodRequest&) {
     constexpr int32_t kLookChange = 15;
+    if (!ref.VI() || !ref.VI()->IsMethodVI()) return kErrNoMethod;
     auto& vi = static_cast<MethodVI&>(*ref.VI());
     if (const MgErr err = EnsurePanel(vi)) return err;
     PathRef program;

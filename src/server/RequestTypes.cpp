@@ -151,8 +151,8 @@ TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path
 TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput) {
     const char* at = QXObjClassIsA(classId, kApplicationRefClass) ? ParametersOf(kAppMethods, id)
                      : QXObjClassIsA(classId, kVIRefClass)        ? ParametersOf(kVIMethods, id)
-                     : IsOfProject(classId)                    ? ParametersOf(kProjectMethods, id)
-                                                               : "";
+                     : IsOfProject(classId)                       ? ParametersOf(kProjectMethods, id)
+                                                                  : "";
     bool gives = false;
     int32_t type = 0;
     while (*at) {

@@ -110,7 +110,7 @@ MgErr NotHere(VIRef&, MethodRequest&) {  // not on this system
 }
 
 struct Method {
-    uint16_t first, last;
+    uint32_t first, last;
     MgErr (*run)(VIRef& ref, MethodRequest& request);
     uint32_t flags = kPropWhileRunning | kPropOnTargets;
 };
@@ -190,6 +190,7 @@ constexpr Method kMethods[] = {
     {1195, 1195, GetInternalStats, kOfWindow},
     {1197, 1199, DoNothing},
     {1200, 1200, NotHere},
+    {0x69A73C00, 0x69A73C00, ConfigureMethodSignature, kAnywhere},
 };
 constexpr uint16_t kNoMethods[] = {1013, 1014, 1015, 1017, 1030, 1085, 1104, 1109, 1110, 1115, 1117,
                                    1118, 1119, 1121, 1122, 1123, 1141, 1142, 1159, 1162, 1163, 1164,
@@ -217,9 +218,6 @@ bool IsRunThatClosesRef(const MethodRequest& request) {
     return found && found->run == RunVI && MethodParameters(request).Bool(2);
 }
 MgErr VIDoMethod(VIRef& ref, MethodRequest& request) {
-    constexpr uint32_t kConfigure = 0x69A73C00;
-    if (request.id == kConfigure && ref.VI() && ref.VI()->IsMethodVI())
-        return TryMgErr([&] { return ConfigureMethodSignature(ref, request); });
     const Method* const found = FindMethod(request.id);
     if (found) return TryMgErr([&] { return found->run(ref, request); });
     if (request.id >= kFirst && request.id <= kLast &&

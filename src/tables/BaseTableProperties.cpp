@@ -70,7 +70,7 @@ uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     return stored | EditCell(cell) | kReplyRedrawn;
 }
 
-static uint32_t Redrawn(BaseTable* table) {
+uint32_t Redrawn(BaseTable* table) {
     oUpdate(table, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
@@ -276,20 +276,17 @@ static const TableProperties<kRows> gProperties;
 static uint32_t CellAtPoint(BaseTable* table, MethodCall& call) {
     constexpr int32_t kPoint = 1, kCell = 2, kIsInCell = 3, kIsOnSymbol = 4;
     Grid* const grid = table->GetGrid();
-    if (!grid || call.count <= kIsInCell || !call.parameters[kPoint].data) return call.Fail(kErrBadArg);
-    const QXDataPtr point = {call.parameters[kPoint].type, call.parameters[kPoint].data};
+    const QXDataPtr point = ParameterOf(call, kPoint);
+    if (!grid || call.count <= kIsInCell || !point.data) return call.Fail(kErrBadArg);
     if (!point.type.IsCluster() || point.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
     // The point is of the pane, as the places of all objects are.
     const Point where = {PinnedAdd16(point.Element(1).GetInt32(), 0), PinnedAdd16(point.Element(0).GetInt32(), 0)};
     CellIndex cell;
     CellZone zone;
     const bool isInCell = grid->CellAt(where, &cell, &zone);
-    const auto give = [&](int32_t i) {
-        return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
-    };
-    CellToValue(isInCell ? table->FromGrid(cell) : kAllCells, give(kCell));
-    if (QXDataPtr value = give(kIsInCell); value.data) value.SetInt32(isInCell);
-    if (QXDataPtr value = give(kIsOnSymbol); value.data) value.SetInt32(zone == kOnSymbol);
+    CellToValue(isInCell ? table->FromGrid(cell) : kAllCells, ParameterOf(call, kCell));
+    if (QXDataPtr value = ParameterOf(call, kIsInCell); value.data) value.SetInt32(isInCell);
+    if (QXDataPtr value = ParameterOf(call, kIsOnSymbol); value.data) value.SetInt32(zone == kOnSymbol);
     return 0;
 }
 static constexpr MethodRow kListboxMethods[] = {{0x06337000, By<CellAtPoint>}};

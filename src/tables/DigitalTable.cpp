@@ -632,7 +632,7 @@ static constexpr PropRow kRows[] = {
 static constexpr MethodRow kMethods[] = {
     {0x7494BC01, 0x7494BC02, By<ExportMethod>},
     {0x7494BC03, By<CellsToClipboard>},
-    {0x7494BC04, RefuseCall<1568>},
+    {0x7494BC04, RefuseCall<kErrNoSpreadsheet>},
 };
 static const PropRows gProperties(kDigitalTableRefClass, kRows);
 static const MethodRows gMethods(kDigitalTableRefClass, kMethods);

@@ -384,7 +384,6 @@ void BaseListbox::ShowSymbolsIn(int32_t column, bool show) {
     std::vector<int32_t>& columns = Data().symbolColumns;
     std::erase(columns, column);
     if (show) columns.insert(std::ranges::lower_bound(columns, column), column);
-    oUpdate(this, 0);
 }
 uint32_t BaseListbox::SetSymbol(CellIndex cell, int32_t symbol) {
     uint32_t reply = kReplyLookChanged;

@@ -27,8 +27,7 @@ uint32_t BaseListbox::FlagProperty(uint32_t bits, PropCall& call) {
     const uint32_t wanted = call.TakeBool() ? listboxFlags | bits : listboxFlags & ~bits;
     if (wanted == listboxFlags) return 0;
     listboxFlags = wanted;
-    oUpdate(this, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return Redrawn(this);
 }
 
 static uint32_t Mode(BaseListbox* list, PropCall& call) {
@@ -56,7 +55,7 @@ static uint32_t ShowsSymbols(BaseListbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(has);
     if (call.TakeBool() == has) return 0;
     list->ShowSymbolsIn(active.col, !has);
-    return kReplyLookChanged | kReplyRedrawn;
+    return Redrawn(list);
 }
 static uint32_t IsArray(BaseListbox* list, PropCall& call) {
     return call.IsRead() ? call.Give(ObjGetTDR(list).IsArray()) : call.Fail(list->UseSeveral(call.TakeBool()));
@@ -105,9 +104,6 @@ static const TableProperties<kRows> gProperties;
 
 // Symbols of their own, as image data.
 
-static QXDataPtr Given(const MethodCall& call, int32_t i) {
-    return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
-}
 static bool IsImage(const QXDataPtr& value) {
     return value.data && value.type.IsCluster() && value.type.DataSize() == sizeof(ImageData);
 }
@@ -133,7 +129,7 @@ static uint32_t SymbolsHaveChanged(BaseListbox* list, MgErr err, MethodCall& cal
 
 static uint32_t GetSymbol(BaseListbox* list, MethodCall& call) {
     const ItemSymbols& symbols = list->Data().symbols;
-    const QXDataPtr number = Given(call, 1), image = Given(call, 2);
+    const QXDataPtr number = ParameterOf(call, 1), image = ParameterOf(call, 2);
     if (!number.data) return call.Fail(kErrMissingParameter);
     const int32_t symbol = number.GetInt32();
     if (symbol < 0 || symbol >= symbols.Count()) return call.Fail(kErrBadMethodArg);
@@ -141,7 +137,7 @@ static uint32_t GetSymbol(BaseListbox* list, MethodCall& call) {
 }
 static uint32_t GetSymbols(BaseListbox* list, MethodCall& call) {
     const ItemSymbols& symbols = list->Data().symbols;
-    QXDataPtr array = Given(call, 1);
+    QXDataPtr array = ParameterOf(call, 1);
     if (!array.data) return 0;
     if (const MgErr err = array.SetArraySize(symbols.Count())) return call.Fail(err);
     for (int32_t i = 0; i < symbols.Count(); i++) {
@@ -152,13 +148,13 @@ static uint32_t GetSymbols(BaseListbox* list, MethodCall& call) {
     return 0;
 }
 static uint32_t SetSymbol(BaseListbox* list, MethodCall& call) {
-    const QXDataPtr number = Given(call, 1), image = Given(call, 2);
+    const QXDataPtr number = ParameterOf(call, 1), image = ParameterOf(call, 2);
     if (!number.data || !IsImage(image)) return call.Fail(kErrMissingParameter);
     return SymbolsHaveChanged(list, TakeSymbol(list->Data().symbols, number.GetInt32(), image), call);
 }
 static uint32_t SetSymbols(BaseListbox* list, MethodCall& call) {
     ItemSymbols& symbols = list->Data().symbols;
-    const QXDataPtr array = Given(call, 1);
+    const QXDataPtr array = ParameterOf(call, 1);
     if (!array.data) return 0;
     const int64_t count = array.ArrayElementCount();
     if (count > ItemSymbols::kMost) return call.Fail(kErrBadMethodArg);
@@ -172,7 +168,7 @@ static uint32_t SetSymbols(BaseListbox* list, MethodCall& call) {
 }
 static uint32_t ResetSymbol(BaseListbox* list, MethodCall& call) {
     ItemSymbols& symbols = list->Data().symbols;
-    const QXDataPtr number = Given(call, 1);
+    const QXDataPtr number = ParameterOf(call, 1);
     if (!number.data) return call.Fail(kErrMissingParameter);
     return symbols.At(number.GetInt32()) ? SymbolsHaveChanged(list, symbols.Set(number.GetInt32(), 0), call) : 0;
 }
@@ -238,8 +234,7 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
 }
 
 int32_t Listbox::RefClass() const {
-    constexpr int32_t kMulticolumnListbox = 46;
-    return listboxFlags & kHasColumns ? kMulticolumnListbox : 0;
+    return listboxFlags & kHasColumns ? kMulticolumnListboxRefClass : 0;
 }
 static uint32_t Width(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(RectWidth(&list->bounds)));
@@ -268,8 +263,7 @@ static uint32_t Header(Listbox* list, PropCall& call) {
     std::string text;
     if (const MgErr err = call.Value().GetString(&text)) return call.Fail(err);
     list->Cells().columnHeaders = {text};
-    oUpdate(list, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return Redrawn(list);
 }
 static uint32_t ActiveRow(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(list->activeCell.row);
@@ -309,13 +303,12 @@ static uint32_t ColorsOfCells(Listbox* list, uint32_t attribute, PropCall& call)
         look.backColor = look.textColor = color;
         list->Cells().looks.Set(look);
     }
-    oUpdate(list, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return Redrawn(list);
 }
 // Where the user was last; asked once.
 static uint32_t TakeClick(Listbox* list, int32_t ListboxData::*place, MethodCall& call) {
     const int32_t answer = std::exchange(list->Data().*place, kEveryIndex);
-    if (const QXDataPtr value = Given(call, 0); value.data) QXDataPtr(value).SetInt32(answer);
+    if (QXDataPtr value = ParameterOf(call, 0); value.data) value.SetInt32(answer);
     return 0;
 }
 

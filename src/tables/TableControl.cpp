@@ -395,14 +395,14 @@ static uint32_t ShowsIndices(TableControl* table, PropCall& call) {
     return isNew ? uint32_t{kReplyLookChanged | kReplyRedrawn} : 0;
 }
 static uint32_t SetCell(TableControl* table, MethodCall& call) {
-    const auto value = [&](int32_t i) { return QXDataPtr{call.parameters[i].type, call.parameters[i].data}; };
-    if (call.count < 4 || !value(1).data || !value(2).data || !value(3).data) return call.Fail(kErrBadArg);
+    const QXDataPtr row = ParameterOf(call, 1), col = ParameterOf(call, 2), given = ParameterOf(call, 3);
+    if (!row.data || !col.data || !given.data) return call.Fail(kErrBadArg);
     if (FindOwningCollection(table)) return call.Fail(kErrInCollection);
-    const CellIndex cell = {value(1).GetInt32(), value(2).GetInt32()};
+    const CellIndex cell = {row.GetInt32(), col.GetInt32()};
     std::string text;
     if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) > kLastIndex)
         return call.Fail(kErrBadArg);
-    if (const MgErr err = value(3).GetString(&text)) return call.Fail(err);
+    if (const MgErr err = given.GetString(&text)) return call.Fail(err);
     const uint32_t reply = table->StoreCellText(cell, text);
     if (reply & kReplyFailed) call.Fail(kErrNoMemory);
     return reply | kReplyRedrawn;
@@ -421,9 +421,8 @@ static constexpr PropRow kRows[] = {
     {0x06338019, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
 };
 static constexpr MethodRow kMethods[] = {
-    {0x06337C00, By<SetCell>},      {0x06337C02, RefuseCall<kErrNotSupported>},
-    {0x06337C03, By<ExportMethod>}, {0x06337C04, By<CellsToClipboard>},
-    {0x06337C05, RefuseCall<1568>}, {0x06337C06, By<SetCell>},
+    {0x06337C00, By<SetCell>},          {0x06337C02, RefuseCall<kErrNotSupported>},  {0x06337C03, By<ExportMethod>},
+    {0x06337C04, By<CellsToClipboard>}, {0x06337C05, RefuseCall<kErrNoSpreadsheet>}, {0x06337C06, By<SetCell>},
 };
 static const PropRows gProperties(kTableRefClass, kRows);
 static const MethodRows gMethods(kTableRefClass, kMethods);

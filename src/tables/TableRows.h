@@ -5,6 +5,10 @@
 
 #include "heapobjs/ObjectProperties.h"
 
+class BaseTable;
+
+uint32_t Redrawn(BaseTable* table);  // has it drawn; the reply of what has changed its look
+
 struct TableRow {
     ObjFunction<PropCall> function;
     // Of list boxes, tables, multicolumn list boxes, digital tables and trees, from the first ones on; 0: they don't
@@ -33,6 +37,7 @@ template <const auto& kAll>
 class TableProperties {  // of a static object
     template <int32_t kKind>
     static constexpr auto kRows = RowsOfKind(kAll, kKind, std::make_index_sequence<std::size(kAll)>());
-    const PropRows m_listbox{12, kRows<0>.rows}, m_table{13, kRows<1>.rows}, m_multicolumn{46, kRows<2>.rows},
-        m_digital{61, kRows<3>.rows}, m_tree{65, kRows<4>.rows};
+    const PropRows m_listbox{kListboxRefClass, kRows<0>.rows}, m_table{kTableRefClass, kRows<1>.rows},
+        m_multicolumn{kMulticolumnListboxRefClass, kRows<2>.rows}, m_digital{kDigitalTableRefClass, kRows<3>.rows},
+        m_tree{kTreeRefClass, kRows<4>.rows};
 };

@@ -11,6 +11,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "qxrt/Errors.h"
 #include "tables/Grid.h"
+#include "tables/TableRows.h"
 #include "tables/Tree.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
@@ -41,11 +42,6 @@ static bool IsLevelPossible(const TreeItems& items, int32_t item, int32_t level)
         if (level > above.level + !(above.flags & TreeItem::kChildOnly)) return false;
     }
     return !items.HasChildren(item) || level >= items.At(item).level;
-}
-
-static uint32_t Redrawn(Tree* tree) {
-    oUpdate(tree, 0);
-    return kReplyLookChanged | kReplyRedrawn;
 }
 
 // Of the active item.
@@ -239,9 +235,7 @@ constexpr uint32_t kShownAnew = kReplyLookChanged | kReplyRedrawn;
 class TreeCall {
 public:
     TreeCall(Tree* tree, MethodCall& call) : m_tree(*tree), m_call(call) {}
-    QXDataPtr Value(int32_t i) const {
-        return i < m_call.count ? QXDataPtr{m_call.parameters[i].type, m_call.parameters[i].data} : QXDataPtr();
-    }
+    QXDataPtr Value(int32_t i) const { return ParameterOf(m_call, i); }
     std::string Text(int32_t i) const { return TextIn(Value(i)); }
     int32_t Number(int32_t i, int32_t other) const { return Value(i).data ? Value(i).GetInt32() : other; }
     std::vector<std::string> Texts(int32_t first) const {  // with those of the array behind it
@@ -412,8 +406,8 @@ static uint32_t OpenAll(Tree* tree, MethodCall& call) {  // open
     tree->SetAllOpen(TreeCall(tree, call).Number(1, true));
     return kShownAnew;
 }
-static uint32_t Sort(Tree* tree,
-                     MethodCall& call) {  // parent | column | case: 2 doesn't count | all levels | downwards
+// Parent's tag | column | case: 2 doesn't count | all levels | downwards.
+static uint32_t Sort(Tree* tree, MethodCall& call) {
     constexpr int32_t kAnyCaseMode = 2;
     const TreeCall given(tree, call);
     const int32_t column = given.Number(2, 0), caseMode = given.Number(3, 0);

@@ -136,13 +136,12 @@ void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange, size
 // The place of what is about to change, and its value. That is the object's own, or that of the nearest around it which
 // has one in the control's: the buttons of a radio cluster have theirs beside it.
 static ObjRecipe PlaceOf(const FPDCO* controller, BasicObject* object, QXDataPtr* value) {
-    constexpr int32_t kIfThere = 3;
     const QXDataPtr& whole = controller->data->operate;
     for (; object != controller && object != controller->ddo; object = object->owner) {
         ObjRecipe place;
         if (object->owner->BuildRecipe(object, place)) continue;
         *value = RecipeDataPtr(place, whole);
-        if (value->type && value->data == object->owner->DataPtr(object, kIfThere)) return place;
+        if (value->type && value->data == object->owner->DataPtr(object, kDataIfThere)) return place;
     }
     *value = whole;
     return {};

@@ -418,7 +418,7 @@ static constexpr uint32_t kMethodFlags = kPropLookFlags | kMethodWithoutUndo;
 static constexpr MethodRow kMethods[] = {
     {0x72583C00, By<&StdSubPanel::InsertMethod>, kPropNoData, kMethodFlags},
     {0x72583C01, By<&StdSubPanel::RemoveMethod>, kPropNoData, kMethodFlags},
-    {0x72583C02, RefuseCall<1012>, kPropNoData, kMethodFlags},
+    {0x72583C02, RefuseCall<kErrNotByPrograms>, kPropNoData, kMethodFlags},
     {0x72583C03, By<&StdSubPanel::InsertFromElsewhereMethod>, kPropNoData, kMethodFlags},
     {0x6331C00, RefuseCall<kErrControlKind>},
     {0x6331C02, RefuseCall<kErrControlKind>},

@@ -6,7 +6,6 @@
 
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
-#include "DebugCapture.h"
 #include "Fuzz.h"
 #include "UDClass/ClassReplacement.h"
 #include "UDClass/SavedClasses.h"
@@ -14,7 +13,7 @@
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "context/Contexts.h"
-#include "debugger/ErrorTools.h"
+#include "debugger/AlertLog.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/ProxyCaller.h"
 #include "execsys/Reservations.h"
@@ -132,14 +131,10 @@ TEST_F(ClassProgramsThreadTest, TheRunEndsAndTheUserHearsWhichClassIsMissing) {
     gAnimal = &value;
     LoadedVI caller(AsksForever);
     caller.Init();
-    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
-    const DebugCapture messages;
+    const AlertLog alerts;
     RunUntilIdle(caller.vi);
-    gDebugSwitches.unattended = isUnattended;
     EXPECT_EQ(1, gHeard);
-    EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& one) {
-        return one.text.starts_with("gUnattended: (") && one.text.find("Lost.qxclass") != one.text.npos;
-    }));
+    EXPECT_TRUE(alerts.Has("Lost.qxclass"));
 }
 
 // Shape {Draw, Move} as an interface; Circle has both, Ring below it draws by itself.

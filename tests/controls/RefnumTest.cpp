@@ -1,5 +1,6 @@
 #include "controls/Refnum.h"
 
+#include "controls/Boolean.h"
 #include "controls/ClassObject.h"
 #include "controls/CtlRefs.h"
 #include "controls/IOName.h"
@@ -87,7 +88,7 @@ TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
     EXPECT_FALSE(elementOf(text)) << "there is but one type of texts";
     auto* const button = AddControl<DDO>(panel, kBooleanClass, GetBooleanTDR(), {});
     EXPECT_EQ(kTCBoolean, elementOf(button).TypeCode());
-    button->objFlags |= kStrictCtlRef;
+    button->objFlags |= StdBool::kLatches;
     EXPECT_FALSE(elementOf(button));
     auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, GetEmptyClusterTDR(), {});
     EXPECT_TRUE(IsStrictCtlObject(cluster)) << "without elements";

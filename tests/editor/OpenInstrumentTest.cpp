@@ -1,12 +1,10 @@
 #include "editor/OpenInstrument.h"
 
-#include <algorithm>
-
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "QXManager/PrintSettings.h"
 #include "XServer.h"
-#include "debugger/ErrorTools.h"
+#include "debugger/AlertLog.h"
 #include "execsys/DataSpace.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/PanelTransfer.h"
@@ -135,29 +133,21 @@ TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpen) {
     ASSERT_EQ(0, Open("a.vi", &vi, kLoadQuietly));
     SaveVI<Counts>(folder, "b.vi", 1, nullptr, FourCC("FPHb"), true);
     std::filesystem::rename(folder / "b.vi", folder / "a.vi");
-    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
-    const DebugCapture messages;
+    const AlertLog alerts;
     EXPECT_EQ(0, Open("a.vi", &vi, kLoadOpensPanel));
-    gDebugSwitches.unattended = isUnattended;
-    EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& message) {
-        return message.text.starts_with("gUnattended: (");
-    }));
+    EXPECT_TRUE(alerts.Has());
 }
 
 TEST_F(OpenInstrumentThreadTest, TheUserHearsThatATemplateIsOpenAlready) {
     const AppTexts texts;
     SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true);
-    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
     for (const bool isAgain : {false, true}) {
         VirtualInstrument* vi = nullptr;
-        const DebugCapture messages;
+        const AlertLog alerts;
         EXPECT_EQ(0, Open("a.vi", &vi, kLoadOpensPanel));
-        vi->flags7 |= MakeVIFlags7(0x4000000);  // as what comes from a template has it
-        EXPECT_EQ(isAgain, std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& message) {
-                      return message.text.starts_with("gUnattended: (");
-                  }));
+        vi->flags7 |= vi7TemplateCopy;
+        EXPECT_EQ(isAgain, alerts.Has());
     }
-    gDebugSwitches.unattended = isUnattended;
 }
 
 TEST_F(OpenInstrumentThreadTest, TheUserHearsOfALostPanelThatACallWouldShow) {
@@ -170,19 +160,15 @@ TEST_F(OpenInstrumentThreadTest, TheUserHearsOfALostPanelThatACallWouldShow) {
     ASSERT_EQ(0, Open("bare.vi", &bare, kLoadQuietly));
     const VIHold holds[] = {VIHold(*dialog), VIHold(*bare)};
     std::filesystem::remove(folder / "dialog.vi");
-    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
     const auto tells = [](const VirtualInstrument* vi) {
-        const DebugCapture messages;
+        const AlertLog alerts;
         GetFrontPanelExec()->ShowForCall(vi->Execution().DataBlock()->Header(), kShows);
         for (int i = 0; i < 3; i++) WMainLoop(false);
-        return std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& one) {
-            return one.text.starts_with("gUnattended: (");
-        });
+        return alerts.Has();
     };
     EXPECT_TRUE(tells(dialog));
     EXPECT_FALSE(tells(dialog)) << "not again at each call";
     EXPECT_FALSE(tells(bare));
-    gDebugSwitches.unattended = isUnattended;
 }
 
 TEST_F(OpenInstrumentThreadTest, PrintsInPlaceOfRunning) {

@@ -6,16 +6,11 @@
 #include <stdio.h>
 #include <sys/stat.h>
 
+#include "check.h"
 #include "display.h"
 #include "qxrt/BrowserPlugin.h"
 #include "qxrt/Client.h"
 #include "qxrt/Main.h"
-
-#define CHECK(condition)                                                \
-    if (!(condition)) {                                                 \
-        fprintf(stderr, "%s:%d: %s\n", __FILE__, __LINE__, #condition); \
-        return 1;                                                       \
-    }
 
 static Display* gDisplay;
 

@@ -3,14 +3,9 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include "check.h"
 #include "qxrt/Client.h"
 #include "qxrt/Files.h"
-
-#define CHECK(condition)                                                \
-    if (!(condition)) {                                                 \
-        fprintf(stderr, "%s:%d: %s\n", __FILE__, __LINE__, #condition); \
-        return 1;                                                       \
-    }
 
 static int UseFiles(void) {
     QXClientRef client = NULL;

@@ -4,6 +4,7 @@
 #include <string.h>
 #include <unistd.h>
 
+#include "check.h"
 #include "qxrt/BrowserPlugin.h"
 #include "qxrt/Client.h"
 #include "qxrt/Configuration.h"
@@ -11,12 +12,6 @@
 #include "qxrt/ErrorTexts.h"
 #include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
-
-#define CHECK(condition)                                                \
-    if (!(condition)) {                                                 \
-        fprintf(stderr, "%s:%d: %s\n", __FILE__, __LINE__, #condition); \
-        return 1;                                                       \
-    }
 
 #define TYPE(a, b, c, d) ((uint32_t)(a) | (uint32_t)(b) << 8 | (uint32_t)(c) << 16 | (uint32_t)(d) << 24)
 

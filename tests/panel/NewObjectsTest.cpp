@@ -10,6 +10,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIFactory.h"
 
@@ -49,26 +50,36 @@ TEST_F(NewObjectsTest, IntegersShowNoFraction) {
     EXPECT_EQ("%.0f", StrOf(text->format));
 }
 
-TEST_F(NewObjectsTest, TheClassHasAName) {
-    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+class ObjectTemplatesTest : public NewObjectsTest {
+protected:
+    ObjectTemplatesTest() {
+        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+        EXPECT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
+        AddTemplate(FourCC("Cosm"), 101);
+    }
+    ~ObjectTemplatesTest() override {
+        EXPECT_EQ(0, RCloseFile(app.resFile));
+        EXPECT_EQ(0, GetResourceManagerService()->Release());
+    }
+    void AddTemplate(uint32_t type, int32_t id) const {
+        std::string frame(60, '\0');  // of 10 by 20 pixels, without colours, image and text
+        frame[17] = 10;
+        frame[19] = 20;
+        EXPECT_EQ(0, RFReadWrite(app.resFile).AddFromPtr(frame.data(), uint32_t(frame.size()), type, id, nullptr));
+    }
     TestApp app;
-    ASSERT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
-    std::string frame(36, '\0');  // of 10 by 20 pixels, without colours and image
-    frame[17] = 10;
-    frame[19] = 20;
-    ASSERT_EQ(0, RFReadWrite(app.resFile).AddFromPtr(frame.data(), uint32_t(frame.size()), FourCC("Cosm"), 101, nullptr));
-    ObjectHeap* const heap = vi->GetFPHeap();
+};
+
+TEST_F(ObjectTemplatesTest, TheClassHasAName) {
     const auto make = [&](const char* name, int16_t id) {
-        return static_cast<Part*>(NewPanelObject(heap, {50, 60}, reinterpret_cast<ConstPStr>(name), id));
+        return static_cast<Part*>(NewPanelObject(vi->GetFPHeap(), {50, 60}, AsPStr(name), id));
     };
-    const Part* const made = make("\x08" "Cosmetic", 101);
+    const Part* const made = make("Cosmetic", 101);
     ASSERT_NE(nullptr, made);
     EXPECT_EQ(50, made->bounds.top);
     EXPECT_EQ(80, made->bounds.right);
-    EXPECT_EQ(nullptr, make("\x08" "Cosmetic", 102)) << "no template";
-    EXPECT_EQ(nullptr, make("\x04" "Nope", 101));
-    EXPECT_EQ(0, RCloseFile(app.resFile));
-    EXPECT_EQ(0, GetResourceManagerService()->Release());
+    EXPECT_EQ(nullptr, make("Cosmetic", 102)) << "no template";
+    EXPECT_EQ(nullptr, make("Nope", 101));
 }
 
 TEST_F(NewObjectsTest, RampsBeginWithColours) {
@@ -86,18 +97,8 @@ TEST_F(NewObjectsTest, RampsBeginWithColours) {
     EXPECT_EQ(0xFFFF00u, *ScaleMarkerColorPtr(ramp, kFirstInnerMarker + 1));
 }
 
-TEST_F(NewObjectsTest, NewObjectsArePlacedOnThePane) {
-    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
-    TestApp app;
-    ASSERT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
-    std::string frame(60, '\0');  // the same for a label, which has no text yet
-    frame[17] = 10;
-    frame[19] = 20;
-    const auto add = [&](uint32_t type, int32_t id) {
-        EXPECT_EQ(0, RFReadWrite(app.resFile).AddFromPtr(frame.data(), uint32_t(frame.size()), type, id, nullptr));
-    };
-    add(FourCC("Cosm"), 101);
-    add(FourCC("Labl"), 136);
+TEST_F(ObjectTemplatesTest, NewObjectsArePlacedOnThePane) {
+    AddTemplate(FourCC("Labl"), 136);
     const Pane* const pane = MakeFullPanel(*vi)->GetPane();
     ObjectHeap* const heap = vi->GetFPHeap();
     EXPECT_EQ(uint32_t{kReplyResized}, PlaceDecorationAt(heap, {50, 60}, false));
@@ -110,8 +111,6 @@ TEST_F(NewObjectsTest, NewObjectsArePlacedOnThePane) {
     ASSERT_EQ(2, pane->zPlaneList->count);
     const int32_t at = pane->zPlaneList->At(0) == picture;
     EXPECT_EQ("note", StrOf(static_cast<Label*>(pane->zPlaneList->At(at))->GetText()));
-    EXPECT_EQ(0, RCloseFile(app.resFile));
-    EXPECT_EQ(0, GetResourceManagerService()->Release());
 }
 
 }  // namespace

@@ -221,7 +221,7 @@ TEST_F(HiddenLibraryTest, ADamagedOneCostsNothingElse) {
         EXPECT_FALSE(item->GetFirstChild()->GetFirstChild()->GetVariableHandle()) << "nobody knows its settings";
         project->EndCreation();
         project = nullptr;
-        for (int i = 0; i < 3; i++) Pump();
+        PumpThrice();
         std::filesystem::remove(folder / "Pump.vi");
     }
 }

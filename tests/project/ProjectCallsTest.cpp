@@ -645,9 +645,9 @@ protected:
     void SetUp() override {
         const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         std::filesystem::copy_file(built / "tests/wizards.so", folder / "wizards.pzx");
-        const std::string own = built / "standins/Framework/Providers", path = folder / "";
+        const std::string own = built / "standins/Framework/Providers";
         folder.Write("engine.conf",
-                     "[QXRT]\nprojectProviderSearchPaths=\"" + own + ":" + path.substr(0, path.size() - 1) + "\"\n");
+                     "[QXRT]\nprojectProviderSearchPaths=\"" + own + ":" + folder.Path().string() + "\"\n");
         settingsFile = folder / "engine.conf";
         ProjectCallsTest::SetUp();
     }

@@ -21,8 +21,7 @@ protected:
         std::filesystem::copy_file(built, folder / name);
     }
     InterfaceRef<CZDComObject<CProjectRegistrar>> Make(CProjectRegistrar::Environment environment) {
-        const std::string path = folder / "";
-        Put("[testRT]\nprojectProviderSearchPaths=\"" + path.substr(0, path.size() - 1) + "\"\n");
+        Put("[testRT]\nprojectProviderSearchPaths=\"" + folder.Path().string() + "\"\n");
         return InterfaceRef(NewComObject<CProjectRegistrar>(environment));
     }
 };

@@ -209,7 +209,7 @@ TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     Pump();
     ASSERT_EQ(CProject::All().size(), 1u);
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
     EXPECT_TRUE(CProject::All().empty());
     EXPECT_FALSE(QXContext::Find(context));
     EXPECT_FALSE(FindVIByIdentity(identity));
@@ -284,7 +284,7 @@ TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
         EXPECT_EQ(instance.Get(), face.Get());
     }
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
@@ -326,7 +326,7 @@ TEST_F(ProjectVIsTest, TheUserIsAskedAboutFilesOfOtherLibraries) {
     EXPECT_EQ(NamesBelow(project->FindDescendantByName("Inner.qxlib")), "F ");
     EXPECT_EQ(AddFile(machine, P(folder / "Outer.qxlib"), bindings, &item), 1043) << "it is in memory";
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
@@ -396,7 +396,7 @@ TEST_F(ProjectVIsTest, FollowTheLibrary) {
     EXPECT_EQ(its->root.GetChildren()[0]->GetChildren().size(), 1u);
     its->SetPurgeability(true);
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
@@ -465,7 +465,7 @@ TEST_F(ProjectVIsTest, StayInTheirLibraryWhenAnotherOneCantTakeThem) {
     EXPECT_EQ(NamesBelow(other), "good.vi ");
     hold.reset();
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
@@ -509,7 +509,7 @@ TEST_F(ProjectVIsTest, FollowALibraryThatIsMovedIntoAnotherOne) {
     EXPECT_EQ(NamesBelow(inner), "c.vi later.vi lost.vi ");
     hold.reset();
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
 }
 
 // One within another one is opened with that.
@@ -531,7 +531,7 @@ TEST_F(ProjectVIsTest, AreShownByTheProjectOfALibrary) {
     EXPECT_EQ(CProject::OpenLibraryAsProject(P(folder / "Outer.qxlib"), 0, &err, nullptr), project);
     project->EndCreation();
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
     EXPECT_TRUE(CProject::All().empty());
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
@@ -548,7 +548,7 @@ TEST_F(ProjectVIsTest, AreNotThoseOfALibraryThatOnlyHasTheName) {
     EXPECT_FALSE(CProject::OpenLibraryAsProject(P(folder / "b/L.qxlib"), 0, &err, nullptr));
     EXPECT_EQ(err, 1445);
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
     EXPECT_TRUE(CProject::All().empty());
 }
 
@@ -575,7 +575,7 @@ TEST_F(ProjectVIsTest, ComeNotWithLibrariesOfBadVariables) {
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
     EXPECT_EQ(add("4"), kChildAllowed);
     project->EndCreation();
-    for (int i = 0; i < 3; i++) Pump();
+    PumpThrice();
 }
 
 TEST_F(ProjectVIsTest, StandOnceForEachFile) {

@@ -11,8 +11,7 @@ namespace {
 class LocalRunsTest : public InstalledProjectTest {
 protected:
     void SetUp() override {
-        const std::string data = folder / "";
-        folder.Write("engine.conf", "[QXRT]\ndefaultDataDir=\"" + data.substr(0, data.size() - 1) + "\"\n");
+        folder.Write("engine.conf", "[QXRT]\ndefaultDataDir=\"" + folder.Path().string() + "\"\n");
         settingsFile = folder / "engine.conf";
         InstalledProjectTest::SetUp();
         gDebugSwitches.unattended = 1;  // nobody says that he trusts the server

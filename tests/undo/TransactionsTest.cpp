@@ -2,6 +2,7 @@
 #include "undo/Transactions.h"
 
 #include "AppTexts.h"
+#include "controls/ArrayBlock.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
 #include "heapobjs/FPDCO.h"
@@ -176,36 +177,28 @@ TEST_F(UndoThreadTest, ManySmallTextsCountWithTheirMemory) {
 // What a program has written to the rest of a value meanwhile stays.
 class UndoPartsThreadTest : public UndoThreadTest {
 protected:
-    void MakeArray(int32_t dimensions, const std::vector<int32_t>& sizes, const std::vector<int32_t>& values) {
+    using Numbers = std::vector<int32_t>;
+
+    void MakeArray(int32_t dimensions, const Numbers& sizes, const Numbers& values) {
         array = AddNumberArray(panel, dimensions, 3, 3);
         Write(sizes, values);
     }
-    void Write(std::vector<int32_t> sizes, const std::vector<int32_t>& values) {
-        std::vector<int32_t> at(sizes.size()), less = Sizes();
-        for (int32_t& size : less) size = -size;
-        auto* const value = static_cast<UHandle*>(array->owner->DataPtr(array, 0));
-        EXPECT_EQ(0, AdjustArray(ObjGetTDR(array), value, at.data(), less.data()));
-        EXPECT_EQ(0, AdjustArray(ObjGetTDR(array), value, at.data(), sizes.data()));
-        std::copy(values.begin(), values.end(), reinterpret_cast<int32_t*>(**value) + sizes.size());
+    void Write(const Numbers& sizes, const Numbers& values) {
+        QXDataPtr all = All();
+        EXPECT_EQ(0, sizes.size() == 1 ? all.SetArraySize(sizes[0]) : all.SetArraySize2D(sizes[0], sizes[1]));
+        std::ranges::copy(values, static_cast<int32_t*>(all.ArrayElementPtr().data));
     }
     void ChangeIn(Point cell, int32_t value) {
         array->GoToCell(cell);
         Change(array->Element(), value);
     }
-    std::vector<int32_t> Sizes() const { return Words(0, array->Dimensions()); }
-    std::vector<int32_t> Values() const {
-        int32_t count = 1;
-        for (const int32_t size : Sizes()) count *= size;
-        return Words(array->Dimensions(), count);
-    }
-    std::vector<int32_t> Words(int32_t first, int32_t count) const {
-        const UHandle value = *static_cast<UHandle*>(array->owner->DataPtr(array, 0));
-        if (!value) return std::vector<int32_t>(size_t(count));
-        const auto* const words = reinterpret_cast<const int32_t*>(*value) + first;
-        return {words, words + count};
+    QXDataPtr All() const { return {ObjGetTDR(array), array->owner->DataPtr(array, 0)}; }
+    Numbers Sizes() const { return ArraySizes(All()); }
+    Numbers Values() const {
+        const auto* const values = static_cast<const int32_t*>(All().ArrayElementPtr().data);
+        return {values, values + All().ArrayElementCount()};
     }
     IndexArray* array = nullptr;
-    using Numbers = std::vector<int32_t>;
 };
 TEST_F(UndoPartsThreadTest, AnElementComesBackByItself) {
     MakeArray(1, {3}, {1, 2, 3});
