@@ -6,6 +6,7 @@
 #include "heapobjs/Annex.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
@@ -249,12 +250,14 @@ MgErr BaseListbox::MayUseSeveral(bool several) const {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (ObjGetTDR(this).IsArray() == several) return kErrNone;
     if (ObjClassId(owner) != kFPDCOClass) return kErrBadValue;
-    return !vi || ProgramOf(vi) ? kErrNotWhileRunning : kErrNone;  // it has values of the other kind
+    return !vi || ProgramOf(vi) ? MgErr{kErrNotWhileRunning} : MgErr{kErrNone};  // it has values of the other kind
 }
 static MgErr TakeSelection(const QXDataPtr& from, QXDataPtr to) {
     if (from.type.IsArray()) {
         if (from.ArrayElementCount()) return to.CopyFrom(from.Element(0));
-        return to.type.IsString() ? to.SetString({}) : (to.SetInt32(-1), kErrNone);
+        if (to.type.IsString()) return to.SetString({});
+        to.SetInt32(-1);
+        return kErrNone;
     }
     std::string tag;
     const bool isNone = from.type.IsString() ? from.GetString(&tag) || tag.empty() : from.GetInt32() < 0;

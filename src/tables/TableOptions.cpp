@@ -6,6 +6,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "tables/BaseTable.h"
 #include "tables/Grid.h"
 
 namespace {
