@@ -175,6 +175,7 @@ MgErr XCtlInterfaceLinkObj::BuildPropertyInfo(const LibraryItem& folder, Propert
     out->identifier = folder.GetIdentifier();
     out->description = folder.GetText("ZD.LibItem.Prop.Localized.Description");
     out->helpTag = folder.GetText("ZD.LibItem.Prop.HelpTag");
+    out->path = folder.path;
     out->isAsynchronous = folder.GetText("ZD.LibItem.Prop.FacadeUpdatePolicy") == "Asynchronous";
     int32_t accessors = 0;
     MgErr result = kErrNone;

@@ -29,6 +29,7 @@ public:
     // What programs find on its controls. They number properties and methods, each in the order of the library.
     struct Property {
         std::string name, longName, identifier, description, helpTag;
+        PathRef path;  // of its folder, if that has one on disk
         VirtualInstrument *reads = nullptr, *writes = nullptr;
         TDImpPtr type;
         bool isAsynchronous = false;  // who writes it doesn't wait until it shows

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "libraries/ProjectDataItem.h"
+#include "mgcore/PathRef.h"
 
 class LibraryDataLinkObj;
 class LinkRef;
@@ -41,6 +42,7 @@ public:
     const QXGuidType type;               // of the project item that shows it
     LinkRef* member = nullptr;           // to the file that it stands for; null for others
     LibraryDataLinkObj* data = nullptr;  // by which programs find a value; null for others
+    PathRef path;                        // of a folder that has one on disk; not-a-path for others
     bool isHidden = false;
 
     // All that its file says of it, and nobody here has a field for.

@@ -132,9 +132,13 @@ MgErr LibraryReader::Read() {
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
     if (m_document && image->IsPackedLibrary()) m_types = image->GetTypes();
-    // Whoever loads it may have brought it along.
-    const LoadState::CachedDocument* const given = m_load.FindCachedDom(path);
-    if (!m_document && given && given->digest == MD5Bytes{}) m_document = given->document;
+    // Whoever loads it may have brought it along, or its text has been read ahead.
+    const LoadState::CachedDocument* const known = m_document ? nullptr : m_load.FindCachedDom(path);
+    if (known && known->isCurrent) {
+        m_document = known->document;
+        m_digest = known->digest;
+        if (const MgErr err = TakeName(*m_document->GetRootItem())) return err;
+    }
     if (!m_document) return ReadFile();
     if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
     if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;
@@ -167,11 +171,12 @@ MgErr LibraryReader::ReadText(const PathRef& path, std::string_view bytes) {
         m_document = known->document;
     else if (const MgErr err = LoadDomFromBuffer(path, file.text, &m_document))
         return err;
-    m_load.AddCachedDom(path, {m_document, m_digest});
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
     if (!root) return kErrPastEnd;
     if (NeedsPassword(*root) != file.signature.has_value()) return kErrLibraryChanged;
-    return CheckLibraryFileVersion(m_document->GetVersion());
+    if (const MgErr err = CheckLibraryFileVersion(m_document->GetVersion())) return err;
+    m_load.AddCachedDom(path, {m_document, m_digest});
+    return kErrNone;
 }
 
 // The file says to which library it belongs.

@@ -175,6 +175,8 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
         const LinkRef* const known = mayRepeat ? nullptr : FindRegisteredLinkRef(identity, kLibraryToItem);
         if (known && &known->GetRefer() == this && !known->IsKindOf(kLibraryToFriend)) return kErrBadArg;
         made->member = NewMemberRef(identity, *made);
+    } else if (made->IsFolder()) {
+        made->path = PathRef(identity.GetPath());
     }
     *out = &folder.Add(std::move(made));
     if (isLoading || !(*out)->member) return kErrNone;

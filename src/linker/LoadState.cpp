@@ -132,7 +132,14 @@ const LoadState::CachedDocument* LoadState::FindCachedDom(const PathRef& path) c
     return found == m_lists->documents.end() ? nullptr : &found->second;
 }
 void LoadState::AddCachedDom(const PathRef& path, const CachedDocument& document) {
-    TryMgErr([&] { m_lists->documents.emplace(path, document); });  // else it is read again
+    TryMgErr([&] {  // else it is read again
+        CachedDocument& its = m_lists->documents[path];
+        if (!its.isCurrent) its = document;
+    });
+}
+void LoadState::ConfirmCachedDom(const PathRef& path) {
+    const auto found = m_lists->documents.find(path);
+    if (found != m_lists->documents.end()) found->second.isCurrent = true;
 }
 
 void LoadState::AddFailedPath(Path path, MgErr err) {

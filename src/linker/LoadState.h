@@ -121,10 +121,12 @@ public:
     // The XML documents that the load has read: each file is parsed once.
     struct CachedDocument {
         std::shared_ptr<CProjectData> document;
-        MD5Bytes digest;  // of the file's text
+        MD5Bytes digest;         // of the file's text
+        bool isCurrent = false;  // nobody has to look whether the file says something else
     };
     const CachedDocument* FindCachedDom(const PathRef& path) const;          // null for none; paths are real ones
-    void AddCachedDom(const PathRef& path, const CachedDocument& document);  // the first one stays
+    void AddCachedDom(const PathRef& path, const CachedDocument& document);  // one that is current stays
+    void ConfirmCachedDom(const PathRef& path);                              // its file hasn't changed
 
     void AddFailedPath(Path path, MgErr err);  // which could not be loaded, and is not tried again
     bool HasFailedPath(Path path, MgErr* err) const;

@@ -103,7 +103,8 @@ MgErr OpenLibraryFromData(const AppCall& call) {
     const uint32_t place = number(bytes.subspan(listed));
     if (place >= tables.CountPaths() || !tables.GetPath(place).Depth()) return kErrBadArg;
     const PathRef path = tables.GetPath(place);
-    LoadState::CachedDocument document{};  // without a digest: it is no file
+    LoadState::CachedDocument document{};
+    document.isCurrent = true;  // it is no file
     err = ReadBinaryLibrary(bytes.subspan(listed + kNumber), tables, path, &document.document);
     if (err) return err;
     const LoadStateScope load(LinkIdentity::InitFromPath(AutoPath(path), call.application.context), kLoadQuietly);

@@ -32,7 +32,7 @@ class PrefetchedObjects {
 public:
     struct One {
         const LinkIdentity file;
-        CompiledObject code;
+        CompiledObject code;  // of a library: when its text was read, without that
         bool isTaken = false;
     };
     PrefetchedObjects() = default;
@@ -57,12 +57,15 @@ public:
         if (isNew) m_unchecked.push_back(&one->second);
         return isNew ? &one->second : nullptr;
     }
-    // Code that is older than its VI only takes memory.
-    void RecheckPrefetchedStamps() {
+    // Code that is older than its VI only takes memory. Libraries that haven't changed needn't be read again.
+    void RecheckPrefetchedStamps(LoadState& load) {
         for (One* const one : std::exchange(m_unchecked, {})) {
             uint32_t date;
-            if (one->code.bytes && !GetAndCheckSrcModDate(one->file, one->code, &date))
+            if (!one->code.fileSize) continue;  // nothing was found
+            if (!GetAndCheckSrcModDate(one->file, one->code, &date))
                 DSDisposeHandleVar(&one->code.bytes);
+            else if (!one->code.bytes)
+                load.ConfirmCachedDom(RealPath(one->file));
         }
     }
 
@@ -89,7 +92,7 @@ public:
     }
     ~Prefetcher() {
         EndCacheTransaction();
-        TryMgErr([this] { m_objects.RecheckPrefetchedStamps(); });
+        TryMgErr([this] { m_objects.RecheckPrefetchedStamps(m_load); });
     }
     Prefetcher(const Prefetcher&) = delete;
     Prefetcher& operator=(const Prefetcher&) = delete;
@@ -183,18 +186,17 @@ private:
         }
     }
 
-    // Its text is parsed once: whoever loads it compares that with the file's.
     MgErr PrefetchLibraryDependencies(const LinkIdentity& library, uint32_t kind) {
         const PathRef path = RealPath(library);
         const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), library.GetContext());
-        if (m_load.FindCachedDom(path) || FindMatchingLinkObj(file, kLibraryLink, false) || !m_objects.Add(file))
-            return kErrNone;
-        CompiledObject text;
-        if (const MgErr err = OpenXMLFileAsHandle(file, nullptr, &text)) return err;
-        const AutoDSHandle<> bytes(text.bytes);
+        if (m_load.FindCachedDom(path) || FindMatchingLinkObj(file, kLibraryLink, false)) return kErrNone;
+        PrefetchedObjects::One* const one = m_objects.Add(file);
+        if (!one) return kErrNone;
+        if (const MgErr err = OpenXMLFileAsHandle(file, nullptr, &one->code)) return err;
+        const AutoDSHandle<> text(std::exchange(one->code.bytes, nullptr));
         ReadLinkInfoOptions options;
         options.skipsFriends = true;
-        options.firstFile = {reinterpret_cast<const char*>(*bytes), static_cast<size_t>(DSGetHandleSize(text.bytes))};
+        options.firstFile = {reinterpret_cast<const char*>(*text), static_cast<size_t>(DSGetHandleSize(text.Get()))};
         std::vector<LibraryTarget> targets;
         const MgErr err = ReadLinkInfo({file}, options, m_load, &targets);
         for (const LibraryTarget& target : targets)

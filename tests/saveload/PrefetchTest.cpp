@@ -167,6 +167,23 @@ TEST_F(PrefetchThreadTest, LibrariesLeadOn) {
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
+TEST_F(PrefetchThreadTest, OnlyLibrariesThatHaveChangedAreReadAgain) {
+    SaveLibrary("A.qxlib", "Library", Item("a.vi", "VI"));
+    SaveLibrary("B.qxlib", "Library", Item("b.vi", "VI"));
+    folder.Write("B.qxlib", "<?xml version='1.0'?>\n<Library QXVersion=\"22308000\"></Library>");
+    LoadState load(Id("A.qxlib"));
+    for (const char* const name : {"A.qxlib", "B.qxlib"}) PrefetchLibraryImagesForLoad(Id(name), load);
+    std::filesystem::remove(folder / "A.qxlib");
+    MgErr err = -1;
+    const QXLibrary* const same = LoadQXLibraryFile(&err, Id("A.qxlib"), load);
+    ASSERT_TRUE(same) << err;
+    EXPECT_EQ(1u, same->root.GetChildren().size());
+    const QXLibrary* const changed = LoadQXLibraryFile(&err, Id("B.qxlib"), load);
+    ASSERT_TRUE(changed) << err;
+    EXPECT_TRUE(changed->root.GetChildren().empty());
+    CloseUnusedLibraries();
+}
+
 TEST_F(PrefetchThreadTest, ProjectsAndLibrariesOfControlsBringWhatTheyReferTo) {
     SaveLibrary("A.qxlib", "Library", Item("a.vi", "VI"));
     SaveLibrary("Dial.qxctl", "DIdereda", Item("value.vi", "Ability VI"));

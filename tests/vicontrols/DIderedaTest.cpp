@@ -490,7 +490,7 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     const auto item = [](const char* name, const char* type) {
         return "<Item Name=\"" + std::string(name) + "\" Type=\"" + type + "\" URL=\"../" + name + "\"/>\n";
     };
-    ASSERT_NO_FATAL_FAILURE(LoadLibrary("<Item Name=\"Limit\" Type=\"Property Folder\">" +
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary("<Item Name=\"Limit\" Type=\"Property Folder\" URL=\"/Limit\">" +
                                         item("Read.vi", "Property VI") + item("Write.vi", "Property VI") + "</Item>\n" +
                                         item("Raise.vi", "Method VI")));
     ASSERT_NO_FATAL_FAILURE(LinkControl());
@@ -501,6 +501,7 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     EXPECT_EQ("Knob", info.fileName);
     ASSERT_TRUE(info.properties.size() == 1 && info.methods.size() == 1);
     EXPECT_EQ("Limit", info.properties[0].longName);
+    EXPECT_EQ("/Limit", info.properties[0].path.ToString());
     EXPECT_EQ(&read.vi, info.properties[0].reads);
     EXPECT_EQ(&write.vi, info.properties[0].writes);
     EXPECT_EQ("Raise it", info.methods[0].name);
