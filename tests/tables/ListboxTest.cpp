@@ -425,6 +425,7 @@ TEST_F(ListboxThreadTest, ItsValueBecomesAnArrayForSeveralItems) {
 
 TEST_F(ListboxThreadTest, TypingGoesOnWithTheNextItem) {
     Make(false, {"a", "b"});
+    ClickRow(0);
     listbox->EditCell({0, 0});
     Type("x");
     Key(XK_Return);

@@ -12,6 +12,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
+#include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
@@ -468,6 +469,7 @@ TEST_F(TableControlThreadTest, AnEditedPanelsMenuHasItsOptions) {
     Fill(3, 4);
     ASSERT_EQ(0, Value().Element(4).SetString("two\nlines"));
     vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    ShutDownQXMenuMgr();  // other tests have menus without texts
     Open();
     ChooseLast(40, 30, 3);
     EXPECT_TRUE(table->tableFlags & BaseTable::kScrollsByPixel) << "a click has opened the menu";
@@ -477,7 +479,8 @@ TEST_F(TableControlThreadTest, AnEditedPanelsMenuHasItsOptions) {
     choose(kVerticalBar);
     EXPECT_TRUE(PartIsHidden(table, kVerticalBarPart));
     EXPECT_EQ(188, grid->bounds.right) << "the cells have its room";
-    table->EditCell({0, 0});
+    ClickCell(0, 0);
+    Key(XK_a, ControlMask);
     Type("x");
     choose(kColumnHeaders);
     EXPECT_TRUE(table->HasHeader(false));

@@ -323,6 +323,7 @@ TEST_F(TreeThreadTest, ItemsAreWrittenWhileThePanelIsEdited) {
     Type("rice");
     Key(XK_Return);
     EXPECT_EQ("fruit0 plum1 fig1 apple1 red2 corn0 ear1 rice0 ", TagsAndLevels(tree));
+    tree->SetFirstInView(true, 0);
     ChooseItem(tree, kDeleteRow, {10 + 8, 100});
     EXPECT_EQ("plum0 fig0 apple0 red1 corn0 ear1 rice0 ", TagsAndLevels(tree));
     ChooseItem(tree, kInsertRow, {10 + 3 * 16 + 8, 100});
