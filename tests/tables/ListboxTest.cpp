@@ -1,5 +1,6 @@
 #include "tables/Listbox.h"
 
+#include "AppTexts.h"
 #include "context/UserProcTimer.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/PanelImages.h"
@@ -403,6 +404,14 @@ TEST_F(ListboxThreadTest, ItsMenuChangesItemsAndColumns) {
     EXPECT_EQ(" a x b  c ", Texts());
     Choose(kDeleteColumn, 0);
     EXPECT_EQ("a b c ", Texts());
+}
+
+TEST_F(ListboxThreadTest, AClickOpensItsMenuWhileThePanelIsEdited) {
+    const AppTexts texts;
+    Make(false, {"a", "b"});
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    ChooseLast(40, 18, 3);
+    EXPECT_TRUE(listbox->tableFlags & BaseListbox::kNoRoomWithoutSymbol);
 }
 
 TEST_F(ListboxThreadTest, ItsValueBecomesAnArrayForSeveralItems) {

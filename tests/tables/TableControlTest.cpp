@@ -1,5 +1,6 @@
 #include <climits>
 
+#include "AppTexts.h"
 #include "TempFolder.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/DataClipboard.h"
@@ -12,7 +13,6 @@
 #include "panel/KeyFocus.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
-#include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
@@ -469,7 +469,7 @@ TEST_F(TableControlThreadTest, AnEditedPanelsMenuHasItsOptions) {
     Fill(3, 4);
     ASSERT_EQ(0, Value().Element(4).SetString("two\nlines"));
     vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
-    ShutDownQXMenuMgr();  // other tests have menus without texts
+    const AppTexts texts;
     Open();
     ChooseLast(40, 30, 3);
     EXPECT_TRUE(table->tableFlags & BaseTable::kScrollsByPixel) << "a click has opened the menu";
