@@ -15,7 +15,6 @@
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
-#include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
@@ -37,7 +36,6 @@
 #include "typedesc/DSTM.h"
 #include "typedesc/OldTD.h"
 #include "undo/Transactions.h"
-#include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -140,20 +138,6 @@ MgErr PlugInDDO::FindLibrary() {
                             name.find('\0') == std::string::npos;
     if (!isFileName) return kErrGeneric;
     return TryMgErr([&] { return LoadLibrary(FolderOfLibraries().Append(name)); });
-}
-// Only while no program knows the type that it has. The value is converted, or else becomes the new type's default.
-MgErr PlugInDDO::ChangeType(const TDImpPtr& type) {
-    auto* const controller = ObjClassId(owner) == kFPDCOClass ? static_cast<FPDCO*>(owner) : nullptr;
-    VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!type || !controller || !vi || ProgramOf(vi)) return kErrBadArg;
-    if (const MgErr err = UseType(type)) return err;
-    FPDCOData* const old = std::exchange(controller->data, nullptr);
-    controller->typeDesc = typeDesc;
-    vi->FPData().ClearDCO(controller->GetDCOIndex());
-    const MgErr err = controller->ShareData();
-    if (!err && old && controller->data) controller->data->Init(old->operate);
-    if (old) old->Release();
-    return err;
 }
 void PlugInDDO::MakeInstance() {
     if (plugInData) {

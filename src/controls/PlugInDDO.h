@@ -44,7 +44,6 @@ private:
     MgErr LoadLibrary(const PathRef& description);
     MgErr FindLibrary();
     void MakeInstance();
-    MgErr ChangeType(const TDImpPtr& type);
     void TakeNamesFromProgram(int32_t item);
     uint32_t ChooseLibrary();
     uint32_t MenuOfEditedPanel(ActionRecord& record);

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "QXManager/Pens.h"
+#include "execsys/DataSpace.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/EventContexts.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapLoad.h"
@@ -26,6 +29,7 @@
 #include "qxrt/Errors.h"
 #include "typedesc/InstrTypes.h"
 #include "undo/Backups.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -82,6 +86,21 @@ MgErr DDO::UseType(TDImpPtr type) {
     if (!gTypeManager->HasInstrTypeRec(vi->Settings()))
         if (MgErr err = gTypeManager->NewInstrTypeRec(vi->Settings())) return err;
     return gTypeManager->AddType(vi->Settings(), type, &typeDesc);
+}
+
+MgErr DDO::ChangeType(const TDImpPtr& type) {
+    auto* const controller = ObjClassId(owner) == kFPDCOClass ? static_cast<FPDCO*>(owner) : nullptr;
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!type || !controller || !vi) return kErrBadArg;
+    if (ProgramOf(vi)) return kErrNotWhileRunning;
+    if (const MgErr err = UseType(type)) return err;
+    FPDCOData* const old = std::exchange(controller->data, nullptr);
+    controller->typeDesc = typeDesc;
+    vi->FPData().ClearDCO(controller->GetDCOIndex());
+    const MgErr err = controller->ShareData();
+    if (!err && old && controller->data) controller->data->Init(old->operate);
+    if (old) old->Release();
+    return err;
 }
 
 MgErr DDO::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {

@@ -92,6 +92,9 @@ protected:
     virtual DataManagerRecipe* OpDefDataRecipe(RecipeKind kind);
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
     MgErr UseType(TDImpPtr type);  // a new control has values of it, and is their name
+    // Only while no program knows the type that it has, and not in a container, whose type says the same. The value is
+    // converted, or else becomes the new type's default.
+    MgErr ChangeType(const TDImpPtr& type);
 
 private:
     enum WheelState : uint8_t { kWheelIsAway, kWheelEnters, kWheelIsArmed };

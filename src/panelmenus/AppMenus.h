@@ -68,7 +68,8 @@ void AddHMenu(BaseMenu* submenu, BaseMenu* menu, int32_t position);
 // A copy where the menus around it have it already, since a menu has one place. The menu that is now there; a copy
 // lives until ResetAllMenuBounds. Null: none.
 BaseMenu* AddObjHMenu(BaseMenu* submenu, BaseMenu* menu, int32_t position);
-BaseMenu* MakeObjHMenu(BaseMenu* menu, int32_t position, int32_t sourceID);  // an empty one
+BaseMenu* MakeObjHMenu(BaseMenu* menu, int32_t position, int32_t sourceID,
+                       int32_t columns = 0);  // an empty one; with columns it is for pictures
 // When no object's menu is needed any more: deletes all menus that were made below them, and empties kObjectMenu,
 // kObjectMenu2 and kProgramMenu.
 void ResetAllMenuBounds();

@@ -1,6 +1,7 @@
 // Shortcut menus of panels' objects, which several of them build together out of the application's items.
 #include <iterator>
 
+#include "menus/IconMenu.h"
 #include "menus/MenuItems.h"
 #include "menus/MenuManager.h"
 #include "mgcore/DebugStream.h"
@@ -85,12 +86,12 @@ BaseMenu* AddObjHMenu(BaseMenu* submenu, BaseMenu* menu, int32_t position) {
     AddHMenu(submenu, menu, position);
     return submenu;
 }
-BaseMenu* MakeObjHMenu(BaseMenu* menu, int32_t position, int32_t sourceID) {
+BaseMenu* MakeObjHMenu(BaseMenu* menu, int32_t position, int32_t sourceID, int32_t columns) {
     const int32_t id = position > 0 && menu ? AllocMenuID(kDynamicMenu) : -1;
     if (id < 0) return nullptr;
     static constexpr uint8_t kNoTitle[] = {0};
     BaseMenu* made = nullptr;
-    if (NewListMenu(&made, kNoTitle, id)) {
+    if (columns ? NewIconMenu(&made, kNoTitle, id, columns) : NewListMenu(&made, kNoTitle, id)) {
         FreeMenuID(id);
         return nullptr;
     }

@@ -24,6 +24,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/TrackedObject.h"
+#include "menus/IconMenu.h"
 #include "menus/MenuItems.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
@@ -57,6 +58,18 @@ int32_t AddOwnShortcutItem(ActionRecord& record, const std::string& name, uint32
 }
 void AddShortcutSeparator(ActionRecord& record) {
     if (MenuCountItems(record.popUp.menus[0])) MenuInsertSeparator(record.popUp.menus[0], kLastMenuItem);
+}
+ShortcutSubmenu::ShortcutSubmenu(ActionRecord& record, int32_t item, int32_t menuID, int32_t columns)
+    : m_menu(record.popUp.menus[0]), m_around(m_menu) {
+    const int32_t position = AddShortcutItem(record, item);
+    m_menu = MakeObjHMenu(m_around, position, menuID, columns);
+}
+void AddShortcutPicture(ActionRecord& record, int32_t image, const std::string& name, uint32_t item, bool checked) {
+    BaseMenu* const menu = record.popUp.menus[0];
+    BaseMenuItem* made = nullptr;
+    if (!menu || NewIconMenuItem(&made, AsPStr(name), item, image)) return;
+    made->SetChecked(checked);
+    MenuInsertItem(menu, made, kLastMenuItem);
 }
 
 // What those who build an application may leave out, in the order in which they go.
@@ -389,7 +402,8 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     DoitStep last = path;
     while (last.Peek() && last.Peek()->kind) last = last.Peek();
     if (!last->object || NewListMenu(&click->menu, nullptr, kObjectMenu)) return 0;
-    record.popUp = {{click->menu, click->menu}, click->level, 0, kBuildMenuForRunning, -1, 0, record.popUp.object};
+    const int32_t phase = HeapTakesAllInput(heap) ? kBuildMenu : kBuildMenuForRunning;
+    record.popUp = {{click->menu, click->menu}, click->level, 0, phase, -1, 0, record.popUp.object};
     const ObjWatcher object(last->object);
     oInternalPopUp(last->object, record);
     if (!object) return 0;  // who knows what the menu has may run programs

@@ -22,6 +22,20 @@ int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled = true,
 // With a text and a number that no application's item has.
 int32_t AddOwnShortcutItem(ActionRecord& record, const std::string& name, uint32_t item, bool enabled, bool checked);
 void AddShortcutSeparator(ActionRecord& record);
+// As long as it lives, what is added goes into a menu below an item.
+class ShortcutSubmenu {
+public:
+    ShortcutSubmenu(ActionRecord& record, int32_t item, int32_t menuID, int32_t columns = 0);  // see MakeObjHMenu
+    ~ShortcutSubmenu() { m_menu = m_around; }
+    ShortcutSubmenu(const ShortcutSubmenu&) = delete;
+    ShortcutSubmenu& operator=(const ShortcutSubmenu&) = delete;
+
+private:
+    BaseMenu*& m_menu;
+    BaseMenu* const m_around;
+};
+// In one with columns. The number is none of an application's item.
+void AddShortcutPicture(ActionRecord& record, int32_t image, const std::string& name, uint32_t item, bool checked);
 inline int32_t ChosenShortcutItem(const ActionRecord& record) {  // 0: it is of another section
     return record.popUp.phase < kItemChosen || record.popUp.section ? 0 : record.popUp.itemID;
 }

@@ -2,6 +2,7 @@
 // cells, the active one, which programs ask about and change, and the text that is typed into one. Cells have the
 // numbers that CellIndex tells; GetCellInfo takes those of the grid.
 #pragma once
+#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -106,7 +107,8 @@ public:
 
 protected:
     virtual bool CanEditCell(CellIndex cell) const;
-    virtual bool NextCell(uint16_t key, CellIndex* cell) const;  // for Tab and Return; false: the key is for the text
+    virtual bool NextCell(const InputEvent& key,
+                          CellIndex* cell) const;  // for Tab, Return ...; false: it is for the text
     virtual const void* DataOfIndexDisplay(const Part*) const { return nullptr; }
     virtual uint32_t TrackCells(ActionRecord& record);  // the mouse is held on a cell; this one moves lines
     // Those that Shift gives the same size as this row, or column. kEveryIndex: all.
@@ -116,7 +118,23 @@ protected:
     virtual SizedLines LinesSizedWith(int32_t, bool) const { return {kEveryIndex, kEveryIndex}; }
     bool IsDivider(CellIndex cell, CellZone zone) const;  // the user may move the line there
 
+    // What the shortcut menu of an edited panel turns on and off: see TableOptions.cpp.
+    struct Option {
+        uint32_t* flags = nullptr;  // null: it is no such item
+        uint32_t bits = 0;
+        bool isClear = false;  // where it is on
+        bool IsOn() const { return !(*flags & bits) == isClear; }
+    };
+    virtual Option OptionOf(int32_t item);
+    void AddOptions(ActionRecord& record, std::initializer_list<int32_t> items);
+    void AddDragModes(ActionRecord& record);
+    bool DoOption(int32_t item, uint32_t* reply);                // false: it is no such item
+    CellIndex CellAt(Point where) const;                         // the corner when none is there
+    void MoveHeaders(CellIndex at, int32_t rows, int32_t cols);  // of the one row or column that comes there, or goes
+    uint32_t StoreHeader(CellIndex cell, const std::string& text);
+
 private:
+    bool HasRoomForBar(bool vertical) const;
     void DrawTableParts(int32_t state);
     uint32_t TrackScrollBar(bool vertical, ActionRecord& record);
     uint32_t TakeTextEvent(ActionRecord& record, uint32_t reply);

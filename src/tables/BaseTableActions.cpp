@@ -104,13 +104,15 @@ uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const ObjWatcher self(this);
     if (isForItself && action == kEventAction && IsKey(record.event) && IsCellEdited()) {
-        const uint16_t key = IsReturnKey(record.event) ? uint16_t{vkReturn} : record.event.input.virtualKey;
+        InputEvent key = record.event.input;
+        if (IsReturnKey(record.event)) key.virtualKey = vkReturn;
         CellIndex next = EditedCell();
         if (NextCell(key, &next)) {
             const uint32_t stored = EndCellEdit();
             return self ? stored | EditCell(next) | kReplyTrackOn : stored;
         }
-        if (key == vkReturn && !(tableFlags & kReturnIsText)) record.event.input.virtualKey = vkEnter;  // ends the text
+        if (key.virtualKey == vkReturn && !(tableFlags & kReturnIsText))
+            record.event.input.virtualKey = vkEnter;  // ends the text
     }
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!self || (reply & kReplyFailed && action != kEventAction)) return reply;
@@ -284,6 +286,6 @@ uint32_t BaseTable::TakeTextEvent(ActionRecord& record, uint32_t reply) {
     }
     return reply;
 }
-bool BaseTable::NextCell(uint16_t, CellIndex*) const {
+bool BaseTable::NextCell(const InputEvent&, CellIndex*) const {
     return false;
 }

@@ -256,7 +256,10 @@ bool DigitalTable::CanEditCell(CellIndex cell) const {
     return cell.row >= 0 && PartIsOperable(this) && cell.row <= DataSize(true) && cell.col <= DataSize(false);
 }
 // Where a cell has one digit, the arrows go from cell to cell. Return goes to the beginning of the next row.
-bool DigitalTable::NextCell(uint16_t key, CellIndex* cell) const {
+bool DigitalTable::NextCell(const InputEvent& key, CellIndex* cell) const {
+    return Step(key.virtualKey, cell);
+}
+bool DigitalTable::Step(uint16_t key, CellIndex* cell) const {
     const int32_t rows = DataSize(true), columns = DataSize(false);
     const bool isDigit = cell->col >= 0 && ShownFormat() != kDecimal;
     switch (key) {
@@ -315,14 +318,14 @@ uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     if (key.character == '\b') {
         if (!isDigit) return SelectingTable::Doit(at, action, record);
         reply |= EndCellEdit();
-        if (self && NextCell(vkLeft, &cell)) reply |= EditCell(cell);
+        if (self && Step(vkLeft, &cell)) reply |= EditCell(cell);
         return reply;
     }
     if (!CanBeTyped(key.character, cell.col < 0, ShownFormat())) return reply;
     if (!isDigit) return SelectingTable::Doit(at, action, record);
     GetGrid()->EndEdit();
     reply |= StoreCellText(cell, std::string(1, char(key.character)));
-    NextCell(vkRight, &cell);
+    Step(vkRight, &cell);
     return reply | EditCell(cell);
 }
 
@@ -556,10 +559,7 @@ uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
         kDataToClipboard = 1501,
     };
     record.popUp.section++;
-    Grid* const grid = GetGrid();
-    CellIndex at;
-    CellZone zone;
-    at = grid && grid->CellAt(record.where, &at, &zone) ? FromGrid(at) : CellIndex{kHeaderIndex, kHeaderIndex};
+    const CellIndex at = CellAt(record.where);
     const int32_t rows = DataSize(true), columns = DataSize(false);
     const bool isRow = at.row >= 0 && at.row < rows, isColumn = at.col >= 0 && at.col < columns;
     if (BuildsShortcutMenu(record)) {
@@ -572,9 +572,13 @@ uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
                 AddShortcutItem(record, item, item == kInsertRows || item == kDeleteRows ? isRow : isColumn);
         }
         for (const int32_t item : {kDataToClipboard, kImage}) AddShortcutItem(record, item);
+        if (record.popUp.phase == kBuildMenuForRunning) return 0;
+        AddShortcutSeparator(record);
+        AddOptions(record, {165, 166, 569, 568, 160});
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);
+    if (uint32_t reply; DoOption(item, &reply)) return reply;
     if (item == kDataToClipboard) {
         const bool isBlock = maxDataSel.row != kNoIndex || maxDataSel.col != kNoIndex;
         return (isBlock ? CopySelectedText() : CopyCellsAsText(*this)) ? uint32_t{kReplyFailed} : 0;

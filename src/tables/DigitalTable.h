@@ -30,13 +30,14 @@ public:
 
 protected:
     bool CanEditCell(CellIndex cell) const override;
-    bool NextCell(uint16_t key, CellIndex* cell) const override;
+    bool NextCell(const InputEvent& key, CellIndex* cell) const override;
     CellIndex CellToSelect(Point where, bool isDragged) const override;
 
 private:
     struct Lines {  // that form a column
         int32_t first, count;
     };
+    bool Step(uint16_t key, CellIndex* cell) const;  // false: the key is for the text
     Lines LinesOf(int32_t column, int32_t lineCount) const;
     Lines LinesOf(const Block& block, int32_t lineCount) const;
     uint32_t EdgesOf(CellIndex cell) const;  // DigitalCell's, where the selection ends

@@ -162,21 +162,15 @@ std::string Listbox::CellText(CellIndex cell) const {
 uint32_t Listbox::SetCellText(CellIndex cell, const std::string& text) {
     constexpr uint32_t kTextsChanged = 0x80000100;
     constexpr int32_t kMost = 1 << 24;
-    const int32_t index = cell.row < 0 ? cell.col : cell.row;
-    if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || index < 0 || index >= kMost || cell.col >= kMost)
+    if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) >= kMost)
         return kReplyFailed;
     if (CellText(cell) == text) return 0;
-    if (cell.row < 0 || cell.col < 0) {
-        std::vector<std::string>& headers = cell.row < 0 ? Cells().columnHeaders : Cells().rowHeaders;
-        headers.resize(std::max(headers.size(), size_t(index) + 1));
-        headers[size_t(index)] = text;
-    } else {
-        ItemTexts& texts = Data().texts;
-        if (!texts.Has(cell.row, cell.col) &&
-            !texts.Resize(std::max(texts.Rows(), cell.row + 1), std::max(texts.Columns(), cell.col + 1)))
-            return kReplyFailed;
-        texts.At(cell.row, cell.col) = text;
-    }
+    if (cell.row < 0 || cell.col < 0) return StoreHeader(cell, text);
+    ItemTexts& texts = Data().texts;
+    if (!texts.Has(cell.row, cell.col) &&
+        !texts.Resize(std::max(texts.Rows(), cell.row + 1), std::max(texts.Columns(), cell.col + 1)))
+        return kReplyFailed;
+    texts.At(cell.row, cell.col) = text;
     SetHeapDocMod(heap, kTextsChanged);
     FitRow(cell.row);
     oUpdate(this, 0);
@@ -358,10 +352,22 @@ int32_t BaseListbox::FocusRow() const {
     return rows.empty() ? -1 : rows[0];
 }
 
-MgErr Listbox::UseSeveral(bool several) {
-    const TDImpPtr type = ObjGetTDR(this);
-    if (type.IsArray() == several) return kErrNone;
-    return kErrNotWhileRunning;  // the program has values of the other kind
+bool Listbox::IsItemDisabled(int32_t row) const {
+    return std::ranges::binary_search(Data().disabled, row);
+}
+uint32_t Listbox::DisableItem(int32_t row, bool disable) {
+    std::vector<int32_t> rows = Data().disabled;
+    std::erase(rows, row);
+    if (disable) rows.push_back(row);
+    return DisableItems(std::move(rows));
+}
+uint32_t Listbox::InsertRow(int32_t row, bool behind) {
+    MoveHeaders({row + behind, 0}, 1, 0);
+    return MoveItems(row + behind, 1);
+}
+uint32_t Listbox::RemoveRow(int32_t row) {
+    MoveHeaders({row, 0}, -1, 0);
+    return MoveItems(row, -1);
 }
 
 // Symbols.
@@ -373,6 +379,11 @@ int32_t BaseListbox::SymbolImage(int32_t symbol) const {
     if (number >= kFirstOfMore && !own && listboxFlags & kHasMoreSymbols)
         return GetPanelImage(kItsImage + number - kFirstOfMore);
     return number < 1 ? 0 : own ? own : BuiltInSymbol(number);
+}
+void BaseListbox::ShowSymbolsIn(int32_t column, bool show) {
+    std::vector<int32_t>& columns = Data().symbolColumns;
+    std::erase(columns, column);
+    if (show) columns.insert(std::ranges::lower_bound(columns, column), column);
 }
 uint32_t BaseListbox::SetSymbol(CellIndex cell, int32_t symbol) {
     uint32_t reply = kReplyLookChanged;
@@ -487,7 +498,6 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
                                                                                   Data().symbolColumns.end(), index.col)
                                                              : !index.col);
     cell.symbol = showsSymbol && !cell.isSeparator ? SymbolImage(symbol) : 0;
-    constexpr uint32_t kNoRoomWithoutSymbol = 0x80;  // of tableFlags
     cell.keepsSymbolRoom = showsSymbol && !(tableFlags & kNoRoomWithoutSymbol);
     cell.indent = listboxFlags & kIndents && showsSymbol ? (symbol >> 16) * kIndentPixels : 0;
     cell.symbolSize = partID == kTreeLegendPart ? Point{19, 29} : Point{16, 16};  // a plot needs more room

@@ -67,8 +67,8 @@ public:
         kOwnSymbolSizes = 0x80000,
         kHighlightsRow = 0x100000,
     };
-    static constexpr uint32_t kSymbolsInColumns = 0x40;  // of tableFlags
-    static constexpr int32_t kSeparator = -1;            // in the place of a symbol
+    static constexpr uint32_t kSymbolsInColumns = 0x40, kNoRoomWithoutSymbol = 0x80;  // of tableFlags
+    static constexpr int32_t kSeparator = -1;                                         // in the place of a symbol
     uint32_t listboxFlags;
     int32_t focusRow;                             // on which keys act; -1 for none, as the next
     int32_t headerImage, lastSelRow, lastSelCol;  // where a range begins
@@ -86,6 +86,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     MgErr MakeDragData(DragData& data) override;  // the selected items
     GridAxis Axis(bool rows) const override;
     int32_t LeastTextHeight() const override { return listboxFlags & kShowsSymbols ? 15 : 0; }  // a symbol's
@@ -115,7 +116,9 @@ public:
     int32_t SymbolImage(int32_t symbol) const;  // 0 for none
     uint32_t SetSymbol(CellIndex cell, int32_t symbol);
 
-    virtual MgErr UseSeveral(bool several) = 0;  // the value becomes an array, or a single one
+    void ShowSymbolsIn(int32_t column, bool show);  // with kSymbolsInColumns
+
+    MgErr UseSeveral(bool several);  // the value becomes an array, or a single one
 
     // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t FlagProperty(uint32_t bits, PropCall& call);
@@ -126,7 +129,12 @@ protected:
     };
     void FillCell(ListboxCell& cell, CellIndex index, CellState state) const;  // all but its text
     bool CanEditCell(CellIndex cell) const override;
-    bool NextCell(uint16_t key, CellIndex* cell) const override;
+    bool NextCell(const InputEvent& key, CellIndex* cell) const override;
+    Option OptionOf(int32_t item) override;
+    virtual bool IsItemDisabled(int32_t row) const = 0;
+    virtual uint32_t DisableItem(int32_t row, bool disable) = 0;
+    virtual uint32_t InsertRow(int32_t row, bool behind) = 0;  // an empty one
+    virtual uint32_t RemoveRow(int32_t row) = 0;
     uint32_t TrackCells(ActionRecord& record) override;
     virtual void RaiseDoubleClick(int32_t row, const ActionRecord& record);
 
@@ -144,6 +152,13 @@ protected:
     void KeepDraggedItems() const;                        // the drop has moved them already
 
 private:
+    void BuildMenu(ActionRecord& record, CellIndex at);
+    uint32_t DoMenuItem(int32_t item, CellIndex at);
+    uint32_t ChangeItem(int32_t item, CellIndex at);
+    uint32_t ChangeColumns(int32_t at, bool inserts);
+    uint32_t UseSelectionMode(uint32_t mode);
+    MgErr MayUseSeveral(bool several) const;
+
     uint32_t Press(int32_t row, uint32_t modifiers, Sweep* sweep);
     uint32_t SweepOver(int32_t row, int32_t from, Sweep* sweep);
     uint32_t TakeKey(const ActionRecord& record);
@@ -197,7 +212,10 @@ public:
     uint32_t DisabledProperty(PropCall& call);
 
 protected:
-    MgErr UseSeveral(bool several) override;
+    bool IsItemDisabled(int32_t row) const override;
+    uint32_t DisableItem(int32_t row, bool disable) override;
+    uint32_t InsertRow(int32_t row, bool behind) override;
+    uint32_t RemoveRow(int32_t row) override;
     MgErr DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const override;
     bool AcceptsDrag(const DragRecord& drag, DragPlace place) const override;
     uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;

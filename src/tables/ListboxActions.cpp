@@ -32,8 +32,22 @@ static constexpr uint32_t kDoubleClickMs = 500;
 bool BaseListbox::CanEditCell(CellIndex cell) const {
     return cell.row < 0 && cell.col >= 0 && HeapTakesAllInput(heap);
 }
-bool BaseListbox::NextCell(uint16_t, CellIndex*) const {
-    return false;  // Return ends the text
+// Only while the panel is edited; else Return ends the text.
+bool BaseListbox::NextCell(const InputEvent& key, CellIndex* cell) const {
+    if (!HeapTakesAllInput(heap) || ObjClassId(owner) == kGraphClass) return false;
+    const uint16_t arrow = key.modifiers & kShiftModifier ? key.virtualKey : uint16_t{noVirtualKey};
+    CellIndex next = *cell;
+    if (key.virtualKey == vkReturn)
+        ++(next.row < 0 ? next.col : next.row);
+    else if (arrow == vkUp || arrow == vkDown)
+        next.row += arrow == vkDown ? 1 : -1;
+    else if (arrow == vkLeft || arrow == vkRight)
+        next.col += arrow == vkRight ? 1 : -1;
+    const bool isCell = next.row >= -int32_t{HasHeader(false)} && next.col >= -int32_t{HasHeader(true)} &&
+                        (next.row >= 0 || next.col >= 0) && (next.col <= 0 || listboxFlags & kHasColumns);
+    if (next == *cell || !isCell) return false;
+    *cell = next;
+    return true;
 }
 
 // The press that is being followed. A click on what was selected already changes nothing until the button is up, since
@@ -348,6 +362,8 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForList = isForItself && action == kEventAction && isKey && !IsCellEdited();
     const bool mayEndText = isForItself && action == kEventAction && IsReturnKey(record.event) && IsCellEdited();
     const ObjWatcher self(this);
+    if (mayEndText && record.event.input.modifiers & kShiftModifier && HeapTakesAllInput(heap))
+        if (const int32_t row = EditedCell().row; row >= 0 && row < ItemCount()) InsertRow(row, true);
     const uint32_t reply = BaseTable::Doit(at, action, record);
     if (mayEndText && self && !IsCellEdited() && !SetKeyFocus(heap, this, 0, nullptr))
         return reply | kReplyTrackOn;  // the next keys are for the list

@@ -46,6 +46,22 @@ void ItemTexts::RemoveRows(int32_t at, int32_t count) {
     m_texts.erase(m_texts.begin() + long(Index(at, 0)), m_texts.begin() + long(Index(at + count, 0)));
     m_rows -= count;
 }
+bool ItemTexts::InsertColumn(int32_t at) {
+    if (!Resize(m_rows, m_columns + 1)) return false;
+    for (int32_t row = 0; row < m_rows; row++) {
+        const auto end = m_texts.begin() + long(Index(row + 1, 0));
+        std::rotate(m_texts.begin() + long(Index(row, at)), end - 1, end);
+    }
+    return true;
+}
+bool ItemTexts::RemoveColumn(int32_t at) {
+    if (m_columns < 2) return false;
+    for (int32_t row = 0; row < m_rows; row++) {
+        const auto there = m_texts.begin() + long(Index(row, at));
+        std::rotate(there, there + 1, m_texts.begin() + long(Index(row + 1, 0)));
+    }
+    return Resize(m_rows, m_columns - 1);
+}
 
 void ItemTexts::Reorder(int32_t first, const std::vector<int32_t>& order) {
     std::vector<std::string> moved;

@@ -22,6 +22,8 @@ public:
     bool Resize(int32_t rows, int32_t columns);  // what is in both stays; false: too large, and nothing is changed
     void InsertRows(int32_t at, int32_t count);  // empty ones
     void RemoveRows(int32_t at, int32_t count);
+    bool InsertColumn(int32_t at);                                   // an empty one; false: there is no room
+    bool RemoveColumn(int32_t at);                                   // false: it is the only one
     void Reorder(int32_t first, const std::vector<int32_t>& order);  // from there on: which row comes next
 
     // An array of strings with one dimension or two.

@@ -51,15 +51,10 @@ static uint32_t ShowsSymbols(BaseListbox* list, PropCall& call) {
         return list->FlagProperty(BaseListbox::kShowsSymbols, call);
     const CellIndex active = list->activeCell;
     if (active.row != kEveryIndex || active.col < 0) return call.IsRead() ? call.Give(false) : 0;
-    std::vector<int32_t>& columns = list->Data().symbolColumns;
-    const auto place = std::lower_bound(columns.begin(), columns.end(), active.col);
-    const bool has = place != columns.end() && *place == active.col;
+    const bool has = std::ranges::binary_search(list->Data().symbolColumns, active.col);
     if (call.IsRead()) return call.Give(has);
     if (call.TakeBool() == has) return 0;
-    if (has)
-        columns.erase(place);
-    else
-        columns.insert(place, active.col);
+    list->ShowSymbolsIn(active.col, !has);
     return Redrawn(list);
 }
 static uint32_t IsArray(BaseListbox* list, PropCall& call) {

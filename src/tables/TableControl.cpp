@@ -24,6 +24,7 @@
 #include "heapobjs/PanelState.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
+#include "panelmenus/AppMenus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
 #include "qxrt/Errors.h"
@@ -106,21 +107,9 @@ static MgErr SetText(UHandle value, CellIndex cell, const std::string& text) {
 }
 
 uint32_t TableControl::StoreCellText(CellIndex cell, const std::string& text) {
-    constexpr int32_t kMostHeaders = 1 << 20;
-    constexpr uint32_t kHeadersChanged = 0x80000100;
     if ((cell.row < 0 && cell.col < 0) || cell.row < kHeaderIndex || cell.col < kHeaderIndex) return 0;
     if (CellText(cell) == text) return 0;
-    if (cell.row < 0 || cell.col < 0) {
-        std::vector<std::string>& headers = cell.row < 0 ? Cells().columnHeaders : Cells().rowHeaders;
-        const int32_t index = cell.row < 0 ? cell.col : cell.row;
-        if (index >= kMostHeaders) return kReplyFailed;
-        if (size_t(index) >= headers.size()) headers.resize(size_t(index) + 1);
-        headers[size_t(index)] = text;
-        SetHeapDocMod(heap, kHeadersChanged);
-        FitRow(cell.row);
-        oUpdate(this, 0);
-        return kReplyLookChanged;
-    }
+    if (cell.row < 0 || cell.col < 0) return StoreHeader(cell, text);
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         const int32_t rows = std::max(cell.row + 1 - DataSize(true), 0),
                       cols = std::max(cell.col + 1 - DataSize(false), 0);
@@ -211,7 +200,9 @@ uint32_t TableControl::DisplayVal(const void*, const void* value, int32_t) {
 
 // From cell to cell. The displays of the first cell in view stand in front of the cells, the row's first.
 
-bool TableControl::NextCell(uint16_t key, CellIndex* cell) const {
+bool TableControl::NextCell(const InputEvent& event, CellIndex* cell) const {
+    const uint16_t key = event.virtualKey;
+    if (CellByArrow(event, cell)) return true;
     if (key == vkFocusForward || key == vkFocusBackward) return GoByTab(key == vkFocusBackward, cell), true;
     if (key != vkReturn || tableFlags & kReturnIsText) return false;
     ++(cell->row < 0 ? cell->col : cell->row);
@@ -302,15 +293,23 @@ uint32_t TableControl::ChangeLines(CellIndex at, int32_t rows, int32_t cols) {
         return ResizeArrayAt({type, value}, {at.row, at.col}, {rows, cols});
     });
     if (reply & kReplyFailed) return reply;
-    std::vector<std::string>& headers = rows ? Cells().rowHeaders : Cells().columnHeaders;
-    const auto place = headers.begin() + std::min<ptrdiff_t>(rows ? at.row : at.col, ptrdiff_t(headers.size()));
-    if (place != headers.end()) rows + cols > 0 ? headers.insert(place, std::string()) : headers.erase(place);
+    MoveHeaders(at, rows, cols);
     Cells().looks.Move(at, rows, cols);
     MoveCellIndex(&activeCell, at, rows, cols);
     oUpdate(this, 0);
     return reply;
 }
 
+void TableControl::AddMenuOfEditedPanel(ActionRecord& record) {
+    constexpr int32_t kVisibleItems = 191;
+    AddShortcutSeparator(record);
+    {
+        const ShortcutSubmenu parts(record, kVisibleItems, kVisibleItemsMenu);
+        AddOptions(record, {164, 168, 167, 165, 166, 388, 389});
+    }
+    AddOptions(record, {160, 243, 384, 385, 386, 387, 395});
+    AddDragModes(record);
+}
 uint32_t TableControl::InternalPopUp(ActionRecord& record) {
     enum : int32_t {
         kEmptyTable = 171,
@@ -322,10 +321,7 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
         kDataToClipboard = 1501,
     };
     record.popUp.section++;
-    CellIndex at;
-    CellZone zone;
-    Grid* const grid = GetGrid();
-    at = grid && grid->CellAt(record.where, &at, &zone) ? FromGrid(at) : CellIndex{kHeaderIndex, kHeaderIndex};
+    const CellIndex at = CellAt(record.where);
     const int32_t rows = DataSize(true), cols = DataSize(false);
     const struct {
         int32_t item, rows, cols;
@@ -343,9 +339,11 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
             for (const auto& change : changes) AddShortcutItem(record, change.item, change.isPossible);
         }
         for (const int32_t item : {kDataToClipboard, kImage}) AddShortcutItem(record, item);
+        if (record.popUp.phase == kBuildMenu) AddMenuOfEditedPanel(record);
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);
+    if (uint32_t reply; DoOption(item, &reply)) return reply;
     if (item == kDataToClipboard) return CopySelectedText() ? uint32_t{kReplyFailed} : 0;
     if (item == kImage) return ShowExportImageDialog(this), 0;
     if (!item || !PartIsOperable(this)) return 0;
@@ -372,13 +370,6 @@ uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     const bool isTab = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat) &&
                        (key == vkFocusForward || key == vkFocusBackward);
     const ObjWatcher self(this);
-    if (isForItself && action == kEventAction && IsKey(record.event) && IsCellEdited()) {
-        CellIndex next = EditedCell();
-        if (CellByArrow(record.event.input, &next)) {
-            const uint32_t stored = EndCellEdit();
-            return self ? stored | EditCell(next) | kReplyTrackOn : stored;
-        }
-    }
     if (isForItself && isTab && IsCellEdited() && !PartIsHidden(this, kValueDisplayPart)) {
         CellIndex next = EditedCell();
         if (!GoByTab(key == vkFocusBackward, &next)) {

@@ -30,7 +30,7 @@ public:
     uint32_t PasteOverSelected(const QXDataPtr& value) override;
 
 protected:
-    bool NextCell(uint16_t key, CellIndex* cell) const override;
+    bool NextCell(const InputEvent& key, CellIndex* cell) const override;
     const void* DataOfIndexDisplay(const Part* display) const override;
 
 private:
@@ -40,6 +40,7 @@ private:
     UHandle Shown() const;  // the value: a count of rows, one of columns, and the texts row by row
     LStrHandle TextAt(CellIndex cell) const;
     TableControlCell::Marking MarkingOf(CellIndex cell) const;
+    void AddMenuOfEditedPanel(ActionRecord& record);
     uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);  // with their headers and looks
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
 };

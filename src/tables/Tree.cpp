@@ -28,6 +28,7 @@
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
 #include "tables/ListStyles.h"
+#include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
@@ -362,16 +363,24 @@ uint32_t Tree::SetItemText(int32_t item, int32_t column, const std::string& text
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
+// While the panel is edited items are named after their texts, and what is typed behind the last one is a new one.
 uint32_t Tree::StoreCellText(CellIndex cell, const std::string& text) {
+    if (CellText(cell) == text) return 0;
+    if (cell.row < 0 || cell.col < 0) return cell.row < 0 && cell.col < 0 ? 0 : StoreHeader(cell, text);
     const int32_t item = Items().ItemInRow(cell.row);
-    if (!Items().Has(item) || cell.col < 0 || CellText(cell) == text) return 0;
+    const bool isEdited = HeapTakesAllInput(heap) && ObjClassId(owner) != kGraphClass;
+    if (!Items().Has(item)) {
+        if (!isEdited) return 0;
+        InsertItem(Items().Count(), {});
+        return SetItemText(Items().Count() - 1, cell.col, text, true);
+    }
     const std::string tag = Items().At(item).tag;
     const EventText name(tag.data(), tag.size()), typed(text.data(), text.size());
     const EventSource source = EventsOfControl(this);
     const bool tells = FPHeapHasEventHandling(heap);
     const auto hold = [&] { return std::make_unique<HeldTreeText>(this, tag, cell.col); };
     if (tells && RaiseQuestion<TreeCellEditD>(source, kCellEditQuestion, hold, name, typed, cell.col)) return 0;
-    const uint32_t reply = SetItemText(item, cell.col, text, false);
+    const uint32_t reply = SetItemText(item, cell.col, text, isEdited);
     if (tells) RaiseEvent<TreeCellEditD>(source, kCellEditEvent, name, typed, cell.col);
     return reply;
 }
@@ -434,8 +443,53 @@ uint32_t Tree::StoreTags(const std::vector<std::string>& tags) {
     oUpdate(this, 0);
     return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
 }
-MgErr Tree::UseSeveral(bool several) {
-    return ObjGetTDR(this).IsArray() == several ? MgErr{kErrNone} : kErrNotWhileRunning;
+
+// What the user changes while the panel is edited.
+
+bool Tree::IsItemDisabled(int32_t row) const {
+    return Items().At(Items().ItemInRow(row)).flags & TreeItem::kDisabled;
+}
+uint32_t Tree::DisableItem(int32_t row, bool disable) {
+    const int32_t item = Items().ItemInRow(row);
+    const uint32_t flags = Items().At(item).flags;
+    Items().SetFlags(item, disable ? flags | TreeItem::kDisabled : flags & ~uint32_t{TreeItem::kDisabled});
+    std::vector<std::string> tags = SelectedTags();
+    const bool wasSelected = disable && std::erase(tags, Items().At(item).tag);
+    return kReplyLookChanged | (wasSelected ? StoreTags(tags) : 0);
+}
+// Behind an open item it is the first one there.
+uint32_t Tree::InsertRow(int32_t row, bool behind) {
+    const int32_t item = Items().ItemInRow(row);
+    const bool isThere = Items().Has(item);
+    const bool goesInside =
+        isThere && behind && Items().HasShownChild(item) && !(Items().At(item).flags & TreeItem::kClosed);
+    NewItem made;
+    if (isThere) made.level = Items().At(item).level + goesInside;
+    InsertItem(!isThere || !behind ? item : goesInside ? item + 1 : Items().EndOf(item), made);
+    return kReplyLookChanged;
+}
+uint32_t Tree::RemoveRow(int32_t row) {
+    const int32_t item = Items().ItemInRow(row);
+    std::vector<std::string> tags = SelectedTags();
+    const bool wasSelected = std::erase(tags, Items().At(item).tag);
+    RemoveItems(item, item + 1, true);
+    return kReplyLookChanged | (wasSelected ? StoreTags(tags) : 0);
+}
+uint32_t Tree::Indent(int32_t item, bool deeper) {
+    TreeItems& its = Items();
+    const int32_t end = its.EndOf(item), level = its.At(item).level + (deeper ? 1 : -1);
+    const bool hasNext = item + 1 < its.Count();
+    if (deeper) {
+        if (!item || its.At(item - 1).level < its.At(item).level) return 0;  // it lies right below its parent
+        if (its.At(item - 1).level == its.At(item).level && IsChildOnly(item - 1)) return 0;
+    } else if (level < 0 || (hasNext && IsChildOnly(item) && its.At(item + 1).level == its.At(item).level)) {
+        return 0;
+    }
+    KeepForUndo(this);
+    const KeepPlaces places(this);
+    for (int32_t i = end - 1; i > item; i--) its.SetLevel(i, its.At(i).level + (deeper ? 1 : -1));
+    its.SetLevel(item, level);
+    return kReplyLookChanged | kReplyRedrawn;
 }
 
 // Cells.
@@ -596,15 +650,21 @@ uint32_t Tree::TrackCells(ActionRecord& record) {
     }
     return self && Items().Has(item) ? OpenItem(item, Items().At(item).flags & TreeItem::kClosed) : 0;
 }
-// Right and left open and close, and go on to what is in the item or around it.
+// Right and left open and close, and go on to what is in the item or around it. While the panel is edited, "." and ","
+// change its level.
 uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const InputEvent& key = record.event.input;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const bool opens = key.virtualKey == vkRight || (key.virtualKey == vkAscii && key.character == '+');
     const bool closes = key.virtualKey == vkLeft || (key.virtualKey == vkAscii && key.character == '-');
-    if (!isForItself || action != kEventAction || !isKey || IsCellEdited() || !(opens || closes))
-        return BaseListbox::Doit(at, action, record);
+    const bool isForItems = isForItself && action == kEventAction && isKey && !IsCellEdited();
+    const bool indents = key.virtualKey == vkAscii && (key.character == '.' || key.character == ',');
+    if (isForItems && indents && HeapTakesAllInput(heap)) {
+        const int32_t item = Items().ItemInRow(FocusRow());
+        return kReplyTrackOn | (Items().Has(item) && PartIsOperable(this) ? Indent(item, key.character == '.') : 0);
+    }
+    if (!isForItems || !(opens || closes)) return BaseListbox::Doit(at, action, record);
     if (TheListStyle() == ListStyle::kWithoutFocus) {  // all that is selected
         const ObjWatcher self(this);
         uint32_t reply = kReplyTrackOn;
@@ -627,6 +687,7 @@ uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 uint32_t Tree::InternalPopUp(ActionRecord& record) {
     enum : int32_t { kOpenAll = 1185, kCloseAll = 1186 };
+    if (const uint32_t reply = BaseListbox::InternalPopUp(record)) return reply;
     record.popUp.section++;
     if (BuildsShortcutMenu(record)) {
         AddShortcutSeparator(record);

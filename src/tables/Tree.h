@@ -86,13 +86,17 @@ public:
     void RemoveItems(int32_t first, int32_t end, bool contentStays = false);
     // At a place where the items still are as before. False: it would come into itself.
     bool MoveItem(int32_t item, int32_t to, int32_t level, bool withContent);
+    uint32_t Indent(int32_t item, bool deeper);  // with what is in it; 0: it can't
     // What is in an item, or the whole tree for -1.
     void Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool descending);
 
 protected:
     uint32_t TrackCells(ActionRecord& record) override;
     void RaiseDoubleClick(int32_t row, const ActionRecord& record) override;
-    MgErr UseSeveral(bool several) override;
+    bool IsItemDisabled(int32_t row) const override;
+    uint32_t DisableItem(int32_t row, bool disable) override;
+    uint32_t InsertRow(int32_t row, bool behind) override;
+    uint32_t RemoveRow(int32_t row) override;
     MgErr DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const override;
     DragPlace PlaceForDrop(Point where) const override;
     bool AcceptsDrag(const DragRecord& drag, DragPlace place) const override;

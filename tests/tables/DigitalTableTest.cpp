@@ -156,12 +156,7 @@ TEST_F(DigitalTableThreadTest, ItsMenuChangesRowsAndColumns) {
     const auto choose = [this](int32_t item, CellIndex cell) {
         Rect place;
         EXPECT_TRUE(table->GetGrid()->PlaceOf(table->ToGrid(cell), &place));
-        ActionRecord record;
-        record.where = {int16_t(place.top + 3), int16_t(place.left + 3)};
-        record.popUp.section = -1;
-        record.popUp.phase = kItemChosen;
-        record.popUp.itemID = item;
-        return table->InternalPopUp(record);
+        return ChooseItem(table, item, {int16_t(place.top + 3), int16_t(place.left + 3)});
     };
     EXPECT_EQ("5: 3 E\n6: 0 1\n20: 2 0\n", Shown());
     choose(kInsertRows, {1, 0});

@@ -1,5 +1,6 @@
 #include "tables/Listbox.h"
 
+#include "AppTexts.h"
 #include "context/UserProcTimer.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
@@ -69,6 +70,15 @@ protected:
         auto* const self = reinterpret_cast<ListboxThreadTest*>(test);
         self->Send(MotionNotify, 9, 0);
         self->Send(ButtonRelease, 9, 0);
+    }
+    uint32_t Choose(int32_t item, int row) const {
+        return ChooseItem(listbox, item, {int16_t(10 + row * kRowHeight + 8), 40});
+    }
+    std::string Texts() const {
+        std::string out;
+        for (int32_t row = 0; row < listbox->ItemCount(); row++)
+            for (int32_t col = 0; col < listbox->DataSize(false); col++) out += listbox->CellText({row, col}) + " ";
+        return out;
     }
     std::vector<int32_t> Selected() const { return listbox->SelectedRows(); }
     using Rows = std::vector<int32_t>;
@@ -365,7 +375,95 @@ TEST_F(ListboxThreadTest, KeysMoveAHighlightedCell) {
     EXPECT_TRUE((listbox->Data().clickedCell == CellIndex{1, 0}));
 }
 
+// While its panel is edited.
+
+TEST_F(ListboxThreadTest, ItsMenuChangesItemsAndColumns) {
+    enum : int32_t { kEnable = 19, kDisable, kInsertRow = 378, kInsertColumn, kDeleteRow, kDeleteColumn, kLine = 3042 };
+    Make(false, {"a", "b", "c"});
+    listbox->Cells().rowHeaders = {"1", "2", "3"};
+    ClickRow(1);
+    Choose(kDisable, 1);
+    EXPECT_EQ(Rows{}, Selected());
+    ClickRow(2);
+    Choose(kInsertRow, 0);
+    EXPECT_EQ(" a b c ", Texts());
+    EXPECT_EQ(Rows{3}, Selected());
+    EXPECT_EQ(Rows{2}, listbox->Data().disabled);
+    EXPECT_EQ("1", listbox->CellText({1, kHeaderIndex}));
+    Choose(kEnable, 2);
+    EXPECT_TRUE(listbox->IsSelectable(2));
+    Choose(kDeleteRow, 0);
+    Choose(kDeleteRow, 7);
+    EXPECT_EQ("a b c ", Texts());
+    Choose(kLine, 2);
+    EXPECT_EQ(Rows{}, Selected()) << "a line can't be";
+    Choose(kDeleteColumn, 0);
+    EXPECT_EQ("a b c ", Texts()) << "the only one stays";
+    Choose(kInsertColumn, 0);
+    listbox->SetCellText({1, 0}, "x");
+    EXPECT_EQ(" a x b  c ", Texts());
+    Choose(kDeleteColumn, 0);
+    EXPECT_EQ("a b c ", Texts());
+}
+
+TEST_F(ListboxThreadTest, AClickOpensItsMenuWhileThePanelIsEdited) {
+    const AppTexts texts;
+    Make(false, {"a", "b"});
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    ChooseLast(40, 18, 3);
+    EXPECT_TRUE(listbox->tableFlags & BaseListbox::kNoRoomWithoutSymbol);
+}
+
+TEST_F(ListboxThreadTest, ItsValueBecomesAnArrayForSeveralItems) {
+    enum : int32_t { kOneValue = 901, kAtMostOne = 952, kAnyNumber = 954 };
+    Make(false, {"a", "b", "c"});
+    ClickRow(1);
+    Choose(kAnyNumber, 0);
+    EXPECT_TRUE(ObjGetTDR(listbox).IsArray());
+    EXPECT_EQ(Rows{1}, Selected());
+    ClickRow(2, ControlMask);
+    EXPECT_EQ((Rows{1, 2}), Selected());
+    Choose(kAtMostOne, 0);
+    EXPECT_TRUE(ObjGetTDR(listbox).IsArray()) << "until it is to be another one";
+    Choose(kOneValue, 0);
+    EXPECT_EQ(1, *static_cast<int32_t*>(listbox->owner->DataPtr(listbox, 0)));
+    ClickRow(1, ControlMask);
+    EXPECT_EQ(0, listbox->UseSeveral(true));
+    EXPECT_EQ(Rows{}, Selected());
+}
+
+TEST_F(ListboxThreadTest, TypingGoesOnWithTheNextItem) {
+    Make(false, {"a", "b"});
+    ClickRow(0);
+    listbox->EditCell({0, 0});
+    Type("x");
+    Key(XK_Return);
+    EXPECT_FALSE(listbox->IsCellEdited()) << "the panel isn't edited";
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    listbox->EditCell({0, 0});
+    Key(XK_Return);
+    Type("y");
+    Key(XK_Up, ShiftMask);
+    EXPECT_EQ((CellIndex{0, 0}), listbox->EditedCell());
+    Type("z");
+    Key(XK_Return, ShiftMask);
+    Type("new");
+    Key(XK_Return);
+    Key(XK_Return);
+    Type("last");
+    Key(XK_Return);
+    EXPECT_EQ("z new y last ", Texts());
+}
+
 using ListboxEventsThreadTest = EventPanelTest;
+
+TEST_F(ListboxEventsThreadTest, AProgramsValueStaysWhatItIs) {
+    auto* const listbox = AddControl<Listbox>(static_cast<SuperCluster*>(HeapExtension(Panel())->root),
+                                              kListboxControlClass, GetInt32TDR(), {10, 90, 98, 190});
+    EXPECT_EQ(1073, listbox->UseSeveral(true));
+    EXPECT_FALSE(ObjGetTDR(listbox).IsArray());
+    EndProgram();
+}
 
 TEST_F(ListboxEventsThreadTest, ProgramsAreAskedAboutWhatIsTyped) {
     const OpenTable types;

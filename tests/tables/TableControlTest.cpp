@@ -1,5 +1,6 @@
 #include <climits>
 
+#include "AppTexts.h"
 #include "TempFolder.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/DataClipboard.h"
@@ -437,12 +438,7 @@ TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     table->Cells().looks.Set(red);
     Open();
     const auto choose = [this](int32_t item, int row, int col) {  // where a cell can be seen
-        ActionRecord record;
-        record.where = {int16_t(12 + row * kRowHeight + 8), int16_t(12 + col * kColumnWidth + 25)};
-        record.popUp.section = -1;
-        record.popUp.phase = kItemChosen;
-        record.popUp.itemID = item;
-        return table->InternalPopUp(record);
+        return ChooseItem(table, item, {int16_t(12 + row * kRowHeight + 8), int16_t(12 + col * kColumnWidth + 25)});
     };
     EXPECT_TRUE(choose(kDeleteRow, 1, 1) & kReplyValueChanged);
     EXPECT_EQ("2-0", table->CellText({1, 0}));
@@ -466,6 +462,29 @@ TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     choose(kToClipboard, 0, 1);
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
     EXPECT_EQ("\n", TextOf(copied.Get())) << "not what was copied before";
+}
+
+TEST_F(TableControlThreadTest, AnEditedPanelsMenuHasItsOptions) {
+    enum : int32_t { kVerticalBar = 165, kColumnHeaders = 168, kFitRows = 386, kSmoothScrolling = 395 };
+    Fill(3, 4);
+    ASSERT_EQ(0, Value().Element(4).SetString("two\nlines"));
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    const AppTexts texts;
+    Open();
+    ChooseLast(40, 30, 3);
+    EXPECT_TRUE(table->tableFlags & BaseTable::kScrollsByPixel) << "a click has opened the menu";
+    const auto choose = [this](int32_t item) { return ChooseItem(table, item, {30, 40}); };
+    choose(kFitRows);
+    EXPECT_GT(table->Cells().looks.At({1, 0}).height, kRowHeight);
+    choose(kVerticalBar);
+    EXPECT_TRUE(PartIsHidden(table, kVerticalBarPart));
+    EXPECT_EQ(188, grid->bounds.right) << "the cells have its room";
+    ClickCell(0, 0);
+    Key(XK_a, ControlMask);
+    Type("x");
+    choose(kColumnHeaders);
+    EXPECT_TRUE(table->HasHeader(false));
+    EXPECT_EQ("x", table->CellText({0, 0})) << "what was typed isn't lost";
 }
 
 TEST_F(TableControlThreadTest, ImagesHaveCellsWhereItsBarsAre) {

@@ -28,6 +28,16 @@ inline Grid* AddTableParts(BaseTable* table, Rect outer, bool hasLevelBar) {
     return grid;
 }
 
+// As if the user had chosen the item in the menu that a click at the point has opened.
+inline uint32_t ChooseItem(BaseTable* table, int32_t item, Point where) {
+    ActionRecord record;
+    record.where = where;
+    record.popUp.section = -1;
+    record.popUp.phase = kItemChosen;
+    record.popUp.itemID = item;
+    return table->InternalPopUp(record);
+}
+
 class TableOnPanelTest : public TextOnPanelTest {
 protected:
     static constexpr int kRowHeight = 20, kColumnWidth = 50;

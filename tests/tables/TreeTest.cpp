@@ -297,6 +297,40 @@ TEST_F(TreeThreadTest, ProgramsAddManyItemsAtOnce) {
     EXPECT_EQ(before, TagsAndLevels(tree));
 }
 
+TEST_F(TreeThreadTest, ItemsAreWrittenWhileThePanelIsEdited) {
+    enum : int32_t { kInsertRow = 378, kDeleteRow = 380 };
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    Open();
+    const auto press = [this](int32_t item, KeySym key) {
+        tree->focusRow = item;
+        Key(key);
+        return TagsAndLevels(tree);
+    };
+    ClickRow(2);
+    EXPECT_EQ("fruit0 pear1 apple2 red3 corn0 ear1 ", press(2, XK_period)) << "with what is in it";
+    EXPECT_EQ("fruit0 pear1 apple2 red3 corn0 ear1 ", press(2, XK_period)) << "it lies in the one before already";
+    EXPECT_EQ("fruit0 pear1 apple1 red2 corn0 ear1 ", press(2, XK_comma));
+    EXPECT_EQ("fruit0 pear1 apple1 red2 corn0 ear1 ", press(4, XK_comma));
+
+    tree->EditCell({1, 0});
+    Type("plum");
+    Key(XK_Return, ShiftMask);
+    Type("fig");
+    Key(XK_Return);
+    Key(XK_Return);
+    EXPECT_EQ("fruit0 plum1 fig1 apple1 red2 corn0 ear1 ", TagsAndLevels(tree)) << "named after their texts";
+    tree->EditCell({7, 0});
+    Type("rice");
+    Key(XK_Return);
+    EXPECT_EQ("fruit0 plum1 fig1 apple1 red2 corn0 ear1 rice0 ", TagsAndLevels(tree));
+    tree->SetFirstInView(true, 0);
+    ChooseItem(tree, kDeleteRow, {10 + 8, 100});
+    EXPECT_EQ("plum0 fig0 apple0 red1 corn0 ear1 rice0 ", TagsAndLevels(tree));
+    ChooseItem(tree, kInsertRow, {10 + 3 * 16 + 8, 100});
+    EXPECT_EQ(1, tree->Items().At(3).level);
+    EXPECT_EQ("red", tree->Items().At(4).tag);
+}
+
 using TreeEventsThreadTest = EventPanelTest;
 
 // The item goes next to the one it was dropped at, wherever that is by then.
