@@ -129,5 +129,6 @@ private:
 
 // How many rows and columns show. What lies around the cells makes room.
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns);
+uint32_t ArrayCopyIndexTexts(IndexArray* array, DDO* from);  // the index displays get the font and colours of that one
 uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show);  // beside the cells; reply bits
 uint32_t ArraySizeContentToElement(IndexArray* array);               // when that has changed, or the number of cells

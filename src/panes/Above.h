@@ -2,6 +2,11 @@
 #pragma once
 #include "heapobjs/Actions.h"
 
+// Pages turn to the object, and panes scroll to it. False: it is on no panel.
+enum ShowFlags : uint32_t { kShowSelected = 0x1, kShowFlashing = 0x2 };
+bool ShowObject(BasicObject* object, uint32_t flags);
+void TurnToPage(BasicObject* page);  // of a tab control, as the user does
+
 class Pane;
 class Splitter;
 

@@ -22,6 +22,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "vi/NewVI.h"
 
 TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
     for (int round = 0; round < 2; round++) {
@@ -39,9 +40,7 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
             QXLocalValue copied(GetStringTDR()), name(GetStringTDR());
             EXPECT_EQ(0, copied.SetString("copied"));
             EXPECT_EQ(0, name.SetString("name"));
-            auto kept = std::make_unique<QXLocalValue>(GetStringTDR());
-            EXPECT_EQ(0, kept->CopyFrom(copied));
-            KeepCopiedData(std::move(kept));
+            EXPECT_TRUE(CreateClipboardVI());
             QxVariant* value = QxVariant::Create();
             EXPECT_EQ(0, value->SetContents(copied.data, copied.type));
             constexpr uint32_t kSetValue = 2111;
