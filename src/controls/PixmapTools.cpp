@@ -13,20 +13,24 @@
 #include "controls/Pixmap.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/Selection.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
+#include "panel/ObjectClipboard.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/Images.h"
 #include "undo/Backups.h"
+#include "vi/NewVI.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
-#include "windows/Selections.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -232,19 +236,18 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
 
 // It comes to the place of what is selected, or into the upper left corner.
 uint32_t StdPixMap::PasteImage() {
-    int32_t pasted = 0;
-    LStrHandle text = nullptr;
-    const ClipboardContent content = WGetExternalClipboard(&pasted, &text);
-    if (text) DSDisposeHandle(reinterpret_cast<UHandle>(text));
-    if (content != kClipboardImage) return 0;
-    Rect size;
-    IGetRect(pasted, &size);
+    const VirtualInstrument* const clipboard = GetClipboardKind() == kPictureCopied ? CreateClipboardVI() : nullptr;
+    const ObjList* const copied = clipboard ? HeapExtension(clipboard->GetFPHeap())->selection : nullptr;
+    const BasicObject* const first = copied && copied->count ? copied->At(0) : nullptr;
+    if (!ObjIsKindOf(first, kCosmeticClass)) return 0;
+    const auto* const pasted = static_cast<const Cosmetic*>(first);
+    const ColorPair colors = pasted->fgColor | uint64_t{pasted->bgColor} << 32;
+    Rect size = pasted->bounds;
     DOffsetRect(&size, -size.left, -size.top);
     Image image;
     const MgErr err = DrawPixels(
-        bgColor, [&] { IDraw(pasted, nullptr, &size, kBlackOnWhite, kBlackOnWhite); },
+        bgColor, [&] { IDraw(pasted->image, nullptr, &size, colors, kBlackOnWhite); },
         [&image](size_t i, uint32_t drawn) { image[i] = drawn; });
-    IRelease(pasted);
     if (err || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const bool replaces = gFloating.IsOf(this) && !gFloating.isText && !DEmptyRect(&gFloating.area);
     const Rect place = replaces ? gFloating.Place() : Rect{};

@@ -130,10 +130,11 @@ private:
         else if (known != m_names.end())
             Set(kName, kStandardNames + int32_t(known - m_names.begin()));
         m_sizes = TextsOf(TGetFontSizes, m_font);
+        auto row = std::find(m_sizes.begin(), m_sizes.end(), std::to_string(size));
+        if (row == m_sizes.end()) row = m_sizes.insert(row, std::to_string(size));
         DlgClearRingItems(m_dialog, kKnownSize);
         for (const std::string& one : m_sizes) Append(kKnownSize, one);
-        const auto row = std::find(m_sizes.begin(), m_sizes.end(), std::to_string(size));
-        if (row != m_sizes.end()) Set(kKnownSize, int32_t(row - m_sizes.begin()));
+        Set(kKnownSize, int32_t(row - m_sizes.begin()));
         Set(kSize, size);
         Turn(kPlain, !(style & kPublicStyles) && weight < 1);
         Turn(kBold, weight >= 1);

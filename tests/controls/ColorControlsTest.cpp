@@ -4,6 +4,7 @@
 #include "controls/ColorPanel.h"
 #include "controls/Pipe.h"
 #include "controls/Pixmap.h"
+#include "dialogs/DialogUser.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
 #include "heapobjs/Above.h"
@@ -12,9 +13,9 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/MenuManager.h"
-#include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
+#include "panel/ObjectClipboard.h"
 #include "panel/WhileMenuIsOpen.h"
 #include "panelmenus/AppMenus.h"
 #include "tdcore/TDArray.h"
@@ -24,6 +25,10 @@
 
 namespace {
 
+struct User : DialogUserTest {
+    using DialogUserTest::AnswerNext;
+    using DialogUserTest::Press;
+};
 class ColorControlsThreadTest : public ScaleOnPanelTest {
 protected:
     static uint32_t ValueOf(BasicObject* control) {
@@ -284,9 +289,11 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     press(vkDelete);
     EXPECT_EQ(0, row(3));
 
-    auto* const black = AddPart<Cosmetic>(pixmap, kCosmeticClass, 0, {40, 70, 42, 73});
+    auto* const black = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {70, 0, 72, 3});
     black->image = GetPanelImage(kBarGlyph);
-    ASSERT_EQ(0, CopyImageToClipboard(black, false));
+    HeapExtension(panel->heap)->selection = NewObjList(panel->heap, 0);
+    ASSERT_EQ(0, ObjListInsert(&HeapExtension(panel->heap)->selection, black, 0));
+    CopySelectionToClipboard(panel->heap, kCopyCommand);
     press(vkPaste);
     EXPECT_EQ(0xE0, row(0)) << "it is in the corner, and selected";
     EXPECT_EQ(0xE0, row(1));
@@ -350,6 +357,7 @@ TEST_F(ColorControlsThreadTest, WhoEditsAPanelChoosesWhatPixmapsLookLike) {
     pixmap->type = StdPixMap::k256Colors;
     AddSwatch(pixmap, kFillToolPart, {0, 40, 10, 50});
     AddSwatch(pixmap, kSelectToolPart, {12, 40, 22, 50});
+    AddSwatch(pixmap, kTextToolPart, {24, 40, 34, 50});
     Cosmetic* const area = AddSwatch(pixmap, kContentPart, {1, 1, 33, 33});
     area->masterPart = kFramePart;
     area->howGrow = kStretchRight | kStretchBottom;
@@ -390,6 +398,24 @@ TEST_F(ColorControlsThreadTest, WhoEditsAPanelChoosesWhatPixmapsLookLike) {
     choose(kBlackAndWhite);
     EXPECT_EQ(8 + 32 * 4, size());
     EXPECT_EQ(0u, At(20, 20)) << "the picture stays";
+
+    User::AnswerNext(window, [](WindHandle dialog) {
+        Click(dialog, 100, 164);  // "Bold"
+        WindowsFixture::Pump();
+        User::Press(dialog, vkReturn);
+    });
+    WEvent press = {};
+    press.what = weMouseDown;
+    press.window = window;
+    press.input.where = {29, 45};
+    press.input.character = 1;
+    press.input.modifiers = kDoubleClick;
+    WSendEvent(&press);
+    WindowsFixture::Pump();
+    ASSERT_NE(nullptr, pixmap->textRec);
+    int16_t weight = 0;
+    TGetFontInfo(TGetFont(pixmap->textRec), nullptr, nullptr, nullptr, &weight);
+    EXPECT_LE(1, weight);
 
     BaseMenu* menu = nullptr;
     constexpr int32_t kAnyMenu = 109;

@@ -115,19 +115,23 @@ TEST_F(PipeThreadTest, PiecesAreSizedWithinLimits) {
         int16_t handle;
         Rect limits;  // least height and width, and most
         uint32_t modifiers;
-    } cases[] = {{kPipeSegmentPart, 0, 4, {10, 1, 76, 9999}, 38},
-                 {kPipeFlangePart, 1, 6, {1, 4, 9999, 50}, 17},     // its depth
-                 {kPipeFlangePart, 1, 4, {62, 1, 1000, 9999}, 38},  // how far it reaches
-                 {kPipeFlangePart, 1, 5, {1, 1, 9999, 9999}, 0}};   // the side of the pipe
+    } cases[] = {{kPipeSegmentPart, 0, 4, {10, 5, 76, 9999}, 38},
+                 {kPipeFlangePart, 1, 6, {5, 4, 9999, 50}, 17},     // its depth
+                 {kPipeFlangePart, 1, 4, {62, 5, 1000, 9999}, 38},  // how far it reaches
+                 {kPipeFlangePart, 1, 5, {5, 5, 9999, 9999}, 0}};   // the side of the pipe
     for (const auto& c : cases) {
         GrowRecord grow = {};
         grow.growPart = FindPart(pipe, c.id, c.order);
-        grow.minHeight = grow.minWidth = 1;
+        grow.minHeight = grow.minWidth = 5;
         grow.maxHeight = grow.maxWidth = 9999;
         grow.handle = c.handle;
         pipe->GrowLimits(0, grow, false);
         const Rect limits = {grow.minHeight, grow.minWidth, grow.maxHeight, grow.maxWidth};
-        EXPECT_TRUE(DEqualRect(&c.limits, &limits)) << c.id << " " << c.handle;
+        const auto text = [](const Rect& r) {
+            return std::to_string(r.top) + " " + std::to_string(r.left) + " " + std::to_string(r.bottom) + " " +
+                   std::to_string(r.right);
+        };
+        EXPECT_EQ(text(c.limits), text(limits)) << c.id << " " << c.handle;
         EXPECT_EQ(c.modifiers, grow.modifiers) << c.id << " " << c.handle;
     }
 
