@@ -24,6 +24,7 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/ObjectClipboard.h"
+#include "panel/PanelCursors.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/Images.h"
 #include "undo/Backups.h"
@@ -185,6 +186,7 @@ uint32_t StdPixMap::SelectAll() {
     return 0;
 }
 uint32_t StdPixMap::Select(const ActionRecord& record) {
+    constexpr int32_t kMayBeMovedCursor = 42, kIsMovedCursor = 43;
     const int32_t event = record.event.what;
     Part* const area = FindPart(this, kContentPart);
     if (!area || event == weAbortTrack) return 0;
@@ -205,6 +207,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
                     gFloating.under[size_t(row * kSide + column)] = bgColor;
             gFloating.isMoved = true;
             gFloating.last = at;
+            SetObjCursor(kIsMovedCursor, HeapGetWindow(heap));
         }
         oUpdate(area, 0);
         return kReplyTrackOn;
@@ -217,6 +220,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
         oUpdate(area, 0);
         return 0;
     }
+    if (!tracksOn) SetObjCursor(kMayBeMovedCursor, HeapGetWindow(heap));
     const ObjWatcher self(this);
     if (!tracksOn) SetKeyFocus(heap, this, 0, nullptr);
     if (!self) return 0;  // who had the keys has told a program, which has closed the panel

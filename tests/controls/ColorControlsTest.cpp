@@ -425,6 +425,11 @@ TEST_F(ColorControlsThreadTest, WhoEditsAPanelChoosesWhatPixmapsLookLike) {
     pixmap->InternalPopUp(record);
     ASSERT_EQ(4, MenuCountItems(menu));
     EXPECT_TRUE(MenuGetItem(MenuGetItem(menu, 2)->GetSubMenu(), 1)->IsChecked());
+    MenuDeleteAllItems(menu);
+    record.popUp.phase = kBuildMenuForRunning;
+    record.partID = kTextToolPart;
+    pixmap->InternalPopUp(record);
+    EXPECT_EQ(2, MenuCountItems(menu)) << "the font is the user's choice, too";
     DisposeMenu(menu);
 }
 
