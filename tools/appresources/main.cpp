@@ -1,7 +1,8 @@
 // Makes the application's resource file of the lists of texts, the symbols, the items of menus, what new objects of
-// panels begin with, and the dialogs:
+// panels and those of saved ones begin with, and the dialogs:
 //
-//     cd resource && appresources strings.txt qxapp.rsc symbols.txt menus.txt templates.txt dialogs/*.txt
+//     cd resource && appresources strings.txt qxapp.rsc symbols.txt menus.txt templates.txt stockobjects.xml
+//     dialogs/*.txt
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -284,14 +285,23 @@ private:
         if (kind == "group") return count && add(FourCC("DDOD"), members);
         if (kind == "decoration") return add(FourCC("Cosm"), plain + look);
         if (kind == "label")  // its text is black, empty, and in the usual font
-            return add(FourCC("Labl"),
-                       plain + BigEndian(0) + look + Short(1) + Short(1) + Short(1) + Short(1) + std::string(12, 0));
+            return add(FourCC("Labl"), plain + BigEndian(0) + look + Short(1) + Short(1) + Short(1) + Short(1) +
+                                           std::string(12, 0));
         const std::string first = bounds + BigEndian(0) + BigEndian(color) + look,
                           second = bounds + BigEndian(0) + BigEndian(other) + look;
         return kind == "switched" && add(FourCC("BCos"), BigEndian(2) + first + second);
     }
     std::map<std::pair<uint32_t, int32_t>, std::string> m_templates;
 };
+
+// Without its comments, each of which has a line of its own.
+std::string ReadStockObjects(const char* file) {
+    std::ifstream stream(file);
+    std::string line, all;
+    while (std::getline(stream, line))
+        if (!line.starts_with("<!--")) all += line + "\n";
+    return all;
+}
 
 bool ReadDialogs(char** files, Texts* dialogs) {
     for (; *files; files++) {
@@ -308,7 +318,7 @@ bool ReadDialogs(char** files, Texts* dialogs) {
 
 MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Filters& filters,
                 const Texts& dialogs, const Symbols& symbols, const MenuItems& items, const Templates& templates,
-                const char* file) {
+                const std::string& stockObjects, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -327,6 +337,8 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
     if (const MgErr err = symbols.Write(out)) return err;
     if (const MgErr err = items.Write(out)) return err;
     if (const MgErr err = templates.Write(out)) return err;
+    const auto length = static_cast<uint32_t>(stockObjects.size());
+    if (const MgErr err = out.AddFromPtr(stockObjects.data(), length, FourCC("FPHX"), 1, nullptr)) return err;
     for (const auto& [id, text] : dialogs) {
         const auto size = static_cast<uint32_t>(text.size());
         if (const MgErr err = out.AddFromPtr(text.data(), size, FourCC("DLG3"), id, nullptr)) return err;
@@ -346,8 +358,8 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 6) {
-        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS TEMPLATES [DIALOG...]\n";
+    if (argc < 7) {
+        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS TEMPLATES STOCKOBJECTS [DIALOG...]\n";
         return 2;
     }
     Lists lists;
@@ -358,10 +370,11 @@ int main(int argc, char** argv) {
     MenuItems items;
     Templates templates;
     if (!ReadTexts(argv[1], &lists, &single, &types, &filters) || !symbols.Read(argv[3]) || !items.Read(argv[4]) ||
-        !templates.Read(argv[5]) || !ReadDialogs(argv + 6, &dialogs) || GetPathManagerService()->Acquire() ||
+        !templates.Read(argv[5]) || !ReadDialogs(argv + 7, &dialogs) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, types, filters, dialogs, symbols, items, templates, argv[2]);
+    const MgErr err = WriteFile(lists, single, types, filters, dialogs, symbols, items, templates,
+                                ReadStockObjects(argv[6]), argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();
