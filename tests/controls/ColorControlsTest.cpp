@@ -302,6 +302,7 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     EXPECT_EQ(0, row(0));
     EXPECT_EQ(0xE0, row(2));
     press(vkDelete);
+    DisposeClipboardVI();
 
     ClickAt(75, 29);
     ClickAt(2, 2);
