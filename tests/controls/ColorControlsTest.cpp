@@ -20,6 +20,7 @@
 #include "panelmenus/AppMenus.h"
 #include "tdcore/TDArray.h"
 #include "undo/Transactions.h"
+#include "vi/NewVI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
