@@ -303,6 +303,7 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     EXPECT_EQ(0, row(0));
     EXPECT_EQ(0xE0, row(2));
     press(vkDelete);
+    SetClipboardKind(kNothingCopied);
     DisposeClipboardVI();
 
     ClickAt(75, 29);
