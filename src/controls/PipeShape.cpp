@@ -161,7 +161,8 @@ BigMultiCosmetic* MultiSegmentPipe::NewPipePiece(int16_t templateId, int32_t ind
 void MultiSegmentPipe::RemovePiece(BigMultiCosmetic* piece) {
     oUpdate(piece, 0);
     RemoveFromHeapSelection(heap, piece);
-    ObjListRemove(partsList, piece);
+    while (ObjListRemove(partsList, piece)) {  // a damaged panel may name it twice
+    }
     DisposeObjectTree(piece);
     RenumberPipePieces();
 }
@@ -265,10 +266,10 @@ static std::pair<int32_t, int32_t> RoomBeside(const Part& segment, std::initiali
 }
 void MultiSegmentPipe::FlipPipeSegment(BigMultiCosmetic* segment, int32_t by) {
     const int32_t order = segment->partOrder;
-    const BigMultiCosmetic *const before = PieceOf(kPipeElbowPart, order - 1), *const after =
-                                                                                   PieceOf(kPipeElbowPart, order);
-    const auto [roomBefore, roomBehind] = RoomBeside(
-        *segment, {before ? before : PieceOf(kPipeFlangePart, 0), after ? after : PieceOf(kPipeFlangePart, 1)});
+    const Part *before = PieceOf(kPipeElbowPart, order - 1), *behind = PieceOf(kPipeElbowPart, order);
+    if (!before) before = PieceOf(kPipeFlangePart, 0);
+    if (!behind) behind = PieceOf(kPipeFlangePart, 1);
+    const auto [roomBefore, roomBehind] = RoomBeside(*segment, {before, behind});
     const Axis along = DirectionOf(*segment);
     const Rect old = segment->bounds;
     Rect r = old;
@@ -327,6 +328,7 @@ void MultiSegmentPipe::RebuildPipeElbow(int32_t order) {
 // New turns.
 
 MgErr MultiSegmentPipe::AddPipeJog(BigMultiCosmetic* segment) {
+    if (!segment) return kErrBadArg;
     const auto width = int32_t(multiSegPipeWidth);
     const int32_t order = segment->partOrder;
     const Axis along = DirectionOf(*segment), across = along.Across();
