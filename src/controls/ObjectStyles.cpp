@@ -6,6 +6,7 @@
 #include "controls/Refnum.h"
 #include "controls/Slide.h"
 #include "graphs/Graph.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FindPart.h"

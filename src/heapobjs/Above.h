@@ -85,6 +85,7 @@ MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid);
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);  // what all controls offer; as InternalPopUp
 
 // What controls have in themselves.
+int32_t ObjStyleId(const BasicObject* object);  // which look of a palette it has: controls/ObjectStyles.cpp; 0: none
 int32_t PagesOfTabControl(const BasicObject* tabControl);
 int32_t ObjectsOnPage(const BasicObject* tabControl, int32_t page);
 BasicObject* ObjectOnPage(const BasicObject* tabControl, int32_t page, int32_t index);  // null for none

@@ -1,6 +1,7 @@
 #include "heapobjs/ObjNames.h"
 
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"

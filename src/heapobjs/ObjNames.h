@@ -8,8 +8,6 @@
 std::string DDOName(const BasicObject* object, bool preferCaption = false);  // of a control or its data controller
 std::string GetLabelAndCaption(const BasicObject* object);                   // "Speed [num1]"; what there is of them
 std::string GetObjTypeName(const BasicObject* object);                       // "Boolean", or by its style: "Tank"
-int32_t ObjStyleId(
-    const BasicObject* object);  // which look of a palette it has: see controls/ObjectStyles.cpp; 0: none
 
 enum ObjText : int32_t { kDescriptionText = 0, kTipStripText = 1 };
 const LStr* GetObjDescriptionString(const BasicObject* object, ObjText which);  // null for none

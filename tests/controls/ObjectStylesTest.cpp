@@ -2,6 +2,7 @@
 #include "controls/Refnum.h"
 #include "controls/Slide.h"
 #include "graphs/Graph.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/ObjNames.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDOMIdKinds.h"
