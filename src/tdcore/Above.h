@@ -41,6 +41,8 @@ MgErr GMFlatRefnumDataUnflatten(const TDImpPtr& type, void* value, QXDataReader&
 
 // The classes of refnums.
 bool RefnumServesAs(const TDOMIdImpPtr& id, const TDOMIdImpPtr& ancestor);
-bool HasFlaggedParent(const TDOMIdImpPtr& id, const TDOMIdImpPtr& parent);
+bool HasFlaggedParent(const TDOMIdImpPtr& id, const TDOMIdImpPtr& parent);  // IVI classes that serve for each other
 MgErr OMGetParentId(const TDOMIdImpPtr& id, TDOMIdImpPtr* parent);  // null for a class without
-uint32_t RefnumInheritance(const TDOMIdImpPtr& id);  // 0: all classes of the kind serve for each other; 1: related ones; 3: ancestors
+// Which classes of its kind serve for each other. 0: all, 1: related ones, 2: those of one name, 3: as 2, and descendants
+// for their ancestors.
+uint32_t RefnumInheritance(const TDOMIdImpPtr& id);

@@ -87,7 +87,7 @@ TEST_F(RsrcObjNamesTest, NamesStandForRefnumsInTextsAndSavedData) {
 }
 
 TEST_F(ConfigTest, UserDefinedRefnumsMayBeCookies) {
-    const bool yes = true;
+    const int32_t yes = 1;
     ASSERT_EQ(0, Config().Write(FourCC("Bool"), std::string("UDRefnumDataIsCookie"), &yes, true));
     const StartTypes types;
     ASSERT_EQ(0, GetRefObjListService()->Acquire());

@@ -250,7 +250,7 @@ TEST_F(QxVariantTest, OldFormsBeginWithTheirSize) {
 
 TEST_F(QxVariantTest, CompiledCodeLoadsNoClasses) {
     Holder variant, read;
-    const TDImpPtr type = GetRootUDClassInstTD();
+    const TDImpPtr type = MakeArrayTD(1, GetRootUDClassInstTD());
     ASSERT_EQ(0, QxVariantSetContents(&variant, nullptr, &type));
     const std::string saved = Saved(GetVariantTDR(), &variant);
     for (const uint32_t flags : {0u, uint32_t{QXDataReader::kUnflattenFromString}}) {
