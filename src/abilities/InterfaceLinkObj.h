@@ -88,4 +88,5 @@ private:
     std::shared_ptr<const OMClass> m_class;  // of references to its controls; null for none
 };
 XCtlInterfaceLinkObj* AsXCtlLibrary(LinkObj* object);                          // null for others, and for null
+MgErr AddXCtlObject(LinkObj& panel, const XCtlInterfaceLinkObj& library, int32_t object);  // that it is to make
 XCtlInterfaceLinkObj* FindXCtlInterfaceLinkObj(const LinkIdentity& identity);  // in memory; null for none

@@ -97,3 +97,10 @@ const LinkRefTypeRegistration gVI(kVIToXCtl, ReadVIToXCtl), gNamed(kPanelToXCtl,
     gObjects(kXCtlToInterface, ReadPanelToXCtl<kXCtlToInterface>);
 
 }  // namespace
+
+MgErr AddXCtlObject(LinkObj& panel, const XCtlInterfaceLinkObj& library, int32_t object) {
+    auto* const ref = static_cast<HeapLinkRef*>(FindHeldLinkRef(panel, library.GetIdentity(), kXCtlToInterface));
+    if (ref) return ref->AddObject(object);
+    return TryMgErr(
+        [&] { LoadNewRef(*new HeapToXCtlInterfaceRef(library.GetIdentity(), panel, {object}, kXCtlToInterface)); });
+}

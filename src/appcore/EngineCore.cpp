@@ -32,6 +32,7 @@
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
+#include "heapobjs/StockObjects.h"
 #include "hosts/HostBridge.h"
 #include "kelvast/KelvastService.h"
 #include "kvrf/KVRFService.h"
@@ -169,6 +170,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 void StopEngineCore() {
     StopSystemWaits();  // of programs, whose threads end next
     ForgetCopiedData();
+    DisposeStockObjects();
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     SetCurrentEContext(nullptr);  // the thread may go on
     CloseVIObjCache();

@@ -5,6 +5,7 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecord.h"
+#include "controls/Ring.h"
 #include "controls/TextBoxes.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/DoitPaths.h"
@@ -13,6 +14,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/ObjTrees.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
@@ -113,6 +115,8 @@ std::string StdComboBox::ValueOfItem(int32_t index, const std::vector<TextItem>&
 const LStr& StdComboBox::NameOfValue(const LStr& value) {
     static std::vector<int32_t> buffer;  // with the length first
     const std::string_view text = TextOf(value.str, value.cnt);
+    if (Part* const second = FindPart(this, kSecondTextPart); ObjIsKindOf(second, kLabelClass))
+        static_cast<Label*>(second)->ShowText(value);
     const std::vector<TextItem> items = GetComboItems();
     const auto count = int32_t(items.size());
     const int32_t first = currentItem >= 0 && currentItem < count ? currentItem : 0;
@@ -300,6 +304,37 @@ uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector
     }
     oUpdate(this, 0);
     return kReplyRedrawn | kReplyLookChanged;
+}
+
+// Behind the first one, which shows the name of an item, it has the value.
+MgErr StdComboBox::AddSecondText(bool isEditable) {
+    constexpr int16_t kTemplate = 6041;
+    constexpr uint32_t kFore = 0x100, kBack = 0x200;
+    const Label* const first = TextPart();
+    if (!first || FindPart(this, kSecondTextPart)) return kErrNone;
+    auto* const second = static_cast<Label*>(NewObject(heap, 0, kLabelClass));
+    if (!second) return kErrNoMemory;
+    const MgErr err = second->Init({}, kTemplate) ? ObjListInsert(&partsList, second, ObjList::kAtEnd) : kErrNotFound;
+    if (err) {
+        DisposeObjectTree(second);
+        return err;
+    }
+    second->owner = this;
+    second->partID = kSecondTextPart;
+    second->masterPart = kTextPart;
+    second->objFlags = kObjHidden | (isEditable ? 0 : uint32_t{kObjIndicator} | kNoTextEdit);
+    second->SetColors(kSecondTextPart, 0, first->fgColor, first->bgColor, kFore | kBack);
+    second->Size(&first->bounds, 0);
+    return kErrNone;
+}
+MgErr StdComboBox::SetNewItems(std::vector<std::string> names, const std::vector<std::string>& ownValues,
+                               uint32_t options) {
+    PropCall call;
+    SetItems(std::move(names), &ownValues, call);
+    if (call.error) return call.error;
+    const bool takesOthers = options & kItemsTakeOthers;
+    selLabFlags = takesOthers ? selLabFlags | kTakesOtherTexts : selLabFlags & ~uint32_t{kTakesOtherTexts};
+    return AddSecondText(takesOthers);
 }
 
 static constexpr PropRow kRows[] = {

@@ -26,6 +26,8 @@ public:
     void Draw(void* data, int32_t mode) override;
 
     std::vector<TextItem> GetComboItems() const;
+    // For PopulateSparseRingDDO: each value once.
+    MgErr SetNewItems(std::vector<std::string> names, const std::vector<std::string>& ownValues, uint32_t options);
 
     // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t OptionProperty(uint32_t option, PropCall& call);
@@ -43,6 +45,7 @@ private:
     Listbox* ItemList() const;  // with the names; null for a damaged one
     std::string ValueOfItem(int32_t index, const std::vector<TextItem>& items) const;
     uint32_t TakeItem(int32_t index, const std::vector<TextItem>& items);
+    MgErr AddSecondText(bool isEditable);
     uint32_t SetItems(std::vector<std::string> names, const std::vector<std::string>* ownValues, PropCall& call);
     void DropUnknownValue();
 };

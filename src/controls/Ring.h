@@ -75,5 +75,10 @@ private:
     uint32_t EditOtherValue();
 };
 
-// The items of a new ring. Of those with the same value only the first one stays.
-MgErr PopulateSparseRingDDO(StdRing* ring, CPStrHandle names, UHandle values, bool takesOthers);
+// The items of a new ring, or of a new combo box, whose values are texts (an LStrArrayHandle). Of those with the same
+// value only the first one stays. Without values each has its place, or its name.
+enum NewItemOptions : uint32_t {
+    kItemsTakeOthers = 0x1,  // the user may type values that are no item's
+    kItemsShowNumber = 0x2,  // of a ring, beside the item
+};
+MgErr PopulateSparseRingDDO(DDO* control, CPStrHandle names, UHandle values, uint32_t options);

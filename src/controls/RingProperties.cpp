@@ -7,11 +7,13 @@
 #include <string>
 #include <vector>
 
+#include "controls/ComboBox.h"
 #include "controls/DataRanges.h"
 #include "controls/NumberEditing.h"
 #include "controls/NumberProperties.h"
 #include "controls/Ring.h"
 #include "graphs/Scale.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
@@ -116,11 +118,7 @@ static uint32_t UseItems(StdRing* ring, const TextList& texts, UHandle values, P
     return ItemsHaveChanged(ring, call);
 }
 
-MgErr PopulateSparseRingDDO(StdRing* ring, CPStrHandle names, UHandle values, bool takesOthers) {
-    if (!ring->ItemText()) {
-        DbgMsg(kDPrintf) << "PopulateSparseRingDDO called on non text ring or non combo box";
-        return kErrBadArg;
-    }
+static MgErr SetNewItems(StdRing* ring, CPStrHandle names, UHandle values, uint32_t options) {
     const TDImpPtr type = SingleNumberType(ring);
     const int32_t count = names ? (*names)->cnt : 0;
     const uint32_t first = type.AlignOffset(sizeof(int32_t)), size = type.DataSize();
@@ -152,9 +150,37 @@ MgErr PopulateSparseRingDDO(StdRing* ring, CPStrHandle names, UHandle values, bo
         if (MgErr err = ring->SetRingItems(list.Get(), kept.Get())) return err;
     }
     constexpr uint32_t kOthers = StdRing::kTakesOtherValues;
-    ring->objFlags = takesOthers ? ring->objFlags | kOthers : ring->objFlags & ~kOthers;
+    ring->objFlags = options & kItemsTakeOthers ? ring->objFlags | kOthers : ring->objFlags & ~kOthers;
+    ShowHidePart(ring, kNumberTextPart, options & kItemsShowNumber);
+    ring->Size(nullptr, 0);
     ring->RefreshItems();
     return kErrNone;
+}
+static MgErr SetNewItems(StdComboBox* combo, CPStrHandle names, LStrArrayHandle values, uint32_t options) {
+    const int32_t count = names ? (*names)->cnt : 0;
+    if (values && (*values)->cnt != count) {
+        DbgMsg(kDWarn) << "number of names != number of sparse values";
+        return kErrBadArg;
+    }
+    std::vector<std::string> shown, own;
+    std::set<std::string> seen;
+    ForEachText(names, [&](int32_t i, const std::string& name) {
+        const std::string value = values ? std::string(TextOf((*values)->elt[i])) : name;
+        if (!seen.insert(value).second) return;
+        shown.push_back(name);
+        own.push_back(value);
+    });
+    return combo->SetNewItems(std::move(shown), own, options);
+}
+MgErr PopulateSparseRingDDO(DDO* control, CPStrHandle names, UHandle values, uint32_t options) {
+    if (control->IsKindOf(kComboBoxClass)) {
+        auto* const combo = static_cast<StdComboBox*>(control);
+        return SetNewItems(combo, names, reinterpret_cast<LStrArrayHandle>(values), options);
+    }
+    auto* const ring = control->IsKindOf(kRingClass) ? static_cast<StdRing*>(control) : nullptr;
+    if (ring && ring->ItemText()) return SetNewItems(ring, names, values, options);
+    DbgMsg(kDPrintf) << "PopulateSparseRingDDO called on non text ring or non combo box";
+    return kErrBadArg;
 }
 
 static bool IsProtectedEnum(const StdRing* ring) {

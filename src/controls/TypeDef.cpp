@@ -7,6 +7,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjTrees.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
@@ -19,7 +20,9 @@
 #include "linker/Above.h"
 #include "linker/HeapLinkRefs.h"
 #include "linker/VILinkObj.h"
+#include "panel/Above.h"
 #include "panes/PaneMap.h"
+#include "tdcore/TDAttributes.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/EventQueue.h"
@@ -69,6 +72,34 @@ MgErr TypeDef::CompleteCopy(BasicObject* source, int32_t mode) {
     const MgErr err = DDO::CompleteCopy(source, mode);
     if (!err && isForOtherVI) LinkCopy(*source, *this);
     return err;
+}
+BasicObject* FollowTypeDefinition(BasicObject* copy, const VirtualInstrument& definition) {
+    ObjectHeap* const heap = copy->heap;
+    auto* const made = static_cast<TypeDef*>(NewObject(heap, 0, kTypeDefClass));
+    Part* const name = FindPart(copy, kLabelPart);
+    BasicObject* const ownName = made && name ? CopyObjectTree(heap, name) : nullptr;
+    if (!made || ObjListInsert(&(made->partsList = NewObjList(heap, 0)), copy, 0)) {
+        if (made) DisposeObjectTree(made);
+        DisposeObjectTree(copy);
+        return nullptr;
+    }
+    auto* const inner = static_cast<DDO*>(copy);
+    inner->owner = made;
+    inner->partID = kTypeDefControlPart;
+    made->typeDesc = inner->typeDesc;
+    made->objFlags = TypeDef::kHasNoVI | (inner->objFlags & kObjIndicator);
+    if (ownName && !ObjListInsert(&made->partsList, ownName, 0)) {
+        ownName->owner = made;
+        ShowHidePart(inner, kLabelPart, false);
+    }
+    const TDImpPtr& type = definition.Settings().conPaneType;
+    if (definition.flags & viStrictTypeDef && type.HasTypedef()) made->stamp = type.GetTypedef()->TimeStamp();
+    made->Size(nullptr, 0);
+    LinkObj* const panel = FindHeapLinkObj(*HeapGetVI(heap), kPanelLink);
+    MgErr err = kErrNone;
+    if (panel && made->uid) FindOrAddTypeDefRef(&err, definition.Identity(), *panel, int32_t(made->uid));
+    if (err) DbgMsg(kDWarn) << "a new control has no type definition: " << err;
+    return made;
 }
 void TypeDef::SetReferencedVI(VirtualInstrument* vi) {
     definition = vi;

@@ -17,6 +17,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "help/ContextHelp.h"
+#include "help/HelpDocuments.h"
 #include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
 #include "mgcore/MGAppInterface.h"

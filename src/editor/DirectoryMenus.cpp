@@ -14,7 +14,7 @@
 #include "context/ContextService.h"
 #include "context/QXContext.h"
 #include "dialogs/FolderList.h"
-#include "help/OnlineHelp.h"
+#include "help/HelpDocuments.h"
 #include "menus/MenuItems.h"
 #include "menus/MenuManager.h"
 #include "mgcore/ConfigManager.h"

@@ -9,7 +9,7 @@
 #include "dialogs/Above.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/RecentFiles.h"
-#include "help/OnlineHelp.h"
+#include "help/HelpDocuments.h"
 #include "menus/LinePictMenus.h"
 #include "menus/MenuItems.h"
 #include "menus/MenuManager.h"

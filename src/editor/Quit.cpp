@@ -38,8 +38,6 @@ struct {
 } gNotifications;
 
 std::atomic<bool> gWasAsked{false};  // the programs have had their say: the next request doesn't ask them again
-std::atomic<bool> gEndsWithLastPanel{false}, gSomeGoWithOthers{false};
-bool gWaitsForPrograms;  // without a panel
 
 std::vector<MagicCookie> ToldInstead() {
     const std::lock_guard hold(gNotifications.mutex);
@@ -84,33 +82,6 @@ bool TellPrograms(bool keep) {
     });
 }
 
-// One whose panel shows; null for none.
-VirtualInstrument* FindShownVI(bool (*isIt)(const VirtualInstrument& vi), bool isHidden = false) {
-    for (const QXContext* const context : QXContext::All()) {
-        for (TestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();) {
-            ObjectHeap* const heap = vi->GetFPHeap();
-            const WindHandle window = heap ? HeapGetWindow(HeapGetTop(heap)) : nullptr;
-            if (window && (WGetWindowState(window) == kHiddenWindow) == isHidden && isIt(*vi)) return vi;
-        }
-    }
-    return nullptr;
-}
-
-bool GoesWithOthers(const VirtualInstrument& vi) {
-    return vi.flags3 & vi3GoesWithOthers && !HeapGetHost(vi.GetFPHeap());
-}
-bool StaysByItself(const VirtualInstrument& vi) {
-    return !(vi.flags3 & vi3GoesWithOthers) && !(vi.GetMasterVI()->flags2 & vi2PartOfApplication);
-}
-void CloseThoseLeftAlone() {
-    if (FindShownVI(StaysByItself)) return;
-    while (VirtualInstrument* const vi = FindShownVI(GoesWithOthers)) {
-        vi->flags3 &= ~vi3GoesWithOthers;  // its program may refuse
-        ObjectHeap* const heap = vi->GetFPHeap();
-        if (FPHeapHasEventHandling(heap)) RaiseEvent<PlainEventD>(EventsOfPanel(heap), kVIWillBePurgedEvent);
-        WSendCloseBox(HeapGetWindow(heap));
-    }
-}
 void StopPrograms() {
     SetAppQuitState(1);
     gWasAsked = false;
@@ -119,42 +90,7 @@ void StopPrograms() {
             if (vi->Execution().IsRunning()) vi->Execution().Abort();
 }
 
-// A program runs, or other machines may call one.
-bool IsNeeded(const QXContext& context) {
-    if (IsOpenToOtherMachines(context.GetNumber())) return true;
-    for (TestSetIterator all(context.GetNumber()); const VirtualInstrument* const vi = all.Next();)
-        if (vi->Execution().IsRunning()) return true;
-    return false;
-}
-void CheckLastProgramEnded(uint64_t, uint64_t, uint64_t, uint64_t) {
-    constexpr uint32_t kTurnMs = 200;
-    const auto again = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        gWaitsForPrograms = false;
-        CheckLastProgramEnded(0, 0, 0, 0);
-    };
-    if (gWaitsForPrograms || GetAppQuitState() || !gEndsWithLastPanel) return;
-    if (FindShownVI([](const VirtualInstrument&) { return true; })) return;  // its end is told, too
-    const std::vector<QXContext*>& all = QXContext::All();
-    if (std::any_of(all.begin(), all.end(), [](const QXContext* context) { return IsNeeded(*context); }))
-        gWaitsForPrograms = !PostUserProcAfterDelay(kTurnMs, again, 0);
-    else
-        PostQuitRequest();
-}
-void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
-    if (GetAppQuitState()) return;
-    if (gSomeGoWithOthers) CloseThoseLeftAlone();
-    if (!gEndsWithLastPanel || FindShownVI([](const VirtualInstrument&) { return true; })) return;
-    const auto runs = [](const VirtualInstrument& vi) { return StaysByItself(vi) && vi.Execution().IsRunning(); };
-    if (RunsWithoutPanel() || FindShownVI(runs, true))  // it may only hide its panel
-        return CheckLastProgramEnded(0, 0, 0, 0);
-    PostQuitRequest();
-}
-
 }  // namespace
-
-bool IsOpenToOtherMachines(uint64_t context) {
-    return ServesOtherMachines() || GetListenerPort(context);
-}
 
 void PostQuitRequest() {
     WEvent event = {};
@@ -218,26 +154,6 @@ void EndProgramsOfLostDisplay() {
     StopPrograms();
 }
 
-void NotifyWindowsChanged() {
-    if (gEndsWithLastPanel || gSomeGoWithOthers)
-        PostUserProcEvent(CheckLastWindowClosed, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
-}
-void NotifyHiddenProgramEnded() {  // the application's start may not have ended yet: it has posted its own end before
-    PostUserProcEvent(CheckLastProgramEnded, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
-}
-void SetEndsWithLastPanel(bool on) {
-    gEndsWithLastPanel = on;
-    gWaitsForPrograms = false;
-}
-void LetPanelGoWithOthers(VirtualInstrument& vi) {
-    vi.flags3 |= vi3GoesWithOthers;
-    gSomeGoWithOthers = true;
-    const auto close = [](uint64_t, uint64_t, uint64_t, uint64_t) {  // no panel has closed: the application goes on
-        if (!GetAppQuitState()) CloseThoseLeftAlone();
-    };
-    PostUserProcEvent(close, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
-}
-
 void WQuit() {
     QuitMainLoop(0);
 }
@@ -262,4 +178,104 @@ MgErr InstallQuitNotification(uint32_t occurrence, uint32_t add, uint32_t* refus
         gNotifications.told.push_back(occurrence);
         return kErrNone;
     });
+}
+
+// By itself.
+
+namespace {
+
+enum class End {
+    kByOrder,  // not by itself
+    kWithLastPanel,
+    kWithLastProgram,  // no panel shows any more: it asks again in a moment
+};
+std::atomic<End> gEnd{End::kByOrder};
+std::atomic<bool> gHasHelpers{false};  // panels that go with others
+
+enum class Panel { kShows, kIsHidden };
+VirtualInstrument* FindVI(Panel panel, bool (*isIt)(const VirtualInstrument& vi)) {  // null for none
+    for (const QXContext* const context : QXContext::All()) {
+        for (TestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();) {
+            ObjectHeap* const heap = vi->GetFPHeap();
+            const WindHandle window = heap ? HeapGetWindow(HeapGetTop(heap)) : nullptr;
+            const Panel its = window && WGetWindowState(window) == kHiddenWindow ? Panel::kIsHidden : Panel::kShows;
+            if (window && its == panel && isIt(*vi)) return vi;
+        }
+    }
+    return nullptr;
+}
+bool IsAny(const VirtualInstrument&) {
+    return true;
+}
+bool IsHelper(const VirtualInstrument& vi) {
+    return vi.flags3 & vi3GoesWithOthers && !HeapGetHost(vi.GetFPHeap());
+}
+bool StaysByItself(const VirtualInstrument& vi) {
+    return !(vi.flags3 & vi3GoesWithOthers) && !(vi.GetMasterVI()->flags2 & vi2PartOfApplication);
+}
+bool RunsByItself(const VirtualInstrument& vi) {
+    return StaysByItself(vi) && vi.Execution().IsRunning();
+}
+
+bool IsNeeded(const QXContext* context) {
+    if (IsOpenToOtherMachines(context->GetNumber())) return true;
+    for (TestSetIterator all(context->GetNumber()); const VirtualInstrument* const vi = all.Next();)
+        if (vi->Execution().IsRunning()) return true;
+    return false;
+}
+
+// An application of its own ends by itself. Whether it does is asked when a panel has closed, and when a program that
+// shows none has ended:
+//
+//     some panel shows                                   it stays
+//     a panel was closed, and no program runs that has
+//     hidden its own, or was started without one         it ends; programs that still run are told
+//     a program runs, or other machines may call one     it stays, and asks again in a moment
+//     else                                               it ends
+void EndIfUnneeded(uint64_t panelHasClosed, uint64_t, uint64_t, uint64_t) {
+    constexpr uint32_t kTurnMs = 200;
+    const auto askAgain = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        if (gEnd == End::kWithLastProgram) gEnd = End::kWithLastPanel;
+        EndIfUnneeded(false, 0, 0, 0);
+    };
+    if (gEnd == End::kByOrder || GetAppQuitState() || FindVI(Panel::kShows, IsAny)) return;
+    if (panelHasClosed && !RunsWithoutPanel() && !FindVI(Panel::kIsHidden, RunsByItself)) return PostQuitRequest();
+    if (gEnd == End::kWithLastProgram) return;  // it asks again anyway
+    if (std::ranges::none_of(QXContext::All(), IsNeeded)) return PostQuitRequest();
+    if (!PostUserProcAfterDelay(kTurnMs, askAgain, 0)) gEnd = End::kWithLastProgram;
+}
+
+void CloseHelpersLeftAlone(uint64_t, uint64_t, uint64_t, uint64_t) {
+    if (GetAppQuitState() || FindVI(Panel::kShows, StaysByItself)) return;
+    while (VirtualInstrument* const vi = FindVI(Panel::kShows, IsHelper)) {
+        vi->flags3 &= ~vi3GoesWithOthers;  // its program may refuse
+        ObjectHeap* const heap = vi->GetFPHeap();
+        if (FPHeapHasEventHandling(heap)) RaiseEvent<PlainEventD>(EventsOfPanel(heap), kVIWillBePurgedEvent);
+        WSendCloseBox(HeapGetWindow(heap));
+    }
+}
+
+void Post(UserProc function, bool panelHasClosed) {
+    PostUserProcEvent(function, panelHasClosed, 0, 0, 0, true, nullptr, LoopKind::kRoot);
+}
+
+}  // namespace
+
+void SetEndsWithLastPanel(bool on) {
+    gEnd = on ? End::kWithLastPanel : End::kByOrder;
+}
+void NotifyWindowsChanged() {
+    if (gHasHelpers) Post(CloseHelpersLeftAlone, false);
+    if (gEnd != End::kByOrder) Post(EndIfUnneeded, true);
+}
+void NotifyHiddenProgramEnded() {  // the application's start may not have ended yet: it has posted its own end before
+    Post(EndIfUnneeded, false);
+}
+void LetPanelGoWithOthers(VirtualInstrument& vi) {
+    vi.flags3 |= vi3GoesWithOthers;
+    gHasHelpers = true;
+    Post(CloseHelpersLeftAlone, false);
+}
+bool IsOpenToOtherMachines(uint64_t context) {
+    return ServesOtherMachines() || GetListenerPort(context);
 }

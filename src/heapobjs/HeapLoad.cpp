@@ -1,5 +1,6 @@
 #include "heapobjs/HeapLoad.h"
 
+#include <algorithm>
 #include <memory>
 #include <new>
 
@@ -7,8 +8,10 @@
 #include "heapobjs/HeapObjMap.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjTrees.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/Part.h"
+#include "heapobjs/StockObjects.h"
 #include "mgcore/MemoryManager.h"
 #include "saveload/LoadContext.h"
 #include "tdcore/QXData.h"
@@ -109,6 +112,17 @@ SaveLoadErr HeapLoad::LoadSavedField(BasicObject* object, const SLTag& tag, cons
     return kSLDone;
 }
 
+// Its own fields then say what is different here.
+BasicObject* HeapLoad::TakeStockObject(int32_t number, int32_t classId) {
+    BasicObject* const stock = LookupStockObject(number);
+    if (stock && ObjClassId(stock) == classId && stock->heap != heap) {
+        if (!m_copying) m_copying.emplace(heap, kTreeScratch);
+        return CopyObjectTree(heap, stock);
+    }
+    DbgMsg(kDWarn) << "Couldn't find stock object " << number;
+    return nullptr;
+}
+
 // Objects that are not used after all stay in the heap until it goes: others may point to them already.
 SaveLoadErr HeapLoad::LoadObject(BasicObject* owner, BasicObject** object) {
     const IAttributeList* attributes;
@@ -117,11 +131,12 @@ SaveLoadErr HeapLoad::LoadObject(BasicObject* owner, BasicObject** object) {
     if (SaveLoadErr err = reader.GetAttributes(&attributes)) return err == kSLNotFound ? kSLNoObject : err;
     if (attributes->FindValueTag(kClassAttribute, kHeapClassTags, &heapClass)) return kSLNoObject;
     attributes->GetInt(kUIDAttribute, &uid);
-    int32_t stock;
-    if (!attributes->GetInt(kStockObjAttribute, &stock)) DbgMsg(kDWarn) << "Couldn't find stock object " << stock;
+    int32_t stock = 0;
+    const bool isStock = !attributes->GetInt(kStockObjAttribute, &stock);
     const HeapClass* made = HeapClassById(heapClass->id);
     if (!made || !made->make || uid < 0) return kSLNoObject;
     if (owner && heapClass->id == kFrontPanelClass) return kSLNoObject;  // a panel lies in nothing
+    if (BasicObject* const copy = isStock ? TakeStockObject(stock, heapClass->id) : nullptr) *object = copy;
 
     if (*object && ObjClassId(*object) == heapClass->id) {
         if (HeapObjVector* map = uid ? ObjHeapObjMap(heap) : nullptr) {
@@ -151,25 +166,29 @@ SaveLoadErr HeapLoad::LoadObjectRef(BasicObject* holder, int32_t tag, BasicObjec
     return kSLDone;
 }
 
+// That of a stock object keeps the elements which the stream leaves out.
 SaveLoadErr HeapLoad::LoadObjectList(BasicObject* owner, ObjList** field, int32_t listClass) {
     int32_t count;
     if (SaveLoadErr err = reader.BeginArray(&count)) return err;
     ObjList* list = NewObjList(heap, count, listClass);
     if (!list) return kSLNoMemory;
+    const ObjList* const before = *field;
+    for (int32_t i = 0; before && i < std::min(count, before->count); i++) list->SetAt(i, before->At(i));
     *field = list;
     const SLTagList tags(kStructureTags);
-    for (int32_t index = 0;; index++) {
+    for (int32_t index = 0, next = 0;; index++) {
         const SLTag* tag;
         const IAttributeList* attributes = nullptr;
         if (SaveLoadErr err = reader.BeginObject(tags, &tag, &attributes)) return err;
         if (index >= count || tag->id != kArrayElementTag) return reader.EndArray();
         if (attributes) attributes->GetInt(kIndexAttribute, &index);
         if (index > count) index = count;
-        BasicObject* element = nullptr;
+        BasicObject* element = index >= next && index < count ? list->At(index) : nullptr;
+        next = std::max(next, index + 1);
         SaveLoadErr err = index < 0 || index >= count ? kSLWrongContent : LoadObjectRef(list, index, owner, &element);
         if (err == kSLNoMemory) return err;
         if ((err = err ? reader.SkipObject(*tag) : reader.EndObject(*tag))) return err;
-        if (element) list->SetAt(index, element);
+        if (index >= 0 && index < count) list->SetAt(index, element);
     }
 }
 
@@ -199,6 +218,33 @@ SaveLoadErr HeapLoad::LoadRoot(BasicObject** root) try {
     if (SaveLoadErr err = LoadObject(nullptr, root)) return err;
     if (SaveLoadErr err = reader.EndObject(*tag)) return err;
     if (!reader.AtEnd()) return kSLWrongContent;
+    m_copying.reset();
+    ResolveReferences();
+    return kSLDone;
+} catch (const std::bad_alloc&) {
+    return kSLNoMemory;
+}
+
+SaveLoadErr HeapLoad::LoadStock() try {
+    const SLTag *root, *tag;
+    int32_t count;
+    if (SaveLoadErr err = reader.BeginObjectInTable(kStructureTags, &root)) return err;
+    if (root->id != kRootObjectTag) return kSLWrongContent;
+    if (SaveLoadErr err = reader.BeginArray(&count)) return err;
+    const SLTagList tags(kStructureTags);
+    for (;;) {
+        const IAttributeList* attributes = nullptr;
+        int32_t number = 0;
+        BasicObject* object = nullptr;
+        if (SaveLoadErr err = reader.BeginObject(tags, &tag, &attributes)) return err;
+        if (tag->id != kArrayElementTag || !attributes) break;
+        if (SaveLoadErr err = attributes->GetInt(kStockSourceAttribute, &number)) return err;
+        if (SaveLoadErr err = LoadObject(nullptr, &object)) return err;
+        if (SaveLoadErr err = reader.EndObject(*tag)) return err;
+        AddStockObject(object, number);
+    }
+    if (SaveLoadErr err = reader.EndArray()) return err;
+    if (SaveLoadErr err = reader.EndObject(*root)) return err;
     ResolveReferences();
     return kSLDone;
 } catch (const std::bad_alloc&) {

@@ -1,6 +1,7 @@
 // Makes the objects of a saved panel out of its stream. What goes wrong within one field costs the rest of that
 // object's fields, and no more.
 #pragma once
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -23,6 +24,7 @@ public:
     RFReader* const resources;  // of its file, where images and texts are; or null
 
     SaveLoadErr LoadRoot(BasicObject** root);  // the whole stream
+    SaveLoadErr LoadStock();                   // the same for one of stock objects
     // The object whose element has begun, which then is to be ended. Over *object when it is of that class.
     SaveLoadErr LoadObject(BasicObject* owner, BasicObject** object);
     SaveLoadErr LoadSavedField(BasicObject* object, const SLTag& tag, const SaveField& field);
@@ -40,12 +42,14 @@ private:
         int32_t tag;  // of the field, or the index in a list
         uint32_t uid;
     };
+    BasicObject* TakeStockObject(int32_t number, int32_t classId);  // null: there is none of the class
     SaveLoadErr LoadObjectRef(BasicObject* holder, int32_t tag, BasicObject* owner, BasicObject** object);
     SaveLoadErr LoadObjectList(BasicObject* owner, ObjList** list, int32_t listClass);
     void ResolveReferences();
 
     std::vector<Pending> m_pending;
     std::unordered_map<uint32_t, BasicObject*> m_objects;  // by the UIDs in the stream
+    std::optional<AutoReserveScratch> m_copying;  // for all stock objects at once: it takes time in large heaps
 };
 
 // Loads the panel that the bytes are into the heap, whose extension gets its root. form: HeapStreamFormat.

@@ -11,8 +11,6 @@
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
-static constexpr uint32_t kTreeScratch = 25;
-
 uint32_t TypeInHeap(uint32_t type, const ObjectHeap* from, const ObjectHeap* to) {
     if (to == from || !type) return type;
     VirtualInstrument *const source = HeapGetVI(from), *const own = HeapGetVI(to);

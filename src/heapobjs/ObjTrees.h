@@ -4,7 +4,8 @@
 #include "heapobjs/BasicObject.h"
 
 // The copy hangs nowhere. What it refers to outside of the source it refers to as well, unless it is in another heap.
-// Null, and nothing is left of it, when memory runs out.
+// Null, and nothing is left of it, when memory runs out. Both heaps have their scratch reserved meanwhile.
+constexpr uint32_t kTreeScratch = 25;
 BasicObject* CopyObjectTree(ObjectHeap* to, BasicObject* source);
 // Who refers to it has let go of it. What it only refers to stays.
 void DisposeObjectTree(BasicObject* object);

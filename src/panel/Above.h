@@ -16,6 +16,10 @@ void RemovePasswords(const BasicObject* control, QXDataPtr value);  // of a copy
 uint32_t CutSelectedData(BasicObject* control);                     // reply bits; controls without selections keep all
 MgErr CopyImageToClipboard(BasicObject* object, bool besideText);   // for other programs, also the text that is there
 
+// A copy of the control in a type definition's file follows that from now on: the object that stands for it, or null,
+// and the copy has gone.
+BasicObject* FollowTypeDefinition(BasicObject* copy, const VirtualInstrument& definition);
+
 // The name of one whose value has to be within its range before the program may run, and isn't. Empty for none.
 std::string FindControlOutOfRange(const ObjectHeap* panel);
 

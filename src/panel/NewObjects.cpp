@@ -3,31 +3,48 @@
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TextRecord.h"
 #include "actions/Requests.h"
+#include "context/ContextService.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Adoption.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjTrees.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/Selection.h"
+#include "linker/LinkIdentity.h"
+#include "linker/LoadState.h"
+#include "linker/VILoad.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
+#include "panel/Above.h"
+#include "panel/PanelLoading.h"
 #include "panes/Above.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "qxrt/Windows.h"
+#include "tdcore/QualifiedName.h"
 #include "tdcore/TDImpPtr.h"
+#include "typedesc/InstrTypes.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISettings.h"
+#include "windows/MemFullNotice.h"
 
-static Point WayTo(LabelPlace place, const Rect& owner, const Rect& label) {
+static Point WayTo(LabelPlace place, const Rect& owner, const Rect& label, int32_t within) {
     const int32_t toMiddle = RectWidth(&owner) / 2 - RectWidth(&label) / 2 + owner.left - label.left;
     const int32_t toCentre = RectHeight(&owner) / 2 - RectHeight(&label) / 2 + owner.top - label.top;
-    // Those at an edge stand a pixel within it.
-    const int32_t left = owner.left - label.left + 1, right = owner.right - label.right - 1;
-    const int32_t top = owner.top - label.top + 1, bottom = owner.bottom - label.bottom - 1;
+    const int32_t left = owner.left - label.left + within, right = owner.right - label.right - within;
+    const int32_t top = owner.top - label.top + within, bottom = owner.bottom - label.bottom - within;
     const int32_t above = owner.top - label.bottom, below = owner.bottom - label.top;
     const int32_t before = owner.left - label.right, behind = owner.right - label.left;
     const int32_t ways[13][2] = {
@@ -53,9 +70,11 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
     constexpr uint32_t kLocked = 0x10;
     if (label->objFlags & kLocked || owner->IsKindOf(kPaneClass) || owner->IsKindOf(kSplitterClass)) return;
     if (place <= kLabelStays || place > kLabelLeftTop) return;
+    const bool isOnPanel = owner->heap->kind == kPanelHeap;
+    if (isOnPanel && label->partID != kLabelPart) return;
     Rect around;
     owner->GetRect(&around, 2);
-    const Point way = WayTo(place, around, label->bounds);
+    const Point way = WayTo(place, around, label->bounds, isOnPanel);  // there those at an edge stand a pixel within it
     if (!way.v && !way.h) return;
     oUpdate(label, 0);
     label->OffsetBy(way);
@@ -65,8 +84,29 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
         if (text && !isBeside)
             TSetFlags(text, (TGetFlags(text) & ~uint32_t{kAlignRight | kAlignCenter}) | AlignmentAt(place), false);
     }
-    owner->Size(nullptr, label->partID);
+    if (isOnPanel) owner->Size(nullptr, label->partID);
     oUpdate(label, 0);
+}
+void PlaceLabelByDefault(Part* label, BasicObject* owner) {
+    const bool isControl = owner->IsKindOf(kDDOClass), isIndicator = owner->objFlags & kObjIndicator;
+    static constexpr Setting kOnPanels[] = {"#421", "#576"}, kElsewhere[] = {"#422", "#577"}, kOfOthers = "#578";
+    const Setting setting = owner->heap->kind == kPanelHeap ? kOnPanels[isIndicator]
+                            : isControl                     ? kElsewhere[isIndicator]
+                                                            : kOfOthers;
+    PlaceLabel(label, owner, LabelPlace(GetSetting(setting)));
+}
+
+// The middle of a control comes to the place.
+static void FinishNew(BasicObject* object, Point place) {
+    const bool isControl = object->IsKindOf(kDDOClass);
+    if (isControl) {
+        Rect r;
+        object->GetRect(&r, 2);
+        object->OffsetBy({int16_t(place.v - (r.top + r.bottom) / 2), int16_t(place.h - (r.left + r.right) / 2)});
+        if (Part* const label = FindPart(object, kLabelPart)) PlaceLabelByDefault(label, object);
+    }
+    constexpr uint32_t kDecorationAdded = 0x80000020;
+    SetHeapDocMod(object->heap, isControl ? uint32_t{kHeapChanged} : kDecorationAdded);
 }
 
 BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId) {
@@ -83,15 +123,42 @@ BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, 
         object->DisposeAll();
         return nullptr;
     }
-    if (isControl) {
-        Rect r;
-        object->GetRect(&r, 2);
-        object->OffsetBy({int16_t(place.v - (r.top + r.bottom) / 2), int16_t(place.h - (r.left + r.right) / 2)});
-        if (Part* const label = FindPart(object, kLabelPart)) PlaceLabel(label, object, kLabelAboveLeft);
-    }
-    constexpr uint32_t kDecorationAdded = 0x80000020;
-    SetHeapDocMod(heap, isControl ? uint32_t{kHeapChanged} : kDecorationAdded);
+    FinishNew(object, place);
     return object;
+}
+
+static BasicObject* CopyControlOf(VirtualInstrument& definition, ObjectHeap* heap) {
+    if (definition.GetKind() != kControlVI || LoadPanelHeap(definition)) return nullptr;
+    const BasicObject* const root = HeapExtension(definition.GetFPHeap())->root;
+    const ObjList* const controls =
+        ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const StdCluster*>(root)->ddoList : nullptr;
+    const BasicObject* const first = controls && controls->count ? controls->At(0) : nullptr;
+    BasicObject* const control = ObjIsKindOf(first, kFPDCOClass) ? static_cast<const FPDCO*>(first)->ddo : nullptr;
+    VISettingsRecord& types = HeapGetVI(heap)->Settings();
+    if (!control || (!gTypeManager->HasInstrTypeRec(types) && gTypeManager->NewInstrTypeRec(types))) return nullptr;
+    BasicObject* const copy = CopyObjectTree(heap, control);
+    return copy && definition.flags & viAnyTypeDef ? FollowTypeDefinition(copy, definition) : copy;
+}
+BasicObject* NewPanelObjectByName(ObjectHeap* heap, Point place, const std::string& name, Path file,
+                                  int16_t templateId) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    QualifiedName qualified;
+    if (!vi || qualified.SetFromString(name)) return nullptr;
+    if (!FIsAbsPath(file)) {
+        uint8_t className[256];
+        StdStringToPStr(qualified.Last(), className);
+        return NewPanelObject(heap, place, className, templateId);
+    }
+    EmptyHeapSelection(heap);
+    MgErr err = kErrNone;
+    bool wasInMemory = false;
+    const LinkIdentity identity = LinkIdentity::Intern(qualified, ContextOfVI(vi), file);
+    VirtualInstrument* const definition = LoadVIByIdentity(identity, kLoadQuietly, &err, &wasInMemory);
+    if (!definition) return nullptr;
+    BasicObject* const copy = CopyControlOf(*definition, heap);
+    if (copy) FinishNew(copy, place);
+    if (!wasInMemory) CloseVI(*definition);  // unless the copy needs it
+    return copy;
 }
 
 static std::string FormatOfUser(bool isIndicator) {
@@ -114,18 +181,39 @@ MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type) {
 
 // Placing.
 
+static bool IsInFacade(const ObjectHeap* heap) {  // of a control that a library makes
+    const BasicObject* host = HeapGetHost(heap);
+    while (host && !host->IsKindOf(kDIderedaClass)) host = HeapGetHost(host->heap);
+    return host;
+}
+static BasicObject* Make(ObjectHeap* heap, Point where, const Placement& what) {
+    if (!what.file) return NewPanelObject(heap, where, what.className, what.templateId);
+    return NewPanelObjectByName(heap, where, PathRef(what.file).ElementName(), what.file, what.templateId);
+}
 uint32_t PlaceNewObject(Pane* pane, const ActionRecord& record) {
-    if (!gPlacement) return 0;
+    if (!gPlacement || IsInFacade(pane->heap)) return 0;
     gPlacement->placed = nullptr;
     Point where = record.where;
     pane->LocalToGlobal(&where);  // an object that comes to a pane is moved into its coordinates
-    BasicObject* const object = NewPanelObject(pane->heap, where, gPlacement->className, gPlacement->templateId);
-    if (!object || pane->AdoptAndAttach(object, ObjList::kAtEnd) != kAdopted) {
-        if (object) object->DisposeAll();
-        WBeep();
+    const ObjWatcher lives(pane);
+    BasicObject* const object = Make(pane->heap, where, *gPlacement);
+    if (!lives) return kReplyFailed;
+    const uint32_t adopted = object ? pane->AdoptAndAttach(object, ObjList::kAtEnd) : 0;
+    if (adopted != kAdopted) {
+        if (object) DisposeObjectTree(object);
+        if (MemFullPending())
+            MMShowMemFullInfo(kMemFullAdding);
+        else
+            WBeep();
         return kReplyFailed;
     }
     gPlacement->placed = object;
+    gPlacement->pane = pane;
+    if (!gPlacement->isDeferred && !gPlacement->showsLabel) {
+        if (object->IsKindOf(kGrouperClass)) ShowHidePart(object, kLabelPart, false);
+        object->Size(nullptr, 0);
+    }
+    if (Part* const label = FindPart(pane, kLabelPart)) oUpdate(label, 0);
     oUpdate(object, 0);
     return kReplyResized;
 }
@@ -146,14 +234,18 @@ static uint32_t Place(ObjectHeap* heap, Point where, Placement& placement, bool 
 }
 uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo) {
     constexpr int16_t kPastedPicture = 101;
-    Placement placement = {reinterpret_cast<ConstPStr>("\x08" "Cosmetic"), kPastedPicture};
+    Placement placement = {reinterpret_cast<ConstPStr>("\x08"
+                                                       "Cosmetic"),
+                           kPastedPicture};
     return Place(heap, where, placement, undo);
 }
 uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text, bool undo) {
     constexpr int16_t kLabelOnClipboard = 133, kFreeLabel = 136;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     const bool isClipboard = vi && vi->GetKind() == kClipboardVI;
-    Placement placement = {reinterpret_cast<ConstPStr>("\x05" "Label"), isClipboard ? kLabelOnClipboard : kFreeLabel};
+    Placement placement = {reinterpret_cast<ConstPStr>("\x05"
+                                                       "Label"),
+                           isClipboard ? kLabelOnClipboard : kFreeLabel};
     const uint32_t reply = Place(heap, where, placement, undo);
     if (reply & kReplyFailed || !placement.placed) return reply;
     auto* const label = static_cast<Label*>(placement.placed);

@@ -5,10 +5,17 @@
 #include <string_view>
 
 #include "heapobjs/Part.h"
+#include "mgcore/Path.h"
+
+class Pane;
 
 // A control or a decoration of the class, after one of the engine's templates. Nothing owns it yet. The middle of a
 // control comes to the place, and its label above it. Null when there is no such class or template.
 BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId);
+// The same by a qualified name, "library:name", whose last one is the class. With a file, which may be null, the name
+// is that of the control in it, which is copied; what comes from a type definition follows that.
+BasicObject* NewPanelObjectByName(ObjectHeap* heap, Point place, const std::string& name, Path file,
+                                  int16_t templateId);
 
 // Round its owner, clockwise from the upper left corner: above it, to the right, below, to the left.
 enum LabelPlace : int32_t {
@@ -27,6 +34,7 @@ enum LabelPlace : int32_t {
     kLabelLeftTop = 12,
 };
 void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place);
+void PlaceLabelByDefault(Part* label, BasicObject* owner);  // as the user's settings say
 
 // Of a number's text, for a value of the type. Empty: as the display has it.
 std::string DefaultFormat(const TDImpPtr& type, bool isIndicator);
@@ -36,7 +44,11 @@ MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type);
 struct Placement {
     ConstPStr className;
     int16_t templateId;
+    Path file = nullptr;            // a control file, whose control it is instead; borrowed
+    bool showsLabel = false;        // else the object's label is hidden
+    bool isDeferred = false;        // whoever asked finishes it: it only comes to the pane
     BasicObject* placed = nullptr;  // null: there was no such class, template or memory
+    Pane* pane = nullptr;           // where it lies
 };
 inline Placement* gPlacement;  // of what is being handled; null while nothing is placed
 

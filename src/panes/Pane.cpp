@@ -19,6 +19,7 @@
 #include "heapobjs/PanelState.h"
 #include "panes/Above.h"
 #include "panes/BarTracking.h"
+#include "panes/GuideLines.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
 #include "panes/PaneObjects.h"
@@ -170,6 +171,7 @@ void Pane::Draw(void*, int32_t mode) {
     {
         const ObjCoordSystemInsideScope port(this);
         if (image && !isSeenThrough) DrawImage({});
+        DrawGuideLines(this);
         const auto draw = [&](int32_t i) {
             BasicObject* object = ObjectAt(i);
             if (!object || object->IsHidden() || !ObjNeedsDraw(object)) return;
@@ -195,24 +197,29 @@ static uint32_t ScrollByWheel(const Pane* pane, bool evenWithoutBars, ActionReco
     record.scroll = {-record.scroll.vertical * kPixelsPerStep, record.scroll.horizontal * kPixelsPerStep};
     return kScrollAction;
 }
+void Pane::LeadToPart(Part* part, DoitStep at, ActionRecord& record) {
+    *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, part)};
+    InitDoitRec(at.Next(), part, FourCC("COSM"), kObjectItself, 0);
+    record.partID = part->partID;
+}
+uint32_t Pane::TrackPart(Part* part, const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    LeadToPart(part, at, record);
+    record.track = {heap, part, tool.where, 0};
+    return kTrackAction;
+}
 uint32_t Pane::MouseOnBar(bool vertical, const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     Part* const bar = Bar(vertical);
+    if (tool.kind == kPressTool) return TrackPart(bar, tool, at, record);
     if (tool.kind == kWheelTool) {
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         if (!vertical) TurnWheelSideways(record);
         return ScrollByWheel(this, true, record);
     }
-    *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, bar)};
-    InitDoitRec(at.Next(), bar, FourCC("COSM"), kObjectItself, 0);
-    record.partID = bar->partID;
-    if (tool.kind & 1) {
-        record.cursor = -1;
-        record.rect = bar->bounds;
-        return kIdleAction;
-    }
-    if (tool.kind != kPressTool) return kSwallowedAction;
-    record.track = {heap, bar, tool.where, 0};
-    return kTrackAction;
+    LeadToPart(bar, at, record);
+    if (!(tool.kind & 1)) return kSwallowedAction;
+    record.cursor = -1;
+    record.rect = bar->bounds;
+    return kIdleAction;
 }
 
 // The frontmost object that wants it gets the event, with the place as it has it.
@@ -239,7 +246,12 @@ uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) 
         }
     }
     record = before;
+    if (tool.kind == kScrollTool) {
+        const bool scrolls = PaneBarThickness(this, false) || PaneBarThickness(this, true);
+        return scrolls && Content() ? TrackPart(Content(), tool, at, record) : uint32_t{kSwallowedAction};
+    }
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    if (tool.kind == kPopUpTool && HeapTakesAllInput(heap) && IsPanelPane(this)) return kPopUpAction;
     return tool.kind == kWheelTool ? ScrollByWheel(this, false, record) : 0;
 }
 
@@ -254,6 +266,8 @@ uint32_t Pane::DoitItself(uint32_t action, ActionRecord& record) {
         }
         case kPlaceAction:
             return PlaceNewObject(this, record);
+        case kPopUpAction:
+            return oInternalPopUp(this, record);
         case kPropertyAction:
             return record.property ? Property(*record.property) : 0;
         case kMethodAction:
@@ -268,18 +282,25 @@ uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
     if (at->part == kObjectItself && at->object == this) return DoitItself(action, record);
     if (at->part != kElementOfList) {
-        const BasicObject* const part = at.Peek() ? at.Peek()->object : nullptr;
-        const bool isBar = action == kTrackAction && part && (part == Bar(false) || part == Bar(true));
+        const BasicObject* const part = action == kTrackAction && at.Peek() ? at.Peek()->object : nullptr;
+        if (part && part == Content()) return DragPaneContent(this, record);
+        const bool isBar = part && (part == Bar(false) || part == Bar(true));
         return isBar ? TrackPaneScrollbar(this, part == Bar(true), record) : Grouper::Doit(at, action, record);
     }
     BasicObject* const object = ObjectAt(int32_t(at->index));
     const DoitStep next = at.Peek();
     if (!object || !next || next->object != object) return 0;
     const ObjWatcher pane(this);
+    Rect guided = {}, now = {};
+    const bool wasGuided = GetGuidedRect(this, &guided);
     ConvertArgsFromParent(this, nullptr, action, record);
     const uint32_t reply = object->Doit(next, action, record);
     if (!pane) return reply;
     ConvertArgsToParent(this, nullptr, action, record);
+    if (wasGuided && (!GetGuidedRect(this, &now) || !DEqualRect(&guided, &now))) {
+        InvalGrowObjLines(this, &guided);
+        InvalGrowObjLines(this);
+    }
     if (reply & (kReplyResized | kReplyNewPageBounds)) {
         paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
         if (HeapGetWindow(heap)) GetPaneDocBounds(this);  // for the bars: what has moved may be out of sight
@@ -314,6 +335,10 @@ uint32_t Pane::Message(int32_t code, ObjMessage& message) {
     if (code == kResetSizesMessage) reply |= UpdateSystemScrollbarSize();
     if (reply & (kReplyResized | kReplyNewPageBounds)) paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
     return reply;
+}
+
+uint32_t Pane::InternalPopUp(ActionRecord& record) {
+    return PanePopUp(this, record);
 }
 
 void Pane::VisitPanes(PaneHierarchyWalker& walker) {

@@ -8,6 +8,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjectProperties.h"
+#include "panes/GuideLines.h"
 #include "panes/Pane.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
@@ -47,7 +48,9 @@ static uint32_t SetScaling(Pane* pane, MethodCall& call) {
     pane->paneFlags =
         (pane->paneFlags & ~uint32_t{Pane::kScalesObjects}) | (mode == kAllScale ? uint32_t{Pane::kScalesObjects} : 0);
     if (pane->growObj == follows) return 0;
+    InvalGrowObjLines(pane);
     pane->growObj = follows;
+    InvalGrowObjLines(pane);
     UpdatePanelWindowLimits(pane->heap);
     SetHeapDocMod(pane->heap, kLooksChanged);
     return 0;

@@ -28,6 +28,8 @@
 #include "qxrt/Time.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
 #include "windows/Scrolling.h"
 #include "windows/Windows.h"
 
@@ -193,4 +195,23 @@ uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record) {
         if (code > 0) pane->paneFlags |= Pane::kDocBoundsAreOld;
     }
     return kReplyTrackOn;
+}
+
+// What shows follows the mouse, where the user could scroll as well.
+uint32_t DragPaneContent(Pane* pane, const ActionRecord& record) {
+    static Point last;
+    const WEvent& event = record.event;
+    if (event.what == weAbortTrack || (event.what == weKey && event.input.virtualKey == vkEscape)) return kReplyFailed;
+    const Point before = std::exchange(last, record.where);
+    if (event.what == weMouseDown) return kReplyTrackOn;
+    const Rect content = pane->ContentRect();
+    if (event.what != weKey && DPtInRect(PackPoint(last), &content)) {
+        const int32_t down = PaneBarThickness(pane, true) ? before.v - last.v : 0,
+                      right = PaneBarThickness(pane, false) ? before.h - last.h : 0;
+        const ObjWatcher self(pane);
+        if (down || right) ScrollPane(pane, down, right);
+        if (!self) return 0;
+        pane->paneFlags |= Pane::kDocBoundsAreOld;
+    }
+    return event.what == weMouseUp ? 0 : uint32_t{kReplyTrackOn};
 }

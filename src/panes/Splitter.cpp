@@ -8,8 +8,10 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "panes/Above.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
@@ -243,6 +245,7 @@ uint32_t Splitter::MouseOnBar(const ToolRecord& tool, DoitStep at, ActionRecord&
         record.cursor = isLocked ? 0 : IsVertical() ? kMovesAside : kMovesUpAndDown;
         return kIdleAction;
     }
+    if (tool.kind == kPopUpTool && HeapTakesAllInput(heap)) return kPopUpAction;
     if (tool.kind != kPressTool || isLocked) return kSwallowedAction;
     record.track = {heap, this, tool.where, 0};
     return kTrackAction;
@@ -252,6 +255,8 @@ uint32_t Splitter::DoitItself(uint32_t action, ActionRecord& record) {
     switch (action) {
         case kTrackAction:
             return DragSplitter(this, record);
+        case kPopUpAction:
+            return oInternalPopUp(this, record);
         case kPropertyAction:
             return record.property ? Property(*record.property) : 0;
         case kMethodAction:
@@ -259,6 +264,9 @@ uint32_t Splitter::DoitItself(uint32_t action, ActionRecord& record) {
         default:
             return 0;
     }
+}
+uint32_t Splitter::InternalPopUp(ActionRecord& record) {
+    return SplitterPopUp(this, record);
 }
 uint32_t Splitter::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at || (at->object && at->object != this) || at->kind != FourCC("DDO ")) {

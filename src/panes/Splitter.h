@@ -21,6 +21,7 @@ public:
     bool IsVertical() const { return splitterFlags & kIsVertical; }
     BasicObject* Child(Side side) const;  // null without one
     Rect BarRect() const;
+    uint32_t LayOut(const Rect& whole, const Rect& bar);
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
@@ -38,6 +39,8 @@ public:
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t ReleaseChild(BasicObject* child, uint32_t mode) override;
     uint32_t Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;  // with two empty panes
 
 private:
     template <class Function>
@@ -46,7 +49,6 @@ private:
             if (BasicObject* const child = Child(side)) function(child, side);
         }
     }
-    uint32_t LayOut(const Rect& whole, const Rect& bar);
     uint32_t MouseOnBar(const ToolRecord& tool, DoitStep at, ActionRecord& record);
     uint32_t DoitItself(uint32_t action, ActionRecord& record);
     uint32_t TraverseContent(ObjTraversal& walk);
@@ -58,3 +60,10 @@ uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record);  // kTrac
 uint32_t SetSplitterSizing(Splitter* splitter, uint32_t sizing);
 uint32_t SetSplitterLocked(Splitter* splitter, bool locked);
 void UpdateSplitterRatio(Splitter* splitter);
+int32_t GetSplitterStyle(const Splitter* splitter);  // of the looks that its bar brings; -1: it has but one
+uint32_t SetSplitterStyle(Splitter* splitter, int32_t style);
+
+// Panes become one: the first, with its look, on which all objects stay where they are in the window. kReplyFailed: it
+// can't be.
+uint32_t RemoveSplitter(Splitter* splitter);   // all that it divides
+uint32_t JoinPanesBeside(Splitter* splitter);  // only what lies along the bar

@@ -9,6 +9,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -85,6 +86,34 @@ uint32_t SetSplitterLocked(Splitter* splitter, bool locked) {
         glyph->objFlags = locked ? glyph->objFlags | kGlyphIsLocked : glyph->objFlags & ~kGlyphIsLocked;
     SetHeapDocMod(splitter->heap, kLooksChanged);
     return kReplyLookChanged;
+}
+
+// Looks. The bar has one of its own for each, as wide as that needs.
+int32_t GetSplitterStyle(const Splitter* splitter) {
+    const Part* const bar = FindPart(splitter, kSplitterBarPart);
+    return ObjIsKindOf(bar, kBigMultiCosmeticClass) ? static_cast<const BigMultiCosmetic*>(bar)->index : -1;
+}
+uint32_t SetSplitterStyle(Splitter* splitter, int32_t style) {
+    const int32_t now = GetSplitterStyle(splitter);
+    if (now < 0) return kReplyFailed;
+    if (style == now) return 0;
+    oUpdate(splitter, 0);
+    Part* const bar = FindPart(splitter, kSplitterBarPart);
+    const auto index = uint16_t(style);
+    bar->DisplayVal(nullptr, &index, 0);
+    Rect place = splitter->bounds;
+    if (splitter->IsVertical()) {
+        place.left = bar->bounds.left;
+        place.right = bar->bounds.right;
+    } else {
+        place.top = bar->bounds.top;
+        place.bottom = bar->bounds.bottom;
+    }
+    const uint32_t reply = splitter->LayOut(splitter->bounds, place);
+    oUpdate(splitter, 0);
+    UpdatePanelWindowLimits(splitter->heap);
+    SetHeapDocMod(splitter->heap, kLooksChanged);
+    return reply | kReplyLookChanged;
 }
 
 // Dragging. Only an outline follows the mouse; the panes get their sizes at the end.
@@ -230,4 +259,22 @@ uint32_t Splitter::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicO
     child->owner = this;
     UpdateSplitterRatio(this);
     return kAdopted;
+}
+
+// Its areas have no copies of their own: what lies there belongs to its panel.
+MgErr Splitter::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    MgErr err = Grouper::CopyToHeap(to, offset, flags);
+    auto* const copy = static_cast<Splitter*>(ObjGetScratch(this));
+    if (!copy) return err ? err : MgErr{kErrNoMemory};
+    copy->topOrLeft = copy->botOrRight = nullptr;
+    for (const Side side : {kBotOrRight, kTopOrLeft}) {
+        PaneHWGetTopLeftPane model;
+        if (BasicObject* const child = err ? nullptr : Child(side)) child->VisitPanes(model);
+        if (!model.found || (err = model.found->CopyEmptyToHeap(to, offset, flags))) continue;
+        BasicObject* const pane = ObjGetScratch(model.found);
+        pane->owner = copy;
+        (side == kTopOrLeft ? copy->topOrLeft : copy->botOrRight) = pane;
+    }
+    return err;
 }

@@ -189,7 +189,7 @@ public:
     void ChangeVIServerRefCount(int32_t change);  // RemoveVIServerRef closes it with the last one
     void ForgetVIServerRefs(int32_t count);       // of an item that goes: the project closes later
     void CloseIfIdle();
-    void CloseIfIdleLater() const;  // once the UI thread is idle
+    MgErr CloseIfIdleLater() const;  // at the next turn of the UI thread
     bool IsUnheld() const;
     bool MayClose() const;
     bool IsReleasedOrQuitting() const;
@@ -197,7 +197,7 @@ public:
     static bool IsLinkObjProjectClosing(const LinkObj& object);  // what is in memory goes with its project
     struct CloseOptions {
         bool interactive = false, unlink = false, final = false, keepReferences = false, eventDone = false,
-             onlyIfIdle = false;
+             onlyIfIdle = false, programsKnow = false;
     };
     MgErr Close(const CloseOptions& options);  // 0: closed, or it will be; 1: not now. The project may have gone
 
@@ -222,9 +222,8 @@ private:
     MgErr InitializeEmpty();
     void TraceCloseProject() const;
     void TellPrograms();
-    void StayOpen();  // though somebody has closed it, and its programs haven't answered yet
-    void DoInternalClose(const CloseOptions& options);
-    static void ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final);
+    void StayOpen();      // though somebody has closed it, and its programs haven't answered yet
+    void ClosePending();  // now, unless somebody works on it
     void FlushLibraryItemUpdates();
     void ReleaseContexts();
     void TellRemoval(CProjectItem& item);  // to the framework, of it and what is below it
@@ -255,10 +254,8 @@ private:
     std::shared_ptr<MachineAliasFile> m_aliases;  // also of who asks for names in its contexts
     std::unique_ptr<ProjectLocalSettings> m_localSettings;
     int32_t m_workers = 0;
-    bool m_closesAfterWork = false;
-    bool m_programsKnow = false;  // that it closes
-    bool m_isToClose = false;     // whoever holds it; until somebody opens it again
-    std::unique_ptr<CloseOptions> m_postponedClose;
+    bool m_isAsked = false;                        // whether it may close; until somebody opens it again
+    std::unique_ptr<CloseOptions> m_pendingClose;  // null when it stays
     struct ItemContext {
         QXGuidType target;  // null: the project's own
         uint64_t context;   // with a reference

@@ -1,8 +1,16 @@
-// When a project closes: nobody makes it any more, no program refers to it, and it isn't the default one.
+// When a project closes, and how.
+//
+//     CloseIfIdle      nobody makes it any more, no program refers to it, and it isn't the default one
+//     Close            somebody closes it; the user and the programs may refuse
+//       |
+//     m_pendingClose   waits until whoever works on the project has done so, and a program that closes it has gone on.
+//       |              Opened again meanwhile, the project stays
+//     ClosePending     tells the programs; those that handle the end of their application are at work on it, too
+//       |
+//     it is removed, with all that is in its own contexts
 #include <algorithm>
 #include <cstring>
 #include <memory>
-#include <utility>
 
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
@@ -86,34 +94,27 @@ int32_t CProject::EndWork() {
         DbgMsg(kDWarnInternal) << "Invalid count";
         return 0;
     }
-    if (!--m_workers && std::exchange(m_closesAfterWork, false)) CloseIfIdleLater();
+    if (!--m_workers) CloseIfIdleLater();
     return m_workers;
 }
 
 void CProject::CloseIfIdle() {
-    if (m_isRemoving || TestProjectFlags(kProjectCloses)) return;
-    if (m_workers > 0) {
-        m_closesAfterWork = true;
-        return;
-    }
-    const std::unique_ptr<CloseOptions> postponed = std::move(m_postponedClose);
-    if (postponed && (!postponed->onlyIfIdle || MayClose())) return DoInternalClose(*postponed);
-    if (!MayClose()) {
-        m_programsKnow = false;
-        return;
-    }
+    if (m_isRemoving || TestProjectFlags(kProjectCloses) || m_workers > 0 || m_pendingClose || !MayClose()) return;
     if (!m_linkObj) return RemoveProject();
     CloseOptions options;
     options.unlink = options.onlyIfIdle = true;
     Close(options);
 }
-void CProject::CloseIfIdleLater() const {
-    const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<QXGuidType> id(reinterpret_cast<QXGuidType*>(address));
-        if (CProject* const project = FindOpenProject(*id)) project->CloseIfIdle();
+MgErr CProject::CloseIfIdleLater() const {
+    const auto close = [](uint64_t low, uint64_t high, uint64_t, uint64_t) {
+        const uint64_t both[] = {low, high};
+        QXGuidType id;
+        memcpy(&id, both, sizeof id);
+        if (CProject* const project = FindOpenProject(id)) project->ClosePending();
     };
-    auto* const id = new QXGuidType(m_guid);
-    if (PostUserProcEvent(close, reinterpret_cast<uintptr_t>(id), 0, 0, 0)) delete id;
+    uint64_t id[2];
+    memcpy(id, &m_guid, sizeof id);
+    return PostUserProcEvent(close, id[0], id[1], 0, 0, true);
 }
 
 // Closing.
@@ -202,14 +203,14 @@ bool UserLetsGo(const CProject& project) {
 
 MgErr CProject::Close(const CloseOptions& options) {
     const ProjectBusyScope busy;
-    if (!m_linkObj || (options.eventDone && !m_isToClose)) return kErrNone;
-    if (!options.onlyIfIdle) m_isToClose = true;
+    if (!m_linkObj || (options.eventDone && !m_isAsked)) return kErrNone;
     const bool standsAlone = TestProjectFlags(kProjectStandsAlone);
     if (options.interactive && !options.unlink && standsAlone) {
         const std::shared_ptr<CProjectItem*> life = m_life;
         std::vector<QXContext*> contexts;
         GetAllContextsForProject(&contexts);
         if (IsRunning(contexts)) {
+            m_isAsked = true;
             if (!options.eventDone && AskPrograms(*this, options)) return kErrBadArg;
             if (!m_isDefault && !UserLetsGo(*this)) return kErrBadArg;
             if (!*life) return kErrNone;
@@ -217,35 +218,21 @@ MgErr CProject::Close(const CloseOptions& options) {
         if (!m_isDefault) TellContextsOfClosing(*this);
         if (!*life) return kErrNone;
     }
-    if (!options.interactive && !options.keepReferences && options.unlink && standsAlone) {
-        uint64_t id[2];
-        memcpy(id, &m_guid, sizeof id);
-        if (!PostUserProcEvent(ClosePendingProject, id[0], id[1], options.onlyIfIdle, options.final)) return kErrNone;
-        // Nobody runs events any more.
-    }
+    const bool programsKnow = m_pendingClose && m_pendingClose->programsKnow;
+    m_pendingClose = std::make_unique<CloseOptions>(options);
+    m_pendingClose->programsKnow = programsKnow;
+    const bool callerGoesOn = !options.interactive && !options.keepReferences && options.unlink && standsAlone;
+    if (callerGoesOn && !CloseIfIdleLater()) return kErrNone;  // else nobody runs events any more
     const AutoPath file(m_path);
     const std::string name = GetProjectName();
-    DoInternalClose(options);
+    ClosePending();
     if (options.interactive) TellProgramsOfClosing(file, name);
     return kErrNone;
 }
 
-// Somebody may have taken it again meanwhile.
-void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final) {
-    const uint64_t both[] = {low, high};
-    QXGuidType id;
-    memcpy(&id, both, sizeof id);
-    CProject* const project = FindOpenProject(id);
-    CloseOptions options;
-    options.unlink = true;
-    options.final = final;
-    options.onlyIfIdle = onlyIfIdle;
-    if (project && (onlyIfIdle ? project->MayClose() : project->m_isToClose)) project->DoInternalClose(options);
-}
-
 void CProject::StayOpen() {
-    m_isToClose = m_programsKnow = false;
-    m_postponedClose.reset();
+    m_isAsked = false;
+    m_pendingClose.reset();
 }
 
 void CProject::TraceCloseProject() const {
@@ -277,13 +264,14 @@ void CProject::TellPrograms() {
 }
 
 // All that is in its own contexts closes with it. Programs that don't end keep theirs.
-void CProject::DoInternalClose(const CloseOptions& options) {
-    if (m_workers <= 0 && !std::exchange(m_programsKnow, true)) TellPrograms();
-    if (m_workers > 0) {
-        m_closesAfterWork = true;
-        m_postponedClose = std::make_unique<CloseOptions>(options);
-        return;
-    }
+void CProject::ClosePending() {
+    if (m_isRemoving || TestProjectFlags(kProjectCloses) || m_workers > 0) return;  // whoever ends his work asks again
+    if (!m_pendingClose) return CloseIfIdle();
+    const CloseOptions options = *m_pendingClose;
+    if (options.onlyIfIdle && !MayClose()) return m_pendingClose.reset();
+    m_pendingClose->programsKnow = true;
+    if (!options.programsKnow) TellPrograms();
+    if (m_workers > 0) return;
     TraceCloseProject();
     const std::shared_ptr<CProjectItem*> life = m_life;
     SetProjectFlags(kProjectKeepsReferences, options.keepReferences);

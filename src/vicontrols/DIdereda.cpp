@@ -6,9 +6,11 @@
 #include <utility>
 #include <vector>
 
+#include "QXManager/Colors.h"
 #include "abilities/AbilityTypes.h"
 #include "abilities/Above.h"
 #include "actions/Requests.h"
+#include "controls/ComponentContainer.h"
 #include "events/Above.h"
 #include "events/PanelEvents.h"
 #include "events/WaitingEvents.h"
@@ -20,7 +22,10 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
@@ -28,6 +33,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
 #include "qxrt/Controls.h"
 #include "qxrt/References.h"
@@ -134,6 +140,14 @@ MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size) {
 void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
     if (ObjClassId(&object) == kDIderedaClass) static_cast<DIdereda&>(object).SetLibrary(library);
 }
+static void ShowFacadesSoon(ObjectHeap* heap) {  // not within a load
+    if (!HeapGetWindow(heap)) return;
+    const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
+        if (IsValidObjHeap(its) && HeapGetWindow(its)) ShowFacades(its);
+    };
+    PostUserProcEvent(show, reinterpret_cast<uintptr_t>(heap), 0, 0, 0);
+}
 void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     if (instance && library == &instance->library) return;
     const ObjWatcher self(this);
@@ -142,13 +156,22 @@ void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     oUpdate(this, 0);
     EndInstance(std::exchange(instance, nullptr));
     if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
-    if (!instance || !HeapGetWindow(heap)) return;
-    // Not within a load.
-    const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
-        if (IsValidObjHeap(its) && HeapGetWindow(its)) ShowFacades(its);
-    };
-    PostUserProcEvent(show, reinterpret_cast<uintptr_t>(heap), 0, 0, 0);
+    if (instance) ShowFacadesSoon(heap);
+}
+// What the library has for its state may be of another type now.
+void DIdereda::ReloadFacade() {
+    if (!instance) return;
+    XCtlInterfaceLinkObj& library = instance->library;
+    TDImpPtr type;
+    if (library.GetAbilityVIType(kXCtlState, &type) || type.Compare(instance->state.type)) {
+        SetLibrary(nullptr);
+        return SetLibrary(&library);
+    }
+    const ObjWatcher self(this);
+    LetGo();
+    if (!self) return;
+    oUpdate(this, 0);
+    ShowFacadesSoon(heap);
 }
 
 // A facade with a control of its own library would hold panels without end.
@@ -158,8 +181,17 @@ bool DIdereda::IsWithinItsOwn() const {
         if (isOf(HeapGetVI(at->heap))) return true;
     return false;
 }
+bool DIdereda::HasNoFacade() const {
+    return !instance || instance->library.IsBroken() || IsWithinItsOwn();
+}
+void DIdereda::Draw(void* data, int32_t mode) {
+    constexpr int32_t kTexts = 15002, kNotLoaded = 16;
+    StdSubPanel::Draw(data, mode);
+    const bool isSeen = !ObjIsHidden(this, true) || gPanelState.drawEverything;
+    if (isSeen && HasNoFacade()) DrawPlaceholder(ContentRect(), GetAppIndString(kTexts, kNotLoaded), kCanvasColor);
+}
 void DIdereda::ShowFacade() {
-    if (!instance || SubPanelGetVI(this) || instance->library.IsBroken() || IsWithinItsOwn()) return;
+    if (SubPanelGetVI(this) || HasNoFacade()) return;
     if (FindOwningRefNum(this)) return;  // it only says there what the references are to
     VirtualInstrument* const facade = instance->library.GetAbilityVI(kXCtlFacade);
     if (!facade) return;

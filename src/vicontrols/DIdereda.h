@@ -40,10 +40,15 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t SetRunMode(int32_t mode) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
+    void Draw(void* data, int32_t mode) override;
     uint32_t Property(PropCall& call) override;  // its class is named by its library
 
+    // A new one: its middle comes to the place, and it has no owner yet. 1: the library lacks what it takes.
+    MgErr InitFromClass(const XCtlInterfaceLinkObj& library, Point place);
     void SetLibrary(XCtlInterfaceLinkObj* library);  // null: it goes
     void ShowFacade();                               // once its panel is open
+    void ReloadFacade();                             // soon, as the library has it now
     void TellFacade(uint32_t changes);               // soon; 0 when only events wait for it
     void Initialise();                               // its state, once; runs a VI
     bool Schedule();                                 // what waits for the library's VIs has its turn soon
@@ -56,6 +61,7 @@ public:
                      AsyncRef** pending, std::string* errorText);
 
 private:
+    bool HasNoFacade() const;
     bool IsWithinItsOwn() const;
     void TellSize(Rect before);
     uint32_t TakeAnswer();

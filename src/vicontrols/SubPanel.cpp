@@ -1,12 +1,15 @@
 #include "vicontrols/SubPanel.h"
 
+#include "QXManager/Alerts.h"
 #include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
 #include "actions/Tracking.h"
+#include "dialogs/FileDialog.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/CoordSystems.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/DragRecord.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapObjSaveTable.h"
@@ -21,11 +24,14 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/TrackedObject.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneSizing.h"
@@ -341,14 +347,78 @@ uint32_t StdSubPanel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return reply & kForPanel;
 }
 
+uint32_t StdSubPanel::ToggleFlag(uint32_t flag) {
+    subPanelFlags ^= flag;
+    SetHeapDocMod(heap, kLooksChanged);
+    oUpdate(this, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+
+// Its menu, where its panel is edited.
+
+uint32_t StdSubPanel::ChooseVI() {
+    constexpr int32_t kTexts = 19011, kPrompt = 1;
+    const ObjWatcher self(this);
+    FileDialogRequest dialog;
+    dialog.prompt = GetAppIndString(kTexts, kPrompt);
+    dialog.filters = kNewVIFilters;
+    PathRef chosen;
+    const Held<AppRefCore> application = ResolveQXAppRef(QXContextGetThisAppRefnum(ContextOfVI(HeapGetVI(heap))));
+    if (!application || FileDialogSinglePath(dialog, &chosen) || !self) return 0;
+    OpenRequest request;
+    request.open = kOpenTrusted | kOpenShowDialogs;
+    MgErr err = application->OpenVIRefByPath(AutoPath(chosen), request);
+    if (!err && self) err = Insert(*request.ref->TargetVI());
+    if (request.ref) VIRefRelease(request.ref->refnum);
+    if (err) ErrDialog(err, &chosen);
+    return err ? 0 : uint32_t{kReplyLookChanged};
+}
+uint32_t StdSubPanel::InternalPopUp(ActionRecord& record) {
+    constexpr int32_t kInsertItem = 539, kRemoveItem = 540, kVIItem = 541, kFrameItem = 542, kTransparentItem = 543,
+                      kOwnMenuItem = 581, kVisibleItemsItem = 191;
+    record.popUp.section++;
+    if (!HeapTakesAllInput(heap)) return 0;
+    if (BuildsShortcutMenu(record)) {
+        BaseMenu*& menu = record.popUp.menus[0];
+        AddShortcutSeparator(record);
+        {
+            const int32_t position = AddShortcutItem(record, kVisibleItemsItem);
+            const PanelStateScope parts(menu, MakeObjHMenu(menu, position, kVisibleItemsMenu));
+            AddShortcutItem(record, kFrameItem, true, !PartIsHidden(this, kFramePart));
+        }
+        {
+            const int32_t position = AddShortcutItem(record, kVIItem);
+            const PanelStateScope its(menu, MakeObjHMenu(menu, position, kObjectMenu));
+            AddShortcutItem(record, kInsertItem);
+            AddShortcutItem(record, kRemoveItem, viRefnum);
+        }
+        AddShortcutItem(record, kTransparentItem, true, subPanelFlags & kTransparent);
+        AddShortcutItem(record, kOwnMenuItem, true, subPanelFlags & kHasOwnMenu);
+        return 0;
+    }
+    switch (ChosenShortcutItem(record)) {
+        case kInsertItem:
+            return ChooseVI();
+        case kRemoveItem:
+            Remove();
+            return kReplyRedrawn;
+        case kFrameItem:
+            if (ShowHidePart(this, kFramePart, PartIsHidden(this, kFramePart))) SetHeapDocMod(heap, kPartRestyled);
+            return kReplyLookChanged;
+        case kTransparentItem:
+            return ToggleFlag(kTransparent);
+        case kOwnMenuItem:
+            return ToggleFlag(kHasOwnMenu);
+        default:
+            return 0;
+    }
+}
+
 // What programs ask for.
 
 uint32_t StdSubPanel::FlagProperty(uint32_t flag, PropCall& call) {
     if (call.IsRead()) return call.Give((subPanelFlags & flag) != 0);
-    if (call.TakeBool() == ((subPanelFlags & flag) != 0)) return 0;
-    subPanelFlags ^= flag;
-    oUpdate(this, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return call.TakeBool() == ((subPanelFlags & flag) != 0) ? 0 : ToggleFlag(flag);
 }
 static uint32_t No(StdSubPanel*, PropCall& call) {  // whatever is written
     return call.IsRead() ? call.Give(false) : 0;

@@ -37,6 +37,7 @@ public:
     void PointToParentCoords(Point* point) override;
     void ParentPointToObjCoords(Point* point) override;
     VirtualInstrument* GetReferencedVI() override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
 
     // In place of the one that is there. 1042: its panel is around this one; 1144: it is open in a window; 1145:
     // another subpanel shows it; 1147, 1632: it has none that could be shown.
@@ -56,6 +57,8 @@ protected:
     void LetGo();
 
 private:
+    uint32_t ToggleFlag(uint32_t flag);
+    uint32_t ChooseVI();
     void HideBars();
     void FitPanel();
 };

@@ -4,9 +4,12 @@
 
 #include <array>
 
+#include "AppTexts.h"
 #include "actions/DragMouse.h"
+#include "controls/Ring.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
@@ -100,6 +103,35 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
     Key(XK_KP_Enter);
     EXPECT_EQ("redx", TextIn(combo));
     EXPECT_EQ(-1, combo->currentItem);
+}
+
+TEST_F(ComboBoxThreadTest, NewItemsHaveEachValueOnce) {
+    TestApp app;
+    const AppTexts texts;  // with the template of the text that has the value
+    auto* const list = AddPart<Listbox>(combo, kListboxControlClass, kItemListPart, {30, 10, 80, 110});
+    list->objFlags |= kObjHidden;
+    EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), GetInt32TDR(), &list->typeDesc));
+    AutoDSHandle<CPStrHandle> names;
+    ASSERT_EQ(0, CPStrSetEmptyCount(names.Var(), 0));
+    for (const char* name : {"\3one", "\3two", "\3uno"})
+        ASSERT_EQ(0, CPStrInsert(names.Get(), reinterpret_cast<ConstPStr>(name), (*names.Get())->cnt));
+    LStrArrayHandle values = nullptr;
+    ASSERT_EQ(0, LStrArraySetSize(&values, 3));
+    for (int32_t i = 0; i < 3; i++) ASSERT_EQ(0, LStrFromPtr(&(*values)->elt[i], 1, &"121"[i]));
+    EXPECT_EQ(0, PopulateSparseRingDDO(combo, names.Get(), reinterpret_cast<UHandle>(values), kItemsTakeOthers));
+    EXPECT_EQ(2u, combo->GetComboItems().size());
+    EXPECT_TRUE(combo->selLabFlags & kTakesOtherTexts);
+    ClickAt(20, 15);
+    Type("two");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("2", TextIn(combo));
+    EXPECT_EQ("two", StrOf(text->GetText()));
+    const auto* const second = static_cast<Label*>(FindPart(combo, kSecondTextPart));
+    ASSERT_TRUE(second);
+    EXPECT_EQ("2", StrOf(second->GetText()));
+    ASSERT_EQ(0, LStrArraySetSize(&values, 2));
+    EXPECT_EQ(kErrBadArg, PopulateSparseRingDDO(combo, names.Get(), reinterpret_cast<UHandle>(values), 0));
+    EXPECT_EQ(0, LStrArraySetSize(&values, 0));
 }
 
 TEST_F(ComboBoxThreadTest, OnlyItemsBecomeItsValue) {

@@ -8,6 +8,7 @@
 #include "controls/NumberEditing.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PanelImages.h"
@@ -304,15 +305,16 @@ TEST_F(RingThreadTest, NewItemsHaveEachValueOnce) {
     ASSERT_EQ(0, CPStrSetEmptyCount(names.Var(), 0));
     for (const char* name : {"\1A", "\1B", "\1C", "\1D"})
         ASSERT_EQ(0, CPStrInsert(names.Get(), reinterpret_cast<ConstPStr>(name), (*names.Get())->cnt));
-    EXPECT_EQ(0, PopulateSparseRingDDO(ring, names.Get(), values.Get(), true));
+    EXPECT_EQ(0, PopulateSparseRingDDO(ring, names.Get(), values.Get(), kItemsTakeOthers | kItemsShowNumber));
     ASSERT_EQ(2, ring->RingItemCount());
+    EXPECT_FALSE(FindPart(ring, kNumberTextPart)->IsHidden());
     Open();
     for (const auto& [value, shown] : {std::pair{7, "A"}, {2, "B"}}) {
         Set(ring, value);
         EXPECT_EQ(shown, Shown(ring));
     }
     CPStrRemove(names.Get(), 0);
-    EXPECT_EQ(kErrBadArg, PopulateSparseRingDDO(ring, names.Get(), values.Get(), true));
+    EXPECT_EQ(kErrBadArg, PopulateSparseRingDDO(ring, names.Get(), values.Get(), kItemsTakeOthers | kItemsShowNumber));
     EXPECT_EQ(2, ring->RingItemCount());
 }
 

@@ -6,6 +6,7 @@
 #include "events/EventRecords.h"
 #include "events/ProgramEvents.h"
 #include "heapobjs/ObjNames.h"
+#include "help/HelpDocuments.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/PathTexts.h"
 #include "panel/Above.h"

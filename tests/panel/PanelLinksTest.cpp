@@ -9,7 +9,9 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/PathTexts.h"
+#include "panel/NewObjects.h"
 #include "panel/PanelLoading.h"
+#include "panel/PanelOfVI.h"
 #include "panel/PanelUnloading.h"
 #include "saveload/SavedVI.h"
 #include "vi/Clones.h"
@@ -105,6 +107,35 @@ TEST_F(PanelLinksThreadTest, TheDefinitionComesAndGoesWithThePanel) {
     EXPECT_FALSE(CloseVI(*definition)) << "the panel needs it";
     EXPECT_TRUE(CloseVI(*vi));
     EXPECT_FALSE(FindVIByIdentity(Id("type.ctl")));
+}
+
+TEST_F(PanelLinksThreadTest, ANewControlComesFromItsFile) {
+    SavedMore control;
+    control.kind = kControlVI;
+    control.panel = StreamOfPanel(1);
+    SaveVI<LoadedVI::Run>(folder, "type.ctl", 1, nullptr, 0, true, false, control);
+    VirtualInstrument* const vi = Load();
+    ASSERT_TRUE(vi);
+    ASSERT_EQ(0, LoadPanelHeap(*vi));
+    VirtualInstrument* const definition = FindVIByIdentity(Id("type.ctl"));
+    ASSERT_TRUE(definition);
+    const AutoPath file(PathRef(folder / "type.ctl", PathRefFormatUnix()));
+    const auto make = [&] { return NewPanelObjectByName(vi->GetFPHeap(), {50, 80}, "type.ctl", file, 0); };
+    for (const bool isTypeDef : {false, true}) {
+        definition->flags = isTypeDef ? definition->flags | viTypeDef : definition->flags & ~viAnyTypeDef;
+        BasicObject* const made = make();
+        ASSERT_TRUE(made);
+        EXPECT_EQ(isTypeDef ? kTypeDefClass : kNumericClass, ObjClassId(made));
+        EXPECT_EQ(isTypeDef ? definition : nullptr, made->GetReferencedVI());
+        EXPECT_TRUE(ObjGetTDR(made).IsNumeric());
+        Rect place;
+        made->GetRect(&place, 2);
+        EXPECT_EQ(40, place.top);
+        EXPECT_EQ(30, place.left);
+    }
+    definition->flags &= ~viAnyTypeDef;
+    const AutoPath noControl(PathRef(folder / "a.vi", PathRefFormatUnix()));
+    EXPECT_FALSE(NewPanelObjectByName(vi->GetFPHeap(), {}, "a.vi", noControl, 0));
 }
 
 TEST_F(PanelLinksThreadTest, ObjectsJoinAndLeaveTheirReference) {

@@ -4,41 +4,18 @@
 #include <memory>
 
 #include "QXManager/ScrollBars.h"
-#include "actions/PanelClick.h"
-#include "heapobjs/Cosmetic.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/PanelOpening.h"
+#include "panes/GuideLines.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneSizing.h"
-#include "panes/Splitter.h"
+#include "panes/SplitPanel.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDCluster.h"
-#include "vi/VIFactory.h"
+#include "vi/VIState.h"
 
 namespace {
-
-std::unique_ptr<VirtualInstrument> MakeVI() {
-    return std::unique_ptr<VirtualInstrument>(CreateVI(kStandardVI, {}, nullptr));
-}
-#define EXPECT_RECT(expected, actual)                                                                           \
-    {                                                                                                           \
-        const Rect want = expected, is = actual;                                                                \
-        EXPECT_TRUE(DEqualRect(&want, &is)) << is.top << ' ' << is.left << ' ' << is.bottom << ' ' << is.right; \
-    }
-
-// With both scroll bars, 16 pixels wide.
-Pane* Furnish(Pane* pane) {
-    const Rect all = pane->bounds;
-    const auto right = int16_t(all.right - 16), bottom = int16_t(all.bottom - 16);
-    AddPart<Cosmetic>(pane, kCosmeticClass, kContentPart, {all.top, all.left, bottom, right});
-    AddPart<Cosmetic>(pane, kCosmeticClass, kVerticalBarPart, {all.top, right, bottom, all.right});
-    AddPart<Cosmetic>(pane, kCosmeticClass, kHorizontalBarPart, {bottom, all.left, all.bottom, right});
-    AddPart<Cosmetic>(pane, kCosmeticClass, kInnerFramePart, {bottom, right, all.bottom, all.right});
-    pane->paneFlags =
-        Pane::kDocBoundsAreOld | Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kHasVerticalBar | Pane::kHasHorizontalBar;
-    pane->minPaneSize = {1, 1};
-    return pane;
-}
 
 TEST(PaneTest, ScrollsAsFarAsThereIsSomethingToShow) {
     const auto vi = MakeVI();
@@ -211,40 +188,6 @@ TEST(PaneTest, ProgramsScrollAndAsk) {
     bar.Read(pane, {0x18166806});
     EXPECT_EQ(kBarAlways, bar.value.GetInt32());
 }
-
-struct SplitPanel {
-    std::unique_ptr<VirtualInstrument> vi = MakeVI();
-    SuperCluster* const panel = MakeFullPanel(*vi, {0, 0, 100, 204});
-    Splitter *const upright = Make(panel, true, {0, 100, 100, 104}), *const level =
-                                                                         Make(upright, false, {48, 104, 52, 204});
-    Pane *const a = MakePane(upright, {0, 0, 100, 100}), *const b = MakePane(level, {0, 104, 48, 204}),
-                *const c = MakePane(level, {52, 104, 100, 204});
-
-    SplitPanel() {
-        panel->paneHierarchy = upright;
-        upright->topOrLeft = a;
-        upright->botOrRight = level;
-        upright->bounds = {0, 0, 100, 204};
-        level->topOrLeft = b;
-        level->botOrRight = c;
-        level->bounds = {0, 104, 100, 204};
-    }
-    static Splitter* Make(BasicObject* owner, bool isVertical, Rect bar) {
-        auto* const splitter = static_cast<Splitter*>(NewObject(owner->heap, 0, kSplitterClass));
-        splitter->owner = owner;
-        splitter->splitterFlags = isVertical;
-        splitter->ratio = 0.5f;
-        AddPart<Cosmetic>(splitter, kCosmeticClass, 102, bar);
-        return splitter;
-    }
-    static Pane* MakePane(BasicObject* owner, Rect bounds) {
-        auto* const pane = static_cast<Pane*>(NewObject(owner->heap, 0, kPaneClass));
-        pane->owner = owner;
-        pane->bounds = bounds;
-        pane->minPaneSize = {10, 20};
-        return pane;
-    }
-};
 
 TEST(PaneHierarchyTest, WalkersFindPanes) {
     const SplitPanel split;
@@ -424,6 +367,53 @@ TEST_F(PaneWindowTest, TheBarFollowsTheMouseAsFarAsThePanesAllow) {
 
     SetSplitterLocked(split.upright, true);
     EXPECT_EQ(60, drag(62, 100));
+}
+
+TEST_F(PaneWindowTest, WhatShowsFollowsTheMouse) {
+    const auto vi = MakeVI();
+    SuperCluster* const panel = MakeFullPanel(*vi);
+    Pane* const pane = Furnish(panel->GetPane());
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 290, 400});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    NewDoEventContext context;
+    ActionRecord record;
+    const auto drag = [&](int32_t what, Point where) {
+        record.event.what = what;
+        record.where = where;
+        return panel->Doit(context.First(), kTrackAction, record);
+    };
+    const ToolRecord tool = {kScrollTool, {10, 50}, 0};
+    ASSERT_EQ(uint32_t{kTrackAction}, panel->Mouse(tool, context.First(), record));
+    EXPECT_EQ(1u, drag(weMouseDown, {10, 50}));
+    EXPECT_EQ(1u, drag(weMouseMove, {4, 20}));
+    EXPECT_EQ(-6, pane->origin.v);
+    EXPECT_EQ(-30, pane->origin.h);
+    EXPECT_EQ(1u, drag(weMouseMove, {95, 20}));
+    EXPECT_EQ(-6, pane->origin.v) << "the mouse is outside";
+    EXPECT_EQ(1u, drag(weMouseMove, {80, 20}));
+    EXPECT_EQ(-21, pane->origin.v);
+    SetPaneScrollbarMode(pane, kBarNever, false);
+    EXPECT_EQ(0u, drag(weMouseUp, {70, 10}));
+    EXPECT_EQ(-31, pane->origin.v);
+    EXPECT_EQ(-30, pane->origin.h) << "the user can't scroll there";
+    EXPECT_EQ(uint32_t{kReplyFailed}, drag(weAbortTrack, {70, 10}));
+}
+
+TEST_F(PaneWindowTest, LinesShowWhatFollowsItsSize) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    SetPaneColor(pane, 0xFFFFFF);
+    pane->growObj = AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 60, 60});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const uint32_t background = PixelAt(window, 20, 5);
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    InvalGrowObjLines(pane);
+    Pump();
+    for (const Point on : {Point{5, 20}, {80, 60}, {20, 100}, {60, 5}})
+        EXPECT_NE(background, PixelAt(window, on.h, on.v)) << on.h;
+    EXPECT_EQ(background, PixelAt(window, 21, 5));
 }
 
 }  // namespace

@@ -713,6 +713,44 @@ TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {
 }
 
 // In the newest form a type is told by its distance from the one before.
+TEST_F(DIderedaThreadTest, ANewOneBelongsToItsLibrary) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    MgErr err;
+    CreateHeapLinkObj(&err, *vi, kPanelLink, vi->Identity(), nullptr);
+    ASSERT_EQ(0, err);
+    Open();
+    auto* const made = static_cast<DIdereda*>(NewObject(panel->heap, 0, kDIderedaClass));
+    ASSERT_EQ(0, made->InitFromClass(*library, {50, 140}));
+    EXPECT_EQ(library, &made->instance->library);
+    const Rect frame = {27, 107, 73, 173};  // around a facade of 40 by 60
+    EXPECT_TRUE(DEqualRect(&frame, &made->bounds));
+    ASSERT_EQ(1u, panel->GetPane()->AdoptAndAttach(made, ObjList::kAtEnd));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return made->viRefnum && gCalls; }));
+    EXPECT_EQ(0, *static_cast<const int32_t*>(made->owner->DataPtr(made, 0)));
+
+    std::exchange(library, nullptr)->Remove();
+    EXPECT_EQ(nullptr, made->instance);
+}
+
+TEST_F(DIderedaThreadTest, AFacadeCanBeLoadedAgain) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    Open();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const uint32_t missing = WindowsFixture::PixelAt(window, 13, 30);  // the frame of what is in its place
+    control->SetLibrary(library);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    WindowsFixture::Pump();
+    EXPECT_NE(missing, WindowsFixture::PixelAt(window, 13, 30));
+    const uint32_t before = control->viRefnum;
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    ActionRecord record;
+    record.popUp = {{}, 0, -1, kItemChosen, 0, 1317, nullptr};
+    control->InternalPopUp(record);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == 2; }));
+    EXPECT_NE(before, control->viRefnum);
+    EXPECT_EQ(101, gState) << "it looks as before";
+}
+
 TEST(DIderedaLoadTest, TypesBehindThatOfItsStateAreRight) {
     ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
     HeapStream out;

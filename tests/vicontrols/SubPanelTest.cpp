@@ -1,6 +1,7 @@
 #include "heapobjs/Above.h"
 #include "vicontrols/SubPanel.h"
 
+#include "AppTexts.h"
 #include "controls/Boolean.h"
 #include "controls/Slide.h"
 #include "controls/String.h"
@@ -20,12 +21,14 @@
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "panel/WindowState.h"
+#include "panelmenus/MenuDefinitions.h"
 #include "panes/Pane.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/References.h"
 #include "server/VIMethods.h"
 #include "vi/VIDisposal.h"
+#include "vi/VIState.h"
 #include "windows/Input.h"
 
 namespace {
@@ -499,6 +502,49 @@ TEST_F(SubPanelThreadTest, ProgramsInsertVIsWhileTheyRun) {
     WindowsFixture::Pump();
     EXPECT_EQ(nullptr, SubPanelGetVI(subPanel)) << "it went with the program";
     EXPECT_EQ(nullptr, HeapGetHost(other->GetFPHeap()));
+}
+
+// Nothing there wants the keys any more.
+TEST_F(SubPanelThreadTest, TabLeadsOutOfAPanelWithoutControlsToUse) {
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {2, 5, 18, 60});
+    AddText(text, kTextPart, {2, 5, 18, 60});
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    StdString* const inner = StringOf(*other);
+    ClickAt(60, 40);
+    Key(XK_Tab);
+    EXPECT_EQ(inner, FindKeyNavigationOwner(panel->heap)) << "it goes round in there";
+    inner->objFlags |= kObjDisabled;
+    Key(XK_Tab);
+    EXPECT_EQ(text, FindKeyNavigationOwner(panel->heap));
+}
+
+TEST_F(SubPanelThreadTest, ItsMenuIsForWhoEditsThePanel) {
+    const auto menu = [&](int32_t item) {  // 0: builds it; how many items there are
+        BaseMenu* items = nullptr;
+        EXPECT_EQ(0, NewListMenu(&items, nullptr, 0));
+        ActionRecord record;
+        record.popUp.menus[0] = items;
+        if (item) record.popUp = {{items}, 0, -1, kItemChosen, 0, item, nullptr};
+        subPanel->InternalPopUp(record);
+        const int32_t count = MenuCountItems(items);
+        DisposeMenu(items);
+        return count;
+    };
+    const AppTexts texts;
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    EXPECT_EQ(0, menu(0));
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    EXPECT_EQ(4, menu(0));
+    menu(543);
+    menu(581);
+    menu(542);
+    EXPECT_EQ(uint32_t{StdSubPanel::kTransparent | StdSubPanel::kHasOwnMenu}, subPanel->subPanelFlags);
+    EXPECT_TRUE(PartIsHidden(subPanel, kFramePart));
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    menu(540);
+    EXPECT_EQ(0u, subPanel->viRefnum);
+    ShutDownQXMenuMgr();
 }
 
 }  // namespace

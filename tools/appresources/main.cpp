@@ -1,6 +1,8 @@
-// Makes the application's resource file of the lists of texts, the symbols, the items of menus and the dialogs:
+// Makes the application's resource file of the lists of texts, the symbols, the items of menus, what new objects of
+// panels and those of saved ones begin with, and the dialogs:
 //
-//     appresources resource/strings.txt qxapp.rsc resource/symbols.txt resource/menus.txt resource/dialogs/*.txt
+//     cd resource && appresources strings.txt qxapp.rsc symbols.txt menus.txt templates.txt stockobjects.xml
+//     dialogs/*.txt
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -224,6 +226,83 @@ private:
     std::set<std::string> m_tags;
 };
 
+// "label 136 size 18 30 fits", as resource/templates.txt tells. The records are those of heapobjs/Templates.cpp.
+class Templates {
+public:
+    bool Read(const char* file) {
+        std::ifstream stream(file);
+        std::string line;
+        for (int32_t number = 1; std::getline(stream, line); number++) {
+            const size_t first = line.find_first_not_of(' ');
+            if (first == line.npos || line[first] == '#' || ReadOne(line)) continue;
+            std::cerr << file << ":" << number << ": no template, or one whose number is taken\n";
+            return false;
+        }
+        return true;
+    }
+    MgErr Write(RFReadWrite& out) const {
+        for (const auto& [key, bytes] : m_templates) {
+            const auto size = static_cast<uint32_t>(bytes.size());
+            if (const MgErr err = out.AddFromPtr(bytes.data(), size, key.first, key.second, nullptr)) return err;
+        }
+        return kErrNone;
+    }
+
+private:
+    static std::string Short(int32_t number) { return BigEndian(static_cast<uint32_t>(number)).substr(2); }
+    bool ReadOne(const std::string& line) {
+        constexpr uint32_t kHidden = 0x8, kFits = 0x60000, kNoColor = 0x1000000;
+        constexpr uint32_t kCosmeticClass = 9, kLabelClass = 10;
+        std::istringstream words(line);
+        std::string kind, word, members;
+        int32_t id = 0, height = 0, width = 0, part = 0, picture = 0, howGrow = 0, member = 0, count = 0;
+        uint32_t flags = 0, color = kNoColor, other = 0;
+        if (!(words >> kind >> id)) return false;
+        while (words >> word && word[0] != '#') {
+            if (word == "fits" || word == "hidden") {
+                flags |= word == "fits" ? kFits : kHidden;
+            } else if (word == "decoration" || word == "label") {
+                if (!(words >> member)) return false;
+                members += BigEndian(word == "label" ? kLabelClass : kCosmeticClass) + Short(member) + Short(0);
+                count++;
+            } else if (word == "size"      ? !(words >> height >> width)
+                       : word == "part"    ? !(words >> part)
+                       : word == "picture" ? !(words >> picture)
+                       : word == "grows"   ? !(words >> std::hex >> howGrow >> std::dec)
+                       : word == "color"   ? !(words >> std::hex >> color >> std::dec)
+                       : word == "other"   ? !(words >> std::hex >> other >> std::dec)
+                                           : true) {
+                return false;
+            }
+        }
+        const std::string head = BigEndian(flags) + Short(part) + Short(0) + Short(howGrow) + Short(count),
+                          bounds = std::string(4, 0) + Short(height) + Short(width),
+                          look = BigEndian(0) + BigEndian(static_cast<uint32_t>(picture));
+        const auto add = [&](uint32_t type, const std::string& rest) {
+            return m_templates.emplace(std::pair{type, id}, head + rest).second;
+        };
+        const std::string plain = bounds + BigEndian(kNoColor) + BigEndian(color);
+        if (kind == "group") return count && add(FourCC("DDOD"), members);
+        if (kind == "decoration") return add(FourCC("Cosm"), plain + look);
+        if (kind == "label")  // its text is black, empty, and in the usual font
+            return add(FourCC("Labl"), plain + BigEndian(0) + look + Short(1) + Short(1) + Short(1) + Short(1) +
+                                           std::string(12, 0));
+        const std::string first = bounds + BigEndian(0) + BigEndian(color) + look,
+                          second = bounds + BigEndian(0) + BigEndian(other) + look;
+        return kind == "switched" && add(FourCC("BCos"), BigEndian(2) + first + second);
+    }
+    std::map<std::pair<uint32_t, int32_t>, std::string> m_templates;
+};
+
+// Without its comments, each of which has a line of its own.
+std::string ReadStockObjects(const char* file) {
+    std::ifstream stream(file);
+    std::string line, all;
+    while (std::getline(stream, line))
+        if (!line.starts_with("<!--")) all += line + "\n";
+    return all;
+}
+
 bool ReadDialogs(char** files, Texts* dialogs) {
     for (; *files; files++) {
         std::ifstream stream(*files);
@@ -238,7 +317,8 @@ bool ReadDialogs(char** files, Texts* dialogs) {
 }
 
 MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Filters& filters,
-                const Texts& dialogs, const Symbols& symbols, const MenuItems& items, const char* file) {
+                const Texts& dialogs, const Symbols& symbols, const MenuItems& items, const Templates& templates,
+                const std::string& stockObjects, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -256,6 +336,9 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
     }
     if (const MgErr err = symbols.Write(out)) return err;
     if (const MgErr err = items.Write(out)) return err;
+    if (const MgErr err = templates.Write(out)) return err;
+    const auto length = static_cast<uint32_t>(stockObjects.size());
+    if (const MgErr err = out.AddFromPtr(stockObjects.data(), length, FourCC("FPHX"), 1, nullptr)) return err;
     for (const auto& [id, text] : dialogs) {
         const auto size = static_cast<uint32_t>(text.size());
         if (const MgErr err = out.AddFromPtr(text.data(), size, FourCC("DLG3"), id, nullptr)) return err;
@@ -275,8 +358,8 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 5) {
-        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS [DIALOG...]\n";
+    if (argc < 7) {
+        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS TEMPLATES STOCKOBJECTS [DIALOG...]\n";
         return 2;
     }
     Lists lists;
@@ -285,11 +368,13 @@ int main(int argc, char** argv) {
     std::string types;
     Symbols symbols;
     MenuItems items;
+    Templates templates;
     if (!ReadTexts(argv[1], &lists, &single, &types, &filters) || !symbols.Read(argv[3]) || !items.Read(argv[4]) ||
-        !ReadDialogs(argv + 5, &dialogs) || GetPathManagerService()->Acquire() ||
+        !templates.Read(argv[5]) || !ReadDialogs(argv + 7, &dialogs) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, types, filters, dialogs, symbols, items, argv[2]);
+    const MgErr err = WriteFile(lists, single, types, filters, dialogs, symbols, items, templates,
+                                ReadStockObjects(argv[6]), argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();
