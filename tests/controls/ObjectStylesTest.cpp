@@ -5,8 +5,8 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/ObjNames.h"
 #include "panel/TextOnPanel.h"
-#include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDOMIdKinds.h"
 #include "typedesc/ObjectClasses.h"
 
 namespace {
@@ -15,7 +15,8 @@ class ObjectStylesThreadTest : public TextOnPanelTest {};
 
 TEST_F(ObjectStylesThreadTest, StylesHaveNamesOfTheirOwn) {
     const AppTexts texts;
-    auto* const refnum = AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTDW(kVIRefClass).Canonical(), {0, 0, 40, 60});
+    auto* const refnum =
+        AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTDW(kVIRefClass).Canonical(), {0, 0, 40, 60});
     EXPECT_EQ("VI Refnum", GetObjTypeName(refnum));
     Pane* const pane = panel->GetPane();
     auto* const graph = AddToPane<StdGraph>(pane, kGraphClass);
