@@ -17,6 +17,7 @@
 
 #include "data/StartWaveforms.h"
 #include "mgcore/DebugStream.h"
+#include "tdcore/Above.h"
 
 // The ways through the code that the process has taken so far; only in a build that counts them.
 extern "C" __attribute__((weak)) uint32_t QXWaysTaken();
@@ -88,7 +89,7 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
             std::abort();  // as it does by default
         });
     std::optional<StartWaveforms> waveforms;  // which damaged types may turn into
-    if (!GetMDTManagerForTDCore()) waveforms.emplace();
+    if (!GetMDTManager()) waveforms.emplace();
     FuzzAttacks attacks;
     const uint32_t first = setting("QXRT_FUZZ_SEED"), seconds = setting("QXRT_FUZZ_SECONDS");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);

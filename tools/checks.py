@@ -20,12 +20,28 @@ def private_headers():
                 yield f"{source.relative_to(ROOT)}:{number}: includes the private header {included[1]}"
 
 
+def ways_up(floor):
+    """What lies above is declared in Above.h: other headers have no function that only higher floors define."""
+    function = r"^(?!static|inline)\w[^;{}()=\n]*?\b(\w+)\((?:[^;{}]|\{\})*\)"
+    defined = {}  # the lowest floor with a function of that name
+    for source in SOURCES.rglob("*.cpp"):
+        own = floor.get(source.relative_to(SOURCES).parts[0], 0)
+        for name in re.findall(function + r"(?: const)? \{", source.read_text(errors="replace"), re.M):
+            defined[name] = min(own, defined.get(name, own))
+    for header in sorted(SOURCES.rglob("*.h")):
+        own = floor.get(header.relative_to(SOURCES).parts[0], 9)
+        for name in re.findall(function + ";", header.read_text(errors="replace"), re.M):
+            if defined.get(name, 0) > own and header.name != "Above.h":
+                yield f"{header.relative_to(ROOT)}: {name} is defined on a higher floor; declare it there, or in Above.h"
+
+
 def floors():
     """A source includes headers of its own floor and of lower ones: src/README.md has the folders from the ground up."""
     floor, level = {}, 0
     for name, folder in re.findall(r"^\| *(\w*) *\| `(\w+)`", (SOURCES / "README.md").read_text(), re.M):
         level += name != ""
         floor[folder] = level
+    yield from ways_up(floor)
     for source in sorted(SOURCES.rglob("*.[ch]*")):
         own = source.relative_to(SOURCES).parts[0]
         if own not in floor:

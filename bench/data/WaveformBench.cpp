@@ -9,7 +9,6 @@
 BENCH(WaveformRecord, "a million samples go to a client and back") {
     constexpr int32_t kSamples = 1000000;
     InitMDTClasses();
-    SetMDTManagerForTDCore(GetMDTManager());
     void* object = nullptr;
     CreateWaveformObject(kMDTFloat64Waveform, false, &object);
     auto* const waveform = static_cast<QXWaveform*>(object);
@@ -30,6 +29,5 @@ BENCH(WaveformRecord, "a million samples go to a client and back") {
         Keep(other);
     });
     waveform->operations->release(waveform);
-    SetMDTManagerForTDCore(nullptr);
     UninitMDTClasses();
 }

@@ -4,8 +4,8 @@
 #include "../../tests/actions/PanelClick.h"
 #include "Bench.h"
 #include "PanelApp.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/EventContexts.h"
+#include "panel/PanelEvents.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
 

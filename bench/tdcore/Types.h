@@ -10,7 +10,7 @@ struct Types {
         static TestApp app;
         MGSetApp(&app);
         GetTypeManagerService()->Acquire();
-        gTDHooks.flatTypeCacheEnabled = true;
+        gTDSwitches.flatTypeCacheEnabled = true;
     }
     ~Types() { GetTypeManagerService()->Release(); }
 };

@@ -3,8 +3,7 @@
 #pragma once
 #include "IO/TagList.h"
 
-std::string RemoteTargetName(uint64_t context);                              // empty: its programs run on this machine
-MgErr RequestRemoteTagNames(uint64_t context, const TagListFilter& filter);  // the answer comes later
+std::string RemoteTargetName(uint64_t context);  // empty: its programs run on this machine
 
 // Every reader gets the end of the message, and leaves the list as it was when the bytes cannot be right. The answers
 // are where it has got to, or null.

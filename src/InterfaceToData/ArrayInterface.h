@@ -8,8 +8,6 @@
 
 class IQXArrayTypeDescriptor;
 
-const TDImpPtr& GetArrayInterfaceTDR();  // the type of new ones: one dimension, elements of no known type
-
 // What an interface answers when its array lies in a handle.
 constexpr InterfaceId kCQXArrayId = MakeInterfaceId(0x695045C7, 0x306F, 0x4788, 0x96D774B8E329FE12);
 HResult FindArrayHandle(IUnknown* array, UHandle** handle);  // the handle variable; borrowed
@@ -28,13 +26,6 @@ private:
     AutoDSPtr<ArraySpecifier> m_many;
     ArraySpecifier* m_specifier;
 };
-
-// Of any array interface. GetArraySpecifierCopy answers a block for DSDisposePtr, and so do the lists of sizes; an array
-// without elements has none: null. The indices may be missing: then it is the first element's address.
-MgErr GetArraySpecifierCopy(IQXArray* array, uint32_t nDims, ArraySpecifier** out);
-MgErr GetArrayElementAddress(IQXArray* array, const uint64_t* indices, uint8_t** out);
-MgErr GetArrayInterfaceDimSizes(IQXArray* array, uint32_t* nDims, uint64_t** sizes);
-MgErr GetArrayInterfaceDimSizes32(IQXArray* array, uint32_t* nDims, int32_t** sizes);
 
 // Arithmetic. Indices are not checked against the sizes.
 MgErr ElementAddress(const ArraySpecifier* specifier, uint32_t nDims, const uint64_t* indices, uint8_t** out);
@@ -58,9 +49,6 @@ MgErr CopySelectedArrayElements(const uint64_t* selectors, const ArraySpecifier*
 MgErr IndexArray(const ArraySpecifier* source, const uint64_t* selectors, IQXArrayTypeDescriptor* type, IQXArray** out);
 // The type of an array with the elements of another one, of any array kind.
 MgErr MakeIndexedArrayTypeDescriptor(IQXTypeDescriptor* array, uint32_t nDims, IQXTypeDescriptor** out);
-
-// ArrayResizeTD on the arrays behind two interfaces; like may be null.
-MgErr ArrayResize(const TDImpPtr& element, int32_t nDims, IQXArray* array, IQXArray* like);
 
 // Array values in handles, by any array type. Elements of no known type are bytes.
 MgErr CopyArrayValue(const TDImpPtr& type, UHandle source, UHandle* destination);

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"

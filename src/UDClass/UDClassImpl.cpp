@@ -12,6 +12,7 @@
 #include "qxrt/Variant.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUDClassInst.h"
+#include "tdcore/TDUtilityCompare.h"
 #include "vi/VI.h"
 
 namespace {
@@ -21,9 +22,7 @@ bool HasClasses() {  // else values are none of this component's
 }
 
 class UDClassImpl final : public UDClassInterface {
-    int32_t CompareInsts(const UDClassInst& a, const UDClassInst& b) override {
-        return HasClasses() ? CompareUDClassInst(&a, &b) : int32_t{&a > &b} - int32_t{&a < &b};
-    }
+    int32_t CompareInsts(const UDClassInst& a, const UDClassInst& b) override { return CompareUDClassInst(&a, &b); }
     bool IsDefaultInst(const TDImpPtr& type, const UDClassInst* inst) override {
         const OMUDClassRef udClass = FindClassOfType(type);
         return udClass && !UDClassInstDiffer(inst, udClass->DefaultInst());
@@ -35,12 +34,8 @@ class UDClassImpl final : public UDClassInterface {
             return LStrFromPtr(text, int32_t(all.size()), all.data());
         });
     }
-    uint64_t ClassContext(const IUDClass& udClass) override {
-        return HasClasses() ? static_cast<const OMUDClass&>(udClass).Context() : 0;
-    }
-    TDImpPtr ClassDataTD(const IUDClass& udClass) override {
-        return HasClasses() ? static_cast<const OMUDClass&>(udClass).DataTD() : TDImpPtr();
-    }
+    uint64_t ClassContext(const IUDClass& udClass) override { return static_cast<const OMUDClass&>(udClass).Context(); }
+    TDImpPtr ClassDataTD(const IUDClass& udClass) override { return static_cast<const OMUDClass&>(udClass).DataTD(); }
     TDImpPtr InstDataCluster(const TDImpPtr& type) override {
         const OMUDClassRef udClass = FindClassOfType(type);
         return udClass ? udClass->DataTD() : TDImpPtr();
@@ -50,7 +45,35 @@ class UDClassImpl final : public UDClassInterface {
 }  // namespace
 
 UDClassInterface* GetUDClassInterface() {
-    return &MGSingleton<UDClassImpl>();
+    return HasClasses() ? &MGSingleton<UDClassImpl>() : nullptr;
+}
+
+static int32_t Order(const void* a, const void* b) {
+    return int32_t{a > b} - int32_t{a < b};
+}
+
+// The classes of two contexts are different ones even when they are the same library. Their values are equal when the
+// classes have the same name and layout and the data are equal.
+static int32_t CompareAcrossContexts(const UDClassInst& a, const UDClassInst& b, uint8_t mode, int32_t ordering,
+                                     int32_t flat, int32_t rawNumerics) {
+    const int32_t classes = Order(a.udClass, b.udClass);
+    if (!ordering) return classes;
+    if (const int32_t names = a.udClass->Name().Compare(b.udClass->Name())) return names;
+    UDClassInterface& manager = *GetUDClassInterface();
+    const TDImpPtr type = manager.ClassDataTD(*a.udClass), other = manager.ClassDataTD(*b.udClass).StrippedCopy();
+    other.SetContextAll(manager.ClassContext(*a.udClass));
+    if (type.CmpTD(other.Canonical(), kCmpGeneric | kCmpNames)) return classes;
+    return CompareData(type, mode, a.data, b.data, ordering, flat, rawNumerics);
+}
+
+int32_t CompareClassInstValues(const TDImpPtr&, uint8_t mode, const void* a, const void* b, int32_t ordering,
+                               int32_t flat, int32_t rawNumerics) {
+    const UDClassInst *first = *static_cast<UDClassInst*const*>(a), *second = *static_cast<UDClassInst*const*>(b);
+    UDClassInterface* const manager = GetUDClassInterface();
+    if (first == second || !first || !second || !manager) return Order(first, second);
+    if (manager->ClassContext(*first->udClass) == manager->ClassContext(*second->udClass))
+        return manager->CompareInsts(*first, *second);
+    return CompareAcrossContexts(*first, *second, mode, ordering, flat, rawNumerics);
 }
 
 MgErr UDClassParentInterfaces(const IUDClass& udClass, std::vector<TDImpPtr>* interfaces) {

@@ -16,3 +16,7 @@ protected:
     ~UDClassInterface() = default;
 };
 UDClassInterface* GetUDClassInterface();  // null when there are no such classes
+
+// As CompareProc of tdcore/TDUtilityCompare.h; also of classes of different contexts.
+int32_t CompareClassInstValues(const TDImpPtr& type, uint8_t mode, const void* a, const void* b, int32_t ordering,
+                               int32_t flat, int32_t rawNumerics);

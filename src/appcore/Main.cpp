@@ -14,7 +14,6 @@
 
 #include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoader.h"
-#include "QXManager/Alerts.h"
 #include "appcore/AppTrailer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/LibraryClient.h"
@@ -24,6 +23,7 @@
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/FileDialog.h"
 #include "editor/AppEvents.h"
 #include "editor/BuiltApplication.h"

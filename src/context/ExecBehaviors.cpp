@@ -2,13 +2,13 @@
 
 #include <map>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "context/Above.h"
 #include "context/QXContext.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
-#include "execsys/ElementRunner.h"
+#include "execsys/NestedRuns.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"

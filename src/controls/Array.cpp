@@ -276,7 +276,7 @@ DataManagerRecipe* IndexArray::OpDefDataRecipe(RecipeKind kind) {
     if (type.NumDims() != sourceType.NumDims()) {
         recipe->Add<CallAdjArrDimsSrcToDst_DMInstruction>(sourceType, type);
     } else {
-        const bool isThere = GetTransactInfo(element).source == ContentOfContainer(source);
+        const bool isThere = GetTransactInfo(element).source == source->ContainedControl();
         auto loop = std::make_unique<LoopOfSourceNumElts_DMRecipe>(sourceType, type);
         AddRecipeOf(loop.get(), element, kind, isThere);
         loop->Add<BumpSourceDestPtrs_DMInstruction>(int32_t(GetEltTDRFromContainer(sourceType).DataSize()),

@@ -46,6 +46,10 @@ public:
     void SetFirstIndices(const std::vector<int32_t>& indices);
     bool LetGoOfElement();
 
+    BasicObject* ContainedControl() const override { return Element(); }
+    int32_t IndexOf(const BasicObject* object) const override {
+        return object && object == Element() ? NumberOfCell(cell) : -1;
+    }
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -125,5 +129,6 @@ private:
 
 // How many rows and columns show. What lies around the cells makes room.
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns);
+uint32_t ArrayCopyIndexTexts(IndexArray* array, DDO* from);  // the index displays get the font and colours of that one
 uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show);  // beside the cells; reply bits
 uint32_t ArraySizeContentToElement(IndexArray* array);               // when that has changed, or the number of cells

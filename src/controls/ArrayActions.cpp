@@ -3,7 +3,9 @@
 #include <climits>
 #include <utility>
 
+#include "QXManager/Fonts.h"
 #include "QXManager/ScrollBars.h"
+#include "QXManager/TextRecord.h"
 #include "actions/Tracking.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
@@ -13,6 +15,7 @@
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
@@ -20,6 +23,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/Selection.h"
 #include "panel/KeyFocus.h"
 #include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
@@ -342,6 +346,48 @@ void IndexArray::TellElementsOfValues(ObjMessage& message) {
     }
     values = whole;
 }
+static Label* TextOfIndex(const BasicObject* display) {
+    Part* const text = FindPart(display, kNumberTextPart);
+    return ObjIsKindOf(text, kLabelClass) && static_cast<Label*>(text)->textRec ? static_cast<Label*>(text) : nullptr;
+}
+uint32_t ArrayCopyIndexTexts(IndexArray* array, DDO* from) {
+    const Label* const look = TextOfIndex(from);
+    if (!look) return 0;
+    uint32_t color, background;
+    TGetFontAndColor(look->textRec, &color, &background);
+    DDO* above = nullptr;  // they stand below each other
+    for (int32_t i = 0; i < array->Dimensions(); i++) {
+        auto* const display = static_cast<DDO*>(FindPart(array, kIndexDisplayPart, i));
+        Label* const text = ObjIsKindOf(display, kDDOClass) ? TextOfIndex(display) : nullptr;
+        if (!text) continue;
+        if (text != look) {
+            TSetFont(text->textRec, TGetFont(look->textRec), kChangeAll, false);
+            TSetFontAndColor(text->textRec, &color, &background, false);
+            if (text->Size(nullptr, 0) & kReplyFailed || display->Size(nullptr, kNumberTextPart) & kReplyFailed)
+                return kReplyFailed;
+        }
+        if (above) display->OffsetBy({int16_t(above->bounds.bottom - display->bounds.top), 0});
+        above = display;
+    }
+    Part* const area = FindPart(array, kIndexAreaPart);
+    if (!area || !above) return 0;
+    Rect r = area->bounds;
+    r.bottom = int16_t(above->bounds.bottom + 2);
+    const uint32_t reply = area->Size(&r, 0) | array->Size(nullptr, kIndexAreaPart);
+    oUpdate(array, 0);
+    return reply & kReplyFailed ? uint32_t{kReplyFailed} : kReplyResized;
+}
+// That the user has selected, or types in.
+static DDO* ChosenIndexDisplay(const IndexArray* array) {
+    const OHExtension* const extension = HeapExtension(array->heap);
+    for (int32_t i = 0; extension && i < array->Dimensions(); i++) {
+        Part* const display = FindPart(array, kIndexDisplayPart, i);
+        const bool isChosen =
+            display && (HeapSelectionContains(array->heap, display) || extension->keyFocus == display);
+        if (isChosen && display->IsKindOf(kDDOClass)) return static_cast<DDO*>(display);
+    }
+    return nullptr;
+}
 uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
     if (code == kValuesMessage) {
         if (Element()) TellElementsOfValues(message);
@@ -349,7 +395,10 @@ uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
     }
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Message(code, message);
-    if (!self || reply & kReplyEndsMessage || !Element()) return reply;
+    if (!self || reply & kReplyEndsMessage) return reply;
+    DDO* const display = reply & kReplyResized && code != kFontsMessage ? ChosenIndexDisplay(this) : nullptr;
+    if (display) ArrayCopyIndexTexts(this, display);
+    if (!Element()) return reply;
     const uint32_t inside = oMessage(element, code, message);
     if (!self) return reply | inside;
     message.partID = partID;

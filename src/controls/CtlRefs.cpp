@@ -21,7 +21,7 @@ bool IsStrictCtlObject(const BasicObject* control) {
     if (control->IsKindOf(kBooleanClass)) return control->objFlags & StdBool::kLatches;
     if (control->IsKindOf(kTypeDefClass)) return IsStrictCtlObject(GetWrappedDDO(control));
     if (control->IsKindOf(kArrayClass)) {
-        const BasicObject* const element = ContentOfContainer(control);
+        const BasicObject* const element = control->ContainedControl();
         return !element || IsStrictCtlObject(element);
     }
     if (!control->IsKindOf(kClusterClass)) return false;

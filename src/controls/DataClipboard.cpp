@@ -26,20 +26,10 @@
 #include "tables/SelectingTable.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
+#include "vi/NewVI.h"
 #include "windows/Selections.h"
 
 namespace {
-
-struct CopiedData {
-    std::unique_ptr<QXLocalValue> value;  // null: nothing yet
-    std::string text;                     // that other programs got at that time
-};
-CopiedData& gCopied = *new CopiedData;  // types may go before the process ends
-
-// A text that was copied later, here or in another program, counts before the value.
-bool IsLatest(const std::string& text) {
-    return gCopied.value && gCopied.text == text;
-}
 
 bool HoldsPassword(const BasicObject* control) {
     if (ObjIsKindOf(control, kTypeDefClass)) return HoldsPassword(static_cast<const TypeDef*>(control)->Inner());
@@ -139,24 +129,15 @@ static uint32_t PasteOverSelected(DDO* control, const QXDataPtr& value) {
                                    : control->TakeValue(value.type, value.data);
 }
 
-void KeepCopiedData(std::unique_ptr<QXLocalValue> value) {
-    gCopied.text = TextOnClipboard();
-    gCopied.value = std::move(value);
-    SetClipboardKind(kNothingCopied);  // no objects any more
-}
 uint32_t CopyDataOf(DDO* control) {
-    void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
+    void* const value = control->owner ? control->owner->DataPtr(control, kDataShown) : nullptr;
     const TDImpPtr type = ObjGetTDR(control);
-    if (!value || !type || ContainsPlaceholderData(type, value)) return kReplyFailed;
-    MgErr err = kErrNone;
-    auto copy = std::make_unique<QXLocalValue>(type, &err);
-    if (err || copy->CopyFrom({type, value})) return kReplyFailed;
-    RemovePasswords(control, *copy);
+    if (!value || !type || ContainsPlaceholderData(type, value) || CopyValueToClipboard(control)) return kReplyFailed;
     std::string text;
-    if (KeepSelected(control, *copy, &text)) return kReplyFailed;
+    if (KeepSelected(control, ValueOnClipboard(), &text)) return kReplyFailed;
     CopyTextToClipboard(text);
     CopyImageToClipboard(control, !text.empty());
-    KeepCopiedData(std::move(copy));
+    SetClipboardKind(kValuesCopied);  // that text comes from here
     return 0;
 }
 uint32_t CutDataOf(DDO* control) {
@@ -168,31 +149,27 @@ bool CanCutDataOf(const DDO* control) {
     return ObjIsKindOf(control, kArrayClass) ? !static_cast<const IndexArray*>(control)->HasFixedSize()
                                              : CanSelectCells(control);
 }
-void ForgetCopiedData() {
-    gCopied = {};
-}
 // Arrays take the samples of a waveform.
 static QXDataPtr CopiedFor(const DDO* control) {
     constexpr int32_t kSamples = 2;
-    const QXDataPtr& value = *gCopied.value;
+    const QXDataPtr value = ValueOnClipboard();
     return ObjIsKindOf(control, kArrayClass) && value.type.IsAnalogWaveform() ? value.Element(kSamples) : value;
 }
 bool CanPasteDataInto(DDO* control) {
     if (FindOwningCollection(control)) return false;
-    const std::string text = TextOnClipboard();
-    if (IsLatest(text)) return control->IsTypeCompatible(CopiedFor(control).type);
+    if (const QXDataPtr copied = CopiedFor(control); copied.data) return control->IsTypeCompatible(copied.type);
     QXLocalValue value(ObjGetTDR(control));
-    return ReadText(text, control, &value);
+    return ReadText(TextOnClipboard(), control, &value);
 }
 uint32_t PasteDataInto(DDO* control) {
     if (FindOwningCollection(control) || !PartIsOperable(control)) return 0;
-    const std::string text = TextOnClipboard();
-    if (IsLatest(text)) {
-        const QXDataPtr copied = CopiedFor(control);
+    if (const QXDataPtr copied = CopiedFor(control); copied.data)
         return control->IsTypeCompatible(copied.type) ? PasteOverSelected(control, copied) : 0;
-    }
     QXLocalValue value(ObjGetTDR(control));
-    return ReadText(text, control, &value) ? PasteOverSelected(control, value) : 0;
+    return ReadText(TextOnClipboard(), control, &value) ? PasteOverSelected(control, value) : 0;
+}
+void ForgetCopiedData() {
+    DisposeClipboardVI();
 }
 uint32_t EditDataOf(DDO* control, int32_t command) {
     return command == kCutCommand    ? CutDataOf(control)

@@ -6,6 +6,7 @@
 #include "IO/TagCompatibility.h"
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
+#include "data/ITypeDesc.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
@@ -25,7 +26,6 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDRefnumImp.h"
-#include "typedesc/ITypeDesc.h"
 #include "vi/VI.h"
 
 static HeapClassRegistration<StdTag> gClass(kTagClass, "Tag", kStringClass, "DDO ");

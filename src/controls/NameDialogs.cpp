@@ -4,10 +4,10 @@
 #include <filesystem>
 
 #include "IO/TagVariants.h"
-#include "QXManager/Alerts.h"
 #include "archives/PseudoPaths.h"
 #include "archives/SpecialDirs.h"
 #include "dialogs/Above.h"
+#include "dialogs/Alerts.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"

@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "QXManager/Alerts.h"
 #include "QXManager/Colors.h"
 #include "QXManager/ImagePort.h"
 #include "QXManager/Images.h"
@@ -14,6 +13,7 @@
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintManager.h"
 #include "archives/DefaultPaths.h"
+#include "dialogs/Alerts.h"
 #include "graphs/Graph.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"

@@ -38,125 +38,12 @@ const HeapObjSaveTable& MultiSegmentPipe::SaveTable() const {
     return table;
 }
 
-enum Piece : int32_t { kFlangePiece = 112, kElbowPiece = 113, kSegmentPiece = 114 };
-enum Side : uint32_t { kAtLeft = 0x1, kAtRight = 0x2, kAbove = 0x4, kBelow = 0x8 };
-constexpr int32_t kLargestFlange = 500, kDeepestFlange = 50, kLeastWidth = 5, kLargestWidth = 1000;
-
-MgErr MultiSegmentPipe::EndLoadData(HeapLoad& load) {
-    const auto pin = [](uint32_t& field, int32_t least, int32_t most) {
-        field = uint32_t(std::clamp(int32_t(field), least, most));
-    };
-    pin(multiSegPipeFlange1Size, 1, kLargestFlange);
-    pin(multiSegPipeFlange2Size, 1, kLargestFlange);
-    pin(multiSegPipeFlange1Depth, 1, kDeepestFlange);
-    pin(multiSegPipeFlange2Depth, 1, kDeepestFlange);
-    pin(multiSegPipeWidth, kLeastWidth, kLargestWidth);
-    return DDO::EndLoadData(load);
-}
-BasicObject* MultiSegmentPipe::Init(Point, int16_t) {
-    DbgMsg(kDWarn) << "Pipes come with their panels";
-    return nullptr;
-}
-
-// Its pieces.
-
-template <class Function>
-void MultiSegmentPipe::ForEachPiece(const Function& function) const {
-    ForEachPart([&](BasicObject* part) {
-        if (!part->IsKindOf(kBigMultiCosmeticClass)) return;
-        auto* const piece = static_cast<BigMultiCosmetic*>(part);
-        if (piece->partID >= kFlangePiece && piece->partID <= kSegmentPiece) function(piece);
-    });
-}
-BigMultiCosmetic* MultiSegmentPipe::EndSegment(int32_t end) const {
-    BigMultiCosmetic* found = nullptr;
-    ForEachPiece([&](BigMultiCosmetic* piece) {
-        if (piece->partID == kSegmentPiece && (!found || (piece->partOrder > found->partOrder) == bool(end)))
-            found = piece;
-    });
-    return found;
-}
-static BigMultiCosmetic* FlangeOf(const MultiSegmentPipe* pipe, int32_t end) {
-    Part* const part = FindPart(pipe, kFlangePiece, end);
+BigMultiCosmetic* MultiSegmentPipe::PieceOf(int32_t id, int32_t order) const {
+    Part* const part = FindPart(this, id, order);
     return ObjIsKindOf(part, kBigMultiCosmeticClass) ? static_cast<BigMultiCosmetic*>(part) : nullptr;
 }
-static Side SideOf(const Part& piece, const Part& neighbour) {  // on which the neighbour lies
-    const auto middle = [](const Rect& r) {
-        return Point{int16_t((r.top + r.bottom) >> 1), int16_t((r.left + r.right) >> 1)};
-    };
-    const Point own = middle(piece.bounds), other = middle(neighbour.bounds);
-    if (other.v != own.v) return other.v < own.v ? kAbove : kBelow;
-    return other.h < own.h ? kAtLeft : kAtRight;
-}
-static Rect Moved(const Rect& r, int32_t top, int32_t left, int32_t bottom, int32_t right) {
-    return {PinnedAdd16(r.top, top), PinnedAdd16(r.left, left), PinnedAdd16(r.bottom, bottom),
-            PinnedAdd16(r.right, right)};
-}
-
-// The hidden frame is as large as all pieces, and sizes the rest.
-uint32_t MultiSegmentPipe::Size(const Rect* r, int32_t changedPart) {
-    Part* const frame = FindPart(this, kContentPart);
-    const bool isPiece = !changedPart || (changedPart >= kFlangePiece && changedPart <= kSegmentPiece);
-    if (r || !frame || !isPiece) return DDO::Size(r, changedPart);
-    Rect all = {};
-    ForEachPiece([&](const BigMultiCosmetic* piece) { DUnionRect(&piece->bounds, &all); });
-    gPanelState.lastRect = frame->bounds;
-    if (!DEmptyRect(&all)) frame->Size(&all, 0);
-    return DDO::Size(nullptr, kContentPart);
-}
-
-MgErr MultiSegmentPipe::SetFlangeSize(int32_t end, int32_t size) {
-    uint32_t& field = end ? multiSegPipeFlange2Size : multiSegPipeFlange1Size;
-    const BigMultiCosmetic* const segment = EndSegment(end);
-    BigMultiCosmetic* const flange = FlangeOf(this, end);
-    if (size < 1 || size > kLargestFlange) return kErrBadValue;
-    if (!segment || !flange) return kErrNoMemory;
-    const int32_t by = size - int32_t(field);
-    const bool isLevel = SideOf(*segment, *flange) & (kAtLeft | kAtRight);
-    const Rect place = isLevel ? Moved(flange->bounds, -by, 0, by, 0) : Moved(flange->bounds, 0, -by, 0, by);
-    field = uint32_t(size);
-    return flange->Size(&place, 0) ? kErrNoMemory : kErrNone;
-}
-MgErr MultiSegmentPipe::SetFlangeDepth(int32_t end, int32_t depth) {
-    uint32_t& field = end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth;
-    const BigMultiCosmetic* const segment = EndSegment(end);
-    BigMultiCosmetic* const flange = FlangeOf(this, end);
-    if (depth < 1 || depth > kDeepestFlange) return kErrBadValue;
-    if (!segment || !flange) return kErrNoMemory;
-    const int32_t by = depth - int32_t(field);
-    const Side side = SideOf(*segment, *flange);
-    const Rect place = Moved(flange->bounds, side == kAbove ? -by : 0, side == kAtLeft ? -by : 0,
-                             side == kBelow ? by : 0, side == kAtRight ? by : 0);
-    field = uint32_t(depth);
-    return flange->Size(&place, 0) ? kErrNoMemory : kErrNone;
-}
-// Flanges stay as they are. Segments become broader, and shorter where they end at a bend, which grows on all sides.
-MgErr MultiSegmentPipe::SetPipeWidth(int32_t width) {
-    constexpr uint16_t kIsUpright = kStretchLeft;
-    const auto old = int32_t(multiSegPipeWidth),
-               room = int32_t(std::min(multiSegPipeFlange1Size, multiSegPipeFlange2Size));
-    if (width < kLeastWidth || width > room + old - 1) return kErrBadValue;
-    const int32_t by = width - old;
-    multiSegPipeFlange1Size = uint32_t(int32_t(multiSegPipeFlange1Size) - by);
-    multiSegPipeFlange2Size = uint32_t(int32_t(multiSegPipeFlange2Size) - by);
-    multiSegPipeWidth = uint32_t(width);
-    ForEachPiece([&](BigMultiCosmetic* piece) {
-        if (piece->partID == kFlangePiece) return;
-        Rect place = Moved(piece->bounds, -by, -by, by, by);
-        if (piece->partID == kSegmentPiece) {
-            uint32_t flangeSides = 0;
-            for (const int32_t end : {0, 1}) {
-                const BigMultiCosmetic* const flange = EndSegment(end) == piece ? FlangeOf(this, end) : nullptr;
-                if (flange) flangeSides |= SideOf(*piece, *flange);
-            }
-            const auto shortened = [&](Side side) { return flangeSides & side ? 0 : by; };
-            place = piece->howGrow & kIsUpright
-                        ? Moved(piece->bounds, shortened(kAbove), -by, -shortened(kBelow), by)
-                        : Moved(piece->bounds, -by, shortened(kAtLeft), by, -shortened(kAtRight));
-        }
-        piece->Size(&place, 0);
-    });
-    return kErrNone;
+BigMultiCosmetic* MultiSegmentPipe::EndSegment(int32_t end) const {
+    return PieceOf(kPipeSegmentPart, end ? kHighestOrder : 0);
 }
 
 // The value.
@@ -192,9 +79,11 @@ uint32_t MultiSegmentPipe::Toggle() {
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value, 0);
 }
 uint32_t MultiSegmentPipe::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (action == kResizeAction || action == kResizeByAction || action == kButtonAction)
+        return Reshape(at, action, record);
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Doit(at, action, record);
-    const bool isPiece = record.partID >= kFlangePiece && record.partID <= kSegmentPiece;
+    const bool isPiece = record.partID >= kPipeFlangePart && record.partID <= kPipeSegmentPart;
     if (!self || reply & kReplyFailed || action != kTrackAction || !isPiece) return reply;
     return (reply & ~uint32_t{kReplyTrackOn}) | (record.event.what == weMouseDown ? Toggle() : 0);
 }
@@ -202,7 +91,7 @@ uint32_t MultiSegmentPipe::Doit(DoitStep at, uint32_t action, ActionRecord& reco
 // How it looks, for the state that shows.
 
 uint32_t MultiSegmentPipe::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
-    if (id < kFlangePiece || id > kSegmentPiece) return DDO::SetColors(id, order, fore, back, mask);
+    if (id < kPipeFlangePart || id > kPipeSegmentPart) return DDO::SetColors(id, order, fore, back, mask);
     uint32_t reply = 0;
     ForEachPiece([&](BigMultiCosmetic* piece) {
         reply |= piece->SetEntryColors(piece->index, fore, back, mask);

@@ -1,11 +1,19 @@
 // A pipe of several segments, joined by bends and closed by a flange at each end. Its value is whether something flows:
 // all pieces have a look for that, and one for the opposite. They lie in the list of parts in their order.
+//
+//     flange | segment | elbow | segment | ... | flange
+//
+// Each kind is numbered along the pipe. Who edits a panel moves segments across their direction and flanges along it;
+// what is beside them follows.
 #pragma once
-#include "heapobjs/DDO.h"
+#include <initializer_list>
 
-class BigMultiCosmetic;
+#include "heapobjs/DDO.h"
+#include "heapobjs/MultiCosmetic.h"
 
 constexpr int32_t kPipeClass = 317;
+enum PipePiece : int32_t { kPipeFlangePart = 112, kPipeElbowPart, kPipeSegmentPart };  // by partID
+struct MoveSelectionMessage;
 
 class MultiSegmentPipe final : public DDO {
 public:
@@ -18,7 +26,10 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
@@ -26,13 +37,43 @@ public:
     uint32_t ColorsProperty(PropCall& call);
     uint32_t SizesProperty(int32_t which, PropCall& call);
 
+    // The piece has been moved by so much. The pipe follows, as far as the piece may go there.
+    void MovePipePiece(int32_t partID, int32_t partOrder, Point by, bool rebuildsElbows);
+    MgErr AddPipeJog(BigMultiCosmetic* segment);      // in its middle
+    MgErr ExtendPipeEnd(int32_t end, Point towards);  // with a turn
+
 private:
     template <class Function>
-    void ForEachPiece(const Function& function) const;
-    BigMultiCosmetic* EndSegment(int32_t end) const;  // 0: the first
+    void ForEachPiece(const Function& function) const {
+        ForEachPart([&](BasicObject* part) {
+            if (!part->IsKindOf(kBigMultiCosmeticClass)) return;
+            auto* const piece = static_cast<BigMultiCosmetic*>(part);
+            if (piece->partID >= kPipeFlangePart && piece->partID <= kPipeSegmentPart) function(piece);
+        });
+    }
+    BigMultiCosmetic* PieceOf(int32_t partID, int32_t partOrder) const;  // null for none
+    BigMultiCosmetic* EndSegment(int32_t end) const;                     // 0: the first
     uint32_t Toggle();
     void ShowState(bool flows);
+
+    // In PipeShape.cpp.
+    struct NewPiece {
+        int16_t templateId;
+        Rect place;
+    };
+    bool AddPieces(int32_t index, std::initializer_list<NewPiece> pieces);  // all, or none
+    BigMultiCosmetic* NewPipePiece(int16_t templateId, int32_t index);      // with the colours of the others
+    void RemovePiece(BigMultiCosmetic* piece);
+    void RenumberPipePieces();
+    void MoveSegment(BigMultiCosmetic* segment, Point by);
+    void MoveFlange(BigMultiCosmetic* flange, Point by);
+    void FlipPipeSegment(BigMultiCosmetic* segment, int32_t by);
+    void RebuildPipeElbow(int32_t order);
+    uint32_t MovePieces(MoveSelectionMessage& message);
+    uint32_t Reshape(DoitStep at, uint32_t action, ActionRecord& record);
+    uint32_t UseSizeOf(const Part& piece);
+    void LimitPiece(const Part& piece, GrowRecord& grow) const;
     MgErr SetFlangeSize(int32_t end, int32_t size);
     MgErr SetFlangeDepth(int32_t end, int32_t depth);
-    MgErr SetPipeWidth(int32_t width);
+    MgErr SetPipeWidth(int32_t width, int32_t broadSegment = -1);  // the order of one that is so broad already
 };

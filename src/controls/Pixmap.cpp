@@ -6,9 +6,12 @@
 #include <vector>
 
 #include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
 #include "QXManager/Pixels.h"
+#include "QXManager/TextRecord.h"
 #include "controls/ColorBox.h"
 #include "controls/TextBoxes.h"
+#include "dialogs/TextStyleDialog.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/DoitPaths.h"
@@ -21,6 +24,9 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Backups.h"
@@ -46,6 +52,18 @@ MgErr StdPixMap::EndLoadData(HeapLoad& load) {
     zoom = std::clamp<uint16_t>(zoom, 1, kLargestZoom);
     if (type < kMonochrome || type > k256Colors) type = kMonochrome;
     return DDO::EndLoadData(load);
+}
+
+MgErr StdPixMap::Dispose(int32_t mode) {
+    if (textRec) TDispose(std::exchange(textRec, nullptr));
+    return DDO::Dispose(mode);
+}
+MgErr StdPixMap::CompleteCopy(BasicObject* source, int32_t mode) {
+    TextRecord* const text = std::exchange(textRec, nullptr);
+    m_toolPart = 0;
+    if (const MgErr err = DDO::CompleteCopy(source, mode)) return err;
+    textRec = text ? TDuplicate(text, false) : nullptr;
+    return text && !textRec ? kErrNoMemory : kErrNone;
 }
 
 // The value: the numbers of rows and of bytes in one, and the rows.
@@ -288,9 +306,119 @@ uint32_t StdPixMap::ChooseSwatch(int32_t swatchPart) {
     return kReplyLookChanged;
 }
 
+// The menu, and the texts.
+
+static constexpr uint16_t kEnlarged = 6;
+static constexpr uint32_t kAlignment = kAlignRight | kAlignCenter;
+
+uint32_t StdPixMap::SetZoom(int32_t wanted, ActionRecord& record) {
+    Part* const frame = FindPart(this, kFramePart);
+    if (!frame || !FindPart(this, kContentPart)) {
+        DbgMsg(kDWarn) << "No content rect";
+        return kReplyFailed;
+    }
+    const int32_t more = (wanted - zoom) * kSide;
+    Rect r = frame->bounds;
+    r.bottom = Pinned(r.bottom + more);
+    r.right = Pinned(r.right + more);
+    oUpdate(this, 0);
+    zoom = uint16_t(wanted);
+    frame->Size(&r, 0);
+    oUpdate(this, 0);
+    record.partID = kFramePart;
+    record.partOrder = 0;
+    return kReplyResized;
+}
+// The picture stays, in the nearest colours.
+uint32_t StdPixMap::SetType(Type wanted) {
+    if (type == wanted) return 0;
+    Image image;
+    ReadImage(ShownValueOf(this), &image);
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    type = wanted;
+    return kReplyLookChanged | Change(image);
+}
+uint32_t StdPixMap::ChooseTextStyle(bool onlyFont) {
+    constexpr int32_t kTexts = 307, kTitle = 7;
+    constexpr Rect kPlace = {0, 0, 20, 30};
+    if (!textRec) textRec = TNew(&kPlace, kUnwrapped, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+    if (!textRec) return kReplyFailed;
+    const ObjWatcher self(this);
+    int32_t font = TGetFont(textRec);
+    uint32_t color = fgColor, alignment = TGetFlags(textRec) & kAlignment;
+    const bool isChosen = TextStyleDialog(&font, onlyFont ? nullptr : &color, onlyFont ? nullptr : &alignment,
+                                          GetAppIndString(kTexts, kTitle));
+    if (isChosen && self) {
+        TSetFont(textRec, font, kChangeAll, false);
+        TSetFlags(textRec, (TGetFlags(textRec) & ~kAlignment) | alignment, false);
+        fgColor = color;
+        oUpdate(this, 0);
+    }
+    TDisposeFont(font);
+    return isChosen && self ? uint32_t{kReplyLookChanged} : 0;
+}
+
+uint32_t StdPixMap::InternalPopUp(ActionRecord& record) {
+    enum PixmapItem : int32_t {
+        kFontItem = 2,
+        kActualSize = 111,
+        kEnlarge,
+        kTypes = 135,
+        kFirstType,
+        kStyleItem = 140
+    };
+    constexpr int32_t kTypesMenu = 119, kTexts = 307, kFirstText = 5;
+    record.popUp.section++;
+    if (BuildsShortcutMenu(record)) {
+        const bool isEdited = record.popUp.phase == kBuildMenu;
+        if (isEdited) {
+            AddShortcutSeparator(record);
+            AddShortcutItem(record, zoom == 1 ? kEnlarge : kActualSize);
+            BaseMenu* const menu = record.popUp.menus[0];
+            record.popUp.menus[0] = MakeObjHMenu(menu, AddShortcutItem(record, kTypes), kTypesMenu);
+            for (int32_t i = 0; i < int32_t{k256Colors}; i++)
+                AddShortcutItem(record, kFirstType + i, true, type == uint32_t(i + 1));
+            record.popUp.menus[0] = menu;
+        }
+        if (isEdited || record.partID == kTextToolPart) {
+            AddOwnShortcutItem(record, GetAppIndString(kTexts, kFirstText), kFontItem, true, false);
+            AddOwnShortcutItem(record, GetAppIndString(kTexts, kFirstText + 1), kStyleItem, true, false);
+        }
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    if (item == kFontItem || item == kStyleItem) return ChooseTextStyle(item == kFontItem);
+    if (item == kActualSize || item == kEnlarge) return SetZoom(item == kEnlarge ? kEnlarged : 1, record);
+    const int32_t chosen = item - kFirstType + 1;
+    return chosen >= int32_t{kMonochrome} && chosen <= int32_t{k256Colors} ? SetType(Type(chosen)) : 0;
+}
+
+// The mouse and the keys.
+
+int32_t StdPixMap::PointerFor(const ToolRecord& tool) const {
+    enum Pointer : int32_t { kPicksColor = 8, kFills = 10, kWrites = 11, kDrawsShape = 20, kDraws = 21, kMoves = 42 };
+    if (m_toolPart == kSelectToolPart && IsSelected(tool.where)) return kMoves;
+    if (tool.modifiers & kMenuModifier) return kPicksColor;
+    switch (m_toolPart) {
+        case kPencilToolPart:
+            return kDraws;
+        case kFillToolPart:
+            return kFills;
+        case kTextToolPart:
+            return kWrites;
+        case kPickColorToolPart:
+            return kPicksColor;
+        default:
+            return kDrawsShape;
+    }
+}
 uint32_t StdPixMap::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = DDO::Mouse(tool, at, record);
-    if (action != kTrackAction || (record.partID != kForeSwatchPart && record.partID != kBackSwatchPart)) return action;
+    if (action == kIdleAction && record.partID == kContentPart && m_toolPart && !(objFlags & kObjIndicator))
+        record.cursor = PointerFor(tool);
+    const bool isSwatch = record.partID == kForeSwatchPart || record.partID == kBackSwatchPart,
+               asksForFont = record.partID == kTextToolPart && tool.modifiers & kDoubleClick;
+    if (action != kTrackAction || (!isSwatch && !asksForFont)) return action;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     record.popUp.itemID = record.partID;
     return kPopUpClickAction;
@@ -298,15 +426,20 @@ uint32_t StdPixMap::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
 uint32_t StdPixMap::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     const bool isForItself = at && at->part == kObjectItself;
+    const bool pastes = isForItself && action == kMenuCommandAction && record.popUp.itemID == kPasteCommand;
+    if (pastes && m_toolPart && PartIsOperable(this))
+        if (const uint32_t pasted = PasteImage()) return pasted;
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;
-    if (action == kPopUpClickAction && isForItself) return reply | ChooseSwatch(record.popUp.itemID);
+    if (action == kPopUpClickAction && isForItself)
+        return reply |
+               (record.popUp.itemID == kTextToolPart ? ChooseTextStyle(false) : ChooseSwatch(record.popUp.itemID));
     if (action == kEventAction && isForItself && PartIsOperable(this)) return reply | TakeKey(record);
     if (action != kTrackAction || isForItself) return reply;
     const uint32_t rest = reply & ~uint32_t{kReplyTrackOn};
     if (record.partID == kContentPart) {
         const bool picks = record.event.what == weMouseDown && record.event.input.modifiers & kMenuModifier &&
-                           !(m_toolPart == kSelectToolPart && IsSelected(record));
+                           !(m_toolPart == kSelectToolPart && IsSelected(record.where));
         switch (picks && m_toolPart ? int32_t{kPickColorToolPart} : m_toolPart) {
             case 0:
                 return rest;

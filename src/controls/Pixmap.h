@@ -4,6 +4,8 @@
 
 #include "heapobjs/DDO.h"
 
+struct TextRecord;
+
 constexpr int32_t kPixmapClass = 96;
 
 class StdPixMap final : public DDO {
@@ -15,13 +17,17 @@ public:
     uint16_t zoom;  // pixels of the screen for one of the image
     uint32_t type;
     uint32_t fgColor, bgColor;
+    TextRecord* textRec;  // owned: how texts look that are written into it; null: as usual
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
 
 private:
     int32_t Depth() const { return type == k256Colors ? 8 : type == kSixteenColors ? 4 : 1; }
@@ -34,7 +40,12 @@ private:
     uint32_t UseToolOnAll();
     uint32_t Select(const ActionRecord& record);  // by the mouse
     uint32_t SelectAll();
-    bool IsSelected(const ActionRecord& record) const;  // where the mouse is
+    bool IsSelected(Point where) const;
+    uint32_t PasteImage();  // as what is selected
+    int32_t PointerFor(const ToolRecord& tool) const;
+    uint32_t SetZoom(int32_t wanted, ActionRecord& record);
+    uint32_t SetType(Type wanted);
+    uint32_t ChooseTextStyle(bool onlyFont);
     uint32_t BeginText(const ActionRecord& record);
     uint32_t TakeKey(const ActionRecord& record);  // for what is selected or written
     uint32_t Change(const Image& image);           // the user does

@@ -9,18 +9,27 @@
 #include "QXManager/Pixels.h"
 #include "QXManager/Port.h"
 #include "QXManager/TextRecord.h"
+#include "context/UserProcTimer.h"
 #include "controls/Pixmap.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
+#include "heapobjs/Selection.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
+#include "panel/ObjectClipboard.h"
+#include "panel/PanelCursors.h"
 #include "qxrt/ImageData.h"
+#include "qxrt/Images.h"
 #include "undo/Backups.h"
+#include "vi/NewVI.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/Windows.h"
@@ -81,17 +90,11 @@ std::string BytesOf(const WEvent& event) {
     }
 }
 
-// Where the text has ink.
-MgErr PlotText(const std::string& text, Point corner, uint32_t color, StdPixMap::Image* image) {
+// What a function draws on that ground, pixel by pixel.
+template <class Draw, class Take>
+MgErr DrawPixels(uint32_t ground, const Draw& draw, const Take& take) {
     constexpr Rect kWhole = {0, 0, kSide, kSide};
     constexpr int32_t kDepth = 24;
-    const Rect place = {corner.v, corner.h, corner.v, int16_t(corner.h + 1)};
-    TextRecord* const record = TNew(&place, kUnwrapped, reinterpret_cast<const uint8_t*>(text.data()),
-                                    int32_t(text.size()), gStandardFonts.application, 0, 0xFFFFFF);
-    if (!record) return kErrNoMemory;
-    Rect bounds;
-    TGetTextBounds(record, nullptr, &bounds);
-    TSetRect(record, &bounds);
     int32_t drawn = 0;
     ImageData data = {};
     MgErr err;
@@ -101,24 +104,53 @@ MgErr PlotText(const std::string& text, Point corner, uint32_t color, StdPixMap:
         if (!err) {
             const ImagePort port(drawn);
             const PenScope pen;
-            DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+            DSelectNormPen(ground, 0xFFFFFF);
             DPaintRect(&kWhole);
-            DDrawTextRecPlain(record);
+            draw();
         }
     }
-    TDispose(record);
     if (!err) err = IImageToImageData(drawn, kDepth, &data);
     if (drawn) IRelease(drawn);
-    if (!err && data.image) {
-        constexpr uint32_t kHalf = 0x80;
-        const uint8_t* pixel = *data.image + sizeof(int32_t);
-        for (uint32_t& one : *image) {
-            if (pixel[1] < kHalf) one = color;
-            pixel += 3;
-        }
-    }
+    const uint8_t* pixel = !err && data.image ? *data.image + sizeof(int32_t) : nullptr;
+    for (size_t i = 0; pixel && i < size_t{kSide} * kSide; i++, pixel += 3)
+        take(i, uint32_t(pixel[0] << 16 | pixel[1] << 8 | pixel[2]));
     IDisposeImageData(&data);
     return err;
+}
+
+// Where the text has ink.
+MgErr PlotText(const std::string& text, Point corner, uint32_t color, TextRecord* style, StdPixMap::Image* image) {
+    const Rect place = {corner.v, corner.h, corner.v, int16_t(corner.h + 1)};
+    TextRecord* const record =
+        TNew(&place, kUnwrapped, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()),
+             style ? TGetFont(style) : gStandardFonts.application, 0, 0xFFFFFF);
+    if (!record) return kErrNoMemory;
+    Rect bounds;
+    TGetTextBounds(record, nullptr, &bounds);
+    TSetRect(record, &bounds);
+    if (style) TSetFlags(record, kUnwrapped | (TGetFlags(style) & (kAlignRight | kAlignCenter)), false);
+    const MgErr err = DrawPixels(
+        0xFFFFFF, [record] { DDrawTextRecPlain(record); },
+        [&](size_t i, uint32_t drawn) {
+            constexpr uint32_t kHalf = 0x80;
+            if ((drawn >> 8 & 0xFF) < kHalf) (*image)[i] = color;
+        });
+    TDispose(record);
+    return err;
+}
+
+// The dashes of the frame move along as long as it is drawn.
+constexpr uint32_t kStepMs = 125;
+struct {
+    uint32_t phase;
+    bool isDue;
+} gMarch;
+void MoveFrame(uint64_t, uint64_t, uint64_t, uint64_t) {
+    gMarch.isDue = false;
+    gMarch.phase++;
+    BasicObject* const pixmap = IsValidObjHeap(gFloating.heap) ? HeapUIDToObj(gFloating.heap, gFloating.uid) : nullptr;
+    Part* const area = ObjIsKindOf(pixmap, kPixmapClass) ? FindPart(pixmap, kContentPart) : nullptr;
+    if (area) oUpdate(area, 0);
 }
 
 }  // namespace
@@ -132,17 +164,19 @@ void StdPixMap::DrawSelection(const Part& area) const {
     };
     const Rect frame = {at(area.bounds.top, r.top), at(area.bounds.left, r.left), at(area.bounds.top, r.bottom),
                         at(area.bounds.left, r.right)};
-    constexpr uint32_t kFrameColor = 0x3070D0;
-    const PenScope pen;
-    DSelectNormPen(kFrameColor, 0);
+    const PenScope saved;
+    const int32_t pen = NewDashPen(gMarch.phase);
+    DSelectPen(pen, 0, 0xFFFFFF);
     DFrameRect(&frame);
+    DSelectNormPen(0, 0xFFFFFF);
+    DDestroyPen(pen);
+    if (!gMarch.isDue) gMarch.isDue = !PostUserProcAfterDelay(kStepMs, MoveFrame, 0);
 }
 
-bool StdPixMap::IsSelected(const ActionRecord& record) const {
+bool StdPixMap::IsSelected(Point where) const {
     const Part* const area = FindPart(this, kContentPart);
     const Rect place = gFloating.Place();
-    return area && gFloating.IsOf(this) && !gFloating.isText &&
-           DPtInRect(PackPoint(PixelAt(*area, record.where)), &place);
+    return area && gFloating.IsOf(this) && !gFloating.isText && DPtInRect(PackPoint(PixelAt(*area, where)), &place);
 }
 uint32_t StdPixMap::SelectAll() {
     gFloating = {heap, uid, {}, {}, {0, 0, kSide, kSide}, {}, {}, {}, false, {}, false};
@@ -152,13 +186,14 @@ uint32_t StdPixMap::SelectAll() {
     return 0;
 }
 uint32_t StdPixMap::Select(const ActionRecord& record) {
+    constexpr int32_t kMayBeMovedCursor = 42, kIsMovedCursor = 43;
     const int32_t event = record.event.what;
     Part* const area = FindPart(this, kContentPart);
     if (!area || event == weAbortTrack) return 0;
     const Point at = PixelAt(*area, record.where);
     if (event == weMouseDown) {
         const Rect place = gFloating.Place();
-        if (!IsSelected(record)) {
+        if (!IsSelected(record.where)) {
             gFloating = {heap, uid, {}, {}, Between(at, at), {}, at, at, false, {}, false};
             ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &gFloating.lifted);
             gFloating.under = gFloating.lifted;
@@ -172,6 +207,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
                     gFloating.under[size_t(row * kSide + column)] = bgColor;
             gFloating.isMoved = true;
             gFloating.last = at;
+            SetObjCursor(kIsMovedCursor, HeapGetWindow(heap));
         }
         oUpdate(area, 0);
         return kReplyTrackOn;
@@ -184,6 +220,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
         oUpdate(area, 0);
         return 0;
     }
+    if (!tracksOn) SetObjCursor(kMayBeMovedCursor, HeapGetWindow(heap));
     const ObjWatcher self(this);
     if (!tracksOn) SetKeyFocus(heap, this, 0, nullptr);
     if (!self) return 0;  // who had the keys has told a program, which has closed the panel
@@ -199,6 +236,34 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
     const uint32_t reply = Change(gFloating.Composed());
     oUpdate(area, 0);
     return tracksOn | reply;
+}
+
+// It comes to the place of what is selected, or into the upper left corner.
+uint32_t StdPixMap::PasteImage() {
+    const VirtualInstrument* const clipboard = GetClipboardKind() == kPictureCopied ? CreateClipboardVI() : nullptr;
+    const ObjList* const copied = clipboard ? HeapExtension(clipboard->GetFPHeap())->selection : nullptr;
+    const BasicObject* const first = copied && copied->count ? copied->At(0) : nullptr;
+    if (!ObjIsKindOf(first, kCosmeticClass)) return 0;
+    const auto* const pasted = static_cast<const Cosmetic*>(first);
+    const ColorPair colors = pasted->fgColor | uint64_t{pasted->bgColor} << 32;
+    Rect size = pasted->bounds;
+    DOffsetRect(&size, -size.left, -size.top);
+    Image image;
+    const MgErr err = DrawPixels(
+        bgColor, [&] { IDraw(pasted->image, nullptr, &size, colors, kBlackOnWhite); },
+        [&image](size_t i, uint32_t drawn) { image[i] = drawn; });
+    if (err || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    const bool replaces = gFloating.IsOf(this) && !gFloating.isText && !DEmptyRect(&gFloating.area);
+    const Rect place = replaces ? gFloating.Place() : Rect{};
+    Image under;
+    ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &under);
+    if (replaces) under = gFloating.under;
+    const Rect area = {0, 0, std::min<int16_t>(size.bottom, kSide), std::min<int16_t>(size.right, kSide)};
+    gFloating = {heap, uid, under, image, area, {place.top, place.left}, {}, {}, true, {}, false};
+    m_toolPart = kSelectToolPart;
+    const uint32_t reply = kReplyTrackOn | Change(gFloating.Composed());
+    oUpdate(this, 0);
+    return reply;
 }
 
 uint32_t StdPixMap::BeginText(const ActionRecord& record) {
@@ -237,7 +302,7 @@ uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
         const auto pinned = [](int32_t place) { return int16_t(std::clamp<int32_t>(place, -kSide, kSide)); };
         gFloating.start = {pinned(gFloating.start.v + step.v), pinned(gFloating.start.h + step.h)};
         Image image = gFloating.under;
-        if (BkUpDSObject(heap, this, 0) || PlotText(gFloating.text, gFloating.start, fgColor, &image))
+        if (BkUpDSObject(heap, this, 0) || PlotText(gFloating.text, gFloating.start, fgColor, textRec, &image))
             return kReplyFailed;
         return kReplyTrackOn | Change(image);
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "events/PanelEvents.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DoitPaths.h"
@@ -18,6 +17,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"

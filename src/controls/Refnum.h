@@ -38,6 +38,7 @@ public:
     uint32_t ToggleStyle(int16_t iconWidth);               // shows the control of its type, or an icon in its place
     MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
 
+    BasicObject* ContainedControl() const override { return TypeDisplay(); }
     const HeapObjSaveTable& SaveTable() const override;
     int32_t RefClass() const override;
     void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // parts don't have its value

@@ -28,12 +28,14 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TrackedObject.h"
 #include "heapobjs/TypedValues.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "undo/Backups.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -199,6 +201,60 @@ MgErr StdRing::SetRingItems(CPStrHandle texts, UHandle values) {
     }
     std::swap(*own.Var(), itemValues);
     return SyncRingItemCount();
+}
+MgErr StdRing::InsertRingItem(ConstPStr text, const MultiCosmetic::Entry* picture, int32_t before, bool disabled) {
+    static constexpr uint8_t kEmpty[] = {0};
+    MultiLabel* const texts = ItemText();
+    MultiCosmetic* const pictures = ItemPictures();
+    before = std::clamp(before, 0, RingItemCount());
+    if (!texts && !pictures) return kErrBadArg;
+    if (texts && !texts->buf && !(texts->buf = reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t)))))
+        return kErrNoMemory;
+    if (const MgErr err = texts ? CPStrInsert(texts->buf, text ? text : kEmpty, before) : kErrNone) return err;
+    if (const MgErr err = pictures ? pictures->InsertPicture(before) : kErrNone) {
+        if (texts) CPStrRemove(texts->buf, before);
+        return err;
+    }
+    if (pictures && picture) {
+        MultiCosmetic::Entry& made = pictures->entries[before];
+        made = *picture;
+        if (QXCopyImage(&made.image)) made.image = 0;
+    }
+    if (const Part* const content = pictures ? FindPart(this, kContentPart) : nullptr) {
+        const Rect& r = content->bounds;
+        pictures->CenterPicture(before, {int16_t((r.top + r.bottom) / 2), int16_t((r.left + r.right) / 2)});
+    }
+    if (const MgErr err = SyncRingItemCount()) return err;
+    uint32_t *const flags = FlagsOf(itemFlags), *const last = flags + RingItemCount() - 1;
+    std::copy_backward(flags + before, last, last + 1);
+    flags[before] = disabled;
+    return kErrNone;
+}
+MgErr StdRing::ClearRingItems() {
+    MultiLabel* const texts = ItemText();
+    if (texts && texts->buf)
+        if (const MgErr err = CPStrClear(texts->buf)) return err;
+    MultiCosmetic* const pictures = ItemPictures();
+    while (pictures && pictures->count) pictures->RemovePicture(pictures->count - 1);
+    if (itemValues) DSDisposeHandle(std::exchange(itemValues, nullptr));
+    return SyncRingItemCount();
+}
+MgErr StdRing::CopyRingItems(const StdRing& source) {
+    const MultiLabel* const texts = source.ItemText();
+    const MultiCosmetic* const pictures = source.ItemPictures();
+    const int32_t count = pictures ? pictures->count : texts ? texts->TextCount() : 0;
+    if (&source == this) return kErrNone;
+    if (const MgErr err = ClearRingItems()) return err;
+    if (!count) return kErrBadArg;
+    for (int32_t i = 0; i < count; i++) {
+        ConstPStr const text = texts && i < texts->TextCount() ? CPStrIndex(texts->buf, i) : nullptr;
+        const MultiCosmetic::Entry* const picture = pictures ? &pictures->entries[i] : nullptr;
+        if (const MgErr err = InsertRingItem(text, picture, i, source.RingItemDisabled(i))) return err;
+    }
+    if (!source.itemValues) return kErrNone;
+    UHandle values = source.itemValues;
+    return QXDataPtr(MakeArrayTD(1, SingleNumberType(this)), &itemValues)
+        .CopyFrom({MakeArrayTD(1, SingleNumberType(&source)), &values});
 }
 uint32_t StdRing::RefreshItems() {
     MultiLabel* const text = ItemText();

@@ -3,9 +3,9 @@
 // instead, where that is allowed, and what else a program writes shows in angle brackets.
 #pragma once
 #include "controls/Numeric.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "qxrt/Strings.h"
 
-class MultiCosmetic;
 class MultiLabel;
 
 class StdRing final : public StdNumeric {
@@ -54,8 +54,12 @@ public:
 
     // New items. Without values each has its place.
     MgErr SetRingItems(CPStrHandle texts, UHandle values);
-    MgErr SyncRingItemCount();  // one flag for each text or picture
-    uint32_t RefreshItems();    // after they have changed
+    // One more, in front of that item. Without a picture it shows none; values of their own come with SetRingItems.
+    MgErr InsertRingItem(ConstPStr text, const MultiCosmetic::Entry* picture, int32_t before, bool disabled);
+    MgErr ClearRingItems();
+    MgErr CopyRingItems(const StdRing& source);  // in the place of those that it has; 1: there are none
+    MgErr SyncRingItemCount();                   // one flag for each text or picture
+    uint32_t RefreshItems();                     // after they have changed
 
     // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t StringsProperty(PropCall& call);

@@ -6,7 +6,6 @@
 
 #include "QXManager/TextRecord.h"
 #include "controls/Ring.h"
-#include "events/PanelEvents.h"
 #include "glyphs/Glyphs.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
@@ -18,6 +17,7 @@
 #include "menus/SlideListMenu.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/PanelEvents.h"
 
 // What breaks lines becomes a space. start: of the name.
 static std::string OnOneLine(const uint8_t* text, int32_t length, std::string start = {}) {

@@ -11,6 +11,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/GiveToProgram.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
@@ -24,6 +25,7 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
+#include "panes/Above.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDAttributes.h"
@@ -215,6 +217,12 @@ BasicObject* PageOfTabAt(BasicObject* object, Point inWindow) {
 bool IsCurrentPage(const BasicObject* page) {
     const TabControl* const tabs = ObjIsKindOf(page, kPageClass) ? static_cast<const Page*>(page)->Tabs() : nullptr;
     return !tabs || tabs->PageAt(tabs->CurrentPage()) == page;
+}
+void TurnToPage(BasicObject* page) {
+    TabControl* const tabs = static_cast<Page*>(page)->Tabs();
+    const uint32_t reply = tabs ? tabs->SelectPage(ObjListSearch(tabs->pageList, page)) : 0;
+    BasicObject* const controller = reply & kReplyValueChanged ? GetOwningFPDCO(tabs) : nullptr;
+    if (controller) DCOCheckReply(controller, reply);
 }
 bool IsPageEnabled(const BasicObject* page) {
     TabControl* const tabs = ObjIsKindOf(page, kPageClass) ? static_cast<const Page*>(page)->Tabs() : nullptr;

@@ -24,6 +24,9 @@ public:
     TabControl* Tabs() const;  // null for a page of something else
     BasicObject* ObjectAt(int32_t index) const;
 
+    int32_t IndexOf(const BasicObject* object) const override {
+        return zPlaneList ? ObjListSearch(zPlaneList, object) : -1;
+    }
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
@@ -136,6 +139,7 @@ public:
 
     Page* PageAt(int32_t index) const;  // null for none
     int32_t PageCount() const { return pageList ? pageList->count : 0; }
+    int32_t IndexOf(const BasicObject* page) const override { return pageList ? ObjListSearch(pageList, page) : -1; }
     std::vector<PageInfo>& Pages();
     int32_t CurrentPage() const;  // -1 without pages
     int32_t NearestShownPage(int32_t page) const;

@@ -1,6 +1,6 @@
 // Sizes of arrays that are reached through interfaces.
-#include "InterfaceToData/ArrayInterface.h"
 #include "data/ArrayRoutines.h"
+#include "data/InterfaceToDataGenCodeCallbacks.h"
 #include "mgcore/DebugStream.h"
 #include "typedesc/DSTM.h"
 

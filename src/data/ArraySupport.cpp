@@ -1,7 +1,6 @@
 // Smaller routines on typed data that compiled code and panels call.
 #include "UDClass/UDClassInterface.h"
 #include "data/ArrayRoutines.h"
-#include "data/DataComponent.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/GCollection.h"
@@ -59,7 +58,7 @@ namespace {
 bool IsIntact(const void* data, const TDImpPtr& type);
 
 bool IsInstIntact(const UDClassInst* inst) {
-    UDClassInterface* const classes = GetDataComponentWiring().mi_UDClass;
+    UDClassInterface* const classes = GetUDClassInterface();
     if (!inst || !inst->data || !inst->udClass || !classes) return true;
     return IsIntact(inst->data, classes->ClassDataTD(*inst->udClass));
 }

@@ -4,14 +4,13 @@
 #include <cstddef>
 #include <cstring>
 
+#include "data/Above.h"
 #include "data/ArrayRoutines.h"
-#include "data/DataComponent.h"
 #include "data/MeasurementData.h"
-#include "data/QXEditor.h"
-#include "data/RemotePanelInterface.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
+#include "execsys/VIExecution.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -19,6 +18,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 #undef QX_SOURCE_NAME
 #define QX_SOURCE_NAME "data/datasupp"
@@ -101,10 +101,8 @@ StripChartRec* ChartRecordAt(DSHeader* program, uint32_t offset) {
 
 void chart::ResetChartHistory(ChartHistoryRing* ring, const ChartReferences& references) {
     ring->total = ring->held = ring->position = 0;
-    const auto& [vi, chart, dataSpace, terminal, object] = references;
-    const DataComponentWiring& others = GetDataComponentWiring();
-    if (others.mi_remotePanelInterface) others.mi_remotePanelInterface->ChartHistoryReset(dataSpace, terminal, object);
-    if (others.mi_editorInterface) others.mi_editorInterface->ClearChartHistory(vi, chart);
+    TellViewersOfChartReset(references.dataSpace, references.terminal, references.object);
+    DrawResetChart(references.chart);
 }
 
 MgErr AppendChartHistory(int32_t elementSize, int32_t headerOffset, const void* source, int32_t count,
@@ -155,11 +153,9 @@ MgErr AppendWaveformChartHistory(int32_t elementSize, int32_t headerOffset, cons
 
 void GetChartHistoryEltTDR(VirtualInstrument* vi, BasicObject* chart, const DSTM* types, uint32_t index,
                            TDImpPtr* element) {
-    QXEditor* const editor = GetDataComponentWiring().mi_editorInterface;
-    const uint32_t own = editor && chart ? editor->ObjectTypeIndex(chart) : 0;
-    const DSTM* const map = editor && vi ? editor->VITypeMap(vi) : nullptr;
-    if (own) index = own;
-    if (map) types = map;
+    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
+    if (const uint32_t own = ChartHistoryTypeIndex(chart)) index = own;
+    if (space && space->Header() && space->Header()->typeMap) types = space->Header()->typeMap;
     if (!element) return;
     const TDImpPtr& type = types ? DSTMGetTD(*types, index)->type : GetNullTDR();
     *element = GetEltTDRFromContainer(GetEltTDR(GetEltTDR(type, 0), 3));

@@ -4,7 +4,6 @@
 
 #include "UDClass/UDClassInterface.h"
 #include "data/ArrayRoutines.h"
-#include "data/DataComponent.h"
 #include "data/DataManager.h"
 #include "execsys/Above.h"
 #include "mgcore/DebugStream.h"
@@ -114,7 +113,7 @@ private:
     void VisitInstance(const TDImpPtr& type, const UDClassInst* inst) {
         if (!inst || inst == inst->udClass->DefaultInst()) return Add(0, type.DataSize());  // shared with its class
         Add(1, type.DataSize() + sizeof *inst);
-        UDClassInterface* const classes = GetDataComponentWiring().mi_UDClass;
+        UDClassInterface* const classes = GetUDClassInterface();
         const TDImpPtr data = classes ? classes->ClassDataTD(*inst->udClass) : TDImpPtr();
         const auto* bytes = static_cast<const uint8_t*>(inst->data);
         if (data && bytes) Visit(data, bytes, bytes + data.DataSize());

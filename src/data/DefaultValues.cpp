@@ -3,7 +3,6 @@
 #include "InterfaceToData/IQXData.h"
 #include "UDClass/UDClassInterface.h"
 #include "data/ArrayRoutines.h"
-#include "data/DataComponent.h"
 #include "data/DataManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -32,7 +31,7 @@ bool IsDefaultMeasureData(const TDImpPtr& type, const void* data) {
 // Only two kinds hold more than a number that is worthless without its session.
 bool IsDefaultRefnum(const TDImpPtr& type, const void* data) {
     if (type.IsDataLogRefnum()) return !Load<uint32_t>(data);
-    UDClassInterface* const classes = GetDataComponentWiring().mi_UDClass;
+    UDClassInterface* const classes = GetUDClassInterface();
     return !type.IsUDClassInst() || !classes || classes->IsDefaultInst(type, Load<const UDClassInst*>(data));
 }
 

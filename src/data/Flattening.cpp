@@ -2,9 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "data/DataComponent.h"
 #include "data/DataManager.h"
-#include "data/IXMLData.h"
+#include "data/XMLDataWriter.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Errors.h"
@@ -189,6 +188,5 @@ MgErr FlattenQXXMLDSTM(LStrHandle* text, const DSTM* types, uint32_t index, cons
     return FlattenQXXMLOptDSTM(text, types, index, data, 0);
 }
 MgErr FlattenQXXMLOptDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data, uint32_t options) {
-    IXMLData* const xml = GetDataComponentWiring().mi_XMLData;
-    return xml ? xml->Flatten(text, DSTMGetTD(*types, index)->type, data, options) : MgErr{kErrNotSupported};
+    return GetXMLDataInterface()->Flatten(text, DSTMGetTD(*types, index)->type, data, options);
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "InterfaceToData/ArrayInterface.h"
 #include "InterfaceToData/QXDataImpl.h"
 #include "data/ArrayRoutines.h"
 #include "tdcore/StaticTDR.h"
@@ -64,11 +63,6 @@ TDImpPtr TypeOf(IQXData* data) {
 uint32_t EltSize(const TDImpPtr& array) { return GetEltTDRFromContainer(array).DataSize(); }
 
 }  // namespace
-
-const TDImpPtr& GetArrayInterfaceTDR() {
-    static StaticTDR holder;
-    return holder.Get([] { return MakeArrayInterfaceTD(1, GetVoidTDR(), "Array Interface"); });
-}
 
 // Where elements lie.
 

@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Numerics.h"
+#include "tdcore/Above.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -235,7 +236,7 @@ IMDTBase* GetMDTClass(int16_t flavor) {
 
 IMDTManagerForTDCore* GetMDTManager() {
     static MDTManagerForTDCore manager;
-    return &manager;
+    return gInited ? &manager : nullptr;
 }
 
 MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor,

@@ -20,4 +20,3 @@ struct WaveformRec {
 MgErr InitMDTClasses();  // at start-up; 2 when memory runs out
 void UninitMDTClasses();
 IMDTBase* GetMDTClass(int16_t flavor);  // null for a flavor that does not exist
-IMDTManagerForTDCore* GetMDTManager();  // what the type core is given

@@ -5,7 +5,6 @@
 
 #include "context/Above.h"
 #include "data/Above.h"
-#include "data/DataComponent.h"
 #include "data/DataManager.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"

@@ -7,8 +7,8 @@
 #include "UDClass/UDClassInterface.h"
 #include "data/Above.h"
 #include "data/ArrayRoutines.h"
-#include "data/DataComponent.h"
 #include "data/DataManager.h"
+#include "data/ITypeDesc.h"
 #include "data/MeasurementData.h"
 #include "data/VariantText.h"
 #include "data/XMLDataWriter.h"
@@ -20,6 +20,7 @@
 #include "mgcore/Settings.h"
 #include "qxrt/Events.h"
 #include "sync/SyncRefnumText.h"
+#include "tdcore/Above.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -35,7 +36,6 @@
 #include "tdutils/VisionHelper.h"
 #include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/BuiltinTypes.h"
-#include "typedesc/ITypeDesc.h"
 #include "typedesc/InstrTypes.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/SanityCheck.h"
@@ -45,69 +45,17 @@ namespace {
 
 void ReadSettings() {
     constexpr int32_t kNoTypeCache = 0x02000000;
-    gTDHooks.flatTypeCacheEnabled = !(GetSetting("projectInternalOptions") & kNoTypeCache);
-    gTDHooks.arrayDimCheckEnabled = GetSetting("#244");
-    gTDHooks.recursiveTypesEnabled = GetSetting("recursiveTypesEnabled");
-    gTDHooks.variantCompareEnabled = GetSetting("coerceFromVariant");
+    gTDSwitches.flatTypeCacheEnabled = !(GetSetting("projectInternalOptions") & kNoTypeCache);
+    gTDSwitches.arrayDimCheckEnabled = GetSetting("#244");
+    gTDSwitches.recursiveTypesEnabled = GetSetting("recursiveTypesEnabled");
+    gTDSwitches.variantCompareEnabled = GetSetting("coerceFromVariant");
     SetFixedPointDefaults(GetSetting("#424"), GetSetting("#425"), GetSetting("#426"));
-}
-
-void AddDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles, uint64_t* bytes) {
-    const ValueStats stats = CalcDataSpaceStats(data, size, type);
-    *handles += stats.handles;
-    *bytes += stats.bytes;
-}
-
-// The item of the enumeration that old lists of events are converted to. It lacks some of those that programs know
-// today, so that the same event has another number there.
-uint32_t EventTypeOf(uint32_t event) {
-    constexpr int32_t kEventTypes = 178;
-    uint32_t type = 0;
-    EventToEventTypeEnum(static_cast<int32_t>(event), &type);
-    const TDEnumImpPtr today = LazyInitTDRTableEntry(kEventTypes).GetEnum();
-    const ConstPStr name = today ? today->ItemName(type) : nullptr;
-    return name ? static_cast<uint32_t>(std::max(GetEventTypeTDR().GetEnum()->IndexOf(name), 0)) : 0;
 }
 
 MgErr RefnumToString(const TDImpPtr& type, uint64_t context, const void* source, void* destination) {
     return RefnumToDisplayText(type, *static_cast<const uint32_t*>(source), context,
                                static_cast<LStrHandle*>(destination), false);
 }
-
-// Those that are there. What reads the others does without them.
-DataComponentWiring DataComponents() {
-    DataComponentWiring components;
-    components.mi_UDClass = GetUDClassInterface();
-    components.mi_TypeDesc = GetTypeDescInterface();
-    components.mi_XMLData = GetXMLDataInterface();
-    components.mi_remotePanelInterface = GetRemotePanelInterface();
-    components.mi_editorInterface = GetQXEditor();
-    return components;
-}
-
-// Whether a value holds instances of classes. References to such values don't count.
-bool HoldsInsts(const TDImpPtr& type, bool (*test)(const TDImpPtr& inst)) {
-    return type.Traverse([test](const TDImpPtr& node) { return int32_t{node.IsUDClassInst() && test(node)}; },
-                         [](const TDImpPtr& node) { return !node.IsRefnum(); });
-}
-// The default of a class is an instance, not zeros.
-uint8_t NeedsInflate(const TDImpPtr& type) {
-    return GetUDClassMgr() && HoldsInsts(type, [](const TDImpPtr&) { return true; });
-}
-// 16 bytes, all zero for an empty variant. Others hold objects of another platform.
-MgErr ReadOldVariant(QXDataReader& reader, uint32_t) {
-    uint64_t contents[2] = {};
-    reader.ReadBytes(contents, sizeof contents);
-    if (const MgErr err = reader.Status()) return err;
-    return contents[0] | contents[1] ? kErrNotSupported : kErrNone;
-}
-
-// There is no automation here. References to its objects, in programs of other platforms, all serve for each other.
-class AutomationManagerForTDCore final : public IAutomationManagerForTDCore {
-    int32_t CompareOMIds(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
-        return !a || !b || !a->IsAutoOMId() || !b->IsAutoOMId();
-    }
-};
 
 // How the typed-data printer writes what it doesn't know itself.
 MgErr StartPrinter() {
@@ -132,20 +80,14 @@ public:
 protected:
     MgErr Initialize() override {
         ReadSettings();
-        SetMDTManagerForTDCore(GetMDTManager());
         SetQXObjectManagerForTDCore(GetQXObjectManager());
-        static AutomationManagerForTDCore automation;
-        SetAutomationManager(&automation);
         SetContainerRefnumNameHook(RefnumToString);
-        gTDHooks.eventTypeEnum = EventTypeOf;
         RegisterCompareProc(kTCRefnum, IsUDClassInstType, CompareClassInstValues);
-        RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
-        gTDHooks.dataSizeAccounting = AddDataSpaceStats;
+        RegisterCompareProc(kTCExtData, nullptr,
+                            [](const TDImpPtr& type, uint8_t, const void* a, const void* b, int32_t, int32_t flat,
+                               int32_t) { return GetTypeDescInterface()->CompareDataTDRExtData(type, a, b, flat); });
         SetVariantTextHook(DbgPrintQxVariant);
         SetVariantTypeCheck(TDRContainsUnresolvedForDiagUDClass);  // data from outside must not load classes
-        gTDHooks.needsInflate = NeedsInflate;
-        gTDHooks.oldVariantReader = ReadOldVariant;
-        GetDataComponentWiring() = DataComponents();
         if (const MgErr err = StartService(GetTypeManagerService())) return err;
         MgErr err = NewTypeManager();
         if (!err) err = InitMDTClasses();
@@ -173,15 +115,9 @@ private:
         UninitTDRTableLoader();
         UninitMDTClasses();
         DisposeTypeManager();
-        gTDHooks.eventTypeEnum = nullptr;
-        gTDHooks.needsInflate = nullptr;
-        gTDHooks.oldVariantReader = nullptr;
         SetVariantTypeCheck(nullptr);
-        GetDataComponentWiring() = {};
         SetContainerRefnumNameHook(nullptr);
-        SetAutomationManager(nullptr);
         SetQXObjectManagerForTDCore(nullptr);
-        SetMDTManagerForTDCore(nullptr);
         return GetTypeManagerService()->Release();
     }
 };
@@ -193,6 +129,25 @@ bool Holds(const TDImpPtr& type, Test test) {
 }
 
 }  // namespace
+
+void AddSizeOfValue(const void* data, const TDImpPtr& type, uint64_t* blocks, uint64_t* bytes) {
+    const ValueStats stats = CalcDataSpaceStats(data, type.DataSize(), type);
+    *blocks += stats.handles;
+    *bytes += stats.bytes;
+}
+// The enumeration lacks some of those that programs know today, so that the same event has another number there.
+uint32_t EventTypeItem(uint32_t event) {
+    constexpr int32_t kEventTypes = 178;
+    uint32_t type = 0;
+    EventToEventTypeEnum(static_cast<int32_t>(event), &type);
+    const TDEnumImpPtr today = LazyInitTDRTableEntry(kEventTypes).GetEnum();
+    const ConstPStr name = today ? today->ItemName(type) : nullptr;
+    return name ? static_cast<uint32_t>(std::max(GetEventTypeTDR().GetEnum()->IndexOf(name), 0)) : 0;
+}
+bool HoldsClassInstances(const TDImpPtr& type) {
+    const auto isInstance = [](const TDImpPtr& node) { return int32_t{node.IsUDClassInst()}; };
+    return GetUDClassMgr() && type.Traverse(isInstance, [](const TDImpPtr& node) { return !node.IsRefnum(); });
+}
 
 IServiceObject* GetTDComponentService() {
     return TDComponentService::Instance();

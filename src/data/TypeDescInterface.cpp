@@ -1,3 +1,4 @@
+#include "data/ITypeDesc.h"
 #include "data/datatype.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/SharedTDs.h"
@@ -6,7 +7,6 @@
 #include "tdutils/TDNumericText.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/CompatibilityTypes.h"
-#include "typedesc/ITypeDesc.h"
 #include "typedesc/InstrTypes.h"
 #include "typedesc/OldTD.h"
 #include "typedesc/TDArrayInterface.h"

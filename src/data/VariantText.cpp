@@ -6,7 +6,6 @@
 
 #include "QXManager/TimeFormat.h"
 #include "UDClass/UDClassInterface.h"
-#include "data/DataComponent.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/NumToText.h"
@@ -172,7 +171,7 @@ void ValueText::AppendPath(Path path) {
 
 void ValueText::AppendRefnum(const TDImpPtr& type, const void* data) {
     if (type.IsUDClassInst()) {
-        UDClassInterface* const classes = GetDataComponentWiring().mi_UDClass;
+        UDClassInterface* const classes = GetUDClassInterface();
         AutoDSHandle<LStrHandle> text;
         if (!classes || classes->AppendInstText(type, Load<const UDClassInst*>(data), text.Var()) || !text) return;
         m_text.append(reinterpret_cast<const char*>((*text)->str), (*text)->cnt);

@@ -2,7 +2,6 @@
 
 #include "UDClass/UDClassInterface.h"
 #include "context/ExecutionTarget.h"
-#include "data/DataComponent.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Numerics.h"
 #include "mgcore/Settings.h"
@@ -39,7 +38,7 @@ TDImpPtr GetMeasureDataEquivTDR(const TDImpPtr& type) {
 TDImpPtr GetClusterForClustUDClassOrMeasData(const TDImpPtr& type) {
     if (type.IsMeasureData()) return MeasureElementTD(type);
     if (type.IsCluster()) return type;
-    UDClassInterface* const classes = GetDataComponentWiring().mi_UDClass;
+    UDClassInterface* const classes = GetUDClassInterface();
     return classes && type.IsUDClassInst() ? classes->InstDataCluster(type) : TDImpPtr();
 }
 

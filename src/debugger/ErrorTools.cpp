@@ -23,6 +23,7 @@
 #include "QXManager/LStrOutput.h"
 #include "debugger/CrashHandler.h"
 #include "debugger/LogText.h"
+#include "execsys/EContext.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
@@ -40,7 +41,6 @@
 #include "windows/MemFullNotice.h"
 
 DebugSwitches gDebugSwitches;
-DebugReportHooks gDebugReportHooks;
 
 namespace {
 
@@ -177,11 +177,6 @@ bool IsShown(const Message& message) {
 
 // --- What becomes of a message
 
-void DescribeExecContext(char (&text)[256]) {
-    text[0] = 0;
-    if (gDebugReportHooks.describeExecContext) gDebugReportHooks.describeExecContext(text, sizeof text);
-}
-
 void LogStack(StringOutput& log) {
     StackChainFS<36> stack;
     stack.Record(3);
@@ -201,7 +196,7 @@ bool Log(const Message& message) {
         char context[256];
         if (message.severity < kDAbort) FollowLogZone();
         AppendLogTime(time, true);
-        DescribeExecContext(context);
+        DescribeExecContext(context, sizeof context);
         log.Printf("%s", "\n<DEBUG_OUTPUT>");
         for (const char* line : {time.Begin(), message.longLine, message.shortLine, static_cast<const char*>(context)})
             log.Printf("\n%s", line);
@@ -241,7 +236,7 @@ void Echo(const Message& message) {
     LogTextBuffer<4096> line;
     line << (IsWarning(message.severity) ? message.shortLine : message.text);
     if (message.severity > kDPrintf) {
-        DescribeExecContext(context);
+        DescribeExecContext(context, sizeof context);
         line << " " << context;
     }
     PrintEchoed((line << "\n").Begin());

@@ -20,12 +20,6 @@ struct DebugSwitches {
 extern DebugSwitches gDebugSwitches;
 void ReadDebugSwitches();
 
-// What other components add to a report. Each is null while there is nobody to give it.
-struct DebugReportHooks {
-    void (*describeExecContext)(char* text, size_t size);  // of the calling thread: "[ExecSys:..."
-};
-extern DebugReportHooks gDebugReportHooks;
-
 void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text, void* reserved);
 bool DebugTracesAreRead();  // else what happens all the time needn't make texts for them
 

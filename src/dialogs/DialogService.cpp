@@ -3,8 +3,8 @@
 
 #include <utility>
 
-#include "QXManager/Alerts.h"
 #include "dialogs/Above.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
 #include "execsupp/Datalog.h"

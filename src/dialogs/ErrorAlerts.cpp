@@ -1,7 +1,7 @@
 // One error alert at a time: what goes wrong while the user reads of an error is mostly due to the same cause.
 #include <string>
 
-#include "QXManager/Alerts.h"
+#include "dialogs/Alerts.h"
 #include "execsupp/qxerrors.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"

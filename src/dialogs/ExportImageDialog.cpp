@@ -1,7 +1,7 @@
 #include "dialogs/ExportImageDialog.h"
 
-#include "QXManager/Alerts.h"
 #include "controls/ObjectImages.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "heapobjs/ObjWatcher.h"

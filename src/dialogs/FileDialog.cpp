@@ -4,11 +4,11 @@
 #include <climits>
 #include <utility>
 
-#include "QXManager/Alerts.h"
 #include "archives/DefaultPaths.h"
 #include "archives/QXFileContainer.h"
 #include "archives/QXLibp.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/DialogLists.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FolderList.h"

@@ -2,10 +2,10 @@
 
 #include <climits>
 
-#include "QXManager/Alerts.h"
 #include "archives/PseudoPaths.h"
 #include "archives/QXLibp.h"
 #include "dialogs/Above.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/DialogLists.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"

@@ -2,14 +2,16 @@
 #include <climits>
 
 #include "QXManager/Above.h"
-#include "QXManager/Alerts.h"
 #include "QXManager/PrintSettings.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/Dialogs.h"
+#include "dialogs/PrintDialogs.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "panel/VIPrinting.h"
 #include "qxrt/Errors.h"
 #include "windows/EventQueue.h"

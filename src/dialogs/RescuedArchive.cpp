@@ -1,9 +1,9 @@
 // What becomes of an archive whose changes cannot be written back to it: the user chooses.
 #include <memory>
 
-#include "QXManager/Alerts.h"
 #include "archives/Above.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/FileDialog.h"
 #include "mgcore/ResourceManager.h"
 #include "windows/EventQueue.h"

@@ -1,11 +1,12 @@
 
-#include "QXManager/Alerts.h"
 #include "actions/Above.h"
 #include "context/MenuRoutes.h"
 #include "dialogs/Above.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
+#include "dialogs/PrintDialogs.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/Documents.h"
 #include "editor/PlugIns.h"

@@ -1,7 +1,7 @@
 #include "editor/AppEvents.h"
 
-#include "QXManager/Alerts.h"
 #include "context/QXContext.h"
+#include "dialogs/Alerts.h"
 #include "editor/Above.h"
 #include "editor/Documents.h"
 #include "editor/Quit.h"

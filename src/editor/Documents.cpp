@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "QXManager/Alerts.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXFileContainer.h"
 #include "context/AppState.h"
@@ -14,11 +13,11 @@
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/OpenInstrument.h"
 #include "editor/RecentFiles.h"
 #include "editor/StartWindow.h"
-#include "events/PanelEvents.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
@@ -28,6 +27,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Paths.h"
 #include "qxrt/PseudoPaths.h"

@@ -1,8 +1,8 @@
 // Tells the user of an error that no program has handled. He may stop the program that had it.
-#include "QXManager/Alerts.h"
 #include "archives/SpecialDirs.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/Above.h"
+#include "dialogs/Alerts.h"
 #include "execsupp/Above.h"
 #include "execsupp/CallChain.h"
 #include "execsupp/ErrorClusters.h"

@@ -16,6 +16,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuTrees.h"
 #include "panelmenus/RunTimeMenus.h"

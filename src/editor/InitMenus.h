@@ -3,3 +3,5 @@
 
 class IServiceObject;
 IServiceObject* GetAppMenusService();  // deletes them at the end
+
+void MakePlotPalettes();  // menus of pictures

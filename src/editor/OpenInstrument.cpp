@@ -2,9 +2,9 @@
 
 #include <atomic>
 
-#include "QXManager/Alerts.h"
 #include "archives/PseudoPaths.h"
 #include "context/QXContext.h"
+#include "dialogs/Alerts.h"
 #include "editor/Quit.h"
 #include "execsys/CleanupProcs.h"
 #include "heapobjs/HeapLoad.h"

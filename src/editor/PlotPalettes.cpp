@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "QXManager/Images.h"
+#include "editor/InitMenus.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "menus/IconMenu.h"
@@ -10,6 +11,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/MenuDefinitions.h"
 
 namespace {

@@ -4,10 +4,10 @@
 
 #include <utility>
 
-#include "QXManager/Alerts.h"
 #include "context/AppState.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "linker/FileLocator.h"

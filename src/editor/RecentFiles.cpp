@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "QXManager/Alerts.h"
+#include "dialogs/Alerts.h"
 #include "editor/Documents.h"
 #include "menus/MenuItems.h"
 #include "mgcore/ConfigManager.h"

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "QXManager/Alerts.h"
 #include "actions/BusyCursor.h"
 #include "context/Above.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/Dialogs.h"
 #include "execsys/Resets.h"
 #include "mgcore/DebugStream.h"

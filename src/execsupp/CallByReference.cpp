@@ -1,6 +1,7 @@
 #include "execsupp/CallByReference.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstring>
 
 #include "execsupp/CallChain.h"
@@ -21,6 +22,7 @@
 namespace {
 
 constexpr uint32_t kMostTerminals = 32;
+using Terminals = std::bitset<kMostTerminals>;  // as compiled code has them: a bit for each
 // Of entries. In a pristine table the first one says that the node gives no value.
 constexpr uint32_t kIsPassedOn = 0x80000000, kIsCallees = 0x40000000, kIsKept = 0x20000000, kHasOwnRoom = 0x10000000;
 constexpr uint32_t kNeedsNoValue = kPtabOverwritten;
@@ -42,10 +44,6 @@ struct Callee {
     bool slices;
 };
 
-constexpr uint32_t Bit(uint32_t terminal) {
-    return 1u << terminal;
-}
-
 // The callee's own data space, or its VI further up than the caller.
 bool IsRecursive(const DSHeader* callee, const DSHeader* caller) {
     if (callee == caller) return true;
@@ -57,100 +55,113 @@ bool IsRecursive(const DSHeader* callee, const DSHeader* caller) {
     return callee == top;
 }
 
+// Gives every terminal an address in the working table.
 class Preparation {
 public:
-    Preparation(const Callee& callee, ParamTable* working, const ParamTable* pristine, UHandle map, uint32_t* copied,
-                uint32_t* unsliced, void** scratch)
-        : m_callee(callee),
+    Preparation(const Callee& callee, ParamTable* working, const ParamTable* pristine, UHandle map, void** scratch,
+                Terminals copiedBefore)
+        : copied(copiedBefore),
+          m_callee(callee),
           m_working(working->Entries()),
           m_pristine(pristine->Entries()),
           m_map(map),
-          m_copied(copied),
-          m_unsliced(unsliced),
           m_scratch(scratch) {}
 
     MgErr Run() {
         for (uint32_t i = 0; i < m_callee.count; i++) {
             if (!m_callee.Is(i, kPtabOutput))
-                Input(i);
+                PlaceInput(i);
             else if (m_callee.Is(i, kPtabInPlace))
-                if (const MgErr err = SharedOutput(i)) return err;
+                if (const MgErr err = PlaceWithPartner(i)) return err;
         }
         return kErrNone;
     }
+    Terminals copied;    // the node copies these outputs back
+    Terminals unsliced;  // outputs whose partner can't be a slice
 
 private:
-    bool NodeSharesOther(uint32_t output, uint32_t partner) const {
-        return m_map && reinterpret_cast<const uint8_t*>(*m_map)[4 + output] != partner;
+    enum class Partner {
+        kInputWithValue,
+        kInputWithout,
+        kInputOfAnother,  // without a value, too, but an output before has given it a place
+        kOutput,
+        kOutputThatMoves,  // to the place of the first one that the node doesn't keep where it is
+    };
+    Partner KindOfPartner(uint32_t output, uint32_t partner) const {
+        const uint32_t its = m_pristine[partner].flags;
+        const bool isKept = m_pristine[output].flags & kIsKept;
+        if (m_callee.Is(partner, kPtabOutput)) {
+            const bool moves = m_working[partner].data && its & kIsKept && !isKept && !m_moved[partner];
+            return moves ? Partner::kOutputThatMoves : Partner::kOutput;
+        }
+        if (isKept || !(its & kIsPassedOn)) return Partner::kInputWithValue;
+        return m_placed[partner] ? Partner::kInputOfAnother : Partner::kInputWithout;
     }
 
-    // An output in the memory of another terminal.
-    MgErr SharedOutput(uint32_t i) {
+    // An output has one place with another terminal.
+    MgErr PlaceWithPartner(uint32_t i) {
         const uint32_t k = m_callee.Partner(i);
         if (k == i || k >= m_callee.count) {
             DbgMsg(kDWarn) << "Indicator constants not supported in dynamic function call";
             return kErrBadArg;
         }
-        if (!m_callee.Is(k, kPtabSlice)) *m_unsliced |= Bit(i);
-        if (NodeSharesOther(i, k))
-            *m_copied |= Bit(i);
-        else if (!(m_given & Bit(k)))
-            *m_copied &= ~Bit(i);
-        ParamTable::Entry &own = m_working[i], &other = m_working[k];
-        const bool isKept = m_pristine[i].flags & kIsKept;
-        if (m_callee.Is(k, kPtabOutput)) {
-            if (other.data && m_pristine[k].flags & kIsKept && !isKept && !(m_redirected & Bit(k))) {
-                if (own.data)
-                    *m_copied &= ~Bit(i);
-                else
-                    own.data = m_scratch[i];
-                other.data = own.data;
-                other.flags &= ~kHasOwnRoom;
-                m_redirected |= Bit(k);
-            } else {
-                own.data = other.data ? other.data : m_scratch[k];
-            }
-        } else if (!isKept && m_pristine[k].flags & kIsPassedOn) {
-            GiveInput(i, k);
-        } else {
-            own.data = other.data;
+        unsliced[i] = !m_callee.Is(k, kPtabSlice);
+        if (NodeSharesOther(i, k) || !m_placed[k]) copied[i] = NodeSharesOther(i, k);
+        ParamTable::Entry &own = m_working[i], &partner = m_working[k];
+        const bool hasPlace = own.data;
+        switch (KindOfPartner(i, k)) {
+            case Partner::kInputWithValue:
+                own.data = partner.data;
+                break;
+            case Partner::kInputOfAnother:
+                own.data = partner.data;
+                copied[i] = true;
+                break;
+            case Partner::kInputWithout:
+                if (!hasPlace) own.data = m_scratch[i];
+                PlaceInputAt(k, own.data);
+                copied[i] = !hasPlace;
+                break;
+            case Partner::kOutput:
+                own.data = partner.data ? partner.data : m_scratch[k];
+                break;
+            case Partner::kOutputThatMoves:
+                if (!hasPlace) own.data = m_scratch[i];
+                if (hasPlace) copied[i] = false;
+                partner.data = own.data;
+                partner.flags &= ~kHasOwnRoom;
+                m_moved[k] = true;
+                break;
         }
         return kErrNone;
     }
-
-    // The node has no value for the input, but room for the output.
-    void GiveInput(uint32_t output, uint32_t input) {
-        ParamTable::Entry &own = m_working[output], &other = m_working[input];
-        if (m_given & Bit(input)) {
-            *m_copied |= Bit(output);
-            own.data = other.data;
+    bool NodeSharesOther(uint32_t output, uint32_t partner) const {
+        return m_map && reinterpret_cast<const uint8_t*>(*m_map)[4 + output] != partner;
+    }
+    // An input without a value, in the place of an output.
+    void PlaceInputAt(uint32_t input, void* place) {
+        m_placed[input] = true;
+        if (!m_callee.IsSliced(input)) {
+            m_working[input] = {place, kIsPassedOn, 0};
             return;
         }
-        const bool hasRoom = own.data;
-        if (!hasRoom) own.data = m_scratch[output];
-        if (m_callee.IsSliced(input)) {
-            if (void* const usual = CalleesValue(m_callee.program, input))
-                m_callee.Type(input).CopyData(usual, own.data);
-            LaySlice(input, own.data);
-            other.flags = 0;
-        } else {
-            other = {own.data, kIsPassedOn, 0};
-        }
-        *m_copied = hasRoom ? *m_copied & ~Bit(output) : *m_copied | Bit(output);
-        m_given |= Bit(input);
+        if (void* const usual = CalleesValue(m_callee.program, input)) m_callee.Type(input).CopyData(usual, place);
+        LaySlice(input, place);
+        m_working[input].flags = 0;
     }
 
-    void Input(uint32_t i) {
+    // An input without a value has that of its control, unless an output gives it a place.
+    void PlaceInput(uint32_t i) {
         if (!(m_pristine[i].flags & kIsPassedOn) || m_callee.Is(i, kNeedsNoValue)) return;
         bool isShared = false;
         for (uint32_t j = 0; j < m_callee.count; j++) {
             if (j == i || !m_callee.Is(j, kPtabOutput) || !m_callee.Is(j, kPtabInPlace) || m_callee.Partner(j) != i)
                 continue;
             if (m_working[j].data) return;
-            if (NodeSharesOther(j, i)) *m_copied |= Bit(j);
+            if (NodeSharesOther(j, i)) copied[j] = true;
             isShared = true;
         }
-        if (isShared || m_given & Bit(i)) return;
+        if (isShared || m_placed[i]) return;
         m_working[i] = {CalleesValue(m_callee.program, i), kIsCallees, 0};
         if (m_callee.IsSliced(i) && m_working[i].data) LaySlice(i, m_working[i].data);
     }
@@ -172,9 +183,8 @@ private:
     ParamTable::Entry* const m_working;
     const ParamTable::Entry* const m_pristine;
     const UHandle m_map;
-    uint32_t *const m_copied, *const m_unsliced;
     void** const m_scratch;
-    uint32_t m_given = 0, m_redirected = 0;  // inputs that have got a value, outputs that use another's memory
+    Terminals m_placed, m_moved;  // inputs that lie with an output, outputs that have moved to another
 };
 
 void CopyTable(ParamTable* to, const ParamTable* from, uint32_t terminals) {
@@ -238,10 +248,11 @@ MgErr CBRPrepareCall(uint32_t viRef, DataSpace* const* calleeSpace, DSHeader* ca
     if (!isCopied) CopyTable(working, pristine, callee.count);
     RecordOf(pristine).viRef = viRef;
     pristine->site.flags &= ~kCallSiteWaits;
-    *unsliced = 0;
-    uint32_t none = 0;
-    Preparation preparation(callee, working, pristine, terminalMap, copied ? copied : &none, unsliced, scratch);
-    return RecordOf(pristine).status = preparation.Run();
+    Preparation preparation(callee, working, pristine, terminalMap, scratch, copied ? *copied : 0);
+    const MgErr err = preparation.Run();
+    if (copied) *copied = static_cast<uint32_t>(preparation.copied.to_ulong());
+    *unsliced = static_cast<uint32_t>(preparation.unsliced.to_ulong());
+    return RecordOf(pristine).status = err;
 }
 
 MgErr CBRPrepareFromPristine(DataSpace* const* calleeSpace, ParamTable* working, ParamTable* pristine, uint32_t* copied,
@@ -249,22 +260,21 @@ MgErr CBRPrepareFromPristine(DataSpace* const* calleeSpace, ParamTable* working,
     constexpr uint32_t kIsSlice = kIsPassedOn | kHasOwnRoom;
     const Callee callee(calleeSpace);
     CopyTable(working, pristine, callee.count);
+    Terminals copiedNow = *copied, inPlaceNow = *inPlace;
     for (uint32_t i = 0; i < callee.count; i++) {
         if (callee.Is(i, kPtabOutput)) continue;
-        if (callee.Is(i, kNeedsNoValue)) *copied &= ~Bit(i);
-        if (!callee.slices || callee.Is(i, kPtabSlice) || !IsSliceableTDR(callee.Type(i))) {
-            *inPlace &= ~Bit(i);
-            continue;
-        }
-        *copied &= ~Bit(i);
-        if (pristine->Entries()[i].flags != kIsSlice) {
-            *inPlace |= Bit(i);
+        const bool maySlice = callee.slices && !callee.Is(i, kPtabSlice) && IsSliceableTDR(callee.Type(i));
+        if (maySlice || callee.Is(i, kNeedsNoValue)) copiedNow[i] = false;
+        if (!maySlice || pristine->Entries()[i].flags != kIsSlice) {
+            inPlaceNow[i] = maySlice;
             continue;
         }
         working->Entries()[i].flags = kIsPassedOn;
         if (const ParamTable* const own = callee.program->paramTable)
             working->Entries()[i] = {own->Entries()[i].data, kIsSlice, 0};
     }
+    *copied = static_cast<uint32_t>(copiedNow.to_ulong());
+    *inPlace = static_cast<uint32_t>(inPlaceNow.to_ulong());
     return RecordOf(pristine).status = kErrNone;
 }
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "execsupp/DatalogPriv.h"
 #include "execsupp/FileElements.h"
 #include "execsupp/WriteBuffer.h"

@@ -5,7 +5,6 @@
 #include "execsupp/TextResults.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDManagers.h"
-#include "tdcore/TDUtility.h"
 
 namespace {
 
@@ -70,9 +69,4 @@ public:
 void InstallReferenceManager(bool on) {
     static ReferenceManagerForTDCore manager;
     SetReferenceManagerForTDCore(on ? &manager : nullptr);
-    gTDHooks.findRefObj = nullptr;
-    if (on)
-        gTDHooks.findRefObj = [](const LStr* name, void* value, const TDImpPtr& type, LStrHandle) {
-            return manager.FindRefObjTDR(name, value, type);
-        };
 }

@@ -4,11 +4,13 @@
 #include "execsys/DSHeader.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "typedesc/DSTM.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 
 namespace {
@@ -19,7 +21,7 @@ StripChartRec* RecordAt(DSHeader* program, int32_t offset) {
 
 // The type of the waveforms in dynamic data.
 TDImpPtr SignalType() {
-    IMDTManagerForTDCore* const types = GetMDTManagerForTDCore();
+    IMDTManagerForTDCore* const types = GetMDTManager();
     IMDTBase* const dynamic = types ? types->GetMDTClass(kMDTExpressDynamic) : nullptr;
     const TDRCluster cluster = dynamic ? dynamic->GetClusterTDR().AsCluster() : TDRCluster();
     const TDImpPtr signals = cluster && cluster->NumElts() ? cluster->EltAt(0) : TDImpPtr();

@@ -25,6 +25,8 @@ void KeepValuesIfWanted(VirtualInstrument& vi);  // that pass its points, for pr
 void UnhookAllProbes(DSHeader* program);         // its memory goes
 void UnHookProbe(VirtualInstrument& probe);      // it shows no values of others any more
 
+MgErr InitGencodeCallbacks();  // enters the routines that compiled code calls: GencodeCallbacksRegistry.h
+
 // In bytes, with all that it owns; that is in so many blocks.
 size_t MemoryOfValue(const TDImpPtr& type, const void* value, uint32_t* blocks = nullptr);
 

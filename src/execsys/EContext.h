@@ -52,7 +52,8 @@ static_assert(offsetof(EContext, l1Block) == 176);
 
 void* NewL1CacheBlock();  // 32 KB, or null; the context's thread frees what it finds in l1Block when it ends
 
-EContext* GetCurrentEContext();  // null on a thread that runs no programs
+EContext* GetCurrentEContext();                     // null on a thread that runs no programs
+void DescribeExecContext(char* text, size_t size);  // for reports, what the thread executes: "[ExecSys:..."
 void SetCurrentEContext(EContext* context);
 QE* GetCurrentQE();
 bool IsUIThreadContext();

@@ -13,6 +13,8 @@
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecObservers.h"
 #include "execsys/ExtraSystems.h"
+#include "execsys/ThreadChecks.h"
+#include "execsys/UIThreadTime.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -22,7 +24,6 @@
 #include "mgcore/Strings.h"
 #include "mgcore/Time.h"
 #include "mgcore/UseMarks.h"
-#include "windows/Above.h"
 #include "windows/UITasks.h"
 
 namespace {

@@ -1,19 +1,18 @@
 #include <cstdio>
 #include <string>
 
-#include "debugger/ErrorTools.h"
+#include "execsys/Above.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/GDataGenDispatchTable.h"
 #include "execsys/GencodeCallbacksRegistry.h"
+#include "execsys/ThreadChecks.h"
+#include "execsys/UIThreadTime.h"
 #include "mgcore/ServiceRegistry.h"
 #include "vi/VI.h"
 
-namespace {
-// For reports: what the calling thread executes.
 void DescribeExecContext(char* text, size_t size) {
     const EContext* const context = GetCurrentEContext();
     if (!context) {
@@ -28,6 +27,7 @@ void DescribeExecContext(char* text, size_t size) {
     std::snprintf(text, size, "[ExecSys:%x%s]", static_cast<uint32_t>(context->execSystem), what.c_str());
 }
 
+namespace {
 class Execution_Service final : public RefcountedServiceObject_T<Execution_Service> {
     const char* GetName() const override { return "Execution"; }
     MgErr Initialize() override {
@@ -40,13 +40,10 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
             Uninitialize();
             return err;
         }
-        ReadRunSettings();
         EnableThreadCheck(true);
-        gDebugReportHooks.describeExecContext = DescribeExecContext;
         return kErrNone;
     }
     MgErr Uninitialize() override {
-        gDebugReportHooks.describeExecContext = nullptr;
         FinishExec();
         CallCleanupProcs(nullptr);
         DisposeCleanupProcManager();

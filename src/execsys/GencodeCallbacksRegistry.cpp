@@ -16,28 +16,6 @@ static std::map<int16_t, ICallbackModule*>& Modules() {
     return modules;
 }
 
-MgErr InitGencodeCallbacks() {
-    static constexpr ICallbackModule* (*kModules[])() = {
-        gencode::GetLegacyGencodeCallbacks, gencode::GetPatchCallbacks,
-        gencode::GetActiveXCallbacks,       gencode::GetBluetoothCallbacks,
-        gencode::GetGPIBCallbacks,          gencode::GetMathCallbacks,
-        gencode::GetPathCallbacks,          gencode::GetX86FPUCallbacks,
-        gencode::GetVISACallbacks,          gencode::GetFileIOCallbacks,
-        gencode::GetCPUInfoCallbacks,       gencode::GetHelpCallbacks,
-        gencode::GetIrDACallbacks,          gencode::GetIVICallbacks,
-        gencode::GetMemMgrCallbacks,        gencode::GetOccurrenceCallbacks,
-        gencode::GetStringCallbacks,        gencode::GetQueueNotifierCallbacks,
-        gencode::GetRunTimeMenuCallbacks,   gencode::GetSharedVariableCallbacks,
-        gencode::GetTCPUDPCallbacks,        gencode::GetKVSCallbacks,
-        gencode::GetLLVMCallbacks,          gencode::GetJSONCallbacks,
-        gencode::GetCollectionsCallbacks,   gencode::GetTLSCallbacks,
-        gencode::GetDotNetCallbacks,
-    };
-    for (const auto module : kModules)
-        if (MgErr err = RegisterGencodeCallbacks(module())) return err;
-    return kErrNone;
-}
-
 MgErr RegisterGencodeCallbacks(ICallbackModule* module) {
     ICallbackModule*& entry = Modules()[module->GetModuleID()];
     if (entry)

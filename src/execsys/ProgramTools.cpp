@@ -3,14 +3,13 @@
 #include <cstring>
 
 #include "execsys/DSHeader.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/ExtraSystems.h"
+#include "execsys/UIThreadTime.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "vi/VI.h"
-#include "windows/Above.h"
 
 MgErr GetCurrentExecutingVIPath(LStrHandle* path, int32_t asCText) {
     const QE* const element = GetCurrentQE();

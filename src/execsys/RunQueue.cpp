@@ -4,9 +4,9 @@
 
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/ExecSystemPriv.h"
 #include "execsys/ExtraSystems.h"
+#include "execsys/UIThreadTime.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"
 

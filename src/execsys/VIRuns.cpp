@@ -14,7 +14,6 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/EContext.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/ExecObservers.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"

@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "PythonSupport/PythonSessions.h"
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Automation.h"
 #include "qxrt/Errors.h"

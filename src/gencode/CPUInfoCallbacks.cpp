@@ -1,5 +1,5 @@
 // The processors, module 47.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/Processors.h"
 
 namespace gencode {

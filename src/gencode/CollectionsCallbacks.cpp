@@ -3,7 +3,7 @@
 
 #include "execsys/CallbackModule.h"
 #include "execsys/DSHeader.h"
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDContainer.h"

@@ -1,7 +1,7 @@
 // Memory, occurrences and paths: modules 17, 15 and 13.
 #include <cstring>
 
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"

@@ -4,7 +4,7 @@
 
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/TextResults.h"
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/DotNet.h"
 
 MgErr DotNetInvokeConstructor() {

@@ -1,5 +1,5 @@
 // File routines, module 12.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/TextFunctions.h"
 

@@ -1,5 +1,5 @@
 // Help for users, module 28.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/Help.h"
 
 namespace gencode {

@@ -1,6 +1,6 @@
 // Instruments for compiled code: GPIB in module 6, VISA in 7, drivers after the IVI standards in 8.
 #include "IO/IVIDrivers.h"
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/Instruments.h"
 
 namespace gencode {

@@ -1,6 +1,6 @@
 // Typed data as JSON text, module 49.
 #include "data/JSONText.h"
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 
 namespace gencode {
 

@@ -1,5 +1,5 @@
 // Measurement files, module 46.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "kvrf/Nodes.h"
 
 namespace gencode {

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/X87.h"
 

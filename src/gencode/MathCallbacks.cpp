@@ -1,7 +1,7 @@
 // The numeric kernels, module 5, and the routines on the floating-point unit's register stack, module 4.
 #include <cmath>
 
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "mgcore/X87.h"
 #include "mgcore/X87Stack.h"
 #include "qxrt/Kernels.h"

@@ -1,5 +1,5 @@
 // Menus of running programs, module 29.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "panelmenus/RunTimeMenus.h"
 
 namespace gencode {

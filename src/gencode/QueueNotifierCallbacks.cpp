@@ -1,5 +1,5 @@
 // Queues and notifiers, module 34.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "sync/SyncObjects.h"
 
 namespace gencode {

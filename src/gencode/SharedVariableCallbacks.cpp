@@ -1,5 +1,5 @@
 // Shared variables, module 45.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "variable/Industrial.h"
 #include "variable/NodeRoutines.h"
 #include "variable/RealTimeVariables.h"

@@ -1,5 +1,5 @@
 // String routines, module 24.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "mgcore/Strings.h"
 #include "qxrt/TextFunctions.h"
 

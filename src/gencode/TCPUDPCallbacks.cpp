@@ -1,5 +1,5 @@
 // Network connections, module 11.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/NetworkRoutines.h"
 
 namespace gencode {

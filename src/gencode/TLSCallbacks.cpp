@@ -1,6 +1,6 @@
 // Secured network connections, module 51.
 #include "execsupp/tlssupp.h"
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 
 namespace gencode {
 

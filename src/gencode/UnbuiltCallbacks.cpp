@@ -1,7 +1,7 @@
 // Modules none of whose routines is built yet. They are entered all the same: code with a reference to a module that
 // there is not cannot be loaded at all, even when it never calls the routine. Who builds the first routine of a module
 // gives it a file of its own.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 
 namespace gencode {
 

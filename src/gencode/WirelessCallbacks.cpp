@@ -1,5 +1,5 @@
 // Connections by infrared, module 35, and by Bluetooth, module 40.
-#include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/NetworkRoutines.h"
 
 namespace gencode {

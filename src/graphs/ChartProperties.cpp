@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "graphs/ChartHistories.h"
+#include "graphs/ChartScales.h"
 #include "graphs/Charts.h"
 #include "graphs/DigitalDisplays.h"
 #include "graphs/Graph.h"

@@ -13,25 +13,22 @@
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
 #include "graphs/ChartHistories.h"
+#include "graphs/ChartPoints.h"
+#include "graphs/ChartScales.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphDrawing.h"
-#include "graphs/GraphScales.h"
 #include "graphs/IntensityCharts.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLegend.h"
 #include "graphs/PlotLines.h"
-#include "graphs/PlotPoints.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
-#include "graphs/ScaleIncrements.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
-#include "heapobjs/FindPart.h"
-#include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "mgcore/Settings.h"
@@ -54,12 +51,6 @@ struct ChartPicture {
 
 namespace {
 
-bool IsSweep(const StdGraph* chart) {
-    return chart->graphType == kSweepChart || chart->graphType == kIntensitySweepChart;
-}
-bool IsStrip(const StdGraph* chart) {
-    return chart->graphType == kStripChart || chart->graphType == kIntensityStripChart;
-}
 bool ScrollsInWindow() {
     return GetSetting("scrollChartsDirectly");
 }
@@ -123,200 +114,6 @@ double ValueAt(const ScaleMap& map, int32_t pixel) {
     return value;
 }
 
-// What the x scale shows, in ascending order.
-struct XRange {
-    explicit XRange(const Scale* x) : lower(x->map.LowerEnd()), upper(x->map.UpperEnd()) {}
-    double Width() const { return upper - lower; }
-    bool IsGood() const { return Width() > 0 && std::isfinite(Width()); }
-    double lower, upper;
-};
-
-// The picture of a strip chart moves by whole pixels, its range by whole values. So that samples stay where they were
-// drawn, everything is drawn where the range would begin on a pixel; that is less than a pixel away.
-double PixelsPerValue(const ScaleMap& map) {
-    return (double(map.pixelEnd) - map.pixelStart) / (map.maximum - map.minimum);
-}
-constexpr double kMostPixels = 1e15;  // beyond it they can't be told apart
-double FirstPixel(const ScaleMap& map, double by = 0) {
-    constexpr double kAlwaysUp = 1e-6;  // halves are rounded alike, however they were computed
-    return std::round((map.minimum + by) * PixelsPerValue(map) + kAlwaysUp);
-}
-class RangeOnPixels {  // as long as it lives
-public:
-    RangeOnPixels(const StdGraph* chart, Scale* x)
-        : m_map(x->map), m_minimum(m_map.minimum), m_maximum(m_map.maximum), m_start(m_map.start) {
-        const double first = FirstPixel(m_map);
-        if (!IsStrip(chart) || m_map.mappingMode == kLogarithmicMapping || !(std::fabs(first) < kMostPixels)) return;
-        const double by = first / PixelsPerValue(m_map) - m_map.minimum;
-        m_map.minimum += by;
-        m_map.maximum += by;
-        if (m_map.start < m_map.LowerEnd()) m_map.start += m_map.increment;
-    }
-    ~RangeOnPixels() {
-        m_map.minimum = m_minimum;
-        m_map.maximum = m_maximum;
-        m_map.start = m_start;
-    }
-    RangeOnPixels(const RangeOnPixels&) = delete;
-    RangeOnPixels& operator=(const RangeOnPixels&) = delete;
-
-private:
-    ScaleMap& m_map;
-    const double m_minimum, m_maximum, m_start;
-};
-
-struct Move {
-    bool isNewRange = false;  // nothing of the picture is where it was
-    int32_t pixels = 0;       // else it has moved to the left by so many
-};
-
-void ShiftRange(Scale* x, double by) {
-    ScaleMap& map = x->map;
-    map.minimum += by;
-    map.maximum += by;
-    if (map.increment > 0) {  // the first marker of the range, whole increments away
-        map.start += std::ceil((map.LowerEnd() - map.start) / map.increment) * map.increment;
-        if (!std::isfinite(map.start)) map.start = map.LowerEnd();
-    }
-    if (x->IsHidden()) return;
-    oUpdate(x, 0);
-    ScaleCalcBounds(x);
-    oUpdate(x, 0);
-}
-
-Move SetRange(Scale* x, double lower, double upper) {
-    bool changed = false;
-    SetScaleRange(x, kExactRange, lower, upper, &changed);
-    return {changed};
-}
-
-// The range that the x scale gets when it fits, or when it is longer than the history can be.
-bool XScaleFits(const StdGraph* chart) {
-    return chart->objFlags & kGraphFitX && ScaleFitIsOn(chart, kXScalePart, 0);
-}
-Move FitXScale(const StdGraph* chart, Scale* x, const ChartHistory& history, const ChartHistory::Span& span) {
-    const XRange range(x);
-    const double longest = std::max(history.Capacity() - 1, 1);
-    if (XScaleFits(chart) && span.last > span.first && !NearlyEqual(span.last - span.first, range.Width()))
-        return SetRange(x, span.first, span.last);
-    if (!history.IsTimed() && range.Width() > longest && std::isfinite(range.lower))
-        return SetRange(x, std::floor(range.lower), std::floor(range.lower) + longest);
-    return {};
-}
-
-// A chart that has just been loaded or copied shows the newest entries, as far as there are any.
-void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history) {
-    if (!(chart->objFlags & kGraphIsChart)) return;
-    chart->objFlags &= ~uint32_t{kGraphIsChart};
-    const XRange range(x);
-    if (!range.IsGood() || (history.IsTimed() && history.End())) return;
-    const auto end = double(history.End());
-    const double start = std::max(end - range.Width() - 1, 0.0);
-    SetRange(x, start, start + range.Width());
-}
-
-Move FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double newest) {
-    const XRange range(x);
-    if (!range.IsGood() || !std::isfinite(newest)) return {};
-    if (!NearlyGreater(newest, range.upper) && !NearlyGreater(range.lower, newest)) return {};
-    const double width = range.Width(), start = newest - width;
-    // Numbers begin at 0.
-    if (start > range.upper || newest < range.lower) {
-        const double first = isTimed ? start : std::max(start, 0.0);
-        return SetRange(x, first, first + width);
-    }
-    const ScaleMap& map = x->map;
-    if (!IsStrip(chart)) {
-        const double by = std::ceil((newest - range.upper) / width) * width;
-        ShiftRange(x, by);
-        return {true};  // the marks and their grid lines needn't come where they were
-    }
-    const double by = newest - range.upper, old = FirstPixel(map), next = FirstPixel(map, by);
-    if (map.mappingMode == kLogarithmicMapping || !(std::fabs(old) < kMostPixels && std::fabs(next) < kMostPixels))
-        return SetRange(x, start, newest);
-    const auto pixels = int32_t(next - old);
-    if (pixels) ShiftRange(x, by);
-    return {false, pixels};
-}
-
-// The samples of one plot that show between two values of the x scale, and the next ones beyond.
-void ReadVisible(const StdGraph* chart, const ChartHistory& history, const XRange& range, int32_t plot, double from,
-                 double to, ChartSamples* out) {
-    history.Read(plot, std::max(from, range.lower), std::min(to, range.upper), 0, out);
-    if (!IsSweep(chart)) return;
-    const double newest = history.XSpan().last;
-    if (newest < range.lower || newest >= range.upper || to <= newest) return;
-    // Behind the line are those of the sweep before.
-    ChartSamples before;
-    history.Read(plot, std::max(from, newest) - range.Width(), std::min(to, range.upper) - range.Width(), range.Width(),
-                 &before);
-    const double gap = std::numeric_limits<double>::quiet_NaN();
-    if (!out->x.empty()) out->Add(out->x.back(), gap);
-    for (size_t i = 0; i < before.x.size(); i++)
-        if (before.x[i] > newest) out->Add(before.x[i], before.y[i]);
-}
-
-// Of many samples in a column of pixels the first, the last and the extremes draw the same.
-void ThinOut(const ScaleMap& map, ChartSamples* samples) {
-    const size_t count = samples->x.size();
-    if (count < 8 * size_t(std::abs(map.pixelEnd - map.pixelStart)) + 100) return;
-    std::vector<int32_t> columns(count);
-    ScaleMapValuesToPixels32(map, kNumDouble, samples->x.data(), sizeof(double), count, columns.data(),
-                             sizeof(int32_t));
-    size_t kept = 0;
-    for (size_t first = 0, end; first < count; first = end) {
-        size_t least = first, most = first;
-        const auto goesOn = [&](size_t i) {  // a gap is a run of its own
-            return i < count && columns[i] == columns[first] && !std::isnan(samples->y[i - 1] + samples->y[i]);
-        };
-        for (end = first + 1; goesOn(end); end++) {
-            if (samples->y[end] < samples->y[least]) least = end;
-            if (samples->y[end] > samples->y[most]) most = end;
-        }
-        const auto [low, high] = std::minmax(least, most);
-        const double x[] = {samples->x[first], samples->x[low], samples->x[high], samples->x[end - 1]},
-                     y[] = {samples->y[first], samples->y[low], samples->y[high], samples->y[end - 1]};
-        const size_t at[] = {first, low, high, end - 1};
-        for (size_t i = 0; i < 4; i++) {
-            if (i && at[i] == at[i - 1]) continue;
-            samples->x[kept] = x[i];
-            samples->y[kept++] = y[i];
-        }
-    }
-    samples->x.resize(kept);
-    samples->y.resize(kept);
-}
-
-// The points of all plots between two values of the x scale, moved so many pixels to the right.
-MgErr MapPlots(StdGraph* chart, const ChartHistory& history, double from, double to, int32_t shift) {
-    const Scale* const x = FindScale(chart, kXScalePart);
-    const XRange range(x);
-    ScaleMap map = x->map;
-    map.pixelStart += shift;
-    map.pixelEnd += shift;
-    MarkReferencedPlots(chart->graphData);
-    ChartSamples samples;  // its room serves all plots
-    for (int32_t i = 0; i < ItemCount(chart->graphData->plots); i++) {
-        PlotData* const plot = ItemAt(chart->graphData->plots, i);
-        const Scale* const y = FindScale(chart, kYScalePart, plot->yScale);
-        samples.x.clear();
-        samples.y.clear();
-        if (y && i < history.PlotCount()) ReadVisible(chart, history, range, i, from, to, &samples);
-        if (samples.x.empty()) {
-            SetPointCount(plot, 0);
-            continue;
-        }
-        if (!plot->pointStyle && !(plot->fillStyle & kBarWidth) && plot->fillStyle < kFillToPlot)
-            ThinOut(map, &samples);
-        const auto run = [](const std::vector<double>& values) {
-            return ValueRun{reinterpret_cast<const uint8_t*>(values.data()), sizeof(double), kNumDouble};
-        };
-        if (const MgErr err = MapXYPlot(map, y->map, plot, run(samples.x), run(samples.y), int32_t(samples.x.size())))
-            return err;
-    }
-    return kErrNone;
-}
-
 // While it lives the plots have points of their own for a part of the picture.
 class PartialPoints {
 public:
@@ -372,6 +169,10 @@ void DrawSweepLine(const Scale* x, const Rect& inner, double at) {
     DLineTo(h, inner.bottom - 1);
 }
 
+struct Columns {  // of pixels, as they show
+    int32_t left, right;
+};
+
 class ChartPainter {
 public:
     ChartPainter(StdGraph* chart, const ChartHistory& history, const Rect& inner, ChartPicture* picture, bool inPixmap)
@@ -386,17 +187,13 @@ public:
         m_picture.offset = 0;
         return Paint(m_inner.left, m_inner.right, 0, true);
     }
-    // The columns from left to right, as they show.
-    MgErr PaintColumns(int32_t left, int32_t right) {
-        left = std::max<int32_t>(left, m_inner.left);
-        right = std::min<int32_t>(right, m_inner.right);
+    MgErr PaintColumns(const Columns& columns) {
+        const auto [left, right] = Inside(columns);
         return left < right ? Paint(left, right, m_picture.offset, false) : MgErr{kErrNone};
     }
-    void Show(int32_t left, int32_t right) const {
-        if (!m_pixmap) return;
-        left = std::max<int32_t>(left, m_inner.left);
-        right = std::min<int32_t>(right, m_inner.right);
-        if (left < right)
+    void Show(const Columns& columns) const {
+        const auto [left, right] = Inside(columns);
+        if (m_pixmap && left < right)
             ShowGraphPixmap(m_chart, {m_inner.top, int16_t(left), m_inner.bottom, int16_t(right)}, m_picture.offset);
     }
     void Scroll(int32_t pixels) {  // by less than its width
@@ -414,6 +211,9 @@ public:
     int32_t Width() const { return std::max(m_inner.right - m_inner.left, 1); }
 
 private:
+    Columns Inside(const Columns& columns) const {
+        return {std::max<int32_t>(columns.left, m_inner.left), std::min<int32_t>(columns.right, m_inner.right)};
+    }
     MgErr Paint(int32_t left, int32_t right, int32_t shift, bool keepsPoints) {
         const int32_t reach = ReachOfSamples(m_chart, m_history, m_x->map);
         const double one = ValueAt(m_x->map, left - reach), other = ValueAt(m_x->map, right + reach);
@@ -454,32 +254,6 @@ private:
     const Scale* const m_x;
     const int32_t m_pixmap;
 };
-
-// Each scale that fits, but the x scale, to what that shows.
-MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange& range) {
-    if (IsIntensityType(chart->graphType)) return FitIntensityChart(chart, history);
-    if (!(chart->objFlags & kGraphFitY)) return kErrNone;
-    const double newest = history.XSpan().last, width = range.Width();
-    ScalesFitTogether fit(chart);
-    Scale* y;
-    for (int32_t number = 0; (y = FindScale(chart, kYScalePart, number)); number++) {
-        if (!ScaleFitIsOn(chart, kYScalePart, number)) continue;
-        double least = 0, most = 0;
-        bool found = false, changed = false;
-        const bool positiveOnly = y->map.mappingMode == kLogarithmicMapping;
-        for (int32_t i = 0; i < history.PlotCount(); i++) {
-            const PlotData* const plot = ItemAt(chart->graphData->plots, i);
-            if (!plot || plot->yScale != number || plot->flags & PlotData::kHidden) continue;
-            history.FindExtremes(i, range.lower, range.upper, positiveOnly, &least, &most, &found);
-            if (IsSweep(chart) && newest < range.upper)
-                history.FindExtremes(i, newest - width, range.lower, positiveOnly, &least, &most, &found);
-        }
-        if (!found) continue;
-        fit.Next();
-        if (const MgErr err = FitScaleToRange(y, kMayHoldRange, least, most, &changed)) return err;
-    }
-    return kErrNone;
-}
 
 ChartPicture* PictureOf(StdGraph* chart) {
     if (!chart->picture) chart->picture = new ChartPicture;
@@ -525,6 +299,37 @@ bool ScrollWindow(const StdGraph* chart, const Rect& inner, int32_t pixels) {
     return WScrollRect(HeapGetWindow(chart->heap), r, 0, pixels);
 }
 
+// Plots are there, and have their attributes, as the newest values want them.
+uint32_t PlotsFollow(StdGraph* chart, const ChartHistory& history) {
+    const int32_t kept = std::max(PlotLegendRowCount(chart), GetPlotAreaBounds(chart));
+    if (SetNumPlots(chart, history.PlotCount(), kept)) return kReplyFailed;
+    if (!ApplyWaveformAttributes(chart, history) || !DDrawsPixels()) return 0;
+    ForgetChartPicture(chart);
+    InvalObj(chart->heap, &chart->bounds);
+    return kReplyRedrawn;
+}
+
+// Whether new values can be drawn beside what shows.
+bool CanGoOn(const ChartPicture& picture, const StdGraph* chart, const ChartHistory& history, const ScaleMap& x) {
+    return picture.isValid && !(chart->objFlags & kGraphRedrawAll) && DDrawsPixels() && !gBlinkingPlot &&
+           history.End() >= picture.end && picture.pixmap == chart->cachedImage && !HasPictures(chart) &&
+           x.minimum == picture.minimum && x.maximum == picture.maximum;
+}
+
+// Those of the values between shown and newest, and those that are empty as the picture has moved to the left.
+Columns FindNewColumns(const StdGraph* chart, const ChartHistory& history, const ScaleMap& x, double shown,
+                       double newest, int32_t moved, const Rect& inner) {
+    int32_t from = PixelAt(x, shown), to = PixelAt(x, newest + (history.IsTimed() ? 0 : 1));
+    if (IsIntensityType(chart->graphType)) to = std::max(to, PixelAt(x, double(history.End())));
+    if (from > to) std::swap(from, to);
+    const int32_t reach = ReachOfSamples(chart, history, x);
+    from -= reach;
+    to += reach + 1;
+    if (moved > 0) return {std::min(from, inner.right - moved), inner.right};
+    if (moved < 0) return {inner.left, std::max(to, inner.left - moved)};
+    return {from, to};
+}
+
 }  // namespace
 
 bool ScrollsThroughPixmap(const StdGraph* chart) {
@@ -540,97 +345,60 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     Scale* const x = FindScale(chart, kXScalePart);
     if (!x || how.inner.left >= how.inner.right) return 0;
     const ChartHistory history(chart);
-    ChartPicture* const picture = PictureOf(chart);
-    const bool isIntensity = IsIntensityType(chart->graphType), hasPlots = history.PlotCount() && history.End();
-    if (hasPlots && !isIntensity) {
-        const int32_t kept = std::max(PlotLegendRowCount(chart), GetPlotAreaBounds(chart));
-        if (SetNumPlots(chart, history.PlotCount(), kept)) return kReplyFailed;
-        if (ApplyWaveformAttributes(chart, history) && DDrawsPixels()) {
-            ForgetChartPicture(chart);
-            InvalObj(chart->heap, &chart->bounds);
-            return kReplyRedrawn;
-        }
-    }
-
+    const bool hasPlots = history.PlotCount() && history.End();
+    if (hasPlots && !IsIntensityType(chart->graphType))
+        if (const uint32_t reply = PlotsFollow(chart, history)) return reply;
     ResetChartScales(chart, x, history);
-    const ScaleMap& map = x->map;
-    bool isWhole = !picture->isValid || chart->objFlags & kGraphRedrawAll || !DDrawsPixels() || gBlinkingPlot ||
-                   history.End() < picture->end || picture->pixmap != chart->cachedImage || HasPictures(chart) ||
-                   map.minimum != picture->minimum || map.maximum != picture->maximum;
+
+    ChartPicture* const picture = PictureOf(chart);
+    bool isWhole = !CanGoOn(*picture, chart, history, x->map);
     const bool isNew = history.IsNew() || history.End() != picture->end;  // others may have taken them over
-    const bool isKnown = !isWhole && how.isRedrawn && !isNew;
     // Only a scale is drawn again; new values are drawn when they are displayed.
     if (!isWhole && how.isRedrawn && !PlotAreasNeedDraw(chart, how.inner)) return 0;
-    Move move;
     const ChartHistory::Span span = history.XSpan();
-    if (hasPlots && span.first <= span.last && !isKnown) {
-        const bool userScrolls = chart->objFlags & kGraphNewXRange;
-        if (how.mayFitScales || isWhole) move = FitXScale(chart, x, history, span);
-        if (isNew && !userScrolls && !move.isNewRange) move = FollowNewest(chart, x, history.IsTimed(), span.last);
+    ChartMove move;
+    if (hasPlots && span.first <= span.last && (isWhole || isNew || !how.isRedrawn)) {
+        move = XScaleFollows(chart, x, history, span, isWhole || how.mayFitScales, isNew);
         if (how.mayFitScales && FitYAndZScales(chart, history, XRange(x))) return kReplyFailed;
     }
-    const uint64_t look = LookOf(chart);
-    const double minimum = map.minimum, maximum = map.maximum;
-    const RangeOnPixels onPixels(chart, x);
-    const int32_t width = how.inner.right - how.inner.left;
-    isWhole |= move.isNewRange || look != picture->look || std::abs(move.pixels) >= width ||
-               span.last - picture->newest >= XRange(x).Width();
 
+    const uint64_t look = LookOf(chart);
+    const double minimum = x->map.minimum, maximum = x->map.maximum;
+    const RangeOnPixels onPixels(chart, x);
     const bool hasPixmap = chart->cachedImage && DDrawsPixels() && !gBlinkingPlot;
     const WithoutToolFeedback plotsAlone(chart);
     ChartPainter painter(chart, history, how.inner, picture, hasPixmap);
-    if (!isWhole && move.pixels && !hasPixmap) isWhole = !ScrollWindow(chart, how.inner, move.pixels);
-    // Without a pixmap the window has lost what it wants to be drawn.
-    isWhole |= (how.isRedrawn || picture->isInPart) && !hasPixmap;
+    isWhole |= move.isNewRange || look != picture->look || std::abs(move.pixels) >= painter.Width() ||
+               span.last - picture->newest >= XRange(x).Width();
+    if (!hasPixmap) {  // the window is scrolled, and has lost what it wants to be drawn
+        if (!isWhole && move.pixels) isWhole = !ScrollWindow(chart, how.inner, move.pixels);
+        isWhole |= how.isRedrawn || picture->isInPart;
+    }
 
     MgErr err = kErrNone;
-    int32_t left = how.inner.left, right = how.inner.right;
+    Columns changed = {how.inner.left, how.inner.right};
     if (isWhole) {
         err = painter.PaintAll();
     } else if (isNew) {
-        const int32_t reach = ReachOfSamples(chart, history, map);
-        int32_t from = PixelAt(map, picture->newest), to = PixelAt(map, span.last + (history.IsTimed() ? 0 : 1));
-        if (isIntensity) to = std::max(to, PixelAt(map, double(history.End())));
+        const Columns news = FindNewColumns(chart, history, x->map, picture->newest, span.last, move.pixels, how.inner);
         if (hasPixmap) painter.Scroll(move.pixels);
-        if (from > to) std::swap(from, to);
-        from -= reach;
-        to += reach + 1;
-        if (move.pixels > 0) to = right, from = std::min(from, right - move.pixels);
-        if (move.pixels < 0) from = left, to = std::max(to, left - move.pixels);
-        err = painter.PaintColumns(from, to);
-        if (!move.pixels && !how.isRedrawn && !picture->isInPart) left = from, right = to;
+        err = painter.PaintColumns(news);
+        if (!move.pixels && !how.isRedrawn && !picture->isInPart) changed = news;
     }
-    painter.Show(left, right);
+    painter.Show(changed);
     DrawFrontPictures(chart);
 
-    *picture = {!err && DDrawsPixels() && !gBlinkingPlot,
-                look,
-                minimum,
-                maximum,
-                hasPlots ? span.last : 0,
-                history.End(),
-                chart->cachedImage,
-                picture->offset,
-                how.isRedrawn && (isNew || move.isNewRange || move.pixels)};
+    *picture = {.isValid = !err && DDrawsPixels() && !gBlinkingPlot,
+                .look = look,
+                .minimum = minimum,
+                .maximum = maximum,
+                .newest = hasPlots ? span.last : 0,
+                .end = history.End(),
+                .pixmap = chart->cachedImage,
+                .offset = picture->offset,
+                .isInPart = how.isRedrawn && (isNew || move.isNewRange || move.pixels)};
     chart->objFlags = DDrawsPixels() ? chart->objFlags & ~kGraphRedrawAll : chart->objFlags | kGraphRedrawAll;
     return err ? uint32_t{kReplyFailed} : 0;
-}
-
-void FitChart(StdGraph* chart) {
-    Scale* const x = FindScale(chart, kXScalePart);
-    const ChartHistory history(chart);
-    const ChartHistory::Span span = history.XSpan();
-    if (!x || !history.PlotCount() || span.first > span.last) return;
-    if (XScaleFits(chart)) SetRange(x, span.first, span.last);
-    FitYAndZScales(chart, history, XRange(x));
-}
-
-bool GetChartXRange(const StdGraph* chart, double* first, double* last) {
-    const ChartHistory::Span span = ChartHistory(chart).XSpan();
-    if (span.first > span.last) return false;
-    *first = span.first;
-    *last = span.last;
-    return true;
 }
 
 void ForgetChartPicture(StdGraph* chart) {
@@ -638,14 +406,6 @@ void ForgetChartPicture(StdGraph* chart) {
 }
 void DisposeChartPicture(StdGraph* chart) {
     delete std::exchange(chart->picture, nullptr);
-}
-
-void MapChart(StdGraph* chart) {
-    const Scale* const x = FindScale(chart, kXScalePart);
-    if (!x || !chart->graphData || IsIntensityType(chart->graphType)) return;
-    const ChartHistory history(chart);
-    const XRange range(x);
-    MapPlots(chart, history, range.lower, range.upper, 0);
 }
 
 QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot) {

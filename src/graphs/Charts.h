@@ -16,14 +16,10 @@ struct ChartDrawing {
     bool mayFitScales;
 };
 uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how);  // reply bits
-void FitChart(StdGraph* chart);                                // the scales that fit, to all that it has kept
 void ForgetChartPicture(StdGraph* chart);                      // all of it is drawn the next time
 void DisposeChartPicture(StdGraph* chart);
-// Drawing doesn't keep the points of all plots in place: this brings them to where they show.
-void MapChart(StdGraph* chart);
 bool ScrollsThroughPixmap(const StdGraph* chart);
 bool PlaceChartPixmap(const StdGraph* chart, Rect* bounds);  // from those of the plot areas; false: there is no room
-bool GetChartXRange(const StdGraph* chart, double* first, double* last);  // of all that it has kept; false: nothing
 
 QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot);  // of a chart's value, for its digital displays; null data:
                                                            // none

@@ -5,7 +5,6 @@
 #include "controls/ColorMenu.h"
 #include "events/Above.h"
 #include "events/EventRecords.h"
-#include "events/PanelEvents.h"
 #include "events/ProgramEvents.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
@@ -16,6 +15,7 @@
 #include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
+#include "panel/PanelEvents.h"
 #include "panelmenus/AppMenus.h"
 
 ChoiceMenu::ChoiceMenu(int32_t menuID) {

@@ -302,54 +302,66 @@ static bool MayEditCell(const StdGraph* graph, Point where) {
     return !(cursor->flags & CursorData::kSnaps) && isPlace;
 }
 
-CursorLegendEdit::CursorLegendEdit(StdGraph* graph, const ActionRecord& record) : m_graph(graph), m_lives(graph) {
-    Tree* const legend = LegendOf(graph);
-    if (!legend) return;
-    legend->treeFlags |= Tree::kParentsSelectable;  // which a row is that has plots below it
-    m_isRefused = record.event.what == weMouseDown && legend->listboxFlags & BaseListbox::kEditsItems &&
-                  !MayEditCell(graph, record.where);
-    if (m_isRefused) legend->listboxFlags &= ~uint32_t{BaseListbox::kEditsItems};
-    if (!legend->IsCellEdited()) return;
-    const CellIndex cell = legend->EditedCell();
-    const int32_t item = legend->Items().ItemInRow(cell.row);
-    if (!legend->Items().Has(item)) return;
-    m_tag = legend->Items().At(item).tag;
-    m_column = cell.col;
-    m_text = legend->CellText(cell);
+namespace {
+
+struct EditedCell {
+    std::string tag, text;  // of its row; no tag: none is being edited
+    int32_t column = 0;
+};
+EditedCell FindEditedCell(const Tree& legend) {
+    if (!legend.IsCellEdited()) return {};
+    const CellIndex cell = legend.EditedCell();
+    const int32_t item = legend.Items().ItemInRow(cell.row);
+    if (!legend.Items().Has(item)) return {};
+    return {legend.Items().At(item).tag, legend.CellText(cell), cell.col};
 }
-CursorLegendEdit::~CursorLegendEdit() {
-    Tree* const legend = m_isRefused && m_lives ? LegendOf(m_graph) : nullptr;
-    if (legend) legend->listboxFlags |= BaseListbox::kEditsItems;
+void TakeTypedText(StdGraph* graph, Tree* legend, const EditedCell& cell) {
+    const int32_t item = cell.tag.empty() || legend->IsCellEdited() ? -1 : legend->Items().Find(cell.tag);
+    if (item < 0 || !legend->Data().texts.Has(item, cell.column)) return;
+    const std::string typed = legend->Data().texts.At(item, cell.column);
+    const int32_t cursor = CursorOfLegendRow(graph, legend->Items().RowOf(item));
+    if (typed == cell.text || cursor < 0) return;
+    if (cell.column == kNameColumn && legend->Items().At(item).level == 0) Rename(graph, cursor, typed);
+    if (cell.column == kXColumn || cell.column == kYColumn) MoveToTyped(graph, cursor, cell.column == kXColumn, typed);
 }
-void CursorLegendEdit::TakeOver() {
-    Tree* const legend = LegendOf(m_graph);
-    const ObjWatcher lives(m_graph);
-    if (!legend || !m_graph->graphData) return;
-    const int32_t edited = m_tag.empty() || legend->IsCellEdited() ? -1 : legend->Items().Find(m_tag);
-    if (edited >= 0 && legend->Data().texts.Has(edited, m_column)) {
-        const std::string typed = legend->Data().texts.At(edited, m_column);
-        const int32_t cursor = CursorOfLegendRow(m_graph, legend->Items().RowOf(edited));
-        const bool isOwnRow = legend->Items().At(edited).level == 0;
-        if (typed != m_text && cursor >= 0) {
-            if (m_column == kNameColumn && isOwnRow) Rename(m_graph, cursor, typed);
-            if (m_column == kXColumn || m_column == kYColumn) MoveToTyped(m_graph, cursor, m_column == kXColumn, typed);
-        }
-    }
-    if (!lives) return;
-    const std::vector<std::string> selected = legend->SelectedTags();
-    for (int32_t i = 0; i < ItemCount(m_graph->graphData->cursors); i++) {
-        CursorData& cursor = (*m_graph->graphData->cursors)->items[i];
-        const int32_t item = legend->Items().Find(TagOfCursor(i));
+void TakeSelection(StdGraph* graph, const Tree& legend) {  // and which cursors show their plots
+    const std::vector<std::string> selected = legend.SelectedTags();
+    for (int32_t i = 0; i < ItemCount(graph->graphData->cursors); i++) {
+        CursorData& cursor = (*graph->graphData->cursors)->items[i];
+        const int32_t item = legend.Items().Find(TagOfCursor(i));
         if (item < 0) continue;
         cursor.active = std::any_of(selected.begin(), selected.end(), [&](const std::string& tag) {
             return tag == TagOfCursor(i) || tag.starts_with("CRSR_" + std::to_string(i) + "_");
         });
-        if (cursor.active) m_graph->graphData->activeCursor = i;
-        if (!legend->Items().HasChildren(item)) continue;
-        const bool isClosed = legend->Items().At(item).flags & TreeItem::kClosed;
+        if (cursor.active) graph->graphData->activeCursor = i;
+        if (!legend.Items().HasChildren(item)) continue;
+        const bool isClosed = legend.Items().At(item).flags & TreeItem::kClosed;
         cursor.flags = isClosed ? cursor.flags & ~uint32_t{CursorData::kIsOpen} : cursor.flags | CursorData::kIsOpen;
     }
-    if (!legend->IsCellEdited()) RebuildCursorLegend(m_graph);
+}
+
+}  // namespace
+
+uint32_t OperateCursorLegend(StdGraph* graph, const ActionRecord& record, const std::function<uint32_t()>& operate) {
+    Tree* legend = LegendOf(graph);
+    if (!legend) return operate();
+    const ObjWatcher lives(graph);
+    legend->treeFlags |= Tree::kParentsSelectable;  // which a row is that has plots below it
+    const EditedCell cell = FindEditedCell(*legend);
+    const bool isRefused = record.event.what == weMouseDown && legend->listboxFlags & BaseListbox::kEditsItems &&
+                           !MayEditCell(graph, record.where);
+    if (isRefused) legend->listboxFlags &= ~uint32_t{BaseListbox::kEditsItems};
+
+    const uint32_t reply = operate();
+    legend = lives ? LegendOf(graph) : nullptr;
+    if (!legend) return reply;
+    if (isRefused) legend->listboxFlags |= BaseListbox::kEditsItems;
+    if (reply & kReplyFailed || !graph->graphData) return reply;
+    TakeTypedText(graph, legend, cell);
+    if (!lives) return reply;
+    TakeSelection(graph, *legend);
+    if (!legend->IsCellEdited()) RebuildCursorLegend(graph);
+    return reply;
 }
 
 void DrawCursorLegendSamples(StdGraph* graph, BasicObject* object) {

@@ -7,10 +7,10 @@
 // The cursors are what counts; the rows follow them. A graph without a legend has nothing to do here. For the UI
 // thread.
 #pragma once
-#include <string>
+#include <functional>
 
 #include "graphs/GraphData.h"
-#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Actions.h"
 
 class BasicObject;
 class GraphTypeObject;
@@ -24,22 +24,9 @@ void CursorLegendPlotNameChanged(StdGraph* graph, int32_t plot);  // from -2 dow
 int32_t FontOfCursorRow(const StdGraph* graph, int32_t cursor);   // -1 without a legend
 void SelectOnlyCursor(StdGraph* graph, int32_t cursor);
 void ShowSelectedCursors(StdGraph* graph);  // as their records say
-// Around what the user does to the legend: he types a name or a place, selects a row, opens or closes one.
-class CursorLegendEdit {
-public:
-    CursorLegendEdit(StdGraph* graph, const ActionRecord& record);
-    ~CursorLegendEdit();
-    CursorLegendEdit(const CursorLegendEdit&) = delete;
-    CursorLegendEdit& operator=(const CursorLegendEdit&) = delete;
-    void TakeOver();
-
-private:
-    StdGraph* const m_graph;
-    const ObjWatcher m_lives;
-    std::string m_tag, m_text;  // of the cell that is being edited; no tag: none is
-    int32_t m_column = 0;
-    bool m_isRefused = false;  // a press on a cell that the user can't edit
-};
+// Has the legend do what the user wants, and the cursors follow: he types a name or a place, selects a row, opens or
+// closes one. operate, here and in other legends: the legend's own part of it; reply bits.
+uint32_t OperateCursorLegend(StdGraph* graph, const ActionRecord& record, const std::function<uint32_t()>& operate);
 void DrawCursorLegendSamples(StdGraph* graph, BasicObject* legend);  // how each cursor looks
 int32_t CursorOfLegendRow(const StdGraph* graph, int32_t row);       // -1: none
 int32_t PlotOfLegendRow(const StdGraph* graph, int32_t row);         // of a cursor of several plots; -1: none

@@ -1,7 +1,7 @@
 #include "graphs/GraphActions.h"
 
 #include <algorithm>
-#include <optional>
+#include <functional>
 
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
@@ -17,7 +17,6 @@
 #include "graphs/ScaleRangeEvents.h"
 #include "graphs/TreeLegend.h"
 #include "heapobjs/FindPart.h"
-#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
@@ -214,22 +213,72 @@ uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     return PlotAreaClick(this, part, tool, at, record).Answer(action);
 }
 
+namespace {
+
+struct StepAction {
+    uint32_t step, action;  // any other action does nothing there
+    uint32_t (*run)(StdGraph* graph, int32_t index, ActionRecord& record);
+};
+constexpr StepAction kStepActions[] = {
+    {kToolStep, kTrackAction, TrackGraphTool},
+    {kLegendEntryStep, kTrackAction,
+     [](StdGraph* graph, int32_t entry, ActionRecord& record) { return DragLegendEntry(graph, entry, record); }},
+    {kLegendEdgeStep, kTrackAction,
+     [](StdGraph* graph, int32_t, ActionRecord& record) { return TrackLegendEdge(graph, record); }},
+    {kPlotStep, kLegendMenuAction,
+     [](StdGraph* graph, int32_t plot, ActionRecord& record) { return ShowPlotMenu(graph, plot, record.where); }},
+    {kCursorRowStep, kCursorLegendMenuAction,
+     [](StdGraph* graph, int32_t row, ActionRecord& record) { return ShowCursorMenu(graph, row, record.where); }},
+};
+
+// The name of a scale also stands in the legend, and one end of its range may have been typed.
+uint32_t OperateScale(StdGraph* graph, const Part* scale, bool isEvent, const std::function<uint32_t()>& operate) {
+    const ObjWatcher lives(graph);
+    const int32_t kind = scale->partID, number = scale->partOrder;
+    ScaleRangeEvents ranges(graph);
+    const uint32_t reply = operate();
+    if (!lives || reply & kReplyFailed) return reply;
+    if (reply & kReplyTextEdited) CopyScaleName(graph, kind, number);
+    if (isEvent && reply & kReplyResized) ranges.Raise();
+    return reply;
+}
+
+// The graph's own buttons and bars follow the mouse.
+uint32_t TrackGraphPart(StdGraph* graph, ActionRecord& record, uint32_t reply) {
+    const uint32_t others = reply & ~uint32_t{kReplyTrackOn};
+    switch (record.partID) {
+        case kPanToolPart:
+        case kZoomToolPart:
+        case kOperateToolPart:
+            return others | PressPaletteButton(graph, record.partID, record);
+        case kHorizontalBarPart:
+            return others | TrackGraphBar(graph, record.partID, record);
+        case kLegendVerticalBarPart:
+        case kLegendHorizontalBarPart:
+            return others | TrackViewportBar(graph, record.partID, record);
+        case kPlotSplitBarPart:
+            return others | TrackSplitBar(graph, record.partOrder, record);
+        case kCursorButtonsPart:
+            return reply | PressCursorButton(graph, record);
+        default:
+            return reply;
+    }
+}
+
+}  // namespace
+
 uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
     const DoitStep next = at ? at.Peek() : DoitStep();
     if (next && at->part == kObjectItself && graphData) {
-        const uint32_t kind = next->kind;
-        if (kind == kToolStep) return action == kTrackAction ? TrackGraphTool(this, int32_t(next->index), record) : 0;
-        if (kind == kLegendEdgeStep) return action == kTrackAction ? TrackLegendEdge(this, record) : 0;
-        if (kind == kLegendEntryStep)
-            return action == kTrackAction ? DragLegendEntry(this, int32_t(next->index), record) : 0;
-        if (kind == kPlotStep)
-            return action == kLegendMenuAction ? ShowPlotMenu(this, int32_t(next->index), record.where) : 0;
-        if (kind == kCursorRowStep)
-            return action == kCursorLegendMenuAction ? ShowCursorMenu(this, int32_t(next->index), record.where) : 0;
-        if (IsMarkStep(kind) && action == kTrackAction && PhaseOf(record) == TrackPhase::Begin) TakeFocusAfterClick();
-        if (!lives) return 0;  // who had the keys has told a program, which has closed the panel
-        if (IsMarkStep(kind)) return DoitMark(this, GraphStep(kind), int32_t(next->index), action, record);
+        const auto index = int32_t(next->index);
+        for (const StepAction& one : kStepActions)
+            if (one.step == next->kind) return one.action == action ? one.run(this, index, record) : 0;
+        if (IsMarkStep(next->kind)) {
+            if (action == kTrackAction && PhaseOf(record) == TrackPhase::Begin) TakeFocusAfterClick();
+            if (!lives) return 0;  // who had the keys has told a program, which has closed the panel
+            return DoitMark(this, GraphStep(next->kind), index, action, record);
+        }
     }
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     if (action == kEventAction && isKey && at && at->part == kObjectItself) {
@@ -237,48 +286,18 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         const Point by = {int16_t((key == vkDown) - (key == vkUp)), int16_t((key == vkRight) - (key == vkLeft))};
         if (NudgeSelectedCursors(this, by)) return kReplyTrackOn;
     }
-    std::optional<ScaleRangeEvents> ranges;  // an end may be typed
-    std::optional<CursorLegendEdit> cursors;
-    const Part* const part = next && at->part == kPartByIndex && graphData ? PartAt(this, at->index) : nullptr;
-    std::optional<PlotLegendEdit> plots;
-    std::optional<ScaleLegendEdit> scales;
-    std::optional<UnitLabelEdit> unit;
-    std::optional<TreeLegendEdit> tree;
-    if (part && action == kEventAction && part->IsKindOf(kScaleClass)) ranges.emplace(this);
-    if (part && part->partID == kCursorLegendPart) cursors.emplace(this, record);
-    if (part && part->partID == kPlotLegendPart) plots.emplace(this);
-    if (part && part->partID == kScaleLegendPart) scales.emplace(this);
-    if (part && part->partID == kTreeLegendPart) tree.emplace(this, part);
-    if (part && IsUnitLabel(part->partID)) unit.emplace(this, part);
-    const bool isScale = part && part->IsKindOf(kScaleClass);
-    const int32_t partID = part ? part->partID : 0, partOrder = part ? part->partOrder : 0;
-    const uint32_t reply = DDO::Doit(at, action, record);
-    if (!lives || reply & kReplyFailed) return reply;
-    if (isScale && reply & kReplyTextEdited) CopyScaleName(this, partID, partOrder);
-    if (ranges && reply & kReplyResized) ranges->Raise();
-    if (lives && cursors) cursors->TakeOver();
-    if (lives && plots) return reply | plots->TakeOver();
-    if (lives && tree) return reply | tree->TakeOver();
-    if (lives && scales) return reply | scales->TakeOver(record);
-    if (lives && unit && reply & kReplyTextEdited)
-        return (reply & ~uint32_t{kReplyTextEdited}) |
-               unit->TakeOver(action == kPropertyAction ? record.property : nullptr);
-    if (!lives || action != kTrackAction || !graphData) return reply;
-    switch (record.partID) {
-        case kPanToolPart:
-        case kZoomToolPart:
-        case kOperateToolPart:
-            return (reply & ~uint32_t{kReplyTrackOn}) | PressPaletteButton(this, record.partID, record);
-        case kHorizontalBarPart:
-            return (reply & ~uint32_t{kReplyTrackOn}) | TrackGraphBar(this, record.partID, record);
-        case kLegendVerticalBarPart:
-        case kLegendHorizontalBarPart:
-            return (reply & ~uint32_t{kReplyTrackOn}) | TrackViewportBar(this, record.partID, record);
-        case kPlotSplitBarPart:
-            return (reply & ~uint32_t{kReplyTrackOn}) | TrackSplitBar(this, record.partOrder, record);
-        case kCursorButtonsPart:
-            return reply | PressCursorButton(this, record);
-        default:
-            return reply;
+
+    const auto operate = [&] { return DDO::Doit(at, action, record); };
+    if (const Part* const part = next && at->part == kPartByIndex && graphData ? PartAt(this, at->index) : nullptr) {
+        PropCall* const program = action == kPropertyAction ? record.property : nullptr;
+        if (part->partID == kPlotLegendPart) return OperatePlotLegend(this, operate);
+        if (part->partID == kTreeLegendPart) return OperateTreeLegend(this, part->partOrder, operate);
+        if (part->partID == kScaleLegendPart) return OperateScaleLegend(this, record, operate);
+        if (part->partID == kCursorLegendPart) return OperateCursorLegend(this, record, operate);
+        if (IsUnitLabel(part->partID)) return OperateUnitLabel(this, part, operate, program);
+        if (part->IsKindOf(kScaleClass)) return OperateScale(this, part, action == kEventAction, operate);
     }
+    const uint32_t reply = operate();
+    if (!lives || reply & kReplyFailed || action != kTrackAction || !graphData) return reply;
+    return TrackGraphPart(this, record, reply);
 }

@@ -8,6 +8,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Images.h"
 #include "QXManager/PostScript.h"
+#include "graphs/ChartScales.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphAttributes.h"

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <utility>
 
-#include "events/PanelEvents.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphSplitBar.h"
@@ -16,6 +15,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
+#include "panel/PanelEvents.h"
 #include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"

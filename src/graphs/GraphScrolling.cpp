@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "graphs/ChartScales.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"

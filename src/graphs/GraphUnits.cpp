@@ -12,6 +12,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/UnitLabels.h"
 #include "qxrt/Errors.h"
@@ -168,25 +169,29 @@ uint32_t SyncGraphUnitLabels(StdGraph* graph) {
     return reply;
 }
 
-UnitLabelEdit::UnitLabelEdit(StdGraph* graph, const Part* label)
-    : m_graph(graph),
-      m_partID(label->partID),
-      m_number(label->partOrder),
-      m_before(ObjIsKindOf(label, kLabelClass) ? RememberUnitLabelText(static_cast<const Label*>(label)) : "") {}
-
-uint32_t UnitLabelEdit::TakeOver(PropCall* program) const {
-    Part* const part = FindPart(m_graph, m_partID, m_number);
+static uint32_t TakeUnit(StdGraph* graph, int32_t partID, int32_t number, const std::string& old, PropCall* program) {
+    Part* const part = FindPart(graph, partID, number);
     const std::string now = TextOfLabel(part);
-    Scale* const scale = FindScale(m_graph, ScaleKindOf(m_partID), m_number);
-    if (!scale || !part || now == m_before) return 0;
+    Scale* const scale = FindScale(graph, ScaleKindOf(partID), number);
+    if (!scale || !part || now == old) return 0;
     CompiledUnit before, unit;
-    if (!Compile(m_before, &before) || !UnitTextMatches(now, before.exponents, &unit, nullptr) || unit.scale == 0) {
-        SetLabelText(part, m_before);
+    if (!Compile(old, &before) || !UnitTextMatches(now, before.exponents, &unit, nullptr) || unit.scale == 0) {
+        SetLabelText(part, old);
         if (program) program->Fail(kErrNoUnit);
         return kReplyResized;
     }
-    const uint32_t reply = ChangeScaleUnit(m_graph, scale, scale->map.offset + before.offset - unit.offset,
+    const uint32_t reply = ChangeScaleUnit(graph, scale, scale->map.offset + before.offset - unit.offset,
                                            scale->map.multiplier * before.scale / unit.scale);
-    if (m_partID == kYUnitLabelPart && !(reply & kReplyFailed)) CopyUnitToDisplay(m_graph, m_number, now);
+    if (partID == kYUnitLabelPart && !(reply & kReplyFailed)) CopyUnitToDisplay(graph, number, now);
     return reply;
+}
+uint32_t OperateUnitLabel(StdGraph* graph, const Part* label, const std::function<uint32_t()>& operate,
+                          PropCall* program) {
+    const ObjWatcher lives(graph);
+    const int32_t partID = label->partID, number = label->partOrder;
+    const std::string old =
+        ObjIsKindOf(label, kLabelClass) ? RememberUnitLabelText(static_cast<const Label*>(label)) : "";
+    const uint32_t reply = operate();
+    if (!lives || reply & kReplyFailed || !(reply & kReplyTextEdited)) return reply;
+    return (reply & ~uint32_t{kReplyTextEdited}) | TakeUnit(graph, partID, number, old, program);
 }

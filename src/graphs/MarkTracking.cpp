@@ -5,7 +5,6 @@
 #include <memory>
 #include <utility>
 
-#include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphZoom.h"
@@ -18,6 +17,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/Settings.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/ObjectReferences.h"
 #include "typedesc/ObjectClasses.h"
 #include "windows/EventQueue.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "graphs/Charts.h"
+#include "graphs/ChartPoints.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotLines.h"

@@ -5,7 +5,6 @@
 #include <string>
 #include <tuple>
 
-#include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
 #include "graphs/ArrayLegend.h"
 #include "graphs/ChoiceMenu.h"
@@ -31,6 +30,7 @@
 #include "menus/LinePictMenus.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"
@@ -152,19 +152,13 @@ void PlotChange::Raise() {
 
 // Names and check boxes.
 
-PlotLegendEdit::PlotLegendEdit(StdGraph* graph) : m_graph(graph) {
-    const GraphList<PlotLegendRow> rows = graph->graphData->plotLegend;
-    for (int32_t i = 0; i < ItemCount(rows); i++)
-        m_before.push_back({std::string(TextOf((*rows)->items[i].name)), (*rows)->items[i].visBool != 0});
-}
-// Rows come with what is typed behind the last plot, and have no plots yet.
-bool PlotLegendEdit::AddPlotsForNewRows() const {
-    const GraphPrivateData& data = *m_graph->graphData;
+static bool AddPlotsForNewRows(StdGraph* graph) {
+    const GraphPrivateData& data = *graph->graphData;
     const int32_t known = ItemCount(data.plots), rows = std::min(ItemCount(data.plotLegend), kMostPlots);
     if (rows <= known) return false;
     std::vector<std::string> names;
     for (int32_t i = known; i < rows; i++) names.push_back(NameOf((*data.plotLegend)->items[i].name));
-    if (KeepPlots(m_graph, rows)) return false;
+    if (KeepPlots(graph, rows)) return false;
     for (int32_t i = known; i < rows; i++) {
         const std::string& name = names[size_t(i - known)];
         if (name.empty()) continue;
@@ -173,30 +167,43 @@ bool PlotLegendEdit::AddPlotsForNewRows() const {
     }
     return true;
 }
-uint32_t PlotLegendEdit::TakeOver() const {
-    const ObjWatcher lives(m_graph);
-    uint32_t reply = AddPlotsForNewRows() ? uint32_t{kReplyLookChanged} : 0;
-    for (size_t i = 0; lives && i < m_before.size(); i++) {
+uint32_t OperatePlotLegend(StdGraph* graph, const std::function<uint32_t()>& operate) {
+    struct Row {
+        std::string name;
+        bool isVisible;
+    };
+    std::vector<Row> before;
+    const GraphList<PlotLegendRow> rows = graph->graphData->plotLegend;
+    for (int32_t i = 0; i < ItemCount(rows); i++)
+        before.push_back({std::string(TextOf((*rows)->items[i].name)), (*rows)->items[i].visBool != 0});
+
+    const ObjWatcher lives(graph);
+    const uint32_t reply = operate();
+    if (!lives || reply & kReplyFailed) return reply;
+    bool isChanged = AddPlotsForNewRows(graph);
+    for (size_t i = 0; lives && i < before.size(); i++) {
         const auto number = int32_t(i);
-        const PlotLegendRow* const row = ItemAt(m_graph->graphData->plotLegend, number);
-        PlotData* const plot = ItemAt(m_graph->graphData->plots, number);
+        const PlotLegendRow* const row = ItemAt(graph->graphData->plotLegend, number);
+        PlotData* const plot = ItemAt(graph->graphData->plots, number);
         if (!row || !plot) break;
         const bool isVisible = row->visBool;
-        if (const std::string name(TextOf(row->name)); name != m_before[i].name) {
+        if (const std::string name(TextOf(row->name)); name != before[i].name) {
             LStrFromPtr(&plot->plotName, int32_t(name.size()), name.data());
-            CursorLegendPlotNameChanged(m_graph, number);
-            reply = kReplyLookChanged;
+            CursorLegendPlotNameChanged(graph, number);
+            isChanged = true;
         }
-        if (isVisible == m_before[i].isVisible) continue;
-        PlotChange change(m_graph, number);
+        if (isVisible == before[i].isVisible) continue;
+        PlotChange change(graph, number);
         plot->flags = uint8_t(isVisible ? plot->flags & ~PlotData::kHidden : plot->flags | PlotData::kHidden);
-        reply = kReplyLookChanged;
+        isChanged = true;
         change.Raise();
     }
-    if (!lives || !reply) return reply;
-    ScalesFitAgain(m_graph);
-    oUpdate(m_graph, 0);
-    return reply;
+    if (!isChanged) return reply;
+    if (lives) {
+        ScalesFitAgain(graph);
+        oUpdate(graph, 0);
+    }
+    return reply | kReplyLookChanged;
 }
 
 // The menu of a plot.

@@ -214,37 +214,42 @@ void DrawScaleLegendImages(StdGraph* graph, Part* part) {
     });
 }
 
-ScaleLegendEdit::ScaleLegendEdit(StdGraph* graph) : m_graph(graph) {
+uint32_t OperateScaleLegend(StdGraph* graph, const ActionRecord& record, const std::function<uint32_t()>& operate) {
+    constexpr uint32_t kWholeAxis = 0x2;  // a modifier
+    struct Row {
+        std::string name;
+        bool isLocked, fits;
+    };
+    std::vector<Row> before;
     const GraphList<ScaleLegendRow> rows = graph->graphData->scaleLegend;
     for (int32_t i = 0; i < ItemCount(rows); i++) {
         const ScaleLegendRow& row = (*rows)->items[i];
-        m_before.push_back({std::string(TextOf(row.name)), row.lockMirror != 0, row.fitMirror != 0});
+        before.push_back({std::string(TextOf(row.name)), row.lockMirror != 0, row.fitMirror != 0});
     }
-}
-uint32_t ScaleLegendEdit::TakeOver(const ActionRecord& record) const {
-    constexpr uint32_t kWholeAxis = 0x2;  // a modifier
-    const ObjWatcher lives(m_graph);
-    uint32_t reply = 0;
-    for (size_t i = 0; lives && i < m_before.size(); i++) {
+
+    const ObjWatcher lives(graph);
+    const uint32_t reply = operate();
+    if (!lives || reply & kReplyFailed) return reply;
+    for (size_t i = 0; lives && i < before.size(); i++) {
         const auto number = int32_t(i);
-        const ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, number);
-        ScaleLegendRow* const row = ItemAt(m_graph->graphData->scaleLegend, number);
-        Scale* const scale = entry && row ? FindScale(m_graph, entry->partID, entry->partOrder) : nullptr;
+        const ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, number);
+        ScaleLegendRow* const row = ItemAt(graph->graphData->scaleLegend, number);
+        Scale* const scale = entry && row ? FindScale(graph, entry->partID, entry->partOrder) : nullptr;
         if (!scale) continue;
         const int32_t kind = entry->partID;
         const int32_t axis = kind == kXScalePart ? kAllXScales : kind == kYScalePart ? kAllYScales : kAllZScales;
         const int32_t which = record.event.input.modifiers & kWholeAxis ? axis : number;
         if (row->formatPressed) {
             row->formatPressed = 0;
-            InvalScaleLegend(m_graph);
-            return reply | ShowScaleFormatMenu(m_graph, which, record.where);
+            InvalScaleLegend(graph);
+            return reply | ShowScaleFormatMenu(graph, which, record.where);
         }
         const bool isLocked = entry->flags & ScaleAttrEntry::kLocked;
-        if (bool(row->lockMirror) != m_before[i].isLocked)
-            return reply | SetScaleFit(m_graph, which, row->lockMirror ? ScaleFit::LockOn : ScaleFit::LockOff);
-        if (bool(row->fitMirror) != m_before[i].fits)
-            return reply | SetScaleFit(m_graph, which, row->fitMirror || isLocked ? ScaleFit::On : ScaleFit::Off);
-        if (const std::string name(TextOf(row->name)); name != m_before[i].name) NameScale(m_graph, scale, name);
+        if (bool(row->lockMirror) != before[i].isLocked)
+            return reply | SetScaleFit(graph, which, row->lockMirror ? ScaleFit::LockOn : ScaleFit::LockOff);
+        if (bool(row->fitMirror) != before[i].fits)
+            return reply | SetScaleFit(graph, which, row->fitMirror || isLocked ? ScaleFit::On : ScaleFit::Off);
+        if (const std::string name(TextOf(row->name)); name != before[i].name) NameScale(graph, scale, name);
     }
     return reply;
 }

@@ -333,9 +333,7 @@ uint32_t UnitLabel(Scale* scale, PropCall& call) {
         return 0;
     }
     if (call.IsRead()) return PropertyOfSubObject(label, 0, call);
-    const UnitLabelEdit edit(graph, label);
-    const uint32_t reply = PropertyOfSubObject(label, 0, call);
-    return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
+    return OperateUnitLabel(graph, label, [&] { return PropertyOfSubObject(label, 0, call); }, &call);
 }
 uint32_t LinesApart(Scale* scale, PropCall& call) {
     StdGraph* const graph = GraphOfScale(scale);

@@ -1,11 +1,11 @@
 #include "graphs/ScaleRangeEvents.h"
 
-#include "events/PanelEvents.h"
 #include "graphs/Graph.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/ObjectReferences.h"
 #include "typedesc/ObjectClasses.h"
 

@@ -182,17 +182,14 @@ uint32_t DragLegendEntry(StdGraph* graph, int32_t entry, const ActionRecord& rec
 
 // What the user does to the rows.
 
-TreeLegendEdit::TreeLegendEdit(StdGraph* graph, const Part* part) : m_graph(graph), m_plotArea(part->partOrder) {
-    const Tree* const tree = FindTree();
-    if (!tree) return;
-    m_before = Items(*tree);
-    m_rows = tree->Items().RowCount();
-}
-Tree* TreeLegendEdit::FindTree() const {
-    return TreeLegendOf(m_graph, m_plotArea);
-}
-std::vector<TreeLegendEdit::Item> TreeLegendEdit::Items(const Tree& tree) const {
-    std::vector<Item> items;
+namespace {
+
+struct LegendItem {
+    std::string tag, name;
+    int32_t level;
+};
+std::vector<LegendItem> ItemsOf(const Tree& tree) {
+    std::vector<LegendItem> items;
     for (int32_t i = 0; i < tree.Items().Count(); i++) {
         const TreeItem& item = tree.Items().At(i);
         items.push_back(
@@ -200,69 +197,89 @@ std::vector<TreeLegendEdit::Item> TreeLegendEdit::Items(const Tree& tree) const 
     }
     return items;
 }
+bool HaveSameOrder(const std::vector<LegendItem>& one, const std::vector<LegendItem>& other) {
+    return std::equal(one.begin(), one.end(), other.begin(), other.end(),
+                      [](const LegendItem& a, const LegendItem& b) { return a.tag == b.tag && a.level == b.level; });
+}
 
-static int32_t NumberBehind(std::string_view tag, std::string_view prefix) {  // -1: it is another tag
+int32_t NumberBehind(std::string_view tag, std::string_view prefix) {  // -1: it is another tag
     int32_t number = -1;
     if (tag.starts_with(prefix)) std::from_chars(tag.data() + prefix.size(), tag.data() + tag.size(), number);
     return number;
 }
 
-uint32_t TreeLegendEdit::TakeOver() {
-    const ObjWatcher lives(m_graph);
-    Tree* tree = FindTree();
-    if (!tree || !m_graph->graphData) return 0;
-    const std::vector<Item> now = Items(*tree);
-    const bool isSame = now.size() == m_before.size() &&
-                        std::equal(now.begin(), now.end(), m_before.begin(),
-                                   [](const Item& a, const Item& b) { return a.tag == b.tag && a.level == b.level; });
-    uint32_t reply = 0;
-    if (!isSame && m_graph->graphType == kDigitalGraph) {  // rows were dropped elsewhere
-        std::vector<BusGroup> groups;
-        for (const Item& item : now) {
-            const int32_t bus = NumberBehind(item.tag, "BUS_"), plot = NumberBehind(item.tag, "PLOT_");
-            if (bus >= 0) groups.push_back({bus, true, {}});
-            if (plot < 0) continue;
-            const bool isInBus = item.level > 0 && !groups.empty() && groups.back().isBus;
-            int32_t oldBus = -1, position;
-            FindPlotInBusOrg(m_graph->graphData->buses, plot, &oldBus, &position);
-            const BusRecord* const old = ItemAt(m_graph->graphData->buses, oldBus);
-            const bool wasLoose = old && !old->isBus;
-            const bool goesOn = !groups.empty() && !groups.back().isBus && wasLoose && groups.back().record == oldBus;
-            if (!isInBus && !goesOn) {
-                const bool isTaken = std::any_of(groups.begin(), groups.end(),
-                                                 [&](const BusGroup& group) { return group.record == oldBus; });
-                groups.push_back({wasLoose && !isTaken ? oldBus : -1, false, {}});
-            }
-            groups.back().plots.push_back(plot);
+// Rows were dropped elsewhere.
+MgErr TakeOrder(StdGraph* graph, const std::vector<LegendItem>& items) {
+    std::vector<BusGroup> groups;
+    for (const LegendItem& item : items) {
+        const int32_t bus = NumberBehind(item.tag, "BUS_"), plot = NumberBehind(item.tag, "PLOT_");
+        if (bus >= 0) groups.push_back({bus, true, {}});
+        if (plot < 0) continue;
+        const bool isInBus = item.level > 0 && !groups.empty() && groups.back().isBus;
+        int32_t oldBus = -1, position;
+        FindPlotInBusOrg(graph->graphData->buses, plot, &oldBus, &position);
+        const BusRecord* const old = ItemAt(graph->graphData->buses, oldBus);
+        const bool wasLoose = old && !old->isBus;
+        const bool goesOn = !groups.empty() && !groups.back().isBus && wasLoose && groups.back().record == oldBus;
+        if (!isInBus && !goesOn) {
+            const bool isTaken = std::any_of(groups.begin(), groups.end(),
+                                             [&](const BusGroup& group) { return group.record == oldBus; });
+            groups.push_back({wasLoose && !isTaken ? oldBus : -1, false, {}});
         }
-        std::erase_if(groups, [](const BusGroup& group) { return group.plots.empty(); });
-        if (SetBusGroups(m_graph, groups)) return kReplyFailed;
-        reply = kReplyLookChanged;
-    } else if (isSame) {
+        groups.back().plots.push_back(plot);
+    }
+    std::erase_if(groups, [](const BusGroup& group) { return group.plots.empty(); });
+    return SetBusGroups(graph, groups);
+}
+
+MgErr TakeName(StdGraph* graph, int32_t plotArea, int32_t row, const std::string& name) {
+    AutoDSHandle<LStrHandle> text;
+    if (const MgErr err = SetText(text.Var(), name)) return err;
+    const BusRow its = PlotAtRow(graph, plotArea, row, false);
+    constexpr LStr kNoName = {};
+    SetPlotOrBusName(graph, plotArea, row, text ? **text.Get() : kNoName);
+    CursorLegendPlotNameChanged(graph, EntryOf(its));
+    return kErrNone;
+}
+
+}  // namespace
+
+uint32_t OperateTreeLegend(StdGraph* graph, int32_t plotArea, const std::function<uint32_t()>& operate) {
+    const Tree* tree = TreeLegendOf(graph, plotArea);
+    if (!tree) return operate();
+    const std::vector<LegendItem> before = ItemsOf(*tree);
+    const int32_t rows = tree->Items().RowCount();
+
+    const ObjWatcher lives(graph);
+    const uint32_t reply = operate();
+    if (!lives || reply & kReplyFailed) return reply;
+    tree = TreeLegendOf(graph, plotArea);
+    if (!tree || !graph->graphData) return reply;
+    const std::vector<LegendItem> now = ItemsOf(*tree);
+    bool isChanged = false;
+    if (HaveSameOrder(now, before)) {
         for (size_t i = 0; lives && i < now.size(); i++) {
-            if (now[i].name == m_before[i].name) continue;
-            AutoDSHandle<LStrHandle> name;
-            if (SetText(name.Var(), now[i].name)) return kReplyFailed;
-            const BusRow row = PlotAtRow(m_graph, m_plotArea, int32_t(i), false);
-            constexpr LStr kNoName = {};
-            SetPlotOrBusName(m_graph, m_plotArea, int32_t(i), name ? **name.Get() : kNoName);
-            CursorLegendPlotNameChanged(m_graph, EntryOf(row));
-            reply = kReplyLookChanged;
+            if (now[i].name == before[i].name) continue;
+            if (TakeName(graph, plotArea, int32_t(i), now[i].name)) return reply | kReplyFailed;
+            isChanged = true;
         }
+    } else if (graph->graphType == kDigitalGraph) {
+        if (TakeOrder(graph, now)) return reply | kReplyFailed;
+        isChanged = true;
     }
-    tree = lives ? FindTree() : nullptr;
-    if (!tree) return reply;
-    if (const int32_t more = tree->Items().RowCount() - m_rows) {
-        YScaleFollowsRows(m_graph, m_plotArea, more);
-        reply |= kReplyLookChanged;
+    tree = lives ? TreeLegendOf(graph, plotArea) : nullptr;
+    if (!tree) return reply | kReplyLookChanged;
+    if (const int32_t more = tree->Items().RowCount() - rows) {
+        YScaleFollowsRows(graph, plotArea, more);
+        isChanged = true;
     }
-    if (!reply) return 0;
-    if (const ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, FindYScaleEntry(m_graph, m_plotArea))) {
-        if (Scale* const y = FindScale(m_graph, kYScalePart, entry->partOrder)) ScaleCalcBounds(y);
+    if (!isChanged) return reply;
+    if (const ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, FindYScaleEntry(graph, plotArea))) {
+        if (Scale* const y = FindScale(graph, kYScalePart, entry->partOrder)) ScaleCalcBounds(y);
     }
-    m_graph->objFlags |= kGraphRedrawAll;
-    oUpdate(m_graph, 0);
-    return reply;
+    graph->objFlags |= kGraphRedrawAll;
+    oUpdate(graph, 0);
+    return reply | kReplyLookChanged;
 }
 
 // Either legend of a digital graph.

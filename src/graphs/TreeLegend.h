@@ -1,8 +1,7 @@
 // The trees that list the plots and buses of digital and mixed-signal graphs, one for each plot area, with a sample of
 // each. The user names plots there, opens buses, and moves plots to another bus or plot area. For the UI thread.
 #pragma once
-#include <string>
-#include <vector>
+#include <functional>
 
 #include "graphs/GraphData.h"
 #include "graphs/GraphProperties.h"
@@ -20,25 +19,8 @@ void DrawTreeLegendSamples(StdGraph* graph, Part* tree);
 int32_t LegendEntryAt(const StdGraph* graph, Part* tree, Point where, bool* onSample);
 uint32_t DragLegendEntry(StdGraph* graph, int32_t entry, const ActionRecord& record);  // to another plot area
 
-// Around what the user does to a tree.
-class TreeLegendEdit {
-public:
-    TreeLegendEdit(StdGraph* graph, const Part* part);
-    uint32_t TakeOver();  // reply bits
-
-private:
-    struct Item {
-        std::string tag, name;
-        int32_t level;
-    };
-    std::vector<Item> Items(const Tree& tree) const;
-    Tree* FindTree() const;
-
-    StdGraph* const m_graph;
-    const int32_t m_plotArea;
-    std::vector<Item> m_before;
-    int32_t m_rows = 0;
-};
+// Has the tree of a plot area do what the user wants, and the plots and buses follow.
+uint32_t OperateTreeLegend(StdGraph* graph, int32_t plotArea, const std::function<uint32_t()>& operate);
 
 // Digital graphs have either a tree or the plot legend of other graphs.
 void UseTreeLegend(StdGraph* graph, bool uses);

@@ -8,6 +8,7 @@ class FPDCO;
 class QXObjRef;
 class StdCluster;
 struct DSHeader;
+struct EventSource;
 struct TransferBuffer;
 
 // References by which programs know objects. A new one has the rights of the one that the request came through, which
@@ -19,6 +20,17 @@ int32_t SubKindOfRef(const QXObjRef* ref);     // of the object that it names, a
 int32_t SubIndexOfRef(const QXObjRef* ref);    // which plot, cursor or the like; -1: the object itself
 void ReleaseRefsOfObject(const BasicObject* object);  // which is being disposed of: another one may get its UID
 MgErr GetRefOfVI(VirtualInstrument* vi, const QXObjRef* through, uint32_t* refnum);
+
+// Events for programs: see panel/PanelEvents.h. Those that raise one answer whether somebody got it.
+bool FPHeapHasEventHandling(const ObjectHeap* heap);  // whether a program runs behind the panel
+EventSource EventsOfControl(const BasicObject* control);
+// Once for each change before which BkUpDSObject was called while the program ran. It may have ended since. Of a
+// cluster it tells the elements that have changed, too.
+bool RaiseValueChange(BasicObject* control);
+bool IsValueChangeRegistered(const BasicObject* control);  // or that of something in it
+bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
+bool RaiseSelectionChange(ObjectHeap* heap);              // with references to all that is selected there
+bool FireVIScroll(VirtualInstrument* vi, bool withRect);  // tells what shows of its panel now, unless that is split
 
 // Keys: see panel/KeyFocus.h.
 //
@@ -73,9 +85,7 @@ MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid);
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);  // what all controls offer; as InternalPopUp
 
 // What controls have in themselves.
-BasicObject* ContentOfContainer(const BasicObject* object);  // the element of an array, or what a refnum's control has
-// Of an object in an array, a tab control or one of its pages; -1 when it isn't there.
-int32_t IndexInContainer(const BasicObject* container, const BasicObject* object);
+int32_t ObjStyleId(const BasicObject* object);  // which look of a palette it has: controls/ObjectStyles.cpp; 0: none
 int32_t PagesOfTabControl(const BasicObject* tabControl);
 int32_t ObjectsOnPage(const BasicObject* tabControl, int32_t page);
 BasicObject* ObjectOnPage(const BasicObject* tabControl, int32_t page, int32_t index);  // null for none

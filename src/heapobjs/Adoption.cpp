@@ -2,8 +2,27 @@
 
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
 
-uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, FPDCO** out, bool takeOut) {
+bool IsOfSameHeap(const BasicObject* adopter, const BasicObject* child) {
+    if (child->heap == adopter->heap) return true;
+    DbgMsg(kDWarn) << "an object of another heap can't come to " << FormatHeapObj(adopter) << ": "
+                   << FormatHeapObj(child);
+    return false;
+}
+
+// The later controls keep their values, which have the same order.
+static MgErr GiveDataBefore(FPDCO* controller, int32_t index) {
+    VirtualInstrument* const vi = HeapGetVI(controller->heap);
+    if (!vi || index >= vi->FPData().GetCount()) return controller->ShareData();
+    const MgErr err = controller->AllocData();
+    return err || !controller->data ? err : vi->FPData().InsertDCO(index, controller->data);
+}
+uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, int32_t place, FPDCO** out, bool takeOut) {
     auto* controller = ObjIsKindOf(control->owner, kFPDCOClass) ? static_cast<FPDCO*>(control->owner) : nullptr;
     if (controller && takeOut && controller->owner && controller->owner->ReleaseChild(controller, 3) == kAdoptionFailed)
         return kAdoptionFailed;
@@ -15,8 +34,10 @@ uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, FPDCO** out, bool 
     if (!panel->ddoList) panel->ddoList = NewObjList(panel->heap, 0);
     if (!panel->ddoList) return kAdoptionFailed;
     if (ObjListSearch(panel->ddoList, controller) >= 0) return kAdopted;
-    if (ObjListInsert(&panel->ddoList, controller, ObjList::kAtEnd)) return kAdoptionFailed;
-    return controller->ShareData() ? kAdoptionFailed : kAdopted;
+    const bool isLast = place >= panel->ddoList->count;
+    if (ObjListInsert(&panel->ddoList, controller, place)) return kAdoptionFailed;
+    const MgErr err = isLast ? controller->ShareData() : GiveDataBefore(controller, controller->GetDCOIndex());
+    return err ? kAdoptionFailed : kAdopted;
 }
 
 static uint32_t ReportStranger(const BasicObject* object) {
@@ -24,20 +45,20 @@ static uint32_t ReportStranger(const BasicObject* object) {
     return 0;
 }
 // In the place of a control its controller.
-static uint32_t AdoptMember(StdCluster* panel, Grouper* group, int32_t index) {
-    BasicObject* const member = group->partsList->At(index);
+static uint32_t AdoptMember(StdCluster* panel, BasicObject* container, ObjList* members, int32_t index) {
+    BasicObject* const member = members->At(index);
     if (!member) return kAdopted;
     const bool isController = ObjClassId(member) == kFPDCOClass;
     if (ObjClassId(member) == kGrouperClass) {
-        member->owner = group;
+        member->owner = container;
         return AdoptGrouperToSupC(panel, static_cast<Grouper*>(member));
     }
     if (!isController && !member->IsKindOf(kDDOClass)) return kAdopted;
-    if (member->owner != group) return ReportStranger(member);
+    if (member->owner != container) return ReportStranger(member);
     BasicObject* const control = isController ? static_cast<FPDCO*>(member)->ddo : member;
     FPDCO* controller = nullptr;
     if (!control) return kAdoptionFailed;
-    const uint32_t result = EnsureFPDCO(panel, control, &controller, false);
+    const uint32_t result = EnsureFPDCO(panel, control, ObjList::kAtEnd, &controller, false);
     if (result == kAdoptionFailed) return result;
     if (isController) {
         if (controller == member) return result;
@@ -45,15 +66,26 @@ static uint32_t AdoptMember(StdCluster* panel, Grouper* group, int32_t index) {
         return kAdoptionFailed;
     }
     controller->objFlags |= kObjTypeChanged;
-    controller->owner = group;
+    controller->owner = container;
     control->owner = controller;
-    group->partsList->SetAt(index, controller);
+    members->SetAt(index, controller);
+    return result;
+}
+static uint32_t AdoptMembers(StdCluster* panel, BasicObject* container, ObjList* members) {
+    uint32_t result = kAdopted;
+    const int32_t count = members ? members->count : 0;
+    for (int32_t i = 0; i < count && result == kAdopted; i++) result = AdoptMember(panel, container, members, i);
     return result;
 }
 uint32_t AdoptGrouperToSupC(StdCluster* panel, Grouper* group) {
-    uint32_t result = kAdopted;
-    const int32_t count = group->partsList ? group->partsList->count : 0;
-    for (int32_t i = 0; i < count && result == kAdopted; i++) result = AdoptMember(panel, group, i);
-    if (result != kAdopted) return result;
+    if (const uint32_t result = AdoptMembers(panel, group, group->partsList); result != kAdopted) return result;
     return group->Size(nullptr, 0) ? kAdoptionFailed : kAdopted;
+}
+uint32_t AdoptPanesToSupC(StdCluster* panel, BasicObject* panes) {
+    PaneHWGetAllPanes all;
+    panes->VisitPanes(all);
+    uint32_t result = kAdopted;
+    for (size_t i = 0; i < all.found.size() && result == kAdopted; i++)
+        result = AdoptMembers(panel, all.found[i], all.found[i]->zPlaneList);
+    return result;
 }

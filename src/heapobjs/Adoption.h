@@ -1,5 +1,5 @@
-// Every control of a panel has a data controller, which the panel's root has in its list. Groups of objects that come
-// to a panel get theirs here. For the UI thread.
+// Every control of a panel has a data controller, which the panel's root has in its list. Objects that come to a panel
+// together get theirs here. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
@@ -9,8 +9,11 @@ class StdCluster;
 
 constexpr uint32_t kAdopted = 1, kAdoptionFailed = 2;
 
-// The controller of a control, which it gets when it has none; in the panel's list in any case. takeOut: from where it
-// was.
-uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, FPDCO** controller, bool takeOut);
+bool IsOfSameHeap(const BasicObject* adopter, const BasicObject* child);  // a stranger is reported
+
+// The controller of a control, which it gets when it has none; in the panel's list in any case, where a new one comes
+// to the place. takeOut: from where it was.
+uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, int32_t place, FPDCO** controller, bool takeOut);
 // For all controls in the group. 0: it isn't what it should be, and stays as it is.
 uint32_t AdoptGrouperToSupC(StdCluster* panel, Grouper* group);
+uint32_t AdoptPanesToSupC(StdCluster* panel, BasicObject* panes);  // for all on a pane, or on those of a splitter

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "data/ITypeDesc.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/AttachmentStorage.h"
@@ -19,7 +20,6 @@
 #include "mgcore/MemoryManager.h"
 #include "panes/PaneMap.h"
 #include "tdcore/TDImpPtr.h"
-#include "typedesc/ITypeDesc.h"
 #include "typedesc/ObjectClasses.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"

@@ -233,6 +233,8 @@ public:
     virtual uint32_t PrepareGrow(uint32_t options, GrowRecord& grow);
     // For classes of which not all objects are the same to programs: see GetQXObjClass. 0: as its heap class says.
     virtual int32_t RefClass() const { return 0; }
+    virtual BasicObject* ContainedControl() const { return nullptr; }  // an array's element, or what a refnum's has
+    virtual int32_t IndexOf(const BasicObject*) const { return -1; }   // of what is in it; -1 when it isn't there
 
     const HeapClass* Class() const {
         return HeapClassById(ObjClassId(this));

@@ -27,9 +27,9 @@ public:
     BasicObject* paneHierarchy;  // where they lie: a Pane
     Rect savedSize;
 
-    Pane* GetPane() const;                              // null when it has none of its own
-    DDO* ElementAt(int32_t index) const;                // null for none
-    int32_t IndexOf(const BasicObject* element) const;  // -1 for none
+    Pane* GetPane() const;                // null when it has none of its own
+    DDO* ElementAt(int32_t index) const;  // null for none
+    int32_t IndexOf(const BasicObject* element) const override;
     int32_t ElementCount() const { return ddoList ? ddoList->count : 0; }
     TDImpPtr ValueType() const;  // with the elements: that of a waveform's fields may be saved as the waveform
 

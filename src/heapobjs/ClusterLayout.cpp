@@ -25,6 +25,19 @@ static BasicObject* Movable(BasicObject* element) {
     return element;
 }
 
+static constexpr int16_t kBesideMark = 2;
+static std::vector<BasicObject*> CosmeticsIn(const Pane* pane, bool marks) {
+    constexpr int32_t kFirstMark = 8026, kSecondMark = 8027;
+    std::vector<BasicObject*> found;
+    for (int32_t i = 0; pane->zPlaneList && i < pane->zPlaneList->count; i++) {
+        BasicObject* const object = pane->ObjectAt(i);
+        if (!object || !object->IsKindOf(kCosmeticClass) || object->IsHidden()) continue;
+        const int32_t id = static_cast<Part*>(object)->partID;
+        if (marks == (id == kFirstMark || id == kSecondMark)) found.push_back(object);
+    }
+    return found;
+}
+
 namespace {
 
 class Arrangement {  // each object begins where the one before it ends
@@ -33,21 +46,35 @@ public:
         : m_isAside(cluster->objFlags & StdCluster::kArrangesAside), m_next{area.top, area.left} {}
     void Place(BasicObject* object) {
         const Rect r = PlaceOf(object);
-        const Point by = {int16_t(m_next.v + kSpacing - r.top), int16_t(m_next.h + kSpacing - r.left)};
-        if (by.v || by.h) {
-            oUpdate(object, 0);
-            object->OffsetBy(by);
-            oUpdate(object, 0);
-            hasMoved = true;
+        Move(object, m_next.v + kSpacing - r.top, m_next.h + kSpacing - r.left);
+        GoOn(LengthOf(r) + 2 * kSpacing);
+    }
+    // Marks stand in front of the first element, beside its middle: it makes room for them.
+    void PlaceMarks(const std::vector<BasicObject*>& marks, const Rect& first) {
+        constexpr int32_t kGap = kSpacing + kBesideMark;
+        for (BasicObject* const mark : marks) {
+            const Rect r = PlaceOf(mark);
+            const int32_t down = m_isAside ? kSpacing + (RectHeight(&first) - RectHeight(&r)) / 2 : kGap;
+            const int32_t right = m_isAside ? kGap : kSpacing + (RectWidth(&first) - RectWidth(&r)) / 2;
+            Move(mark, m_next.v + down - r.top, m_next.h + right - r.left);
+            GoOn(LengthOf(r) + 2 * kBesideMark);
         }
-        if (m_isAside)
-            m_next.h = PinnedAdd16(m_next.h, RectWidth(&r) + 2 * kSpacing);
-        else
-            m_next.v = PinnedAdd16(m_next.v, RectHeight(&r) + 2 * kSpacing);
     }
     bool hasMoved = false;
 
 private:
+    int32_t LengthOf(const Rect& r) const { return m_isAside ? RectWidth(&r) : RectHeight(&r); }
+    void GoOn(int32_t pixels) {
+        int16_t& next = m_isAside ? m_next.h : m_next.v;
+        next = PinnedAdd16(next, pixels);
+    }
+    void Move(BasicObject* object, int32_t down, int32_t right) {
+        if (!down && !right) return;
+        oUpdate(object, 0);
+        object->OffsetBy({int16_t(down), int16_t(right)});
+        oUpdate(object, 0);
+        hasMoved = true;
+    }
     const bool m_isAside;
     Point m_next;
 };
@@ -61,20 +88,15 @@ bool ArrangeCluster(StdCluster* cluster) {
     Rect corner = content->bounds;
     ObjOffsetRectByPaneOrigin(pane, &corner);
     Arrangement arrangement(cluster, corner);
-    std::vector<const BasicObject*> placed;
-    const auto place = [&](BasicObject* object) {
-        if (std::find(placed.begin(), placed.end(), object) != placed.end()) return;
-        placed.push_back(object);
-        arrangement.Place(object);
-    };
+    std::vector<BasicObject*> elements;
     for (int32_t i = 0; i < cluster->ElementCount(); i++) {
         DDO* const element = cluster->ElementAt(i);
-        if (element && !element->IsHidden()) place(Movable(element));
+        BasicObject* const moves = element && !element->IsHidden() ? Movable(element) : nullptr;
+        if (moves && std::find(elements.begin(), elements.end(), moves) == elements.end()) elements.push_back(moves);
     }
-    for (int32_t i = 0; pane->zPlaneList && i < pane->zPlaneList->count; i++) {
-        BasicObject* const object = pane->ObjectAt(i);
-        if (object && object->IsKindOf(kCosmeticClass) && !object->IsHidden()) place(object);
-    }
+    if (!elements.empty()) arrangement.PlaceMarks(CosmeticsIn(pane, true), PlaceOf(elements.front()));
+    for (BasicObject* const object : elements) arrangement.Place(object);
+    for (BasicObject* const object : CosmeticsIn(pane, false)) arrangement.Place(object);
     return arrangement.hasMoved;
 }
 
@@ -82,13 +104,20 @@ static bool IsLocked(const StdCluster* cluster) {
     const BasicObject* const definition = FindOwningTypeDef(cluster);
     return definition && TypeDefStamp(definition);
 }
-static Rect BoundsOfElements(const StdCluster* cluster) {
+static Rect BoundsOfElements(const StdCluster* cluster, const Pane* pane) {
     Rect all = {};
     for (int32_t i = 0; i < cluster->ElementCount(); i++) {
         DDO* const element = cluster->ElementAt(i);
         if (!element || element->IsHidden()) continue;
         const Rect r = PlaceOf(element);
         DUnionRect(&r, &all);
+    }
+    if (DEmptyRect(&all) || !(cluster->objFlags & StdCluster::kArranges)) return all;
+    const bool isAside = cluster->objFlags & StdCluster::kArrangesAside;
+    for (BasicObject* const mark : CosmeticsIn(pane, true)) {
+        const Rect r = PlaceOf(mark);
+        int16_t& start = isAside ? all.left : all.top;
+        start = std::min(start, PinnedAdd16(isAside ? r.left : r.top, -kBesideMark));
     }
     return all;
 }
@@ -97,7 +126,7 @@ static bool FitToElements(StdCluster* cluster) {
     Pane* const pane = cluster->GetPane();
     const uint32_t flags = cluster->objFlags;
     if (!(flags & StdCluster::kFits) || flags & StdCluster::kIsOneObject || !frame || !content || !pane) return false;
-    Rect all = BoundsOfElements(cluster);
+    Rect all = BoundsOfElements(cluster, pane);
     if (DEmptyRect(&all)) return false;  // a cluster without any keeps its size
     DInsetRect(&all, -kMargin, -kMargin);
     ObjRectToParentCoords(pane, &all);

@@ -53,7 +53,7 @@ static Step StepInto(const BasicObject* owner, const BasicObject* child) {
         case kArrayClass:
         case kTabControlClass:
         case kPageClass: {
-            const int32_t index = IndexInContainer(owner, child);
+            const int32_t index = owner->IndexOf(child);
             const uint32_t part = ObjClassId(owner) == kArrayClass ? kInnerElement : kElementOfList;
             return index < 0 ? Step{kNoWay, 0} : Step{part, index};
         }

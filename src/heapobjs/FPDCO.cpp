@@ -18,7 +18,6 @@
 #include "panes/Pane.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
-#include "typedesc/ITypeDesc.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -205,7 +204,7 @@ static void CheckTypesInside(const DDO* control) {
             FindPart(control, ObjIsKindOf(control, kMeasurementClass) ? kWrappedValuePart : kElementPart);
         if (ObjIsKindOf(inner, kDDOClass)) CheckTypesInside(static_cast<DDO*>(inner));
     } else if (ObjIsKindOf(control, kArrayClass)) {
-        check(ContentOfContainer(control), type.IsArray() ? GetEltTDRFromContainer(type) : TDImpPtr());
+        check(control->ContainedControl(), type.IsArray() ? GetEltTDRFromContainer(type) : TDImpPtr());
     }
 }
 

@@ -15,6 +15,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/Selection.h"
+#include "panes/Above.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "qxrt/Errors.h"
@@ -190,11 +191,7 @@ static constexpr PropRow kObjectRows[] = {
 };
 
 static uint32_t Reveal(BasicObject* object, MethodCall&) {
-    const CoordSystem shownIn = FindOwningCoordSystem(object->heap, object);
-    Rect place = {};
-    object->GetRect(&place, 0);
-    if (shownIn.object && ObjClassId(shownIn.object) == kPaneClass)
-        RevealPaneRect(static_cast<Pane*>(shownIn.object), place);
+    ShowObject(object, 0);
     return 0;
 }
 static uint32_t Redraw(BasicObject* object, MethodCall&) {

@@ -1,7 +1,7 @@
 #include "heapobjs/GiveToProgram.h"
 
-#include "events/PanelEvents.h"
 #include "execsys/DataSpace.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/ObjectQueries.h"

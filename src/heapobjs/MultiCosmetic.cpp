@@ -1,6 +1,7 @@
 #include "heapobjs/MultiCosmetic.h"
 
 #include <algorithm>
+#include <climits>
 #include <new>
 
 #include "QXManager/Colors.h"
@@ -87,6 +88,41 @@ MgErr MultiCosmetic::CompleteCopy(BasicObject* source, int32_t mode) {
     }
     MultiCosmetic::Show(uint16_t(index));
     return kErrNone;
+}
+
+MgErr MultiCosmetic::InsertPicture(int32_t at) {
+    if (count >= INT16_MAX) return kErrBadArg;
+    if (at < 0 || at > count) {
+        DbgMsg(kDWarn) << "index (" << at << ") appears out of range";
+        at = count;
+    }
+    Entry* const more = new (std::nothrow) Entry[size_t(count) + 1]();
+    if (!more) return kErrNoMemory;
+    std::copy(entries, entries + at, more);
+    std::copy(entries + at, entries + count, more + at + 1);
+    more[at] = count ? entries[0] : Entry{bounds, fgColor, bgColor, 0};
+    more[at].image = 0;
+    delete[] std::exchange(entries, more);
+    count++;
+    Show(uint32_t(at));
+    return kErrNone;
+}
+void MultiCosmetic::RemovePicture(int32_t at) {
+    if (at < 0 || at >= count) return;
+    QXDisposeImage(entries[at].image);
+    std::copy(entries + at + 1, entries + count, entries + at);
+    count--;
+    if (!count) index = 0, image = 0;
+    Show(uint16_t(index));
+}
+void MultiCosmetic::CenterPicture(int32_t at, Point middle) {
+    if (at < 0 || at >= count) return;
+    Rect& place = entries[at].bounds;
+    if (entries[at].image)
+        DOffsetRect(&place, middle.h - (place.left + place.right) / 2, middle.v - (place.top + place.bottom) / 2);
+    else
+        place = {middle.v, middle.h, middle.v, middle.h};
+    if (at == index) bounds = place;
 }
 
 int32_t MultiCosmetic::ImageAt(int32_t i) const {

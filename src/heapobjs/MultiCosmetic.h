@@ -14,6 +14,12 @@ public:
     int32_t count;
     Entry* entries;  // owned
 
+    // One more, without an image, in the place and the colours of the first one; it shows then. Beyond them it is the
+    // last.
+    MgErr InsertPicture(int32_t at);
+    void RemovePicture(int32_t at);  // harmless when there is no such one
+    void CenterPicture(int32_t at, Point middle);
+
     int32_t ImageCount() const override { return count; }
     int32_t ImageAt(int32_t i) const override;  // pinned; 0 when there are none
 

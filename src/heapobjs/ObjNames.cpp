@@ -1,10 +1,14 @@
 #include "heapobjs/ObjNames.h"
 
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/ResourceManager.h"
+#include "vi/VI.h"
 
 static std::string TextOfPart(const BasicObject* object, int32_t partID) {
     constexpr size_t kLongest = 255;
@@ -33,6 +37,11 @@ std::string GetLabelAndCaption(const BasicObject* object) {
     return text;
 }
 std::string GetObjTypeName(const BasicObject* object) {
+    const int32_t style = ObjStyleId(object);
+    const std::string name = style ? GetAppIndString(style, 1) : std::string();
+    if (!name.empty()) return name;
+    if (ObjClassId(object) == kExtensionClass)
+        if (const VirtualInstrument* const vi = HeapGetVI(object->heap)) return GetVIDisplayName(vi);
     const HeapClass* const heapClass = object->Class();
     return heapClass ? heapClass->name : "";
 }

@@ -7,7 +7,7 @@
 
 std::string DDOName(const BasicObject* object, bool preferCaption = false);  // of a control or its data controller
 std::string GetLabelAndCaption(const BasicObject* object);                   // "Speed [num1]"; what there is of them
-std::string GetObjTypeName(const BasicObject* object);                       // "Boolean"
+std::string GetObjTypeName(const BasicObject* object);                       // "Boolean", or by its style: "Tank"
 
 enum ObjText : int32_t { kDescriptionText = 0, kTipStripText = 1 };
 const LStr* GetObjDescriptionString(const BasicObject* object, ObjText which);  // null for none

@@ -45,7 +45,7 @@ BasicObject* RecipeDDO(const ObjRecipe& recipe, const FPDCO* controller) {
             object = static_cast<StdCluster*>(object)->ElementAt(int32_t(indices[next++]));
         } else if (object->IsKindOf(kArrayClass)) {
             next += size_t(std::max(ArrayNumDims(ObjGetTDR(object)), 1));
-            object = next <= indices.size() ? ContentOfContainer(object) : nullptr;
+            object = next <= indices.size() ? object->ContainedControl() : nullptr;
         } else {
             return nullptr;
         }

@@ -189,10 +189,5 @@ const PropInfo* QXObjClassMethodInfo(int32_t classId, uint32_t id);
 const PropInfo* QXObjFindPropertyInfoById(uint32_t id);  // whichever class has it
 // The last id, and the class that has it; UINT32_MAX when a step leads nowhere.
 uint32_t QXObjResolvePropertyPath(int32_t* classId, const PropPath& path);
-void ClearAnswers(PropEntry* entries, int32_t count);  // of a request that failed: nobody sees half an answer
-bool IsValueProperty(const PropEntry& entry);          // of what programs work with: references in it are theirs
-// What type it has, also of VIs and of the application; null when only who asks can tell.
-TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path = nullptr);
-TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput = nullptr);
 // All bits are set when neither the class nor the entry says anything of it.
 uint64_t QXObjPropEltFlags(int32_t classId, const PropEntry& entry);

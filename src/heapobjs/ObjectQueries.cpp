@@ -75,10 +75,10 @@ static BasicObject* FindContainer(const BasicObject* object, int32_t classId, co
     return nullptr;
 }
 BasicObject* FindOwningArray(const BasicObject* object) {
-    return FindContainer(object, kArrayClass, [](const BasicObject* array) { return ContentOfContainer(array); });
+    return FindContainer(object, kArrayClass, [](const BasicObject* array) { return array->ContainedControl(); });
 }
 BasicObject* FindOwningRefNum(const BasicObject* object) {
-    return FindContainer(object, kRefNumClass, [](const BasicObject* refNum) { return ContentOfContainer(refNum); });
+    return FindContainer(object, kRefNumClass, [](const BasicObject* refNum) { return refNum->ContainedControl(); });
 }
 BasicObject* FindOwningCollection(const BasicObject* object) {
     return FindContainer(object, kCollectionClass,

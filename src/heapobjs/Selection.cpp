@@ -5,7 +5,8 @@
 #include <vector>
 
 #include "QXManager/Pens.h"
-#include "events/PanelEvents.h"
+#include "events/EventRecords.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectState.h"
@@ -135,11 +136,11 @@ static bool HasFrames(ObjectHeap* heap) {
     return fields && fields->framesShow;
 }
 static uint32_t gDashPhase;
-static int32_t NewDashPen() {
+int32_t NewDashPen(uint32_t phase) {
     PenState dashes = {};
     dashes.back = 0xFFFFFF;
     for (uint32_t row = 0; row < 8; row++) {
-        const uint32_t shift = (row + gDashPhase) % 8;
+        const uint32_t shift = (row + phase) % 8;
         dashes.pattern[row] = uint8_t(0xF0F0u >> shift);
     }
     return DNewPen(1, kPenPattern | kPenFore | kPenBack, &dashes);
@@ -183,7 +184,7 @@ void DrawHeapSelectionFrames(ObjectHeap* heap) {
     WLimitClip(&clip, &before);
     {
         const PenScope saved;
-        const int32_t pen = NewDashPen();
+        const int32_t pen = NewDashPen(gDashPhase);
         DSelectPen(pen, 0, 0xFFFFFF);
         FrameSelected(heap, 0);
         DSelectNormPen(0, 0xFFFFFF);

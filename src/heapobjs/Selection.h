@@ -17,10 +17,17 @@ void SelectObjOrGroup(ObjectHeap* heap, BasicObject* object);                   
 // onlyIfRelated is set and the object has nothing to do with those that are selected.
 bool ObjSelect(BasicObject* object, bool onlyIfRelated, bool redraw);
 
+// What `Message` tells the objects of a panel of those that are selected.
+constexpr int32_t kMoveSelectionMessage = 12, kCommandMessage = 23;  // they move; a menu's command is for them
+struct MoveSelectionMessage : ObjMessage {
+    Point by = {};
+};
+
 // Dashed frames around them, which move while the panel's window has this timer.
 constexpr int32_t kSelectionTimer = 17;
 void MoveSelectionFrames(ObjectHeap* heap);  // it has fired in the window of that panel
 void DrawHeapSelectionFrames(ObjectHeap* heap);
+int32_t NewDashPen(uint32_t phase);              // its dashes are so many pixels further; the caller's to destroy
 bool HideHeapSelectionFrames(ObjectHeap* heap);  // whether they were there, as the next
 bool HideObjSelectionFrame(BasicObject* object);
 void GetSelectionClipRect(ObjectHeap* heap, Rect* out);  // where frames may be drawn; global

@@ -4,7 +4,7 @@
 #include <cctype>
 
 #include "QXManager/TextRecord.h"
-#include "events/PanelEvents.h"
+#include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"

@@ -11,12 +11,18 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjTrees.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "mgcore/Settings.h"
 #include "panes/PaneHierarchy.h"
+#include "panes/PaneObjects.h"
 #include "qxrt/Errors.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -32,43 +38,84 @@ const HeapObjSaveTable& SuperCluster::SaveTable() const {
 }
 
 BasicObject* SuperCluster::Create() {
-    auto* const pane = static_cast<Pane*>(NewObject(heap, 0, kPaneClass));
-    if (!pane) return nullptr;
-    pane->owner = this;
-    paneHierarchy = pane;
-    pane->zPlaneList = NewObjList(heap, 0);
+    constexpr int16_t kPaneTemplate = 21850;
+    constexpr int32_t kKeyMapListClass = 257;
     ddoList = NewObjList(heap, 0);
-    return pane->zPlaneList && ddoList ? this : nullptr;
+    keyMappingList = NewObject(heap, 0, kKeyMapListClass);
+    paneHierarchy = NewObject(heap, 0, kPaneClass);
+    if (!ddoList || !keyMappingList || !paneHierarchy) return nullptr;
+    keyMappingList->owner = paneHierarchy->owner = this;
+    auto* const pane = static_cast<Pane*>(paneHierarchy);
+    pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft;
+    if (InitPane(pane, kPaneTemplate)) return nullptr;
+    SetPaneColor(pane, uint32_t(GetSetting("#4")));
+    objFlags |= kMark10000;
+    return this;
 }
 
-static uint32_t AddToPane(Pane* pane, BasicObject* object, int32_t place) {
-    if (!pane->zPlaneList) pane->zPlaneList = NewObjList(pane->heap, 0);
-    if (!pane->zPlaneList) return kAdoptionFailed;
-    if (ObjListSearch(pane->zPlaneList, object) < 0 && ObjListInsert(&pane->zPlaneList, object, place))
-        return kAdoptionFailed;
-    object->owner = pane;
+// The panes that it had go, with what still lies there.
+static uint32_t TakePanes(SuperCluster* panel, BasicObject* panes) {
+    BasicObject* const now = panel->paneHierarchy;
+    BasicObject* const old = now && now->owner == panel ? now : nullptr;
+    if (panes == old) return kAdopted;
+    if (panes->owner && panes->owner->ReleaseChild(panes, 3) == kAdoptionFailed) return kAdoptionFailed;
+    VirtualInstrument* const vi = HeapGetVI(panel->heap);
+    if (old && !(vi && vi->GetKind() == kClipboardVI))
+        DbgMsg(kDWarn) << "Why is the supercluster doing a zPlane adopt in this case?";
+    for (int32_t i = old ? panel->ElementCount() : 0; i-- > 0;) {
+        if (!IsOwnerOf(old, panel->ddoList->At(i))) continue;
+        ObjListDelete(panel->ddoList, i);
+        if (vi) vi->FPData().RemoveDCO(i);
+    }
+    panel->paneHierarchy = panes;
+    panes->owner = panel;
+    if (old) DisposeObjectTree(old);
     return kAdopted;
 }
-uint32_t SuperCluster::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) {
-    const HeapClass* const kind = child->Class();
-    const bool isControl = kind && kind->kind == FourCC("DDO ") && child->IsKindOf(kDDOClass);
-    if (!isControl && !(kind && (kind->kind == FourCC("COSM") || kind->kind == FourCC("DDO ")))) {
+// *shown: what is to lie on the panel for the object. 0: what can't come to one.
+static uint32_t TakeValues(SuperCluster* panel, BasicObject* child, int32_t place, bool takeOut, BasicObject** shown) {
+    const HeapClass* const its = child->Class();
+    if (its && its->kind == FourCC("COSM")) return kAdopted;
+    if (ObjClassId(child) == kGrouperClass) return AdoptGrouperToSupC(panel, static_cast<Grouper*>(child));
+    if (IsPane(child) || ObjClassId(child) == kSplitterClass) return AdoptPanesToSupC(panel, child);
+    if (!child->IsKindOf(kDDOClass)) {
         DbgMsg(kDWarn) << "SuperCluster::Adopt: unknown class -- " << FormatHeapObj(child);
         return 0;
     }
-    BasicObject* shown = ObjClassId(child->owner ? child->owner : child) == kFPDCOClass ? child->owner : child;
-    if (mode & kAmongValues && isControl) {
-        FPDCO* controller = nullptr;
-        if (EnsureFPDCO(this, child, &controller, mode & kAmongShown) != kAdopted) return kAdoptionFailed;
-        shown = controller;
-    } else if (mode & kAmongValues && ObjClassId(child) == kGrouperClass) {
-        if (const uint32_t result = AdoptGrouperToSupC(this, static_cast<Grouper*>(child)); result != kAdopted)
-            return result;
+    const BasicObject* const before = child->owner;
+    FPDCO* controller = nullptr;
+    if (EnsureFPDCO(panel, child, place, &controller, takeOut) != kAdopted) return kAdoptionFailed;
+    if (before != controller) controller->objFlags |= kObjTypeChanged;
+    *shown = controller;
+    return kAdopted;
+}
+uint32_t SuperCluster::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) {
+    constexpr uint32_t kOnlyOnClipboard = 0x100;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const int32_t kind = vi ? vi->GetKind() : kDialogVI;
+    if (!IsOfSameHeap(this, child)) return kAdoptionFailed;
+    if (child->objFlags & kOnlyOnClipboard && kind != kClipboardVI) {
+        DbgMsg(kDWarn) << "SuperCluster::Adopt: mask not set, or wrong VI type";
+        return 3;
     }
+    BasicObject* shown = ObjIsKindOf(child->owner, kFPDCOClass) ? child->owner : child;
+    uint32_t result = mode & kAmongValues ? TakeValues(this, child, place, mode & kAmongShown, &shown) : kAdopted;
+    if (result != kAdopted) return result;
     if (adopted) *adopted = shown;
-    if (!(mode & kAmongShown)) return kAdopted;
-    Pane* const pane = GetPane();
-    return pane ? AddToPane(pane, shown, mode & kAmongValues ? 0 : place) : uint32_t{kAdoptionFailed};
+    if (mode & kAmongShown) {
+        const bool isPanes = IsPane(shown) || ObjClassId(shown) == kSplitterClass;
+        const int32_t depth = mode & kAmongValues ? 0 : place;
+        result = isPanes         ? TakePanes(this, shown)
+                 : paneHierarchy ? paneHierarchy->Adopt(shown, depth, kAmongShown, nullptr)
+                                 : kAdoptionFailed;
+    }
+    child->objFlags &= ~(kOnlyOnClipboard | (kind == kDialogVI ? 0 : uint32_t{kObjHidden}));
+    if (child->IsKindOf(kPartClass)) {
+        auto* const part = static_cast<Part*>(child);
+        part->partID = part->partOrder = part->masterPart = 0;
+        part->howGrow = 0;
+    }
+    return result;
 }
 
 uint32_t SuperCluster::Size(const Rect* r, int32_t changedPart) {

@@ -31,7 +31,6 @@ struct FontChange {
 MgErr ParseFontValue(const QXDataPtr& value, int32_t attribute, FontChange* out);
 
 uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call);  // of what is selected, else of all of it
-uint32_t HelpTextProperty(BasicObject* object, ObjText which, PropCall& call);  // what its author has written about it
 uint32_t TextColorsProperty(Label* label, PropPair which, PropCall& call);
 
 int32_t JustifyModeToDiagVal(uint32_t textFlags);                             // 0 left, 1 centred, 2 right

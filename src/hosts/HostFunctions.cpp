@@ -31,6 +31,7 @@
 #include "qxrt/Numerics.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/References.h"
+#include "server/RequestTypes.h"
 
 constexpr size_t OffsetOfEntry(size_t number) {
     return 8 + 8 * number;

@@ -6,6 +6,7 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCall.h"
 #include "hosts/HostBridge.h"
+#include "server/RequestTypes.h"
 #include "server/VIMethods.h"
 #include "server/VIProperties.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "execsys/ElementRunner.h"
+#include "execsys/NestedRuns.h"
 #include "linker/Above.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"

@@ -13,6 +13,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 

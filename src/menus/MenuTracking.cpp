@@ -9,11 +9,9 @@
 #include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
 #include "menus/MenusPriv.h"
-#include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
-#include "windows/MainLoop.h"
 #include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
@@ -97,6 +95,31 @@ private:
     uint32_t m_since = 0;
 };
 
+// A submenu stays for a while when the mouse has gone to another item of the menu that it is open from.
+class LeftSubMenu {
+public:
+    void Leave(BaseMenu* owner) {
+        if (m_owner == owner) return;
+        m_owner = owner;
+        m_sinceMs = MilliSecs();
+    }
+    void Return() { m_owner = nullptr; }
+    void ReturnTo(const BaseMenu* menu) {  // from one that is open from it
+        for (const BaseMenu* at = menu->parent; at; at = at->parent)
+            if (m_owner == at) return Return();
+    }
+    void CloseWhenDue() {
+        if (!m_owner || MilliSecs() - m_sinceMs <= kCloseMs) return;
+        BaseMenu* const owner = m_owner;
+        Return();
+        CloseSubMenu(owner);
+    }
+
+private:
+    MenuLink m_owner;
+    uint32_t m_sinceMs = 0;
+};
+
 // From the first menu to the end of the choice.
 class Tracker {
 public:
@@ -104,17 +127,25 @@ public:
     // root: the menu that pops up, or the bar. launch: global, what was clicked to open it.
     Tracker(BaseMenu* root, const Rect& launch, Mode mode) : m_root(root), m_launch(launch), m_mode(mode) {}
     PullDown Run(int32_t initialItem);
-    void Abort() { m_aborted = true; }
-    bool IsAborted() const { return m_aborted; }
+    void Abort() { m_state = State::kAborted; }
+    bool IsAborted() const { return m_state == State::kAborted; }
     void PassOutsideClick() const;  // when all menus are closed
     bool Shows(const BaseMenu* menu) const;
 
 private:
+    enum class State {
+        kOpened,  // what is highlighted stays so until the mouse has been over a menu
+        kByMouse,
+        kByKeys,  // the mouse doesn't count until it moves over a menu
+        kEnded,
+        kAborted,  // nothing is chosen
+    };
     bool IsPopUp() const { return m_mode == Mode::kPopUp; }
     BaseMenu* First() const { return IsPopUp() || !m_root ? m_root.Get() : m_root->subTrack.Get(); }
     BaseMenu* MenuAt(Point global) const;
     bool StaysOpen() const { return gMenuSettings.hotMenus || (m_active && m_active->hasScrollBar); }
-    void End() { m_ended = true; }
+    bool IsOpen() const { return m_state < State::kEnded && m_root && m_active; }
+    void End() { m_state = std::max(m_state, State::kEnded); }
     void Choose(int32_t menuID, int32_t item);
 
     void Handle(const WEvent& event);
@@ -123,8 +154,7 @@ private:
     void Move(const WEvent& event);
     void Ask(Point global, bool isOverOwner);
     void Activate(BaseMenu* menu);
-    void FollowSubMenu(int32_t item);
-    void CloseWhatWasLeft();
+    bool OpensSubMenu(int32_t item) const;
     void Key(const WEvent& event);
     void Back(int32_t code);
     void EnterSubMenu();
@@ -133,14 +163,10 @@ private:
     const Rect m_launch;
     const Mode m_mode;
     const uint32_t m_startMs = MilliSecs();
-    bool m_ended = false, m_aborted = false;
-    bool m_byKeys = false;        // the mouse doesn't count until it moves
-    bool m_hasEntered = false;    // it has been over an open menu
-    int32_t m_initialItem = 0;    // until then it is highlighted
-    bool m_opensSubMenu = false;  // the row under the mouse does
-    MenuLink m_closing;           // its submenus close soon
-    uint32_t m_closingMs = 0;
+    State m_state = State::kOpened;
+    int32_t m_initialItem = 0;
     Corridor m_corridor;
+    LeftSubMenu m_left;
     std::optional<WEvent> m_outside;  // the click that closed the menus
     PullDown m_result;
 };
@@ -170,18 +196,18 @@ PullDown Tracker::Run(int32_t initialItem) {
     if (m_active->hasScrollBar || initialItem) m_active->lastItem = initialItem;
     for (BaseMenu* menu = m_active; menu; menu = menu->subTrack)
         if (menu->window) WUpdate(menu->window);
-    if (m_mode == Mode::kPullDownByKeys) EnterSubMenu();
+    if (m_mode == Mode::kPullDownByKeys && IsOpen()) EnterSubMenu();
     const HeldWindow panel(gCurWind);  // in which the menu was opened
-    while (!m_ended && !m_aborted) {
+    while (m_state < State::kEnded) {
         constexpr uint32_t kIdleMs = 50;
         WEvent event;
         WGetTrackEvent(&event, kIdleMs);
         if (panel.IsGone()) Abort();
-        if (m_aborted || !m_root || !m_active) break;
+        if (!IsOpen()) break;
         Handle(event);
-        if (!m_ended && !m_aborted) CloseWhatWasLeft();
+        if (m_state < State::kEnded) m_left.CloseWhenDue();
     }
-    return m_aborted || !m_root || !m_active ? PullDown{} : m_result;
+    return IsAborted() || !m_root || !m_active ? PullDown{} : m_result;
 }
 
 void Tracker::Handle(const WEvent& event) {
@@ -194,11 +220,10 @@ void Tracker::Handle(const WEvent& event) {
         case weMouseUp:
             return Release(event);
         case weMouseMove:
-            if (m_byKeys && !MenuAt(event.input.globalWhere)) return;
-            m_byKeys = false;
+            if (m_state == State::kByKeys && !MenuAt(event.input.globalWhere)) return;
             return Move(event);
         case weMouseIdle:
-            if (!m_byKeys) Move(event);
+            if (m_state != State::kByKeys) Move(event);
             return;
         case weKey:
         case weKeyRepeat:
@@ -218,7 +243,7 @@ void Tracker::Handle(const WEvent& event) {
 
 void Tracker::Press(const WEvent& event) {
     const Point where = event.input.globalWhere;
-    m_byKeys = false;
+    if (m_state == State::kByKeys) m_state = State::kByMouse;
     m_corridor.Stop();  // he has arrived
     BaseMenu* const menu = MenuAt(where);
     if (menu) {
@@ -243,10 +268,10 @@ void Tracker::Release(const WEvent& event) {
     BaseMenu* const menu = MenuAt(where);
     if (menu && IsOnScrollBar(*menu, where)) return;
     if (menu) Move(event);
-    if (m_ended || m_aborted || !m_active) return;
+    if (!IsOpen()) return;
     const int32_t item = m_active->lastItem;
     if (menu == m_active && item == kExpandRow) return m_active->ExpandMenu();
-    if (menu == m_active && item > 0 && m_opensSubMenu) {  // the submenu of what was clicked opens at once
+    if (menu == m_active && OpensSubMenu(item)) {  // the submenu of what was clicked opens at once
         if (!m_active->subTrack) {
             WEvent open = Request(weMenuKey, *m_active);
             MenuEventOf(open).item = item;
@@ -270,9 +295,9 @@ void Tracker::Move(const WEvent& event) {
         m_result.toOtherTitle = true;
         return End();
     }
-    m_hasEntered |= menu != nullptr;
+    if (menu) m_state = State::kByMouse;
     if (menu && IsOnScrollBar(*menu, where)) return;
-    if ((m_initialItem || m_active->hasScrollBar) && !m_hasEntered) return;  // what a ring shows stays highlighted
+    if ((m_initialItem || m_active->hasScrollBar) && m_state == State::kOpened) return;  // as what a ring shows
     if (menu && menu->subTrack && m_corridor.Holds(where)) return;
     if (menu && menu != m_active) Activate(menu);
     // Outside, the item keeps its highlight whose submenu is open.
@@ -295,44 +320,29 @@ void Tracker::Activate(BaseMenu* menu) {
     m_active->UnhiliteItem();
     m_corridor.Stop();
     m_active = menu;
-    m_opensSubMenu = false;
-    for (BaseMenu* at = menu->parent; at && at != m_root; at = at->parent)
-        if (m_closing == at) m_closing = nullptr;
-    if (m_closing == m_root) m_closing = nullptr;
+    m_left.ReturnTo(menu);
 }
 
 void Tracker::Ask(Point global, bool isOverOwner) {
     if (!m_active->enabled || !m_active->window) return;
     WEvent event;
     SendMenuTrackRequest(&event, m_active->window, global, isOverOwner, m_active->lastItem);
-    if (m_aborted || !m_active) return;
+    if (!IsOpen()) return;
     const MenuTrackEvent& answer = MenuTrackOf(event);
-    m_opensSubMenu = answer.opensSubMenu;
-    if (answer.item == kOpenedSubMenu) {
-        m_closing = nullptr;
-        return;
-    }
+    if (answer.item == kOpenedSubMenu) return m_left.Return();
     if (answer.item < 0 && answer.item > kDownArrowRow) return;
     m_active->lastItem = answer.item;
     m_active->lastItemEnabled = answer.canChoose;
-    FollowSubMenu(answer.item);
-}
-
-void Tracker::FollowSubMenu(int32_t item) {
     int32_t owner = 0;
     if (!m_active->subTrack || !MenuFindSubMenuItemPos(m_active, m_active->subTrack, &owner)) return;
-    if (item == owner) {
-        m_closing = nullptr;
-    } else if (m_closing != m_active) {
-        m_closing = m_active;
-        m_closingMs = MilliSecs();
-    }
+    if (answer.item == owner)
+        m_left.Return();
+    else
+        m_left.Leave(m_active);
 }
-void Tracker::CloseWhatWasLeft() {
-    if (!m_closing || MilliSecs() - m_closingMs <= kCloseMs) return;
-    BaseMenu* const menu = m_closing;
-    m_closing = nullptr;
-    CloseSubMenu(menu);
+bool Tracker::OpensSubMenu(int32_t item) const {
+    const BaseMenuItem* const its = m_active->enabled && !gMenuManager.inactive ? m_active->At(item) : nullptr;
+    return its && its->GetSubMenu() && its->IsSelectable();
 }
 
 // The keys.
@@ -342,8 +352,8 @@ void Tracker::Key(const WEvent& event) {
     if (isOfBar && !(event.input.modifiers & ~uint32_t{kCapsLockModifier})) return End();
     const bool isSide = event.input.virtualKey == vkLeft || event.input.virtualKey == vkRight;
     if (isSide && m_active->hasScrollBar && !m_active->AcceptsSideArrows()) return;
-    m_byKeys = true;
-    m_closing = nullptr;
+    m_state = State::kByKeys;
+    m_left.Return();
     m_corridor.Stop();
     if (BaseMenu* const open = Innermost(m_active); open != m_active && open->lastItem > 0) m_active = open;
     if (m_active->lastItem < 0 || m_active->lastItem > m_active->Count()) m_active->lastItem = 0;
@@ -356,7 +366,7 @@ void Tracker::Key(const WEvent& event) {
     if (const auto* const list = dynamic_cast<const ListMenu*>(m_active.Get()))
         if (const uint32_t mnemonic = list->MnemonicOf(event.input)) MenuEventOf(request).character = mnemonic;
     SendToMenu(m_active, &request);
-    if (m_aborted || !m_active) return;
+    if (!IsOpen()) return;
     const auto item = static_cast<int32_t>(MenuEventOf(request).item);
     if (MenuEventOf(request).menuID) return Choose(MenuEventOf(request).menuID, item);
     switch (item) {
@@ -373,7 +383,7 @@ void Tracker::Key(const WEvent& event) {
 
 void Tracker::EnterSubMenu() {
     m_active = Innermost(m_active);
-    m_byKeys = true;
+    m_state = State::kByKeys;
     WEvent first = Request(weMenuKey, *m_active);
     MenuEventOf(first).virtualKey = vkDown;
     SendToMenu(m_active, &first);
@@ -430,130 +440,6 @@ void MenuGoesOrChanges(const BaseMenu* menu) {
 }
 bool MenusAbbreviated() {
     return gMenuSettings.abbreviates && gMenusAbbreviated;
-}
-
-PointerShapeScope::PointerShapeScope() : m_before(WSetCursorAll(-1)) {}
-PointerShapeScope::~PointerShapeScope() {
-    WSetCursorAll(m_before);
-}
-
-Rect WToGlobal(WindHandle window, const Rect& r) {
-    Point corner = {r.top, r.left};
-    if (window) WLocalToGlobal(window, &corner);
-    Rect global = r;
-    DOffsetRect(&global, corner.h - r.left, corner.v - r.top);
-    return global;
-}
-
-// What is sent.
-
-void SendToMenu(BaseMenu* menu, WEvent* event) {
-    if (!menu || !menu->window) return;
-    const HeldWindow held(menu->window);
-    const WSetupScope setup(menu->window);
-    menu->HandleWindowEvent(event);
-}
-int32_t SendMenuTrackRequest(WEvent* event, WindHandle window, Point global, bool inSubMenu, int32_t item) {
-    *event = {};
-    event->what = weMenuTrack;
-    event->window = window;
-    MenuTrackOf(*event) = {global, global, item, inSubMenu, 0, 1};
-    WGlobalToLocal(window, &MenuTrackOf(*event).where);
-    return WSendEvent(event);
-}
-// Posted, so that whoever hears of it can do as he likes with the menu.
-void PostMenuHilite(int32_t menuID, int32_t item) {
-    if (gMenuManager.inactive) return;
-    WEvent event = {};
-    event.what = weMenuSelecting;
-    event.window = kApplicationWindow;
-    event.type = 1;
-    MenuEventOf(event).menuID = menuID;
-    MenuEventOf(event).item = item;
-    PostEventToQueue(event, true);
-}
-int32_t SendMenuActivationEvent(WindHandle window, int32_t menuID, int32_t item, bool hasKey, const WEvent* key) {
-    WEvent event = {};
-    event.what = weMenuInit;
-    event.window = window;
-    event.type = 1;
-    MenuInitOf(event) = {menuID, item, hasKey, hasKey ? key : nullptr};
-    return WSendEvent(&event);
-}
-
-void PassClickToWindow(const WEvent* event, bool keep, bool wasDown) {
-    if (!event || !gMenuSettings.passesClicks || LoopNesting() > 1) return;
-    if (event->what != weMouseDown && event->what != weMouseUp && event->what != wePopupClick) return;
-    const WindHandle window = event->input.target;
-    if (!window || !WIsWindow(window) || (event->what == weMouseUp && (keep || !wasDown))) return;
-    if (event->window && event->window != window && WIsWindow(event->window) && WGetStyle(event->window) & kModalStyle)
-        return;  // it is in front of the others
-    WActivate(window, 1);
-    if (!WIsWindow(window)) return;
-    WBringToFront(window);
-    WEvent click = *event;
-    if (click.what == weMouseUp) click.what = weMouseDown;
-    click.window = window;
-    click.type = 1;
-    click.input.where = click.input.globalWhere;
-    WGlobalToLocal(window, &click.input.where);
-    PostEventToQueue(click, false);
-}
-
-// Opening and closing.
-
-void CloseSubMenu(BaseMenu* menu) {
-    const MenuLink held(menu);
-    CloseMenuChain(menu->subTrack, menu);
-    if (held) menu->subTrack = nullptr;
-}
-
-// Other windows hear that a menu's window goes, and may delete menus then.
-void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo) {
-    if (!menu) return;
-    const MenuLink held(menu), next(returnTo);
-    CloseSubMenu(menu);
-    if (!held) return;
-    const WindHandle window = menu->window;
-    if (!window || !menu->ownsWindow) return;
-    menu->window = nullptr;
-    menu->ownsWindow = false;
-    WSetHandler(window, nullptr);
-    WDestroy(window);
-    if (held && menu->scMaxItem != menu->Count()) MenuResetBounds(menu);
-    if (gTracker && next && next->window) WKeepPointer(next->window);  // it went with the window
-}
-
-// Beside its item, or below the title of a bar; on the other side, or above it, when there is no room.
-void OpenSubMenu(BaseMenu* menu, const Rect& item, BaseMenu* submenu, bool below) {
-    constexpr int32_t kOverlap = 5, kMargin = 4;
-    CloseSubMenu(menu);
-    if (submenu->window) return;  // it is open already, from another item
-    Rect screen, r;
-    WGetScreenRect({item.top, item.left}, &screen);
-    submenu->CalcMenuDimensions(&screen);
-    submenu->PlaceMenu(item, below ? kMenuAtCorner : kMenuBeside, screen, &r, 0, false);
-    r = submenu->bounds;
-    const int32_t width = RectWidth(&r), height = RectHeight(&r);
-    int32_t h = item.left, v = item.bottom;
-    if (below) {
-        submenu->onLeftSide = false;
-        if (item.bottom + height > screen.bottom && item.top - (screen.top + kMargin) > height) v = item.top - height;
-    } else {
-        const int32_t right = item.right - kOverlap, left = item.left + kOverlap - width;
-        submenu->onLeftSide = menu->onLeftSide ? left > screen.left : right + width > screen.right;
-        h = submenu->onLeftSide ? left : right;
-        v = std::min(item.top + menu->GetScrollOrigin(), screen.bottom - kMargin - height);
-    }
-    h = std::max(std::min(h, screen.right - kMargin - width), screen.left + kMargin);
-    v = std::max(std::min(v, screen.bottom - height), screen.top + kMargin);
-    DOffsetRect(&r, h, v);
-    submenu->parent = menu;
-    submenu->launchRect = item;
-    submenu->CreateMenuWindow(r);
-    if (!submenu->window) return;
-    menu->subTrack = submenu;
-    WUpdate(submenu->window);
 }
 
 PullDown TrackPullDown(BaseMenu* bar, const Rect& title, bool byKeys) {

@@ -8,8 +8,8 @@
 
 #include "context/ContextIds.h"
 #include "execsys/EContext.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/ExecContext.h"
+#include "execsys/UIThreadTime.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
@@ -23,7 +23,6 @@
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/DSTM.h"
-#include "windows/Above.h"
 
 namespace {
 

@@ -4,12 +4,12 @@
 #include <memory>
 #include <vector>
 
-#include "events/PanelEvents.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/Above.h"
 #include "panel/ObjectTips.h"
+#include "panel/PanelEvents.h"
 #include "panes/PaneHierarchy.h"
 #include "windows/EventQueue.h"
 

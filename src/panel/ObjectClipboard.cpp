@@ -85,21 +85,45 @@ static MgErr LayValue(const BasicObject* source, BasicObject* copy, bool removes
     }
     return kErrNone;
 }
-static MgErr LayCopy(VirtualInstrument* vi, BasicObject* source, bool removesPasswords) {
+static BasicObject* LayCopy(VirtualInstrument* vi, BasicObject* source) {  // null: it fails
     BasicObject* const copy = CopyObjectTree(vi->GetFPHeap(), source);
-    if (!copy) return kErrNoMemory;
+    if (!copy) return nullptr;
     if (copy->IsKindOf(kConnectorPaneClass)) {
         SuperCluster* const root = RootOf(vi);
         copy->owner = root;
         root->conPane = copy;
-        return kErrNone;
+        return copy;
     }
-    if (const MgErr err = Lay(vi, copy)) {
+    if (Lay(vi, copy)) {
         if (!copy->owner) DisposeObjectTree(copy);
-        return err;
+        return nullptr;
     }
-    const MgErr err = CopyHotKey({source}, copy, true);
-    return err ? err : LayValue(source, copy, removesPasswords);
+    return CopyHotKey({source}, copy, true) ? nullptr : copy;
+}
+static MgErr LayCopies(VirtualInstrument* vi, const std::vector<BasicObject*>& sources, bool removesPasswords) {
+    std::vector<BasicObject*> copies;
+    for (BasicObject* const source : sources) {
+        copies.push_back(LayCopy(vi, source));
+        if (!copies.back()) return kErrNoMemory;
+    }
+    MgErr err = PreserveData(vi);  // new controls have the values of their types
+    for (size_t i = 0; i < copies.size() && !err; i++) err = LayValue(sources[i], copies[i], removesPasswords);
+    return err;
+}
+
+MgErr CopyValueToClipboard(BasicObject* control) {
+    const VirtualInstrument* const vi = HeapGetVI(control->heap);
+    VirtualInstrument* const clipboard = vi ? ClearClipboard(ContextOfVI(vi)) : nullptr;
+    const MgErr err = clipboard ? LayCopies(clipboard, {control}, true) : MgErr{kErrNoMemory};
+    SetClipboardKind(err ? kNothingCopied : kValuesCopied);
+    return err;
+}
+QXDataPtr ValueOnClipboard() {
+    const VirtualInstrument* const vi = GetClipboardKind() == kValuesCopied ? CreateClipboardVI() : nullptr;
+    const ObjList* const copies = vi ? HeapExtension(vi->GetFPHeap())->selection : nullptr;
+    BasicObject* const first = copies && copies->count ? copies->At(0) : nullptr;
+    if (!first || !first->owner) return {};
+    return {ObjGetTDR(first), first->owner->DataPtr(first, kDataIfThere)};
 }
 
 uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command) {
@@ -114,20 +138,22 @@ uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command) {
     }
     const bool isForValues = command == kCutDataItem || command == kCopyDataItem;
     const bool isEdited = vi->GetInstrState() & viPanelIsEdited;
-    ClipboardKind kind = isForValues ? kValuesCopied : kPictureCopied;
+    const ClipboardKind values = heap->kind == kPanelHeap ? kValuesCopied : kDiagramObjectsCopied;
+    ClipboardKind kind = isForValues ? values : kPictureCopied;
+    std::vector<BasicObject*> sources;
     for (int32_t i = 0; i < selection->count; i++) {
         BasicObject* const object = selection->At(i);
-        if (LayCopy(clipboard, object, isForValues && !isEdited)) {
-            ClearClipboard(ContextOfVI(vi));
-            return kReplyFailed;
-        }
+        sources.push_back(object);
         const bool isDecoration = object->IsKindOf(kCosmeticClass) && !ObjIsKindOf(object->owner, kDDOClass);
         if (object->IsKindOf(kConnectorPaneClass))
             kind = kConnectorPaneCopied;
         else if (kind == kPictureCopied && !isDecoration)
             kind = kObjectsCopied;
     }
-    if (PreserveData(clipboard)) return kReplyFailed;
+    if (LayCopies(clipboard, sources, isForValues && !isEdited)) {
+        ClearClipboard(ContextOfVI(vi));
+        return kReplyFailed;
+    }
     const Pane* const from = GetHeapRootPane(heap);
     if (from) SetPaneColor(RootOf(clipboard)->GetPane(), GetPaneColor(from));
     RefreshClipboardImage();
@@ -178,7 +204,8 @@ MgErr RefreshClipboardImage() {
     Pane* const pane = RootOf(vi)->GetPane();
     const Rect all = BoundsOfObjects(pane);
     if (DEmptyRect(&all)) return kErrNone;
-    pane->bounds = {0, 0, Pinned(RectHeight(&all)), Pinned(RectWidth(&all))};
+    const Rect place = {0, 0, Pinned(RectHeight(&all)), Pinned(RectWidth(&all))};
+    if (pane->Size(&place, 0) & kReplyFailed) return kErrNoMemory;
     SetPaneOrigin(pane, {Pinned(-all.top), Pinned(-all.left)});
     return CopyImageToClipboard(pane, false);
 }

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "qxrt/MgTypes.h"
+#include "tdcore/QXDataPtr.h"
 
 class BasicObject;
 class ObjectHeap;
@@ -27,6 +27,10 @@ VirtualInstrument* ClearClipboard(uint64_t context);  // whose panel is empty no
 // What is selected, for kCutCommand and kCopyCommand, and kCutDataItem and kCopyDataItem, which copy values without
 // what was typed as a password. Cut objects stay: who asked takes them away. Reply bits.
 uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command);
+// Of one control, without passwords, and as it lies there: who copies only a piece of it shortens it. Without data when
+// something else has been copied since.
+MgErr CopyValueToClipboard(BasicObject* control);
+QXDataPtr ValueOnClipboard();
 MgErr PutTextOnClipboard(const std::string& text);
 MgErr PutImageOnClipboard(int32_t image);  // whose owner the caller stays
 MgErr RefreshClipboardImage();             // other programs get one of what lies there now

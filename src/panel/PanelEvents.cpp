@@ -1,4 +1,4 @@
-#include "events/PanelEvents.h"
+#include "panel/PanelEvents.h"
 
 #include <algorithm>
 #include <cstring>
@@ -25,6 +25,7 @@
 #include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUtilityCompare.h"
+#include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"

@@ -1,6 +1,5 @@
 #include "panel/PanelKeys.h"
 
-#include "events/PanelEvents.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -8,6 +7,7 @@
 #include "panel/Above.h"
 #include "panel/DebugKeys.h"
 #include "panel/KeyMap.h"
+#include "panel/PanelEvents.h"
 #include "panel/Retrieval.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "events/Above.h"
-#include "events/PanelEvents.h"
 #include "execsys/EContext.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/Time.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"

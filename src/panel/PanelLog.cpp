@@ -7,7 +7,7 @@
 #include <set>
 #include <vector>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"

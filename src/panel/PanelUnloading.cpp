@@ -3,6 +3,7 @@
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PreserveData.h"
 #include "mgcore/DebugStream.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
@@ -43,6 +44,7 @@ bool DisposableHeap(const ObjectHeap* heap) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (!vi || HeapGetHost(heap)) return false;  // a subpanel shows it, even if nobody sees that now
     if (vi->IsClone() && vi->flags3 & vi3DisposingVI) return true;
+    if (IsTransactSourceHeap(heap)) return false;  // others still need its values
     return vi->GetMasterVI()->Identity().GetKind() != kNoLocation && !KeepsItsPanel(*vi) && !HasPanelOfAClone(*vi);
 }
 

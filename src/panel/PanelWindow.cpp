@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "actions/MouseDispatch.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -14,6 +13,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/ObjectTips.h"
 #include "panel/PanelCursors.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelKeys.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"

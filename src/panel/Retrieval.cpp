@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Pens.h"

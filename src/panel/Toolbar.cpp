@@ -3,7 +3,7 @@
 #include <iterator>
 #include <string>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
 #include "execsupp/ErrorClusters.h"

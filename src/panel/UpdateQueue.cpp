@@ -9,8 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "QXManager/Alerts.h"
-#include "events/PanelEvents.h"
+#include "QXManager/Above.h"
 #include "execsupp/Above.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
@@ -32,6 +31,7 @@
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "panel/Above.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"

@@ -56,9 +56,9 @@ MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options) {
     if (!heap) return kErrNoMemory;
     if (MgErr err = vi.SetFPHeap(heap)) return err;
     auto* const panel = static_cast<SuperCluster*>(NewObject(heap, 0, kFrontPanelClass));
-    if (!panel || !panel->Create()) return kErrNoMemory;
+    if (!panel) return kErrNoMemory;
     OHExtension* const extension = HeapExtension(heap);
     extension->root = panel;
     extension->winFlags = options;
-    return kErrNone;
+    return panel->Create() ? kErrNone : MgErr{kErrNoMemory};
 }

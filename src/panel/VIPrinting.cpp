@@ -12,7 +12,7 @@
 #include <cstring>
 #include <vector>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintSettings.h"
@@ -26,6 +26,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"

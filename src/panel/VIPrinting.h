@@ -48,8 +48,6 @@ MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly
 void PrintForUser(VirtualInstrument& vi);  // without a dialog; he is told of an error
 MgErr PrintPanelToPostScriptFile(VirtualInstrument* vi, bool entirePanel, Path path, bool append);
 int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destination);  // for the user; 0
-MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window);                         // asks the user
-void BadMarginAlert();                                                               // no room is left
 
 // How it is printed. It has no record until somebody wants it otherwise than usual.
 PrintRecordHandle GetPrintRecord(VirtualInstrument& vi);

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "context/AppState.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"

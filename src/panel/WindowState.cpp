@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
+#include <vector>
 
 #include "debugger/VIDebugger.h"
-#include "events/PanelEvents.h"
 #include "execsys/EContext.h"
 #include "execsys/VIExecution.h"
 #include "heapobjs/Above.h"
@@ -13,9 +14,11 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/DebugStream.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
@@ -27,6 +30,8 @@
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
+
+bool gNoneIsModal;
 
 namespace {
 
@@ -189,12 +194,29 @@ void ChangeLater(VirtualInstrument* vi, WindowStateChange change) {
     PostUserProcEvent(again, reinterpret_cast<uintptr_t>(vi), change, 0, 0);
 }
 
+uint32_t StyleOf(const VirtualInstrument& vi) {
+    return gNoneIsModal ? vi.windowKind & ~uint32_t{kModalStyle | kFrontModalStyle} : vi.windowKind;
+}
+// Else the buttons of what is suspended could lie behind a modal window, whose program may wait for just that.
+void EndModality() {
+    if (std::exchange(gNoneIsModal, true)) return;
+    std::vector<WindHandle> modal;
+    for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window)) {
+        const ObjectHeap* const heap = WGetStyle(window) & kModalStyle ? HeapFromWindow(window) : nullptr;
+        const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+        if (vi && IsStandardLikeVI(vi->GetKind())) modal.push_back(window);
+    }
+    for (const WindHandle window : modal)
+        if (WIsWindow(window)) WSetStyle(window, WGetStyle(window) & ~uint32_t{kModalStyle | kFrontModalStyle}, 0, 1);
+}
+
 // A window that is there follows its program.
 void FollowRunState(VirtualInstrument& vi) {
     ObjectHeap* const heap = vi.GetFPHeap();
     if (heap && !FPHeapHasEventHandling(heap)) EndPanelLocks(heap);
     DocWndRec* const record = heap ? WindowRecord(heap) : nullptr;
     if (!record || !record->mWind) return;
+    if (vi.GetExecState() == kVIRunsTopLevel) EndModality();
     const bool runs = vi.GetExecState() & ~uint32_t{kVIIsIdle}, begins = runs && !(record->mFlags & kHasRunLook);
     record->mFlags = runs ? record->mFlags | kHasRunLook : record->mFlags & ~uint32_t{kHasRunLook};
 
@@ -258,7 +280,7 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
         frame |= kFrameStatePanel;
     if (record && record->mFlags & kHostHidesToolbar) frame &= ~uint16_t{kFrameStatePanel};
     if (!(frame & kFrameMenuBar)) frame &= ~uint16_t{kFrameIconPane};
-    return {frame, vi->windowKind};
+    return {frame, StyleOf(*vi)};
 }
 
 void ShowMenuBar(ObjectHeap* heap, bool show) {

@@ -21,6 +21,7 @@ struct WindowLook {
     uint16_t frame;  // FrameFlags of panel/WindowAreas.h
     uint32_t style;  // WindowStyle
 };
+extern bool gNoneIsModal;  // of the programs' windows, since a call was suspended
 // As the VI was saved with it, and whatever may not be left out.
 WindowLook ComputeWindowLook(const ObjectHeap* heap);
 

@@ -8,6 +8,9 @@ class BaseMenu;
 class ObjectHeap;
 class VirtualInstrument;
 
+void InitQXMenus();          // makes all menus of the application
+void ReleasePlotPalettes();  // when they have gone
+
 // The application's commands. 1: it was one of them; command: the item's number. heap: of the window, or null.
 int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t command, ObjectHeap* heap);
 void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar);  // before the menus of a bar open

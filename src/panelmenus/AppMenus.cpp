@@ -16,6 +16,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuItemText.h"
 #include "qxrt/Strings.h"

@@ -17,8 +17,5 @@ constexpr int32_t kAppMenuItems = 2000;  // their numbers are lower
 MgErr MakeAppMenu(int32_t menuID);       // of its definition, in the list; an older one goes
 MgErr MakeEmptyAppMenu(int32_t menuID, const char* title = " ");
 
-void InitQXMenus();  // makes them all
 void ShutDownQXMenuMgr();
 void ApplyCustomShortcuts();
-void MakePlotPalettes();     // menus of pictures
-void ReleasePlotPalettes();  // when they have gone

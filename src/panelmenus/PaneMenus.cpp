@@ -1,7 +1,7 @@
 // The shortcut menus of panes and of the bars between them. A bar offers also what the panes beside it do.
 #include <iterator>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"

@@ -7,7 +7,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "events/PanelEvents.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/BaseMenu.h"
@@ -15,6 +14,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
+#include "panel/PanelEvents.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"

@@ -16,7 +16,6 @@
 
 #include "actions/Requests.h"
 #include "events/Above.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/EventContexts.h"
@@ -29,6 +28,7 @@
 #include "menus/MenuItems.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "panel/PanelEvents.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuFiles.h"

@@ -4,7 +4,6 @@
 
 #include "actions/Requests.h"
 #include "context/ExecBehaviors.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
@@ -18,6 +17,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/ObjectClipboard.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
 #include "panel/Toolbar.h"

@@ -2,11 +2,16 @@
 #pragma once
 #include "heapobjs/Actions.h"
 
+// Pages turn to the object, and panes scroll to it. False: it is on no panel.
+enum ShowFlags : uint32_t { kShowSelected = 0x1, kShowFlashing = 0x2 };
+bool ShowObject(BasicObject* object, uint32_t flags);
+void TurnToPage(BasicObject* page);  // of a tab control, as the user does
+
 class Pane;
 class Splitter;
 
 // kPlaceAction: the object that is being placed comes to this pane. See panel/NewObjects.h.
-uint32_t PlaceNewObject(Pane* pane, const ActionRecord& record);
+uint32_t PlaceNewObject(Pane* pane, ActionRecord& record);
 
 // As InternalPopUp. Only where panels are edited.
 uint32_t PanePopUp(Pane* pane, ActionRecord& record);

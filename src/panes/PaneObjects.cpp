@@ -2,13 +2,19 @@
 
 #include <vector>
 
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCall.h"
+#include "panes/Pane.h"
 #include "qxrt/Errors.h"
 
 BasicObject* SubPanelInGroup(const BasicObject* group) {
@@ -68,4 +74,35 @@ uint32_t ReorderObjects(BasicObject* container, ObjList** list, MethodCall& call
     if (!anyMoved) return 0;
     SetHeapDocMod(container->heap, kObjMovedMod);
     return kReplyRedrawn;
+}
+
+// New panes.
+
+// What all panes have: the content, the bars with the box between them, which are hidden at first, and a name.
+static bool MakeParts(Pane* pane) {
+    constexpr int32_t kPlainGround = 365;
+    static constexpr uint8_t kName[] = {'P', 'a', 'n', 'e'};
+    if (!pane->partsList) pane->partsList = NewObjList(pane->heap, 0);
+    for (const int16_t id : {kContentPart, kVerticalBarPart, kHorizontalBarPart, kInnerFramePart, kLabelPart}) {
+        const bool isName = id == kLabelPart;
+        if (isName && gStandardFonts.application < 0) return true;  // nobody sees any texts
+        auto* const part = static_cast<Cosmetic*>(NewObject(pane->heap, 0, isName ? kLabelClass : kCosmeticClass));
+        if (!part || !pane->partsList || ObjListInsert(&pane->partsList, part, ObjList::kAtEnd)) return false;
+        part->owner = pane;
+        part->partID = id;
+        part->bounds = {0, 0, 100, 100};
+        part->fgColor = part->bgColor = kNoColor;
+        if (id != kContentPart) part->objFlags |= kObjHidden;
+        if (!isName) part->image = GetPanelImage(kPlainGround);
+        if (isName)
+            static_cast<Label*>(part)->textRec =
+                TNew(&part->bounds, 0, kName, sizeof kName, gStandardFonts.application, 0, kNoColor);
+    }
+    return true;
+}
+MgErr InitPane(Pane* pane, int16_t templateId) {
+    pane->minPaneSize = {1, 1};
+    if (!pane->zPlaneList) pane->zPlaneList = NewObjList(pane->heap, 0);
+    if (!pane->zPlaneList || !pane->Init({}, templateId) || (!pane->Content() && !MakeParts(pane))) return kErrNoMemory;
+    return (pane->UpdateSystemScrollbarSize() | pane->Size(nullptr, 0)) & kReplyFailed ? MgErr{kErrNoMemory} : kErrNone;
 }

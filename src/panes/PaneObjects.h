@@ -13,6 +13,9 @@ BasicObject* SubPanelInGroup(const BasicObject* group);  // null for other objec
 BasicObject* GetSizedContent(BasicObject* object);       // which has its size, when something wraps it; null for none
 Rect BoundsOfObjects(const Pane* pane);                  // of those that show, in its coordinates
 
+// A new one gets its parts: those of the template, or what all panes have.
+MgErr InitPane(Pane* pane, int16_t templateId);
+
 // The label that panes and splitters have, for programs.
 uint32_t LabelOfPaneProperty(Part* owner, PropCall& call);
 

@@ -201,10 +201,7 @@ uint32_t Pane::ReleaseChild(BasicObject* child, uint32_t mode) {
 }
 // The element that moves is the control's data controller, when it has one.
 uint32_t Pane::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) {
-    if (child->heap != heap) {
-        DbgMsg(kDWarn) << "an object of another heap can't come to a pane: " << FormatHeapObj(child);
-        return kAdoptionFailed;
-    }
+    if (!IsOfSameHeap(this, child)) return kAdoptionFailed;
     BasicObject* const root = HeapExtension(heap)->root;
     if (mode & kFromOwners && root && root != this &&
         root->Adopt(child, place, kFromOwners, adopted) == kAdoptionFailed)

@@ -50,7 +50,7 @@ bool CanScaleObj(const BasicObject* object) {
     if (object->IsKindOf(kCosmeticClass)) return !partID || partID == kBoundingPart;
     if (classId == kFPDCOClass) return true;
     if (!object->IsKindOf(kGrouperClass)) return false;
-    if (classId == kArrayClass || classId == kRefNumClass) return !ContentOfContainer(object);
+    if (classId == kArrayClass || classId == kRefNumClass) return !object->ContainedControl();
     if (classId == kMeasurementClass || classId == kGridClass || classId == kObjectRefClass) return false;
     return std::find(std::begin(kNeverParts), std::end(kNeverParts), partID) == std::end(kNeverParts);
 }

@@ -5,7 +5,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
-#include "events/PanelEvents.h"
+#include "events/EventRecords.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"

@@ -7,7 +7,7 @@
 
 #include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
-#include "events/PanelEvents.h"
+#include "events/EventRecords.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"

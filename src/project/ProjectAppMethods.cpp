@@ -13,6 +13,7 @@
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "project/ProjectRefs.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
 #include "project/RTProjectManager.h"

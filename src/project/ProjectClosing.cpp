@@ -12,9 +12,9 @@
 #include <cstring>
 #include <memory>
 
-#include "QXManager/Alerts.h"
 #include "context/AppState.h"
 #include "context/QXContext.h"
+#include "dialogs/Alerts.h"
 #include "editor/CloseNews.h"
 #include "events/EventRecords.h"
 #include "linker/CloseOperation.h"

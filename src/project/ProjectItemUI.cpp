@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "QXManager/Alerts.h"
+#include "dialogs/Alerts.h"
 #include "libraries/LibraryItem.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"

@@ -1,8 +1,8 @@
 // How projects come into being: from their files, empty, and around a library.
-#include "QXManager/Alerts.h"
 #include "context/AppState.h"
 #include "context/ContextService.h"
 #include "dialogs/Above.h"
+#include "dialogs/Alerts.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"

@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
-#include "QXManager/Alerts.h"
 #include "archives/QXFileContainer.h"
 #include "context/ContextService.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "execsupp/ErrorClusters.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/LibraryLoading.h"

@@ -10,6 +10,7 @@
 #include "project/ProjectChanges.h"
 #include "project/ProjectRefsPriv.h"
 #include "qxrt/References.h"
+#include "server/Above.h"
 #include "server/ProjectRefs.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDContainer.h"

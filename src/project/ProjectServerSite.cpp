@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <mutex>
 
-#include "QXManager/Alerts.h"
+#include "dialogs/Alerts.h"
 #include "editor/WindowList.h"
 #include "execsys/EContext.h"
 #include "libraries/ProjectXMLFormat.h"

@@ -5,7 +5,7 @@
 #include <iterator>
 #include <utility>
 
-#include "execsys/ElementRunner.h"
+#include "execsys/UIThreadTime.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "QXManager/Alerts.h"
 #include "archives/DefaultPaths.h"
 #include "context/QXContext.h"
+#include "dialogs/Alerts.h"
 #include "execsupp/ErrorClusters.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"

@@ -5,7 +5,6 @@
 
 #include "data/Above.h"
 #include "data/PanelBytes.h"
-#include "data/RemotePanelInterface.h"
 #include "execsys/DataSpace.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
@@ -97,20 +96,12 @@ void DropSentPoints(const VirtualInstrument& vi) {
     });
 }
 
-// Programs clear charts on any thread.
-namespace {
-class RemotePanels final : public RemotePanelInterface {
-    void ChartHistoryReset(const void* dataSpace, int32_t terminal, int32_t object) override {
-        if (!dataSpace || terminal < 0 || object < 0) return;
-        const auto clear = [](uint64_t vi, uint64_t control, uint64_t chart, uint64_t) {
-            auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
-            if (IsValidVI(its)) FPClearRemoteChartHistory(*its, int32_t(control), uint32_t(chart));
-        };
-        const VirtualInstrument* const vi = static_cast<const DSHeader*>(dataSpace)->vi;
-        PostUserProcEvent(clear, reinterpret_cast<uint64_t>(vi), uint64_t(terminal), uint64_t(object), 0);
-    }
-} gRemotePanels;
-}  // namespace
-RemotePanelInterface* GetRemotePanelInterface() {
-    return &gRemotePanels;
+void TellViewersOfChartReset(const void* dataSpace, int32_t terminal, int32_t object) {
+    if (!dataSpace || terminal < 0 || object < 0) return;
+    const auto clear = [](uint64_t vi, uint64_t control, uint64_t chart, uint64_t) {
+        auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
+        if (IsValidVI(its)) FPClearRemoteChartHistory(*its, int32_t(control), uint32_t(chart));
+    };
+    const VirtualInstrument* const vi = static_cast<const DSHeader*>(dataSpace)->vi;
+    PostUserProcEvent(clear, reinterpret_cast<uint64_t>(vi), uint64_t(terminal), uint64_t(object), 0);
 }

@@ -2,6 +2,7 @@
 
 #include "heapobjs/ObjectProperties.h"
 #include "mgcore/DebugStream.h"
+#include "server/RequestTypes.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"

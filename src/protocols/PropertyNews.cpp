@@ -11,6 +11,7 @@
 #include "protocols/ServedVIs.h"
 #include "qxrt/References.h"
 #include "server/Above.h"
+#include "server/Application.h"
 #include "vi/Above.h"
 
 namespace {

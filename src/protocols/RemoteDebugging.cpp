@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <map>
 
-#include "QXManager/Alerts.h"
 #include "context/Above.h"
 #include "context/ContextConfig.h"
 #include "context/ContextParts.h"
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
 #include "dialogs/Above.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/Dialogs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/QueueElement.h"

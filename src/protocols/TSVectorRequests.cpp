@@ -7,6 +7,7 @@
 #include "protocols/ParamVectors.h"
 #include "protocols/TSRequests.h"
 #include "server/AppRequests.h"
+#include "server/Application.h"
 #include "server/VIMethods.h"
 #include "server/VisitRefnums.h"
 #include "typedesc/ObjectClasses.h"

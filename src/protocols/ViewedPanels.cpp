@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "QXManager/Alerts.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "data/DataManager.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Alerts.h"
 #include "execsupp/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
@@ -30,11 +30,11 @@
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PanelService.h"
-#include "protocols/PanelValues.h"
 #include "protocols/PluginPanels.h"
 #include "protocols/PropertyNews.h"
 #include "protocols/RTLines.h"
 #include "protocols/RTTargets.h"
+#include "protocols/RemoteValues.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/VIImage.h"
 #include "protocols/ViewedEvents.h"

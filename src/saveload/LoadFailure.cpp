@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"

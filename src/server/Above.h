@@ -5,10 +5,13 @@
 
 #include "qxrt/Strings.h"
 
+class AppRefCore;
 class AsyncRef;
 class IWebConnection;
+class LinkObj;
 class QXObjRef;
 class VirtualInstrument;
+struct AppCall;
 struct MethodRequest;
 struct PropEntry;
 
@@ -43,6 +46,16 @@ void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualI
 // reference is closed when he no longer wants it.
 MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, uint32_t refnum, AsyncRef** pending);
 void TellDebuggerOfClones(uint64_t context);  // there may be others; on the UI thread
+
+// Projects and libraries: their references, and the methods of the application that are about them.
+uint32_t GetCurrentProjectRefnum(AppRefCore& application);  // 0 for none, as the next
+uint32_t GetProjectRefnumOfContext(AppRefCore& application, uint64_t context);
+uint32_t GetTargetRefnumOfContext(AppRefCore& application, uint64_t context);  // to the item of its machine
+MgErr OpenLibraryRefnum(AppRefCore& application, const LinkObj& library, uint32_t* refnum);
+// Those that are open, or the libraries that are open without one.
+std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries);
+using AppMethod = MgErr (*)(const AppCall& call);
+AppMethod FindProjectMethod(uint32_t id);  // null for others
 
 // Pictures of panels for web pages, as server/WebServerModule.h has them. Any thread.
 void* SnapshotAcquire(const char* viName, const uint32_t* format, const uint32_t* depth, const uint32_t* jpegQuality,

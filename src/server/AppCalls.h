@@ -1,5 +1,6 @@
 // The methods of the application: AppMethods.cpp has the table that leads to them.
 #pragma once
+#include "server/Above.h"
 #include "server/VIMethodsPriv.h"
 
 class ThisApp;
@@ -20,9 +21,7 @@ MgErr ControlRemotePanel(const AppCall& call);
 MgErr ReconfigureWebServer(const AppCall& call);
 
 // Null for others.
-using AppMethod = MgErr (*)(const AppCall& call);
 AppMethod FindContextMethod(uint32_t id);  // of contexts and machines: AppContextMethods.cpp
 AppMethod FindFileMethod(uint32_t id);     // of files that stay unloaded: AppFileMethods.cpp
 AppMethod FindToolMethod(uint32_t id);     // of tools: AppToolMethods.cpp
 AppMethod FindSceneMethod(uint32_t id);    // of 3-D scenes: SceneCalls.cpp
-AppMethod FindProjectMethod(uint32_t id);  // of projects and libraries: whoever knows those has it

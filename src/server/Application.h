@@ -37,6 +37,9 @@ public:
     void Dump(const char* title) const override;
 };
 
+void ClearAnswers(PropEntry* entries, int32_t count);  // of a request that failed: nobody sees half an answer
+bool IsValueProperty(const PropEntry& entry);          // of what programs work with: references in it are theirs
+
 // Whether other machines may have the VI.
 bool IsExportedVI(uint64_t context, const std::string& name, Path path);
 

@@ -13,6 +13,7 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "typedesc/ObjectClasses.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 #include "vicontrols/DIdereda.h"
 #include "vicontrols/XCtlInstance.h"

@@ -4,8 +4,6 @@
 #pragma once
 #include "server/References.h"
 
-class LinkObj;
-
 class ProjRef : public ServerRef {
 public:
     const Held<AppRefCore> owner;
@@ -41,12 +39,3 @@ private:
 bool IsProjRefClass(int32_t classId);
 uint32_t RegisterProjRef(ProjRef& ref);         // gives it a number, which holds it; 0 when memory runs out
 Held<ProjRef> ResolveProjRef(uint32_t refnum);  // null also when its object has gone
-
-// Of projects, by what knows them.
-MgErr OpenProjectRefnum(AppRefCore& application, const PathRef& file, bool isSilent, uint32_t* refnum);
-uint32_t GetCurrentProjectRefnum(AppRefCore& application);  // 0 for none, as the next
-uint32_t GetProjectRefnumOfContext(AppRefCore& application, uint64_t context);
-uint32_t GetTargetRefnumOfContext(AppRefCore& application, uint64_t context);  // to the item of its machine
-MgErr OpenLibraryRefnum(AppRefCore& application, const LinkObj& library, uint32_t* refnum);
-// Those that are open, or the libraries that are open without one.
-std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries);

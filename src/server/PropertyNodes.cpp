@@ -7,6 +7,7 @@
 #include "execsys/DSHeader.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCall.h"
+#include "server/Application.h"
 #include "server/NodesPriv.h"
 #include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"

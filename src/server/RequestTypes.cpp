@@ -6,6 +6,7 @@
 
 #include "heapobjs/ObjectProperties.h"
 #include "server/AppRequests.h"
+#include "server/RequestTypes.h"
 #include "server/VIProperties.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/ObjectClasses.h"

@@ -8,7 +8,6 @@
 
 #include "actions/DragManager.h"
 #include "context/UserProcTimer.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DocMods.h"
@@ -19,6 +18,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/Rectangles.h"
 #include "tables/Grid.h"
 #include "tables/ListStyles.h"

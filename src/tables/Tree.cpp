@@ -8,7 +8,6 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
-#include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
@@ -22,6 +21,7 @@
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
+#include "panel/PanelEvents.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
 #include "qxrt/Errors.h"

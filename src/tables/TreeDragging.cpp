@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "actions/DragManager.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/KeptObjects.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/PanelEvents.h"
 #include "tables/Grid.h"
 #include "tables/TableUndo.h"
 #include "tables/Tree.h"

@@ -5,6 +5,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/GElements.h"
 
 namespace {
@@ -248,7 +249,7 @@ private:
 }  // namespace
 
 void AccountElement(const void* data, const TDImpPtr& type, uint64_t* blocks, uint64_t* bytes) {
-    if (gTDHooks.dataSizeAccounting) gTDHooks.dataSizeAccounting(data, type.DataSize(), type, blocks, bytes);
+    AddSizeOfValue(data, type, blocks, bytes);
 }
 uint32_t ClassifyGSetKind(const TDImpPtr& element) {
     if (element.IsStringOrSubString()) return kSetStrings;

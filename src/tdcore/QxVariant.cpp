@@ -11,6 +11,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -553,12 +554,7 @@ int64_t QxVariant::ReleaseContents() {
 void QxVariant::GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const {
     CheckSane(this, true);
     uint64_t allBlocks = 0, allBytes = 0;
-    if (m_data && m_type && !IsStackShort()) {
-        if (gTDHooks.dataSizeAccounting)
-            gTDHooks.dataSizeAccounting(m_data, m_type.DataSize(), m_type, &allBlocks, &allBytes);
-        else
-            allBytes = m_type.DataSize();
-    }
+    if (m_data && m_type && !IsStackShort()) AddSizeOfValue(m_data, m_type, &allBlocks, &allBytes);
     allBlocks++;
     allBytes += kObjectBytes;
     for (const auto& [name, value] : m_attributes) {

@@ -17,7 +17,7 @@ namespace {
 constexpr uint8_t kScalarSize[16] = {0, 1, 2, 4, 8, 1, 2, 4, 8, 4, 8, 10, 8, 16, 20, 0};
 
 uint32_t MaxAlignment(const ITargetPlatformAlignment* layout) {
-    return layout ? layout->GetMaxDataAlignment() : gTDHooks.defaultMaxAlignment;
+    return layout ? layout->GetMaxDataAlignment() : gTDSwitches.defaultMaxAlignment;
 }
 
 uint32_t RoundUp(uint32_t offset, uint32_t multiple) {

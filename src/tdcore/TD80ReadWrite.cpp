@@ -169,7 +169,7 @@ MgErr TDDataWriter::AddType(const TDImpPtr& type, int32_t* index) {
 }
 
 bool TDDataReader::MayUseCache() const {
-    return gTDHooks.flatTypeCacheEnabled && m_swaps && GetVersion() == GetRunningVersion();
+    return gTDSwitches.flatTypeCacheEnabled && m_swaps && GetVersion() == GetRunningVersion();
 }
 
 TDImpPtr TDDataReader::ReadEltTD() {

@@ -671,17 +671,17 @@ uint32_t TDArrayImp::VerifyData(const void* data) const {
     const size_t size = Elt().DataSize();
     if (DSCheckHandle(array) || !CountElts(Sizes(array), &count) ||
         static_cast<size_t>(DSGetHandleSize(array)) < (count ? HeaderSize() : 4 * NumDims()) + count * size) {
-        error = ReportDataProblem(error, kBadBlock);
+        error = kBadBlock;
     } else {
         const int32_t code = DimSizeCode();
         const auto limit = static_cast<size_t>(Limit(code));
-        if (code != kVariable && (gTDHooks.arrayDimCheckEnabled && IsBounded(code) ? limit < count : limit != count))
-            error = ReportDataProblem(error, kBadSize);
-        if (IsBounded(code) && !gTDHooks.arrayDimCheckEnabled) error = ReportDataProblem(error, kBounded);
+        if (code != kVariable && (gTDSwitches.arrayDimCheckEnabled && IsBounded(code) ? limit < count : limit != count))
+            error |= kBadSize;
+        if (IsBounded(code) && !gTDSwitches.arrayDimCheckEnabled) error |= kBounded;
         if (Elt().ShapeCode())
             for (; checked < count; checked++)
                 if (const uint32_t problem = Elt().VerifyData(*array + HeaderSize() + checked * size)) {
-                    error = ReportDataProblem(error | problem, problem);
+                    error |= problem;
                     break;
                 }
     }

@@ -6,7 +6,6 @@
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TD80ReadWrite.h"
-#include "tdcore/TDManagers.h"
 
 namespace {
 
@@ -31,13 +30,7 @@ void DumpGuid(const char* prefix, const char* label, const QXGuidType& guid) {
     for (int32_t i = 0; i < 8; i++) line << (i ? "." : "") << DbgFmtNum("%02x", guid.data4[i]);
 }
 
-IAutomationManagerForTDCore* gAutomationManager;
-
 }  // namespace
-
-void SetAutomationManager(IAutomationManagerForTDCore* manager) {
-    gAutomationManager = manager;
-}
 
 int32_t CompareGuids(const QXGuidType& a, const QXGuidType& b) {
     const auto order = [](uint32_t x, uint32_t y) { return x < y ? -1 : int32_t{x > y}; };
@@ -100,14 +93,9 @@ int32_t TDAutoOMIdImp::CompareOrder(const TDOMIdImp& other) const {
     return CompareGuids(theirs.GetGuid(kGuidTypeLib), GetGuid(kGuidTypeLib));
 }
 
-uint32_t TDAutoOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t) const {
-    const auto& theirs = static_cast<const TDAutoOMIdImp&>(other);
-    const bool same = gAutomationManager
-                          ? !gAutomationManager->CompareOMIds(TDOMIdImpPtr(const_cast<TDAutoOMIdImp*>(this)),
-                                                              TDOMIdImpPtr(const_cast<TDAutoOMIdImp*>(&theirs)))
-                          : IsEqual(other);
-    if (same) return 0;
-    return IsStatic() && theirs.IsStatic() ? kTDValueDecides : kTDServes;
+// There is no automation here. References to its objects, in programs of other platforms, all serve for each other.
+uint32_t TDAutoOMIdImp::OMIdCmp(const TDOMIdImp&, uint32_t) const {
+    return 0;
 }
 
 TDOMIdImpPtr TDAutoOMIdImp::Copy(bool) const {

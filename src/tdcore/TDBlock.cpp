@@ -271,7 +271,7 @@ uint32_t TDRepeatedBlockImp::DataSize(const ITargetPlatformAlignment* layout) co
 }
 
 uint32_t TDRepeatedBlockImp::Alignment(const ITargetPlatformAlignment* layout) const {
-    const uint32_t most = layout ? layout->GetMaxDataAlignment() : gTDHooks.defaultMaxAlignment;
+    const uint32_t most = layout ? layout->GetMaxDataAlignment() : gTDSwitches.defaultMaxAlignment;
     if (most < 2) return 1;
     return layout && layout->GetPlatformAlignmentMode() ? most : EltAlignment(Elt(), layout);
 }

@@ -145,7 +145,7 @@ uint32_t TDClusterImp::DataSize(const ITargetPlatformAlignment* layout) const {
 
 uint32_t TDClusterImp::Alignment(const ITargetPlatformAlignment* layout) const {
     const auto compute = [this, layout] {
-        const uint32_t most = layout ? layout->GetMaxDataAlignment() : gTDHooks.defaultMaxAlignment;
+        const uint32_t most = layout ? layout->GetMaxDataAlignment() : gTDSwitches.defaultMaxAlignment;
         if (most < 2 || (layout && layout->GetPlatformAlignmentMode())) return most;
         uint32_t alignment = 1;
         for (const TDImpPtr& element : Elts()) {

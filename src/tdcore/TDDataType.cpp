@@ -7,6 +7,7 @@
 #include "mgcore/ExtendHandle.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Numerics.h"
+#include "tdcore/Above.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -141,7 +142,7 @@ bool NeedsInflateForArrayElts(const TDImpPtr& element) {
         const auto inner = [](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; };
         if (element.Traverse(inner, [](const TDImpPtr&) { return true; })) return true;
     }
-    return gTDHooks.needsInflate && gTDHooks.needsInflate(element);
+    return HoldsClassInstances(element);
 }
 
 MgErr InflateArrayElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made) {

@@ -80,10 +80,10 @@ void TDFunctionImp::SetTimestamp(uint32_t seconds, uint32_t milliseconds) {
     m_timeMilliseconds = milliseconds;
 }
 TDImpPtr TDFunctionImp::RecursiveElement() const {
-    return gTDHooks.recursiveTypesEnabled ? m_recursiveElement : TDImpPtr();
+    return gTDSwitches.recursiveTypesEnabled ? m_recursiveElement : TDImpPtr();
 }
 MgErr TDFunctionImp::SetRecursiveElement(const TDImpPtr& element) {
-    if (!gTDHooks.recursiveTypesEnabled) return kErrNotSupported;
+    if (!gTDSwitches.recursiveTypesEnabled) return kErrNotSupported;
     SetFunctionFlags(static_cast<uint16_t>(element ? m_functionFlags | kFunctionIsRecursive
                                                    : m_functionFlags & ~kFunctionIsRecursive));
     m_recursiveElement = element;
@@ -253,7 +253,7 @@ MgErr TDFunctionImp::ReadTDBody(TDDataReader& reader) {
         m_timeMilliseconds = reader.ReadUInt32();
     }
     if (m_functionFlags & kFunctionIsRecursive) {
-        if (!gTDHooks.recursiveTypesEnabled) return kErrNotSupported;
+        if (!gTDSwitches.recursiveTypesEnabled) return kErrNotSupported;
         m_recursiveElement = reader.ReadEltTD();
         if (!m_recursiveElement) return kErrGeneric;
     }

@@ -7,4 +7,3 @@
 TD_MANAGER(ReferenceManager)
 TD_MANAGER(ObjectManager)
 TD_MANAGER(QXObjectManager)
-TD_MANAGER(MDTManager)

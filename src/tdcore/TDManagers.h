@@ -64,16 +64,6 @@ protected:
 void SetQXObjectManagerForTDCore(IQXObjectManagerForTDCore* manager);
 IQXObjectManagerForTDCore* GetQXObjectManagerForTDCore();
 
-// The classes of automation components.
-class IAutomationManagerForTDCore {
-public:
-    virtual int32_t CompareOMIds(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) = 0;  // 0 when they match
-
-protected:
-    ~IAutomationManagerForTDCore() = default;
-};
-void SetAutomationManager(IAutomationManagerForTDCore* manager);  // without one, ids match that are equal
-
 // Measurement data: what differs between flavors and no cluster type can say.
 class IMDTBase {
 public:
@@ -102,5 +92,4 @@ public:
 protected:
     ~IMDTManagerForTDCore() = default;
 };
-void SetMDTManagerForTDCore(IMDTManagerForTDCore* manager);
-IMDTManagerForTDCore* GetMDTManagerForTDCore();
+// tdcore/Above.h has the manager.

@@ -6,6 +6,7 @@
 
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -56,7 +57,7 @@ const char* FlavorName(int16_t flavor) {
 }
 
 IMDTManagerForTDCore* Manager() {
-    IMDTManagerForTDCore* manager = GetMDTManagerForTDCore();
+    IMDTManagerForTDCore* manager = GetMDTManager();
     if (!manager) DbgMsg(kDAbort) << "MDTManager not initialized";
     return manager;
 }

@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/Numerics.h"
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/LoadValue.h"
@@ -307,9 +308,9 @@ MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImpPtr& destinationType, co
         constexpr uint32_t kOldEvents = 22;  // lists of event types once had 12 to 22 items
         if (value >= mine) {
             value = 0;
-        } else if (mine >= 12 && mine <= kOldEvents && value <= kOldEvents && gTDHooks.eventTypeEnum &&
+        } else if (mine >= 12 && mine <= kOldEvents && value <= kOldEvents &&
                    !destinationType.CmpTD(GetEventTypeTDR(), kCmpTypedefDone)) {
-            value = gTDHooks.eventTypeEnum(value);
+            value = EventTypeItem(value);
         } else {
             const int32_t found = items.IndexOf(m_enum->ItemName(value));
             if (found >= 0)

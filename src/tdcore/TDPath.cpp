@@ -28,7 +28,7 @@ uint32_t TDPathImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const 
 
 uint32_t TDPathImp::VerifyData(const void* data) const {
     if (!Value(data) || FPathIsValidObject(Value(data))) return 0;
-    return LogDataProblem(*this, ReportDataProblem(0, kBadBlock), data);
+    return LogDataProblem(*this, kBadBlock, data);
 }
 
 MgErr TDPathImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface*) const {

@@ -85,14 +85,14 @@ TDImpPtr LookupRecursiveType(const TDTypedefImpPtr& typedefAttr) {
 }
 
 bool IsRecursiveTypeReference(const TDImpPtr& type) {
-    if (!gTDHooks.recursiveTypesEnabled) return false;
+    if (!gTDSwitches.recursiveTypesEnabled) return false;
     if (type.HasFunctionExtra()) return true;
     const TDImpPtr& element = type.QXObjRefnumOMIdQuery() ? RefnumEltTD(type) : GetNullTDR();
     return element.HasTypedef() && element.IsFunction();
 }
 
 TDImpPtr ResolveRecursiveType(const TDImpPtr& type) {
-    if (!gTDHooks.recursiveTypesEnabled) return type;
+    if (!gTDSwitches.recursiveTypesEnabled) return type;
     if (type.HasFunctionExtra()) return FunctionRecursiveElement(type.IsFunction() ? type : RefnumEltTD(type));
     return IsRecursiveTypeReference(type) ? LookupRecursiveType(RefnumEltTD(type).GetTypedef()) : type;
 }

@@ -89,7 +89,7 @@ uint32_t TDStringBaseImp::VerifyData(const void* data) const {
     if (!text || (!DSCheckHandle(Untyped(text)) && SizeOf(text) >= static_cast<int64_t>(kHeader) && (*text)->cnt >= 0 &&
                   SizeOf(text) >= static_cast<int64_t>((*text)->cnt + kHeader)))
         return 0;
-    return LogDataProblem(*this, ReportDataProblem(0, kBadBlock), data);
+    return LogDataProblem(*this, kBadBlock, data);
 }
 
 // Bounded and fixed texts have room for their longest value from the start.
@@ -297,11 +297,13 @@ MgErr TDStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
     if (destinationType.IsRCRefnum()) {  // the text names the object; no other refnum has room for it
         if (!text) return kErrNone;
         IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
-        if (manager && manager->UDRefnumDataIsCookie() && destinationType.IsUDRefnum())
+        if (!manager) {
+            DbgMsg(kDAbort) << "Nobody finds refnum objects";
+            return kErrGeneric;
+        }
+        if (manager->UDRefnumDataIsCookie() && destinationType.IsUDRefnum())
             return manager->FindRefObjTDRCookie(*text, destination, destinationType);
-        if (gTDHooks.findRefObj) return gTDHooks.findRefObj(*text, destination, destinationType, text);
-        DbgMsg(kDAbort) << "No callback to find ref obj";
-        return kErrGeneric;
+        return manager->FindRefObjTDR(*text, destination, destinationType);
     }
     return TDStringBaseImp::CopyDataConvertCore(destinationType, source, destination, options);
 }

@@ -47,7 +47,7 @@ uint32_t TDSubStringImp::Alignment(const ITargetPlatformAlignment* layout) const
 uint32_t TDSubStringImp::VerifyData(const void* data) const {
     const SubStringRec& view = View(data);
     if (view.length > 0 ? view.data && view.stride == 1 : !view.length && (view.stride == 0 || view.stride == 1)) return 0;
-    return LogDataProblem(*this, ReportDataProblem(0, kBadBlock), data);
+    return LogDataProblem(*this, kBadBlock, data);
 }
 
 MgErr TDSubStringImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface*) const {

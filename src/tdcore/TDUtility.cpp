@@ -2,12 +2,7 @@
 
 #include "mgcore/DebugStream.h"
 
-TDHooks gTDHooks;
-
-uint32_t ReportDataProblem(uint32_t error, uint32_t problem) {
-    if (gTDHooks.dataProblem) gTDHooks.dataProblem(nullptr, nullptr, &error, problem);
-    return error;
-}
+TDSwitches gTDSwitches;
 
 uint32_t LogDataProblem(const TDImp& type, uint32_t error, const void* data, const DbgFmtToDebugStream* offset) {
     if (!error) return 0;

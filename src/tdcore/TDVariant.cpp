@@ -78,6 +78,14 @@ size_t TDQXVariantImp::FlatDataSize(QXDataWriter& writer, const void* data) cons
     return data ? QxVariantFlattenedSizeInWriter(Slot(data), writer) : 8;
 }
 
+// All zero for an empty variant. Others hold objects of another platform.
+static MgErr ReadOldVariant(QXDataReader& reader) {
+    uint64_t contents[2] = {};
+    reader.ReadBytes(contents, sizeof contents);
+    if (const MgErr err = reader.Status()) return err;
+    return contents[0] | contents[1] ? kErrNotSupported : kErrNone;
+}
+
 size_t TDQXVariantImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     auto* slots = static_cast<QxVariant**>(data);
     const size_t before = reader.BytesLeft();
@@ -86,10 +94,7 @@ size_t TDQXVariantImp::ReadData(QXDataReader& reader, void* data, size_t count, 
         if (!old) {
             *status = QxVariantReadFlattened(reader, slots ? &slots[i] : nullptr);
         } else {
-            if (gTDHooks.oldVariantReader)
-                *status = gTDHooks.oldVariantReader(reader, 0);
-            else
-                reader.ReadBytes(nullptr, kOldSize);
+            *status = ReadOldVariant(reader);
             if (slots && !*status) QxVariantSetToEmpty(&slots[i]);
         }
         if (!*status) *status = reader.Status();
@@ -148,7 +153,7 @@ uint32_t TDQXVariantImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) c
 
 // A variant takes values of any type, so it may decide a comparison in place of the first type.
 bool TDQXVariantImp::CmpTDOverride(const TDImp& other, uint32_t options, uint32_t* bits) const {
-    if (!(options & kCmpOfValues) && !gTDHooks.variantCompareEnabled) return false;
+    if (!(options & kCmpOfValues) && !gTDSwitches.variantCompareEnabled) return false;
     if (!other.IsVariant()) *bits |= options & kCmpTellLosses ? kTDConverts | kTDLoses : kTDDifferent;
     return true;
 }

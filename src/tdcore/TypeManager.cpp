@@ -192,7 +192,6 @@ static void CollectTypes() {
     };
     const FlattenedTypeCache::Collected cache = GetFlattenedTypeCache().GarbageCollect();
     const double cacheMs = elapsed();
-    if (gTDHooks.typeGCNotify) gTDHooks.typeGCNotify(1);
     std::vector<Pass> passes;
     do {  // dropping a type can leave others to nobody
         Pass pass{0, 0};
@@ -213,5 +212,4 @@ void GarbageCollectTypes() {
         CollectTypes();
     } catch (const std::bad_alloc&) {  // it needs some itself; the rest goes another time
     }
-    if (gTDHooks.typeGCNotify) gTDHooks.typeGCNotify(0);
 }

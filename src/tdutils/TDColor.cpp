@@ -5,6 +5,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -55,7 +56,7 @@ public:
     }
     void VisitMeasureData(const TDRead<TDMeasureDataImp>& td) override {
         constexpr uint32_t kDynamicData = 0x00007F;
-        IMDTManagerForTDCore* manager = GetMDTManagerForTDCore();
+        IMDTManagerForTDCore* manager = GetMDTManager();
         if (!manager || !manager->GetMDTClass(td->GetFlavor())) return VisitTD(TDRead<TDImp>(td));
         const bool isDigital = td.IsDigitalTable() || td.IsDigitalWaveform();
         m_color = td.IsExpressDynamic() ? kDynamicData : GetTypeCodeWireColor(isDigital ? kTCBoolean : kTCMeasureData);

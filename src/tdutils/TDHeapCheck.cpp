@@ -202,7 +202,7 @@ public:
 
 private:
     void AppendString(int32_t code, int32_t fixed, int32_t bounded, int32_t variable) {
-        if (!gTDHooks.arrayDimCheckEnabled || code == TDStringBaseImp::kVariable)
+        if (!gTDSwitches.arrayDimCheckEnabled || code == TDStringBaseImp::kVariable)
             text += Name(variable);
         else
             text += FillIn(Name(TDArrayBaseImp::IsFixed(code) ? fixed : bounded),

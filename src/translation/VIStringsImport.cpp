@@ -3,8 +3,8 @@
 #include <ctime>
 #include <fstream>
 
-#include "QXManager/Alerts.h"
 #include "actions/Above.h"
+#include "dialogs/Alerts.h"
 #include "execsupp/ErrorClusters.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"

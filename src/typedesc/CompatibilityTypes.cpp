@@ -2,12 +2,12 @@
 
 #include <array>
 
-#include "InterfaceToData/ArrayInterface.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDString.h"
 #include "typedesc/BuiltinTypes.h"
+#include "typedesc/TDArrayInterface.h"
 #include "typedesc/TDTable.h"
 #include "typedesc/TraceTypes.h"
 

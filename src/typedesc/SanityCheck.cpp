@@ -94,7 +94,7 @@ public:
     }
     void VisitStringBase(const TDRead<TDStringBaseImp>& td) override {
         VisitTD(TDRead<TDImp>(td));
-        Expect(gTDHooks.arrayDimCheckEnabled || td->IsVariableLength(), kSanitySize);
+        Expect(gTDSwitches.arrayDimCheckEnabled || td->IsVariableLength(), kSanitySize);
     }
     void VisitExtData(const TDRead<TDExtDataImp>& td) override {
         VisitTD(TDRead<TDImp>(td));
@@ -149,7 +149,7 @@ private:
         const auto all = [&dims](auto test) { return std::all_of(dims.begin(), dims.end(), test); };
         return all([](int32_t code) { return code == TDArrayBaseImp::kVariable; }) || all(TDArrayBaseImp::IsFixed) ||
                (dims.size() == 2 && TDArrayBaseImp::IsFixed(dims[0]) && dims[1] == TDArrayBaseImp::kVariable) ||
-               (gTDHooks.arrayDimCheckEnabled && all(TDArrayBaseImp::IsBounded));
+               (gTDSwitches.arrayDimCheckEnabled && all(TDArrayBaseImp::IsBounded));
     }
 
     // VIs have the type of their connector pane; controls that plug-ins bring have one of three.

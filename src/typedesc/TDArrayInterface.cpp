@@ -8,6 +8,7 @@
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
+#include "tdcore/StaticTDR.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtilityCompare.h"
 
@@ -173,4 +174,9 @@ void RegisterArrayInterfaceFactory() {
     static TDSimpleFactory<TDArrayInterfaceImp> factory;
     RegisterTypeFactory(kTCArrayInterface, &factory);
     RegisterCompareProc(kTCArrayInterface, nullptr, CompareValues);
+}
+
+const TDImpPtr& GetArrayInterfaceTDR() {
+    static StaticTDR holder;
+    return holder.Get([] { return MakeArrayInterfaceTD(1, GetVoidTDR(), "Array Interface"); });
 }

@@ -37,6 +37,7 @@ using TDRArrayInterface = TDRead<TDArrayInterfaceImp>;
 // Of any size; the first answers an interned type.
 TDImpPtr MakeArrayInterfaceTD(int32_t nDims, const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr MakeArrayInterfaceTDUninterned(int32_t nDims, const TDImpPtr& element, const char* name = nullptr);
+const TDImpPtr& GetArrayInterfaceTDR();  // of new values: one dimension, elements of no known type
 inline TDRArrayInterface ArrayInterfaceTDRef(const TDImpPtr& type) { return TDRArrayInterface(type.Canonical()); }
 
 void RegisterArrayInterfaceFactory();  // when the type manager starts

@@ -6,7 +6,8 @@
 #include <utility>
 
 #include "data/DataManager.h"
-#include "events/PanelEvents.h"
+#include "events/EventRecords.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"

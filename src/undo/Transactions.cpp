@@ -4,7 +4,7 @@
 #include <map>
 #include <set>
 
-#include "events/PanelEvents.h"
+#include "events/EventRecords.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PanelState.h"

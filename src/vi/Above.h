@@ -2,8 +2,10 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
+class BasicObject;
 class VirtualInstrument;
 
+BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid);  // of its panel; null when there is none
 // Gives a new VI a panel without controls. options: which parts of its window show, as saved with panels.
 MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options);
 void UpdateVIWindowTitle(VirtualInstrument* vi);       // of its panel

@@ -144,7 +144,6 @@ private:
     uint32_t m_panelUseCount = 0, m_dideredaCallCount = 0;
 };
 
-BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid);  // of its panel; null when there is none
 uint64_t ContextOfVI(const VirtualInstrument* vi);             // its application context; 0 for null
 std::string GetVIDisplayName(const VirtualInstrument* vi);     // with its library; empty when it is not known
 std::string DbgStringVI(const VirtualInstrument* vi);          // how reports name a VI

@@ -1,6 +1,6 @@
 #include "vicontrols/SubPanel.h"
 
-#include "QXManager/Alerts.h"
+#include "QXManager/Above.h"
 #include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"

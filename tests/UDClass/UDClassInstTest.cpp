@@ -13,6 +13,7 @@
 #include "UDClass/MadeClasses.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/SavedHistory.h"
+#include "UDClass/UDClassInterface.h"
 #include "actions/PanelClick.h"
 #include "data/DataManager.h"
 #include "data/StartWaveforms.h"
@@ -620,6 +621,22 @@ TEST_F(UDClassInstTest, BetweenContextsValuesKeepTheirData) {
     EXPECT_EQ(0, UDClassInstCopy(&value, &copy));
     EXPECT_EQ(&*there, &ClassOf(*copy.value));
     EXPECT_EQ("moved", TextAt(copy, 8));
+}
+
+TEST_F(UDClassInstTest, BetweenContextsValuesAreEqualWhenTheirDataAre) {
+    MadeClass here("A.qxclass", {.data = Number()}), there("A.qxclass", {.data = Number(), .context = 2}),
+        renamed("Z.qxclass", {.data = Number(), .context = 2}),
+        changed("A.qxclass", {.data = NumberAndText(), .context = 3});
+    Inst value(*here), copy(*there), ofRenamed(*renamed), ofChanged(*changed);
+    const auto compare = [&](Inst& other, int32_t ordering) {
+        return CompareClassInstValues({}, 0, &value, &other, ordering, 0, 0);
+    };
+    EXPECT_EQ(0, compare(copy, 1));
+    EXPECT_NE(0, compare(copy, 0)) << "the classes are different ones";
+    EXPECT_GT(0, compare(ofRenamed, 1));
+    EXPECT_NE(0, compare(ofChanged, 1));
+    copy.At<int64_t>(0) = 6;
+    EXPECT_GT(0, compare(copy, 1));
 }
 
 TEST_F(UDClassInstTest, AClassStaysAsLongAsItHasValues) {

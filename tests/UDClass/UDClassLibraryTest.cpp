@@ -29,6 +29,7 @@
 #include "project/ItemTypes.h"
 #include "qxrt/Application.h"
 #include "tdcore/QxVariant.h"
+#include "vi/Above.h"
 #include "vi/BadVI.h"
 #include "vi/TagDataTable.h"
 #include "vi/VIDisposal.h"

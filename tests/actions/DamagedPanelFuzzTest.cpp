@@ -24,6 +24,7 @@
 #include "panel/PanelOpening.h"
 #include "protocols/ParamVectors.h"
 #include "saveload/HeapStream.h"
+#include "server/RequestTypes.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainer.h"

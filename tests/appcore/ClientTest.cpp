@@ -8,8 +8,8 @@
 #include "appcore/EngineCore.h"
 #include "context/ContextService.h"
 #include "controls/DataClipboard.h"
-#include "data/DataComponent.h"
 #include "data/IXMLData.h"
+#include "data/XMLDataWriter.h"
 #include "execsys/UIThreadCall.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/MGAppInterface.h"
@@ -22,6 +22,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "vi/NewVI.h"
 
 TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
     for (int round = 0; round < 2; round++) {
@@ -34,14 +35,12 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
         EXPECT_EQ("<Not A Path>", PathRef().ToString());
         EXPECT_EQ(FourCC("QXIN"), PathStringTypeFromExtension("any.vi"));
         const ATime128 time{};
-        EXPECT_EQ(0, GetDataComponentWiring().mi_XMLData->Flatten(LongText().Var(), GetTimestampTDR(), &time, 0));
+        EXPECT_EQ(0, GetXMLDataInterface()->Flatten(LongText().Var(), GetTimestampTDR(), &time, 0));
         {  // What users and programs leave behind goes, too: the next round has other memory.
             QXLocalValue copied(GetStringTDR()), name(GetStringTDR());
             EXPECT_EQ(0, copied.SetString("copied"));
             EXPECT_EQ(0, name.SetString("name"));
-            auto kept = std::make_unique<QXLocalValue>(GetStringTDR());
-            EXPECT_EQ(0, kept->CopyFrom(copied));
-            KeepCopiedData(std::move(kept));
+            EXPECT_TRUE(CreateClipboardVI());
             QxVariant* value = QxVariant::Create();
             EXPECT_EQ(0, value->SetContents(copied.data, copied.type));
             constexpr uint32_t kSetValue = 2111;

@@ -232,6 +232,25 @@ TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
     EXPECT_EQ((std::vector<int32_t>{1, 4}), array->View().first);
 }
 
+TEST_F(ArrayThreadTest, IndexDisplaysLookAlike) {
+    AddArray(2, 2, 2);
+    Open();
+    auto *const first = static_cast<StdNumeric*>(array->partsList->At(0)), *const second = static_cast<StdNumeric*>(
+                                                                               array->partsList->At(1));
+    TextRecord *const from = NumberTextOf(first)->textRec, *const to = NumberTextOf(second)->textRec;
+    const int32_t large = TModifyFont(TGetFont(from), nullptr, 30, 0, 0, kChangeSize);
+    const uint32_t red = 0xFF0000;
+    TSetFont(from, large, kChangeSize, false);
+    TSetFontAndColor(from, &red, nullptr, false);
+    TDisposeFont(large);
+    EXPECT_FALSE(ArrayCopyIndexTexts(array, first) & kReplyFailed);
+    uint32_t color = 0, background = 0;
+    TGetFontAndColor(to, &color, &background);
+    EXPECT_EQ(red, color);
+    EXPECT_EQ(TGetLineHeight(from, 0), TGetLineHeight(to, 0));
+    EXPECT_EQ(first->bounds.bottom, second->bounds.top);
+}
+
 TEST_F(ArrayThreadTest, BarsOfControlsGoOnBehindTheLastElement) {
     AddArray(2, 2, 2);
     Open();

@@ -1,8 +1,10 @@
+#include "AppTexts.h"
 #include "actions/DragMouse.h"
 #include "controls/ColorBox.h"
 #include "controls/ColorPanel.h"
 #include "controls/Pipe.h"
 #include "controls/Pixmap.h"
+#include "dialogs/DialogUser.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
 #include "heapobjs/Above.h"
@@ -13,15 +15,21 @@
 #include "menus/MenuManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
+#include "panel/ObjectClipboard.h"
 #include "panel/WhileMenuIsOpen.h"
 #include "panelmenus/AppMenus.h"
 #include "tdcore/TDArray.h"
 #include "undo/Transactions.h"
+#include "vi/NewVI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
 namespace {
 
+struct User : DialogUserTest {
+    using DialogUserTest::AnswerNext;
+    using DialogUserTest::Press;
+};
 class ColorControlsThreadTest : public ScaleOnPanelTest {
 protected:
     static uint32_t ValueOf(BasicObject* control) {
@@ -282,6 +290,22 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     press(vkDelete);
     EXPECT_EQ(0, row(3));
 
+    auto* const black = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {70, 0, 72, 3});
+    black->image = GetPanelImage(kBarGlyph);
+    HeapExtension(panel->heap)->selection = NewObjList(panel->heap, 0);
+    ASSERT_EQ(0, ObjListInsert(&HeapExtension(panel->heap)->selection, black, 0));
+    CopySelectionToClipboard(panel->heap, kCopyCommand);
+    press(vkPaste);
+    EXPECT_EQ(0xE0, row(0)) << "it is in the corner, and selected";
+    EXPECT_EQ(0xE0, row(1));
+    EXPECT_EQ(0, row(2));
+    press(vkDown);
+    EXPECT_EQ(0, row(0));
+    EXPECT_EQ(0xE0, row(2));
+    press(vkDelete);
+    SetClipboardKind(kNothingCopied);
+    DisposeClipboardVI();
+
     ClickAt(75, 29);
     ClickAt(2, 2);
     WEvent letter = {};
@@ -326,6 +350,90 @@ TEST_F(ColorControlsThreadTest, ThePanelMayGoWhenAPixmapGetsTheKeys) {
     SendButton(window, ButtonRelease, 20, 20);
     WindowsFixture::Pump();
     EXPECT_EQ(nullptr, vi);
+}
+
+TEST_F(ColorControlsThreadTest, WhoEditsAPanelChoosesWhatPixmapsLookLike) {
+    const AppTexts texts;
+    auto* const pixmap =
+        AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 34, 60});
+    pixmap->zoom = 1;
+    pixmap->type = StdPixMap::k256Colors;
+    AddSwatch(pixmap, kFillToolPart, {0, 40, 10, 50});
+    AddSwatch(pixmap, kSelectToolPart, {12, 40, 22, 50});
+    AddSwatch(pixmap, kTextToolPart, {24, 40, 34, 50});
+    Cosmetic* const area = AddSwatch(pixmap, kContentPart, {1, 1, 33, 33});
+    area->masterPart = kFramePart;
+    area->howGrow = kStretchRight | kStretchBottom;
+    const Cosmetic* const frame = AddSwatch(pixmap, kFramePart, {0, 0, 34, 34});
+    Open();
+    ClickAt(45, 5);
+    ClickAt(10, 10);  // all of it is black now
+    const auto size = [&] { return DSGetHandleSize(*static_cast<const UHandle*>(pixmap->owner->DataPtr(pixmap, 0))); };
+    EXPECT_EQ(8 + 32 * 32, size());
+
+    const auto pointer = [&](uint32_t modifiers) {
+        NewDoEventContext context;
+        ActionRecord record;
+        panel->Mouse({kOtherTool, {10, 10}, modifiers}, context.First(), record);
+        return record.cursor;
+    };
+    EXPECT_EQ(10, pointer(0));
+    EXPECT_EQ(8, pointer(kMenuModifier));
+    ClickAt(45, 17);
+    EXPECT_EQ(20, pointer(0));
+
+    const auto choose = [&](int32_t item) {
+        ActionRecord record;
+        record.popUp.phase = kItemChosen;
+        record.popUp.section = -2;
+        record.popUp.itemID = item;
+        NewDoEventContext context;
+        EXPECT_TRUE(ObjBuildDoitPath(pixmap));
+        return panel->Doit(context.First(), kPopUpAction, record);
+    };
+    constexpr int32_t kActualSize = 111, kEnlarged = 112, kBlackAndWhite = 136;
+    choose(kEnlarged);
+    EXPECT_EQ(6, pixmap->zoom);
+    EXPECT_EQ(34 + 160, frame->bounds.right);
+    EXPECT_EQ(33 + 160, area->bounds.bottom);
+    choose(kActualSize);
+    EXPECT_EQ(34, frame->bounds.bottom);
+    choose(kBlackAndWhite);
+    EXPECT_EQ(8 + 32 * 4, size());
+    EXPECT_EQ(0u, At(20, 20)) << "the picture stays";
+
+    User::AnswerNext(window, [](WindHandle dialog) {
+        Click(dialog, 100, 164);  // "Bold"
+        WindowsFixture::Pump();
+        User::Press(dialog, vkReturn);
+    });
+    WEvent press = {};
+    press.what = weMouseDown;
+    press.window = window;
+    press.input.where = {29, 45};
+    press.input.character = 1;
+    press.input.modifiers = kDoubleClick;
+    WSendEvent(&press);
+    WindowsFixture::Pump();
+    ASSERT_NE(nullptr, pixmap->textRec);
+    int16_t weight = 0;
+    TGetFontInfo(TGetFont(pixmap->textRec), nullptr, nullptr, nullptr, &weight);
+    EXPECT_LE(1, weight);
+
+    BaseMenu* menu = nullptr;
+    constexpr int32_t kAnyMenu = 109;
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, kAnyMenu));
+    ActionRecord record;
+    record.popUp.menus[0] = menu;
+    pixmap->InternalPopUp(record);
+    ASSERT_EQ(4, MenuCountItems(menu));
+    EXPECT_TRUE(MenuGetItem(MenuGetItem(menu, 2)->GetSubMenu(), 1)->IsChecked());
+    MenuDeleteAllItems(menu);
+    record.popUp.phase = kBuildMenuForRunning;
+    record.partID = kTextToolPart;
+    pixmap->InternalPopUp(record);
+    EXPECT_EQ(2, MenuCountItems(menu)) << "the font is the user's choice, too";
+    DisposeMenu(menu);
 }
 
 }  // namespace

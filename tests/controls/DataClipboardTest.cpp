@@ -12,6 +12,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
+#include "typedesc/Table.h"
 #include "windows/Selections.h"
 
 namespace {
@@ -95,18 +96,22 @@ TEST_F(DataClipboardThreadTest, OfArraysItIsWhatIsSelected) {
 }
 
 TEST_F(DataClipboardThreadTest, ArraysTakeTheSamplesOfAWaveform) {
+    const OpenTable types;
     const TDImpPtr type = MakeArrayTD(1, GetFloat64TDR());
     auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, 30, 110});
+    DDO* const waveform = AddControl<DDO>(panel, kDDOClass, MakeFloat64WaveformTD(), {40, 10, 60, 110});
     Open();
-    auto waveform = std::make_unique<QXLocalValue>(MakeFloat64WaveformTD());
     const double samples[] = {1, 2, 3};
-    ASSERT_EQ(0, waveform->Element(2).SetNumericArray(kTCFloat64, samples, 3));
-    KeepCopiedData(std::move(waveform));
+    const QXDataPtr from = {ObjGetTDR(waveform), waveform->owner->DataPtr(waveform, 0)};
+    ASSERT_EQ(0, from.Element(2).SetNumericArray(kTCFloat64, samples, 3));
+    EXPECT_EQ(0, CopyDataOf(waveform));
     EXPECT_TRUE(CanPasteDataInto(array));
     PasteDataInto(array);
     const QXDataPtr value = {type, array->owner->DataPtr(array, 0)};
     ASSERT_EQ(3, value.ArrayElementCount());
     EXPECT_EQ(3, value.Element(2).GetDouble());
+    ForgetCopiedData();
+    vi.reset();  // before their types
 }
 
 TEST_F(DataClipboardThreadTest, ALongRowTakesThePlaceOfALongColumn) {

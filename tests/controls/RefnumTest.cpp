@@ -48,12 +48,12 @@ TEST_F(RefnumThreadTest, ItOwnsTheControlThatShowsItsType) {
     its->bounds = {12, 12, 28, 48};
     refnum->ddo = its;
     Open();
-    EXPECT_EQ(its, ContentOfContainer(refnum));
+    EXPECT_EQ(its, refnum->ContainedControl());
     EXPECT_EQ(nullptr, refnum->DataPtr(its, 0));
     EXPECT_EQ(0u, refnum->OffsetBy({5, 5}));
     EXPECT_EQ(17, its->bounds.top);
     its->owner = nullptr;  // as in a damaged file
-    EXPECT_EQ(nullptr, ContentOfContainer(refnum));
+    EXPECT_EQ(nullptr, refnum->ContainedControl());
 }
 
 TEST_F(RefnumThreadTest, ItShowsAnIconInPlaceOfItsType) {
@@ -140,9 +140,6 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     EXPECT_EQ("GPIB Instr", className());
 
     const Sessions sessions;
-    gTDHooks.findRefObj = [](const LStr* text, void* value, const TDImpPtr& type, LStrHandle) {
-        return GetReferenceManagerForTDCore()->FindRefObjTDR(text, value, type);
-    };
     constexpr uint32_t kName = 0x634640E, kSignalName = 0x6346411;
     for (const uint32_t id : {kName, kSignalName}) {
         const std::string wanted = id == kName ? "COM5" : "task";
@@ -155,7 +152,6 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
         same.value.GetString(&read);
         EXPECT_EQ(wanted, read);
     }
-    gTDHooks.findRefObj = nullptr;
 }
 
 TEST_F(RefnumThreadTest, AVariantShowsAsTextThatNobodyChanges) {
@@ -212,11 +208,9 @@ protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
         ASSERT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
     }
     void TearDown() override {
         TextOnPanelTest::TearDown();
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
 };

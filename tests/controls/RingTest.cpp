@@ -94,6 +94,42 @@ TEST_F(RingThreadTest, ProgramsChangeItsItemsWithTheirValues) {
     EXPECT_EQ(1129, items.error) << "two items with one value";
 }
 
+TEST_F(RingThreadTest, ItemsComeAndGoWithTheirPictures) {
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    StdRing *const ring = Add(GetInt32TDR(), kPlace, {}), *const other = Add(GetInt32TDR(), kPlace, {"old"});
+    for (StdRing* const one : {ring, other}) {
+        AddPart<BigMultiCosmetic>(one, kBigMultiCosmeticClass, kRingPicturePart, kPlace);
+        AddPart<Cosmetic>(one, kCosmeticClass, kContentPart, kPlace);
+        one->SyncRingItemCount();
+    }
+    const MultiCosmetic::Entry picture = {{0, 0, 10, 20}, 1, 2, GetPanelImage(301)};
+    const auto name = [](const char* text) { return reinterpret_cast<ConstPStr>(text); };
+    EXPECT_EQ(0, ring->InsertRingItem(name("\3off"), nullptr, 0, false));
+    EXPECT_EQ(0, ring->InsertRingItem(name("\2on"), &picture, 99, true));
+    EXPECT_EQ(0, ring->InsertRingItem(nullptr, nullptr, -3, false));
+    EXPECT_EQ(0, other->CopyRingItems(*ring));
+    for (const StdRing* const one : {ring, other}) {
+        ASSERT_EQ(3, one->RingItemCount());
+        const MultiCosmetic* const pictures = one->ItemPictures();
+        ASSERT_EQ(3, pictures->count);
+        EXPECT_TRUE(one->RingItemDisabled(2) && !one->RingItemDisabled(1));
+        EXPECT_EQ("", PStrToStdString(CPStrIndex(one->ItemText()->buf, 0)));
+        EXPECT_EQ("on", PStrToStdString(CPStrIndex(one->ItemText()->buf, 2)));
+        EXPECT_EQ(picture.image, pictures->entries[2].image);
+        const Rect middle = {15, 50, 25, 70};
+        EXPECT_TRUE(DEqualRect(&middle, &pictures->entries[2].bounds));
+    }
+    MultiCosmetic* const pictures = ring->ItemPictures();
+    pictures->index = 2;
+    pictures->RemovePicture(2);
+    pictures->RemovePicture(2);
+    EXPECT_EQ(2, pictures->count);
+    EXPECT_EQ(1, pictures->index);
+    EXPECT_EQ(0, ring->ClearRingItems());
+    EXPECT_EQ(0, ring->RingItemCount());
+    EXPECT_EQ(1, other->CopyRingItems(*ring)) << "there are none";
+}
+
 TEST_F(RingThreadTest, PicturesStandInASquare) {
     constexpr Rect kPlace = {10, 10, 40, 110};
     StdRing* const ring =

@@ -24,6 +24,7 @@
 #include "panel/KeyMap.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
+#include "panes/Above.h"
 #include "panes/Pane.h"
 #include "tdcore/TDString.h"
 #include "windows/Input.h"
@@ -117,6 +118,15 @@ TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
     WindowsFixture::Pump();
     ClickAt(40, 50);
     EXPECT_EQ(0, Value(buttons[2]));
+}
+
+TEST_F(TabControlThreadTest, AnObjectIsShownOnItsPage) {
+    AddPage("one");
+    StdBool* const there = AddPage("two");
+    Open();
+    EXPECT_TRUE(ShowObject(there, 0));
+    EXPECT_EQ(1, Value(tabs));
+    EXPECT_TRUE(ObjIsShown(there));
 }
 
 TEST_F(TabControlThreadTest, ItsTabsBlink) {

@@ -26,7 +26,6 @@ protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
         ASSERT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
         const Rect place = {10, 10, 30, 190};
         stamp = AddControl<StdAbsTime>(panel, kTimeStampClass, GetTimestampTDR(), place);
         text = static_cast<NumericLabel*>(
@@ -40,7 +39,6 @@ protected:
     }
     void TearDown() override {
         TextOnPanelTest::TearDown();
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
     void Set(int year, int month, int day, int hour) {

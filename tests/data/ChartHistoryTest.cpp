@@ -5,10 +5,7 @@
 
 #include "Arrays.h"
 #include "DebugCapture.h"
-#include "data/DataComponent.h"
 #include "data/MeasurementData.h"
-#include "data/QXEditor.h"
-#include "data/RemotePanelInterface.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
@@ -17,39 +14,17 @@
 
 namespace {
 
-VirtualInstrument* const kVI = reinterpret_cast<VirtualInstrument*>(8);
-BasicObject* const kChart = reinterpret_cast<BasicObject*>(16);
-
-// The others who hear of a reset.
-class ChartHistoryTest : public testing::Test, public QXEditor, public RemotePanelInterface {
+class ChartHistoryTest : public testing::Test {
 protected:
     ChartHistoryTest() {
         EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
-        DataComponentWiring& wiring = GetDataComponentWiring();
-        wiring.mi_editorInterface = this;
-        wiring.mi_remotePanelInterface = this;
     }
     ~ChartHistoryTest() override {
-        GetDataComponentWiring() = DataComponentWiring();
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
 
-    void ClearChartHistory(VirtualInstrument* vi, BasicObject* chart) override {
-        m_cleared += vi == kVI && chart == kChart;
-    }
-    uint32_t ObjectTypeIndex(BasicObject*) override { return m_typeIndex; }
-    const DSTM* VITypeMap(VirtualInstrument*) override { return m_types; }
-    void ChartHistoryReset(const void*, int32_t terminal, int32_t object) override {
-        m_remote += terminal == 3 && object == 4;
-    }
-
     StartTypes m_started;
-    uint32_t m_typeIndex = 0;
-    const DSTM* m_types = nullptr;
-    int m_cleared = 0, m_remote = 0;
-    const ChartReferences m_references{kVI, kChart, nullptr, 3, 4};
+    const ChartReferences m_references;
 };
 
 // A ring of numbers, or of rows of them.
@@ -96,7 +71,6 @@ TEST_F(ChartHistoryTest, KeepsTheLastElements) {
     Ring none(0);
     EXPECT_EQ(0, AppendChartHistory(4, 4, source.data(), 3, none.Get(), m_references));
     EXPECT_EQ((Numbers{0, 0, 0}), none.Counters());
-    EXPECT_EQ(0, m_cleared);
 }
 
 TEST_F(ChartHistoryTest, StartsAnewBeforeTheTotalOverflows) {
@@ -108,7 +82,6 @@ TEST_F(ChartHistoryTest, StartsAnewBeforeTheTotalOverflows) {
     EXPECT_EQ(0, AppendChartHistory(4, 4, &number, 1, ring.Get(), m_references));
     EXPECT_EQ((Numbers{1, 1, 1}), ring.Counters());
     EXPECT_EQ((Numbers{7, 0, 0, 0}), ring.Slots());
-    EXPECT_EQ(std::pair(1, 1), std::pair(m_cleared, m_remote));
 }
 
 // Waveforms of ones with this start, in seconds, and number of samples, one per second.
@@ -148,11 +121,9 @@ TEST_F(ChartHistoryTest, WaveformsThatGoBackInTimeStartAnew) {
     };
     EXPECT_EQ((Numbers{2, 2, 2}),
               append(0, 3));  // the last one starts where the first ends; the empty one doesn't count
-    EXPECT_EQ(0, m_cleared);
     EXPECT_EQ(12, slots.At(1).t0.seconds);
     EXPECT_NE(source.At(2).y, slots.At(1).y);
     EXPECT_EQ((Numbers{2, 2, 2}), append(3, 2));  // once in a call
-    EXPECT_EQ(1, m_cleared);
     EXPECT_EQ(11, slots.At(0).t0.seconds);
     EXPECT_EQ(1, slots.At(1).t0.seconds);
 }
@@ -160,16 +131,12 @@ TEST_F(ChartHistoryTest, WaveformsThatGoBackInTimeStartAnew) {
 TEST_F(ChartHistoryTest, FindsTheTypeOfElements) {
     const TDImpPtr history = MakeArrayTD(1, GetFloat64TDR());
     const TDImpPtr record = (MakeClusterTD() << GetInt32TDR() << GetInt32TDR() << GetInt32TDR() << history).Canonical();
-    DSTM types, own;
+    DSTM types;
     const uint32_t index = AddType(types, (MakeClusterTD() << record).Canonical());
-    AddType(own, GetInt8TDR());
     TDImpPtr element;
     GetChartHistoryEltTDR(nullptr, nullptr, &types, index, &element);
     EXPECT_TRUE(element.IsSame(GetFloat64TDR()));
-    m_types = &own;
-    GetChartHistoryEltTDR(kVI, kChart, &types, index, &element);
-    EXPECT_FALSE(element);
-    GetChartHistoryEltTDR(kVI, kChart, nullptr, index, nullptr);
+    GetChartHistoryEltTDR(nullptr, nullptr, nullptr, index, nullptr);
 }
 
 TEST_F(ChartHistoryTest, KeepsTheLastRows) {
@@ -246,7 +213,6 @@ TEST_F(ChartHistoryTest, AnArrayOfWaveformsIsOneRow) {
     EXPECT_EQ(0, SpectroAccum(each, 8, input, &rows.ring, m_references));
     EXPECT_EQ((Numbers{1, 1, 1}), rows.Counters());
     EXPECT_EQ("45|00|00|", rows.Samples());
-    EXPECT_EQ(1, m_cleared);
 }
 
 TEST_F(ChartHistoryTest, EachDynamicValueIsARow) {

@@ -2,9 +2,7 @@
 
 #include "DebugCapture.h"
 #include "data/Arrays.h"
-#include "data/DataComponent.h"
 #include "data/DefaultDataBuffer.h"
-#include "data/IXMLData.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Strings.h"
 #include "qxrt/Variant.h"
@@ -336,22 +334,13 @@ TEST_F(DataManager, ListsOfADataSpace) {
     EXPECT_EQ((std::vector<LStrHandle>{nullptr, nullptr}), texts.Elements());
 }
 
-TEST_F(DataManager, XMLComesFromItsComponent) {
-    struct : IXMLData {
-        MgErr Flatten(LStrHandle* text, const TDImpPtr& type, const void*, uint32_t options) override {
-            EXPECT_TRUE(type.IsNumeric());
-            return LStrFromPtr(text, 1, options == 3 ? "3" : "0");
-        }
-    } xml;
+TEST_F(DataManager, FlattensToXML) {
     DSTM map;
     const uint32_t index = AddType(map, GetInt32TDR());
-    const int32_t value = 1;
+    const int32_t value = 17;
     LongText text;
-    EXPECT_EQ(53, FlattenQXXMLDSTM(text.Var(), &map, index, &value));
-    GetDataComponentWiring().mi_XMLData = &xml;
-    EXPECT_EQ(0, FlattenQXXMLOptDSTM(text.Var(), &map, index, &value, 3));
-    GetDataComponentWiring() = {};
-    EXPECT_EQ("3", text.Str());
+    EXPECT_EQ(0, FlattenQXXMLDSTM(text.Var(), &map, index, &value));
+    EXPECT_NE(std::string::npos, text.Str().find("<Val>17</Val>")) << text.Str();
 }
 
 }  // namespace

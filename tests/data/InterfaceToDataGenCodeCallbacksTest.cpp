@@ -8,6 +8,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
+#include "typedesc/TDArrayInterface.h"
 
 namespace {
 

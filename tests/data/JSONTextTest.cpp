@@ -9,6 +9,7 @@
 #include "XMLValues.h"
 #include "dataformats/JSONGenerator.h"
 #include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/Strings.h"
 #include "tdcore/NamedTypes.h"
 #include "tdcore/TDArray.h"

@@ -1,6 +1,5 @@
 #include "DebugCapture.h"
 #include "data/Arrays.h"
-#include "data/DataComponent.h"
 #include "qxrt/Strings.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"

@@ -10,10 +10,8 @@
 struct StartWaveforms {  // after the type manager
     StartWaveforms() {
         EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
     }
     ~StartWaveforms() {
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
 };

@@ -187,11 +187,11 @@ TEST(SanityCheck, FindsWhatDoesNotFit) {
     StartTypes types;
     const TDImpPtr bounded = MakeStringTD("s", 10);
     EXPECT_EQ(0u, FindTypeProblems(TypeFromText("cluster { enum u8 { \"a\" }, array queue i32, string }")));
-    gTDHooks.arrayDimCheckEnabled = false;
+    gTDSwitches.arrayDimCheckEnabled = false;
     EXPECT_EQ(kSanitySize, FindTypeProblems(bounded));
-    gTDHooks.arrayDimCheckEnabled = true;
+    gTDSwitches.arrayDimCheckEnabled = true;
     EXPECT_EQ(0u, FindTypeProblems(bounded));
-    gTDHooks.arrayDimCheckEnabled = false;
+    gTDSwitches.arrayDimCheckEnabled = false;
     const TDWMultiContainer cluster = MakeClusterTD();
     cluster.AppendEltTD(MakeRepeatedBlockTD());  // of nothing, no time
     EXPECT_EQ(kSanitySize | kSanityStructure, FindTypeProblems(cluster.Canonical()));
@@ -233,12 +233,12 @@ TEST(SanityCheck, SizesOfArrays) {
         return FindTypeProblems(array);
     };
     for (bool enabled : {false, true}) {
-        gTDHooks.arrayDimCheckEnabled = enabled;
+        gTDSwitches.arrayDimCheckEnabled = enabled;
         EXPECT_EQ(0u, problems({kAny, kAny}));
         EXPECT_EQ(0u, problems({kFixed, kFixed}));
         EXPECT_EQ(0u, problems({kFixed, kAny}));
         EXPECT_EQ(enabled ? 0u : uint32_t{kSanitySize}, problems({kBounded, kBounded}));
         EXPECT_EQ(kSanitySize, problems({kAny, kFixed}));
     }
-    gTDHooks.arrayDimCheckEnabled = false;
+    gTDSwitches.arrayDimCheckEnabled = false;
 }

@@ -46,10 +46,8 @@ class WaveformObjectsTest : public testing::Test {
 protected:
     WaveformObjectsTest() {
         EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
     }
     ~WaveformObjectsTest() override {
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
 };

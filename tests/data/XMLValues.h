@@ -39,10 +39,8 @@ class XMLTest : public testing::Test, protected XMLKinds {
 protected:
     XMLTest() {
         EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
     }
     ~XMLTest() override {
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
 

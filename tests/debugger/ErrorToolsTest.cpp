@@ -52,7 +52,6 @@ protected:
         m_started = false;
         SetDebugOutputProc(nullptr);
         gDebugSwitches = {};
-        gDebugReportHooks = {};
     }
     std::string LogText() { return folder.Read("log"); }
     int CountInLog(const std::string& text) {
@@ -80,14 +79,13 @@ private:
 
 TEST_F(ErrorToolsTest, AWarningIsABlockWithItsStack) {
     Start("");
-    gDebugReportHooks.describeExecContext = [](char* text, size_t size) { snprintf(text, size, "[ExecSys:1]"); };
     DebugStream("mgcore/File", 7, kDWarn).SetHash(0xAB) << "it broke";
     DebugStream("mgcore/File", 8, kDPrintf) << "not logged";
     const std::string log = LogText();
     EXPECT_EQ(0u, log.find("####\n#Date: 20")) << log;
     EXPECT_NE(log.npos, log.find("\n#AppName: test\n#Version: 22.3\n#AppKind: AppLib\n")) << log;
     EXPECT_NE(log.npos,
-              log.find("\nDWarn 0x000000AB: it broke\nmgcore/File(7) : DWarn 0x000000AB: it broke\n[ExecSys:1]\n"
+              log.find("\nDWarn 0x000000AB: it broke\nmgcore/File(7) : DWarn 0x000000AB: it broke\n[ExecSys:none]\n"
                        "</DEBUG_OUTPUT>\n\n0x0000"))
         << log;
     EXPECT_EQ(log.npos, log.find("not logged"));
@@ -165,7 +163,8 @@ TEST_F(ErrorToolsTest, DebuggingEchoesAndPrints) {
     const uint32_t lines = DBPrintf("%d %s", 5, "five");
     DBPrintf("%s", std::string(5000, 'x').c_str());
     const std::string echoed = GetCapturedStderr();
-    EXPECT_EQ("trace\na(1) : DWarn 0x00000001: warning \n5 five\n" + std::string(4096, 'x') + "\n", echoed);
+    EXPECT_EQ("trace\na(1) : DWarn 0x00000001: warning [ExecSys:none]\n5 five\n" + std::string(4096, 'x') + "\n",
+              echoed);
     EXPECT_EQ(echoed, StrOf(GetDebugPrintMirror()->Text()));
     EXPECT_LE(3u, lines);
     gDebugSwitches.debugging = 0;
@@ -252,8 +251,12 @@ TEST_F(ErrorToolsTest, FatalMessagesEndTheProcessAfterTheyAreLogged) {
     EXPECT_EQ(1, CountInLog("\nDAbort 0x00000001: the end\n"));
     EXPECT_EXIT(  // from within the sink
         {
+            struct BadCrumb final : DbgInfoBreadCrumb {
+                void DumpCrumb(StringOutput&) const override { DebugStream("inner", 1, kDAbort) << "inside"; }
+            };
+            ThRegisterStartUpThread();
             Start("");
-            gDebugReportHooks.describeExecContext = [](char*, size_t) { DebugStream("inner", 1, kDAbort) << "inside"; };
+            const BadCrumb crumb;
             DebugStream("a", 1, kDWarn) << "outside";
         },
         testing::KilledBySignal(SIGABRT), "inner\\(1\\): inside");

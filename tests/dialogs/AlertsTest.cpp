@@ -1,4 +1,4 @@
-#include "QXManager/Alerts.h"
+#include "dialogs/Alerts.h"
 
 #include "DebugCapture.h"
 #include "debugger/ErrorTools.h"

@@ -4,12 +4,12 @@
 #include <set>
 
 #include "AppTexts.h"
-#include "QXManager/Alerts.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Zone.h"
 #include "TempFolder.h"
 #include "controls/ColorMenu.h"
 #include "controls/Ring.h"
+#include "dialogs/Alerts.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/ExportImageDialog.h"
 #include "dialogs/TimeDialog.h"

@@ -3,13 +3,14 @@
 #include <memory>
 #include <string>
 
-#include "network/LocatorForTests.h"
 #include "Texts.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "execsys/Programs.h"
+#include "gencode/CallbackModules.h"
+#include "network/LocatorForTests.h"
 #include "network/NetFixture.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/RefnumPredicates.h"

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "ConfigFixture.h"
+#include "execsys/Above.h"
 #include "execsys/CodeBlocks.h"
 #include "execsys/CodeRegistry.h"
 #include "execsys/GencodeCallbacksRegistry.h"

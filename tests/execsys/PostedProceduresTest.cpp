@@ -1,7 +1,8 @@
 #include "execsys/PostedProcedures.h"
 
-#include "execsys/ElementRunner.h"
+#include "execsys/NestedRuns.h"
 #include "execsys/Programs.h"
+#include "execsys/UIThreadTime.h"
 #include "windows/MainLoop.h"
 
 namespace {

@@ -12,7 +12,6 @@
 #include "execsys/ClonePool.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeBlocks.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/LeakReport.h"
 #include "execsys/RunningVIs.h"

@@ -2,6 +2,7 @@
 
 #include "execsys/CallbackModule.h"
 #include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/Values.h"

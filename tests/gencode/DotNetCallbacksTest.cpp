@@ -1,5 +1,6 @@
 #include "Texts.h"
 #include "execsys/GencodeCallbacksRegistry.h"
+#include "gencode/CallbackModules.h"
 #include "qxrt/DotNet.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "protocols/ParamVectors.h"
 #include "protocols/PropertyNews.h"
+#include "server/RequestTypes.h"
 #include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"

@@ -12,6 +12,7 @@
 #include "controls/Array.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/ChartOnPanel.h"
+#include "graphs/ChartScales.h"
 #include "graphs/DigitalDisplays.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphClearing.h"
@@ -479,6 +480,22 @@ TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
         history.Write(graph, {0x6342808});
         EXPECT_EQ(0, history.error);
     }
+}
+
+TEST_F(ChartsThreadTest, ItIsDrawnAgainWhenItsHistoryBeginsAnew) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Write(std::vector<double>(20, 5));
+    OpenChart();
+    x->map.maximum = 500;  // of which nobody hears
+    WindowsFixture::Pump();
+    EXPECT_TRUE(HasPlot(100));
+    chart::ResetChartHistory(&record->added, {&program->vi, graph});
+    WindowsFixture::Pump();
+    EXPECT_FALSE(HasPlot(100));
+    EXPECT_EQ(0, record->added.total);
+    TDImpPtr its = GetFloat64TDR();
+    GetChartHistoryEltTDR(&program->vi, graph, nullptr, 0, &its);
+    EXPECT_FALSE(its) << "the record's type here is no cluster";
 }
 
 TEST_F(ChartsThreadTest, ProgramsWriteWhileItDraws) {

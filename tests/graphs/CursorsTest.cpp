@@ -2,7 +2,6 @@
 #include <cmath>
 #include <random>
 
-#include "events/PanelEvents.h"
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
@@ -18,6 +17,7 @@
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/PanelEvents.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"

@@ -284,11 +284,11 @@ TEST_F(GraphDrawingThreadTest, PlotsAreNamedBeforeThereAreDataForThem) {
     Show();
     GraphPrivateData& data = *graph->graphData;
     ASSERT_EQ(1, ItemCount(data.plots));
-    const PlotLegendEdit edit(graph);
     const TDImpPtr row = GetEltTDRFromContainer(GetEltTDR(LazyInitTDRTableEntry(452), 11));
-    ASSERT_EQ(0, SetArraySize(row, reinterpret_cast<UHandle*>(&data.plotLegend), 3));
-    ASSERT_EQ(0, LStrFromPtr(&ItemAt(data.plotLegend, 2)->name, 5, "third"));
-    EXPECT_NE(0u, edit.TakeOver());
+    EXPECT_NE(0u, OperatePlotLegend(graph, [&] {
+                  EXPECT_EQ(0, SetArraySize(row, reinterpret_cast<UHandle*>(&data.plotLegend), 3));
+                  return LStrFromPtr(&ItemAt(data.plotLegend, 2)->name, 5, "third");
+              }));
     Display();
     ASSERT_EQ(3, ItemCount(data.plots));
     EXPECT_EQ("Plot 1", StrOf(ItemAt(data.plots, 1)->plotName));

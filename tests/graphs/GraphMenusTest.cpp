@@ -165,9 +165,10 @@ TEST_F(GraphMenusThreadTest, TheGraphFollowsWhatItsScaleLegendChanges) {
 // Its buttons and names are values of an array.
 TEST_F(GraphMenusThreadTest, ScalesFollowTheirLegend) {
     const auto change = [this](const std::function<void(ScaleLegendRow*)>& rows) {
-        const ScaleLegendEdit edit(graph);
-        rows((*graph->graphData->scaleLegend)->items);
-        edit.TakeOver({});
+        OperateScaleLegend(graph, {}, [&] {
+            rows((*graph->graphData->scaleLegend)->items);
+            return 0;
+        });
         WindowsFixture::Pump();
     };
     const auto flags = [this](int32_t scale) { return ItemAt(graph->graphData->scales, scale)->flags; };

@@ -1,6 +1,5 @@
 #include <array>
 
-#include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphInMemory.h"
@@ -14,6 +13,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/PanelEvents.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"

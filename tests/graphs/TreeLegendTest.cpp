@@ -68,6 +68,14 @@ protected:
         for (int32_t i = 0; i < plots->PlotCount(); i++) rows.push_back(plots->RowOfDigitalPlot(i));
         return rows;
     }
+    // As the user changes it.
+    template <class Change>
+    uint32_t Operate(Change change) {
+        return OperateTreeLegend(graph, tree->partOrder, [&] {
+            change();
+            return 0;
+        });
+    }
     Tree* tree = nullptr;
 };
 
@@ -76,9 +84,7 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
     ASSERT_EQ("0BUS_0 1PLOT_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 ", Tags());
     EXPECT_EQ((std::vector<int32_t>{6, 3, 5, 4, 2, 1}), Rows());
     const double upper = y->map.maximum;
-    TreeLegendEdit edit(graph, tree);
-    tree->SetOpen(0, false);
-    EXPECT_NE(0u, edit.TakeOver());
+    EXPECT_NE(0u, Operate([&] { tree->SetOpen(0, false); }));
     EXPECT_EQ((std::vector<int32_t>{4, 3, 0, 0, 2, 1}), Rows());
     EXPECT_EQ(upper - 2, y->map.maximum);
     const Rect sample = static_cast<const ListboxCell*>(tree->GetCellInfo(0, 0))->SymbolRect();
@@ -87,32 +93,20 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {
     AddDigitalGraph(2);
-    {
-        TreeLegendEdit edit(graph, tree);
-        ASSERT_TRUE(tree->MoveItem(1, 6, 1, true));  // to the end of the other bus
-        edit.TakeOver();
-    }
+    Operate([&] { EXPECT_TRUE(tree->MoveItem(1, 6, 1, true)); });  // to the end of the other bus
     EXPECT_EQ("0BUS_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags());
-    {
-        TreeLegendEdit edit(graph, tree);
-        ASSERT_TRUE(tree->MoveItem(1, 0, 0, true));  // out of all: its bus has no plots left
-        edit.TakeOver();
-    }
+    Operate([&] { EXPECT_TRUE(tree->MoveItem(1, 0, 0, true)); });  // out of all: its bus has no plots left
     EXPECT_EQ("0PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags());
     Display();
     EXPECT_EQ("0PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags()) << "new data of the same kind keep the user's order";
-    TreeLegendEdit edit(graph, tree);
-    tree->Data().texts.At(0, 0) = "clock";
-    edit.TakeOver();
+    Operate([&] { tree->Data().texts.At(0, 0) = "clock"; });
     EXPECT_EQ("clock", StrOf(ItemAt(graph->graphData->plots, 1)->plotName));
 }
 
 TEST_F(TreeLegendThreadTest, NamesCanBeTakenAway) {
     AddDigitalGraph(1);
     for (const char* name : {"clock", ""}) {
-        TreeLegendEdit edit(graph, tree);
-        tree->Data().texts.At(1, 0) = name;
-        edit.TakeOver();
+        Operate([&] { tree->Data().texts.At(1, 0) = name; });
         const LStrHandle now = ItemAt(graph->graphData->plots, 0)->plotName;
         EXPECT_EQ(name, now ? StrOf(now) : "");
     }
@@ -157,10 +151,10 @@ TEST_F(TreeLegendThreadTest, PlotAreasLeaveNothingWhereTheyHaveBeen) {
 // Rows come out of files, before there are data.
 TEST_F(TreeLegendThreadTest, RowsOfNothingChangeNothing) {
     AddDigitalGraph(1);
-    TreeLegendEdit edit(graph, tree);
     const auto buses = std::exchange(graph->graphData->buses, nullptr);
-    for (int32_t i = 0; i < tree->Items().Count(); i++) const_cast<TreeItem&>(tree->Items().At(i)).tag = "AREA";
-    edit.TakeOver();
+    Operate([&] {
+        for (int32_t i = 0; i < tree->Items().Count(); i++) const_cast<TreeItem&>(tree->Items().At(i)).tag = "AREA";
+    });
     EXPECT_EQ(0, ItemCount(graph->graphData->buses));
     graph->graphData->buses = buses;
 }

@@ -249,6 +249,14 @@ TEST_F(ClusterTest, FitsItselfToItsElements) {
     EXPECT_EQ(first->bounds.right + 8, second->bounds.left);
     EXPECT_FALSE(ClusterAutosize(cluster, false));
 
+    auto* const mark = AddToPane<Cosmetic>(cluster->GetPane(), kCosmeticClass, {0, 0, 6, 10});
+    mark->partID = 8026;
+    EXPECT_TRUE(ClusterAutosize(cluster, false));
+    EXPECT_EQ(mark->bounds.right + 2, first->bounds.left);
+    EXPECT_EQ(first->bounds.top + 7, mark->bounds.top) << "beside its middle";
+    EXPECT_EQ(first->bounds.right + 8, second->bounds.left);
+    EXPECT_FALSE(ClusterAutosize(cluster, false));
+
     second->bounds.right = int16_t(second->bounds.right + 20);
     second->answers = kReplyResized;
     const double values[] = {1, 2};

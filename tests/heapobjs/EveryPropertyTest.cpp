@@ -15,6 +15,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panes/Splitter.h"
+#include "server/RequestTypes.h"
 #include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"

@@ -6,6 +6,7 @@
 
 #include "DebugCapture.h"
 #include "heapobjs/OHExtension.h"
+#include "vi/Above.h"
 #include "vi/VIFactory.h"
 
 namespace {

@@ -9,7 +9,6 @@
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/UIThreadCall.h"
 #include "gencode/SessionRoutines.h"
 #include "linker/LinkIds.h"
@@ -18,6 +17,7 @@
 #include "tdcore/TDOMIdRefnum.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
+#include "windows/Above.h"
 #include "windows/MainLoop.h"
 
 namespace {

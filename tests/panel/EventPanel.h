@@ -2,8 +2,8 @@
 #pragma once
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "panel/PanelEvents.h"
 #include "qxrt/Events.h"
 #include "qxrt/Occurrences.h"
 

@@ -27,10 +27,6 @@ protected:
         frame = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {40, 10, 60, 60});
         frame->image = GetPanelImage(301);
     }
-    void TearDown() override {
-        DisposeClipboardVI();
-        TextOnPanelTest::TearDown();
-    }
     void Select(std::initializer_list<BasicObject*> objects) const {
         EmptyHeapSelection(panel->heap);
         for (BasicObject* const one : objects)
@@ -44,8 +40,9 @@ protected:
 
 TEST_F(ObjectClipboardThreadTest, ItHasCopiesOfWhatIsSelected) {
     Open();
+    const ClipboardKind before = GetClipboardKind();
     EXPECT_EQ(0u, CopySelectionToClipboard(panel->heap, kCopyCommand)) << "nothing is";
-    EXPECT_EQ(kNothingCopied, GetClipboardKind());
+    EXPECT_EQ(before, GetClipboardKind());
     *static_cast<int32_t*>(number->owner->DataPtr(number, 0)) = 7;
     const QXKey key = {vkAscii, 'n', kMenuModifier};
     EXPECT_EQ(0, KeyMap(panel->heap).bind(key, number, KeyAction::Increment));
@@ -83,6 +80,16 @@ TEST_F(ObjectClipboardThreadTest, ValuesThatAreCutLieOnlyThere) {
     EXPECT_EQ(3, countIn(Copies()->At(0)));
     EXPECT_EQ(0, countIn(array));
     EXPECT_EQ(0, countIn(other));
+}
+TEST_F(ObjectClipboardThreadTest, ObjectsOfDiagramsAreNoValues) {
+    ObjectHeap* const diagram = NewObjHeap(kDiagramHeap, kExtensionClass, 0);
+    HeapExtension(diagram)->vi = vi.get();
+    HeapExtension(diagram)->selection = NewObjList(diagram, 0);
+    EXPECT_EQ(0, ObjListInsert(&HeapExtension(diagram)->selection, NewObject(diagram, 0, kCosmeticClass), 0));
+    EXPECT_EQ(0u, CopySelectionToClipboard(diagram, kCopyDataItem));
+    EXPECT_EQ(kDiagramObjectsCopied, GetClipboardKind());
+    EXPECT_EQ(nullptr, ValueOnClipboard().data);
+    DisposeHeapWithData(diagram);
 }
 TEST_F(ObjectClipboardThreadTest, TextsAndImagesLieThereAsObjects) {
     Open();

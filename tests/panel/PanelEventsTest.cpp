@@ -1,4 +1,4 @@
-#include "events/PanelEvents.h"
+#include "panel/PanelEvents.h"
 
 #include <X11/keysym.h>
 #include <thread>

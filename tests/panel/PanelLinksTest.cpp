@@ -14,6 +14,7 @@
 #include "panel/PanelOfVI.h"
 #include "panel/PanelUnloading.h"
 #include "saveload/SavedVI.h"
+#include "vi/Above.h"
 #include "vi/Clones.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"

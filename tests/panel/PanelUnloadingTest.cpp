@@ -4,6 +4,7 @@
 
 #include "DebugCapture.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PreserveData.h"
 #include "mgcore/PathTexts.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
@@ -44,6 +45,10 @@ TEST_F(PanelUnloadingTest, APanelGoesWhenNobodyNeedsIt) {
     }
     vi->flags3 = {};
     vi->SetInstrState(0x800000);
+    BasicObject* const root = HeapExtension(vi->GetFPHeap())->root;
+    EXPECT_EQ(0, AddTransactInfo(root, root, kDataSource));
+    EXPECT_FALSE(DisposeHeapIfClosed(*vi)) << "another control takes its value from there";
+    EXPECT_EQ(0, ProcessTransactions(vi.get()));
     EXPECT_TRUE(DisposeHeapIfClosed(*vi));
     EXPECT_FALSE(vi->GetFPHeap());
     EXPECT_FALSE(DisposeHeapIfClosed(*vi));

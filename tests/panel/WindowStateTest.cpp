@@ -16,6 +16,7 @@
 #include "execsys/SuspendingVI.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PanelImages.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
@@ -327,6 +328,7 @@ TEST_F(WindowStateThreadTest, ASuspendedCallHasButtons) {
     MakeSuspending(callee, {});
     callee.Init();
     MakeFullPanel(callee.vi);
+    ASSERT_EQ(0, TestSetInsert(callee.vi));
     ObjectHeap* const heap = callee.vi.GetFPHeap();
     HeapExtension(heap)->pBounds = {0, 0, 120, 260};
     callee.vi.windowFlags = kFrameStatePanel;
@@ -340,11 +342,19 @@ TEST_F(WindowStateThreadTest, ASuspendedCallHasButtons) {
     LoadedVI caller(calls, {}, {&callee}, {}, "Caller.vi");
     caller.Init({&callee});
     ServePanelsOfPrograms();
+    const PanelStateScope<bool> asAtFirst(gNoneIsModal, false);
+    program->vi.windowKind |= kModalStyle;
+    const WindHandle modal = Open();
+    EXPECT_TRUE(WGetStyle(modal) & kModalStyle);
     ASSERT_EQ(0, caller.vi.Execution().Go());
     const auto isSuspended = [&] { return callee.vi.GetExecState() == kVIRunsTopLevel; };
     ASSERT_TRUE(WindowsFixture::PumpUntil(isSuspended));
     const WindHandle window = HeapGetWindow(heap);
     ASSERT_TRUE(window && WIsVisible(window));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !(WGetStyle(modal) & kModalStyle); })) << "it hid them";
+    EXPECT_FALSE(ComputeWindowLook(Heap()).style & kModalStyle) << "the next ones hide them no more";
+    WSetFocus(window);  // as a click does
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return WGetFocusWindow() == window; }));
     Rect toolbar, band;
     ASSERT_TRUE(GetStatePanelRect(heap, &toolbar, &band));
     const Point run = {int16_t(band.top + 10), int16_t(band.left + 60)}, goesOn = {run.v, int16_t(band.left + 83)};
@@ -356,6 +366,7 @@ TEST_F(WindowStateThreadTest, ASuspendedCallHasButtons) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(nullptr, HeapGetWindow(heap)) << "it was open for the call only";
     EXPECT_EQ(2, runs);
+    TestSetRemove(callee.vi);
 }
 
 // Whether or not its window shows.

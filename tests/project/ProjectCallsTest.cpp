@@ -26,6 +26,7 @@
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
+#include "server/RequestTypes.h"
 #include "server/SerialRequests.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"

@@ -7,6 +7,7 @@
 #include "execsys/PostedProcedures.h"
 #include "execsys/Programs.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/MemoryManager.h"
 #include "qxrt/Occurrences.h"
 
 struct AskedBlock : PostedProcBlock {

@@ -1,6 +1,7 @@
 #include "ConfigFixture.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
+#include "execsys/Above.h"
 #include "execsys/CodeBlocks.h"
 #include "execsys/CodeRegistry.h"
 #include "execsys/GencodeCallbacksRegistry.h"

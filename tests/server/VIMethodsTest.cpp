@@ -292,7 +292,6 @@ TEST_F(VIMethodsThreadTest, ValuesTravelAsTexts) {
 TEST_F(VIMethodsThreadTest, ValuesWithinAControlAreFoundByTheirNames) {
     constexpr uint32_t kGetByNames = 1131;
     ASSERT_EQ(0, InitMDTClasses());
-    SetMDTManagerForTDCore(GetMDTManager());
     const auto named = [](const TDImpPtr& type, const char* name) {
         const TDImpPtr own = type.StrippedCopy();
         EXPECT_EQ(0, own.SetName(name));
@@ -319,7 +318,6 @@ TEST_F(VIMethodsThreadTest, ValuesWithinAControlAreFoundByTheirNames) {
     EXPECT_TRUE(typeOf({"wave", "dt"}).IsNumeric());
     EXPECT_FALSE(typeOf({"wave", "none"}));
     EXPECT_EQ(0, VIRefRelease(refnum));
-    SetMDTManagerForTDCore(nullptr);
     UninitMDTClasses();
 }
 

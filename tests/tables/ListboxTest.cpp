@@ -2,12 +2,12 @@
 
 #include "AppTexts.h"
 #include "context/UserProcTimer.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DragData.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelEvents.h"
 #include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"

@@ -2,12 +2,12 @@
 #include "tables/Tree.h"
 
 #include "actions/DragMouse.h"
-#include "events/PanelEvents.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/StringUtils.h"
 #include "panel/DragData.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelEvents.h"
 #include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"

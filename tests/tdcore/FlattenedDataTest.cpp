@@ -25,10 +25,8 @@ class FlattenedDataTest : public testing::Test {
 protected:
     FlattenedDataTest() {
         EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
     }
     ~FlattenedDataTest() override {
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
     StartTypes m_types;

@@ -26,10 +26,8 @@ class FlexDataTest : public testing::Test {
 protected:
     FlexDataTest() {
         EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
     }
     ~FlexDataTest() override {
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
     static std::string Flat(const TDImpPtr& type, const void* data, bool lossless = false) {

@@ -119,10 +119,10 @@ class KnownTypeRecords : public TypeRecords {
 protected:
     KnownTypeRecords() {
         GetFlattenedTypeCache().Clear();  // of an engine that ran before
-        gTDHooks.flatTypeCacheEnabled = true;
+        gTDSwitches.flatTypeCacheEnabled = true;
     }
     ~KnownTypeRecords() override {
-        gTDHooks.flatTypeCacheEnabled = false;
+        gTDSwitches.flatTypeCacheEnabled = false;
         GetFlattenedTypeCache().Clear();
     }
     static uint32_t Known() { return GetFlattenedTypeCache().Count(); }

@@ -22,16 +22,16 @@ TDImpPtr Repeated(uint32_t count, const TDImpPtr& element) {
 class TDBlockTest : public testing::Test {
 protected:
     TDBlockTest() {
-        gTDHooks.defaultMaxAlignment = 8;
+        gTDSwitches.defaultMaxAlignment = 8;
         RegisterBlockFactories();
     }
     ~TDBlockTest() override {
-        gTDHooks = m_saved;
+        gTDSwitches = m_saved;
         ClearTypeFactories();
     }
 
 private:
-    const TDHooks m_saved = gTDHooks;
+    const TDSwitches m_saved = gTDSwitches;
 };
 
 TEST_F(TDBlockTest, TakeRoomAndAlign) {

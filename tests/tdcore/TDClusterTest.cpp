@@ -31,8 +31,8 @@ struct Platform final : ITargetPlatformAlignment {
 
 class TDClusterTest : public testing::Test {
 protected:
-    TDClusterTest() { gTDHooks.defaultMaxAlignment = 8; }
-    ~TDClusterTest() override { gTDHooks = m_saved; }
+    TDClusterTest() { gTDSwitches.defaultMaxAlignment = 8; }
+    ~TDClusterTest() override { gTDSwitches = m_saved; }
 
     static TDImpPtr Of(const std::vector<TDImpPtr>& elements, const char* name = nullptr) {
         TDWMultiContainer cluster = MakeClusterTD(name);
@@ -41,7 +41,7 @@ protected:
     }
 
 private:
-    const TDHooks m_saved = gTDHooks;
+    const TDSwitches m_saved = gTDSwitches;
 };
 
 TEST_F(TDClusterTest, PlacesElementsByTheirAlignment) {

@@ -62,23 +62,23 @@ TEST(TDFunctionTest, RecursiveElementsNeedTheSwitch) {
     const TDImpPtr function = Pane({{GetInt32TDR(), 0}});
     auto& imp = static_cast<TDFunctionImp&>(*function);
     EXPECT_EQ(53, imp.SetRecursiveElement(GetInt32TDR()));
-    gTDHooks.recursiveTypesEnabled = true;
+    gTDSwitches.recursiveTypesEnabled = true;
     EXPECT_EQ(0, imp.SetRecursiveElement(GetFloat64TDR()));
     EXPECT_TRUE(FunctionRecursiveElement(Reread(function, kRunningVersion)).IsSame(GetFloat64TDR()));
-    gTDHooks.recursiveTypesEnabled = false;
+    gTDSwitches.recursiveTypesEnabled = false;
     EXPECT_FALSE(FunctionRecursiveElement(function));
 }
 
 // Panes with the same elements and terminals whose recursive elements differ have the same bytes in their records.
 TEST(TDFunctionTest, KnownRecordsDoNotHideRecursiveElements) {
     StartTypes types;
-    gTDHooks.recursiveTypesEnabled = gTDHooks.flatTypeCacheEnabled = true;
+    gTDSwitches.recursiveTypesEnabled = gTDSwitches.flatTypeCacheEnabled = true;
     for (const TDImpPtr& element : {GetFloat64TDR(), GetFloat32TDR()}) {
         const TDImpPtr function = Pane({{GetInt32TDR(), 0}});
         static_cast<TDFunctionImp&>(*function).SetRecursiveElement(element);
         EXPECT_TRUE(FunctionRecursiveElement(Reread(function, kRunningVersion)).IsSame(element));
     }
-    gTDHooks.recursiveTypesEnabled = gTDHooks.flatTypeCacheEnabled = false;
+    gTDSwitches.recursiveTypesEnabled = gTDSwitches.flatTypeCacheEnabled = false;
 }
 
 // A void type, and a function of it with one output that others follow.
@@ -105,7 +105,7 @@ TEST(TDFunctionTest, ThrallsAreKept) {
 
 TEST(TDFunctionTest, RecursiveTypesStayWhileSomethingReachesThem) {
     StartTypes types;
-    gTDHooks.recursiveTypesEnabled = true;
+    gTDSwitches.recursiveTypesEnabled = true;
     QualifiedName name;
     name.SetFromString("Self.vi");
     const TDImpPtr inner = MakeNumericTD(kTCInt32);
@@ -126,7 +126,7 @@ TEST(TDFunctionTest, RecursiveTypesStayWhileSomethingReachesThem) {
     holder.Release();
     GarbageCollectTypes();
     EXPECT_FALSE(LookupRecursiveType(key));
-    gTDHooks.recursiveTypesEnabled = false;
+    gTDSwitches.recursiveTypesEnabled = false;
 }
 
 TEST(TDFunctionTest, PanesCompareTerminalByTerminal) {

@@ -17,10 +17,8 @@ class TDMeasureDataTest : public testing::Test {
 protected:
     TDMeasureDataTest() {
         EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
     }
     ~TDMeasureDataTest() override {
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
 

@@ -148,9 +148,6 @@ TEST_F(TDOMIdRefnumTest, ValuesConvert) {
 }
 
 TEST_F(TDOMIdRefnumTest, TextsNameSessionsAndNothingElse) {
-    gTDHooks.findRefObj = [](const LStr* name, void* value, const TDImpPtr& type, LStrHandle) {
-        return GetReferenceManagerForTDCore()->FindRefObjTDR(name, value, type);
-    };
     const LongText name("task");
     const LStrHandle text = name.Get();
     uint64_t session = 0;
@@ -159,7 +156,6 @@ TEST_F(TDOMIdRefnumTest, TextsNameSessionsAndNothingElse) {
     uint32_t queue[] = {1, 2};  // the second is another value
     EXPECT_EQ(kErrBadArg, GetStringTDR().CopyDataConvert(Refnum(kRefnumQueue), &text, queue));
     EXPECT_TRUE(queue[0] == 1 && queue[1] == 2);
-    gTDHooks.findRefObj = nullptr;
 }
 
 TEST_F(TDOMIdRefnumTest, ClassesCompare) {

@@ -115,13 +115,13 @@ TEST(TDImpPtrTest, ComparesAttributesByTheOptions) {
 }
 
 TEST(TDImpPtrTest, AlignsOffsetsUpToTheMaximum) {
-    const TDHooks saved = gTDHooks;
+    const TDSwitches saved = gTDSwitches;
     const struct { uint32_t maximum, offset, expected; } cases[] = {{8, 5, 8}, {2, 5, 6}, {1, 5, 5}, {0, 5, 5}, {8, 8, 8}};
     for (const auto& c : cases) {
-        gTDHooks.defaultMaxAlignment = c.maximum;
+        gTDSwitches.defaultMaxAlignment = c.maximum;
         EXPECT_EQ(c.expected, Number().AlignOffset(c.offset)) << c.maximum;
     }
-    gTDHooks = saved;
+    gTDSwitches = saved;
 }
 
 // What references know without asking the type.

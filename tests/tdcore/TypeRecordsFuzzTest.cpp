@@ -74,7 +74,7 @@ TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
     uint32_t read = 0;
     const uint32_t lists = Fuzz(2000, [&](FuzzRandom& random) {
         const std::string bytes = Damaged(sound, random);
-        gTDHooks.flatTypeCacheEnabled = random() % 2;
+        gTDSwitches.flatTypeCacheEnabled = random() % 2;
         TMTypeList list, again;
         if (UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), list, nullptr, false)) return;
         read++;
@@ -85,7 +85,7 @@ TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
         ASSERT_EQ(0, UnFlattenListOfTypesFromBuffer(persist, copy.data(), copy.size(), again, nullptr, false));
         ASSERT_EQ(copy, Flat(persist, again));
     });
-    gTDHooks.flatTypeCacheEnabled = false;
+    gTDSwitches.flatTypeCacheEnabled = false;
     EXPECT_GT(read, lists / 10) << "most lists are refused at once: nothing is tested";
 }
 

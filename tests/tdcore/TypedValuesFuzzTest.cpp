@@ -69,10 +69,8 @@ class TypedValuesFuzzTest : public testing::Test {
 protected:
     TypedValuesFuzzTest() {
         EXPECT_EQ(0, InitMDTClasses());
-        SetMDTManagerForTDCore(GetMDTManager());
     }
     ~TypedValuesFuzzTest() override {
-        SetMDTManagerForTDCore(nullptr);
         UninitMDTClasses();
     }
     StartTypes m_types;

@@ -18,12 +18,10 @@ public:
         MGSetAppPath((folder + "qxrt").c_str());
         m_error = InitTDRTableLoader();
         if (!m_error) m_error = InitEventDataTDs();
-        SetMDTManagerForTDCore(GetMDTManager());
         if (!m_error) m_error = InitMDTClasses();
     }
     ~OpenTable() {
         UninitMDTClasses();
-        SetMDTManagerForTDCore(nullptr);
         ReleaseEventDataTDs();
         UninitTDRTableLoader();
         MGSetAppPath(nullptr);

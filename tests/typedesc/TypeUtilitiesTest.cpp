@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "data/ITypeDesc.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/Settings.h"
@@ -13,7 +14,6 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/Values.h"
-#include "typedesc/ITypeDesc.h"
 #include "typedesc/OldTD.h"
 #include "typedesc/TypeText.h"
 

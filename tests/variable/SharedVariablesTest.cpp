@@ -6,6 +6,7 @@
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "data/StartWaveforms.h"
+#include "execsys/Above.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "execsys/Programs.h"
 #include "qxrt/RealTimeFIFOs.h"

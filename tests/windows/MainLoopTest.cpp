@@ -7,7 +7,6 @@
 #include <thread>
 
 #include "DebugCapture.h"
-#include "execsys/ElementRunner.h"
 #include "execsys/Programs.h"
 
 namespace {

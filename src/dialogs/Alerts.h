@@ -4,15 +4,10 @@
 // Nobody sees an alert of an unattended application: the log tells of it, and the answer is the default button. Without
 // a display the text goes where WAlert puts it, and the answer is that of who closes the alert.
 #pragma once
-#include <initializer_list>
-#include <iosfwd>  // names std::string
-
+#include "QXManager/Above.h"  // the alerts that lower floors use, too
 #include "qxrt/Alerts.h"
 
-class PathRef;
-
 constexpr uint32_t kMessageIsHandle = 48, kMessageIsCText = 52, kMessageIsPStr = 53;
-constexpr int32_t kAnyPlace = 32767;
 
 void OneButtonAlert(uint32_t kind, const void* message, ConstPStr button = nullptr, int32_t h = kAnyPlace,
                     int32_t v = kAnyPlace, ConstPStr title = nullptr);
@@ -28,15 +23,9 @@ void OneButtonAlertWithHelp(uint32_t kind, const void* message, ConstPStr button
 // With buttons for "OK" and "Cancel".
 bool TwoButtonAlertStockButtons(ConstPStr message, int32_t defaultButton, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
 
-// The same with strings, of which an empty one stands for the usual text.
-void OneButtonAlertStd(const std::string& message, const std::string& button, const std::string& title,
-                       int32_t h = kAnyPlace, int32_t v = kAnyPlace);
-bool TwoButtonAlertStd(const std::string& message, const std::string& first, const std::string& second,
-                       int32_t defaultButton, const std::string& title, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
+// With strings, as the usual ones in QXManager/Above.h.
 void OneButtonAlertWithHelpStd(const std::string& message, const std::string& button, uint32_t document,
                                const char* topic, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
-// For questions whose last button does harm: 0 when the alert is closed, or cannot be shown. Up to three buttons.
-int32_t AskUser(const std::string& message, std::initializer_list<std::string> buttons, int32_t defaultButton);
 
 // About a file: the message is a text of the application with a place for the path, which is shortened to fit.
 std::string GetPathMessage(int32_t list, int32_t entry, const PathRef& path);
@@ -46,8 +35,4 @@ bool PathMessageAlert(int32_t list, int32_t entry, const PathRef& path, bool one
                       ConstPStr second, int32_t defaultButton);
 MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out);  // bytes
 
-// What an error code means, and the file that it concerns or more about it. Nothing for code 0, nor while such an alert
-// is open already.
-void ErrDialog(MgErr code, const PathRef* path = nullptr);
 void ErrDialogWithHelp(MgErr code, const PathRef* path, uint32_t document, const char* topic);
-void ErrDialogStd(MgErr code, const std::string& more);

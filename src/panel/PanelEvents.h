@@ -1,17 +1,15 @@
-// How panels tell running programs what their user does, and ask them whether he may. For the UI thread;
-// panel/PanelEvents.cpp has the functions.
+// How panels tell running programs what their user does, and ask them whether he may. For the UI thread.
 //
 // Whoever raises other events asks FPHeapHasEventHandling first, then calls RaiseEvent or RaiseQuestion with a record
 // out of events/EventRecords.h. Programs may close the panel meanwhile.
 #pragma once
 #include "events/EventRecords.h"
+#include "heapobjs/Above.h"  // the events that objects raise, too
 
 class BasicObject;
 class VirtualInstrument;
 struct DoitStep;
 
-bool FPHeapHasEventHandling(const ObjectHeap* heap);  // whether a program runs behind the panel
-EventSource EventsOfControl(const BasicObject* control);
 EventSource EventsOfPanel(ObjectHeap* heap);
 
 // Behind the numbers of an event of the mouse or a key there is room in its data for whose program was asked last.
@@ -66,9 +64,6 @@ std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow);
 Point PointForSource(const EventSource& source, Point inWindow);  // in the coordinates of its panel
 
 // All of these answer whether somebody got the event.
-// Once for each change before which BkUpDSObject was called while the program ran. It may have ended since. Of a
-// cluster it tells the elements that have changed, too.
-bool RaiseValueChange(BasicObject* control);
 // A program has given a part of a control the value that it had, and wants that to be heard: the part and the clusters
 // between both tell of it.
 void RaiseRepeatedValue(BasicObject* part);
@@ -77,14 +72,10 @@ void RaiseRepeatedValue(BasicObject* part);
 std::vector<BasicObject*> ListRepeatedElements(const BasicObject* control, const TDImpPtr& type, const void* before,
                                                const void* now);
 void RaiseRepeatedElements(const BasicObject* control, const std::vector<BasicObject*>& elements);
-bool IsValueChangeRegistered(const BasicObject* control);  // or that of something in it
-bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
 bool OpenDocumentApplicationEvent(Path document);
-bool RaiseSelectionChange(ObjectHeap* heap);  // with references to all that is selected there
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
-bool FireVIRedraw(ObjectHeap* heap);                      // the panel of a running program shows something new
-bool FireVIRedrawForNav();                                // for who shows small pictures of panels: one runs, or ends
-bool FireVIScroll(VirtualInstrument* vi, bool withRect);  // tells what shows of its panel now, unless that is split
+bool FireVIRedraw(ObjectHeap* heap);  // the panel of a running program shows something new
+bool FireVIRedrawForNav();            // for who shows small pictures of panels: one runs, or ends
 // The numbers of a scale are kept without its multiplier and offset.
 bool FireScaleRangeChangeEvent(const EventSource& graph, uint32_t type, int16_t scaleKind, uint32_t index, uint32_t ref,
                                const ScaleRange& kept, double multiplier, double offset);

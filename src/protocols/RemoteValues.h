@@ -3,7 +3,6 @@
 #include "protocols/PanelMessages.h"
 
 class FPConnection;
-class RemoteFPObserver;
 class VirtualInstrument;
 
 // On a panel that shows a program there: what a control has now, with the points of its charts.
@@ -13,8 +12,3 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
 
 // To a program here: the user there has changed a control. The connection he sits at isn't told; it may be null.
 void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from);
-
-// The viewer presses a control of the panel, or lets it go: 0.
-void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid);
-// He can't any more: his connection has gone, or somebody else has control. What he holds goes back.
-void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi);

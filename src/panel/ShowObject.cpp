@@ -1,0 +1,106 @@
+// Shows the user an object of a panel, as a search has found it.
+#include <vector>
+
+#include "actions/BusyCursor.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/ConnectorPane.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/Selection.h"
+#include "heapobjs/SuperCluster.h"
+#include "panel/PanelOpening.h"
+#include "panes/Above.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
+#include "vi/VI.h"
+#include "windows/Windows.h"
+
+// Of controls that others wrap, and of pieces that can't be hit, the user sees the control around them.
+static BasicObject* SeenObject(BasicObject* object) {
+    if (ObjIsKindOf(object, kFPDCOClass) && static_cast<FPDCO*>(object)->ddo) object = static_cast<FPDCO*>(object)->ddo;
+    const auto isPiece = [](const BasicObject* one) {
+        return ObjIsKindOf(one, kGrouperClass) &&
+               (one->objFlags & kObjNotHit || IsWrapperPartId(static_cast<const Part*>(one)->partID));
+    };
+    while (isPiece(object) && ObjIsKindOf(object->owner, kDDOClass)) object = object->owner;
+    return object;
+}
+// From the inside out: what is around a pane has to show the object where it lies by then.
+static void BringIntoView(BasicObject* object) {
+    const ObjWatcher lives(object);  // programs hear of new pages, and may close the panel
+    for (BasicObject* at = object->owner; lives && at; at = at->owner) {
+        if (ObjClassId(at) == kPageClass) TurnToPage(at);
+        if (!lives || !IsPane(at)) continue;
+        Rect place = {};
+        object->GetRect(&place, 2);
+        ObjLocalToGlobalRect(object, &place);
+        GlobalRectToCoordSystem({at->heap, at}, &place, &place);
+        RevealPaneRect(static_cast<Pane*>(at), place);
+    }
+}
+
+// The panel of a control is to have nothing but that control.
+static std::vector<BasicObject*> OthersOnPanel(const BasicObject* panel) {
+    std::vector<BasicObject*> others;
+    const VirtualInstrument* const vi = HeapGetVI(panel->heap);
+    const ObjList* const all = static_cast<const SuperCluster*>(panel)->ddoList;
+    for (int32_t i = 1; vi && vi->GetKind() == kControlVI && all && i < all->count; i++) {
+        BasicObject* const one = all->At(i);
+        if (ObjIsKindOf(one, kFPDCOClass) && static_cast<FPDCO*>(one)->ddo)
+            others.push_back(static_cast<FPDCO*>(one)->ddo);
+    }
+    return others;
+}
+static void Select(BasicObject* object) {
+    ObjectHeap* const heap = object->heap;
+    RevealRequest request = {object, RevealRequest::kSelect};
+    HideHeapSelectionFrames(heap);
+    if (ObjClassId(object) == kFrontPanelClass) {
+        OHExtension* const extension = HeapExtension(heap);
+        for (BasicObject* const one : OthersOnPanel(object))
+            if (!extension->selection || ObjListInsert(&extension->selection, one, ObjList::kAtEnd))
+                DbgMsg(kDWarn) << "Error backing up object";
+    } else if (ObjClassId(object) == kConnectorPaneClass) {
+        SelectObjInHeap(heap, object, false);
+    } else {
+        RevealObj(heap, object, request);
+    }
+    DrawHeapSelectionFrames(heap);
+}
+
+static Rect PlaceInWindow(BasicObject* object) {
+    Rect place = {}, icon;
+    object->GetRect(&place, 2);
+    ObjLocalToGlobalRect(object, &place);
+    if (ObjClassId(object) == kConnectorPaneClass) GetIconPaneRect(object->heap, &place, &icon);
+    if (ObjClassId(object) != kFrontPanelClass) return place;
+    place = {};
+    for (BasicObject* const one : OthersOnPanel(object)) {
+        const Rect its = PlaceInWindow(one);
+        DUnionRect(&its, &place);
+    }
+    return DEmptyRect(&place) ? HeapWindowRect(object->heap) : place;
+}
+
+bool ShowObject(BasicObject* target, uint32_t flags) {
+    constexpr int32_t kMostPixelsToCloseIn = 8192;
+    const OHExtension* const extension = HeapExtension(target->heap);
+    BasicObject *const object = SeenObject(target), *const root = extension ? extension->root : nullptr;
+    if (!root || (object != root && object != FindConnectorPane(target->heap) && !IsOwnerOf(root, object)))
+        return false;
+    const ObjWatcher lives(object);
+    const bool wasBusy = EditorStillBusy(1);
+    BringIntoView(object);
+    if (lives && flags & kShowSelected) Select(object);
+    if (lives && flags & kShowFlashing) {
+        const Rect place = PlaceInWindow(object);
+        const uint32_t color = GetObjCanvasColor(object, kCanvasColor);
+        WFlashRect(HeapGetWindow(object->heap), &place, color, kMostPixelsToCloseIn);
+    }
+    EditorStillBusy(wasBusy);
+    return true;
+}

@@ -1,0 +1,103 @@
+#include "protocols/HeldButtons.h"
+
+#include <utility>
+
+#include "controls/Boolean.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/GiveToProgram.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/TrackedObject.h"
+#include "protocols/FPObserver.h"
+#include "tdcore/TDContainer.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+
+namespace {
+
+// Where the values of a control are: one, or those of all elements of the array that it is in, which may be in a
+// cluster or in the elements of another array.
+std::vector<uint8_t*> PlacesOf(BasicObject* control) {
+    std::vector<uint8_t*> places;
+    const auto valueOf = [&](int32_t which) { return static_cast<uint8_t*>(control->owner->DataPtr(control, which)); };
+    BasicObject* const array = FindOwningArray(control);
+    if (!array) {
+        if (uint8_t* const value = valueOf(kDataIfThere)) places.push_back(value);
+        return places;
+    }
+    // It lies in each element where it lies in that which new ones get.
+    const TDImpPtr type = ObjGetTDR(array);
+    const auto* const usual = static_cast<uint8_t*>(array->DataPtr(array->ContainedControl(), kDataDefault));
+    const uint8_t* const its = valueOf(kDataDefault);
+    if (!type.IsArray() || !usual || !its || its < usual || its >= usual + GetEltTDRFromContainer(type).DataSize())
+        return places;
+    for (uint8_t* const value : PlacesOf(array)) {
+        const QXDataPtr all{type, value};
+        const int64_t count = all.ArrayElementCount();
+        for (int32_t i = 0; i < count; i++)
+            places.push_back(static_cast<uint8_t*>(all.Element(i).data) + (its - usual));
+    }
+    return places;
+}
+BasicObject* FindButton(const VirtualInstrument& vi, uint32_t uid) {
+    BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
+    return ObjIsKindOf(object, kBooleanClass) && object->owner ? object : nullptr;
+}
+std::vector<uint8_t> ValuesOf(BasicObject* button) {
+    std::vector<uint8_t> values;
+    for (const uint8_t* const value : PlacesOf(button)) values.push_back(*value);
+    return values;
+}
+
+uint8_t* ValueOfButton(BasicObject* button, int32_t element) {
+    const std::vector<uint8_t*> places = PlacesOf(button);
+    const size_t at = FindOwningArray(button) ? static_cast<size_t>(element) : 0;  // none yet: beyond the last
+    return at < places.size() ? places[at] : nullptr;
+}
+
+}  // namespace
+
+HeldElementSearch::HeldElementSearch(const VirtualInstrument& vi, RemoteFPObserver* viewer, int32_t control)
+    : m_viewer(viewer) {
+    BasicObject* const button = viewer && viewer->held.element < 0 ? FindButton(vi, viewer->held.uid) : nullptr;
+    const BasicObject* const controller = button && FindOwningArray(button) ? FindDCOOwner(button) : nullptr;
+    const FPDCOData* const its =
+        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->data : nullptr;
+    if (!its || its->operate.data != vi.FPData().GetOperateDataPtr(control)) return;
+    m_button = button;
+    m_before = ValuesOf(button);
+}
+void HeldElementSearch::NoteWhatHasChanged() {
+    if (!m_button) return;
+    const std::vector<uint8_t> now = ValuesOf(m_button);
+    for (size_t i = 0; i < now.size(); i++) {
+        const uint8_t old = i < m_before.size() ? m_before[i] : uint8_t{0};
+        if (now[i] == old) continue;
+        m_viewer->held = {m_viewer->held.uid, old, int32_t(i)};
+        return;
+    }
+}
+
+void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
+    BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
+    viewer.held = {};
+    SetObjTrackedElsewhere(&viewer, object);
+    constexpr uint32_t kHow = StdBool::kBackOnRelease | StdBool::kLatches;
+    BasicObject* const button = FindButton(vi, uid);
+    if (!button || (button->objFlags & kHow) != StdBool::kBackOnRelease) return;
+    const uint8_t* const value = ValueOfButton(button, -1);
+    if (value || FindOwningArray(button)) viewer.held = {uid, value ? *value : uint8_t{0}, -1};
+}
+void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    SetObjTrackedElsewhere(&viewer, nullptr);
+    const auto held = std::exchange(viewer.held, {});
+    BasicObject* const button = FindButton(vi, held.uid);
+    uint8_t* const value = button ? ValueOfButton(button, held.element) : nullptr;
+    if (!value || *value == held.before) return;
+    *value = held.before;
+    BasicObject* shown = button;
+    while (BasicObject* const array = FindOwningArray(shown)) shown = array;
+    oUpdate(shown, 0);
+    if (BasicObject* const controller = FindDCOOwner(button)) DCOCheckReply(controller, kReplyValueChanged);
+}

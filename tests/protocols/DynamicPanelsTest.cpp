@@ -1,0 +1,253 @@
+// Who operates a program on another machine sees the panels that it opens.
+#include "XServer.h"
+#include "actions/PanelClick.h"
+#include "execsys/PanelTransfer.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/Cluster.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/SuperCluster.h"
+#include "panel/Above.h"
+#include "panel/UpdateQueue.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelControl.h"
+#include "protocols/ServedPanels.h"
+#include "protocols/ServedVIs.h"
+#include "server/Above.h"
+#include "server/MethodCalls.h"
+#include "server/VIProperties.h"
+#include "typedesc/Table.h"
+#include "vi/Above.h"
+#include "vicontrols/SubPanel.h"
+
+namespace {
+
+using DynamicPanelsThreadTest = ServedPanelsThreadTest;
+
+// Who operates a program sees the panels that its calls open, as long as they run.
+TEST_F(DynamicPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
+    const uint32_t other = Open("called.vi");
+    VirtualInstrument& called = *ResolveVIRef(other)->VI();
+    DSHeader* const program = called.Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    EXPECT_FALSE(ShowPanelToViewer(called)) << "nobody has control";
+    TakeControl(viewer, viKey);
+    EXPECT_TRUE(ShowPanelToViewer(called));
+    const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
+    ASSERT_TRUE(shown.content);
+    EXPECT_EQ("called.vi", FPVIImageInfo::Read(*shown.As<FPSentVI>().image.Get()).qualifiedName);
+    EXPECT_EQ(1u, shown.As<FPSentVI>().toFront);
+    auto answer = std::make_shared<FPCookie>();
+    answer->cookie = shown.As<FPSentVI>().cookie;
+    viewer.Send(kFPClientExecOpenFPAck, shown.viKey, answer);
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerSetVIState).viKey);
+    TakeControl(viewer, shown.viKey);
+    HidePanelFromViewers(called);
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
+    EXPECT_FALSE(VIHasRemoteClients(&called));
+    program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+// A dialog that a program opens by a reference is called by nobody.
+TEST_F(DynamicPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
+    ASSERT_TRUE(StartXServer());
+    const uint32_t other = Open("dialog.vi");
+    const Held<VIRef> dialog = ResolveVIRef(other);
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    const auto call = [&](uint32_t method) {
+        CalledMethod request(method, {{}});
+        request.program = vi;
+        return dialog->owner->VIDoMethod(*dialog, request);
+    };
+    const auto setState = [&](PanelWindowState state) {
+        auto number = uint32_t{state};
+        PropEntry entry = {};
+        entry.flags = 0;  // it is written
+        entry.id = 608;
+        entry.type = GetUInt32TDR();
+        entry.data = &number;
+        VectorRequest request;
+        request.program = vi;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, dialog->owner->VIAttrVector(*dialog, request));
+        EXPECT_EQ(0, request.error);
+    };
+    ASSERT_EQ(0, call(1080));
+    const FPMsgInfo shown = viewer.ReadUntil(kFPServerSendDynamicVI);
+    ASSERT_TRUE(shown.content);
+    EXPECT_EQ("dialog.vi", FPVIImageInfo::Read(*shown.As<FPSentVI>().image.Get()).qualifiedName);
+    EXPECT_EQ(0, call(1061));
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerCloseDynamicVI).viKey);
+
+    PanelWindowState hidden = kPanelHidden;  // until the program shows it
+    CalledMethod opening(1080, {{}, {}, {GetUInt32TDR(), &hidden}});
+    opening.program = vi;
+    ASSERT_EQ(0, dialog->owner->VIDoMethod(*dialog, opening));
+    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, dialog->VI()));
+    for (const PanelWindowState gone : {kPanelHidden, kPanelClosed}) {
+        setState(kPanelNormal);
+        EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, dialog->VI())) << gone;
+        setState(gone);
+        EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, dialog->VI())) << gone;
+    }
+    ASSERT_EQ(0, call(1080));
+    EXPECT_EQ(0, call(1061));
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+// His dialogs go to who operates their program now.
+TEST_F(DynamicPanelsThreadTest, WhoLosesControlAnswersNoMore) {
+    constexpr uint8_t kShowsAndCloses = 3;
+    ASSERT_TRUE(StartXServer());
+    ServePanelsOfPrograms();
+    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi")};
+    DSHeader* const program = ResolveVIRef(refs[0])->VI()->Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    AskForControl(ada, adas, bob, bobs);
+    ada.Send(kFPClientRunButtonClick, adas);
+    ASSERT_TRUE(PumpFor([&] { return vi->Execution().IsRunning(); }));
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+    const uint32_t calledKey = ada.ReadUntil(kFPServerExecOpenFP).viKey;
+    const Held<VIRef> opened = ResolveVIRef(refs[1]);
+    CalledMethod opening(1080, {{}});
+    opening.program = vi;
+    ASSERT_EQ(0, opened->owner->VIDoMethod(*opened, opening));
+    const uint32_t openedKey = ada.ReadUntil(kFPServerSendDynamicVI).viKey;
+
+    FPServerTakeBackControl(*vi, false, true);
+    EXPECT_EQ(calledKey, ada.ReadUntil(kFPOpCloseSubVI).viKey);
+    EXPECT_EQ(openedKey, ada.ReadUntil(kFPServerCloseDynamicVI).viKey);
+    EXPECT_EQ(2u, Answer(bob));
+    EXPECT_EQ(kFPServerSendDynamicVI, bob.ReadUntil(kFPServerSendDynamicVI).opCode);
+    EXPECT_EQ(kFPServerExecOpenFP, bob.ReadUntil(kFPServerExecOpenFP).opCode);
+
+    GetFrontPanelExec()->CallEnded(program, kShowsAndCloses);
+    bob.Send(kFPClientUserUpdateDCODisplay, bobs, Number(kStop));
+    EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+    program->caller = nullptr;
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
+    SetFrontPanelExec(nullptr);
+}
+
+// The first one has lost his connection, and the program waits for an answer.
+TEST_F(DynamicPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
+    constexpr uint8_t kShowsAndCloses = 3;
+    ASSERT_TRUE(StartXServer());
+    ServePanelsOfPrograms();
+    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi"), Open("itself.vi")};
+    VirtualInstrument& called = *ResolveVIRef(refs[0])->VI();
+    DSHeader* const program = called.Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    AskForControl(ada, adas, bob, bobs);
+    ada.Send(kFPClientRunButtonClick, adas);
+    ASSERT_TRUE(PumpFor([&] { return vi->Execution().IsRunning(); }));
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+    EXPECT_EQ(kFPServerExecOpenFP, ada.ReadUntil(kFPServerExecOpenFP).opCode);
+    EXPECT_FALSE(IsPanelOpen(called));
+    const Held<VIRef> opened = ResolveVIRef(refs[1]);
+    CalledMethod opening(1080, {{}});
+    opening.program = vi;
+    ASSERT_EQ(0, opened->owner->VIDoMethod(*opened, opening));
+    EXPECT_EQ(kFPServerSendDynamicVI, ada.ReadUntil(kFPServerSendDynamicVI).opCode);
+    const Held<VIRef> itself = ResolveVIRef(refs[2]);  // called, too, and opens its own panel
+    itself->VI()->Execution().DataBlock()->Header()->caller = &call;
+    itself->VI()->Execution().SetVIRunning();
+    opening.program = itself->VI();
+    ASSERT_EQ(0, itself->owner->VIDoMethod(*itself, opening));
+    EXPECT_EQ(kFPServerSendDynamicVI, ada.ReadUntil(kFPServerSendDynamicVI).opCode);
+
+    ada.HangUp();
+    EXPECT_EQ(2u, Answer(bob));
+    for (int i = 0; i < 2; i++) EXPECT_EQ(kFPServerSendDynamicVI, bob.ReadUntil(kFPServerSendDynamicVI).opCode) << i;
+    const uint32_t calledKey = bob.ReadUntil(kFPServerExecOpenFP).viKey;
+    EXPECT_NE(0u, calledKey);
+    EXPECT_TRUE(IsPanelOpen(called)) << "who sits here may answer, too";
+    GetFrontPanelExec()->CallEnded(program, kShowsAndCloses);
+    EXPECT_EQ(calledKey, bob.ReadUntil(kFPOpCloseSubVI).viKey);
+    EXPECT_TRUE(PumpFor([&] { return !IsPanelOpen(called); }));
+
+    ShowPanelOf(called);
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+    const uint32_t nextKey = bob.ReadUntil(kFPServerExecOpenFP).viKey;
+    EXPECT_EQ(0, FPServerReleaseVIRef(*AllFPServerConnections().front(), nextKey));
+    static bool isPast;
+    isPast = false;
+    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { isPast = true; }, 0, 0, 0, 0);
+    EXPECT_TRUE(PumpFor([] { return isPast; }));
+    GetFrontPanelExec()->CallEnded(program, kShowsAndCloses);
+
+    bob.Send(kFPClientUserUpdateDCODisplay, bobs, Number(kStop));
+    EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+    EXPECT_TRUE(IsPanelOpen(called)) << "it was before the call";
+    itself->VI()->Execution().SetExecState(kVIIsIdle);
+    itself->VI()->Execution().DataBlock()->Header()->caller = nullptr;
+    program->caller = nullptr;
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
+    SetFrontPanelExec(nullptr);
+}
+
+// The program is faster than the viewer, who hasn't told yet that the panel has gone where it was, and what is in it.
+TEST_F(DynamicPanelsThreadTest, APanelThatGoesToAnotherSubPanelGoesThereForViewers) {
+    ASSERT_TRUE(StartXServer());
+    OpenTable table;
+    const uint32_t other = Open("other.vi"), innermost = Open("innermost.vi");
+    VirtualInstrument &inside = *ResolveVIRef(other)->VI(), &within = *ResolveVIRef(innermost)->VI();
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    const auto add = [](const VirtualInstrument& owner) {
+        auto* const root = static_cast<SuperCluster*>(HeapExtension(owner.GetFPHeap())->root);
+        return AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0,
+                                    {0, 0, 50, 50});
+    };
+    const auto tell = [](StdSubPanel* of, uint32_t method) {
+        uint32_t refnum = 0;
+        ASSERT_EQ(0, GetObjRefnum(of, 0, -1, 0, nullptr, &refnum));
+        CalledMethod request(method, {{}});
+        TellViewersOfMethod(*ResolveQXObjRef(refnum), request);
+    };
+    const auto expectIn = [&](const StdSubPanel* place, uint32_t owner) {
+        const FPMsgInfo sent = viewer.ReadUntil(kFPServerSendSubPanelVI);
+        if (!sent.content) return uint32_t{0};
+        EXPECT_EQ(place->uid, sent.As<FPSubPanelVI>().control);
+        EXPECT_EQ(owner, sent.As<FPSubPanelVI>().argument);
+        viewer.Send(kFPClientSubPanelVIAck, sent.viKey, std::make_shared<FPReserved>(owner));
+        return sent.viKey;
+    };
+    StdSubPanel *const first = add(*vi), *const second = add(*vi);
+    for (StdSubPanel* const one : {first, second, second}) {
+        ASSERT_EQ(0, one->Insert(inside));
+        StdSubPanel* const inner = add(inside);
+        ASSERT_EQ(0, inner->Insert(within));
+        tell(one, 0x72583C00);
+        const uint32_t insideKey = expectIn(one, viKey);
+        ASSERT_TRUE(insideKey);
+        ASSERT_TRUE(expectIn(inner, insideKey)) << "what it shows itself";
+        EXPECT_TRUE(PumpFor([&] { return FindRemoteFPObserver(within, *viewer.connection); }));
+        if (one == first) {
+            one->Remove();
+            tell(one, 0x72583C01);
+        } else {
+            one->SetRunMode(0);  // its program has ended, and the next run is as fast
+        }
+        EXPECT_FALSE(FindRemoteFPObserver(inside, *viewer.connection));
+        inner->Remove();
+    }
+    for (const uint32_t one : {other, innermost}) EXPECT_EQ(0, VIRefRelease(one));
+}
+
+}  // namespace

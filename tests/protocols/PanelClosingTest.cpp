@@ -1,0 +1,77 @@
+// Panels come to their end for those who see them on other machines.
+#include "dialogs/DialogService.h"
+#include "panel/Above.h"
+#include "protocols/AskedQuestion.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelClosing.h"
+#include "protocols/ServedPanels.h"
+#include "vi/Above.h"
+#include "vi/VIDisposal.h"
+
+namespace {
+
+using PanelClosingThreadTest = ServedPanelsThreadTest;
+
+// The one who operates it goes while the program waits for his answer, and another one waits for control.
+TEST_F(PanelClosingThreadTest, ViewersGoInEveryWay) {
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    enum Way { kHangsUp, kCloses, kIsDismissed, kAllAreDismissed, kServiceEnds };
+    for (const Way way : {kHangsUp, kCloses, kIsDismissed, kAllAreDismissed, kServiceEnds}) {
+        AskedQuestion question("More?");
+        gAsk = std::bind_front(&AskedQuestion::Ask, &question);
+        PanelViewer ada(PumpFor), bob(PumpFor);
+        const uint32_t adas = Attach(ada), bobs = Attach(bob);
+        AskForControl(ada, adas, bob, bobs);
+        ada.Send(kFPClientUserUpdateDCODisplay, adas, Number(kStop));
+        ada.Send(kFPClientRunButtonClick, adas);
+        EXPECT_EQ(kFPServerTwoButtonAlert, ada.ReadUntil(kFPServerTwoButtonAlert).opCode);
+        switch (way) {
+            case kHangsUp:
+                ada.HangUp();
+                break;
+            case kCloses:
+                ada.Send(kFPClientCloseInstrument, adas);
+                break;
+            case kIsDismissed:
+                for (const MgErr expected : {0, 0, 1})
+                    EXPECT_EQ(expected, FPServerCloseInstrumentForPeer(*vi, "127.0.0.1", 4711));
+                break;
+            case kAllAreDismissed:
+                EXPECT_EQ(0, FPCloseRemoteInstrumentsOfVI(*vi));
+                break;
+            case kServiceEnds:
+                GetFPProtocolService()->Release();
+                EXPECT_EQ(0, GetFPProtocolService()->Acquire());
+        }
+        EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); })) << way;
+        EXPECT_FALSE(question.isYes);
+        gAsk = nullptr;
+        EXPECT_EQ(way < kIsDismissed, VIHasRemoteClients(vi)) << way;
+        if (way < kIsDismissed) {
+            EXPECT_EQ(2u, Answer(bob)) << way;
+        }
+    }
+    GetDialogService()->Release();
+}
+
+// Nobody is there to answer the question: it would keep the panel open.
+TEST_F(PanelClosingThreadTest, APanelOfAProgramThatIsInUseClosesWithoutAQuestion) {
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    ASSERT_TRUE(VIHasRemoteClients(vi));
+    EXPECT_EQ(CountViewers(*vi) + 1, CountVIReferences(*vi)) << "the program's own is there, too";
+    EXPECT_TRUE(MayClosePanelForViewers(*vi));
+}
+
+TEST_F(PanelClosingThreadTest, AVIThatGoesLeavesItsViewers) {
+    const uint32_t other = Open("other.vi");
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer, "other.vi");
+    TakeControl(viewer, viKey);
+    EXPECT_TRUE(DisposeInstrument(*ResolveVIRef(other)->VI()));
+    EXPECT_EQ(viKey, viewer.ReadUntil(kFPServerCloseInstrument).viKey);
+    EXPECT_TRUE(PumpFor([&] { return viewer.IsClosed(); })) << "it was the only one that he saw";
+    VIRefRelease(other);
+}
+
+}  // namespace

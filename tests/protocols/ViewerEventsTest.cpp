@@ -1,0 +1,181 @@
+// Programs hear of what their users do on other machines.
+#include "controls/Boolean.h"
+#include "controls/TypeDef.h"
+#include "events/Above.h"
+#include "events/EventRecords.h"
+#include "events/FlatEvents.h"
+#include "execsupp/TextResults.h"
+#include "menus/Menus.h"
+#include "panel/EventPanel.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/MenuPrimitives.h"
+#include "panelmenus/MenuRefs.h"
+#include "panelmenus/RunTimeMenus.h"
+#include "protocols/ServedPanels.h"
+#include "typedesc/Table.h"
+
+namespace {
+
+class ViewerEventsThreadTest : public ServedPanelsThreadTest {
+protected:
+    // The program takes what the viewer says has happened there. less: so many bytes of it are missing.
+    static void Happens(PanelViewer& viewer, uint32_t viKey, Event& event, EventStructure* events, int64_t less = 0) {
+        std::string bytes;
+        ASSERT_EQ(0, FlattenEvent(event, &bytes));
+        auto message = std::make_shared<FPEvent>();
+        message->object = event.Data().uid;
+        message->event = event.Data().type;
+        message->data.assign(bytes.begin(), bytes.end() - less);
+        viewer.Send(kFPClientEventOccur, viKey, message);
+        int32_t taken = -1;
+        EXPECT_TRUE(PumpFor([&] { return (taken = events->Take()) >= 0; }));
+        ASSERT_EQ(7, taken);
+    }
+    OpenTable table;
+};
+
+// A click there is a question to the program, which refuses it.
+TEST_F(ViewerEventsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    {
+        EventStructure events(vi->Execution().DataBlock()->Header(),
+                              {{7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+        EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+        const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
+        EventOf<MouseEventD> down(MakeEventD(source, kMouseDownQuestion), Point{3, 4}, 1u, 0u);
+        Happens(viewer, viKey, down, &events);
+        EXPECT_EQ(3, events.Event<MouseEventD>().where.v);
+        events.Done(true);
+        const auto answer = Next<FPFilteredEvent>(viewer, kFPServerEventDoneProcessingFilter);
+        EXPECT_EQ(kMouseDownQuestion, answer.event);
+        EXPECT_EQ(1u, answer.result);
+        EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
+    }
+    EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
+}
+
+// Who loses control forgets what programs want to hear of.
+TEST_F(ViewerEventsThreadTest, ProgramsHearOfEventsAgainWhenControlComesBack) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kMouseDownQuestion, kOfControl, kNumber}});
+    for (int round = 0; round < 2; round++) {
+        viewer.Send(kFPClientRequestControllerPriv, viKey);
+        EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object) << round;
+        EXPECT_EQ(2u, Answer(viewer));
+        viewer.Send(kFPClientRelinquishControllerPriv, viKey);
+        EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object) << round;
+    }
+}
+
+// Each side has references of its own to the control that has the keys.
+TEST_F(ViewerEventsThreadTest, KeysFromElsewhereNameTheControlHere) {
+    constexpr uint32_t kThere = 12345;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kKeyDownQuestion, kOfControl, kNumber}});
+    EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
+    EventOf<KeyDownD> key(MakeEventD(source, kKeyDownQuestion), InputEvent{}, kThere);
+    Happens(viewer, viKey, key, &events);
+    EXPECT_EQ(RefOfPanelObject(vi, kNumber), events.Event<KeyDownD>().focus);
+    events.Done();
+    const auto answer = Next<FPFilteredEvent>(viewer, kFPServerEventDoneProcessingFilter);
+    const EventPtr back =
+        GenerateEvent(source, kKeyDownQuestion, std::string(answer.data.begin(), answer.data.end()), {}, -1);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(kThere, static_cast<KeyDownD&>(back->Data()).focus);
+}
+
+// A viewer could name the menu of another program.
+TEST_F(ViewerEventsThreadTest, EventsFromElsewhereLeadToTheMenuOfTheirPanel) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+    EXPECT_EQ(0u, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    EventOf<MenuSelectedD> chosen(MakeEventD({vi->GetFPHeap(), 0, kOfVI}, kUserMenuSelectionEvent), 12345u,
+                                  EventText("Open", 4), EventText("File:Open", 9));
+    Happens(viewer, viKey, chosen, &events);
+    uint32_t menu = 0;
+    EXPECT_EQ(0, RTMGetCurVIsMenu(vi, &menu));
+    EXPECT_NE(0u, menu);
+    EXPECT_EQ(menu, events.Event<MenuSelectedD>().menu);
+    events.Done();
+    CleanUpRTMenus();
+}
+
+// Also of controls that lie in others.
+TEST_F(ViewerEventsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    auto* const definition = AddControl<TypeDef>(panel, kTypeDefClass, GetBooleanTDR(), {40, 20, 60, 80});
+    auto* const inner = AddPart<StdBool>(definition, kBooleanClass, kTypeDefControlPart, {40, 20, 60, 80});
+    inner->typeDesc = definition->typeDesc;
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kValueChangeEvent, kOfControl, inner->uid}});
+    EXPECT_EQ(inner->uid, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    *static_cast<uint8_t*>(definition->owner->DataPtr(definition, 0)) = 1;
+    const uint8_t before = 0, now = 1;
+    const EventSource source{vi->GetFPHeap(), inner->uid, kOfControl};
+    EventOf<ValueChangedD> changed(MakeEventD(source, kValueChangeEvent), &before, &now, GetBooleanTDR());
+    Happens(viewer, viKey, changed, &events, 1);  // without the new value
+    EXPECT_EQ(1, *static_cast<const uint8_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+}
+
+TEST_F(ViewerEventsThreadTest, ViewersChooseWhatMenusOffer) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    viewer.Send(kFPClientRunButtonClick, viKey);
+    EXPECT_EQ(kFPServerDrawSetVIActive, viewer.ReadUntil(kFPServerDrawSetVIActive).opCode);
+    {
+        EventStructure events(vi->Execution().DataBlock()->Header(), {{8, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+        MenuChange insertion{MenuChange::kInsertion, kAfterMenuTag};
+        insertion.count = 3;
+        insertion.items = std::string("\0\0\4More\1m\4Less\1l\4List\1s", 23);
+        ApplyMenuChange(*vi, insertion);
+        insertion.count = 1;
+        insertion.items = std::string("\0\1s\3One\1o", 9);
+        ApplyMenuChange(*vi, insertion);
+        BaseMenu* const bar = GetVIRunTimeMenu(vi);
+        BaseMenu* owner = nullptr;
+        uint8_t tag[] = "\1m";
+        const int32_t position = MenuFindItemByTag(bar, tag, true, &owner);
+        ASSERT_TRUE(position);
+        MenuDisableItem(owner ? owner : bar, position);
+        for (const char* const one : {"m", "s", "l"})
+            viewer.Send(kFPClientRTMHandleMenuSelection, viKey, std::make_shared<FPName>(one));
+        EXPECT_TRUE(PumpFor([&] { return events.Take() == 8; }));
+        EXPECT_EQ("l", TextOf(events.Event<MenuSelectedD>().tag.Get()));
+        events.Done();
+    }
+    vi->Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+    DisposeMenuRefs();
+}
+
+// What comes at once is more than a viewer may leave waiting.
+TEST_F(ViewerEventsThreadTest, ManyEventsAreNoReasonToDismissAViewer) {
+    uint32_t& most = GetFPProtocolGlobals().mostQueued;
+    const uint32_t usual = std::exchange(most, 20);
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    std::vector<KnownCase> cases;
+    for (uint32_t i = 1; i <= 60; i++) cases.push_back({i, 0, i, kOfControl, kNumber});
+    {
+        EventStructure events(vi->Execution().DataBlock()->Header(), cases);
+        TakeControl(viewer, viKey);
+        viewer.Send(kFPClientRunButtonClick, viKey);
+        EXPECT_EQ(kFPServerDrawSetVIActive, viewer.ReadUntil(kFPServerDrawSetVIActive).opCode);
+    }
+    vi->Execution().Abort();
+    most = usual;
+}
+
+}  // namespace
