@@ -33,6 +33,9 @@ void BadMarginAlert();  // they leave no room on the page
 void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where);  // the mouse has moved there in the window
 void RefreshContextHelp(const BasicObject* object);                    // its texts have changed
 void ForgetContextHelp(const ObjectHeap* heap);                        // the panel closes
+// A panel, a dialog or an alert is in front now. Beside a modal dialog the help window shows only when the dialog's
+// controls have descriptions, and moves where it covers nothing of it. Null: no panel is open any more.
+void PlaceHelpWindowForDialog(WindHandle front);
 bool VIHasOnlineHelp(VirtualInstrument& vi);                           // a document that its author has named
 
 // The application.
