@@ -507,7 +507,8 @@ static bool ExplainsItsControls(ObjectHeap* dialog) {
     const ObjList* const controls = root ? root->ddoList : nullptr;
     for (int32_t i = 0; controls && i < controls->count; i++) {
         const BasicObject* const one = controls->At(i);
-        const BasicObject* const control = ObjIsKindOf(one, kFPDCOClass) ? static_cast<const FPDCO*>(one)->ddo : nullptr;
+        const BasicObject* const control =
+            ObjIsKindOf(one, kFPDCOClass) ? static_cast<const FPDCO*>(one)->ddo : nullptr;
         if (control && HasOwnDescription(control)) return true;
     }
     return false;
