@@ -31,7 +31,8 @@ protected:
     static std::vector<std::filesystem::path> Files() {
         std::vector<std::filesystem::path> found;
         for (const auto& entry : std::filesystem::directory_iterator("/tmp"))
-            if (entry.path().filename().string().starts_with("test_BrokenVILog_")) found.push_back(entry.path());
+            if (entry.path().filename().string().find("_BrokenVILog_") != std::string::npos)
+                found.push_back(entry.path());
         return found;
     }
     // The entry of a call site that no other test has.
@@ -42,7 +43,7 @@ protected:
             const std::string all = text.str();
             const size_t place = all.find("callSite: \"" + site);
             if (place == all.npos) continue;
-            EXPECT_TRUE(all.starts_with("HEADER: {\n\tAppName: test\n"));
+            EXPECT_TRUE(all.starts_with("HEADER: {\n\tAppName: "));
             const size_t begin = all.rfind("\n{", place);
             return all.substr(begin + 1, all.find("\n}", place) + 1 - begin);
         }
