@@ -448,18 +448,6 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
     EXPECT_EQ(0, RCloseFile(file));
 }
 
-TEST_F(DialogThreadTest, PropertiesOfAVI) {
-    Answer([](WindHandle window) {
-        auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
-        EXPECT_EQ("Test.vi", DlgGetCtrlValText(shown, 1));
-        EXPECT_EQ("-", DlgGetCtrlValText(shown, 4)) << "it has no file";
-        EXPECT_NE("-", DlgGetCtrlValText(shown, 7));
-        SendKey(window, XK_Return);
-    });
-    LoadedVI program(nullptr);
-    EXPECT_EQ(0, ShowVIPropertiesDialog(&program.vi));
-}
-
 TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
     const QXDateRec date = {0.5, 58, 59, 23, 31, 12, 2024, 0, 0, -1};
     ATime128 time;
@@ -543,9 +531,10 @@ TEST_F(DialogThreadTest, ColorsAreMixed) {
 
 // The user sees one page of them at a time; the next time it is the one that was there when he chose OK.
 TEST_F(DialogThreadTest, PropertiesOfVIsHavePages) {
-    enum Item : int32_t { kPages = 1, kName = 5, kPanelSize = 14 };
+    enum Item : int32_t { kPages = 1, kName = 5, kPanelSize = 14, kFileSize = 18 };
     static constexpr int32_t kGeneral = 0, kMemoryUsage = 1;
-    const auto visit = [this](int32_t first, int32_t then, KeySym last) {
+    LoadedVI program(nullptr);
+    const auto visit = [&](int32_t first, int32_t then, KeySym last) {
         Answer([=](WindHandle window) {
             auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
             const auto expectPage = [=](int32_t page) {
@@ -553,7 +542,9 @@ TEST_F(DialogThreadTest, PropertiesOfVIsHavePages) {
                 EXPECT_EQ(page != kMemoryUsage, DialogItem(shown, kPanelSize)->IsHidden());
             };
             expectPage(first);
-            EXPECT_NE("-", DlgGetCtrlValText(shown, kPanelSize));
+            EXPECT_EQ("Test.vi", DlgGetCtrlValText(shown, kName));
+            EXPECT_NE("-", DlgGetCtrlValText(shown, kPanelSize + 2)) << "its data";
+            EXPECT_EQ("-", DlgGetCtrlValText(shown, kFileSize)) << "it has no file";
             DlgSetCtrlVal(shown, kPages, kRowValue, &then);
             NewDoEventContext context;
             ASSERT_TRUE(ObjBuildDoitPath(DialogItem(shown, kPages), {}));
@@ -561,7 +552,7 @@ TEST_F(DialogThreadTest, PropertiesOfVIsHavePages) {
             expectPage(then);
             SendKey(window, last);
         });
-        EXPECT_EQ(0, ShowVIPropertiesDialog(HeapGetVI(dialog)));
+        EXPECT_EQ(0, ShowVIPropertiesDialog(&program.vi));
     };
     visit(kGeneral, kMemoryUsage, XK_Escape);
     visit(kGeneral, kMemoryUsage, XK_Return);
@@ -597,6 +588,8 @@ TEST_F(DialogThreadTest, ClicksGoRoundTheValuesOfAnOption) {
 }
 
 TEST_F(DialogThreadTest, PanelsLookTheSameWhenTheyAreDrawnOffTheScreenFirst) {
+    const Rect place = {40, 20, 200, 300};
+    DlgSize(dialog, &place);
     DlgShow(dialog, true);
     const std::vector<uint32_t> direct = PictureOf(HeapGetWindow(dialog));
     SetSetting("#29", true);
