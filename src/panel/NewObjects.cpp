@@ -192,7 +192,7 @@ uint32_t AdoptFocusPath(BasicObject* owner, BasicObject* adopted, DoitStep at, A
     if (!adopted->IsKindOf(kCosmeticClass) || !at) return 0;
     BasicObject* const inner = owner->IsKindOf(kTabControlClass) ? adopted->owner : adopted;  // there it has a page
     const int32_t index = IsPane(owner) ? PlaceAmongObjects(owner, static_cast<Pane*>(owner)->zPlaneList, adopted)
-                                        : IndexInContainer(owner, inner);
+                                        : owner->IndexOf(inner);
     if (index < 0) return 0;
     *at = {owner, FourCC(ObjClassId(owner) == kPageClass ? "GNRC" : "DDO "), kElementOfList, index};
     if (inner != adopted) return AdoptFocusPath(inner, adopted, at.Next(), record);
