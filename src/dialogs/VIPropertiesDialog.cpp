@@ -65,12 +65,12 @@ enum Item : int32_t {
     kPlace,
     kRevision,
     kCodeIsApart,
-    kPanelSize = 14,
+    kPanelSize = 12,
     kCodeSize,
     kDataSize,
     kTotal,
     kFileSize,
-    kLast = 23
+    kLast = 21
 };
 
 void FillGeneral(ObjectHeap* dialog, const VirtualInstrument& vi, const PathRef& path) {

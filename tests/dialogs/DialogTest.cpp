@@ -531,7 +531,7 @@ TEST_F(DialogThreadTest, ColorsAreMixed) {
 
 // The user sees one page of them at a time; the next time it is the one that was there when he chose OK.
 TEST_F(DialogThreadTest, PropertiesOfVIsHavePages) {
-    enum Item : int32_t { kPages = 1, kName = 5, kPanelSize = 14, kFileSize = 18 };
+    enum Item : int32_t { kPages = 1, kName = 5, kPanelSize = 12, kFileSize = 16 };
     static constexpr int32_t kGeneral = 0, kMemoryUsage = 1;
     LoadedVI program(nullptr);
     const auto visit = [&](int32_t first, int32_t then, KeySym last) {
