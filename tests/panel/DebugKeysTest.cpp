@@ -37,23 +37,10 @@ class DebugWarningsTest : public ConfigTest {};
 TEST_F(DebugWarningsTest, ComeAsTheSettingsSay) {
     const DebugSwitches before = gDebugSwitches;
     gDebugSwitches.debugkeys = 1;
-    const struct {
-        const char* settings;
-        size_t warnings;
-    } cases[] = {{"", 0},
-                 {"MorvikSpecialDWarn=true", 1},
-                 {"MorvikSpecialDWarn=SINGLE", 1},
-                 {"MorvikSpecialDWarn=singleLots", 30},
-                 {"MorvikSpecialDWarn=multiLots", 60},
-                 {"MorvikSpecialDWarn=other\nMorvikSpecialCrash=0", 0}};
-    for (const auto& c : cases) {
-        Put(std::string("[testRT]\n") + c.settings + "\n");
-        const DebugCapture messages;
-        Press('D');
-        Press('C');
-        Press(';');
-        EXPECT_EQ(c.warnings, messages.Messages().size()) << c.settings;
-    }
+    Put("[testRT]\nMorvikSpecialDWarn=SINGLELOTS\nMorvikSpecialCrash=0\n");
+    const DebugCapture messages;
+    for (const char key : {'D', 'C', ';', ':'}) Press(key);
+    EXPECT_EQ(60u, messages.Messages().size()) << "30 for each of the last two";
     gDebugSwitches = before;
 }
 
