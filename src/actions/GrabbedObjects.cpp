@@ -59,7 +59,8 @@ static uint32_t PutAt(BasicObject* object, const Spot& spot) {
             return kReplyFailed;
     }
     const Rect now = OwnOutline(object);
-    if (object->OffsetBy({int16_t(spot.v - now.top), int16_t(spot.h - now.left)})) return kReplyFailed;
+    const Point by = {int16_t(spot.v - now.top), int16_t(spot.h - now.left)};
+    if (object->OffsetBy(by) & kReplyFailed) return kReplyFailed;
     if (!pane && ObjIsKindOf(object->owner, kGrouperClass)) object->owner->Size(nullptr, 0);
     oUpdate(object, 0);
     return 0;

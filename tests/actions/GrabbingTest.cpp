@@ -75,6 +75,37 @@ TEST_F(GrabbingThreadTest, SelectedObjectsMoveTogether) {
     EXPECT_EQ("25 20 45 60", ::Text(control->bounds));
 }
 
+TEST_F(GrabbingThreadTest, OutlinesShowWhereTheObjectsWouldLie) {
+    static WindHandle its;
+    static int32_t looks;
+    static const auto isSeen = [] {
+        return !WindowsFixture::PixelAt(its, 40, 30) && !WindowsFixture::PixelAt(its, 20, 40);
+    };
+    static bool wasSeen;
+    its = window;
+    looks = wasSeen = false;
+    EXPECT_FALSE(isSeen());
+    const UserProc letGo = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        wasSeen = isSeen();
+        if (getenv("P1G_PICTURE")) (void)!system("import -window root /tmp/p1g.png");
+        SendMouse(its, ButtonRelease, 150, 85);
+    };
+    const DeferProc untilItIsSeen = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !isSeen() && ++looks < 1000; };
+    PostUserProcEvent(letGo, 0, 0, 0, 0, false, untilItIsSeen);
+    SendMouse(window, ButtonPress, 150, 85);
+    WindowsFixture::Pump();
+    ActionRecord record;
+    record.event = gXLastMouseEvent;
+    record.grab.object = control;
+    SendMouse(window, MotionNotify, 110, 55);
+    XSync(gDisplay, 0);
+    EXPECT_EQ(0u, GrabObjects(vi->GetFPHeap(), record));
+    WindowsFixture::Pump();
+    EXPECT_TRUE(wasSeen);
+    EXPECT_FALSE(isSeen());
+    EXPECT_EQ("60 60 80 100", ::Text(control->bounds)) << "the mouse came back";
+}
+
 TEST_F(GrabbingThreadTest, CopiesHaveTheValue) {
     ValueOf(control) = true;
     EXPECT_EQ(0u, Grab(control, {-50, -50}, kGrabCopies, kGrabNeverCopies));
