@@ -189,8 +189,8 @@ struct ActionRecord : ObjMessage {  // partID, partOrder: of what was hit, or ha
     } hit = {};  // 167
     struct {
         BasicObject* object;
-        uint32_t options;
-    } grab = {};      // 12
+        uint32_t options, mode;
+    } grab = {};  // 12
     StepRecord step;  // 14, 146, 147
     struct {
         int32_t vertical, horizontal;
