@@ -39,7 +39,8 @@ protected:
         ActionRecord record;
         record.event = gXLastMouseEvent;
         record.options = options;
-        record.grab = {object, limits};
+        record.grab.object = object;
+        record.grab.options = limits;
         SendMouse(window, MotionNotify, kPress.h + 3, kPress.v - 5);
         SendMouse(window, ButtonRelease, kPress.h + by.h, kPress.v + by.v);
         XSync(gDisplay, 0);
