@@ -102,7 +102,7 @@ static BasicObject* LayCopy(BasicObject* source, Pane* pane, Point corner) {
         return nullptr;
     BasicObject* const copy = CopyObjectTree(pane->heap, source);
     if (!copy) return nullptr;
-    if (pane->AdoptAndAttach(copy, 0) != kAdopted) {
+    if (pane->AdoptAndAttach(copy, ObjList::kAtEnd) != kAdopted) {
         DisposeObjectTree(copy);
         return nullptr;
     }

@@ -301,7 +301,8 @@ uint32_t Grab::TakeInto(Pane* pane) {
         WGlobalToLocal(window, &corner);
         if (m_copies) {
             BasicObject* const copy = CopyObjectTo(object, pane, corner);
-            if (!copy || AddToHeapSelection(pane->heap, copy)) return kReplyFailed;
+            if (!copy) return kReplyFailed;
+            AddToHeapSelection(pane->heap, copy);
         } else if (MoveObjectTo(object, m_limits & kGrabKeepsOwner ? nullptr : pane, corner)) {
             return kReplyFailed;
         }

@@ -7,6 +7,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/RectText.h"
 #include "heapobjs/Selection.h"
+#include "mgcore/MGAppInterface.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
 #include "undo/Transactions.h"
@@ -32,14 +33,20 @@ protected:
         Open();
     }
     // The press is on nothing: only the way counts.
-    uint32_t Grab(BasicObject* object, Point by, uint32_t options = 0, uint32_t limits = 0) {
-        constexpr Point kPress = {85, 150};
+    static constexpr Point kPress = {85, 150};
+    ActionRecord PressFor(BasicObject* object) const {
         SendMouse(window, ButtonPress, kPress.h, kPress.v);
         WindowsFixture::Pump();
         ActionRecord record;
-        record.event = gXLastMouseEvent;
-        record.options = options;
+        record.event.what = weMouseDown;
+        record.event.input.where = record.event.input.globalWhere = kPress;
+        WLocalToGlobal(window, &record.event.input.globalWhere);
         record.grab.object = object;
+        return record;
+    }
+    uint32_t Grab(BasicObject* object, Point by, uint32_t options = 0, uint32_t limits = 0) {
+        ActionRecord record = PressFor(object);
+        record.options = options;
         record.grab.options = limits;
         SendMouse(window, MotionNotify, kPress.h + 3, kPress.v - 5);
         SendMouse(window, ButtonRelease, kPress.h + by.h, kPress.v + by.v);
@@ -88,16 +95,11 @@ TEST_F(GrabbingThreadTest, OutlinesShowWhereTheObjectsWouldLie) {
     EXPECT_FALSE(isSeen());
     const UserProc letGo = [](uint64_t, uint64_t, uint64_t, uint64_t) {
         wasSeen = isSeen();
-        if (getenv("P1G_PICTURE")) (void)!system("import -window root /tmp/p1g.png");
-        SendMouse(its, ButtonRelease, 150, 85);
+        SendMouse(its, ButtonRelease, kPress.h, kPress.v);
     };
     const DeferProc untilItIsSeen = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !isSeen() && ++looks < 1000; };
+    const ActionRecord record = PressFor(control);
     PostUserProcEvent(letGo, 0, 0, 0, 0, false, untilItIsSeen);
-    SendMouse(window, ButtonPress, 150, 85);
-    WindowsFixture::Pump();
-    ActionRecord record;
-    record.event = gXLastMouseEvent;
-    record.grab.object = control;
     SendMouse(window, MotionNotify, 110, 55);
     XSync(gDisplay, 0);
     EXPECT_EQ(0u, GrabObjects(vi->GetFPHeap(), record));
@@ -136,7 +138,7 @@ TEST_F(GrabbingThreadTest, AnotherPanelGetsCopies) {
     Point way = {55, 60};  // where the mouse goes there
     WLocalToGlobal(there, &way);
     WGlobalToLocal(window, &way);
-    const Point by = {int16_t(way.v - 85), int16_t(way.h - 150)};
+    const Point by = {int16_t(way.v - kPress.v), int16_t(way.h - kPress.h)};
     EXPECT_EQ(0u, Grab(control, by, 0, kGrabKeepsPanel));
     EXPECT_EQ(0, its->ElementCount());
     EXPECT_EQ(0u, Grab(control, by));
@@ -154,7 +156,7 @@ TEST_F(GrabbingThreadTest, ADialogGetsThemInItsTree) {
         if (event->what == weDlgDoit) told.push_back(ItemEventOf(*event).action);
         return 0;
     };
-    ObjectHeap* const dialog = LoadEngineDialog(1800, take, nullptr);
+    ObjectHeap* const dialog = DlgLoad(MGApp()->GetAppResFile(), 1800, nullptr, kDecoratedStyle, take, nullptr);
     ASSERT_TRUE(dialog);
     const Rect place = {0, 0, 80, 100};
     auto* const tree = AddControl<Tree>(DialogRoot(dialog), kTreeClass, GetStringTDR(), place);
@@ -170,7 +172,7 @@ TEST_F(GrabbingThreadTest, ADialogGetsThemInItsTree) {
     for (const bool allows : {false, true}) {
         isOpen = allows;
         told.clear();
-        EXPECT_EQ(0u, Grab(control, {int16_t(way.v - 85), int16_t(way.h - 150)}));
+        EXPECT_EQ(0u, Grab(control, {int16_t(way.v - kPress.v), int16_t(way.h - kPress.h)}));
         EXPECT_EQ(allows, !told.empty() && told.back() == kGrabAction);
     }
     EXPECT_FALSE(GrabRuns());
