@@ -87,7 +87,7 @@ TEST_F(GrabbingThreadTest, OutlinesShowWhereTheObjectsWouldLie) {
     static WindHandle its;
     static int32_t looks;
     static const auto isSeen = [] {
-        return !WindowsFixture::PixelAt(its, 40, 30) && !WindowsFixture::PixelAt(its, 20, 40);
+        return !WindowsFixture::PixelAt(its, 40, 29) && !WindowsFixture::PixelAt(its, 19, 40);
     };
     static bool wasSeen;
     its = window;
