@@ -33,7 +33,10 @@ void BadMarginAlert();  // they leave no room on the page
 void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where);  // the mouse has moved there in the window
 void RefreshContextHelp(const BasicObject* object);                    // its texts have changed
 void ForgetContextHelp(const ObjectHeap* heap);                        // the panel closes
-bool VIHasOnlineHelp(VirtualInstrument& vi);                           // a document that its author has named
+// A panel, a dialog or an alert is in front now. Beside a modal dialog the help window shows only when the dialog's
+// controls have descriptions, and moves where it covers nothing of it. Null: no panel is open any more.
+void PlaceHelpWindowForDialog(WindHandle front);
+bool VIHasOnlineHelp(VirtualInstrument& vi);  // a document that its author has named
 
 // The application.
 void NotifyWindowsChanged();  // a panel has closed: an application of its own ends with its last one. Any thread
@@ -52,7 +55,7 @@ enum class HostedState : uint32_t { kNormal = 1, kMinimized = 2, kMaximized = 3,
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state);
 
 // Other machines.
-bool VIHasRemoteFPObserver(const VirtualInstrument* vi);        // it shows a VI of another machine, and has its control
+bool VIHasRemoteFPObserver(const VirtualInstrument* vi);  // it shows a VI of another machine, and has its control
 
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel, when there is something to say
 // A call shows the panel of what it calls. True: to somebody elsewhere, who operates the caller's, until it is hidden.

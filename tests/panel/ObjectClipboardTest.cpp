@@ -64,6 +64,22 @@ TEST_F(ObjectClipboardThreadTest, ItHasCopiesOfWhatIsSelected) {
     vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
     EXPECT_TRUE(CanPaste(panel->heap));
 }
+TEST_F(ObjectClipboardThreadTest, ControlsInGroupsKeepTheirValues) {
+    auto* const group = AddToPane<Grouper>(panel->GetPane(), kGrouperClass, {10, 10, 60, 60});
+    BasicObject* const controller = number->owner;
+    EXPECT_EQ(0u, panel->GetPane()->ReleaseChild(controller, 3));
+    group->partsList = NewObjList(panel->heap, 0);
+    EXPECT_EQ(0, ObjListInsert(&group->partsList, controller, 0));
+    controller->owner = group;
+    Open();
+    *static_cast<int32_t*>(controller->DataPtr(number, 0)) = 7;
+    Select({group});
+    EXPECT_EQ(0u, CopySelectionToClipboard(panel->heap, kCopyCommand));
+    ASSERT_EQ(1, Copies()->count);
+    const auto* const copy = static_cast<Grouper*>(Copies()->At(0));
+    auto* const its = static_cast<FPDCO*>(copy->partsList->At(0));
+    EXPECT_EQ(7, *static_cast<int32_t*>(its->DataPtr(its->ddo, 0)));
+}
 TEST_F(ObjectClipboardThreadTest, ValuesThatAreCutLieOnlyThere) {
     const TDImpPtr type = MakeArrayTD(1, GetInt32TDR());
     auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {70, 10, 90, 110});
