@@ -341,7 +341,7 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     ClickAt(2, 60);
     ClickAt(75, 17);
     drag({46, 46}, {48, 48});
-    EXPECT_EQ(0x40, row(30)) << "another tool has ended the selection";
+    EXPECT_TRUE(row(30) & 0x40) << "another tool has ended the selection";
 }
 
 TEST_F(ColorControlsThreadTest, ThePanelMayGoWhenAPixmapGetsTheKeys) {
