@@ -21,6 +21,7 @@ public:
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
@@ -41,6 +42,8 @@ private:
     uint32_t Select(const ActionRecord& record);  // by the mouse
     uint32_t SelectAll();
     bool IsSelected(Point where) const;
+    void PutDown();  // what floats over the image, or is being written
+    void UseColors(uint32_t fore, uint32_t back);
     uint32_t PasteImage();  // as what is selected
     int32_t PointerFor(const ToolRecord& tool) const;
     uint32_t SetZoom(int32_t wanted, ActionRecord& record);

@@ -178,6 +178,9 @@ bool StdPixMap::IsSelected(Point where) const {
     const Rect place = gFloating.Place();
     return area && gFloating.IsOf(this) && !gFloating.isText && DPtInRect(PackPoint(PixelAt(*area, where)), &place);
 }
+void StdPixMap::PutDown() {
+    if (gFloating.IsOf(this)) gFloating = {};
+}
 uint32_t StdPixMap::SelectAll() {
     gFloating = {heap, uid, {}, {}, {0, 0, kSide, kSide}, {}, {}, {}, false, {}, false};
     ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &gFloating.lifted);
