@@ -29,6 +29,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
+    void DrawSelectionAgain();  // nothing else
 
 private:
     int32_t Depth() const { return type == k256Colors ? 8 : type == kSixteenColors ? 4 : 1; }

@@ -336,6 +336,8 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
 
     ClickAt(75, 17);
     drag({40, 40}, {50, 50});
+    const uint32_t dash = At(44, 40);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return At(44, 40) != dash; })) << "the frame moves along";
     drag({44, 44}, {46, 46});
     ClickAt(75, 5);
     ClickAt(2, 60);
