@@ -116,12 +116,14 @@ private:
 void WireLines::AddClass(const TDImpPtr& type, int32_t width, uint32_t color) {
     const OMUDClassRef its = FindClassOfType(type);
     if (!its) return AddLine(width, color);
-    const ClassWirePens pens = its->GetWirePens();
-    AddLine(width, pens.edge.fore, pens.edge.pattern);
-    if (pens.core.width > width)
-        DbgMsg(kDWarnInternal) << "Core Overload: Core Dump eminant";
-    else
-        AddLine(pens.core.width, pens.core.fore, pens.core.pattern);
+    ClassWirePens pens = its->GetWirePens();
+    const int32_t border = pens.edge.width - pens.core.width;  // stays as it is where arrays are wider
+    pens.edge.width = int16_t(width);
+    lines.push_back(pens.edge);
+    if (border < 0) DbgMsg(kDWarnInternal) << "Core Overload: Core Dump eminant";
+    if (!pens.core.width || border < 0 || width <= border) return;
+    pens.core.width = int16_t(width - border);
+    lines.push_back(pens.core);
 }
 void WireLines::AddRefnum(const TDImpPtr& type, int32_t width, uint32_t color, uint32_t inside) {
     if (type.IsUDClassInst()) return AddClass(type, width, color);

@@ -71,12 +71,13 @@ TEST_F(WiresTest, ClassesHavePensOfTheirOwnOrThoseOfTheirParents) {
 
     EXPECT_EQ(0x123456u, child->WireColor());
     EXPECT_EQ("5:F0 2:FF ", Lines(child->InstanceTD()));
-    EXPECT_EQ("6:F0 2:FF ", Lines(MakeArrayTD(1, child->InstanceTD()).Canonical()));
+    EXPECT_EQ("6:F0 3:FF ", Lines(MakeArrayTD(1, child->InstanceTD()).Canonical()));
     EXPECT_EQ(kUsual, plain->WireColor());
     const ClassWirePens usual = plain->GetWirePens(), ofRoot = OMUDClassMgr::Get()->Root().GetWirePens();
     EXPECT_EQ(kUsual, usual.edge.fore);
     EXPECT_EQ(kUsual, ofRoot.edge.fore);
     EXPECT_NE(usual.core.pattern[0], ofRoot.core.pattern[0]);
+    EXPECT_EQ(kUsual, WireLinesOf(plain->InstanceTD())[1].back) << "shows through the core's stripes";
 
     // Where it goes up, the pattern is turned.
     const WindHandle window = Make('a', kDecoratedStyle, {50, 40, 110, 140});
