@@ -79,6 +79,7 @@ TEST_F(ColorMenuTest, AllOfItIsOnTheScreen) {
 }
 
 TEST_F(ColorMenuTest, WithoutAChoiceTheOldColorsReturn) {
+    const auto before = GetColorPick().recent.Count();
     Setup(kPicksBoth);
     EXPECT_EQ(5, ColorMenuFinish(0, 0));
     EXPECT_EQ(uint32_t{kColorFinal | kColorFirst}, s_calls[0].flags);
@@ -87,7 +88,7 @@ TEST_F(ColorMenuTest, WithoutAChoiceTheOldColorsReturn) {
     ColorMenuFinish(0, 0);
     EXPECT_EQ(uint32_t{kColorFinal | kColorWasShown}, s_calls[1].flags);
     EXPECT_EQ(0x111111u, s_calls[1].fore);
-    EXPECT_EQ(0u, GetColorPick().recent.Count());
+    EXPECT_EQ(before, GetColorPick().recent.Count());
 }
 
 struct LastColorsTest : ConfigTest {
