@@ -59,14 +59,10 @@ static uint32_t TakePanes(SuperCluster* panel, BasicObject* panes) {
     BasicObject* const old = now && now->owner == panel ? now : nullptr;
     if (panes == old) return kAdopted;
     if (panes->owner && panes->owner->ReleaseChild(panes, 3) == kAdoptionFailed) return kAdoptionFailed;
-    VirtualInstrument* const vi = HeapGetVI(panel->heap);
+    const VirtualInstrument* const vi = HeapGetVI(panel->heap);
     if (old && !(vi && vi->GetKind() == kClipboardVI))
         DbgMsg(kDWarn) << "Why is the supercluster doing a zPlane adopt in this case?";
-    for (int32_t i = old ? panel->ElementCount() : 0; i-- > 0;) {
-        if (!IsOwnerOf(old, panel->ddoList->At(i))) continue;
-        ObjListDelete(panel->ddoList, i);
-        if (vi) vi->FPData().RemoveDCO(i);
-    }
+    if (old) RemoveFPDCOsIn(panel, old);
     panel->paneHierarchy = panes;
     panes->owner = panel;
     if (old) DisposeObjectTree(old);

@@ -27,6 +27,7 @@ std::string FindControlOutOfRange(const ObjectHeap* panel);
 bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: it took the key
 // The user chooses where a panel is logged; 43: he doesn't. It opens over other dialogs.
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
+void ShowDebugOptions();  // the switches that developers may change
 void BadMarginAlert();  // they leave no room on the page
 
 // Help.
