@@ -21,6 +21,7 @@ protected:
         ASSERT_EQ(0, item->SetEntry(0, "one"));
         ASSERT_EQ(0, item->SetEntry(1, "two"));
         item->index = -1;
+        ASSERT_EQ(0, ring->InspectState());
 
         auto* const slide = AddControl<StdNumeric>(panel, kNumericClass, GetFloat64TDR(), {0, 0, 98, 75});
         scale = AddScale(slide, {0, 10, 98, 70}, Scale::kEndLabels | Scale::kEndTicks);
