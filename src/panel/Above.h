@@ -27,7 +27,8 @@ std::string FindControlOutOfRange(const ObjectHeap* panel);
 bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: it took the key
 // The user chooses where a panel is logged; 43: he doesn't. It opens over other dialogs.
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
-void BadMarginAlert();  // they leave no room on the page
+void BadMarginAlert();                   // they leave no room on the page
+void ChooseTextStyle(ObjectHeap* heap);  // of the text that the user is editing there, else of new ones
 
 // Help.
 void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where);  // the mouse has moved there in the window
@@ -52,7 +53,7 @@ enum class HostedState : uint32_t { kNormal = 1, kMinimized = 2, kMaximized = 3,
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state);
 
 // Other machines.
-bool VIHasRemoteFPObserver(const VirtualInstrument* vi);        // it shows a VI of another machine, and has its control
+bool VIHasRemoteFPObserver(const VirtualInstrument* vi);  // it shows a VI of another machine, and has its control
 
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel, when there is something to say
 // A call shows the panel of what it calls. True: to somebody elsewhere, who operates the caller's, until it is hidden.
