@@ -31,7 +31,7 @@ static int32_t StyleOfRefnum(const BasicObject* refnum) {
     const TDImpPtr type = ObjGetTDR(refnum);
     const uint16_t kind = RefnumKindOf(type);
     if (kind == kRefnumUserDefinedTag) return SavedStyle(refnum) ? SavedStyle(refnum) : kOwnKind;
-    if (kind != kRefnumQXObj) return kind < std::size(kByKind) ? kByKind[kind] : 0;
+    if (!type.IsQXObjRefnum()) return kind < std::size(kByKind) ? kByKind[kind] : 0;
     if (FindPart(refnum, kRefnumTextPart)) return kWithName;
     const int32_t itsClass = type.OMIdKind();
     return QXObjClassIsA(itsClass, kVIRefClass)        ? kVI

@@ -73,16 +73,16 @@ static void ShowChoicesInDisplay(TabControl* tabs) {
 
 // Pages. Page::Property has made sure that their control lists them.
 
-static int32_t IndexOf(const Page* page) {  // -1 for a page of something else
+static int32_t PageIndex(const Page* page) {  // -1 for a page of something else
     const TabControl* const tabs = page->Tabs();
-    return tabs ? ObjListSearch(tabs->pageList, page) : -1;
+    return tabs ? tabs->IndexOf(page) : -1;
 }
 static PageInfo& InfoOf(const Page* page) {
-    return page->Tabs()->Pages()[size_t(IndexOf(page))];
+    return page->Tabs()->Pages()[size_t(PageIndex(page))];
 }
 static std::string NameInValue(const Page* page) {
     const TDEnumImpPtr names = ObjGetTDR(page->Tabs()).GetEnum();
-    const ConstPStr name = names ? names->ItemName(uint32_t(IndexOf(page))) : nullptr;
+    const ConstPStr name = names ? names->ItemName(uint32_t(PageIndex(page))) : nullptr;
     return name ? std::string(reinterpret_cast<const char*>(name + 1), name[0]) : std::string();
 }
 
@@ -105,7 +105,7 @@ static uint32_t EnabledState(Page* page, PropCall& call) {
 }
 static uint32_t IsVisible(Page* page, PropCall& call) {
     TabControl* const tabs = page->Tabs();
-    const int32_t index = IndexOf(page);
+    const int32_t index = PageIndex(page);
     const bool isCurrent = tabs->CurrentPage() == index;
     const uint32_t reply = ChangeFlag(tabs, &InfoOf(page).flags, PageInfo::kHidden, true, call);
     if (reply) ShowChoicesInDisplay(tabs);
@@ -178,7 +178,7 @@ static const PropRows gPageProperties(kPageRefClass, kPageRows);
 static const MethodRows gPageMethods(kPageRefClass, kPageMethods);
 
 uint32_t Page::Property(PropCall& call) {
-    if (call.Id() >= kFirstOfPage && call.Id() <= kLastOfPage && IndexOf(this) < 0)
+    if (call.Id() >= kFirstOfPage && call.Id() <= kLastOfPage && PageIndex(this) < 0)
         return call.Fail(kErrNoObjectProperty);
     const uint32_t reply = BasicObject::Property(call);
     if (call.error == kErrInStrictTypeDef) call.error = kErrVIKind;

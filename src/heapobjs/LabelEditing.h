@@ -17,6 +17,7 @@ class DDO;
 
 enum EditedLabelFlags : uint32_t {
     kNoTextEdit = 0x400,
+    kEditedWhenPlaced = 0x100000,
     kReturnEnds = 0x200000,        // Return ends the edit as Enter does, rather than begin a line
     kUpdatesAtOnce = 0x400000,     // each key gives the control a new value
     kTextHasChanged = 0x20000000,  // since the edit began

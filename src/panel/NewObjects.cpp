@@ -5,6 +5,7 @@
 #include "actions/Requests.h"
 #include "context/ContextService.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Adoption.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DocMods.h"
@@ -31,6 +32,7 @@
 #include "panes/Above.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "panes/PaneObjects.h"
 #include "qxrt/Windows.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDImpPtr.h"
@@ -38,6 +40,7 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
+#include "windows/EventQueue.h"
 #include "windows/MemFullNotice.h"
 
 static Point WayTo(LabelPlace place, const Rect& owner, const Rect& label, int32_t within) {
@@ -181,6 +184,28 @@ MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type) {
 
 // Placing.
 
+uint32_t AdoptFocusPath(BasicObject* owner, BasicObject* adopted, DoitStep at, ActionRecord& record) {
+    if (owner->IsKindOf(kClusterClass)) {
+        DbgMsg(kDWarn) << "what comes to a cluster comes to its pane: " << FormatHeapObj(owner);
+        return 0;
+    }
+    if (!adopted->IsKindOf(kCosmeticClass) || !at) return 0;
+    BasicObject* const inner = owner->IsKindOf(kTabControlClass) ? adopted->owner : adopted;  // there it has a page
+    const int32_t index = IsPane(owner) ? PlaceAmongObjects(owner, static_cast<Pane*>(owner)->zPlaneList, adopted)
+                                        : owner->IndexOf(inner);
+    if (index < 0) return 0;
+    *at = {owner, FourCC(ObjClassId(owner) == kPageClass ? "GNRC" : "DDO "), kElementOfList, index};
+    if (inner != adopted) return AdoptFocusPath(inner, adopted, at.Next(), record);
+    adopted->Size(nullptr, 0);
+    oUpdate(adopted, 0);
+    if (!(adopted->objFlags & kEditedWhenPlaced) || !adopted->IsKindOf(kLabelClass)) return 0;
+    record.event.what = weMouseDown;
+    record.text.start = 0;
+    record.text.end = INT32_MAX;
+    InitDoitRec(at.Next(), adopted, FourCC("COSM"), kObjectItself, 0);
+    return kReplyTrackOn | kReplyResized;
+}
+
 static bool IsInFacade(const ObjectHeap* heap) {  // of a control that a library makes
     const BasicObject* host = HeapGetHost(heap);
     while (host && !host->IsKindOf(kDIderedaClass)) host = HeapGetHost(host->heap);
@@ -190,7 +215,7 @@ static BasicObject* Make(ObjectHeap* heap, Point where, const Placement& what) {
     if (!what.file) return NewPanelObject(heap, where, what.className, what.templateId);
     return NewPanelObjectByName(heap, where, PathRef(what.file).ElementName(), what.file, what.templateId);
 }
-uint32_t PlaceNewObject(Pane* pane, const ActionRecord& record) {
+uint32_t PlaceNewObject(Pane* pane, ActionRecord& record) {
     if (!gPlacement || IsInFacade(pane->heap)) return 0;
     gPlacement->placed = nullptr;
     Point where = record.where;
@@ -215,7 +240,13 @@ uint32_t PlaceNewObject(Pane* pane, const ActionRecord& record) {
     }
     if (Part* const label = FindPart(pane, kLabelPart)) oUpdate(label, 0);
     oUpdate(object, 0);
-    return kReplyResized;
+    const std::string_view text = gPlacement->text;
+    if (!text.empty() && object->IsKindOf(kLabelClass))
+        InterpretLabel(static_cast<Label*>(object), reinterpret_cast<const uint8_t*>(text.data()),
+                       int32_t(text.size()));
+    DoitStep last = CurrentDoEventContext();
+    while (last.Peek() && last.Peek()->kind) last = last.Peek();
+    return kReplyResized | AdoptFocusPath(pane, object, last, record);
 }
 
 static uint32_t Place(ObjectHeap* heap, Point where, Placement& placement, bool undo) {
@@ -229,8 +260,12 @@ static uint32_t Place(ObjectHeap* heap, Point where, Placement& placement, bool 
     record.heap = heap;
     record.where = where;
     const PanelStateScope about(gPlacement, &placement);
-    return undo ? HeapDoitEx(heap, context.First(), kPlaceAction, record)
-                : root->Doit(context.First(), kPlaceAction, record);
+    const auto send = [&](uint32_t action) {
+        return undo ? HeapDoitEx(heap, context.First(), action, record) : root->Doit(context.First(), action, record);
+    };
+    const uint32_t reply = send(kPlaceAction);
+    const bool edits = reply & kReplyTrackOn && !(reply & kReplyFailed) && HeapGetWindow(heap);
+    return edits ? reply | send(kEventAction) : reply;
 }
 uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo) {
     constexpr int16_t kPastedPicture = 101;
@@ -246,12 +281,8 @@ uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text
     Placement placement = {reinterpret_cast<ConstPStr>("\x05"
                                                        "Label"),
                            isClipboard ? kLabelOnClipboard : kFreeLabel};
-    const uint32_t reply = Place(heap, where, placement, undo);
-    if (reply & kReplyFailed || !placement.placed) return reply;
-    auto* const label = static_cast<Label*>(placement.placed);
-    if (!text.empty()) InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
-    if (!isClipboard && HeapGetWindow(heap)) SelectTextRange(label, 0, INT32_MAX);
-    return reply;
+    placement.text = text;
+    return Place(heap, where, placement, undo);
 }
 uint32_t PlaceLabelAt(ObjectHeap* heap, std::string_view text, Point where) {
     return PlaceLabelWithText(heap, where, text, true);

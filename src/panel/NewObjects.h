@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "heapobjs/Actions.h"
 #include "heapobjs/Part.h"
 #include "mgcore/Path.h"
 
@@ -44,6 +45,7 @@ MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type);
 struct Placement {
     ConstPStr className;
     int16_t templateId;
+    std::string_view text = {};     // of a label
     Path file = nullptr;            // a control file, whose control it is instead; borrowed
     bool showsLabel = false;        // else the object's label is hidden
     bool isDeferred = false;        // whoever asked finishes it: it only comes to the pane
@@ -51,9 +53,12 @@ struct Placement {
     Pane* pane = nullptr;           // where it lies
 };
 inline Placement* gPlacement;  // of what is being handled; null while nothing is placed
+// An object has come to a pane, a tab control or one of its pages. A text that says so is edited at once: the reply has
+// kReplyTrackOn then, the path goes on from the owner's step to the text, and the record is for kEventAction there.
+uint32_t AdoptFocusPath(BasicObject* owner, BasicObject* adopted, DoitStep at, ActionRecord& record);
 
-// A new decoration, or a text that stands for itself and is edited at once. The point is the window's. Reply bits;
-// kReplyFailed: there is no pane there, or no object was made.
+// A new decoration, or a text that stands for itself. The point is the window's. Reply bits; kReplyFailed: there is no
+// pane there, or no object was made.
 uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo);
 uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text, bool undo);
 uint32_t PlaceLabelAt(ObjectHeap* heap, std::string_view text, Point where);  // can be undone

@@ -11,7 +11,7 @@ class Pane;
 class Splitter;
 
 // kPlaceAction: the object that is being placed comes to this pane. See panel/NewObjects.h.
-uint32_t PlaceNewObject(Pane* pane, const ActionRecord& record);
+uint32_t PlaceNewObject(Pane* pane, ActionRecord& record);
 
 // As InternalPopUp. Only where panels are edited.
 uint32_t PanePopUp(Pane* pane, ActionRecord& record);

@@ -85,7 +85,7 @@ static bool MakeParts(Pane* pane) {
     if (!pane->partsList) pane->partsList = NewObjList(pane->heap, 0);
     for (const int16_t id : {kContentPart, kVerticalBarPart, kHorizontalBarPart, kInnerFramePart, kLabelPart}) {
         const bool isName = id == kLabelPart;
-        if (isName && !gStandardFonts.application) return true;  // nobody sees any texts
+        if (isName && gStandardFonts.application < 0) return true;  // nobody sees any texts
         auto* const part = static_cast<Cosmetic*>(NewObject(pane->heap, 0, isName ? kLabelClass : kCosmeticClass));
         if (!part || !pane->partsList || ObjListInsert(&pane->partsList, part, ObjList::kAtEnd)) return false;
         part->owner = pane;

@@ -208,12 +208,6 @@ uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
     else
         texts.RemoveRows(at, -count);
     Cells().looks.Move({at, 0}, count, 0);
-    if (IsCellEdited()) {
-        CellIndex edited = EditedCell();
-        const bool stays = MoveCellIndex(&edited, {at, 0}, count, 0);
-        GetGrid()->labelPosRow = ToGrid(edited).row;
-        stays ? GetGrid()->FitEditor() : GetGrid()->EndEdit();
-    }
     std::vector<int32_t> selected = SelectedRows();
     for (std::vector<int32_t>* const rows : {&selected, &Data().disabled, ItemsThatGo()})
         if (rows) MoveRows(rows, at, count);
@@ -223,6 +217,12 @@ uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
     }
     if (!MoveCellIndex(&activeCell, {at, 0}, count, 0)) activeCell.row = kNoIndex;
     const uint32_t reply = ReplaceItems(std::move(texts));
+    if (IsCellEdited()) {
+        CellIndex edited = EditedCell();
+        const bool stays = MoveCellIndex(&edited, {at, 0}, count, 0);
+        GetGrid()->labelPosRow = ToGrid(edited).row;
+        stays ? GetGrid()->FitEditor() : GetGrid()->EndEdit();
+    }
     return reply | StoreSelection(selected);
 }
 

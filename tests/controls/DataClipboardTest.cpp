@@ -12,6 +12,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
+#include "typedesc/Table.h"
 #include "windows/Selections.h"
 
 namespace {
@@ -95,6 +96,7 @@ TEST_F(DataClipboardThreadTest, OfArraysItIsWhatIsSelected) {
 }
 
 TEST_F(DataClipboardThreadTest, ArraysTakeTheSamplesOfAWaveform) {
+    const OpenTable types;
     const TDImpPtr type = MakeArrayTD(1, GetFloat64TDR());
     auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, 30, 110});
     DDO* const waveform = AddControl<DDO>(panel, kDDOClass, MakeFloat64WaveformTD(), {40, 10, 60, 110});
@@ -108,6 +110,8 @@ TEST_F(DataClipboardThreadTest, ArraysTakeTheSamplesOfAWaveform) {
     const QXDataPtr value = {type, array->owner->DataPtr(array, 0)};
     ASSERT_EQ(3, value.ArrayElementCount());
     EXPECT_EQ(3, value.Element(2).GetDouble());
+    ForgetCopiedData();
+    vi.reset();  // before their types
 }
 
 TEST_F(DataClipboardThreadTest, ALongRowTakesThePlaceOfALongColumn) {

@@ -5,8 +5,9 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/ObjNames.h"
 #include "panel/TextOnPanel.h"
-#include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDOMIdKinds.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -14,8 +15,9 @@ class ObjectStylesThreadTest : public TextOnPanelTest {};
 
 TEST_F(ObjectStylesThreadTest, StylesHaveNamesOfTheirOwn) {
     const AppTexts texts;
-    auto* const refnum = AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTD().Canonical(), {0, 0, 40, 60});
-    EXPECT_EQ("Application Refnum", GetObjTypeName(refnum));
+    auto* const refnum =
+        AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTDW(kVIRefClass).Canonical(), {0, 0, 40, 60});
+    EXPECT_EQ("VI Refnum", GetObjTypeName(refnum));
     Pane* const pane = panel->GetPane();
     auto* const graph = AddToPane<StdGraph>(pane, kGraphClass);
     const struct {

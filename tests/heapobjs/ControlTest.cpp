@@ -121,7 +121,7 @@ TEST_F(ControlTest, AControlThatComesToAPanelGetsAValueThere) {
     EXPECT_EQ(panel->GetPane(), adopted->owner);
     EXPECT_EQ(adopted, panel->GetPane()->zPlaneList->At(0));
     ASSERT_NE(nullptr, guest->DataPtr(guest, 0));
-    EXPECT_EQ(guest->DataPtr(guest, 0), vi->FPData().GetOperateDataPtr(1)) << "it is the VI's, too";
+    EXPECT_EQ(guest->DataPtr(guest, 0), vi->FPData().GetOperateDataPtr(0)) << "it is the VI's, too";
     EXPECT_EQ(1u, panel->Adopt(guest, 0, kBoth, nullptr));
     EXPECT_EQ(2, panel->ddoList->count) << "once";
     EXPECT_EQ(0u, panel->Adopt(panel->ddoList, 0, kBoth, nullptr));

@@ -24,7 +24,7 @@ protected:
     ~BrokenVILogTest() override {
         SetSetting("BrokenVI.DisableLogging", 1);
         std::error_code none;  // what other processes write now stays
-        const auto old = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(2);
+        const auto old = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(30);
         for (const auto& file : Files())
             if (std::filesystem::last_write_time(file, none) < old) std::filesystem::remove(file, none);
     }

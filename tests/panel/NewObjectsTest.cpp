@@ -7,12 +7,14 @@
 #include "actions/PanelClick.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Scale.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIFactory.h"
+#include "windows/EventQueue.h"
 
 namespace {
 
@@ -110,7 +112,20 @@ TEST_F(ObjectTemplatesTest, NewObjectsArePlacedOnThePane) {
     EXPECT_EQ(uint32_t{kReplyResized}, PlaceLabelWithText(heap, {10, 20}, "note", false));
     ASSERT_EQ(2, pane->zPlaneList->count);
     const int32_t at = pane->zPlaneList->At(0) == picture;
-    EXPECT_EQ("note", StrOf(static_cast<Label*>(pane->zPlaneList->At(at))->GetText()));
+    auto* const note = static_cast<Label*>(pane->zPlaneList->At(at));
+    EXPECT_EQ("note", StrOf(note->GetText()));
+
+    // One that is edited at once gets a click on all of its text.
+    note->objFlags |= kEditedWhenPlaced;
+    DoitPath path;
+    ActionRecord record;
+    EXPECT_EQ(kReplyTrackOn | kReplyResized, AdoptFocusPath(note->owner, note, path.First(), record));
+    EXPECT_EQ(at, path.First()->index);
+    EXPECT_EQ(note, path.First().Peek()->object);
+    EXPECT_EQ(weMouseDown, record.event.what);
+    EXPECT_EQ(INT32_MAX, record.text.end);
+    note->objFlags &= ~uint32_t{kEditedWhenPlaced};
+    EXPECT_EQ(0u, AdoptFocusPath(note->owner, note, path.First(), record));
 }
 
 }  // namespace

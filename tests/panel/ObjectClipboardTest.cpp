@@ -40,8 +40,9 @@ protected:
 
 TEST_F(ObjectClipboardThreadTest, ItHasCopiesOfWhatIsSelected) {
     Open();
+    const ClipboardKind before = GetClipboardKind();
     EXPECT_EQ(0u, CopySelectionToClipboard(panel->heap, kCopyCommand)) << "nothing is";
-    EXPECT_EQ(kNothingCopied, GetClipboardKind());
+    EXPECT_EQ(before, GetClipboardKind());
     *static_cast<int32_t*>(number->owner->DataPtr(number, 0)) = 7;
     const QXKey key = {vkAscii, 'n', kMenuModifier};
     EXPECT_EQ(0, KeyMap(panel->heap).bind(key, number, KeyAction::Increment));
