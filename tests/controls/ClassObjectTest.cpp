@@ -6,6 +6,7 @@
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassLibrary.h"
 #include "actions/RunningPanel.h"
+#include "context/Contexts.h"
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
 #include "panel/WindowPicture.h"
@@ -14,12 +15,18 @@
 namespace {
 
 struct ClassObjectThreadTest : PanelProgramsTest {
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        context = std::make_unique<TestContext>();
+    }
     void TearDown() override {
+        CleanUpTestSet(*context);
         CloseUnusedLibraries();
+        context.reset();
         PanelProgramsTest::TearDown();
     }
     TDImpPtr Load(const char* file) const {
-        const LinkIdentity identity = LinkId(file, 1, (folder / file).c_str());
+        const LinkIdentity identity = LinkId(file, *context, (folder / file).c_str());
         LoadState load(identity, kLoadSearchesNot);
         MgErr err;
         const UDClassLibrary* const library = AsClassLibrary(LoadQXLibraryFile(&err, identity, load));
@@ -41,10 +48,11 @@ struct ClassObjectThreadTest : PanelProgramsTest {
     }
     const StartClasses classes;
     TempFolder folder;
+    std::unique_ptr<TestContext> context;
 };
 
 TEST_F(ClassObjectThreadTest, ShowsTheIconOfTheClass) {
-    constexpr uint32_t kYellowBox = 0xF5C860, kRedCross = 0xC02020;
+    constexpr uint32_t kYellowBox = 0xF5C860;
     const AppTexts pictures;
     const std::string none = HeapStream::Number(0);
     SaveClass(folder, "Dark",
@@ -56,7 +64,10 @@ TEST_F(ClassObjectThreadTest, ShowsTheIconOfTheClass) {
     const int32_t letters = Draw(Load("Plain.qxclass"))[0];
     EXPECT_TRUE(letters > 0 && letters < 500) << letters << " of its name";
     EXPECT_LT(0, Draw(GetRootUDClassInstTD())[kYellowBox]) << "that all others descend from";
-    EXPECT_LT(0, Draw(InstanceOf("Gone.qxclass", 1))[kRedCross]) << "not in memory";
+    int32_t red = 0;  // faded, as the value is
+    for (const auto& [color, count] : Draw(InstanceOf("Gone.qxclass", *context)))
+        if ((color >> 16) > (color & 0xFF) + 0x20) red += count;
+    EXPECT_LT(0, red) << "the cross of those that are not in memory";
 }
 
 }  // namespace

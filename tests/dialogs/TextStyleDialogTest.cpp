@@ -17,7 +17,17 @@
 
 namespace {
 
-enum Item : int32_t { kCancel = 1, kOK, kName, kKnownSize, kSize, kPlain = 8, kBold, kSlanted, kForPanels = 17 };
+enum Item : int32_t {
+    kCancel = 1,
+    kOK,
+    kName,
+    kKnownSize,
+    kSize,
+    kPlain = 8,
+    kUnderlined = 11,
+    kStruckOut,
+    kForPanels = 17
+};
 
 class TextStyleDialogThreadTest : public DialogUserTest {
 protected:
@@ -58,20 +68,20 @@ private:
 TEST_F(TextStyleDialogThreadTest, TheUserChoosesAFont) {
     const int32_t application = gStandardFonts.application;
     int32_t font = application;
-    ClickItems({kBold, kOK});
+    ClickItems({kUnderlined, kOK});
     EXPECT_TRUE(TextStyleDialog(&font, nullptr, nullptr, "Fonts"));
-    EXPECT_LT(0, LookOf(font).weight);
+    EXPECT_TRUE(LookOf(font).style & kUnderline);
     EXPECT_EQ(application, GetDefaultTextStyle(kPanelTexts).font);
-    const int32_t bold = font;
+    const int32_t underlined = font;
     ClickItems({kPlain, kCancel});
     EXPECT_FALSE(TextStyleDialog(&font, nullptr, nullptr, {}));
-    EXPECT_EQ(bold, font);
+    EXPECT_EQ(underlined, font);
     TDisposeFont(font);
     ClickItems({kForPanels, kOK});
     EXPECT_TRUE(TextStyleDialog(&font, nullptr, nullptr, {}));
-    EXPECT_EQ(bold, GetDefaultTextStyle(kPanelTexts).font);
+    EXPECT_EQ(underlined, GetDefaultTextStyle(kPanelTexts).font);
     TDisposeFont(font);
-    TDisposeFont(bold);
+    TDisposeFont(underlined);
 }
 
 // Its menu has sizes, and behind them "Smaller" and "Larger".
@@ -110,20 +120,20 @@ TEST_F(TextStyleDialogThreadTest, TheToolbarsRingIsForNewTextsAndForTheEditedOne
     EXPECT_FALSE(ToolbarMouseDown(heap, press)) << "nobody edits the panel";
     vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
 
-    ClickItems({kBold, kOK});
+    ClickItems({kUnderlined, kOK});
     EXPECT_TRUE(ToolbarMouseDown(heap, press));
-    const int32_t bold = GetDefaultTextStyle(kPanelTexts).font;
-    EXPECT_LT(0, LookOf(bold).weight);
+    const int32_t underlined = GetDefaultTextStyle(kPanelTexts).font;
+    EXPECT_TRUE(LookOf(underlined).style & kUnderline);
     EXPECT_EQ(0u, PixelsLeftBehind(HeapGetWindow(heap)));
     PlaceLabelWithText(heap, {100, 100}, "note", false);
     Label* const label = EditedLabel(heap);
     ASSERT_TRUE(label);
-    EXPECT_EQ(bold, TGetFont(label->textRec));
+    EXPECT_EQ(underlined, TGetFont(label->textRec));
 
-    ClickItems({kSlanted, kOK});
+    ClickItems({kStruckOut, kOK});
     EXPECT_TRUE(ToolbarMouseDown(heap, press));
-    EXPECT_TRUE(LookOf(TGetFont(label->textRec)).style & kItalic);
-    EXPECT_EQ(bold, GetDefaultTextStyle(kPanelTexts).font);
+    EXPECT_TRUE(LookOf(TGetFont(label->textRec)).style & kStrikeout);
+    EXPECT_EQ(underlined, GetDefaultTextStyle(kPanelTexts).font);
 }
 
 }  // namespace
