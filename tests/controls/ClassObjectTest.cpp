@@ -10,6 +10,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
 #include "panel/WindowPicture.h"
+#include "typedesc/TDTable.h"
 #include "vi/VIFactory.h"
 
 namespace {
@@ -17,12 +18,14 @@ namespace {
 struct ClassObjectThreadTest : PanelProgramsTest {
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        ASSERT_EQ(0, InitTDRTableLoader());
         context = std::make_unique<TestContext>();
     }
     void TearDown() override {
         CleanUpTestSet(*context);
         CloseUnusedLibraries();
         context.reset();
+        UninitTDRTableLoader();
         PanelProgramsTest::TearDown();
     }
     TDImpPtr Load(const char* file) const {

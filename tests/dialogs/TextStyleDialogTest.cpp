@@ -43,6 +43,7 @@ protected:
     // The user clicks on these as soon as the dialog is there.
     static void ClickItems(const std::vector<int32_t>& items) {
         Answer([items](WindHandle window) {
+            WindowsFixture::PumpUntil([window] { return WIsActive(window); });  // else a click only makes it that
             for (const int32_t item : items) {
                 Rect r;
                 DlgGetItemRect(HeapFromWindow(window), item, &r, 0);
@@ -89,6 +90,7 @@ TEST_F(TextStyleDialogThreadTest, SizesComeFromAMenu) {
     int32_t font = gStandardFonts.application;
     const int16_t before = LookOf(font).size;
     Answer([](WindHandle window) {
+        WindowsFixture::PumpUntil([window] { return WIsActive(window); });
         const auto choose = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
             for (const KeySym key : {XK_End, XK_Return}) SendKey(reinterpret_cast<WindHandle>(its), key);
         };
@@ -107,7 +109,8 @@ TEST_F(TextStyleDialogThreadTest, SizesComeFromAMenu) {
 
 TEST_F(TextStyleDialogThreadTest, TheToolbarsRingIsForNewTextsAndForTheEditedOne) {
     const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
-    ObjectHeap* const heap = MakeFullPanel(*vi, {0, 0, 200, 600})->heap;
+    const SuperCluster* const panel = MakeFullPanel(*vi, {0, 0, 200, 600});
+    ObjectHeap* const heap = panel->heap;
     vi->windowFlags = kFrameStatePanel;
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
     WindowsFixture::Pump();
@@ -126,8 +129,10 @@ TEST_F(TextStyleDialogThreadTest, TheToolbarsRingIsForNewTextsAndForTheEditedOne
     EXPECT_TRUE(LookOf(underlined).style & kUnderline);
     EXPECT_EQ(0u, PixelsLeftBehind(HeapGetWindow(heap)));
     PlaceLabelWithText(heap, {100, 100}, "note", false);
-    Label* const label = EditedLabel(heap);
-    ASSERT_TRUE(label);
+    auto* const label = static_cast<Label*>(panel->GetPane()->zPlaneList->At(0));
+    ASSERT_TRUE(ObjIsKindOf(label, kLabelClass));
+    SelectTextRange(label, 0, INT32_MAX);
+    ASSERT_EQ(label, EditedLabel(heap));
     EXPECT_EQ(underlined, TGetFont(label->textRec));
 
     ClickItems({kStruckOut, kOK});
