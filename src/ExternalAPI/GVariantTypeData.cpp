@@ -6,12 +6,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDFunction.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"
@@ -312,10 +312,9 @@ MgErr GVariantTDR_GetUserDefinedClassRelationship(const char* payloadA, const ch
                                                   int32_t* aIsAncestor, int32_t* bIsAncestor) {
     const TDOMIdImpPtr a(new (std::nothrow) TDUserDefinedOMIdImp(kRefnumUserDefinedTag, classA, payloadA));
     const TDOMIdImpPtr b(new (std::nothrow) TDUserDefinedOMIdImp(kRefnumUserDefinedTag, classB, payloadB));
-    IObjectManagerForTDCore* const classes = GetObjectManagerForTDCore();
     if (isSame) *isSame = a && b && a->IsEqual(*b);
-    if (aIsAncestor) *aIsAncestor = a && b && classes && classes->IsAncestor(b, a);
-    if (bIsAncestor) *bIsAncestor = a && b && classes && classes->IsAncestor(a, b);
+    if (aIsAncestor) *aIsAncestor = a && b && RefnumServesAs(b, a);
+    if (bIsAncestor) *bIsAncestor = a && b && RefnumServesAs(a, b);
     return kErrNone;
 }
 

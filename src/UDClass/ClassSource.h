@@ -4,8 +4,10 @@
 #include <string>
 #include <vector>
 
+#include "QXManager/Colors.h"
 #include "UDClass/UDClassMembers.h"
 #include "linker/LinkIdentity.h"
+#include "qxrt/Drawing.h"
 
 class OMUDClass;
 class VirtualInstrument;
@@ -22,8 +24,9 @@ struct ClassMethod {
     VirtualInstrument* vi = nullptr;  // null while it is not in memory
 };
 
-struct WirePen {  // as files have it
-    uint32_t words[8] = {0x01000000};
+// A class's wire has a core over an edge. An edge without a color: both are those of the parent.
+struct ClassWirePens {
+    PenState edge = {kNoColor, 0, {}, 0, 0, 0, 0, 0}, core = edge;
 };
 
 class ClassSource {
@@ -45,8 +48,8 @@ public:
     virtual std::vector<ClassMethod> GetMethods() const = 0;  // in an order that stays
     virtual std::vector<UDClassMemberVI> GetMembers() const { return {}; }
     virtual bool IsNameShownInProbes() const { return true; }
-    virtual const WirePen* GetWirePens() const { return nullptr; }  // two: of the core and of the edge; null for none
-    virtual MgErr CheckInstantiable() const { return kErrNone; }    // 1527, 1531
+    virtual ClassWirePens GetWirePens() const { return {}; }
+    virtual MgErr CheckInstantiable() const { return kErrNone; }  // 1527, 1531
 
 protected:
     ~ClassSource() = default;

@@ -4,6 +4,7 @@
 
 #include "UDClass/OMUDClassMgr.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDUDClassInst.h"
 
 std::vector<TDOMIdImpPtr> ListClassIds(const TDImpPtr& type) {

@@ -226,14 +226,31 @@ bool OMUDClass::IsNameShownInProbes() const {
 }
 
 // A class has pens of its own, or those of its parent.
-uint32_t OMUDClass::WireColor() const {
-    constexpr uint32_t kUsual = 0xC10061, kParents = 0x01000000;
-    for (const OMUDClass* at = this; at; at = at->m_parentClass) {
+static constexpr uint32_t kUsualWireColor = 0xC10061;
+static constexpr PenState SolidPen(uint32_t color, int16_t width) {
+    return {color, 0xFFFFFF, {255, 255, 255, 255, 255, 255, 255, 255}, width, 0, 0, 0, 0};
+}
+ClassWirePens OMUDClass::GetWirePens() const {
+    constexpr PenState kUnknown = SolidPen(0, 3);
+    constexpr PenState kCore = {0xFFFFFF, kUsualWireColor, {0xCC, 0x99, 0x33, 0x66, 0xCC, 0x99, 0x33, 0x66}, 1, 0, 0, 0,
+                                0};
+    for (const OMUDClass* at = this; !at->IsRoot(); at = at->m_parentClass) {
         const std::lock_guard hold(at->m_sourceMutex);
-        const WirePen* const pens = at->m_source ? at->m_source->GetWirePens() : nullptr;
-        if (pens && pens[1].words[0] != kParents) return pens[1].words[0];
+        if (!at->m_source) {
+            if (at == this && !IsPlaceholder()) DbgMsg(kDWarn) << "Custom wire without library.";
+            return {kUnknown, kUnknown};
+        }
+        const ClassWirePens own = at->m_source->GetWirePens();
+        if (own.edge.fore != kNoColor) return own;
     }
-    return kUsual;
+    return {SolidPen(kUsualWireColor, 3), IsRoot() ? SolidPen(0xFFFFFF, 1) : kCore};
+}
+uint32_t OMUDClass::WireColor() const {
+    {
+        const std::lock_guard hold(m_sourceMutex);
+        if (!m_source) return kUsualWireColor;
+    }
+    return GetWirePens().edge.fore;
 }
 
 void OMUDClass::ClearDefault() {

@@ -37,6 +37,7 @@ public:
         return static_cast<const OMUDClass&>(other).IsDescendantOf(*this);
     }
     uint32_t WireColor() const override;
+    ClassWirePens GetWirePens() const;
     UDClassInst* DefaultInst() override { return m_default; }
     void CountDefaultInst() override { CountInst(); }
     bool IsNameShownInProbes() const override;

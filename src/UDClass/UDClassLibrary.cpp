@@ -346,13 +346,16 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
         if (!m_isInterface) m_passesDemandsOn = on;
     } else if (name == "ZD.QXClass.CoreWirePen" || name == "ZD.QXClass.EdgeWirePen") {
         constexpr int32_t kPenType = 367;
+        constexpr int16_t kWidest = 15;
         const TDImpPtr& type = LazyInitTDRTableEntry(kPenType);
-        WirePen pen;
+        PenState pen = {};
         MgErr err = kErrNone;
         if (type.DataSize() != sizeof pen || type.ShapeCode()) return kErrNone;  // the usual pens serve
         UnflattenDataFromBuffer(bytes.data(), bytes.size(), type, &pen, {fileVersion}, &err);
         if (err) return err;
-        m_pens[name == "ZD.QXClass.EdgeWirePen"] = pen;
+        PenState& its = name == "ZD.QXClass.EdgeWirePen" ? m_pens.edge : m_pens.core;
+        its = {pen.fore, pen.back, {}, std::clamp(pen.width, int16_t{0}, kWidest), 0, 0, 0, 0};
+        std::ranges::copy(pen.pattern, its.pattern);
     } else if (name == "ZD.QXClass.LowestCompatibleVersion") {
         unsigned parts[4] = {};
         sscanf(bytes.c_str(), "%5u.%5u.%5u.%5u", &parts[0], &parts[1], &parts[2], &parts[3]);

@@ -87,7 +87,7 @@ public:
     std::vector<ClassMethod> GetMethods() const override;
     std::vector<UDClassMemberVI> GetMembers() const override;
     bool IsNameShownInProbes() const override { return m_isNameShown; }
-    const WirePen* GetWirePens() const override { return m_pens; }
+    ClassWirePens GetWirePens() const override { return m_pens; }
     MgErr CheckInstantiable() const override;
 
     ClassVersion lowestCompatibleVersion{1, 0, 0, 0};            // whose users need not be compiled again
@@ -119,7 +119,7 @@ private:
     const bool m_isInterface;
     bool m_isNameShown = true, m_passesDemandsOn;
     mutable bool m_isKeptForValues = false;
-    WirePen m_pens[2];
+    ClassWirePens m_pens;
     std::string m_genealogy;
     std::string m_privateData;    // the file of the control
     TDImpPtr m_savedType;         // in built applications, which have no control

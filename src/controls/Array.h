@@ -58,6 +58,7 @@ public:
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     MgErr BuildRecipe(BasicObject* object, ObjRecipe& recipe) override;
+    uint32_t LocateObject(ObjRecipe& place) override;
     DataManagerRecipe* PrivateDataRecipe() override;
     MgErr CopyPrivateData(DDO* source) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;

@@ -17,6 +17,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
@@ -252,6 +253,29 @@ void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
     std::vector<int32_t>& first = View().first;
     for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
     oUpdate(this, 0);
+}
+// No further than it takes. Where there is no such element, to the first one.
+uint32_t IndexArray::LocateObject(ObjRecipe& place) {
+    const size_t dimensions = View().first.size();
+    if (!Element() || place.indices.size() < dimensions) return 0;
+    const auto end = place.indices.begin() + ptrdiff_t(dimensions);
+    std::vector<int64_t> wanted(place.indices.begin(), end);
+    place.indices.erase(place.indices.begin(), end);
+    if (!ElementAt(owner ? owner->DataPtr(this, kDataIfThere) : nullptr, wanted)) wanted.assign(dimensions, 0);
+    std::vector<int32_t> first = view->first;
+    const auto cellFor = [&](size_t dimension, int32_t last) {
+        int32_t& its = first[dimension];
+        its = int32_t(std::clamp<int64_t>(its, std::max<int64_t>(wanted[dimension] - last, 0), wanted[dimension]));
+        return int16_t(wanted[dimension] - its);
+    };
+    Point to = {};
+    for (size_t i = 0; i + 2 < dimensions; i++) cellFor(i, 0);
+    if (dimensions > 1) to.v = cellFor(dimensions - 2, lastCell.v);
+    const bool isColumn = dimensions == 1 && !lastCell.h;
+    (isColumn ? to.v : to.h) = cellFor(dimensions - 1, isColumn ? lastCell.v : lastCell.h);
+    const ObjWatcher self(this);
+    if (first != view->first) SetFirstIndices(first);
+    return self && EnterCell(to);
 }
 void IndexArray::Scroll(bool vertical, int32_t first) {
     std::vector<int32_t> indices = View().first;

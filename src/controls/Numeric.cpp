@@ -11,6 +11,7 @@
 #include "controls/NumberFormats.h"
 #include "controls/TextBoxes.h"
 #include "controls/UnitEditing.h"
+#include "execsupp/TextResults.h"
 #include "glyphs/Glyphs.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Blinking.h"
@@ -34,7 +35,9 @@
 #include "heapobjs/TypedValues.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/NumToText.h"
+#include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
+#include "panel/NewObjects.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDNumeric.h"
@@ -167,8 +170,8 @@ BasicObject* StdNumeric::Init(Point place, int16_t templateId) {
     if (MakeRange()) return nullptr;
     NumericLabel* const text = NumberTextOf(this);
     if (!text) return this;
-    const std::string how = KCodeToFormatText(format);
-    if (LStrFromPtr(&text->format, int32_t(how.size()), reinterpret_cast<const uint8_t*>(how.data()))) return nullptr;
+    const bool isDefault = GetSetting("UseDefaultNumDisplayFormat");
+    if (isDefault ? SetDefaultFormat(this, type) : SetText(&text->format, KCodeToFormatText(format))) return nullptr;
     if (IsMainTextPart(text)) SetTextOverflowGradient(text, true);
     return FitNumberText() & kReplyFailed ? nullptr : this;
 }

@@ -109,11 +109,6 @@ uint32_t StdRefNum::FindMatch(ObjSearch& search, uint32_t flags, bool* goesIn) {
     DDO* const its = !reply && goesOn ? TypeDisplay() : nullptr;
     return its ? its->FindMatch(search, flags, &goesOn) : reply;
 }
-uint32_t StdRefNum::LocateObject(ObjRecipe& recipe) {
-    const uint32_t found = DDO::LocateObject(recipe);
-    DDO* const its = found ? nullptr : TypeDisplay();
-    return its ? its->LocateObject(recipe) : found;
-}
 
 // Sizes.
 

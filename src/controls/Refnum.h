@@ -47,7 +47,6 @@ public:
     uint32_t FindMatch(ObjSearch& search, uint32_t flags, bool* goesIn) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
-    uint32_t LocateObject(ObjRecipe& recipe) override;
     uint32_t SetIndicator(bool indicator) override;
     void RedirectToScratch() override;
     uint32_t Traverse(ObjTraversal& walk) override;

@@ -12,7 +12,7 @@
 #include "tdcore/LoadValue.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureDataImp.h"
-#include "tdcore/TDManagers.h"
+#include "tdcore/MDTManager.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include "qxrt/Time.h"
 #include "qxrt/Waveforms.h"
-#include "tdcore/TDManagers.h"
+#include "tdcore/MDTManager.h"
 
 class QxVariant;
 

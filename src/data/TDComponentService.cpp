@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "UDClass/ClassText.h"
-#include "UDClass/ClassTypes.h"
 #include "UDClass/UDClassInterface.h"
 #include "data/Above.h"
 #include "data/ArrayRoutines.h"
@@ -22,12 +21,9 @@
 #include "sync/SyncRefnumText.h"
 #include "tdcore/Above.h"
 #include "tdcore/QXData.h"
-#include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
-#include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDFixedPoint.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDUtility.h"
@@ -37,7 +33,6 @@
 #include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/InstrTypes.h"
-#include "typedesc/ObjectClasses.h"
 #include "typedesc/SanityCheck.h"
 #include "typedesc/TDTable.h"
 
@@ -50,11 +45,6 @@ void ReadSettings() {
     gTDSwitches.recursiveTypesEnabled = GetSetting("recursiveTypesEnabled");
     gTDSwitches.variantCompareEnabled = GetSetting("coerceFromVariant");
     SetFixedPointDefaults(GetSetting("#424"), GetSetting("#425"), GetSetting("#426"));
-}
-
-MgErr RefnumToString(const TDImpPtr& type, uint64_t context, const void* source, void* destination) {
-    return RefnumToDisplayText(type, *static_cast<const uint32_t*>(source), context,
-                               static_cast<LStrHandle*>(destination), false);
 }
 
 // How the typed-data printer writes what it doesn't know itself.
@@ -80,14 +70,10 @@ public:
 protected:
     MgErr Initialize() override {
         ReadSettings();
-        SetQXObjectManagerForTDCore(GetQXObjectManager());
-        SetContainerRefnumNameHook(RefnumToString);
         RegisterCompareProc(kTCRefnum, IsUDClassInstType, CompareClassInstValues);
         RegisterCompareProc(kTCExtData, nullptr,
                             [](const TDImpPtr& type, uint8_t, const void* a, const void* b, int32_t, int32_t flat,
                                int32_t) { return GetTypeDescInterface()->CompareDataTDRExtData(type, a, b, flat); });
-        SetVariantTextHook(DbgPrintQxVariant);
-        SetVariantTypeCheck(TDRContainsUnresolvedForDiagUDClass);  // data from outside must not load classes
         if (const MgErr err = StartService(GetTypeManagerService())) return err;
         MgErr err = NewTypeManager();
         if (!err) err = InitMDTClasses();
@@ -115,9 +101,6 @@ private:
         UninitTDRTableLoader();
         UninitMDTClasses();
         DisposeTypeManager();
-        SetVariantTypeCheck(nullptr);
-        SetContainerRefnumNameHook(nullptr);
-        SetQXObjectManagerForTDCore(nullptr);
         return GetTypeManagerService()->Release();
     }
 };

@@ -9,6 +9,7 @@
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
+#include "tdcore/Above.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Slices.h"

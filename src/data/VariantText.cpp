@@ -15,6 +15,7 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
+#include "tdcore/Above.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/QxVariant.h"

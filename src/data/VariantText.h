@@ -8,7 +8,3 @@
 void AppendDataAsText(std::string& text, const TDImpPtr& type, const void* data, int32_t depth, int32_t mode);
 
 const TDP::AppendTDRDescribedDataToStringFunctor& GetQXVariantStyleUnknownTDRHandler();  // for the typed-data printer
-
-// Reports the variant, each line behind the prefix.
-class QxVariant;
-void DbgPrintQxVariant(const char* prefix, const QxVariant* variant);

@@ -21,13 +21,13 @@
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TypedData.h"
+#include "tdcore/Above.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"
@@ -670,7 +670,6 @@ void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
     if (type.IsDotNetRefnum() || type.IsAutoRefnum()) m_cursor = std::min(Find("<Val>"), Text().size());  // behind their class
     if (!ReadVal(&text, "Refnum")) return;
     if (XMLRefnumHasName(kind)) {
-        if (text.empty() && !GetReferenceManagerForTDCore()) return;
         AutoDSHandle<LStrHandle> name;
         StoreLongString(text, &m_error, name.Var());
         if (m_error) return;

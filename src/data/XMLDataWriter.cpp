@@ -25,7 +25,6 @@
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDFixedPoint.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDQXObjOMId.h"
@@ -599,7 +598,7 @@ uint32_t XMLDataWriter::WriteRefnumValue(const TDImpPtr& type, const void* data)
     if (!data || kind >= kXMLRefnumKinds) return line.Write(*this);
     if (XMLRefnumHasName(kind)) {
         AutoDSHandle<LStrHandle> name;
-        const MgErr err = GetReferenceManagerForTDCore() ? type.CopyDataConvert(GetStringTDR(), data, name.Var()) : MgErr{kErrNone};
+        const MgErr err = type.CopyDataConvert(GetStringTDR(), data, name.Var());
         if (err == kErrNoMemory) SetError(err);
         if (!err && name) line.Put(reinterpret_cast<const char*>((*name)->str), static_cast<size_t>(std::clamp((*name)->cnt, 0, 255)));
     } else {

@@ -19,7 +19,6 @@ enum CallPanelOptions : uint32_t {
 };
 MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint32_t application = UINT32_MAX);
 
-void MakeRoomForDialog(WindHandle dialog);  // the help window moves where it covers nothing of it
 MgErr OpenHelpOfVI(VirtualInstrument& vi);  // what its author has named; 7: nothing is there
 bool HelpDocumentExists(int32_t number);    // see GetHelpPath
 MgErr OpenHelpTopic(int32_t number, const char* topic);

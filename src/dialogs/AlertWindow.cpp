@@ -8,10 +8,10 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
-#include "dialogs/Above.h"
 #include "dialogs/ModalLoop.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/Strings.h"
+#include "panel/Above.h"
 #include "qxrt/Threads.h"
 #include "windows/Above.h"
 #include "windows/Input.h"
@@ -268,7 +268,7 @@ int32_t Alert::Run() {
     };
     m_window = WCreate(kAlertStyle, title, handle, &m_size, 0, 1, reinterpret_cast<uint64_t>(this));
     if (!m_window) return kAlertNotShown;
-    MakeRoomForDialog(m_window);
+    PlaceHelpWindowForDialog(m_window);
     m_loop.Run();
     return m_answer;
 }

@@ -6,6 +6,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "panel/PanelOpening.h"
 #include "panel/WindowAreas.h"
 #include "windows/Windows.h"
@@ -18,7 +19,7 @@ MgErr DlgShow(ObjectHeap* dialog, uint32_t drawNow) {
     const WindHandle window = WindowOf(dialog);
     if (!window) return kErrNone;
     WShow(window);
-    MakeRoomForDialog(window);
+    PlaceHelpWindowForDialog(window);
     if (drawNow) WUpdate(window);
     return kErrNone;
 }

@@ -1,4 +1,6 @@
 
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "actions/Above.h"
 #include "context/MenuRoutes.h"
 #include "dialogs/Above.h"
@@ -15,6 +17,7 @@
 #include "editor/StartWindow.h"
 #include "editor/WindowList.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "help/ContextHelp.h"
@@ -82,8 +85,26 @@ void CloseAll(ObjectHeap*) {
 void Quit(ObjectHeap*) {
     HandleQuitRequest();
 }
+constexpr uint32_t kPropertiesItem = 646;
+// What is selected in the text that the user edits; all of it when nothing is.
+bool TurnTextItalic(const ObjectHeap* heap) {
+    BasicObject* const edited = HeapExtension(heap)->editObject;
+    TextRecord* const text = ObjIsKindOf(edited, kLabelClass) ? static_cast<Label*>(edited)->textRec : nullptr;
+    if (!text) return false;
+    const int32_t italic = TModifyFont(TGetFont(text), nullptr, 0, kItalic, 0, kChangeStyle);
+    TSetFont(text, italic, kAddStyle | kToggleStyle, false);
+    TDisposeFont(italic);
+    InterpretLabel(static_cast<Label*>(edited), nullptr, 0);
+    return true;
+}
 void ShowProperties(ObjectHeap* heap) {
-    ShowVIPropertiesDialog(HeapGetVI(heap));
+    if (!GetSetting("QuickBold") || !TurnTextItalic(heap)) ShowVIPropertiesDialog(HeapGetVI(heap));
+}
+bool HasProperties(ObjectHeap* heap) {  // of its own
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    const VITypes kind = vi ? vi->GetKind() : kProbeVI;
+    return kind != kProbeVI && kind != kClipboardVI && kind != kHierarchyVI && !vi->IsClone() &&
+           !(vi->flags7 & vi7ShowsRemoteVI);
 }
 void ShowAbout(ObjectHeap*) {
     int32_t result;
@@ -230,7 +251,7 @@ constexpr struct {
     {635, HasClosableWindow, Close},
     {636, HasWindow, CloseAll},
     {649, IsApplication, Quit},
-    {646, HasVI, ShowProperties},
+    {kPropertiesItem, HasProperties, ShowProperties},
     {643, HasPanel, SetUpPage},
     {645, HasPanel, Print},
     {kPrintItem, MayToggleCompletion, ToggleCompletion<kPrintItem>},
@@ -277,10 +298,16 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     return 0;
 }
 
-// They say what will be taken back, or done again, and whose help it is.
+// They say whose properties and whose help it is, and what will be taken back or done again.
 static void NameItems(ObjectHeap* heap, BaseMenu* bar) {
-    constexpr int32_t kThisVI = 12002;
+    constexpr int32_t kThisVI = 12002, kProperties = 323, kOfVI = 1, kOfControl = 2, kOfGlobal = 3;
     const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    BaseMenu* ofProperties = nullptr;
+    if (const int32_t position = vi ? MenuFindItemByID(bar, kPropertiesItem, true, &ofProperties) : 0) {
+        const VITypes kind = vi->GetKind();
+        const int32_t name = kind == kGlobalVI ? kOfGlobal : kind == kControlVI ? kOfControl : kOfVI;
+        MenuGetItem(ofProperties, position)->SetName(AsPStr(GetAppIndString(kProperties, name)));
+    }
     for (const uint32_t number : {kUndoItem, kRedoItem, kHelpForVIItem}) {
         BaseMenu* menu = nullptr;
         const int32_t position = MenuFindItemByID(bar, number, true, &menu);

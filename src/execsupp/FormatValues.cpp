@@ -12,6 +12,7 @@
 #include "mgcore/NumToText.h"
 #include "mgcore/Numerics.h"
 #include "mgcore/Path.h"
+#include "tdcore/Above.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDNumeric.h"

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "execsupp/RefObjList.h"
+#include "tdcore/Above.h"
 #include "tdutils/Above.h"
 #include "tdutils/VisionHelper.h"
 

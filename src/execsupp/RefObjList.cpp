@@ -7,7 +7,6 @@
 
 #include "execsupp/CallChain.h"
 #include "execsupp/RefObjectPtrValidityChecker.h"
-#include "execsupp/ReferenceManager.h"
 #include "execsupp/ValidatedValues.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -16,6 +15,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 #include "objmgr/RefnumClasses.h"
+#include "tdcore/Above.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -605,12 +605,9 @@ class RefObjList_Service final : public RefcountedServiceObject_T<RefObjList_Ser
     const char* GetName() const override { return "RefObjList"; }
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetConfigManagerService()); }
     MgErr Initialize() override {
-        if (const MgErr err = InitRefObjList(false)) return err;
-        InstallReferenceManager(true);
-        return kErrNone;
+        return InitRefObjList(false);
     }
     MgErr Uninitialize() override {
-        InstallReferenceManager(false);
         UnInitRefObjList();
         return kErrNone;
     }

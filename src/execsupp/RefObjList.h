@@ -24,7 +24,6 @@ struct RefObjList {
 MgErr InitRefObjList(bool useMutexOptimizations);  // the setting's default; nothing when that was done
 void UnInitRefObjList();                           // disposes of all objects; nobody uses them any more
 bool IsRefObjListInitialised();
-bool UDRefnumDataIsCookie();  // a setting: whether the values of user-defined refnums are cookies
 bool RTUseMutexOptimizations();
 class IServiceObject;
 IServiceObject* GetRefObjListService();

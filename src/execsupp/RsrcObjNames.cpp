@@ -1,10 +1,14 @@
 #include "execsupp/RsrcObjNames.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Errors.h"
+#include "tdcore/Above.h"
+#include "tdcore/QXData.h"
 
 constexpr int64_t kLStrHeader = sizeof(int32_t);
 
@@ -120,4 +124,47 @@ int32_t RefObjCookieNameStrCmp(const RefObjCookie* refnum, const LStrHandle* tex
 int32_t RefObjCookieNameSubStrCmp(const RefObjCookie* refnum, const SubStringRec* text, int32_t caseSensitive,
                                   int32_t reverse) {
     return CompareCookie(refnum, TextOf(text), caseSensitive, reverse);
+}
+
+// Values, as types hand them on.
+
+static bool HoldsCookie(const TDImp& type) { return type.IsUDRefnum() && UDRefnumDataIsCookie(); }
+template <class T>
+static T ValueAt(const void* value) {
+    T read;
+    std::memcpy(&read, value, sizeof read);
+    return read;
+}
+static RefObject* ObjectOf(const TDImp& type, const void* value) {
+    if (!HoldsCookie(type)) return ValueAt<RefObject*>(value);
+    const auto cookie = ValueAt<RefObjCookie>(value);
+    return ObjectOf(&cookie);
+}
+
+size_t RefnumNameLength(const TDImp& type, const void* value) {
+    return NameLength(ObjectOf(type, value), true);
+}
+MgErr CopyRefnumName(const TDImp& type, const void* value, LStrHandle* name, int32_t length) {
+    const auto cookie = ValueAt<RefObjCookie>(value);
+    if (HoldsCookie(type)) return CopyRefObjNameToStr(&cookie, name, static_cast<uint32_t>(length), false);
+    RefObject* const object = ValueAt<RefObject*>(value);
+    return CopyRsrcObjNameToStr(&object, name, static_cast<uint32_t>(length));
+}
+void WriteRefnumName(const TDImp& type, const void* value, QXDataWriter& writer) {
+    const RefObject* const object = ObjectOf(type, value);
+    const RefObjHold hold(object);
+    writer.WriteLStrString(std::string(TextOf(hold ? GetRefObjName(object, false) : nullptr)));
+}
+
+template <class T>
+static MgErr Find(MgErr (*find)(const LStr*, T*, const TDImpPtr&, uint64_t), const TDImpPtr& type, const LStr* name,
+                  void* value) {
+    T found = {};
+    const MgErr err = find(name, &found, type, kDefaultRefObjOwner);
+    std::memcpy(value, &found, sizeof found);
+    return err;
+}
+MgErr FindTagRefnum(const TDImpPtr& type, const LStr* name, void* value) {
+    if (name->cnt > 0 && !IsRefObjListInitialised()) return kErrNotSupported;
+    return HoldsCookie(*type) ? Find(FindRefObjCookieTDR, type, name, value) : Find(FindRefObjTDR, type, name, value);
 }

@@ -7,7 +7,7 @@
 #include "tdcore/Above.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
-#include "tdcore/TDManagers.h"
+#include "tdcore/MDTManager.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "typedesc/DSTM.h"
 #include "vi/Above.h"

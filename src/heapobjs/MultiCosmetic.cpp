@@ -115,8 +115,9 @@ void MultiCosmetic::RemovePicture(int32_t at) {
     if (!count) index = 0, image = 0;
     Show(uint16_t(index));
 }
+// Those that share the cosmetic's place stay there.
 void MultiCosmetic::CenterPicture(int32_t at, Point middle) {
-    if (at < 0 || at >= count) return;
+    if (at < 0 || at >= count || !IsKindOf(kBigMultiCosmeticClass)) return;
     Rect& place = entries[at].bounds;
     if (entries[at].image)
         DOffsetRect(&place, middle.h - (place.left + place.right) / 2, middle.v - (place.top + place.bottom) / 2);

@@ -14,18 +14,9 @@
 #include "panel/VIDescription.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDFunction.h"
-#include "tdutils/WireColors.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
-
-void WireRoute::Add(int32_t length, bool isVertical) {
-    if (length && count < kMostLines) lines[count++] = {int16_t(std::clamp(length, -256, 255)), isVertical};
-}
-Point WireRoute::End(Point start) const {
-    for (int32_t i = 0; i < count; i++) (lines[i].isVertical ? start.v : start.h) += lines[i].length;
-    return start;
-}
 
 namespace {
 
@@ -281,7 +272,7 @@ void DrawPicture(ConnectorPicture& picture, const Rect& all, const Rect& icon, i
     DSelectNormPen(0xFFFFFF, 0xFFFFFF);
     DPaintRect(&all);
     for (PictureTerminal& one : picture.terminals) {
-        const Point end = DrawCnxRoute(one.point, one.route, one.type);
+        const Point end = DrawWireSample(one.point, one.route, one.type);
         one.label = {end.v, end.h, end.v, end.h};
         if (one.isHidden) continue;
         constexpr uint32_t kOnOneLine = 0x200;
@@ -316,28 +307,6 @@ std::vector<PictureTerminal> GetVICnxRecords(const VirtualInstrument& vi, bool h
         found.push_back(std::move(one));
     }
     return found;
-}
-
-Point DrawCnxRoute(Point start, const WireRoute& route, const TDImpPtr& type) {
-    const WireLook look = WireLookOf(type);
-    // A wide wire has a light core.
-    for (int32_t width = look.width; width > 0; width -= 2) {
-        DSelectNormPen(width == look.width ? look.color : 0xFFFFFF, 0);
-        Point at = start;
-        for (int32_t i = 0; i < route.count; i++) {
-            const WireRoute::Line& line = route.lines[i];
-            const Point from = at;
-            (line.isVertical ? at.v : at.h) += line.length;
-            const int32_t before = width / 2, behind = width - before;
-            const bool bends = route.count > 1;
-            Rect r = {std::min(from.v, at.v), std::min(from.h, at.h), std::max(from.v, at.v), std::max(from.h, at.h)};
-            if (line.isVertical || bends) r = {r.top, int16_t(r.left - before), r.bottom, int16_t(r.right + behind)};
-            if (!line.isVertical || bends) r = {int16_t(r.top - before), r.left, int16_t(r.bottom + behind), r.right};
-            DPaintRect(&r);
-        }
-        if (width < 3 || width < look.width) break;
-    }
-    return route.End(start);
 }
 
 MgErr CreateVIContextHelpImage(VirtualInstrument& vi, const ConnectorPictureOptions& options,

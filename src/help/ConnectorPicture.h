@@ -5,21 +5,9 @@
 #include <vector>
 
 #include "heapobjs/ConnectorPane.h"
+#include "help/Wires.h"
 #include "tdcore/TDImpPtr.h"
 
-// Of a wire: horizontal and vertical lines, one after the other.
-struct WireRoute {
-    static constexpr int32_t kMostLines = 3;
-    struct Line {
-        int16_t length;
-        bool isVertical;
-    };
-    Line lines[kMostLines] = {};
-    int32_t count = 0;
-
-    void Add(int32_t length, bool isVertical);  // nothing for a length of 0
-    Point End(Point start) const;
-};
 struct PictureTerminal {
     int32_t index = 0;  // in the VI's type
     bool isOutput = false;
@@ -49,5 +37,3 @@ std::vector<PictureTerminal> GetVICnxRecords(const VirtualInstrument& vi, bool h
 // 2: there is none.
 MgErr CreateVIContextHelpImage(VirtualInstrument& vi, const ConnectorPictureOptions& options,
                                ConnectorPicture* picture);
-// Draws the wire in the look of its type. The end of it.
-Point DrawCnxRoute(Point start, const WireRoute& route, const TDImpPtr& type);

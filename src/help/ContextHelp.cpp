@@ -10,13 +10,16 @@
 #include "QXManager/TextRecord.h"
 #include "controls/TabControl.h"
 #include "dialogs/Above.h"
+#include "dialogs/Dialogs.h"
 #include "events/EventRecords.h"
 #include "execsys/UIThreadCall.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/SuperCluster.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/ResourceManager.h"
@@ -24,6 +27,7 @@
 #include "panel/Above.h"
 #include "panel/HelpTexts.h"
 #include "panel/VIDescription.h"
+#include "panel/VIWindows.h"
 #include "qxrt/Help.h"
 #include "qxrt/ScrollBars.h"
 #include "vi/VI.h"
@@ -493,13 +497,26 @@ void RefreshContextHelp(const BasicObject* object) {
 void ForgetContextHelp(const ObjectHeap* heap) {
     if (gHelp.candidate.Heap() == heap) gHelp.candidate = {};
     if (gHelp.window && gHelp.shown.Heap() == heap) ShowNothing();
+    WindHandle other = WFirstWindow();
+    while (other && (HeapFromWindow(other) == heap || !HeapFromWindow(other))) other = WNextWindow(other);
+    if (!other) PlaceHelpWindowForDialog(nullptr);
 }
 
+static bool ExplainsItsControls(ObjectHeap* dialog) {
+    const SuperCluster* const root = dialog ? DialogRoot(dialog) : nullptr;
+    const ObjList* const controls = root ? root->ddoList : nullptr;
+    for (int32_t i = 0; controls && i < controls->count; i++) {
+        const BasicObject* const one = controls->At(i);
+        const BasicObject* const control =
+            ObjIsKindOf(one, kFPDCOClass) ? static_cast<const FPDCO*>(one)->ddo : nullptr;
+        if (control && HasOwnDescription(control)) return true;
+    }
+    return false;
+}
 // The shorter way up or down; sideways when that leads off the screen.
-void MakeRoomForDialog(WindHandle dialog) {
+static void MoveAsideFor(WindHandle dialog) {
     Rect help, covered, screen, both;
-    if (!gHelp.isActive || !dialog || !WGetFrameRect(gHelp.window, &help) || !WGetFrameRect(dialog, &covered) ||
-        !DSectRect(&help, &covered, &both))
+    if (!WGetFrameRect(gHelp.window, &help) || !WGetFrameRect(dialog, &covered) || !DSectRect(&help, &covered, &both))
         return;
     WGetScreenRect({covered.top, covered.left}, &screen);
     const auto shorter = [](int32_t a, int32_t b) { return std::abs(a) > std::abs(b) ? b : a; };
@@ -516,6 +533,16 @@ void MakeRoomForDialog(WindHandle dialog) {
     Rect place;
     WGetContentRect(gHelp.window, &place);
     WMove(gHelp.window, int16_t(place.left + across), int16_t(place.top + down));
+}
+void PlaceHelpWindowForDialog(WindHandle front) {
+    if (!gHelp.isActive) return;
+    ObjectHeap* const heap = front ? HeapFromWindow(front) : nullptr;
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    const bool isDialog = !vi || vi->GetKind() == kDialogVI;
+    if (!front || (isDialog && WGetStyle(front) & kModalStyle && !ExplainsItsControls(heap)))
+        return WHide(gHelp.window);
+    if (!WIsVisible(gHelp.window)) WShowEx(gHelp.window, 0);
+    if (isDialog) MoveAsideFor(front);
 }
 
 void ControlHelpWindow(const Point* position, const uint8_t* show) {

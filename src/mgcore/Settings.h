@@ -30,7 +30,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "autoResizeScrollbars sourceOnlyEnabled sourceOnlyRemoveAdjacentObjFile #565 rtDownloadPackedLibraries "
      "LazyLoadIcons skipLoadingProjectProviderInBlackList CoerceWrongPlatformPathInput=0 Bookending.Enabled "
      "AllowCLFNTakeSlice EnableGenCodeDebugInfo EnableDebugInfoDumper UseZipDirCacheForQXLibp "
-     "EnableLibraryScopeOptimization QuickBold EnablePackwrightLoadCodeOptimization disableFindGSW #586 "
+     "EnableLibraryScopeOptimization QuickBold=0 EnablePackwrightLoadCodeOptimization disableFindGSW #586 "
      "disablePathCorrectionInBoundFile disableBoundVIsInMultiThreadLoad SubPanelDiagramEditing #589 #590 "
      "SelectiveDeallocation.UseBufferCache #591 EnableInheritanceLinkRefs=0 EnableInheritanceLinkRefAddition "
      "EnableInheritanceLinkRefsSignatureCheck EnableExcursionFreeExecSystems PackwrightExcludeQXRTShippedLibs "
@@ -85,6 +85,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "DoBIMGAppLoadSanityChecks DWarnForUnreservedOrUnClonedVI enterTogglesOnlyButtons FilterExec ObjCacheNextToDist "
      "pretendToUseCyrillicScript readAllOpDataInLoadProc ReportExtLibCrossLink reportsAllOfDownloads "
      "RTEHasObjCacheAccess ServiceLocator.LazyInit shareDefaultsAmongClones simpleCloneSuffixes "
+     "StatePanel.TestAlternateResetButton "
      "VisaCloseSessionsOnIdle #46 DisableUTF8 DPrintWhenThreadsAreAdded DWarnOnOutOfMemory EnableXThreads "
      "gCachedArc.extreme PrintTx TestMethodSerialization useLocaleDecimalPt usePixelFontSize "
      "debugkeys exclusiveMetaKey sunKeyboard dumpLoadLog EnableRovOredozaLoadCodeOptimization"},

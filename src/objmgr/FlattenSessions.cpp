@@ -16,6 +16,7 @@
 #include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Sessions.h"
+#include "tdcore/Above.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"

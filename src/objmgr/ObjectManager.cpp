@@ -10,6 +10,7 @@
 #include "objmgr/RefnumClasses.h"
 #include "objmgr/Sessions.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
@@ -178,7 +179,6 @@ class ObjMgr_Service final : public RefcountedServiceObject_T<ObjMgr_Service> {
         return err;
     }
     MgErr Uninitialize() override {
-        StopSessionKinds();
         GetManagers().Edit([](auto& managers) { return managers.clear(), true; });
         return kErrNone;
     }

@@ -52,7 +52,6 @@ MgErr OMRegisterClass(const TDOMIdImpPtr& id, const std::string& localizedName, 
 MgErr OMAddParent(const TDOMIdImpPtr& id, const TDOMIdImpPtr& parent, uint32_t flag);
 bool OMIsRefnumAncestor(const TDOMIdImpPtr& id, const TDOMIdImpPtr& descendant);
 bool OMIsSameClass(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b);
-MgErr OMGetParentId(const TDOMIdImpPtr& id, TDOMIdImpPtr* parent);  // null for a class without
 MgErr OMGetIdForClassName(TDOMIdImpPtr* id, const std::string& dataName, uint16_t kind);
 MgErr OMGetClassName(const TDOMIdImpPtr& id, std::string* dataName);
 MgErr OMGetClassNamesForMgr(uint16_t kind, std::vector<std::string>* dataNames);

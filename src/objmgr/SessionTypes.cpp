@@ -7,9 +7,9 @@
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
 #include "qxrt/Sessions.h"
+#include "tdcore/Above.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDQXObjOMId.h"
@@ -20,65 +20,43 @@
 
 namespace {
 
-class ObjectManagerForTDCore final : public IObjectManagerForTDCore {
-    int32_t FlattenSessionData(const TDImpPtr& type, const void* value, int32_t mode, void*, QXDataWriter& writer,
-                               uint32_t, size_t sizeSoFar) override {
-        return GMFlatRefnumData(type, value, writer, mode != 0, sizeSoFar);
-    }
-    bool WriteSavedSessionData(const TDImpPtr&, const void* value, void*, QXDataWriter& writer, uint32_t) override {
-        return GMWriteFlatName(value, writer);
-    }
-    MgErr GMRegisterSesnTDR(uint64_t* session, void* value, const TDImpPtr& type) override {
-        const OMRCGenTypeProps* const props = FindSesnProps(GetOMIdPtr(type));
-        if (props && props->InheritanceMode() == SesnKindInfo::kStrictInheritance)
-            DbgMsg(kDWarnInternal) << "IObjectManagerForTDCore::GMRegisterSesnTDR does not support classes with strict "
-                                      "inheritances (i.e. multiple sessions)";
-        RefObject* refnum = nullptr;
-        const MgErr err =
-            ::GMRegisterSesnTDR(nullptr, *session, RefObjOfValue(value), &refnum, type, kSesnCleanupOfKind);
-        if (!err) SetRefObjValue(value, refnum);
-        return err;
-    }
-    MgErr CookieToSession(const void* value, uint64_t* session) override {
-        return GMFindSesn(RefObjOfValue(value), nullptr, session, nullptr);
-    }
-    bool HasClassHierarchy(const TDOMIdImpPtr&) override { return false; }
-    bool IsAncestor(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
-        if (OMIsRefnumAncestor(b, a)) return true;
-        // Objects that have no row in the table of classes count as generic ones.
-        const TDOMIdRead<TDQXObjOMIdImp> object(a), ancestor(b);
-        return object && ancestor && !OMFindClass(a) && !ancestor->ClassName().Size() && !ancestor->IsStrictType() &&
-               QXObjClassIsA(object->ClassID(), ancestor->ClassID());
-    }
-    uint32_t ClassState(const TDOMIdImpPtr& id) override {
-        const OMRCGenTypeProps* const props = FindSesnProps(id);
-        return props ? props->InheritanceMode() : uint32_t{SesnKindInfo::kRelatedByName};
-    }
-    bool AreClassesRelated(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
-        return OMIsRefnumAncestor(a, b) || OMIsRefnumAncestor(b, a);
-    }
-    MgErr GetParentClassOMId(const TDOMIdImpPtr& id, TDOMIdImpPtr* parent) override {
-        return OMGetParentId(id, parent);
-    }
-    bool HasCompatibleParent(const TDImpPtr& a, const TDImpPtr& b) override {
-        const OMClass* const omClass = OMFindClass(GetOMIdPtr(a));
-        return omClass && omClass->HasFlaggedParent(GetOMIdPtr(b));
-    }
-    bool QueryClassFlag(const TDOMIdImpPtr&) override { return false; }  // no kind of this engine sets it
-    MgErr UnflattenSessionData(const TDImpPtr& type, void* value, QXDataReader& reader) override {
-        return GMFlatRefnumDataUnflatten(type, value, reader);
-    }
-};
-
 int64_t IsValidSession(int64_t, int64_t refnum, int64_t) {
     uint64_t session = 0;
     GMFindSesn(RefObjOfValue(&refnum), nullptr, &session, nullptr);
     return session != 0;
 }
 
-ObjectManagerForTDCore gForTypes;
-
 }  // namespace
+
+MgErr SessionOfRefnum(const void* value, uint64_t* session) {
+    *session = 0;
+    return GMFindSesn(RefObjOfValue(value), nullptr, session, nullptr);
+}
+MgErr PutSessionIntoRefnum(const TDImpPtr& type, uint64_t session, void* value) {
+    if (RefnumInheritance(GetOMIdPtr(type)) == SesnKindInfo::kStrictInheritance)
+        DbgMsg(kDWarnInternal) << "IObjectManagerForTDCore::GMRegisterSesnTDR does not support classes with strict "
+                                  "inheritances (i.e. multiple sessions)";
+    RefObject* refnum = nullptr;
+    const MgErr err = GMRegisterSesnTDR(nullptr, session, RefObjOfValue(value), &refnum, type, kSesnCleanupOfKind);
+    if (!err) SetRefObjValue(value, refnum);
+    return err;
+}
+
+bool RefnumServesAs(const TDOMIdImpPtr& id, const TDOMIdImpPtr& ancestor) {
+    if (OMIsRefnumAncestor(ancestor, id)) return true;
+    // Objects that have no row in the table of classes count as generic ones.
+    const TDOMIdRead<TDQXObjOMIdImp> object(id), its(ancestor);
+    return object && its && !OMFindClass(id) && !its->ClassName().Size() && !its->IsStrictType() &&
+           QXObjClassIsA(object->ClassID(), its->ClassID());
+}
+bool HasFlaggedParent(const TDOMIdImpPtr& id, const TDOMIdImpPtr& parent) {
+    const OMClass* const omClass = OMFindClass(id);
+    return omClass && omClass->HasFlaggedParent(parent);
+}
+uint32_t RefnumInheritance(const TDOMIdImpPtr& id) {
+    const OMRCGenTypeProps* const props = FindSesnProps(id);
+    return props ? props->InheritanceMode() : uint32_t{SesnKindInfo::kRelatedByName};
+}
 
 MgErr StartSessionKinds() {
     for (const int32_t kind : {kRefnumUserDefined, kRefnumUserDefinedTagFlatten, kRefnumUserDefinedTag})
@@ -90,11 +68,7 @@ MgErr StartSessionKinds() {
             kRefnumDevice, [](int64_t, int64_t refnum, int64_t) -> int64_t { return refnum != 0; }))
         return err;
     InstallKindQuestions();
-    SetObjectManagerForTDCore(&gForTypes);
     return kErrNone;
-}
-void StopSessionKinds() {
-    if (GetObjectManagerForTDCore() == &gForTypes) SetObjectManagerForTDCore(nullptr);
 }
 
 // Arrays.

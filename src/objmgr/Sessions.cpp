@@ -16,6 +16,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Sessions.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/DSTM.h"
 

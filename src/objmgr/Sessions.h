@@ -7,8 +7,7 @@
 #include "execsupp/RefObjList.h"
 #include "objmgr/SessionKinds.h"
 
-MgErr StartSessionKinds();  // types and values reach their sessions from then on
-void StopSessionKinds();
+MgErr StartSessionKinds();
 
 // The values of refnums hold an address or a cookie, as a setting says. The object may be gone already.
 RefObject* RefObjOfValue(const void* value);
@@ -59,8 +58,3 @@ MgErr GMCloseSesn(RefObject* refnum, const SesnUnregistration& how = {}, void* p
 
 // Another refnum with a session of its own, which the library makes. Without such a function the target stays.
 MgErr OMDuplicateSession(const TDImpPtr& type, RefObject* source, RefObject** target);
-
-// What saved data hold of a session beside the refnum's name: see FlattenSessions.cpp.
-int32_t GMFlatRefnumData(const TDImpPtr& type, const void* value, QXDataWriter& writer, bool write, size_t nameSize);
-bool GMWriteFlatName(const void* value, QXDataWriter& writer);  // what the library saves in its place; false for none
-MgErr GMFlatRefnumDataUnflatten(const TDImpPtr& type, void* value, QXDataReader& reader);

@@ -34,7 +34,10 @@ void ChooseTextStyle(ObjectHeap* heap);  // of the text that the user is editing
 void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where);  // the mouse has moved there in the window
 void RefreshContextHelp(const BasicObject* object);                    // its texts have changed
 void ForgetContextHelp(const ObjectHeap* heap);                        // the panel closes
-bool VIHasOnlineHelp(VirtualInstrument& vi);                           // a document that its author has named
+// A panel, a dialog or an alert is in front now. Beside a modal dialog the help window shows only when the dialog's
+// controls have descriptions, and moves where it covers nothing of it. Null: no panel is open any more.
+void PlaceHelpWindowForDialog(WindHandle front);
+bool VIHasOnlineHelp(VirtualInstrument& vi);  // a document that its author has named
 
 // The application.
 void NotifyWindowsChanged();  // a panel has closed: an application of its own ends with its last one. Any thread

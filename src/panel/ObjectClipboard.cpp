@@ -74,6 +74,20 @@ static MgErr Lay(VirtualInstrument* vi, BasicObject* object) {
     return ObjListInsert(&HeapExtension(root->heap)->selection, object, ObjList::kAtEnd);
 }
 static MgErr LayValue(const BasicObject* source, BasicObject* copy, bool removesPasswords) {
+    if (ObjClassId(source) == kGrouperClass) {
+        const ObjList *const from = static_cast<const Grouper*>(source)->partsList, *const to =
+                                                                                        static_cast<Grouper*>(copy)
+                                                                                            ->partsList;
+        MgErr err = kErrNone;
+        for (int32_t i = 0; from && to && i < std::min(from->count, to->count) && !err; i++)
+            if (from->At(i) && to->At(i)) err = LayValue(from->At(i), to->At(i), removesPasswords);
+        return err;
+    }
+    if (ObjIsKindOf(source, kFPDCOClass) && ObjIsKindOf(copy, kFPDCOClass)) {
+        source = static_cast<const FPDCO*>(source)->ddo;
+        copy = static_cast<FPDCO*>(copy)->ddo;
+        if (!source || !copy) return kErrNone;
+    }
     if (!ObjIsKindOf(copy->owner, kFPDCOClass) || !source->owner) return kErrNone;
     for (const int32_t mode : {kDataIfThere, kDataDefault}) {
         auto* const control = const_cast<BasicObject*>(source);

@@ -198,6 +198,8 @@ void Activate(ObjectHeap* heap, bool isActive) {
     if (!isActive) {
         ResetPanelCursor(heap);
         if (WTipStripOwner() == HeapGetWindow(heap)) WMenuBarState();
+    } else {
+        PlaceHelpWindowForDialog(HeapGetWindow(heap));
     }
     if (VirtualInstrument* const vi = HeapGetVI(heap)) RaiseVIActivation(vi, isActive);
 }

@@ -7,6 +7,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
@@ -28,6 +29,16 @@ static BasicObject* SeenObject(BasicObject* object) {
     };
     while (isPiece(object) && ObjIsKindOf(object->owner, kDDOClass)) object = object->owner;
     return object;
+}
+// From the outside in, as the place has the indices.
+static void GoToElements(BasicObject* object, ObjRecipe& place, const ObjWatcher& lives) {
+    if (object->owner) GoToElements(object->owner, place, lives);
+    if (!lives || place.indices.empty()) return;
+    const TDImpPtr type = ObjGetTDR(object);
+    if (!object->IsKindOf(kClusterClass))
+        object->LocateObject(place);
+    else if (type.IsCluster() || type.IsMeasureData())  // its elements all show
+        place.indices.erase(place.indices.begin());
 }
 // From the inside out: what is around a pane has to show the object where it lies by then.
 static void BringIntoView(BasicObject* object) {
@@ -86,7 +97,7 @@ static Rect PlaceInWindow(BasicObject* object) {
     return DEmptyRect(&place) ? HeapWindowRect(object->heap) : place;
 }
 
-bool ShowObject(BasicObject* target, uint32_t flags) {
+bool ShowObject(BasicObject* target, uint32_t flags, const ObjRecipe* place) {
     constexpr int32_t kMostPixelsToCloseIn = 8192;
     const OHExtension* const extension = HeapExtension(target->heap);
     BasicObject *const object = SeenObject(target), *const root = extension ? extension->root : nullptr;
@@ -94,7 +105,12 @@ bool ShowObject(BasicObject* target, uint32_t flags) {
         return false;
     const ObjWatcher lives(object);
     const bool wasBusy = EditorStillBusy(1);
-    BringIntoView(object);
+    if (place) {
+        ObjRecipe left = *place;
+        BasicObject* const inner = GetWrappedDDO(target);
+        GoToElements(inner ? inner : target, left, lives);
+    }
+    if (lives) BringIntoView(object);
     if (lives && flags & kShowSelected) Select(object);
     if (lives && flags & kShowFlashing) {
         const Rect place = PlaceInWindow(object);

@@ -4,6 +4,8 @@
 #include <string>
 
 #include "QXManager/Above.h"
+#include "QXManager/Fades.h"
+#include "QXManager/TextRecord.h"
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
 #include "execsupp/ErrorClusters.h"
@@ -14,6 +16,7 @@
 #include "linker/ExplainVI.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
+#include "panel/AbortButton.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
@@ -21,6 +24,7 @@
 #include "panel/TextStyleRing.h"
 #include "panel/WindowAreas.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Images.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -174,6 +178,12 @@ void DrawButton(ObjectHeap* heap, const Rect& band, Button button, bool isPresse
         DrawBars(middle, look == Look::kOn ? kRed : kDark);
     } else if (button == kEnterText) {
         DrawTick(middle, kDark);
+    } else if (const int32_t image = AlternateResetImage(*HeapGetVI(heap))) {
+        constexpr int16_t kHalf = 16;
+        const Rect square = {int16_t(middle.v - kHalf), int16_t(middle.h - kHalf), int16_t(middle.v + kHalf),
+                             int16_t(middle.h + kHalf)};
+        IDraw(image, nullptr, &square, kBlackOnWhite, kBlackOnWhite);
+        if (isGrey) DGrayOutRect(&place, face);
     } else {
         DrawOctagon(middle, isGrey ? kFaded : kRed);
     }
@@ -323,7 +333,8 @@ void ShowToolbarTip(ObjectHeap* heap) {
                            : isOn                                                        ? kFreeRunIsOn
                            : gHovered.button == kPause && StandsStill(*vi)               ? kGoesOn
                                                                                          : kTexts[gHovered.button];
-    const std::string text = GetAppIndString(kButtonTexts, number);
+    const bool aborts = gHovered.button == kAbort && LookOf(*vi, kAbort) == Look::kReady;
+    const std::string text = aborts ? GetRunStateTitle(*vi) : GetAppIndString(kButtonTexts, number);
     Rect place = PlaceOf(band, gHovered.button);
     Point first = {place.top, place.left}, last = {place.bottom, place.right};
     WLocalToGlobal(window, &first);

@@ -12,6 +12,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapObjMap.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjTrees.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
@@ -36,6 +37,24 @@ SceneGraphDisplayPart* SceneGraph::Display() const {
 }
 static const uint32_t* RefnumOf(const DDO* control, const void* value) {
     return value && ObjGetTDR(control).DataSize() == sizeof(uint32_t) ? static_cast<const uint32_t*>(value) : nullptr;
+}
+
+// A reference whose type it is shows no scene: its area is a plain decoration as long.
+uint32_t SceneGraph::Attached() {
+    constexpr int32_t kDisplayPartClass = 352;
+    constexpr int16_t kArea = 23776;
+    const bool isType = ObjIsKindOf(owner, kRefNumClass);
+    Part* const old = FindPart(this, kScenePart);
+    if (!old || old->IsKindOf(kDisplayPartClass) != isType) return kErrNone;
+    auto* const area = static_cast<Cosmetic*>(NewObject(heap, 0, isType ? int32_t{kCosmeticClass} : kDisplayPartClass));
+    if (!area) return kErrNoMemory;
+    const Rect place = old->bounds;
+    const bool isMade = area->Init({place.top, place.left}, kArea);
+    area->owner = this;
+    const uint32_t failure = isMade ? area->Size(&place, 0) & kReplyFailed : uint32_t{kErrNoMemory};
+    if (!failure) ObjListReplace(partsList, old, area);
+    DisposeObjectTree(failure ? static_cast<BasicObject*>(area) : old);
+    return failure;
 }
 
 uint32_t SceneGraph::Size(const Rect* r, int32_t changedPart) {

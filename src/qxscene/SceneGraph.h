@@ -42,6 +42,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     void DropExternalRefs() override;  // the scene, until a value is shown again
+    uint32_t Attached() override;
 
     SceneGraphDisplayPart* Display() const;  // null for none, and as the type of a reference
 

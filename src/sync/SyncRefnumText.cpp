@@ -8,6 +8,7 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Errors.h"
 #include "sync/SyncObjects.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdutils/tdprint/TDPrint.h"
 

@@ -1,8 +1,6 @@
-// Queue and notifier refnums as people read them: name, count and value.
+// Queue and notifier refnums as people read them: name, count and value. tdcore/Above.h has that text.
 #pragma once
-#include "tdcore/TDImpPtr.h"
-
-MgErr RefnumToDisplayText(const TDImpPtr& type, uint32_t refnum, uint64_t context, LStrHandle* text, bool withCounts);
+#include "mgcore/MgTypes.h"
 
 // Teach the printer of values to show them; while the engine starts and stops.
 MgErr RegisterSyncRefnumNodes();

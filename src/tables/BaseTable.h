@@ -56,6 +56,7 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     bool GetScrollPosition(int32_t* right, int32_t* down) override;
+    uint32_t LocateObject(ObjRecipe& place) override;  // of a cell: its row and column; -1: the headers
     // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t CountInViewProperty(bool rows, PropCall& call);
     uint32_t EditPositionProperty(bool onlyNow, PropCall& call);

@@ -14,6 +14,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ResizeParts.h"
@@ -255,6 +256,20 @@ uint32_t BaseTable::EditCell(CellIndex cell, ActionRecord* press) {
     press->text.record = editor->textRec;
     press->text.start = press->text.end = TPointToOffset(editor->textRec, press->where);
     return LabelPartDoit(this, editor, kGridPart, *press, 0);
+}
+
+uint32_t BaseTable::LocateObject(ObjRecipe& place) {
+    std::vector<int64_t>& indices = place.indices;
+    const auto isThere = [&](int64_t index, bool rows) { return index >= -HasHeader(!rows) && index < DataSize(rows); };
+    if (indices.size() < 2 || !isThere(indices[0], true) || !isThere(indices[1], false)) return 0;
+    const CellIndex cell = {int32_t(indices[0]), int32_t(indices[1])};
+    indices.erase(indices.begin(), indices.begin() + 2);
+    const ObjWatcher self(this);
+    if (IsCellEdited()) EndCellEdit();
+    if (self && CanEditCell(cell)) return EditCell(cell) & kReplyTrackOn ? 2 : 1;
+    for (const bool rows : {true, false})
+        if (self) ScrollToCell(cell, rows);
+    return self ? 1 : 0;
 }
 
 uint32_t BaseTable::TakeTextEvent(ActionRecord& record, uint32_t reply) {

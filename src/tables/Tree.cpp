@@ -16,6 +16,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
@@ -290,6 +291,15 @@ void Tree::ShowItem(int32_t item) {
     const int32_t row = Items().RowOf(item), inView = CountWholeInView(true);
     if (row >= indexPosRow && row <= indexPosRow + inView) return ScrollToCell({row, 0}, true);
     SetFirstInView(true, std::min(row, std::max(Items().RowCount() - inView, 0)));  // with what follows it
+}
+uint32_t Tree::LocateObject(ObjRecipe& place) {
+    const int64_t item = place.indices.empty() ? -1 : place.indices[0];
+    if (item >= Items().Count()) return 0;
+    if (item >= 0) {
+        ShowItem(int32_t(item));
+        place.indices[0] = Items().RowOf(int32_t(item));
+    }
+    return BaseListbox::LocateObject(place);
 }
 
 namespace {

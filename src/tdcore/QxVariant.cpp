@@ -25,7 +25,6 @@ namespace {
 
 constexpr int64_t kObjectBytes = 48;  // what a variant counts for itself in all sizes that it reports
 
-void (*gTextHook)(const char* prefix, const QxVariant* variant);
 
 // Destroys what a holder holds when it is empty.
 void DropIfEmpty(QxVariant** holder) {
@@ -566,13 +565,6 @@ void QxVariant::GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const {
     }
     if (blocks) *blocks = allBlocks;
     if (bytes) *bytes = allBytes;
-}
-
-void SetVariantTextHook(void (*hook)(const char* prefix, const QxVariant* variant)) {
-    gTextHook = hook;
-}
-void CallVariantTextHook(const char* prefix, const QxVariant* variant) {
-    if (gTextHook) gTextHook(prefix, variant);
 }
 
 // The interface for modules that know no types.

@@ -167,9 +167,3 @@ size_t QxVariantFlattenedSizeInWriter(const QxVariant* variant, QXDataWriter& wr
 size_t QxVariantFlattenedSize(const QxVariant* variant, uint32_t version);
 int64_t QxVariantFootprintSize(const QxVariant* variant);  // what releasing and shrinking report
 MgErr QxVariantReadFlattened(QXDataReader& reader, QxVariant** slot);  // a null slot skips the variant
-// Asked before data are read whose type comes from outside, when the reader serves compiled code.
-void SetVariantTypeCheck(MgErr (*check)(const TDImpPtr& type));
-
-// Shows a variant that a type carries; installed by the type services.
-void SetVariantTextHook(void (*hook)(const char* prefix, const QxVariant* variant));
-void CallVariantTextHook(const char* prefix, const QxVariant* variant);

@@ -7,6 +7,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -17,7 +18,6 @@ namespace {
 constexpr uint32_t kLastWithSizeHeader = 0x08002183;  // versions up to it have the byte count as header
 constexpr uint32_t kVersionOfSizeHeader = 0x07108001;  // how the rest of such a variant is read
 
-MgErr (*gTypeCheck)(const TDImpPtr& type);
 
 void WriteAttributes(const QxVariant& variant, QXDataWriter& writer) {
     writer.WriteInt32(static_cast<int32_t>(variant.GetAttributeCount()));
@@ -81,8 +81,8 @@ MgErr ReadBody(QXDataReader& reader, QxVariant& variant, QxVariant::Attributes& 
     const TDImpPtr type = reader.ReadTD();
     if (const MgErr err = reader.Status()) return err;
     if (type) {
-        if (type.DataSize() && (reader.GetFlags() & QXDataReader::kUnflattenFromString) && gTypeCheck)
-            if (const MgErr err = gTypeCheck(type)) return err;
+        if (type.DataSize() && (reader.GetFlags() & QXDataReader::kUnflattenFromString))
+            if (const MgErr err = TDRContainsUnresolvedForDiagUDClass(type)) return err;  // compiled code loads no classes
         if (!reader.ChargeMemory(RoomForDefault(type))) return reader.Status();
         // The default value first, then the data into the variant's own block.
         QxVariant::SetOptions options;
@@ -96,8 +96,6 @@ MgErr ReadBody(QXDataReader& reader, QxVariant& variant, QxVariant::Attributes& 
 }
 
 }  // namespace
-
-void SetVariantTypeCheck(MgErr (*check)(const TDImpPtr& type)) { gTypeCheck = check; }
 
 size_t QxVariantFlattenInternal(const QxVariant* variant, QXDataWriter& writer) {
     if (writer.Status()) return 0;

@@ -1,5 +1,6 @@
 #include "tdcore/TDContainerRefnum.h"
 
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
@@ -48,12 +49,6 @@ MgErr SetRefnumEltTD(const TDImpPtr& type, const TDImpPtr& element) {
     return refnum ? refnum->SetElementTD(element) : MgErr{kErrGeneric};
 }
 
-static ContainerRefnumNameProc gNameHook;
-void SetContainerRefnumNameHook(ContainerRefnumNameProc hook) { gNameHook = hook; }
-MgErr ContainerRefnumToName(const TDImpPtr& type, uint64_t tag, const void* source, void* destination) {
-    return gNameHook ? gNameHook(type, tag, source, destination) : MgErr{kErrNotSupported};
-}
-
 static thread_local uint64_t gConversionContext;
 uint64_t GetRefnumConversionContext() { return gConversionContext; }
 RefnumConversionContext::RefnumConversionContext(uint64_t context) : m_before(gConversionContext) {
@@ -91,7 +86,8 @@ MgErr TDNamedSyncRefnumImp::CopyDataConvertCore(const TDImpPtr& destinationType,
                                                 uint32_t options) const {
     if (!(options & kConvertProbe) || !destinationType.IsString())
         return TDContainerRefnumImp::CopyDataConvertCore(destinationType, source, destination, options);
-    return ContainerRefnumToName(TDImpPtr(const_cast<TDNamedSyncRefnumImp*>(this)), gConversionContext, source, destination);
+    return RefnumToDisplayText(TDImpPtr(const_cast<TDNamedSyncRefnumImp*>(this)), *static_cast<const uint32_t*>(source),
+                               gConversionContext, static_cast<LStrHandle*>(destination), false);
 }
 
 // Data value references.

@@ -108,10 +108,6 @@ TDWrite<TDDataLogRefnumImp> WritableDataLogRefnumCopy(const TDImpPtr& type);  //
 TDOMIdRead<TDOMIdImp> GetOMIdTDR(const TDImpPtr& type);                      // null when there is none
 TDOMIdWrite<TDOMIdImp> GetOMIdTDW(const TDImpPtr& type);                     // null for a shared one as well
 
-// Writes the name of the queue or notifier that a value refers to into a string variable.
-using ContainerRefnumNameProc = MgErr (*)(const TDImpPtr& type, uint64_t context, const void* source, void* destination);
-void SetContainerRefnumNameHook(ContainerRefnumNameProc hook);  // at start-up
-MgErr ContainerRefnumToName(const TDImpPtr& type, uint64_t context, const void* source, void* destination);
 // The application context in which values become names on this thread; 0 when none is set. Queues and notifiers of other
 // contexts have no name there, so whoever makes texts for people sets that of the program whose values they are.
 uint64_t GetRefnumConversionContext();

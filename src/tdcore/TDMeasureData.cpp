@@ -13,7 +13,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
-#include "tdcore/TDManagers.h"
+#include "tdcore/MDTManager.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDTypeFactory.h"

@@ -3,7 +3,7 @@
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
-class IMDTBase;  // what differs between flavors: tdcore/TDManagers.h
+class IMDTBase;  // what differs between flavors: tdcore/MDTManager.h
 
 // Stored in saved types; never renumbered.
 enum TDMeasureFlavor : int16_t {

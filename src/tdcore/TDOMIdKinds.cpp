@@ -5,10 +5,10 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
 
@@ -268,10 +268,11 @@ uint32_t TDUserDefinedOMIdImp::CompareClasses(const TDUserDefinedOMIdImp& other,
     constexpr uint32_t kRelatedMatch = 1, kAncestorsMatch = 3;
     if ((mode & kModeNamesOnly) || (state != kRelatedMatch && state != kAncestorsMatch)) return kTDValueDecides;
     const TDOMIdImpPtr mine(const_cast<TDUserDefinedOMIdImp*>(this)), theirs(const_cast<TDUserDefinedOMIdImp*>(&other));
-    IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    if (!*ClassName() || !*other.ClassName() || !manager->AreClassesRelated(mine, theirs)) return kTDValueDecides;
+    if (!*ClassName() || !*other.ClassName()) return kTDValueDecides;
+    const bool serves = RefnumServesAs(mine, theirs);
+    if (!serves && !RefnumServesAs(theirs, mine)) return kTDValueDecides;
     if (state == kRelatedMatch) return 0;
-    return (mode & kModeParents) && manager->IsAncestor(mine, theirs) ? kTDConverts : kTDValueDecides;
+    return (mode & kModeParents) && serves ? kTDConverts : kTDValueDecides;
 }
 
 uint32_t TDUserDefinedOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
@@ -280,9 +281,8 @@ uint32_t TDUserDefinedOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) co
     if (StrCaseCmp(m_typeName.OrEmpty(), theirs.m_typeName.OrEmpty())) return 256;
     uint32_t state = 0;
     if (!(mode & kModeNamesOnly)) {
-        IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-        if (manager) state = manager->ClassState(TDOMIdImpPtr(const_cast<TDUserDefinedOMIdImp*>(this)));
-        if (!state) return 0;  // the class is not known here
+        state = RefnumInheritance(TDOMIdImpPtr(const_cast<TDUserDefinedOMIdImp*>(this)));
+        if (!state) return 0;
     }
     const bool differ = HasClassName() && theirs.HasClassName() && !SameClassName(theirs);
     const uint32_t result = differ ? CompareClasses(theirs, mode, state) : 0;

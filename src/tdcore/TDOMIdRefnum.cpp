@@ -6,12 +6,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAutoOMId.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdKinds.h"
 
 // A saved value of a tag refnum: the name of its session, a long string | a zero byte, for user-defined ones in some
@@ -28,11 +28,6 @@ bool HasPadByte(const TDImp& type, uint32_t version) {
 }
 bool HasUserData(uint32_t version) {
     return version > 0x08508002 && version != 0x09002000 && !(version >= 0x08512000 && version <= 0x08602020);
-}
-
-bool HoldsCookie(const TDImp& type) {
-    IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
-    return manager && type.IsUDRefnum() && manager->UDRefnumDataIsCookie();
 }
 
 TDImpPtr RefTo(const TDImp& type) { return TDImpPtr(const_cast<TDImp*>(&type)); }
@@ -60,26 +55,14 @@ MgErr ReadValue(const TDImp& type, QXDataReader& reader, void* value) {
     if (const MgErr err = reader.Status()) return err;
     const TDImpPtr reference = RefTo(type);
     if (const MgErr err = FindTagRefnum(reference, name ? *name : &kNoName, value)) return err;
-    if (!type.IsUserDefinedTagFlattenRefnum()) return kErrNone;
-    IObjectManagerForTDCore* sessions = GetObjectManagerForTDCore();
-    return sessions ? sessions->UnflattenSessionData(reference, value, reader) : MgErr{kErrNotSupported};
+    return type.IsUserDefinedTagFlattenRefnum() ? GMFlatRefnumDataUnflatten(reference, value, reader) : MgErr{kErrNone};
 }
 
 void WriteValue(const TDImp& type, QXDataWriter& writer, const void* value) {
-    IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
-    IObjectManagerForTDCore* sessions = type.IsUserDefinedTagFlattenRefnum() ? GetObjectManagerForTDCore() : nullptr;
-    if (!manager || (!sessions && type.IsUserDefinedTagFlattenRefnum())) return writer.SetStatus(kErrNotSupported);
-    const TDImpPtr reference = RefTo(type);
-    void* transfer = writer.GetTransferContext();
-    const uint32_t transferWord = writer.GetTransferWord();
-    if (!sessions || !sessions->WriteSavedSessionData(reference, value, transfer, writer, transferWord)) {
-        if (HoldsCookie(type))
-            manager->WriteRefObjNameByCookie(value, writer);
-        else
-            manager->WriteRefObjName(value, writer);
-    }
+    const bool hasSession = type.IsUserDefinedTagFlattenRefnum();
+    if (!hasSession || !GMWriteFlatName(value, writer)) WriteRefnumName(type, value, writer);
     if (HasPadByte(type, writer.GetVersion())) writer.WriteUInt8(0);
-    if (sessions) sessions->FlattenSessionData(reference, value, 1, transfer, writer, transferWord, 0);
+    if (hasSession) GMFlatRefnumData(RefTo(type), value, writer, true, 0);
 }
 
 }  // namespace
@@ -144,14 +127,10 @@ bool TDRCRefnumImp::SavesNames(uint32_t version) const {
 
 size_t TDRCRefnumImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
     if (!SavesNames(writer.GetVersion())) return 4;
-    IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
-    size_t size = 4;
-    if (data && manager) size += HoldsCookie(*this) ? manager->RefObjNameLengthByCookie(data) : manager->RefObjNameLength(data);
+    const size_t size = 4 + (data ? RefnumNameLength(*this, data) : 0);
     const size_t pad = HasPadByte(*this, writer.GetVersion());
-    IObjectManagerForTDCore* sessions = data && IsUserDefinedTagFlattenRefnum() ? GetObjectManagerForTDCore() : nullptr;
-    if (!sessions) return size + pad;
-    const int32_t session = sessions->FlattenSessionData(RefTo(*this), data, 0, writer.GetTransferContext(), writer,
-                                                         writer.GetTransferWord(), size);
+    if (!data || !IsUserDefinedTagFlattenRefnum()) return size + pad;
+    const int32_t session = GMFlatRefnumData(RefTo(*this), data, writer, false, size);
     return size + pad + static_cast<size_t>(std::max(session, 0));
 }
 
@@ -324,25 +303,18 @@ uint32_t TDIORefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) cons
 
 uint32_t TDIVIRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     const uint32_t result = TDIORefnumImp::CmpOMId(other, options);
-    IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    if (!(result & 0x40) || !other.IsIVIRefnum() || !manager) return result;
-    const TDImpPtr mine = RefTo(*this), theirs = RefTo(other);
-    const bool compatible = manager->HasCompatibleParent(mine, theirs) || manager->HasCompatibleParent(theirs, mine);
+    if (!(result & 0x40) || !other.IsIVIRefnum()) return result;
+    const bool compatible = HasFlaggedParent(OMId(), other.OMId()) || HasFlaggedParent(other.OMId(), OMId());
     return compatible ? (result & ~0x40u) | 0x10 : result;
 }
 
 uint32_t TDUDRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     uint32_t result;
-    if (!IsSettled(*this, other, options, &result)) {
-        if ((options & kCmpUserRefnums) || (options & 0x41) == 0x41)
-            result = CompareOMIds(OMId(), other.OMId(), 5) & (options & kCmpIgnoreTypedefs ? ~2u : ~0u);
-        else
-            result = CompareFlexible(*this, other, options, kCmpTellLosses | kCmpAncestorsServe | kCmpIgnoreTypedefs,
-                                     kCmpOfValues | kCmpIgnoreHeldTypes);
-    }
-    if (result) return result;
-    IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    return manager && manager->QueryClassFlag(OMId()) ? uint32_t{kTDRefnumKindsDiffer} : 0;
+    if (IsSettled(*this, other, options, &result)) return result;
+    if ((options & kCmpUserRefnums) || (options & 0x41) == 0x41)
+        return CompareOMIds(OMId(), other.OMId(), 5) & (options & kCmpIgnoreTypedefs ? ~2u : ~0u);
+    return CompareFlexible(*this, other, options, kCmpTellLosses | kCmpAncestorsServe | kCmpIgnoreTypedefs,
+                           kCmpOfValues | kCmpIgnoreHeldTypes);
 }
 
 uint32_t CmpClassOMId(const TDRefnumImp& refnum, const TDRefnumImp& other, uint32_t options) {
@@ -366,17 +338,16 @@ uint32_t TDAutoRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) co
 // The kinds.
 
 uint32_t TDUDRefnumImp::DataSize(const ITargetPlatformAlignment* layout) const {
-    return HoldsCookie(*this) ? kValueSize : TDRCRefnumImp::DataSize(layout);
+    return UDRefnumDataIsCookie() ? kValueSize : TDRCRefnumImp::DataSize(layout);
 }
 
 bool TDUserDefinedRefnumImp::CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source,
                                                           void* destination, uint32_t, MgErr* result) const {
     const uint16_t code = sourceType.TypeCode();
     if (code != kTCInt64 && code != kTCUInt64 && code != kTCPtr) return false;
-    IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
     uint64_t session;
     std::memcpy(&session, source, sizeof session);
-    *result = manager ? manager->GMRegisterSesnTDR(&session, destination, RefTo(*this)) : MgErr{kErrNotSupported};
+    *result = PutSessionIntoRefnum(RefTo(*this), session, destination);
     return true;
 }
 
@@ -439,12 +410,6 @@ bool IsStaticAutoRefnum(const TDImpPtr& type) {
 }
 const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type) {
     return type.IsTagRefnum() ? TagTDOf(GetOMIdPtr(type)) : GetNullTDR();
-}
-
-MgErr FindTagRefnum(const TDImpPtr& type, const LStr* name, void* value) {
-    IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
-    if (!manager) return kErrNotSupported;
-    return HoldsCookie(*type) ? manager->FindRefObjTDRCookie(name, value, type) : manager->FindRefObjTDR(name, value, type);
 }
 
 // The object manager's procedures.

@@ -140,8 +140,6 @@ TDImpPtr NewUserDefinedTagRefnum(TDDataReader& reader);  // for a record whose k
 
 bool IsStaticAutoRefnum(const TDImpPtr& type);          // an automation refnum whose class is fixed
 const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type);  // the tag type of a tag refnum's id; null when there is none
-// The value of a tag refnum whose session has the name. Converting a value to a string gives the name.
-MgErr FindTagRefnum(const TDImpPtr& type, const LStr* name, void* value);
 
 // What the object manager installs at start-up. Its own procedures, which only it calls, are kept here untyped.
 class TDRRCRefnum : public TDRead<TDRCRefnumImp> {

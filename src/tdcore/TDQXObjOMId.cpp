@@ -1,36 +1,30 @@
 #include "tdcore/TDQXObjOMId.h"
 
 #include "mgcore/DebugStream.h"
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TD80ReadWrite.h"
-#include "tdcore/TDManagers.h"
+#include "typedesc/ObjectClasses.h"
 
 // The body, after that of containers: u16 class id | u16 whether a library defines the class | its code, four characters |
 // its qualified name
 
 namespace {
 
-constexpr uint16_t kClassObject = 3;  // stands for classes that an old version does not know
 constexpr uint32_t kLastWithoutClass122 = 0x08206013;
 constexpr uint16_t kClass122Then = 16469;
 constexpr uint32_t kFirstWithNames = 0x08002127;
 constexpr uint32_t kFirstWithCodesInOrder = 0x08006117;
 
-bool IsA(uint16_t classId, int32_t ancestor) {
-    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
-    return manager && manager->IsA(classId, ancestor);
-}
 template <size_t N>
 bool IsAnyOf(uint16_t classId, const int32_t (&ancestors)[N]) {
     for (const int32_t ancestor : ancestors)
-        if (IsA(classId, ancestor)) return true;
+        if (QXObjClassIsA(classId, ancestor)) return true;
     return false;
 }
 
 uint16_t ClassIdForVersion(uint16_t classId, uint32_t version) {
-    if (classId == 122 && version <= kLastWithoutClass122) return kClass122Then;
-    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
-    return manager && !manager->ClassExistsInVersion(version, classId) ? kClassObject : classId;
+    return classId == 122 && version <= kLastWithoutClass122 ? kClass122Then : classId;
 }
 
 uint16_t ClassIdFromVersion(uint16_t classId, uint32_t version) {
@@ -100,13 +94,12 @@ int32_t TDQXObjOMIdImp::CompareOrder(const TDOMIdImp& other) const {
     return m_libraryCode < theirs.m_libraryCode ? -1 : m_libraryCode > theirs.m_libraryCode;
 }
 
-bool TDQXObjOMIdImp::IsKindOfClass2() const { return IsA(m_classId, 2); }
-bool TDQXObjOMIdImp::IsKindOfClass91() const { return IsA(m_classId, 91); }
+bool TDQXObjOMIdImp::IsKindOfClass2() const { return QXObjClassIsA(m_classId, 2); }
+bool TDQXObjOMIdImp::IsKindOfClass91() const { return QXObjClassIsA(m_classId, 91); }
 bool TDQXObjOMIdImp::IsStrictFunctionType() const { return GetElementTD().IsFunction() && IsKindOfClass2(); }
 bool TDQXObjOMIdImp::IsStrictType() const { return GetElementTD() && !GetElementTD().IsVoid() && ClassAllowsStrictType(); }
 bool TDQXObjOMIdImp::ClassAllowsStrictType() const {
-    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
-    return manager && manager->AllowsStrictType(m_classId);
+    return QXObjClassIsHeapObject(m_classId);
 }
 bool TDQXObjOMIdImp::IsKindOfClassGroup1() const {
     return IsAnyOf(m_classId, {73, 74, 93, 96, 94, 99, 98, 97, 82, 133, 81});
@@ -129,15 +122,14 @@ uint32_t TDQXObjOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
 uint32_t TDQXObjOMIdImp::CompareSameClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
     constexpr uint32_t kFunctionOptions = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpIgnoreThralls | kCmpIgnoreHeldTypes;
     constexpr uint32_t kModeNamesBelow = 32;
-    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
-    if (!manager || !manager->ComparesClassStructure(m_classId)) return 0;
+    if (!QXObjClassHasData(m_classId)) return 0;
     const TDImpPtr &mine = GetElementTD(), &theirs = other.GetElementTD();
     if (IsKindOfClass2()) {
         const bool strict = IsStrictFunctionType(), otherStrict = other.IsStrictFunctionType();
         if (strict && otherStrict) return mine.CmpTD(theirs, kFunctionOptions) ? uint32_t{kTDPaneDiffers} : 0;
         return strict ? kTDValueDecides : otherStrict ? uint32_t{kTDConverts} : 0;
     }
-    if (!manager->FindClassRecord(m_classId)) {
+    if (!QXObjClassExists(m_classId)) {
         DbgMsg(kDWarnInternal) << "OMIdCmp: unreconginzed OMIdQXClass " << DbgFmtNum("0x%04x", m_classId);
         return kTDValueDecides;
     }
@@ -152,16 +144,13 @@ uint32_t TDQXObjOMIdImp::CompareSameClass(const TDQXObjOMIdImp& other, uint32_t 
 
 uint32_t TDQXObjOMIdImp::CompareOtherClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
     constexpr uint32_t kModeClasses = 1, kModeParents = 2;
-    IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
     if ((mode & (kModeClasses | kModeParents)) != (kModeClasses | kModeParents)) return kTDValueDecides;
-    // Only the object manager knows the classes that libraries define.
-    if (!manager) return !other.m_name.Size() && IsA(m_classId, other.m_classId) ? kTDConverts : kTDValueDecides;
     const TDOMIdImpPtr mine(const_cast<TDQXObjOMIdImp*>(this)), theirs(const_cast<TDQXObjOMIdImp*>(&other));
-    if (manager->IsAncestor(mine, theirs)) return kTDConverts;
+    if (RefnumServesAs(mine, theirs)) return kTDConverts;
     if (!IsStrictType() || !other.IsStrictType() || GetElementTD().CmpTD(other.GetElementTD())) return kTDValueDecides;
     TDOMIdImpPtr parent, otherParent;
-    if (manager->GetParentClassOMId(mine, &parent) || manager->GetParentClassOMId(theirs, &otherParent)) return kTDValueDecides;
-    return manager->IsAncestor(parent, otherParent) ? kTDConverts : kTDValueDecides;
+    if (OMGetParentId(mine, &parent) || OMGetParentId(theirs, &otherParent)) return kTDValueDecides;
+    return RefnumServesAs(parent, otherParent) ? kTDConverts : kTDValueDecides;
 }
 
 void TDQXObjOMIdImp::SetClassID(uint16_t classId) {

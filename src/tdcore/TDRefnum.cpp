@@ -4,6 +4,7 @@
 #include <typeinfo>
 
 #include "mgcore/DebugStream.h"
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -11,7 +12,6 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDIVIOMId.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDQXObjOMId.h"
@@ -177,22 +177,6 @@ static MgErr RefuseConversion(const TDImpPtr& destination) {
     return kErrBadArg;
 }
 
-// The name of the object that a value refers to.
-static MgErr ConvertToName(const TDRefnumImp& type, const TDImpPtr& destinationType, const void* source, void* destination) {
-    IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
-    if (!manager) return kErrNotSupported;
-    auto* name = static_cast<LStrHandle*>(destination);
-    return type.IsUDRefnum() && manager->UDRefnumDataIsCookie()
-               ? manager->CopyRefObjNameByCookie(source, name, StringKind(destinationType))
-               : manager->CopyRefObjName(source, name, StringKind(destinationType));
-}
-
-static MgErr ConvertToSession(const void* source, uint64_t* session) {
-    *session = 0;
-    IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    return manager ? manager->CookieToSession(source, session) : MgErr{kErrNotSupported};
-}
-
 MgErr TDRefnumImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                        uint32_t) const {
     const TDRefnumImp* refnum = AsRefnum(destinationType);
@@ -206,8 +190,9 @@ MgErr TDRefnumImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
                        << DbgFmtNum("0x%08x", mine);
         return kErrBadArg;
     }
-    if (toName) return ConvertToName(*this, destinationType, source, destination);
-    if (toWide && IsUserDefinedRefnum()) return ConvertToSession(source, static_cast<uint64_t*>(destination));
+    if (toName)
+        return CopyRefnumName(*this, source, static_cast<LStrHandle*>(destination), StringKind(destinationType));
+    if (toWide && IsUserDefinedRefnum()) return SessionOfRefnum(source, static_cast<uint64_t*>(destination));
     if (toWide && !IsTevrinRefnum()) return RefuseConversion(destinationType);
     if (toNarrow && IsRCRefnum()) return RefuseConversion(destinationType);
     if (refnum) {

@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/DefaultMemory.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
@@ -17,7 +18,6 @@
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataManager.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
@@ -294,17 +294,8 @@ MgErr TDStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
         *static_cast<SubStringRec*>(destination) = {text ? (*text)->str : nullptr, length, 1};
         return kErrNone;
     }
-    if (destinationType.IsRCRefnum()) {  // the text names the object; no other refnum has room for it
-        if (!text) return kErrNone;
-        IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
-        if (!manager) {
-            DbgMsg(kDAbort) << "Nobody finds refnum objects";
-            return kErrGeneric;
-        }
-        if (manager->UDRefnumDataIsCookie() && destinationType.IsUDRefnum())
-            return manager->FindRefObjTDRCookie(*text, destination, destinationType);
-        return manager->FindRefObjTDR(*text, destination, destinationType);
-    }
+    if (destinationType.IsRCRefnum())  // the text names the object; no other refnum has room for it
+        return text ? FindTagRefnum(destinationType, *text, destination) : MgErr{kErrNone};
     return TDStringBaseImp::CopyDataConvertCore(destinationType, source, destination, options);
 }
 

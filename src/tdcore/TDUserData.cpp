@@ -1,6 +1,7 @@
 #include "tdcore/TDUserData.h"
 
 #include "mgcore/DebugStream.h"
+#include "tdcore/Above.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 
@@ -45,5 +46,5 @@ MgErr TDUserData::Read(QXDataReader& reader) {
 
 void TDUserData::Dump(const char* prefix) const {
     DbgMsg(kDPrintf) << prefix << "user data = ";
-    CallVariantTextHook(prefix, m_variant);
+    DbgPrintQxVariant(prefix, m_variant);
 }

@@ -10,7 +10,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
-#include "tdcore/TDManagers.h"
+#include "tdcore/MDTManager.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"

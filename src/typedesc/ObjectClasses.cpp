@@ -4,13 +4,8 @@
 #include <iterator>
 
 #include "mgcore/DebugStream.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "typedesc/CompatibilityTypes.h"
-
-struct QXObjClassRecord {
-    bool exists, isOnPanelOrDiagram;
-};
 
 namespace {
 
@@ -69,7 +64,6 @@ constexpr struct { int16_t heapClass, classId; } kOfHeapClasses[] = {
 // Ids lie in two runs: those of panel classes and others, and those of what stands on diagrams.
 constexpr int32_t kPanelIds = 140, kFirstDiagramId = 16384, kIds = 310;
 int16_t gRows[kIds];
-QXObjClassRecord gRecords[kPanelIds];
 bool gKnown;
 
 int32_t PlaceOf(int32_t classId) {
@@ -77,19 +71,6 @@ int32_t PlaceOf(int32_t classId) {
     const bool isId = classId >= kFirstDiagramId ? place < kIds : classId > 0 && classId < kPanelIds;
     return isId ? place : 0;
 }
-
-class QXObjectManagerForTDCore final : public IQXObjectManagerForTDCore {
-public:
-    bool ClassExistsInVersion(uint32_t, int32_t) override { return true; }
-    bool ComparesClassStructure(int32_t classId) override { return QXObjClassHasData(classId); }
-    bool IsA(int32_t classId, int32_t ancestorId) override { return QXObjClassIsA(classId, ancestorId); }
-    const QXObjClassRecord* FindClassRecord(int32_t classId) override {
-        return classId > 0 && classId < kPanelIds && gRecords[classId].exists ? &gRecords[classId] : nullptr;
-    }
-    bool AllowsStrictType(int32_t classId) override {
-        return QXObjClassIsHeapObject(classId);
-    }
-};
 
 }  // namespace
 
@@ -104,18 +85,18 @@ void GetObjInfoTableIdx() {
             DbgMsg(kDWarn) << "GetObjInfoTableIdx : TDR in gNewTDTable referenced from gQXObjs is NULL";
     }
     gRows[0] = -1;
-    constexpr struct { int32_t first, last; } kRecords[] = {{1, 44}, {46, 62}, {65, 85}, {87, 106}, {110, 138}};
-    for (const auto& [first, last] : kRecords)
-        for (int32_t id = first; id <= last; id++)
-            gRecords[id] = {true, (gRows[id] || id == kGenericRefClass) && QXObjClassIsA(id, kGenericRefClass)};
 }
 
 void DisposeObjInfoTableIdx() {
     gKnown = false;
     std::fill(std::begin(gRows), std::end(gRows), int16_t{0});
-    std::fill(std::begin(gRecords), std::end(gRecords), QXObjClassRecord());
 }
 
+bool QXObjClassExists(int32_t classId) {
+    constexpr struct { int32_t first, last; } kIds[] = {{1, 44}, {46, 62}, {65, 85}, {87, 106}, {110, 138}};
+    return std::any_of(std::begin(kIds), std::end(kIds),
+                       [classId](const auto& ids) { return classId >= ids.first && classId <= ids.last; });
+}
 int32_t QXObjClassTableIndex(int32_t classId) {
     return gKnown ? gRows[PlaceOf(classId)] : -1;
 }
@@ -144,7 +125,7 @@ bool QXObjClassIsA(int32_t classId, int32_t ancestorId) {
 }
 
 bool QXObjClassIsHeapObject(int32_t classId) {
-    return classId > 0 && classId < kPanelIds && gRecords[classId].isOnPanelOrDiagram;
+    return QXObjClassExists(classId) && QXObjClassName(classId) && QXObjClassIsA(classId, kGenericRefClass);
 }
 
 int32_t QXObjClassOfHeapClass(int32_t heapClass) {
@@ -158,9 +139,4 @@ bool QXObjClassHasData(int32_t classId) {
                                     104, 105, 106, 110, 111, 112, 113, 114, 115, 116, 117, 118};
     return std::none_of(std::begin(kWithout), std::end(kWithout),
                         [classId](int32_t without) { return QXObjClassIsA(classId, without); });
-}
-
-IQXObjectManagerForTDCore* GetQXObjectManager() {
-    static QXObjectManagerForTDCore manager;
-    return &manager;
 }

@@ -3,7 +3,6 @@
 #pragma once
 #include <cstdint>
 
-class IQXObjectManagerForTDCore;
 class TDImpPtr;
 
 // Their ids. Types store them.
@@ -131,6 +130,7 @@ enum RefClass : int32_t {
 void GetObjInfoTableIdx();
 void DisposeObjInfoTableIdx();
 
+bool QXObjClassExists(int32_t classId);  // of panels and VIs, whether it has a row or not
 int32_t QXObjClassTableIndex(
     int32_t classId);  // the row; -1 for an id out of range. Ids without a row have that of Generic
 int32_t QXObjClassCount();                    // rows
@@ -141,5 +141,3 @@ bool QXObjClassIsA(int32_t classId, int32_t ancestorId);
 bool QXObjClassIsHeapObject(int32_t classId);  // of what stands on panels and diagrams
 int32_t QXObjClassOfHeapClass(int32_t heapClass);  // of most objects of a class of heapobjs/HeapClasses.h; 0 for none
 bool QXObjClassHasData(int32_t classId);  // whether references of the class tell the type of the object's data
-
-IQXObjectManagerForTDCore* GetQXObjectManager();

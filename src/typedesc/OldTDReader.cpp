@@ -14,7 +14,6 @@
 #include "tdcore/TDDotNetRefnum.h"
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDFunction.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDNumericImp.h"
@@ -27,6 +26,7 @@
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/Above.h"
+#include "typedesc/ObjectClasses.h"
 #include "typedesc/OldTD.h"
 #include "typedesc/OldTDWalker.h"
 
@@ -378,8 +378,7 @@ void OldTDReader::ReadAutomation(const uint8_t* id, TDAutoOMIdImp& automation) c
 MgErr OldTDReader::ReadObject(const uint8_t* id, const Body& body, TDQXObjOMIdImp& object) const {
     const uint16_t classId = OldTDWord(id + 2);
     object.SetClassID(classId == 45 && m_version < 0x08002126 ? 41 : classId);
-    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
-    const bool hasData = !manager || manager->ComparesClassStructure(object.ClassID());
+    const bool hasData = QXObjClassHasData(object.ClassID());
     if (!body.elts.empty() && hasData && SkipTypedefPrefix(body.elts[0])[2] != kTCVoid)
         if (const MgErr err = object.SetElementTD(Read(body.elts[0]).Canonical())) return err;
     if (!body.tail) return kErrNone;

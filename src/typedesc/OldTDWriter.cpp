@@ -13,7 +13,6 @@
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumericImp.h"
 #include "tdcore/TDOMIdKinds.h"
@@ -24,6 +23,7 @@
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/Above.h"
+#include "typedesc/ObjectClasses.h"
 #include "typedesc/OldTD.h"
 #include "typedesc/OldTDWalker.h"
 
@@ -334,8 +334,7 @@ void OldTDWriter::Object(const TDQXObjOMIdImp& id) {
     const TDImpPtr& element = id.GetElementTD();
     Word(id.ClassID());
     if (m_version < kOldTDObjectFlags) {
-        IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
-        if (element || !manager || manager->ComparesClassStructure(id.ClassID()))
+        if (element || QXObjClassHasData(id.ClassID()))
             Container(element);
         else
             Word(0);

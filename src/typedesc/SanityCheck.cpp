@@ -14,7 +14,6 @@
 #include "tdcore/TDExtData.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDQXObjOMId.h"
@@ -22,6 +21,7 @@
 #include "tdcore/TDString.h"
 #include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDUtility.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -109,12 +109,10 @@ public:
     void VisitQXObjOMId(const TDOMIdRead<TDQXObjOMIdImp>& id) override {
         VisitContainerOMIdBase(TDOMIdRead<TDContainerOMIdBaseImp>(id));
         Expect(id->ClassID() <= kLastObjectClass, kSanityObjectClass);
-        IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
-        if (!manager) return;
-        Expect(manager->FindClassRecord(id->ClassID()), kSanityKind);
+        Expect(QXObjClassExists(id->ClassID()), kSanityKind);
         const TDImpPtr& strict = id->GetElementTD();
         if (!strict || m_problems) return;
-        Expect(manager->ComparesClassStructure(id->ClassID()) && FitsClass(strict, *id), kSanityKind);
+        Expect(QXObjClassHasData(id->ClassID()) && FitsClass(strict, *id), kSanityKind);
     }
     void VisitEventRegOMId(const TDOMIdRead<TDEventRegOMIdImp>& id) override {
         constexpr uint32_t kMostEvents = 255;

@@ -33,6 +33,7 @@ public:
         void (*setDefaults)(void* level) = nullptr;
         std::string genealogy = {};
         bool isNameShown = true;
+        ClassWirePens pens = {};
     };
     MadeClass(const char* name, Parts its) : parts(std::move(its)), m_identity(LinkId(name, parts.context)) {
         EXPECT_EQ(0, OMUDClassMgr::Get()->RegisterUDClass(*this, &object));
@@ -63,6 +64,7 @@ public:
     }
     std::string GetGenealogy() const override { return parts.genealogy; }
     bool IsNameShownInProbes() const override { return parts.isNameShown; }
+    ClassWirePens GetWirePens() const override { return parts.pens; }
     std::vector<ClassMethod> GetMethods() const override { return parts.methods; }
 
     Parts parts;

@@ -11,6 +11,7 @@
 #include "controls/TypeDef.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/GrowRecord.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCallHelper.h"
@@ -18,6 +19,7 @@
 #include "menus/MenuItems.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "panes/Above.h"
 #include "panes/Pane.h"
 #include "panes/PaneScaling.h"
 
@@ -76,6 +78,30 @@ TEST_F(ArrayThreadTest, CellsShowTheElementsFromTheIndicesOn) {
         const void* const found = array->ElementInCell(&value, c.cell);
         EXPECT_EQ(c.expected, found ? static_cast<const uint8_t*>(found) - ArrayElts(type, value) : -1) << c.dimensions;
         type.DeflateDataEx(&value, true);
+    }
+}
+
+TEST_F(ArrayThreadTest, AnElementIsShownByItsPlace) {
+    const struct {
+        int32_t dimensions;
+        Point visible;
+        std::vector<int64_t> place;
+        std::vector<int32_t> first;
+        Point cell;
+    } cases[] = {{2, {2, 3}, {4, 1}, {3, 1}, {1, 0}},
+                 {2, {2, 3}, {1, 5}, {1, 3}, {0, 2}},
+                 {2, {2, 3}, {9, 0}, {0, 0}, {0, 0}},  // there is none
+                 {1, {3, 1}, {7}, {5}, {2, 0}},
+                 {1, {1, 3}, {7}, {5}, {0, 2}}};
+    for (const auto& c : cases) {
+        AddArray(c.dimensions, c.visible.v, c.visible.h);
+        EXPECT_EQ(0, c.dimensions == 2 ? Value().SetArraySize2D(6, 6) : Value().SetArraySize(9));
+        array->SetFirstIndices({1, 1});
+        const ObjRecipe place = {c.place};
+        EXPECT_TRUE(ShowObject(array->element, 0, &place));
+        EXPECT_EQ(c.first, array->View().first);
+        EXPECT_EQ(c.cell.v, array->cell.v);
+        EXPECT_EQ(c.cell.h, array->cell.h);
     }
 }
 

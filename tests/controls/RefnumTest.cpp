@@ -9,6 +9,7 @@
 #include "controls/Ternary.h"
 #include "controls/VariantControl.h"
 #include "data/MeasurementData.h"
+#include "execsupp/RefObjList.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FindPart.h"
@@ -21,10 +22,8 @@
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/Variant.h"
-#include "tdcore/Sessions.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDOMIdKinds.h"
@@ -75,7 +74,6 @@ TEST_F(RefnumThreadTest, ItShowsAnIconInPlaceOfItsType) {
 TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
     const OpenTable table;
     GetObjInfoTableIdx();
-    SetQXObjectManagerForTDCore(GetQXObjectManager());
     ASSERT_EQ(0, GetObjMgrService()->Acquire());
     const auto elementOf = [](BasicObject* control) -> TDImpPtr {
         const TDOMIdImpPtr id = GetCtlRefClassId(control);
@@ -94,7 +92,6 @@ TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
     EXPECT_TRUE(IsStrictCtlObject(cluster)) << "without elements";
     EXPECT_FALSE(IsStrictCtlObject(number));
     EXPECT_EQ(0, GetObjMgrService()->Release());
-    SetQXObjectManagerForTDCore(nullptr);
     DisposeObjInfoTableIdx();
 }
 
@@ -139,7 +136,7 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     vi->Execution().SetVIIdle();
     EXPECT_EQ("GPIB Instr", className());
 
-    const Sessions sessions;
+    ASSERT_EQ(0, GetRefObjListService()->Acquire());
     constexpr uint32_t kName = 0x634640E, kSignalName = 0x6346411;
     for (const uint32_t id : {kName, kSignalName}) {
         const std::string wanted = id == kName ? "COM5" : "task";
@@ -152,6 +149,7 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
         same.value.GetString(&read);
         EXPECT_EQ(wanted, read);
     }
+    GetRefObjListService()->Release();
 }
 
 TEST_F(RefnumThreadTest, AVariantShowsAsTextThatNobodyChanges) {

@@ -128,6 +128,12 @@ TEST_F(RingThreadTest, ItemsComeAndGoWithTheirPictures) {
     EXPECT_EQ(0, ring->ClearRingItems());
     EXPECT_EQ(0, ring->RingItemCount());
     EXPECT_EQ(1, other->CopyRingItems(*ring)) << "there are none";
+
+    StdRing* const shared = Add(GetInt32TDR(), kPlace, {});
+    const auto* const inOnePlace = AddPart<MultiCosmetic>(shared, kMultiCosmeticClass, kRingPicturePart, kPlace);
+    AddPart<Cosmetic>(shared, kCosmeticClass, kContentPart, kPlace);
+    EXPECT_EQ(0, shared->InsertRingItem(name("\3off"), &picture, 0, false));
+    EXPECT_TRUE(DEqualRect(&kPlace, &inOnePlace->bounds));
 }
 
 TEST_F(RingThreadTest, PicturesStandInASquare) {

@@ -5,7 +5,6 @@
 #include <string>
 
 #include "data/MeasurementData.h"
-#include "tdcore/TDManagers.h"
 
 struct StartWaveforms {  // after the type manager
     StartWaveforms() {

@@ -18,7 +18,6 @@
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
 #include "tdcore/TDInterfaceToData.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
@@ -199,7 +198,6 @@ TEST(SanityCheck, FindsWhatDoesNotFit) {
 
 TEST(SanityCheck, ObjectsHaveTheTypeOfTheirClass) {
     OpenTable open;
-    SetQXObjectManagerForTDCore(GetQXObjectManager());
     const struct {
         uint16_t classId;
         TDImpPtr strict;
@@ -220,7 +218,6 @@ TEST(SanityCheck, ObjectsHaveTheTypeOfTheirClass) {
         const TDImpPtr type = MakeCanonicalRefnumTD(MakeCanonicalQXObjOMId(test.classId, test.strict));
         EXPECT_EQ(test.problems, FindTypeProblems(type)) << test.classId;
     }
-    SetQXObjectManagerForTDCore(nullptr);
 }
 
 TEST(SanityCheck, SizesOfArrays) {

@@ -1,7 +1,9 @@
 #include "data/Arrays.h"
+#include "execsupp/RefObjList.h"
+#include "mgcore/ServiceRegistry.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TypedData.h"
-#include "tdcore/Sessions.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDRefnumImp.h"
@@ -142,26 +144,20 @@ TEST_F(TypeCasts, BetweenNumbersAndIntoFixedRoom) {
 }
 
 TEST_F(TypeCasts, ResourcesGoByTheirNames) {
-    const Sessions sessions;
+    ASSERT_EQ(0, GetRefObjListService()->Acquire());
     const TDImpPtr visa = NewRefnumTDOfKind(kRefnumVisa).Canonical();
     ASSERT_TRUE(visa.IsTagRefnum());
-    Value port(visa, uint64_t{5}), found(visa);
+    Value port(visa), found(visa);
+    EXPECT_EQ(0, FindTagRefnum(visa, *LongText("COM5"), port.Data()));
     EXPECT_EQ("COM5", ToText(port));
     EXPECT_EQ(0, Cast(port, found));
-    EXPECT_EQ(5u, found.As<uint64_t>());
+    EXPECT_EQ(port.As<uint64_t>(), found.As<uint64_t>());
     EXPECT_EQ(0, FromText("task", found));
-    EXPECT_EQ(6u, found.As<uint64_t>());
-    EXPECT_EQ(7, FromText("nobody", found));
+    EXPECT_EQ("task", ToText(found));
     Value none(GetInt64TDR());  // no name
     EXPECT_EQ(0, Cast(none, found));
     EXPECT_EQ(0u, found.As<uint64_t>());
-}
-
-TEST_F(TypeCasts, TasksMayBeCookies) {
-    Sessions sessions;
-    sessions.cookies = true;
-    Value task(NewRefnumTDOfKind(kRefnumUserDefinedTag).Canonical(), uint64_t{6});
-    EXPECT_EQ("task", ToText(task));
+    GetRefObjListService()->Release();
 }
 
 TEST_F(TypeCasts, NoSourceGivesTheDefault) {

@@ -5,6 +5,7 @@
 #include "data/Arrays.h"
 #include "data/DataManager.h"
 #include "data/XMLDataWriter.h"
+#include "tdcore/Above.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"

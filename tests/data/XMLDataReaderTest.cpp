@@ -4,7 +4,6 @@
 
 #include "../InterfaceToData/Interfaces.h"
 #include "../data/StartWaveforms.h"
-#include "../tdcore/Sessions.h"
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "XMLValues.h"
@@ -324,16 +323,6 @@ TEST_F(XMLDataReaderTest, RefnumsMustBeOfTheirKind) {
     EXPECT_EQ("0x00000001", ValOf(Again(Element("Refnum", application + "<Val>0x1</Val>"), MakeQXObjRefnumTDW(1))));
     EXPECT_EQ("1105", Again(Element("Refnum", application + "<RefClsIdStr>a</RefClsIdStr><Val>0x1</Val>"), MakeQXObjRefnumTDW(1)));
     EXPECT_EQ("0x00000000", ValOf(Again(Element("Refnum", "<Val>0xzz</Val>"), NewRefnumTDOfKind(kRefnumTevrin))));  // a session of another run
-}
-
-TEST_F(XMLDataReaderTest, SessionsAreFoundByName) {
-    const Sessions sessions;
-    const TDImpPtr visa = NewRefnumTDOfKind(kRefnumVisa);
-    const std::string text = Text(visa, uint64_t{5});
-    EXPECT_EQ("COM5", ValOf(text));
-    Value value(visa);
-    ASSERT_EQ(0, Read(text, visa, value.Data()));
-    EXPECT_EQ(5u, value.As<uint64_t>());
 }
 
 TEST_F(XMLDataReaderTest, ArraysBehindInterfacesAreRead) {

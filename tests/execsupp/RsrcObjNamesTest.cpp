@@ -1,7 +1,10 @@
 #include "execsupp/RsrcObjNames.h"
 
 #include "RefObjects.h"
-#include "execsupp/ReferenceManager.h"
+#include "ConfigFixture.h"
+#include "data/XMLDataReader.h"
+#include "data/XMLDataWriter.h"
+#include "tdcore/Above.h"
 
 using namespace std::string_literals;
 
@@ -62,7 +65,6 @@ TEST_F(RsrcObjNamesTest, ComparesNames) {
 
 // Through the type core, as texts and saved data use them.
 TEST_F(RsrcObjNamesTest, NamesStandForRefnumsInTextsAndSavedData) {
-    InstallReferenceManager(true);
     const TDImpPtr task = ClassType("Task", "x");
     for (const TDImpPtr& type : {m_visa, m_ivi, task}) {
         Value refnum(type), read(type), text(GetStringTDR(), LongText("name").Release());
@@ -75,8 +77,29 @@ TEST_F(RsrcObjNamesTest, NamesStandForRefnumsInTextsAndSavedData) {
         EXPECT_EQ(8u, FlatSize(type, refnum.Data()));
         EXPECT_EQ(0, Load(type, "\0\0\0\4name"s, read.Data()));
         EXPECT_EQ(refnum.As<RefObject*>(), read.As<RefObject*>());
+        LongText xml;
+        Value again(type);
+        EXPECT_EQ(0, FlattenToXML(xml.Var(), type, refnum.Data(), 0, false));
+        EXPECT_NE(std::string::npos, xml.Str().find("<Val>name</Val>"));
+        EXPECT_EQ(0, UnFlattenFromXML(xml.Get(), type, again.Data(), nullptr, 0));
+        EXPECT_EQ(refnum.As<RefObject*>(), again.As<RefObject*>());
     }
-    InstallReferenceManager(false);
+}
+
+TEST_F(ConfigTest, UserDefinedRefnumsMayBeCookies) {
+    const int32_t yes = 1;
+    ASSERT_EQ(0, Config().Write(FourCC("Bool"), std::string("UDRefnumDataIsCookie"), &yes, true));
+    const StartTypes types;
+    ASSERT_EQ(0, GetRefObjListService()->Acquire());
+    ASSERT_TRUE(UDRefnumDataIsCookie());
+    const TDImpPtr task = NewRefnumTDOfKind(kRefnumUserDefinedTag);
+    Value refnum(task), text(GetStringTDR());
+    EXPECT_EQ(0, Load(task, "\0\0\0\4name"s, refnum.Data()));
+    EXPECT_TRUE(RefObjCookieToRefObj(refnum.As<RefObjCookie>()));
+    EXPECT_EQ(0, task.CopyDataConvert(GetStringTDR(), refnum.Data(), text.Data()));
+    EXPECT_EQ("name", StrOf(text.As<LStrHandle>()));
+    EXPECT_EQ("\0\0\0\4name"s, Saved(task, refnum.Data()));
+    GetRefObjListService()->Release();
 }
 
 }  // namespace

@@ -1,8 +1,10 @@
-#include "dialogs/Above.h"
 #include "help/ContextHelp.h"
 
+#include "AppTexts.h"
 #include "FakeDesktop.h"
 #include "controls/TypeDef.h"
+#include "dialogs/Above.h"
+#include "dialogs/Dialogs.h"
 #include "events/EventRecords.h"
 #include "events/ProgramEvents.h"
 #include "heapobjs/ObjNames.h"
@@ -28,13 +30,13 @@ protected:
         }
         return nullptr;
     }
-    void Describe(const std::string& text) {
+    void Describe(const std::string& text, BasicObject* object = nullptr) {
         std::vector<uint8_t> description(4 + text.size());
         const auto length = int32_t(text.size());
         std::memcpy(description.data(), &length, 4);
         std::memcpy(description.data() + 4, text.data(), text.size());
-        ASSERT_EQ(
-            0, SetObjDescriptionString(boolean, reinterpret_cast<const LStr*>(description.data()), kDescriptionText));
+        ASSERT_EQ(0, SetObjDescriptionString(object ? object : boolean,
+                                             reinterpret_cast<const LStr*>(description.data()), kDescriptionText));
     }
 };
 
@@ -63,15 +65,15 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     EXPECT_NE(shown, PictureOf(help)) << "there is less to say now";
     Rect covered, moved, both;
     WGetContentRect(help, &covered);
-    const WindHandle dialog = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &covered, 0, 1, 0, 0);
+    const WindHandle dialog = WCreateEx(kDecoratedStyle, nullptr, nullptr, &covered, 0, 1, 0, 0);
     WindowsFixture::Pump();
-    MakeRoomForDialog(dialog);
+    PlaceHelpWindowForDialog(dialog);
     WGetContentRect(help, &moved);
     EXPECT_FALSE(DSectRect(&covered, &moved, &both));
     WDestroy(dialog);
-    const WindHandle large = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &screen, 0, 1, 0, 0);
+    const WindHandle large = WCreateEx(kDecoratedStyle, nullptr, nullptr, &screen, 0, 1, 0, 0);
     WindowsFixture::Pump();
-    MakeRoomForDialog(large);
+    PlaceHelpWindowForDialog(large);
     WGetContentRect(help, &moved);
     EXPECT_TRUE(DSectRect(&screen, &moved, &both)) << "some of it still shows";
     WDestroy(large);
@@ -79,11 +81,39 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     shown = PictureOf(help);
     ClosePanel(Panel());
     WindowsFixture::Pump();
+    EXPECT_FALSE(HelpWindow()) << "there is no panel any more";
+    ControlHelpWindow(nullptr, &on);
+    WindowsFixture::Pump();
     EXPECT_NE(shown, PictureOf(help)) << "what it explained has gone";
     on = 0;
     ControlHelpWindow(nullptr, &on);
     GetHelpWindowStatus(nullptr, &isShown);
     EXPECT_EQ(0, isShown);
+    EndProgram();
+}
+
+TEST_F(ContextHelpThreadTest, HidesWhileAModalDialogExplainsNothing) {
+    const AppTexts texts;
+    uint8_t on = 1;
+    ControlHelpWindow(nullptr, &on);
+    ASSERT_TRUE(HelpWindow());
+    const auto ignore = [](WEvent*, ObjectHeap*, void*) { return 0; };
+    for (const char* const description : {"", "Ends it"}) {
+        ObjectHeap* const dialog = LoadEngineDialog(1800, ignore, nullptr);
+        ASSERT_TRUE(dialog);
+        DDO* const item = DialogItem(dialog, 1);
+        ASSERT_TRUE(item);
+        Describe(description, item);
+        DlgShow(dialog, 1);
+        EXPECT_EQ(*description != 0, HelpWindow() != nullptr) << description;
+        DlgUnload(dialog);
+        PlaceHelpWindowForDialog(HeapGetWindow(Panel()));
+        EXPECT_TRUE(HelpWindow());
+    }
+    on = 0;
+    ControlHelpWindow(nullptr, &on);
+    PlaceHelpWindowForDialog(HeapGetWindow(Panel()));
+    EXPECT_FALSE(HelpWindow()) << "the user has closed it";
     EndProgram();
 }
 

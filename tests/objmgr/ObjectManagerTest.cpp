@@ -10,6 +10,7 @@
 #include "events/UserEvents.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDOther.h"

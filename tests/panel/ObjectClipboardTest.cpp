@@ -3,6 +3,7 @@
 #include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "controls/Numeric.h"
+#include "controls/String.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectQueries.h"
@@ -63,6 +64,31 @@ TEST_F(ObjectClipboardThreadTest, ItHasCopiesOfWhatIsSelected) {
     EXPECT_FALSE(CanPaste(panel->heap));
     vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
     EXPECT_TRUE(CanPaste(panel->heap));
+}
+TEST_F(ObjectClipboardThreadTest, PasswordsInGroupsAreNotCopied) {
+    constexpr Rect kText = {70, 10, 90, 110};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
+    AddText(text, kTextPart, kText, kOneLine | kPasswordText);
+    auto* const group = AddToPane<Grouper>(panel->GetPane(), kGrouperClass, {10, 10, 90, 110});
+    group->partsList = NewObjList(panel->heap, 0);
+    for (BasicObject* const controller : {number->owner, text->owner}) {
+        EXPECT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, controller));
+        EXPECT_EQ(0, ObjListInsert(&group->partsList, controller, ObjList::kAtEnd));
+        controller->owner = group;
+    }
+    Open();
+    *static_cast<int32_t*>(number->owner->DataPtr(number, 0)) = 7;
+    EXPECT_EQ(0, QXDataPtr(GetStringTDR(), text->owner->DataPtr(text, 0)).SetString("secret"));
+    Select({group});
+    EXPECT_EQ(0u, CopySelectionToClipboard(panel->heap, kCopyDataItem));
+    ASSERT_EQ(1, Copies()->count);
+    const ObjList* const copies = static_cast<const Grouper*>(Copies()->At(0))->partsList;
+    const auto valueOf = [&](int32_t i) {
+        auto* const its = static_cast<FPDCO*>(copies->At(i));
+        return its->DataPtr(its->ddo, 0);
+    };
+    EXPECT_EQ(7, *static_cast<int32_t*>(valueOf(0)));
+    EXPECT_EQ("", TextAt(valueOf(1)));
 }
 TEST_F(ObjectClipboardThreadTest, ValuesThatAreCutLieOnlyThere) {
     const TDImpPtr type = MakeArrayTD(1, GetInt32TDR());

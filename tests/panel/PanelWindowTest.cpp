@@ -2,13 +2,19 @@
 
 #include <algorithm>
 
+#include "AppTexts.h"
 #include "DebugCapture.h"
+#include "QXManager/Fonts.h"
 #include "menus/MenuItems.h"
+#include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
+#include "panel/TextOnPanel.h"
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/WindowMenus.h"
 #include "qxrt/KeyboardHook.h"
 #include "vi/VIFactory.h"
@@ -195,6 +201,43 @@ TEST_F(PanelWindowThreadTest, MenuCommandsRunAndStopThePanelsVI) {
         WindowsFixture::Pump();
         EXPECT_TRUE(HeapGetWindow(Panel())) << "as without a close box";
     }
+    DisposeMenu(bar);
+    EndProgram();
+}
+
+// The item says whose properties it shows. With a setting it makes the text italic that is being typed.
+TEST_F(PanelWindowThreadTest, TheItemOfPropertiesFollowsTheVI) {
+    const AppTexts texts;
+    BaseMenu* bar = nullptr;
+    BaseMenuItem* item = nullptr;
+    ASSERT_EQ(0, NewMenuBar(&bar, nullptr, 0));
+    ASSERT_EQ(0, NewListMenuItem(&item, AsPStr("Properties"), 646));
+    ASSERT_EQ(0, MenuInsertItem(bar, item, kLastMenuItem));
+    const auto update = [&] {
+        UpdateAppCommands(Panel(), bar);
+        return PStrToStdString(item->GetName()) + (item->IsEnabled() ? "" : " (disabled)");
+    };
+    EXPECT_EQ("VI Properties", update());
+    VirtualInstrument& vi = *HeapGetVI(Panel());
+    vi.flags7 |= vi7ShowsRemoteVI;
+    EXPECT_EQ("VI Properties (disabled)", update());
+    vi.flags7 &= ~vi7ShowsRemoteVI;
+
+    Label* const text = AddText(boolean, kLabelPart, {40, 90, 50, 150});
+    text->SetText(reinterpret_cast<const uint8_t*>("abc"), 3);
+    HeapExtension(Panel())->editObject = text;
+    const auto isItalic = [&] {
+        uint16_t style = 0;
+        TGetFontInfo(TGetFont(text->textRec), nullptr, nullptr, &style, nullptr);
+        return (style & kItalic) != 0;
+    };
+    SetSetting("QuickBold", 1);
+    for (const bool italic : {true, false}) {
+        EXPECT_EQ(1, DoAppMenuCommand(0, 0, 646, Panel()));
+        EXPECT_EQ(italic, isItalic());
+    }
+    SetSetting("QuickBold", 0);
+    HeapExtension(Panel())->editObject = nullptr;
     DisposeMenu(bar);
     EndProgram();
 }

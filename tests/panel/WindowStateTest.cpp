@@ -6,6 +6,8 @@
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
+#include "QXManager/ImageFiles.h"
+#include "TempFolder.h"
 #include "context/Contexts.h"
 #include "controls/String.h"
 #include "debugger/ErrorTools.h"
@@ -18,6 +20,8 @@
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/Settings.h"
+#include "panel/AbortButton.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
@@ -278,6 +282,41 @@ TEST_F(WindowStateThreadTest, AButtonsTipGoesWithTheMouse) {
         send(leaves, {60, 60});
         EXPECT_EQ(nullptr, WTipStripOwner()) << leaves;
     }
+}
+
+// Whoever installs the engine may have a picture and a tip of his own for it.
+TEST_F(WindowStateThreadTest, TheAbortButtonNamesItsVI) {
+    const AppTexts texts;
+    const TempFolder folder;
+    program->vi.windowFlags = kFrameStatePanel;
+    const WindHandle window = Open();
+    EXPECT_EQ("Abort Program.vi", GetRunStateTitle(program->vi));
+    EXPECT_EQ(0, AlternateResetImage(program->vi));
+
+    MGSetAppPath((folder / "engine").c_str());
+    SetSetting("StatePanel.TestAlternateResetButton", 1);
+    EXPECT_EQ(0, AlternateResetImage(program->vi)) << "nobody has one";
+    std::filesystem::create_directory(folder / "oskvaneassets");
+    folder.Write("oskvaneassets/oskvane.ini",
+                 "[testRT]\nAlternateResetTipStripString=\"Reset %s now\"\n"
+                 "AlternateResetImageFileName=reset.png\n");
+    constexpr uint8_t kPixels[4] = {};
+    constexpr uint32_t kBlue[] = {0x0000FF};
+    std::string picture;
+    ASSERT_EQ(0, WritePNG(&picture, -1, 2, 2, 8, kPixels, kBlue, 1));
+    folder.Write("oskvaneassets/reset.png", picture);
+    EXPECT_NE(0, AlternateResetImage(program->vi));
+    EXPECT_EQ("Reset Program.vi now", GetRunStateTitle(program->vi));
+    ASSERT_EQ(0, program->vi.Execution().Go());  // else it is grey
+    InvalidateToolbar(Heap());
+    WindowsFixture::Pump();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    EXPECT_EQ(0x0000FFu, WindowsFixture::PixelAt(window, 110, 10));
+    program->vi.Execution().Abort();
+    EXPECT_TRUE(Ends());
+    SetSetting("StatePanel.TestAlternateResetButton", 0);
+    MGSetAppPath(nullptr);
 }
 
 TEST_F(WindowStateThreadTest, TheRunButtonTellsWhyAProgramIsBroken) {

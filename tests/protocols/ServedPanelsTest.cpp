@@ -1,10 +1,12 @@
 // A viewer sees the panel of a program that runs here, takes control of it, and operates it.
+#include "data/ChartHistory.h"
 #include "data/PanelBytes.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/PropCall.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/PropertyNews.h"
 #include "protocols/ServedPanels.h"
+#include "protocols/ServedVIs.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -198,6 +200,17 @@ TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
         EXPECT_EQ(kErrForbidden, RunPropertyCall(*vi, call)) << method;
     }
     ReleaseServerRef(controlRef);
+}
+
+TEST_F(ServedPanelsThreadTest, ViewersAreSentAllOfAChartThatBeginsAnew) {
+    PanelViewer viewer(PumpFor), other(PumpFor);
+    std::vector<uint32_t>* shown[] = {&FPFindServerVIRecord(*viewer.connection, Attach(viewer))->shownPoints[1],
+                                      &FPFindServerVIRecord(*other.connection, Attach(other))->shownPoints[1]};
+    for (auto* const points : shown) *points = {7, 8};
+    ChartHistoryRing ring = {};
+    chart::ResetChartHistory(&ring, {vi, nullptr, vi->Execution().DataBlock()->Header(), 1, 1});
+    Pump();
+    for (const auto* const points : shown) EXPECT_EQ((std::vector<uint32_t>{7, 0}), *points);
 }
 
 TEST_F(ServedPanelsThreadTest, FuzzedViewersDoNoHarm) {

@@ -1,8 +1,10 @@
 #include "qxscene/SceneGraph.h"
 
+#include "AppTexts.h"
 #include "IO/Instruments.h"
 #include "actions/DragMouse.h"
 #include "context/Contexts.h"
+#include "controls/Refnum.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/ObjTrees.h"
 #include "heapobjs/PropCallHelper.h"
@@ -83,6 +85,28 @@ TEST_F(SceneGraphTest, ShowsTheSceneOfItsValueAndLetsTheMouseTurnIt) {
     copy->View()->Get(SceneView::kMouseMode, &itsMode, sizeof itsMode);
     EXPECT_EQ(itsMode, 1) << "a copy can be turned, too";
     DisposeObjectTree(copy);
+}
+
+TEST_F(SceneGraphTest, ShowsNoSceneAsTheTypeOfAReference) {
+    const AppTexts templates;
+    constexpr Rect kPlace = {20, 30, 80, 130};
+    SceneGraph* const control = AddScene(kPlace);
+    Open();
+    auto* const reference = AddControl<StdRefNum>(panel, kRefNumClass, GetUInt32TDR(), kPlace);
+    BasicObject* const itsOwner = std::exchange(control->owner, reference);
+    for (const bool isType : {true, true, false}) {
+        control->owner = isType ? reference : itsOwner;
+        EXPECT_EQ(0u, control->Attached());
+        ASSERT_EQ(1, control->partsList->count);
+        const auto* const area = static_cast<const Part*>(control->partsList->At(0));
+        EXPECT_EQ(isType ? 9 : 352, ObjClassId(area));
+        EXPECT_EQ(kScenePart, area->partID);
+        EXPECT_TRUE(DEqualRect(&kPlace, &area->bounds));
+        EXPECT_EQ(isType, !control->Display());
+        ImageData image = {};
+        EXPECT_EQ(isType ? 1054 : 0, CallMethod(control, 0x50F27004, {{{}, &image}}));
+        IDisposeImageData(&image);
+    }
 }
 
 TEST_F(SceneGraphTest, AnswersForItsViewAndItsArea) {

@@ -18,7 +18,6 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/Values.h"
 #include "typedesc/TypeText.h"

@@ -1,6 +1,8 @@
 #include <deque>
 #include <string>
 
+#include "AppTexts.h"
+#include "DebugCapture.h"
 #include "Texts.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ElementRunner.h"
@@ -11,7 +13,9 @@
 #include "sync/SyncObjects.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdImp.h"
+#include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -107,6 +111,23 @@ protected:
     DSTM types;
     uint32_t number = 0, text = 0, numbers = 0;
 };
+
+TEST_F(SyncObjectsThreadTest, PeopleReadItsNameInItsOwnApplication) {
+    const StartTypes started;
+    const AppTexts texts;
+    const TDImpPtr type = MakeContainerRefnumTDW(kRefnumQueue, GetInt32TDR());
+    const uint32_t queue = Queue("jobs");
+    for (const auto& [context, text] : {std::pair(uint64_t{0}, "jobs - 0x"), {3, "refnum of another application - 0x"}}) {
+        const RefnumConversionContext names(context);
+        Value shown(GetStringTDR());
+        EXPECT_EQ(0, type.CopyDataConvert(GetStringTDR(), &queue, shown.Data(), kConvertProbe));
+        EXPECT_EQ(0u, StrOf(shown.As<LStrHandle>()).find(text)) << StrOf(shown.As<LStrHandle>());
+    }
+    EXPECT_EQ(0u, GetRefnumConversionContext());
+    const DebugCapture reports;
+    Value shown(GetStringTDR());
+    EXPECT_EQ(kErrBadArg, type.CopyDataConvert(GetStringTDR(), &queue, shown.Data())) << "that is for people alone";
+}
 
 TEST_F(SyncObjectsThreadTest, RefnumsOfOneNameShareAQueue) {
     const uint32_t a = Queue("jobs"), b = Queue("jobs", -1, 0, false), other = Queue("");

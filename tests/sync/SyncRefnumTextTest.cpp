@@ -2,6 +2,7 @@
 
 #include "AppTexts.h"
 #include "Texts.h"
+#include "tdcore/Above.h"
 #include "tdcore/Values.h"
 #include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/TypeText.h"

@@ -8,12 +8,14 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "panes/Above.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"
@@ -49,6 +51,20 @@ TEST_F(TableControlThreadTest, CellsAreTypedInto) {
 }
 
 // It has a button for what was typed and isn't taken over yet.
+TEST_F(TableControlThreadTest, ACellIsShownByItsPlace) {
+    Fill(20, 6);
+    Open();
+    ObjRecipe place = {{15, 4}};
+    EXPECT_TRUE(ShowObject(table, 0, &place));
+    EXPECT_TRUE(table->IsCellEdited());
+    EXPECT_EQ((CellIndex{15, 4}), table->EditedCell());
+    EXPECT_LT(0, table->FirstInView(true));
+    EXPECT_LT(0, table->FirstInView(false));
+    place = {{20, 0}};
+    EXPECT_TRUE(ShowObject(table, 0, &place)) << "at least the table";
+    EXPECT_EQ((CellIndex{15, 4}), table->EditedCell());
+}
+
 TEST_F(TableControlThreadTest, TheToolbarFollowsTheTextsOfCells) {
     vi->windowFlags = kFrameStatePanel;
     Open();

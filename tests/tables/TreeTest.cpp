@@ -2,6 +2,7 @@
 #include "tables/Tree.h"
 
 #include "actions/DragMouse.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/StringUtils.h"
 #include "panel/DragData.h"
@@ -9,6 +10,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelEvents.h"
 #include "panel/WindowPicture.h"
+#include "panes/Above.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
@@ -52,6 +54,13 @@ protected:
     Tree* tree = nullptr;
 };
 
+TEST_F(TreeThreadTest, AnItemIsShownByItsPlaceInAClosedOne) {
+    Open();
+    tree->SetAllOpen(false);
+    const ObjRecipe place = {{3, 0}};
+    EXPECT_TRUE(ShowObject(tree, 0, &place));
+    EXPECT_EQ("fruit pear apple red corn ", Shown());
+}
 TEST_F(TreeThreadTest, FrameOfTheFocusComesAndGoesWithIt) {
     EXPECT_EQ(0, QXDataPtr(ObjGetTDR(tree), tree->owner->DataPtr(tree, 0)).SetString("apple"));
     Open();

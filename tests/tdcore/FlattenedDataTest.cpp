@@ -9,7 +9,6 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDFixedPoint.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"

@@ -12,7 +12,6 @@
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDFixedPoint.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDRefnumImp.h"

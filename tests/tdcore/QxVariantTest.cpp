@@ -7,6 +7,7 @@
 #include "TestClasses.h"
 #include "Texts.h"
 #include "Values.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Paths.h"
 #include "tdcore/NamedTypes.h"
 #include "tdcore/QXDataPtr.h"
@@ -18,6 +19,7 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
+#include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDVariant.h"
 
 namespace {
@@ -246,16 +248,16 @@ TEST_F(QxVariantTest, OldFormsBeginWithTheirSize) {
     EXPECT_EQ(0, QxVariantCompare(variant, read));
 }
 
-TEST_F(QxVariantTest, TypesFromOutsideAreChecked) {
+TEST_F(QxVariantTest, CompiledCodeLoadsNoClasses) {
     Holder variant, read;
-    ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&variant));
+    const TDImpPtr type = MakeArrayTD(1, GetRootUDClassInstTD());
+    ASSERT_EQ(0, QxVariantSetContents(&variant, nullptr, &type));
     const std::string saved = Saved(GetVariantTDR(), &variant);
-    SetVariantTypeCheck([](const TDImpPtr& type) { return type.IsVariant() ? kErrNone : MgErr{5}; });
-    EXPECT_EQ(0, Load(GetVariantTDR(), saved, &read));
-    MemInputBuf in(saved.data(), saved.size());
-    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);
-    EXPECT_EQ(5, QxVariantReadFlattened(reader, &read));  // the number inside
-    SetVariantTypeCheck(nullptr);
+    for (const uint32_t flags : {0u, uint32_t{QXDataReader::kUnflattenFromString}}) {
+        MemInputBuf in(saved.data(), saved.size());
+        QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer(), flags);
+        EXPECT_EQ(flags ? MgErr{kErrNotInstantiable} : 0, QxVariantReadFlattened(reader, &read));
+    }
 }
 
 TEST_F(QxVariantTest, NullIsAnEmptyVariant) {

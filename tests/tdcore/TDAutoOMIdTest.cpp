@@ -4,7 +4,6 @@
 
 #include "Values.h"
 #include "tdcore/TD80ReadWrite.h"
-#include "tdcore/TDManagers.h"
 
 using namespace std::string_literals;
 

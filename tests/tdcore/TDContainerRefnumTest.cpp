@@ -8,9 +8,9 @@
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDQXObjOMId.h"
+#include "typedesc/Table.h"
 
 using namespace std::string_literals;
 
@@ -104,37 +104,8 @@ TEST_F(TDContainerRefnumTest, RecordsOfDataLogsChangeTheirBooleans) {
     EXPECT_FALSE(WritableDataLogRefnumCopy(GetInt32TDR()));
 }
 
-TEST_F(TDContainerRefnumTest, QueuesBecomeTheirNames) {
-    SetContainerRefnumNameHook([](const TDImpPtr& type, uint64_t context, const void* source, void* destination) {
-        EXPECT_TRUE(type.IsQueueRefnum());
-        LongText name("queue " + std::to_string(context) + "/" + std::to_string(*static_cast<const uint32_t*>(source)));
-        *static_cast<LStrHandle*>(destination) = name.Release();
-        return MgErr{kErrNone};
-    });
-    const TDImpPtr queue = MakeContainerRefnumTDW(kRefnumQueue, GetInt32TDR());
-    const uint32_t value = 7;
-    Value name(GetStringTDR());
-    {
-        const RefnumConversionContext context(3);
-        EXPECT_EQ(0, queue.CopyDataConvert(GetStringTDR(), &value, name.Data(), 4));
-    }
-    EXPECT_EQ("queue 3/7", StrOf(name.As<LStrHandle>()));
-    EXPECT_EQ(0u, GetRefnumConversionContext());
-    SetContainerRefnumNameHook(nullptr);
-    EXPECT_EQ(kErrNotSupported, queue.CopyDataConvert(GetStringTDR(), &value, name.Data(), 4));
-    DebugCapture capture;
-    EXPECT_EQ(kErrBadArg, queue.CopyDataConvert(GetStringTDR(), &value, name.Data()));
-}
-
 TEST_F(TDContainerRefnumTest, ObjectsCompareByClass) {
-    class Classes final : public IQXObjectManagerForTDCore {  // 2 is below 3, and strict types count in class 6
-        bool ClassExistsInVersion(uint32_t, int32_t) override { return true; }
-        bool ComparesClassStructure(int32_t classId) override { return classId == 6; }
-        bool IsA(int32_t classId, int32_t ancestorId) override { return classId == ancestorId; }
-        const QXObjClassRecord* FindClassRecord(int32_t) override { return reinterpret_cast<const QXObjClassRecord*>(this); }
-        bool AllowsStrictType(int32_t classId) override { return classId == 6; }
-    } classes;
-    SetQXObjectManagerForTDCore(&classes);
+    const OpenTable classes;
     const TDImpPtr plain = MakeQXObjRefnumTDW(6), strict = MakeQXObjRefnumTDWithType(6, GetInt32TDR(), "gauge");
     EXPECT_STREQ("\5gauge", reinterpret_cast<const char*>(strict.GetName()));
     EXPECT_FALSE(RefnumEltTD(MakeQXObjRefnumTDWithType(6, GetVoidTDR(), "")));
@@ -150,7 +121,6 @@ TEST_F(TDContainerRefnumTest, ObjectsCompareByClass) {
         {strict, plain, 0x40000000, 0}, {plain, MakeQXObjRefnumTD(), 0, 0x40},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, c.a.CmpTD(c.b, c.options)) << &c - cases;
-    SetQXObjectManagerForTDCore(nullptr);
 }
 
 }  // namespace

@@ -1,18 +1,20 @@
 #include "tdcore/TDOMIdRefnum.h"
 
-#include <map>
 #include <random>
 
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "Values.h"
+#include "execsupp/RefObjList.h"
+#include "mgcore/ServiceRegistry.h"
+#include "objmgr/SessionKinds.h"
+#include "tdcore/Above.h"
 #include "tdcore/QxVariant.h"
-#include "tdcore/Sessions.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
+#include "typedesc/Table.h"
 
 using namespace std::string_literals;
 
@@ -20,6 +22,19 @@ namespace {
 
 class TDOMIdRefnumTest : public testing::Test {
 protected:
+    TDOMIdRefnumTest() {
+        EXPECT_EQ(0, GetRefObjListService()->Acquire());
+        EXPECT_EQ(0, GetObjMgrService()->Acquire());
+    }
+    ~TDOMIdRefnumTest() override {
+        GetObjMgrService()->Release();
+        GetRefObjListService()->Release();
+    }
+    static uint64_t Named(const TDImpPtr& type, const char* name) {
+        uint64_t value = 0;
+        EXPECT_EQ(0, FindTagRefnum(type, *LongText(name), &value));
+        return value;
+    }
     static TDImpPtr Refnum(uint16_t kind) { return NewRefnumTDOfKind(kind); }
     static TDImpPtr Task(const char* typeName, const char* className) {
         return MakeEphemeralRefnumTD(MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, typeName, className));
@@ -30,8 +45,7 @@ protected:
         EXPECT_EQ(0, data.SetContents(&number, GetInt32TDR()));
         return data;
     }
-    StartTypes m_types;
-    Sessions m_sessions;
+    OpenTable m_table;
 };
 
 TEST_F(TDOMIdRefnumTest, EveryKindSurvivesItsRecord) {
@@ -95,8 +109,8 @@ TEST_F(TDOMIdRefnumTest, UserDataMoveToTheTagType) {
 }
 
 TEST_F(TDOMIdRefnumTest, SavedValuesNameTheirSession) {
-    const uint64_t values[2] = {5, 0};
-    const std::string names = "\0\0\0\4COM5\0\0\0\0"s, session = "\0\0\0\3lib\0\0\0\2fn\0\0\0\1\0\0\0\5state"s;
+    const std::string names = "\0\0\0\4COM5\0\0\0\0"s;
+    const std::string session = "\0\0\0\0\0\0\0\0\0\0\0\1\0\0\0\0"s;  // of a kind without a library
     const struct { uint16_t kind; uint32_t version; std::string saved; } cases[] = {
         {kRefnumTevrin, kRunningVersion, std::string(8, '\0')},
         {kRefnumVisa, kRunningVersion, names},
@@ -109,11 +123,12 @@ TEST_F(TDOMIdRefnumTest, SavedValuesNameTheirSession) {
     };
     for (const auto& c : cases) {
         const TDImpPtr type = Refnum(c.kind);
+        const uint64_t values[2] = {type.IsTagRefnum() ? Named(type, "COM5") : 5, 0};
         EXPECT_EQ(c.saved, Saved(type, values, 2, c.version)) << c.kind << ' ' << c.version;
         EXPECT_EQ(c.saved.size(), FlatSize(type, values, c.version) + FlatSize(type, values + 1, c.version)) << c.kind;
         uint64_t read[2] = {9, 9};
         EXPECT_EQ(0, Load(type, c.saved, read, 2, c.version));
-        EXPECT_EQ(c.saved.find("COM5") != std::string::npos ? 5u : 0u, read[0]) << c.kind;
+        EXPECT_EQ(c.saved.find("COM5") != std::string::npos ? values[0] : 0, read[0]) << c.kind;
         EXPECT_EQ(0u, read[1]);
         MemInputBuf in(c.saved.data(), c.saved.size());
         QXDataReader reader(&in, c.version, 0, GetSwappingEndianizer());
@@ -123,23 +138,20 @@ TEST_F(TDOMIdRefnumTest, SavedValuesNameTheirSession) {
         EXPECT_NE(0, Load(type, c.saved.substr(0, c.saved.size() - 1), read, 2, c.version));
         EXPECT_NE(0, Load(type, c.saved.substr(0, c.saved.size() - 1), nullptr, 2, c.version));
     }
-    uint64_t read = 0;
-    EXPECT_EQ(7, Load(Refnum(kRefnumVisa), "\0\0\0\1x"s, &read));
-    SetReferenceManagerForTDCore(nullptr);
-    EXPECT_EQ(kErrNotSupported, Load(Refnum(kRefnumVisa), names, &read));
 }
 
 TEST_F(TDOMIdRefnumTest, ValuesConvert) {
-    const uint64_t value = 5;
-    uint64_t to = 0;
-    EXPECT_EQ(0, Refnum(kRefnumUserDefined).CopyDataConvert(GetInt64TDR(), &value, &to));
-    EXPECT_EQ(105u, to);
+    const uint64_t value = 5, port = Named(Refnum(kRefnumVisa), "COM5");
+    uint64_t to = 0, refnum = 0;
     EXPECT_EQ(0, Refnum(kRefnumTevrin).CopyDataConvert(GetUInt64TDR(), &value, &to));
     EXPECT_EQ(5u, to);
-    EXPECT_EQ(0, GetUInt64TDR().CopyDataConvert(Refnum(kRefnumUserDefined), &value, &to));
-    EXPECT_EQ(5u, m_sessions.registered);
+    EXPECT_EQ(0, GetUInt64TDR().CopyDataConvert(Refnum(kRefnumUserDefined), &value, &refnum));
+    EXPECT_NE(5u, refnum) << "it has the session";
+    to = 0;
+    EXPECT_EQ(0, Refnum(kRefnumUserDefined).CopyDataConvert(GetInt64TDR(), &refnum, &to));
+    EXPECT_EQ(5u, to);
     Value name(GetStringTDR());
-    EXPECT_EQ(0, Refnum(kRefnumVisa).CopyDataConvert(GetStringTDR(), &value, name.Data()));
+    EXPECT_EQ(0, Refnum(kRefnumVisa).CopyDataConvert(GetStringTDR(), &port, name.Data()));
     EXPECT_EQ("COM5", StrOf(name.As<LStrHandle>()));
     DebugCapture capture;
     EXPECT_EQ(kErrBadArg, Refnum(kRefnumUserDefined).CopyDataConvert(GetInt32TDR(), &value, &to));
@@ -152,7 +164,7 @@ TEST_F(TDOMIdRefnumTest, TextsNameSessionsAndNothingElse) {
     const LStrHandle text = name.Get();
     uint64_t session = 0;
     EXPECT_EQ(0, GetStringTDR().CopyDataConvert(Refnum(kRefnumVisa), &text, &session));
-    EXPECT_EQ(6u, session);
+    EXPECT_EQ(Named(Refnum(kRefnumVisa), "task"), session);
     uint32_t queue[] = {1, 2};  // the second is another value
     EXPECT_EQ(kErrBadArg, GetStringTDR().CopyDataConvert(Refnum(kRefnumQueue), &text, queue));
     EXPECT_TRUE(queue[0] == 1 && queue[1] == 2);
@@ -162,12 +174,15 @@ TEST_F(TDOMIdRefnumTest, ClassesCompare) {
     const auto refnum = [](const char* typeName, const char* className) {
         return MakeEphemeralRefnumTD(MakeEphemeralUserDefinedOMId(kRefnumUserDefined, typeName, className));
     };
+    SesnKindInfo kind;
+    kind.inheritanceMode = SesnKindInfo::kStrictInheritance;
+    const TDOMIdImpPtr base = MakeSesnKindId(kRefnumUserDefined, "t", "base");
+    EXPECT_EQ(0, GMDefineKindClass(base, kind));
+    EXPECT_EQ(0, GMDefineKindClass(MakeSesnKindId(kRefnumUserDefined, "t", "a"), kind, {base}));
     EXPECT_EQ(0u, refnum("t", "a").CmpTD(refnum("T", "A")));
     EXPECT_EQ(256u, refnum("t", "a").CmpTD(refnum("u", "a")));
     EXPECT_EQ(64u, refnum("t", "a").CmpTD(refnum("t", "base")));
     EXPECT_EQ(16u, refnum("t", "a").CmpTD(refnum("t", "base"), 0x2000));
-    m_sessions.classFlag = true;
-    EXPECT_EQ(0x4000u, refnum("t", "a").CmpTD(refnum("t", "a")));
     EXPECT_TRUE(refnum("FPGA Interface Dynamic", "").IsFPGAInterfaceDynamicRefnum());
     EXPECT_EQ(0x10u, Refnum(kRefnumVisa).CmpTD(GetStringTDR()));
     EXPECT_EQ(0x4000u, Refnum(kRefnumVisa).CmpTD(Refnum(kRefnumIVI)));

@@ -6,10 +6,10 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDIVIOMId.h"
-#include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDTag.h"
+#include "typedesc/Table.h"
 
 using namespace std::string_literals;
 
@@ -90,22 +90,7 @@ TEST_F(TDOMIdTest, EventRegistrations) {
         EXPECT_FALSE(LoadType(std::string(flat).replace(position, bytes.size(), bytes)));
 }
 
-// Objects: class 2 has the child 4, classes from 200 on are unknown.
-class ObjectClasses final : public IQXObjectManagerForTDCore {
-public:
-    ObjectClasses() { SetQXObjectManagerForTDCore(this); }
-    ~ObjectClasses() { SetQXObjectManagerForTDCore(nullptr); }
-    bool ClassExistsInVersion(uint32_t version, int32_t classId) override { return classId < 50 || version == kRunningVersion; }
-    bool ComparesClassStructure(int32_t) override { return true; }
-    bool IsA(int32_t classId, int32_t ancestor) override { return classId == ancestor || (classId == 4 && ancestor == 2); }
-    const QXObjClassRecord* FindClassRecord(int32_t classId) override {
-        return classId < 200 ? reinterpret_cast<const QXObjClassRecord*>(this) : nullptr;
-    }
-    bool AllowsStrictType(int32_t) override { return true; }
-};
-
 TEST_F(TDOMIdTest, ObjectClassesOfOldVersions) {
-    const ObjectClasses classes;
     const auto written = [](uint16_t classId, uint32_t version) {
         HandleOutputBuf out(64);
         PersistTDData persist(version);
@@ -115,8 +100,7 @@ TEST_F(TDOMIdTest, ObjectClassesOfOldVersions) {
         return (*bytes)[4] << 8 | (*bytes)[5];
     };
     EXPECT_EQ(16469, written(122, 0x08206013));
-    EXPECT_EQ(3, written(122, 0x08206014));
-    EXPECT_EQ(122, written(122, kRunningVersion));
+    EXPECT_EQ(122, written(122, 0x08206014));
 
     QualifiedName name;
     name.SetFromString("lib:Class");
@@ -143,8 +127,7 @@ TEST_F(TDOMIdTest, ObjectClassesOfOldVersions) {
 TEST_F(TDOMIdTest, ObjectClassesCompare) {
     const auto compare = [](const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) { return a->Compare(b.Get(), 3); };
     const auto object = [](uint16_t classId, const TDImpPtr& element = TDImpPtr()) { return MakeEphemeralQXObjOMId(classId, element); };
-    EXPECT_EQ(0u, compare(object(9), object(9, GetInt32TDR())));  // without a manager
-    const ObjectClasses classes;
+    const OpenTable classes;
     EXPECT_EQ(16u, compare(object(9), object(9, GetInt32TDR())));
     EXPECT_EQ(64u, compare(object(9, GetInt32TDR()), object(9)));
     EXPECT_EQ(0u, compare(object(9, GetInt32TDR()), object(9, GetInt32TDR())));

@@ -1,7 +1,6 @@
 #include "typedesc/ObjectClasses.h"
 
 #include "DebugCapture.h"
-#include "tdcore/TDManagers.h"
 #include "typedesc/Table.h"
 
 TEST(ObjectClasses, DescendFromEachOther) {
@@ -27,9 +26,8 @@ TEST(ObjectClasses, DescendFromEachOther) {
     EXPECT_EQ(53, QXObjClassTableIndex(kControl));
     EXPECT_EQ(-1, QXObjClassTableIndex(0));
 
-    IQXObjectManagerForTDCore& manager = *GetQXObjectManager();
-    EXPECT_TRUE(manager.AllowsStrictType(kText));
-    EXPECT_FALSE(manager.AllowsStrictType(kVI));
-    for (int32_t id : {45, 86, 107, 139, 16394, -1}) EXPECT_FALSE(manager.FindClassRecord(id)) << id;
-    for (int32_t id : {1, 62, 138}) EXPECT_TRUE(manager.FindClassRecord(id)) << id;
+    EXPECT_TRUE(QXObjClassIsHeapObject(kText));
+    EXPECT_FALSE(QXObjClassIsHeapObject(kVI));
+    for (int32_t id : {45, 86, 107, 139, 16394, -1}) EXPECT_FALSE(QXObjClassExists(id)) << id;
+    for (int32_t id : {1, 62, 138}) EXPECT_TRUE(QXObjClassExists(id)) << id;
 }

@@ -632,7 +632,7 @@ TEST_F(DIderedaThreadTest, ReferencesToItHaveAClassWhileItsLibraryIsThere) {
     ASSERT_EQ(0, name.SetFromString("Knob.qxxc:Knob"));
     const TDOMIdImpPtr knob = MakeCanonicalQXObjOMIdFull(kControl, {}, FourCC("QXXC"), name),
                        any = MakeCanonicalQXObjOMId(kControl, {});
-    EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob)) << "nobody knows more";
+    EXPECT_FALSE(OMLookupClass(knob));
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     EXPECT_EQ("Knob", OMLookupClass(knob)->Names().dataName);
     EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob)->FirstParentClass());
@@ -652,7 +652,7 @@ TEST_F(DIderedaThreadTest, ReferencesToItHaveAClassWhileItsLibraryIsThere) {
     EXPECT_FALSE(FindXCtlRefForRefnum(*control, FourCC("XNDI")));
 
     std::exchange(library, nullptr)->Remove();
-    EXPECT_EQ(OMLookupClass(any), OMLookupClass(knob));
+    EXPECT_FALSE(OMLookupClass(knob));
     EXPECT_EQ(0, GetObjMgrService()->Release());
 }
 

@@ -252,16 +252,18 @@ public:
 private:
     static std::string Short(int32_t number) { return BigEndian(static_cast<uint32_t>(number)).substr(2); }
     bool ReadOne(const std::string& line) {
-        constexpr uint32_t kHidden = 0x8, kFits = 0x60000, kNoColor = 0x1000000;
-        constexpr uint32_t kCosmeticClass = 9, kLabelClass = 10;
+        constexpr uint32_t kNoColor = 0x1000000;
+        static const std::map<std::string, uint32_t> kFlags = {
+            {"hidden", 0x8}, {"fits", 0x60000}, {"edited", 0x100000}};
+        constexpr uint32_t kCosmeticClass = 9, kLabelClass = 10, kWrapWords = 4;
         std::istringstream words(line);
         std::string kind, word, members;
         int32_t id = 0, height = 0, width = 0, part = 0, picture = 0, howGrow = 0, member = 0, count = 0;
         uint32_t flags = 0, color = kNoColor, other = 0;
         if (!(words >> kind >> id)) return false;
         while (words >> word && word[0] != '#') {
-            if (word == "fits" || word == "hidden") {
-                flags |= word == "fits" ? kFits : kHidden;
+            if (const auto flag = kFlags.find(word); flag != kFlags.end()) {
+                flags |= flag->second;
             } else if (word == "decoration" || word == "label") {
                 if (!(words >> member)) return false;
                 members += BigEndian(word == "label" ? kLabelClass : kCosmeticClass) + Short(member) + Short(0);
@@ -287,7 +289,7 @@ private:
         if (kind == "decoration") return add(FourCC("Cosm"), plain + look);
         if (kind == "label")  // its text is black, empty, and in the usual font
             return add(FourCC("Labl"), plain + BigEndian(0) + look + Short(1) + Short(1) + Short(1) + Short(1) +
-                                           std::string(12, 0));
+                                           BigEndian(kWrapWords) + std::string(8, 0));
         const std::string first = bounds + BigEndian(0) + BigEndian(color) + look,
                           second = bounds + BigEndian(0) + BigEndian(other) + look;
         return kind == "switched" && add(FourCC("BCos"), BigEndian(2) + first + second);

@@ -1,0 +1,41 @@
+#include "panel/AbortButton.h"
+
+#include "execsupp/ErrorClusters.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
+#include "panel/VIWindows.h"
+#include "qxrt/Files.h"
+#include "qxrt/Images.h"
+#include "vi/VI.h"
+
+static struct {
+    int32_t image = 0;  // kept for good
+    std::string tip;    // with "%s" for the VI; empty: the usual one
+} gAlternateReset;
+
+static bool LoadAlternateReset() {
+    PathRef folder;
+    if (FResDir(&folder)) return false;
+    folder.Append("oskvaneassets");
+    PathRef settings = folder;
+    settings.Append("oskvane.ini");
+    if (!settings.IsFile()) return false;
+    std::string picture = "alternateResetButton.png";
+    gAlternateReset.tip.clear();
+    CfgGetDefaultFrom(&settings, FourCC("NStr"), AsPStr("AlternateResetTipStripString"), &gAlternateReset.tip);
+    CfgGetDefaultFrom(&settings, FourCC("NStr"), AsPStr("AlternateResetImageFileName"), &picture);
+    return !IGetFile(&folder.Append(picture), &gAlternateReset.image, 0);
+}
+
+int32_t AlternateResetImage(const VirtualInstrument& vi) {
+    if (!GetSetting("StatePanel.TestAlternateResetButton") || !vi.Execution().DataBlock()) return 0;
+    return IIsImageInUse(gAlternateReset.image) || LoadAlternateReset() ? gAlternateReset.image : 0;
+}
+std::string GetRunStateTitle(const VirtualInstrument& vi) {
+    constexpr int32_t kTitles = 11720, kAbortsVI = 8;
+    const bool isAlternate = AlternateResetImage(vi) && !gAlternateReset.tip.empty();
+    return FillText(isAlternate ? gAlternateReset.tip : GetAppIndString(kTitles, kAbortsVI), {BuildVIWindowTitle(vi)});
+}
