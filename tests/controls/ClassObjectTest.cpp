@@ -10,7 +10,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
 #include "panel/WindowPicture.h"
-#include "typedesc/TDTable.h"
+#include "typedesc/Table.h"
 #include "vi/VIFactory.h"
 
 namespace {
@@ -18,14 +18,12 @@ namespace {
 struct ClassObjectThreadTest : PanelProgramsTest {
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
-        ASSERT_EQ(0, InitTDRTableLoader());
         context = std::make_unique<TestContext>();
     }
     void TearDown() override {
         CleanUpTestSet(*context);
         CloseUnusedLibraries();
         context.reset();
-        UninitTDRTableLoader();
         PanelProgramsTest::TearDown();
     }
     TDImpPtr Load(const char* file) const {
@@ -49,6 +47,7 @@ struct ClassObjectThreadTest : PanelProgramsTest {
             for (int32_t h = kIcon.left; h < kIcon.right; h++) colors[pixels[size_t(v * 200 + h)] & 0xFFFFFF]++;
         return colors;
     }
+    const OpenTable types;
     const StartClasses classes;
     TempFolder folder;
     std::unique_ptr<TestContext> context;
