@@ -27,6 +27,7 @@ constexpr size_t kMostKeptBytes = 16 << 20;  // of all together
 constexpr size_t kMostKeptImages = 2000;     // the display keeps a pixmap for each
 constexpr uint8_t kOutlineGray = 68, kFlatGray = 127;
 double gScale = 1;
+bool gIsWireFrame;
 // Pictures say what they like.
 double ScaledBy(double pixels) {
     return std::isfinite(gScale) && gScale > 0 ? std::min(pixels * gScale, double{kMostTile}) : pixels;
@@ -73,6 +74,7 @@ struct Control {
           across(width, m.tray[Turned()], m.tile[Turned()], m.gap[Turned()], r.flags),
           up(height, m.tray[!Turned()], m.tile[!Turned()], m.gap[!Turned()], r.flags) {}
     bool HasHoles() const { return !model.covers || across.period > across.stretched || up.period > up.stretched; }
+    bool IsWireFrame() const { return gIsWireFrame && !request.hitPoint; }  // users still hit what lies between
     size_t Turned() const { return request.flags & kRenderQuarterTurn ? 1 : 0; }
 
     SolidView View() const {
@@ -90,6 +92,7 @@ struct Control {
             view.left *= aspect;
             view.right *= aspect;
         }
+        view.edgesOnly = IsWireFrame();
         return view;
     }
     SolidMaterial Material() const {
@@ -154,11 +157,12 @@ void Outline(SolidImage* image) {
 }
 
 void Render(const Control& control, SolidImage* image) {
-    if (control.request.flags & kBlended)
+    const uint32_t flags = control.IsWireFrame() ? 0 : control.request.flags;
+    if (flags & kBlended)
         RenderSoftly(control, image);
     else
         RenderSolid(control.model, control.View(), control.Material(), image);
-    if (control.request.flags & kRenderOutline) Outline(image);
+    if (flags & kRenderOutline) Outline(image);
 }
 
 // A part of the control, by its own coordinates from the bottom up.
@@ -311,7 +315,7 @@ bool DrawFrame(const Control& control, const Rect& r) {
     const Rect& whole = control.request.controlRect;
     const int32_t h = control.across.size / 2 + 1, v = control.up.size / 2 + 1;
     const bool stretches = control.request.flags & kRenderTray && !(control.request.flags & kRenderTiles);
-    if (!stretches || control.width <= 4 * h || control.height <= 4 * v) return false;
+    if (!stretches || gIsWireFrame || control.width <= 4 * h || control.height <= 4 * v) return false;
     const SolidImage middle = ImageOf(control, control.width / 2, control.height / 2, 1, 1);
     const uint8_t* const pixel = middle.pixels.data();
     const bool embossed = control.request.mode == kRenderEmboss;
@@ -358,6 +362,10 @@ int32_t RMRenderControl(RenderRequest* request) {
     return 1;
 }
 
+void RMToggleWireFrame() {
+    gIsWireFrame = !gIsWireFrame;
+    RMFlushCache();
+}
 int32_t RMFlushCache() {
     ForgetSolidModels();
     int32_t bytes = 0;

@@ -33,4 +33,5 @@ struct RenderRequest {
 double RMSetScaleFactor(double scale);  // of the widths that frames and gaps have; the former one, 1 at first
 // 0: nothing was drawn, or hit; 1: it was; 2: its shadow was hit. Of a question: the answer.
 int32_t RMRenderControl(RenderRequest* request);
+void RMToggleWireFrame();  // for developers: controls show the edges of their bodies alone, or all of them again
 int32_t RMFlushCache();  // drops the images and bodies that are kept, before the display is closed; the bytes they had

@@ -144,6 +144,12 @@ private:
     void Triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
         const float area = (b.h - a.h) * (c.v - a.v) - (c.h - a.h) * (b.v - a.v);
         if (!(std::abs(area) > 1e-6f) || (m_hidesBacks && area > 0)) return;
+        if (m_view.edgesOnly) {
+            Edge(a, b);
+            Edge(b, c);
+            Edge(c, a);
+            return;
+        }
         const auto [lowest, highest] = std::minmax({a.v, b.v, c.v});
         const int32_t width = m_image.width, height = m_image.height;
         const int32_t first = int32_t(std::clamp(std::ceil(lowest - 0.5f), 0.f, float(height)));
@@ -178,12 +184,25 @@ private:
             for (int32_t h = left; h <= right; h++, depth++, pixel += 4, z += stepZ, color = color + stepColor) {
                 if (z <= *depth) continue;
                 *depth = z;
-                pixel[0] = Byte(color.x);
-                pixel[1] = Byte(color.y);
-                pixel[2] = Byte(color.z);
-                pixel[3] = m_material.alpha;
+                Paint(pixel, color);
             }
         }
+    }
+    void Edge(const Vertex& a, const Vertex& b) {
+        constexpr float kLongest = 32767;
+        const float across = b.h - a.h, up = b.v - a.v;
+        const float steps = std::ceil(std::clamp(std::max(std::abs(across), std::abs(up)), 1.f, kLongest));
+        for (float i = 0; i <= steps; i++) {
+            const float part = i / steps, h = a.h + across * part, v = a.v + up * part;
+            if (h >= 0 && v >= 0 && h < float(m_image.width) && v < float(m_image.height))
+                Paint(m_image.At(int32_t(h), int32_t(v)), a.color * (1 - part) + b.color * part);
+        }
+    }
+    void Paint(uint8_t* pixel, V3 color) const {
+        pixel[0] = Byte(color.x);
+        pixel[1] = Byte(color.y);
+        pixel[2] = Byte(color.z);
+        pixel[3] = m_material.alpha;
     }
     static uint8_t Byte(float value) { return value <= 0 ? 0 : value >= 254.5f ? 255 : uint8_t(value + 0.5f); }
 

@@ -9,6 +9,7 @@ struct SolidView {
     float left, right, bottom, top;    // what the view shows
     const float* transform = nullptr;  // 4 by 4, column after column: turns the body around the line of sight
     bool flattened = false;            // onto the ground, along the light: a shadow
+    bool edgesOnly = false;            // of the triangles that the body is made of
 };
 struct SolidMaterial {
     float diffuse[3], specular[3], ambient[3];  // 0 to 255

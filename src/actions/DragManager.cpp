@@ -52,15 +52,6 @@ bool IsDragGesture(Point press, Point now, uint32_t pressedAtMs) {
     return h * h + v * v > kNear * kNear || MilliSecs() - pressedAtMs > kLongMs;
 }
 
-namespace {
-
-class Drag;
-std::weak_ptr<Drag> gDrag;
-
-struct UnderMouse {
-    ObjectHeap* panel = nullptr;  // null: no panel
-    Point where = {};             // in its window
-};
 UnderMouse PanelAt(Point global) {
     WindHandle dialog = nullptr;  // takes nothing for others
     const bool isBlocked = WGetFrontModal(&dialog);
@@ -76,6 +67,26 @@ UnderMouse PanelAt(Point global) {
     }
     return {};
 }
+
+uint32_t SendToDropTarget(ObjectHeap* panel, const KeptPath& path, uint32_t action, DragRecord& drag,
+                          const WEvent& event, Point where) {
+    NewDoEventContext context;
+    if (!panel || !path.Restore(context.First())) return kReplyFailed;
+    ActionRecord record;
+    record.event = event;
+    record.event.input.where = record.where = where;
+    record.heap = panel;
+    const PanelStateScope about(gDragRecord, &drag);
+    const ObjWatcher root(HeapExtension(panel)->root);
+    const uint32_t reply = HeapDoitEx(panel, context.First(), action, record);
+    if (root) DlgDispatchEvent(panel, context.First(), reply, &record, action);
+    return reply;
+}
+
+namespace {
+
+class Drag;
+std::weak_ptr<Drag> gDrag;
 
 // The innermost control that isn't a part of another one.
 EventSource EventTargetOnPath(DoitStep path) {
@@ -276,18 +287,7 @@ bool Drag::RaiseAtTarget(uint32_t type, Asked asked) {
 
 // To the objects that have accepted the drag.
 uint32_t Drag::Send(uint32_t action, DragRecord& drag) {
-    ObjectHeap* const panel = m_targetPanel.Get();
-    NewDoEventContext context;
-    if (!panel || !m_targetPath.Restore(context.First())) return kReplyFailed;
-    ActionRecord record;
-    record.event = m_last;
-    record.event.input.where = record.where = m_place.where;
-    record.heap = panel;
-    const PanelStateScope about(gDragRecord, &drag);
-    const ObjWatcher root(HeapExtension(panel)->root);
-    const uint32_t reply = HeapDoitEx(panel, context.First(), action, record);
-    if (root) DlgDispatchEvent(panel, context.First(), reply, &record, action);
-    return reply;
+    return SendToDropTarget(m_targetPanel.Get(), m_targetPath, action, drag, m_last, m_place.where);
 }
 
 void Drag::LeaveObjects() {

@@ -1,6 +1,7 @@
 #include "actions/MouseDispatch.h"
 
 #include "actions/Above.h"
+#include "actions/Grabbing.h"
 #include "actions/Requests.h"
 #include "actions/Tracking.h"
 #include "heapobjs/Above.h"
@@ -124,7 +125,8 @@ static void DoClick(const Click& click) {
         case kColorAction:
             DoColorAction(click);
             break;
-        case kGrabAction:  // only who edits a panel moves its objects
+        case kGrabAction:
+            GrabObjects(click.heap, click.record);
             break;
         case kTrackAction:
             TrackControl(click.heap, click.path, click.record);

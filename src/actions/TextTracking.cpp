@@ -23,8 +23,6 @@
 #include "windows/Selections.h"
 #include "windows/TrackingLoop.h"
 
-static constexpr uint32_t kTrackingIntervalMs = 50;
-
 // The label that has the text, while there is one.
 static Label* LabelWithText(BasicObject* object, const TextRecord* text) {
     if (object->IsKindOf(kLabelClass))

@@ -35,8 +35,6 @@
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
-static constexpr uint32_t kTrackingIntervalMs = 50;
-
 static void UpdateWindowOf(ObjectHeap* heap) {
     if (const WindHandle window = HeapGetWindow(heap)) WUpdate(window);
 }

@@ -499,6 +499,12 @@ void ReadDebugSwitches() {
     Write(&gDebugSwitches.unattended, read.unattended);
 }
 
+int32_t* GetMessageSwitch(MessageSwitch which) {
+    Setting* const switches[] = {&gSettings.warnLogging, &gSettings.printfLogging, &gSettings.warnDialog,
+                                 &gSettings.warnDialogMultiples};
+    return &switches[size_t(which)]->value;
+}
+
 MgErr GetLogFilePath(Path path) {
     if (!path) return kErrBadArg;
     return TryMgErr([&] { *path = PathRef(LogPath("log"), PathRefFormatUnix()); });

@@ -20,6 +20,11 @@ struct DebugSwitches {
 extern DebugSwitches gDebugSwitches;
 void ReadDebugSwitches();
 
+// What becomes of messages, from the settings as well: they are logged, warnings show as alerts, and again when they
+// come again. Changed atomically.
+enum class MessageSwitch { kLogsWarnings, kLogsPrints, kShowsWarnings, kShowsThemAgain };
+int32_t* GetMessageSwitch(MessageSwitch which);
+
 void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text, void* reserved);
 bool DebugTracesAreRead();  // else what happens all the time needn't make texts for them
 

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "actions/Above.h"
+#include "dialogs/DialogPages.h"
 #include "dialogs/Dialogs.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/ProgramMemory.h"
@@ -11,6 +12,7 @@
 #include "libraries/QXLibrary.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "saveload/VIFileInfo.h"
 #include "vi/VI.h"
@@ -43,38 +45,95 @@ static std::string PlaceOf(const VirtualInstrument& vi, const PathRef& path) {
                                                             : kNotSaved);
 }
 
+// What shows the panel of a VI that runs elsewhere has a file name of no use.
+static std::string NameOf(const VirtualInstrument& vi) {
+    constexpr int32_t kMarks = 27001, kShowsAnother = 12, kDebugged = 15;
+    const bool showsAnother = bool(vi.flags7 & vi7ShowsRemoteVI);
+    const ConstPStr title = vi.GetTitle();
+    if (!title || !(showsAnother || bool(vi.flags3 & vi3IsDebuggedElsewhere))) return vi.Identity().GetDisplayString();
+    return PStrToStdString(title) + GetAppIndString(kMarks, showsAnother ? kShowsAnother : kDebugged);
+}
+
+namespace {
+
+enum Item : int32_t {
+    kPages = 1,
+    kOK,
+    kCancel,
+    kHelp,
+    kName,
+    kPlace,
+    kRevision,
+    kCodeIsApart,
+    kPanelSize = 12,
+    kCodeSize,
+    kDataSize,
+    kTotal,
+    kFileSize,
+    kLast = 21
+};
+
+void FillGeneral(ObjectHeap* dialog, const VirtualInstrument& vi, const PathRef& path) {
+    DlgSetCtrlValText(dialog, kName, NameOf(vi));
+    DlgSetCtrlValText(dialog, kPlace, PlaceOf(vi, path));
+    DlgDisableTextSelection(dialog, kPlace, false);
+    for (const int32_t item : {kName, kPlace}) DlgSetTextVScrollbar(dialog, item);
+    uint32_t revision = 0;
+    const bool hasRevision = path.IsAPath() && path.Depth() && !ReadVIRevision(AutoPath(path), &revision);
+    DlgSetCtrlValText(dialog, kRevision, hasRevision ? std::to_string(revision) : "-");
+    const uint8_t isApart = bool(vi.flags2 & vi2CodeIsApart);
+    DlgSetCtrlVal(dialog, kCodeIsApart, kBooleanValue, &isApart);
+    DlgGrayControl(dialog, kCodeIsApart, 2);
+}
+void FillMemoryUsage(ObjectHeap* dialog, const VirtualInstrument& vi, const PathRef& path) {
+    const VIProgram* const program = vi.Program();
+    const bool standsStill = vi.GetExecState() < kVIRuns;  // then nobody changes its values
+    const uint64_t sizes[] = {vi.GetFPHeap() ? ObjHeapSize(vi.GetFPHeap()) : 0,
+                              program && program->block ? program->block->Size() : 0,
+                              program && program->space ? GetProgramMemory(*program->space, standsStill).Total() : 0};
+    for (int32_t i = 0; i < 3; i++) DlgSetCtrlValText(dialog, kPanelSize + i, SizeText(sizes[i]));
+    DlgSetCtrlValText(dialog, kTotal, SizeText(sizes[0] + sizes[1] + sizes[2]));
+    const bool hasFile = path.IsAPath() && path.Depth() && path.IsFile();
+    DlgSetCtrlValText(dialog, kFileSize, SizeText(hasFile ? path.Size(PathRef::kLogicalSize) : 0));
+}
+
+int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void* pages) {
+    if (DlgHandleHelpEvent(event, dialog, kHelp)) return 1;
+    const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
+    int32_t page = 0;
+    if (item == kOK)
+        DlgQuit(dialog, 1);
+    else if (item == kCancel || event->what == weDlgCancel)
+        DlgQuit(dialog, 0);
+    else if (item == kPages && !DlgGetCtrlVal(dialog, kPages, kRowValue, &page))
+        static_cast<DialogPages*>(pages)->ShowPage(page);
+    return 0;
+}
+
+}  // namespace
+
 MgErr ShowVIPropertiesDialog(VirtualInstrument* vi) {
-    enum Item : int32_t { kName = 1, kPlace, kRevision, kFileSize, kPanelSize, kCodeSize, kDataSize, kTotal, kOK };
+    static int32_t lastPage;  // that the user has left with OK
     if (!vi) return kErrBadArg;
     if (ObjectHeap* const panel = vi->GetFPHeap()) ClearKeyFocus(panel);
-    const auto handle = [](WEvent* event, ObjectHeap* dialog, void*) {
-        if (event->what == weDlgCancel || (ItemHasChanged(*event) && ItemEventOf(*event).item == kOK))
-            DlgQuit(dialog, 0);
-        return 0;
-    };
-    ObjectHeap* const dialog = LoadEngineDialog(3600, handle, nullptr);
+    ObjectHeap* const dialog = LoadEngineDialog(3600, HandleEvent, nullptr);
     if (!dialog) return kErrNoMemory;
-    constexpr int32_t kTitles = 132, kOfControls = 1, kOfGlobals = 2;
+    constexpr int32_t kTitles = 132, kOfControls = 1, kOfGlobals = 2, kPageNames = 333;
     if (const VITypes kind = vi->GetKind(); kind == kControlVI || kind == kGlobalVI)
         DlgSetTitleStd(dialog, GetAppIndString(kTitles, kind == kControlVI ? kOfControls : kOfGlobals));
     const PathRef path(vi->Identity().GetPath());
-    const bool hasFile = path.IsAPath() && path.Depth();
-    DlgSetCtrlValText(dialog, kName, vi->Identity().GetDisplayString());
-    DlgSetCtrlValText(dialog, kPlace, PlaceOf(*vi, path));
-    uint32_t revision = 0;
-    const bool hasRevision = hasFile && !ReadVIRevision(AutoPath(path), &revision);
-    DlgSetCtrlValText(dialog, kRevision, hasRevision ? std::to_string(revision) : "-");
-    const VIProgram* const program = vi->Program();
-    const bool standsStill = vi->GetExecState() < kVIRuns;  // then nobody changes its values
-    const uint64_t sizes[] = {vi->GetFPHeap() ? ObjHeapSize(vi->GetFPHeap()) : 0,
-                              program && program->block ? program->block->Size() : 0,
-                              program && program->space ? GetProgramMemory(*program->space, standsStill).Total() : 0};
-    DlgSetCtrlValText(dialog, kFileSize, SizeText(hasFile && path.IsFile() ? path.Size(PathRef::kLogicalSize) : 0));
-    for (int32_t i = 0; i < 3; i++) DlgSetCtrlValText(dialog, kPanelSize + i, SizeText(sizes[i]));
-    DlgSetCtrlValText(dialog, kTotal, SizeText(sizes[0] + sizes[1] + sizes[2]));
+    FillGeneral(dialog, *vi, path);
+    FillMemoryUsage(dialog, *vi, path);
+    DialogPages pages(dialog);
+    DlgSetData(dialog, &pages);
+    pages.AddPage(kName, kPanelSize - 1);
+    pages.AddPage(kPanelSize, kLast);
+    DlgSetRingFromStringList(dialog, kPages, kPageNames);
+    DlgSetCtrlVal(dialog, kPages, kRowValue, &lastPage);
+    pages.ShowPage(lastPage);
     const DialogKey returnKey = {vkReturn, 0, 0};
     DlgSetHotKey(dialog, kOK, &returnKey, -1);
-    DlgBoxLoop(dialog);
+    if (DlgBoxLoop(dialog)) lastPage = pages.ShownPage();
     DlgUnload(dialog);
     return kErrNone;
 }

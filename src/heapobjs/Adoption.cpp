@@ -3,6 +3,7 @@
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "vi/FPDCODataInterface.h"
@@ -88,4 +89,14 @@ uint32_t AdoptPanesToSupC(StdCluster* panel, BasicObject* panes) {
     for (size_t i = 0; i < all.found.size() && result == kAdopted; i++)
         result = AdoptMembers(panel, all.found[i], all.found[i]->zPlaneList);
     return result;
+}
+
+void RemoveFPDCOsIn(StdCluster* panel, const BasicObject* object) {
+    VirtualInstrument* const vi = HeapGetVI(panel->heap);
+    for (int32_t i = panel->ElementCount(); i-- > 0;) {
+        const BasicObject* const one = panel->ddoList->At(i);
+        if (one != object && !IsOwnerOf(object, one)) continue;
+        ObjListDelete(panel->ddoList, i);
+        if (vi) vi->FPData().RemoveDCO(i);
+    }
 }

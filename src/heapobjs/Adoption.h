@@ -16,4 +16,5 @@ bool IsOfSameHeap(const BasicObject* adopter, const BasicObject* child);  // a s
 uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, int32_t place, FPDCO** controller, bool takeOut);
 // For all controls in the group. 0: it isn't what it should be, and stays as it is.
 uint32_t AdoptGrouperToSupC(StdCluster* panel, Grouper* group);
-uint32_t AdoptPanesToSupC(StdCluster* panel, BasicObject* panes);  // for all on a pane, or on those of a splitter
+void RemoveFPDCOsIn(StdCluster* panel, const BasicObject* object);  // of the list, and itself: it leaves the panel
+uint32_t AdoptPanesToSupC(StdCluster* panel, BasicObject* panes);   // for all on a pane, or on those of a splitter

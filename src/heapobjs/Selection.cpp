@@ -60,6 +60,12 @@ uint32_t SetHeapSelectionTo(ObjectHeap* heap, BasicObject* object, bool atFront)
     (*list)->count = 0;
     return ObjListInsert(list, object, atFront ? 0 : ObjList::kAtEnd) ? uint32_t{kReplyFailed} : 0;
 }
+uint32_t AddToHeapSelection(ObjectHeap* heap, BasicObject* object) {
+    ObjList** const list = SelectionOf(heap);
+    if (!list) return kReplyFailed;
+    TellOfNewSelection(heap);
+    return ObjListInsert(list, object, ObjList::kAtEnd) ? uint32_t{kReplyFailed} : 0;
+}
 uint32_t SetHeapSelection(ObjectHeap* heap, BasicObject* object) {
     return SetHeapSelectionTo(heap, object, false);
 }

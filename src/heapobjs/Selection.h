@@ -12,6 +12,7 @@ bool RemoveFromHeapSelection(ObjectHeap* heap, BasicObject* object);  // whether
 uint32_t SetHeapSelectionTo(ObjectHeap* heap, BasicObject* object, bool atFront);
 uint32_t SetHeapSelection(ObjectHeap* heap, BasicObject* object);
 uint32_t SelectObjInHeap(ObjectHeap* heap, BasicObject* object, bool toFront);  // one that is selected only moves
+uint32_t AddToHeapSelection(ObjectHeap* heap, BasicObject* object);             // as the last one
 void SelectObjOrGroup(ObjectHeap* heap, BasicObject* object);                   // the outermost group that it is in
 // As a click does. An object within one that is selected takes its place. False, and nothing changes, when
 // onlyIfRelated is set and the object has nothing to do with those that are selected.

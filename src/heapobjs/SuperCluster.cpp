@@ -38,7 +38,6 @@ const HeapObjSaveTable& SuperCluster::SaveTable() const {
 }
 
 BasicObject* SuperCluster::Create() {
-    constexpr int16_t kPaneTemplate = 21850;
     constexpr int32_t kKeyMapListClass = 257;
     ddoList = NewObjList(heap, 0);
     keyMappingList = NewObject(heap, 0, kKeyMapListClass);
@@ -47,7 +46,7 @@ BasicObject* SuperCluster::Create() {
     keyMappingList->owner = paneHierarchy->owner = this;
     auto* const pane = static_cast<Pane*>(paneHierarchy);
     pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft;
-    if (InitPane(pane, kPaneTemplate)) return nullptr;
+    if (InitPane(pane)) return nullptr;
     SetPaneColor(pane, uint32_t(GetSetting("#4")));
     objFlags |= kMark10000;
     return this;
@@ -59,14 +58,10 @@ static uint32_t TakePanes(SuperCluster* panel, BasicObject* panes) {
     BasicObject* const old = now && now->owner == panel ? now : nullptr;
     if (panes == old) return kAdopted;
     if (panes->owner && panes->owner->ReleaseChild(panes, 3) == kAdoptionFailed) return kAdoptionFailed;
-    VirtualInstrument* const vi = HeapGetVI(panel->heap);
+    const VirtualInstrument* const vi = HeapGetVI(panel->heap);
     if (old && !(vi && vi->GetKind() == kClipboardVI))
         DbgMsg(kDWarn) << "Why is the supercluster doing a zPlane adopt in this case?";
-    for (int32_t i = old ? panel->ElementCount() : 0; i-- > 0;) {
-        if (!IsOwnerOf(old, panel->ddoList->At(i))) continue;
-        ObjListDelete(panel->ddoList, i);
-        if (vi) vi->FPData().RemoveDCO(i);
-    }
+    if (old) RemoveFPDCOsIn(panel, old);
     panel->paneHierarchy = panes;
     panes->owner = panel;
     if (old) DisposeObjectTree(old);

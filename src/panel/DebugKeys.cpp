@@ -1,11 +1,17 @@
 #include "panel/DebugKeys.h"
 
+#include <cstring>
+
+#include "QXManager/RenderControl.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "debugger/MemoryReports.h"
+#include "execsys/ExecSystem.h"
 #include "execsys/RunQueue.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "panel/Above.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Time.h"
@@ -38,6 +44,28 @@ static void ListVIs() {
     }
 }
 
+// The user says which: a single one, or many from one place or two.
+static void WarnForTest() {
+    static uint32_t tests;
+    std::string kind;
+    if (CfgGetDefault(FourCC("NStr"), "MorvikSpecialDWarn", &kind)) return;
+    const auto is = [&](const char* wanted) { return !strcasecmp(kind.c_str(), wanted); };
+    const bool fromTwo = is("multiLots"), fromOne = is("singleLots");
+    if (!fromTwo && !fromOne && !is("single") && !is("true")) return;
+    const int32_t count = fromTwo || fromOne ? 30 : 1;
+    for (int32_t i = 0; i < count; i++) {
+        DbgMsg(kDWarn) << "Morvik Special " << kind.c_str() << " gDWarn #" << tests << " iteration " << i;
+        if (fromTwo)
+            DbgMsg(kDWarn) << "Morvik Special " << kind.c_str() << " gDWarn #" << tests << " B iteration " << i;
+    }
+    tests++;
+}
+static void CrashForTest() {
+    int32_t isWanted = 0;
+    if (!CfgGetDefault(FourCC("I32 "), "MorvikSpecialCrash", &isWanted) && isWanted == 1)
+        DbgMsg(kDAbort) << "Morvik Special gDAbort";
+}
+
 static constexpr struct {
     char key;
     const char* what;
@@ -49,6 +77,7 @@ static constexpr struct {
          DebugStream message(QX_SOURCE_NAME, __LINE__, kDPrintf);
          DumpTDDictionaryStats(message);
      }},
+    {'C', "end the engine, when \"MorvikSpecialCrash\" is 1", CrashForTest},
     {'D', "the sizes of all programs' values, in a file",
      [] { DbgMsg(kDPrintf) << "Sizes of values are in " << WriteDSStatsFile().c_str(); }},
     {'E', "check what the execution queues, or no longer",
@@ -58,9 +87,26 @@ static constexpr struct {
      }},
     {'M', "check the memory all the time, or no longer",
      [] { DbgMsg(kDPrintf) << "Memory checking is " << OnOff(ToggleMemoryChecking()); }},
+    {'N', "change switches", ShowDebugOptions},
+    {'O', "draw panels off the screen first, or no longer",
+     [] {
+         SetSetting("#29", !GetSetting("#29"));
+         DbgMsg(kDPrintf) << "Drawing off the screen is " << OnOff(GetSetting("#29"));
+     }},
     {'P', "this list", ListKeys},
     {'W', "the windows, from the front", DumpWindows},
-    {'Z', "the events that wait", DumpEventQueue},
+    {'Z', "the execution queues, and the events that wait",
+     [] {
+         DumpExecSystems();
+         DumpEventQueue();
+     }},
+    {':', "warnings for a test, as \"MorvikSpecialDWarn\" says", WarnForTest},
+    {';', "the same", WarnForTest},
+    {'_', "edges of solid controls alone, or all of them",
+     [] {
+         RMToggleWireFrame();
+         WInvalRect(kEveryWindow, nullptr);
+     }},
     {'>', "the VIs in memory", ListVIs},
     {'{', "check the heap when that is on", [] { HeapCheckIfEnabled(); }},
     {'|', "echo every message, or no longer, also on targets",

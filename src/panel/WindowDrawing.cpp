@@ -10,6 +10,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "menus/Menus.h"
+#include "mgcore/Settings.h"
 #include "panel/Above.h"
 #include "panel/ObjectTips.h"
 #include "panel/PanelCursors.h"
@@ -17,6 +18,7 @@
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/WindowMenus.h"
+#include "qxrt/Images.h"
 #include "tracing/VIProfiler.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
@@ -29,11 +31,18 @@ static void DrawContent(const OHExtension& extension, const Rect& outdated) {
     const Rect content = HeapWindowRect(extension.heap);
     Rect r;
     if (!extension.root || !DSectRect(&outdated, &content, &r)) return;
+    const bool isOffScreen = GetSetting("#29");
     WClipSave clip;
-    WLimitClip(&content, &clip);
+    if (isOffScreen)
+        IDrawOffscreen(&r, &clip);
+    else
+        WLimitClip(&content, &clip);
     extension.root->PaintBackground(r, kTransparent, false);
     extension.root->Draw(nullptr, kDrawAll);
-    WRestoreClip(&clip);
+    if (isOffScreen)
+        ICopyOffscreen(&clip, true);
+    else
+        WRestoreClip(&clip);
 }
 // Some panels take the same share of any screen. True: the window has another size now, and is drawn again.
 static bool FollowScreen(OHExtension* panel, WindHandle window) {

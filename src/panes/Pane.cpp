@@ -266,6 +266,8 @@ uint32_t Pane::DoitItself(uint32_t action, ActionRecord& record) {
         }
         case kPlaceAction:
             return PlaceNewObject(this, record);
+        case kGrabAction:
+            return TakeGrabbedObjects(this);
         case kPopUpAction:
             return oInternalPopUp(this, record);
         case kPropertyAction:

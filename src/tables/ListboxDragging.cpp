@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "actions/DragManager.h"
+#include "actions/Grabbing.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
@@ -117,6 +118,7 @@ uint32_t BaseListbox::DoDragAction(uint32_t action, ActionRecord& record) {
         case kGrabAction: {
             const DragPlace place = PlaceForDrop(record.where), shown = Data().drop;
             ShowDropPlace({});
+            if (IsTreeDragTarget(this)) return 0;  // the dialog that it is in does the rest
             if (OwnDraggedItems() && Dragged().isAsked && !(place == shown)) return kReplyFailed;
             if (!place || !drag.data || !PartIsOperable(this) || !AcceptsDrag(drag, place)) return kReplyFailed;
             return TakeDrop(drag, place, record.event.input.modifiers);

@@ -46,6 +46,7 @@ public:
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     GridAxis Axis(bool rows) const override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t LocateObject(ObjRecipe& place) override;  // of an item, which may be in a closed one, and its column
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "actions/DragManager.h"
+#include "actions/Grabbing.h"
 #include "heapobjs/KeptObjects.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -74,9 +75,18 @@ Tree::DropTarget Tree::TargetOf(DragPlace place) const {
     return {its.EndOf(above), its.At(above).level};
 }
 
+// What is grabbed on a panel that is edited may go into the tree of a dialog.
+uint32_t Tree::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = BaseListbox::Mouse(tool, at, record);
+    if (!action || tool.kind != kDragTool || !GrabRuns() || !PanelFocusOnClick(heap)) return action;
+    SetTreeDragTarget(this);
+    return kDragOverAction;
+}
+
 bool Tree::AcceptsDrag(const DragRecord& drag, DragPlace place) const {
     const DropTarget target = TargetOf(place);
     if (target.item < 0) return false;
+    if (!drag.data) return IsTreeDragTarget(this);
     const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems();
     if (own && own->empty()) return false;  // a program has removed them
     if (own)

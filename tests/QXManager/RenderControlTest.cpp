@@ -47,6 +47,23 @@ TEST_F(RenderControlTest, BodiesAreLitFromAboveAndLeft) {
     EXPECT_EQ(0, RMFlushCache());
 }
 
+TEST_F(RenderControlTest, DevelopersSeeTheEdgesAlone) {
+    const auto countBare = [] {
+        RenderRequest request = Request(kDome, kBox, kRenderSoftEdge);
+        Clear();
+        EXPECT_EQ(1, RMRenderControl(&request));
+        EXPECT_EQ(1, Hit(request, 40, 50));
+        int32_t bare = 0;
+        for (int h = 30; h < 70; h++) bare += At(h, 41) == 0xFFFFFF;
+        return bare;
+    };
+    EXPECT_EQ(0, countBare());
+    RMToggleWireFrame();
+    EXPECT_GT(countBare(), 5);
+    RMToggleWireFrame();
+    EXPECT_EQ(0, countBare());
+}
+
 TEST_F(RenderControlTest, QuestionsDrawNothing) {
     RenderRequest request = Request(kDome, {}, kRenderIsTranslucent);
     EXPECT_EQ(0, RMRenderControl(&request));

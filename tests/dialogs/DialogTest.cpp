@@ -12,13 +12,16 @@
 #include "dialogs/Alerts.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/ExportImageDialog.h"
+#include "dialogs/OptionsDialog.h"
 #include "dialogs/TimeDialog.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/ResFiles.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "vi/VIDisposal.h"
 
@@ -445,18 +448,6 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
     EXPECT_EQ(0, RCloseFile(file));
 }
 
-TEST_F(DialogThreadTest, PropertiesOfAVI) {
-    Answer([](WindHandle window) {
-        auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
-        EXPECT_EQ("Test.vi", DlgGetCtrlValText(shown, 1));
-        EXPECT_EQ("-", DlgGetCtrlValText(shown, 4)) << "it has no file";
-        EXPECT_NE("-", DlgGetCtrlValText(shown, 7));
-        SendKey(window, XK_Return);
-    });
-    LoadedVI program(nullptr);
-    EXPECT_EQ(0, ShowVIPropertiesDialog(&program.vi));
-}
-
 TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
     const QXDateRec date = {0.5, 58, 59, 23, 31, 12, 2024, 0, 0, -1};
     ATime128 time;
@@ -536,6 +527,75 @@ TEST_F(DialogThreadTest, ColorsAreMixed) {
     EXPECT_EQ(0xFF2030u, chosen);
     ColorMenuShutdown();
     ShutDownQXMenuMgr();
+}
+
+// The user sees one page of them at a time; the next time it is the one that was there when he chose OK.
+TEST_F(DialogThreadTest, PropertiesOfVIsHavePages) {
+    enum Item : int32_t { kPages = 1, kName = 5, kPanelSize = 12, kFileSize = 16 };
+    static constexpr int32_t kGeneral = 0, kMemoryUsage = 1;
+    LoadedVI program(nullptr);
+    const auto visit = [&](int32_t first, int32_t then, KeySym last) {
+        Answer([=](WindHandle window) {
+            auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+            const auto expectPage = [=](int32_t page) {
+                EXPECT_EQ(page != kGeneral, DialogItem(shown, kName)->IsHidden());
+                EXPECT_EQ(page != kMemoryUsage, DialogItem(shown, kPanelSize)->IsHidden());
+            };
+            expectPage(first);
+            EXPECT_EQ("Test.vi", DlgGetCtrlValText(shown, kName));
+            EXPECT_NE("-", DlgGetCtrlValText(shown, kPanelSize + 2)) << "its data";
+            EXPECT_EQ("-", DlgGetCtrlValText(shown, kFileSize)) << "it has no file";
+            DlgSetCtrlVal(shown, kPages, kRowValue, &then);
+            NewDoEventContext context;
+            ASSERT_TRUE(ObjBuildDoitPath(DialogItem(shown, kPages), {}));
+            DlgDispatchEvent(shown, context.First().path, kReplyValueChanged, nullptr, 0);
+            expectPage(then);
+            SendKey(window, last);
+        });
+        EXPECT_EQ(0, ShowVIPropertiesDialog(&program.vi));
+    };
+    visit(kGeneral, kMemoryUsage, XK_Escape);
+    visit(kGeneral, kMemoryUsage, XK_Return);
+    visit(kMemoryUsage, kGeneral, XK_Return);
+}
+
+TEST_F(DialogThreadTest, ClicksGoRoundTheValuesOfAnOption) {
+    static std::vector<uint32_t> changes;
+    changes.clear();
+    const auto note = [](uint32_t value) { changes.push_back(value); };
+    const std::vector<DialogOption> options = {{"echo", 1, note}, {"level", 7, note, {"low", "", "high"}}};
+    for (const KeySym last : {XK_Escape, XK_Return}) {
+        Answer([=](WindHandle window) {
+            auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+            const auto click = [=](int32_t row) {
+                Rect r;
+                uint8_t text[256] = {};
+                DlgGetItemRect(shown, 1, &r, 0);
+                Click(window, r.left + 30, r.top + 10 + 17 * row);
+                WindowsFixture::Pump();
+                DlgGetSelectedListItemText(shown, 1, nullptr, text);
+                return PStrToStdString(text);
+            };
+            EXPECT_EQ("echo (Off)", click(0));
+            EXPECT_EQ("echo (On)", click(0));
+            EXPECT_EQ("echo (Off)", click(0));
+            EXPECT_EQ("level (high)", click(1));
+            SendKey(window, last);
+        });
+        ShowOptionsDialog(options);
+        EXPECT_EQ(last == XK_Return ? std::vector<uint32_t>({0, 2}) : std::vector<uint32_t>(), changes);
+    }
+}
+
+TEST_F(DialogThreadTest, PanelsLookTheSameWhenTheyAreDrawnOffTheScreenFirst) {
+    const Rect place = {40, 20, 200, 300};
+    DlgSize(dialog, &place);
+    DlgShow(dialog, true);
+    const std::vector<uint32_t> direct = PictureOf(HeapGetWindow(dialog));
+    SetSetting("#29", true);
+    WInvalRect(HeapGetWindow(dialog), nullptr);
+    EXPECT_TRUE(direct == PictureOf(HeapGetWindow(dialog)));
+    SetSetting("#29", false);
 }
 
 }  // namespace

@@ -392,6 +392,7 @@ TEST_F(WindowStateThreadTest, ASuspendedCallHasButtons) {
     ASSERT_TRUE(window && WIsVisible(window));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !(WGetStyle(modal) & kModalStyle); })) << "it hid them";
     EXPECT_FALSE(ComputeWindowLook(Heap()).style & kModalStyle) << "the next ones hide them no more";
+    ClosePanel(Heap());
     WSetFocus(window);  // as a click does
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return WGetFocusWindow() == window; }));
     Rect toolbar, band;

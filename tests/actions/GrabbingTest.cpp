@@ -1,0 +1,182 @@
+#include "actions/Grabbing.h"
+
+#include "AppTexts.h"
+#include "actions/DragMouse.h"
+#include "controls/Boolean.h"
+#include "dialogs/Dialogs.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/RectText.h"
+#include "heapobjs/Selection.h"
+#include "mgcore/MGAppInterface.h"
+#include "tables/TableOnPanel.h"
+#include "tables/Tree.h"
+#include "undo/Transactions.h"
+
+namespace {
+
+TEST(GrabHasMovedTest, AClickIsNoMove) {
+    const uint32_t now = MilliSecs();
+    EXPECT_TRUE(GrabHasMoved(now, false, {0, 0})) << "it was selected";
+    EXPECT_FALSE(GrabHasMoved(now, true, {16, 12})) << "20 pixels";
+    EXPECT_TRUE(GrabHasMoved(now, true, {16, 13}));
+    EXPECT_TRUE(GrabHasMoved(now - 301, true, {0, 0}));
+}
+
+class GrabbingThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        HeapExtension(vi->GetFPHeap())->selection = NewObjList(vi->GetFPHeap(), 0);
+        control = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {60, 60, 80, 100});
+        AddPart<MultiCosmetic>(control, kMultiCosmeticClass, kButtonPart, {60, 60, 80, 100});
+        decoration = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {40, 60, 50, 80});
+        Open();
+    }
+    // The press is on nothing: only the way counts.
+    static constexpr Point kPress = {85, 150};
+    ActionRecord PressFor(BasicObject* object) const {
+        SendMouse(window, ButtonPress, kPress.h, kPress.v);
+        WindowsFixture::Pump();
+        ActionRecord record;
+        record.event.what = weMouseDown;
+        record.event.input.where = record.event.input.globalWhere = kPress;
+        WLocalToGlobal(window, &record.event.input.globalWhere);
+        record.grab.object = object;
+        return record;
+    }
+    uint32_t Grab(BasicObject* object, Point by, uint32_t options = 0, uint32_t limits = 0) {
+        ActionRecord record = PressFor(object);
+        record.options = options;
+        record.grab.options = limits;
+        SendMouse(window, MotionNotify, kPress.h + 3, kPress.v - 5);
+        SendMouse(window, ButtonRelease, kPress.h + by.h, kPress.v + by.v);
+        XSync(gDisplay, 0);
+        const uint32_t reply = GrabObjects(vi->GetFPHeap(), record);
+        WindowsFixture::Pump();
+        return reply;
+    }
+    static DDO* ControlAt(const SuperCluster* panel, int32_t index) {
+        return index < panel->ElementCount() ? static_cast<DDO*>(static_cast<FPDCO*>(panel->ddoList->At(index))->ddo)
+                                             : nullptr;
+    }
+    static uint8_t& ValueOf(DDO* boolean) { return *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)); }
+
+    StdBool* control = nullptr;
+    Cosmetic* decoration = nullptr;
+};
+
+TEST_F(GrabbingThreadTest, SelectedObjectsMoveTogether) {
+    ObjectHeap* const heap = vi->GetFPHeap();
+    ASSERT_EQ(0u, AddToHeapSelection(heap, decoration));
+    ASSERT_EQ(0u, AddToHeapSelection(heap, control));
+    EXPECT_EQ(0u, Grab(control, {-30, -40}));
+    EXPECT_EQ("30 20 50 60", ::Text(control->bounds));
+    EXPECT_EQ("10 20 20 40", ::Text(decoration->bounds));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ("60 60 80 100", ::Text(control->bounds));
+    EXPECT_EQ("40 60 50 80", ::Text(decoration->bounds));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ("30 20 50 60", ::Text(control->bounds));
+
+    EXPECT_EQ(0u, Grab(decoration, {-5, 50}, kGrabAlongAxis));
+    EXPECT_EQ("5 20 15 40", ::Text(decoration->bounds)) << "the mouse went up first";
+    EXPECT_EQ("25 20 45 60", ::Text(control->bounds));
+}
+
+TEST_F(GrabbingThreadTest, OutlinesShowWhereTheObjectsWouldLie) {
+    static WindHandle its;
+    static int32_t looks;
+    static const auto isSeen = [] {
+        return !WindowsFixture::PixelAt(its, 40, 29) && !WindowsFixture::PixelAt(its, 19, 40);
+    };
+    static bool wasSeen;
+    its = window;
+    looks = wasSeen = false;
+    EXPECT_FALSE(isSeen());
+    const UserProc letGo = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        wasSeen = isSeen();
+        SendMouse(its, ButtonRelease, kPress.h, kPress.v);
+    };
+    const DeferProc untilItIsSeen = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !isSeen() && ++looks < 1000; };
+    const ActionRecord record = PressFor(control);
+    PostUserProcEvent(letGo, 0, 0, 0, 0, false, untilItIsSeen);
+    SendMouse(window, MotionNotify, 110, 55);
+    XSync(gDisplay, 0);
+    EXPECT_EQ(0u, GrabObjects(vi->GetFPHeap(), record));
+    WindowsFixture::Pump();
+    EXPECT_TRUE(wasSeen);
+    EXPECT_FALSE(isSeen());
+    EXPECT_EQ("60 60 80 100", ::Text(control->bounds)) << "the mouse came back";
+}
+
+TEST_F(GrabbingThreadTest, CopiesHaveTheValue) {
+    ValueOf(control) = true;
+    EXPECT_EQ(0u, Grab(control, {-50, -50}, kGrabCopies, kGrabNeverCopies));
+    EXPECT_EQ(1, panel->ElementCount());
+    EXPECT_EQ(0u, Grab(control, {-50, -50}, kGrabCopies));
+    for (const bool isFirst : {true, false}) {
+        ASSERT_EQ(2, panel->ElementCount());
+        DDO* const copy = ControlAt(panel, 0) == control ? ControlAt(panel, 1) : ControlAt(panel, 0);
+        EXPECT_EQ("10 10 30 50", ::Text(copy->bounds));
+        EXPECT_TRUE(ValueOf(copy));
+        EXPECT_EQ("60 60 80 100", ::Text(control->bounds));
+        if (!isFirst) break;
+        EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+        EXPECT_EQ(1, panel->ElementCount());
+        EXPECT_EQ(control, ControlAt(panel, 0));
+        EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    }
+}
+
+TEST_F(GrabbingThreadTest, AnotherPanelGetsCopies) {
+    const std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
+    SuperCluster* const its = MakeFullPanel(*other);
+    ASSERT_TRUE(OpenFrontPanel(other.get(), true));
+    const WindHandle there = HeapGetWindow(other->GetFPHeap());
+    WMove(there, 500, 400);
+    WindowsFixture::Pump();
+    Point way = {55, 60};  // where the mouse goes there
+    WLocalToGlobal(there, &way);
+    WGlobalToLocal(window, &way);
+    const Point by = {int16_t(way.v - kPress.v), int16_t(way.h - kPress.h)};
+    EXPECT_EQ(0u, Grab(control, by, 0, kGrabKeepsPanel));
+    EXPECT_EQ(0, its->ElementCount());
+    EXPECT_EQ(0u, Grab(control, by));
+    ASSERT_EQ(1, its->ElementCount());
+    EXPECT_EQ(30, ControlAt(its, 0)->bounds.top);
+    EXPECT_EQ("60 60 80 100", ::Text(control->bounds));
+}
+
+TEST_F(GrabbingThreadTest, ADialogGetsThemInItsTree) {
+    static bool isOpen;
+    static std::vector<uint32_t> told;
+    const AppTexts texts;
+    const DialogProc take = [](WEvent* event, ObjectHeap*, void*) {
+        if (event->what == weDlgAllowDrop) return int32_t(isOpen);
+        if (event->what == weDlgDoit) told.push_back(ItemEventOf(*event).action);
+        return 0;
+    };
+    ObjectHeap* const dialog = DlgLoad(MGApp()->GetAppResFile(), 1800, nullptr, kDecoratedStyle, take, nullptr);
+    ASSERT_TRUE(dialog);
+    const Rect place = {0, 0, 80, 100};
+    auto* const tree = AddControl<Tree>(DialogRoot(dialog), kTreeClass, GetStringTDR(), place);
+    ObjListBringToFront(DialogRoot(dialog)->GetPane()->zPlaneList, tree->owner);
+    AddTableParts(tree, place, false);
+    const WindHandle there = HeapGetWindow(dialog);
+    WMove(there, 500, 400);
+    WBringToFront(there);
+    WindowsFixture::Pump();
+    Point way = {30, 40};
+    WLocalToGlobal(there, &way);
+    WGlobalToLocal(window, &way);
+    for (const bool allows : {false, true}) {
+        isOpen = allows;
+        told.clear();
+        EXPECT_EQ(0u, Grab(control, {int16_t(way.v - kPress.v), int16_t(way.h - kPress.h)}));
+        EXPECT_EQ(allows, !told.empty() && told.back() == kGrabAction);
+    }
+    EXPECT_FALSE(GrabRuns());
+    DlgUnload(dialog);
+}
+
+}  // namespace
