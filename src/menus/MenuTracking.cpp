@@ -341,7 +341,7 @@ void Tracker::Ask(Point global, bool isOverOwner) {
         m_left.Leave(m_active);
 }
 bool Tracker::OpensSubMenu(int32_t item) const {
-    const BaseMenuItem* const its = m_active->enabled && !gMenuManager.inactive ? m_active->At(item) : nullptr;
+    const BaseMenuItem* const its = m_active->enabled ? m_active->At(item) : nullptr;
     return its && its->GetSubMenu() && its->IsSelectable();
 }
 
