@@ -45,6 +45,11 @@ bool LabelIsEdited(const Label* label) {
     const OHExtension* const extension = HeapExtension(label->heap);
     return extension && extension->editObject == label;
 }
+Label* EditedLabel(const ObjectHeap* heap) {
+    const OHExtension* const extension = HeapExtension(heap);
+    BasicObject* const edited = extension ? extension->editObject : nullptr;
+    return ObjIsKindOf(edited, kLabelClass) ? static_cast<Label*>(edited) : nullptr;
+}
 void SetTextHasChanged(Label* label, bool changed) {
     if (changed == bool(label->objFlags & kTextHasChanged)) return;
     label->objFlags ^= kTextHasChanged;
@@ -443,6 +448,14 @@ void SelectTextRange(Label* label, int32_t start, int32_t end) {
     ShowEdit(label, start, end);
     const ObjCoordSystemScope port(label);
     TScrollToOffset(label->textRec, start, IsSeen(label));
+}
+bool EditWholeText(Label* label) {
+    if (!label->textRec || ObjIsHidden(label, true) || ObjIsDisabled(label, true)) return false;
+    ActionRecord press;
+    press.heap = label->heap;
+    press.event.what = weMouseDown;
+    press.text = {label->heap, label, label->textRec, 0, INT_MAX, 0};
+    return LabelTextDoit(label, press, 0) & kReplyTrackOn;
 }
 
 // The clipboard.
