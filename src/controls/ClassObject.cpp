@@ -4,6 +4,7 @@
 
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
 #include "UDClass/Above.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/ClassTypes.h"
@@ -21,6 +22,8 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PanelState.h"
+#include "libraries/LibraryIcon.h"
+#include "libraries/QXLibrary.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Errors.h"
@@ -59,12 +62,29 @@ MgErr UDClassDDO::CompleteCopy(BasicObject* source, int32_t mode) {
     return err;
 }
 
-// Classes are looked up by their names each time: programs may unload them.
-void UDClassDDO::DrawClass(const Part& icon) const {
+// That of the library which defines the class. Classes are looked up by their names each time: programs may unload
+// them. 0: the class has none. *isOwn: the caller releases it.
+static int32_t GetClassIcon(const TDImpPtr& type, bool* isOwn) {
+    constexpr int32_t kRootClass = 3457, kMissingClass = 5501;
+    *isOwn = false;
+    const OMUDClassRef udClass = FindClassOfType(type);
+    if (!udClass || udClass->IsPlaceholder()) return GetPanelImage(kMissingClass);
+    if (udClass->IsRoot()) return GetPanelImage(kRootClass);
+    auto* const library = dynamic_cast<QXLibrary*>(udClass->GetSource());
+    const int32_t icon = library ? NewLibraryIcon(*library) : 0;
+    *isOwn = icon;
+    return icon;
+}
+void UDClassDDO::DrawClass(const Part& part) const {
     const TDImpPtr type = ObjGetTDR(this);
     if (!type.IsUDClassInst()) return;
-    const std::string& name = GetTDQualifiedName(static_cast<const TDRefnumImp&>(*type).OMId()).Last();
-    DrawKindName(icon, name.empty() ? "Object" : name);
+    bool isOwn;
+    const int32_t icon = GetClassIcon(type, &isOwn);
+    if (icon)
+        IDraw(icon, nullptr, &part.bounds, kBlackOnWhite, kBlackOnWhite);
+    else
+        DrawKindName(part, GetTDQualifiedName(static_cast<const TDRefnumImp&>(*type).OMId()).Last());
+    if (isOwn) IRelease(icon);
 }
 
 void UDClassDDO::Draw(void* data, int32_t mode) {

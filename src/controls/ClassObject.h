@@ -1,5 +1,5 @@
-// An object of a class that the program defines. It shows the name of the class, and a mark when its data are not those
-// of the class's default value.
+// An object of a class that the program defines. It shows the icon of the class, or its name, and a mark when its data
+// are not those of the class's default value.
 #pragma once
 #include "controls/Refnum.h"
 
@@ -14,5 +14,5 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
 private:
-    void DrawClass(const Part& icon) const;
+    void DrawClass(const Part& part) const;
 };

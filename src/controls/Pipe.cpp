@@ -153,3 +153,5 @@ static constexpr PropRow kRows[] = {
     {0x311C4C05, By<&MultiSegmentPipe::ColorsProperty>},
 };
 static const PropRows gProperties(kPipeRefClass, kRows);
+static constexpr MethodRow kMethods[] = {{0x6331C13, RefuseCall<kErrTypeNotSupported>}};
+static const MethodRows gMethods(kPipeRefClass, kMethods);

@@ -10,6 +10,7 @@
 #include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
 #include "controls/ColorBox.h"
+#include "controls/ColorMenu.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/TextStyleDialog.h"
 #include "heapobjs/CoordSystems.h"
@@ -28,6 +29,8 @@
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -54,6 +57,13 @@ MgErr StdPixMap::EndLoadData(HeapLoad& load) {
     return DDO::EndLoadData(load);
 }
 
+BasicObject* StdPixMap::Init(Point place, int16_t templateId) {
+    if (!DDO::Init(place, templateId) || UseType(MakeArrayTD(2, GetUInt8TDR()).Canonical())) return nullptr;
+    zoom = 1;
+    type = kMonochrome;
+    bgColor = 0xFFFFFF;
+    return this;
+}
 MgErr StdPixMap::Dispose(int32_t mode) {
     if (textRec) TDispose(std::exchange(textRec, nullptr));
     return DDO::Dispose(mode);
@@ -216,6 +226,13 @@ uint32_t StdPixMap::Change(const Image& image) {
     return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
 }
 
+// What has been written so far keeps its colour.
+void StdPixMap::UseColors(uint32_t fore, uint32_t back) {
+    if (m_toolPart == kTextToolPart) PutDown();
+    fgColor = fore;
+    bgColor = back;
+    oUpdate(this, 0);
+}
 // With Shift the one of the background.
 uint32_t StdPixMap::PickColor(const ActionRecord& record) {
     const Part* const area = FindPart(this, kContentPart);
@@ -224,9 +241,10 @@ uint32_t StdPixMap::PickColor(const ActionRecord& record) {
     const Point at = PixelAt(*area, record.where);
     Image image;
     ReadImage(ShownValueOf(this), &image);
-    (isBack ? bgColor : fgColor) = image[size_t(at.v * kSide + at.h)];
+    const uint32_t picked = image[size_t(at.v * kSide + at.h)];
     if (!isBack && m_toolPart == kPickColorToolPart) m_toolPart = gPainting.toolBefore;
-    oUpdate(this, 0);
+    ColorHistoryAdd(picked);
+    UseColors(isBack ? fgColor : picked, isBack ? picked : bgColor);
     return 0;
 }
 // A second click on a tool's button.
@@ -300,9 +318,8 @@ uint32_t StdPixMap::ChooseSwatch(int32_t swatchPart) {
     uint32_t color = isFore ? fgColor : bgColor;
     if (!swatch) return 0;
     const ObjWatcher self(this);
-    if (!PickColorBelow(swatch, false, &color) || !self) return 0;
-    (isFore ? fgColor : bgColor) = color;
-    oUpdate(this, 0);
+    if (!PickColorBelow(swatch, false, &color) || !self || color == (isFore ? fgColor : bgColor)) return 0;
+    UseColors(isFore ? color : fgColor, isFore ? bgColor : color);
     return kReplyLookChanged;
 }
 
@@ -351,8 +368,7 @@ uint32_t StdPixMap::ChooseTextStyle(bool onlyFont) {
     if (isChosen && self) {
         TSetFont(textRec, font, kChangeAll, false);
         TSetFlags(textRec, (TGetFlags(textRec) & ~kAlignment) | alignment, false);
-        fgColor = color;
-        oUpdate(this, 0);
+        UseColors(color, bgColor);
     }
     TDisposeFont(font);
     return isChosen && self ? uint32_t{kReplyLookChanged} : 0;
@@ -457,6 +473,7 @@ uint32_t StdPixMap::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (record.partID == kPickColorToolPart && m_toolPart != kPickColorToolPart)
         gPainting.toolBefore = m_toolPart ? m_toolPart : int32_t{kPencilToolPart};
     m_toolPart = record.partID == kNoToolPart ? 0 : record.partID;
+    PutDown();
     oUpdate(this, 0);
     return record.event.input.modifiers & kDoubleClick ? rest | UseToolOnAll() : rest;
 }

@@ -21,6 +21,7 @@ public:
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
@@ -28,6 +29,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
+    void DrawSelectionAgain();  // nothing else
 
 private:
     int32_t Depth() const { return type == k256Colors ? 8 : type == kSixteenColors ? 4 : 1; }
@@ -41,6 +43,8 @@ private:
     uint32_t Select(const ActionRecord& record);  // by the mouse
     uint32_t SelectAll();
     bool IsSelected(Point where) const;
+    void PutDown();  // what floats over the image, or is being written
+    void UseColors(uint32_t fore, uint32_t back);
     uint32_t PasteImage();  // as what is selected
     int32_t PointerFor(const ToolRecord& tool) const;
     uint32_t SetZoom(int32_t wanted, ActionRecord& record);

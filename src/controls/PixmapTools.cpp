@@ -13,6 +13,7 @@
 #include "controls/Pixmap.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
@@ -149,8 +150,7 @@ void MoveFrame(uint64_t, uint64_t, uint64_t, uint64_t) {
     gMarch.isDue = false;
     gMarch.phase++;
     BasicObject* const pixmap = IsValidObjHeap(gFloating.heap) ? HeapUIDToObj(gFloating.heap, gFloating.uid) : nullptr;
-    Part* const area = ObjIsKindOf(pixmap, kPixmapClass) ? FindPart(pixmap, kContentPart) : nullptr;
-    if (area) oUpdate(area, 0);
+    if (ObjIsKindOf(pixmap, kPixmapClass)) static_cast<StdPixMap*>(pixmap)->DrawSelectionAgain();
 }
 
 }  // namespace
@@ -172,11 +172,20 @@ void StdPixMap::DrawSelection(const Part& area) const {
     DDestroyPen(pen);
     if (!gMarch.isDue) gMarch.isDue = !PostUserProcAfterDelay(kStepMs, MoveFrame, 0);
 }
+void StdPixMap::DrawSelectionAgain() {
+    const Part* const area = ObjIsShown(this) ? FindPart(this, kContentPart) : nullptr;
+    if (!area || !HeapGetWindow(heap)) return;
+    const ObjCoordSystemScope port(this);
+    DrawSelection(*area);
+}
 
 bool StdPixMap::IsSelected(Point where) const {
     const Part* const area = FindPart(this, kContentPart);
     const Rect place = gFloating.Place();
     return area && gFloating.IsOf(this) && !gFloating.isText && DPtInRect(PackPoint(PixelAt(*area, where)), &place);
+}
+void StdPixMap::PutDown() {
+    if (gFloating.IsOf(this)) gFloating = {};
 }
 uint32_t StdPixMap::SelectAll() {
     gFloating = {heap, uid, {}, {}, {0, 0, kSide, kSide}, {}, {}, {}, false, {}, false};

@@ -1,19 +1,26 @@
 #include "dialogs/TextStyleDialog.h"
 
 #include <algorithm>
-#include <climits>
 #include <utility>
-#include <vector>
 
-#include "QXManager/Fonts.h"
+#include "QXManager/FontMenus.h"
 #include "QXManager/TextRecord.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/Dialogs.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/TextStyles.h"
+#include "menus/MenuItems.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
+#include "panel/WindowAreas.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -31,59 +38,71 @@ enum Item : int32_t {
     kBold,
     kFirstStyle,
     kLastStyle = kFirstStyle + 3,
-    kSample
+    kSample,
+    kShowsAllFonts,
+    kAllFonts,
+    kForPanels,
+    kForDiagrams
 };
 constexpr uint16_t kStyles[] = {kItalic, kUnderline, kStrikeout, kOutline};  // from kFirstStyle on
-constexpr uint32_t kAlignments[] = {0, kAlignCenter, kAlignRight};
-constexpr int32_t kTexts = 307, kSampleText = 1, kFirstStandardName = 10, kStandardNames = 3;
+constexpr uint32_t kAlignments[] = {0, kAlignCenter, kAlignRight}, kAnyAlignment = kAlignCenter | kAlignRight;
+constexpr int32_t kTexts = 307, kSampleText = 1, kFirstStandardName = 10, kStandardFonts = 4;  // with that of new texts
+constexpr int32_t kGrey = 2;
 
-std::vector<std::string> TextsOf(int32_t (*list)(int32_t, CPStrHandle), int32_t font) {
-    const AutoDSHandle<CPStrHandle> texts(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
-    std::vector<std::string> all;
-    const int32_t count = texts ? list(font, texts.Get()) : 0;
-    for (int32_t i = 0; i < count; i++) all.push_back(PStrToStdString(CPStrIndex(texts.Get(), i)));
-    return all;
-}
+bool gShowsAllFonts;  // as the user had it last
 
 class TextStyle {
 public:
-    TextStyle(ObjectHeap* dialog, int32_t font)
-        : m_dialog(dialog),
-          m_font(TRetainFont(font)),
-          m_names(TextsOf([](int32_t, CPStrHandle list) { return TGetFontFamilies(list); }, 0)) {
-        for (int32_t i = 0; i < kStandardNames; i++) Append(kName, GetAppIndString(kTexts, kFirstStandardName + i));
-        for (const std::string& name : m_names) Append(kName, name);
+    TextStyle(ObjectHeap* dialog, int32_t font, int32_t kind)
+        : m_dialog(dialog), m_font(TRetainFont(font)), m_kind(kind) {
+        const AutoDSHandle<CPStrHandle> all(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
+        if (all && TGetAllFontNames(all.Get())) DlgReplaceList(dialog, kAllFonts, all.Get());
+        NewListMenu(&m_fonts, reinterpret_cast<ConstPStr>("\tFont Name"), 1, kMenuSlides);
+        NewListMenu(&m_sizes, reinterpret_cast<ConstPStr>("\tFont Size"), 2);
+        for (int32_t i = 0; i < kStandardFonts; i++) {
+            BaseMenuItem* item;
+            const std::string name = GetAppIndString(kTexts, kFirstStandardName + i);
+            if (!NewListMenuItem(&item, AsPStr(name))) MenuInsertItem(m_fonts, item, kLastMenuItem);
+        }
+        MenuInsertSeparator(m_fonts, kLastMenuItem);
         DlgSetRingFromStringList(dialog, kAlignment, kAlignmentTexts);
         const std::string sample = GetAppIndString(kTexts, kSampleText);
         DlgSetCtrlVal(dialog, kSample, kPStrValue, AsPStr(sample).bytes);
-        Show();
+        Turn(kShowsAllFonts, gShowsAllFonts);
+        ShowItems();
     }
-    ~TextStyle() { TDisposeFont(m_font); }
+    ~TextStyle() {
+        DisposeMenu(m_fonts);
+        DisposeMenu(m_sizes);
+        TDisposeFont(m_font);
+    }
     TextStyle(const TextStyle&) = delete;
     TextStyle& operator=(const TextStyle&) = delete;
 
     void Choose(int32_t item) {
-        const int32_t row = item == kName || item == kKnownSize ? Number(item) : 0;
-        const auto modify = [&](const std::string& name, int32_t size, uint16_t style, int32_t weight,
-                                uint16_t change) {
-            Take(TModifyFont(m_font, AsPStr(name), int16_t(size), style, int16_t(weight), change));
+        const auto modify = [&](int32_t size, uint16_t style, int32_t weight, uint16_t change) {
+            Take(TModifyFont(m_font, nullptr, int16_t(size), style, int16_t(weight), change));
         };
-        if (item == kName && row < kStandardNames) {
-            const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
-            Take(TRetainFont(standard[std::max(row, 0)]));
-        } else if (item == kName && size_t(row - kStandardNames) < m_names.size()) {
-            modify(m_names[size_t(row - kStandardNames)], 0, 0, 0, kChangeName);
-        } else if (item == kKnownSize && size_t(row) < m_sizes.size()) {
-            modify({}, std::atoi(m_sizes[size_t(row)].c_str()), 0, 0, kChangeSize);
+        if (item == kName || item == kKnownSize) {
+            ChooseInMenu(item);
         } else if (item == kSize) {
             constexpr int32_t kSmallest = 2, kLargest = 1000;
-            modify({}, std::clamp(Number(item), kSmallest, kLargest), 0, 0, kChangeSize);
+            modify(std::clamp(Number(item), kSmallest, kLargest), 0, 0, kChangeSize);
         } else if (item == kPlain) {
-            modify({}, 0, 0, 0, kChangeStyle | kChangeWeight);
+            modify(0, 0, 0, kChangeStyle | kChangeWeight);
         } else if (item == kBold) {
-            modify({}, 0, 0, IsOn(kBold) ? kBoldWeight : 0, kChangeWeight);
+            modify(0, 0, IsOn(kBold) ? kBoldWeight : 0, kChangeWeight);
         } else if (item >= kFirstStyle && item <= kLastStyle) {
-            modify({}, 0, kStyles[item - kFirstStyle], 0, kAddStyle | kToggleStyle);
+            modify(0, kStyles[item - kFirstStyle], 0, kAddStyle | kToggleStyle);
+        } else if (item == kShowsAllFonts) {
+            gShowsAllFonts = IsOn(item);
+            ShowItems();
+        } else if (item == kAllFonts) {
+            uint8_t name[256];
+            int32_t row;
+            if (!DlgGetSelectedListItemText(m_dialog, item, &row, name)) return;
+            DbgMsg(kDPrintf) << "Parsing \"" << PStrToStdString(name).c_str() << "\"";
+            Take(TNewFont(name, 0, 0, 0));
         }
         Show();
     }
@@ -102,13 +121,7 @@ public:
         else
             DlgSetCtrlVal(m_dialog, item, kRowValue, &value);
     }
-
-private:
-    static constexpr int32_t kAlignmentTexts = 1911;
-    void Take(int32_t font) { TDisposeFont(std::exchange(m_font, font)); }
-    void Append(int32_t item, const std::string& text) const {
-        DlgInsertRingItem(m_dialog, item, AsPStr(text), INT_MAX, false);
-    }
+    uint32_t Alignment() const { return kAlignments[std::clamp(Number(kAlignment), 0, 2)]; }
     bool IsOn(int32_t item) const {
         uint8_t on = 0;
         DlgGetCtrlVal(m_dialog, item, kBooleanValue, &on);
@@ -118,38 +131,71 @@ private:
         const uint8_t value = on;
         DlgSetCtrlVal(m_dialog, item, kBooleanValue, &value);
     }
-    void Show() {
+    void Show() const {
         uint8_t name[256];
         int16_t size = 0, weight = 0;
         uint16_t style = 0;
         TGetFontInfo(m_font, name, &size, &style, &weight);
         const int32_t standard = name[0] == 1 ? name[1] - '0' : -1;
-        const auto known = std::find(m_names.begin(), m_names.end(), PStrToStdString(name));
-        if (standard >= 0 && standard < kStandardNames)
-            Set(kName, standard);
-        else if (known != m_names.end())
-            Set(kName, kStandardNames + int32_t(known - m_names.begin()));
-        m_sizes = TextsOf(TGetFontSizes, m_font);
-        auto row = std::find(m_sizes.begin(), m_sizes.end(), std::to_string(size));
-        if (row == m_sizes.end()) row = m_sizes.insert(row, std::to_string(size));
-        DlgClearRingItems(m_dialog, kKnownSize);
-        for (const std::string& one : m_sizes) Append(kKnownSize, one);
-        Set(kKnownSize, int32_t(row - m_sizes.begin()));
+        DlgSetBoolTextStd(m_dialog, kName,
+                          standard >= 0 && standard <= 2 ? GetAppIndString(kTexts, kFirstStandardName + standard)
+                                                         : PStrToStdString(name));
+        DlgSetBoolTextStd(m_dialog, kKnownSize, std::to_string(size));
         Set(kSize, size);
-        Turn(kPlain, !(style & kPublicStyles) && weight < 1);
+        const bool isPlain = !(style & kPublicStyles) && weight < 1;
+        Turn(kPlain, isPlain);
+        DlgGrayControl(m_dialog, kPlain, isPlain ? kGrey : 0);
         Turn(kBold, weight >= 1);
-        for (int32_t i = kFirstStyle; i <= kLastStyle; i++) Turn(i, style & kStyles[i - kFirstStyle]);
+        const AutoDSHandle<> weights(DSNewHClr(sizeof(int32_t)));
+        const bool hasBoth =
+            weights && !TGetFontWeights(m_font, weights.Get()) && *reinterpret_cast<const int32_t*>(*weights.Get()) > 1;
+        DlgGrayControl(m_dialog, kBold, hasBoth ? 0 : kGrey);
+        const uint16_t applicable = TGetApplicableStyles(m_font);
+        for (int32_t i = kFirstStyle; i <= kLastStyle; i++) {
+            Turn(i, style & kStyles[i - kFirstStyle]);
+            DlgGrayControl(m_dialog, i, applicable & kStyles[i - kFirstStyle] ? 0 : kGrey);
+        }
         const BasicObject* const box = DlgGetItemOfClass(m_dialog, kSample, kStringClass);
         Label* const sample = box ? TextOfBox(static_cast<const DDO*>(box)) : nullptr;
         if (!sample || !sample->textRec) return;
-        TSetFont(sample->textRec, m_font, kChangeAll, false);
+        const auto color = uint32_t(Number(kColor));
+        TSetRangeFont(sample->textRec, m_font, 0, INT32_MAX, kChangeAll, false);
+        TSetRangeColor(sample->textRec, &color, 0, INT32_MAX);
+        TSetFlags(sample->textRec, (TGetFlags(sample->textRec) & ~kAnyAlignment) | Alignment(), false);
         DlgRefresh(m_dialog, kSample);
+    }
+
+private:
+    static constexpr int32_t kAlignmentTexts = 1911;
+    void Take(int32_t font) { TDisposeFont(std::exchange(m_font, font)); }
+    void ShowItems() const {
+        for (int32_t i = kName; i <= kLastStyle; i++) (gShowsAllFonts ? DlgHideControl : DlgShowControl)(m_dialog, i);
+        (gShowsAllFonts ? DlgShowControl : DlgHideControl)(m_dialog, kAllFonts);
+    }
+    void ChooseInMenu(int32_t item) {
+        const int32_t standard[kStandardFonts] = {gStandardFonts.application, gStandardFonts.system,
+                                                  gStandardFonts.dialog, GetDefaultTextStyle(m_kind).font};
+        if (TSetupFontMenus(m_fonts, kStandardFonts + 1, m_sizes, nullptr, nullptr, m_font, nullptr)) return;
+        for (int32_t i = 0; i < kStandardFonts; i++) MenuCheckItem(m_fonts, i + 1, m_font == standard[i]);
+        int32_t id = 0, chosen = 0;
+        Rect place;
+        DlgGetItemRect(m_dialog, item, &place, 0);
+        {
+            const HeapPortScope port(m_dialog);
+            if (!MenuPopUpInRect(item == kName ? m_fonts : m_sizes, &place, &id, &chosen, kMenuBelow, 0, true)) return;
+        }
+        if (item == kName && chosen <= kStandardFonts) return Take(TRetainFont(standard[chosen - 1]));
+        int32_t font = 0;
+        uint16_t change = 0;
+        TProcessMenus(m_fonts, m_sizes, nullptr, id, chosen, &font, &change);
+        m_font = TApplyFontChange(m_font, font, change, 0);
+        TDisposeFont(font);
     }
 
     ObjectHeap* const m_dialog;
     int32_t m_font;
-    const std::vector<std::string> m_names;
-    std::vector<std::string> m_sizes;
+    const int32_t m_kind;
+    BaseMenu *m_fonts = nullptr, *m_sizes = nullptr;
 };
 
 int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
@@ -166,8 +212,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
 
 }  // namespace
 
-bool TextStyleDialog(int32_t* font, uint32_t* color, uint32_t* alignment, const std::string& title) {
-    constexpr int32_t kGrey = 2;
+bool TextStyleDialog(int32_t* font, uint32_t* color, uint32_t* alignment, const std::string& title, int32_t kind) {
     ObjectHeap* const dialog = LoadEngineDialog(1911, HandleEvent, nullptr);
     if (!dialog) {
         *font = TRetainFont(*font);
@@ -176,13 +221,19 @@ bool TextStyleDialog(int32_t* font, uint32_t* color, uint32_t* alignment, const 
     if (!title.empty()) DlgSetTitle(dialog, AsPStr(title));
     bool isChosen;
     {
-        TextStyle style(dialog, *font);
+        TextStyle style(dialog, *font, kind);
         const auto* const place =
             alignment ? std::find(std::begin(kAlignments), std::end(kAlignments), *alignment) : nullptr;
         if (place && place != std::end(kAlignments)) style.Set(kAlignment, int32_t(place - kAlignments));
         if (color) style.Set(kColor, int32_t(*color));
         if (!alignment) DlgGrayControl(dialog, kAlignment, kGrey);
         if (!color) DlgGrayControl(dialog, kColor, kGrey);
+        if (kind == kPanelTexts || kind == kDiagramTexts) {
+            const int32_t box = kind == kPanelTexts ? kForPanels : kForDiagrams;
+            style.Turn(box, true);
+            DlgGrayControl(dialog, box, kGrey);
+        }
+        style.Show();
         DlgSetData(dialog, &style);
         const DialogKey returnKey = {vkReturn, 0, 0};
         DlgSetHotKey(dialog, kOK, &returnKey, -1);
@@ -190,9 +241,41 @@ bool TextStyleDialog(int32_t* font, uint32_t* color, uint32_t* alignment, const 
         isChosen = DlgBoxLoop(dialog);
         *font = TRetainFont(isChosen ? style.Font() : *font);
         if (isChosen && color) *color = uint32_t(style.Number(kColor));
-        if (isChosen && alignment) *alignment = kAlignments[std::clamp(style.Number(kAlignment), 0, 2)];
+        if (isChosen && alignment) *alignment = style.Alignment();
+        for (const auto& [box, its] : {std::pair(kForPanels, kPanelTexts), std::pair(kForDiagrams, kDiagramTexts)}) {
+            if (!isChosen || !style.IsOn(box)) continue;
+            const NewTextStyle now = GetDefaultTextStyle(its);
+            SetDefaultTextStyle(its, {*font, color ? *color : now.color, alignment ? *alignment : now.alignment});
+        }
         DlgSetData(dialog, nullptr);
     }
     DlgUnload(dialog);
     return isChosen;
+}
+
+void ChooseTextStyle(ObjectHeap* heap) {
+    Label* const label = EditedLabel(heap);
+    TextRecord* const text = label ? label->textRec : nullptr;
+    if (!text) {
+        const int32_t kind = heap->kind == kPanelHeap ? kPanelTexts : kDiagramTexts;
+        NewTextStyle style = GetDefaultTextStyle(kind);
+        TextStyleDialog(&style.font, &style.color, &style.alignment, {}, kind);
+        return TDisposeFont(style.font);
+    }
+    const ObjWatcher lives(label);
+    int32_t font = TGetFont(text), start, end;
+    uint32_t color, alignment = TGetFlags(text) & kAnyAlignment;
+    TGetFontAndColor(text, &color, nullptr);
+    const bool isSelected = TGetSelection(text, &start, &end);
+    if (TextStyleDialog(&font, &color, &alignment, {}, 0) && lives) {
+        oUpdate(label, 0);  // smaller letters leave some of its place
+        TSetRangeFont(text, font, isSelected ? start : 0, isSelected ? end : INT32_MAX, kChangeAll, false);
+        TSetRangeColor(text, &color, isSelected ? start : 0, isSelected ? end : INT32_MAX);
+        TSetFlags(text, (TGetFlags(text) & ~kAnyAlignment) | alignment, false);
+        label->Size(nullptr, 0);
+        SetHeapDocMod(heap, kTextsRestyled);
+        oUpdate(label, 0);
+        InvalidateToolbar(heap);
+    }
+    TDisposeFont(font);
 }

@@ -260,7 +260,7 @@ MgErr CBRPrepareFromPristine(DataSpace* const* calleeSpace, ParamTable* working,
     constexpr uint32_t kIsSlice = kIsPassedOn | kHasOwnRoom;
     const Callee callee(calleeSpace);
     CopyTable(working, pristine, callee.count);
-    Terminals copiedNow = *copied, inPlaceNow = *inPlace;
+    Terminals copiedNow = copied ? *copied : 0, inPlaceNow = inPlace ? *inPlace : 0;
     for (uint32_t i = 0; i < callee.count; i++) {
         if (callee.Is(i, kPtabOutput)) continue;
         const bool maySlice = callee.slices && !callee.Is(i, kPtabSlice) && IsSliceableTDR(callee.Type(i));
@@ -273,8 +273,8 @@ MgErr CBRPrepareFromPristine(DataSpace* const* calleeSpace, ParamTable* working,
         if (const ParamTable* const own = callee.program->paramTable)
             working->Entries()[i] = {own->Entries()[i].data, kIsSlice, 0};
     }
-    *copied = static_cast<uint32_t>(copiedNow.to_ulong());
-    *inPlace = static_cast<uint32_t>(inPlaceNow.to_ulong());
+    if (copied) *copied = static_cast<uint32_t>(copiedNow.to_ulong());
+    if (inPlace) *inPlace = static_cast<uint32_t>(inPlaceNow.to_ulong());
     return RecordOf(pristine).status = kErrNone;
 }
 

@@ -63,6 +63,7 @@ struct FrameSize {
 // With what surrounds the content: FrameFlags of panel/WindowAreas.h. noBars: without scroll bars, as with panels.
 FrameSize ContentToWindowSize(uint16_t frameFlags, FrameSize size, bool noBars);
 void InvalidateToolbar(ObjectHeap* heap);  // its buttons have changed
+void ShowNewTextStyle();                   // that new texts get another font, in the toolbars of panels that are edited
 // At every move, by whom the mouse is on: a text that doesn't fit into its place. That has the object's coordinates.
 void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t length, int32_t font);
 bool HasPanelNotice(const ObjectHeap* heap);  // lies over the panel

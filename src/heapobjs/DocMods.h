@@ -9,7 +9,8 @@ enum HeapDocMod : uint32_t {
     kObjAdopted = 0x80000008,
     kPartRestyled = 0x80000100,  // or shown, or hidden
     kLabelFitted = 0x80000400,
-    kLooksChanged = 0x80000800,  // a text or a color
+    kTextsRestyled = 0x80000600,  // fonts and colors
+    kLooksChanged = 0x80000800,   // a text or a color
     kObjMovedMod = 0x80001000,
     kTextsForHelpChanged = 0x80002000,
     kOutOfRangeActionsChanged = 0x22000000,

@@ -45,6 +45,11 @@ bool LabelIsEdited(const Label* label) {
     const OHExtension* const extension = HeapExtension(label->heap);
     return extension && extension->editObject == label;
 }
+Label* EditedLabel(const ObjectHeap* heap) {
+    const OHExtension* const extension = HeapExtension(heap);
+    BasicObject* const edited = extension ? extension->editObject : nullptr;
+    return ObjIsKindOf(edited, kLabelClass) ? static_cast<Label*>(edited) : nullptr;
+}
 void SetTextHasChanged(Label* label, bool changed) {
     if (changed == bool(label->objFlags & kTextHasChanged)) return;
     label->objFlags ^= kTextHasChanged;

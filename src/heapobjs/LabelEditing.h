@@ -33,6 +33,7 @@ uint32_t LabelTextDoit(Label* label, ActionRecord& record, uint32_t reply);
 uint32_t TextObjDoit(Label* label, ActionRecord& record, uint32_t reply);  // with the label's port already set
 
 bool LabelIsEdited(const Label* label);
+Label* EditedLabel(const ObjectHeap* heap);  // null: none is
 // The panel's toolbar has a button for what isn't taken over yet.
 void SetTextHasChanged(Label* label, bool changed);
 void EndLabelEdit(Label* label);  // no caret any more; nobody is told of what was typed

@@ -36,8 +36,9 @@ static MgErr MakeOwnImage(int32_t* image) {
 static bool IsStillThere(int32_t image, int32_t tag) {  // the table of images ends with the display
     return image && IIsImageInUse(image) && IGetImageTag(image) == tag;
 }
+constexpr int32_t kPictureKind = 17;
 static int32_t LoadPiece(RFReader& file, int32_t piece) {
-    constexpr int32_t kPictureKind = 17, kPicture = 129, kTag = -1;
+    constexpr int32_t kPicture = 129, kTag = -1;
     static int32_t picture;
     if (!IsStillThere(picture, kTag)) {
         if (ILoadImage(file, kPictureKind, kPicture, &picture, false)) return picture = 0;
@@ -66,6 +67,7 @@ static int32_t PanelImageByIndex(int32_t index) {
         if (index >= pictures.first && index <= pictures.last)
             LoadPanelImage(&file, pictures.resource + index - pictures.first, &image);
     }
+    if (!image && ILoadImage(file, kPictureKind, index, &image, false)) image = 0;
     if (!image) DbgMsg(kDPrintf) << "bad image index " << index;
     if (image) ISetImageTag(image, -index);
     return loaded[index] = image;

@@ -38,7 +38,6 @@ const HeapObjSaveTable& SuperCluster::SaveTable() const {
 }
 
 BasicObject* SuperCluster::Create() {
-    constexpr int16_t kPaneTemplate = 21850;
     constexpr int32_t kKeyMapListClass = 257;
     ddoList = NewObjList(heap, 0);
     keyMappingList = NewObject(heap, 0, kKeyMapListClass);
@@ -47,7 +46,7 @@ BasicObject* SuperCluster::Create() {
     keyMappingList->owner = paneHierarchy->owner = this;
     auto* const pane = static_cast<Pane*>(paneHierarchy);
     pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft;
-    if (InitPane(pane, kPaneTemplate)) return nullptr;
+    if (InitPane(pane)) return nullptr;
     SetPaneColor(pane, uint32_t(GetSetting("#4")));
     objFlags |= kMark10000;
     return this;

@@ -7,6 +7,7 @@
 #include "QXManager/TextRecord.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/PanelImages.h"
+#include "heapobjs/TextStyles.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
 
@@ -131,5 +132,7 @@ BasicObject* Label::Init(Point place, int16_t templateId) {
         font[0] > kStandardFont ? TNewFontFromStash(font) : TRetainFont(standard[font[0] && font[1] < 3 ? font[1] : 0]);
     textRec = TNew(&frame, flags, text, length, made, textColor, bgColor);
     TDisposeFont(made);
+    const bool isUsualFont = made == gStandardFonts.application, standsAlone = !partID || partID == kLabelPart;
+    if (textRec && isUsualFont && standsAlone && templateId > 0) ApplyTextStyle(textRec, kPanelTexts);
     return textRec ? this : nullptr;
 }

@@ -133,6 +133,23 @@ void BaseMenu::GetScrollRect(Rect* out) const {
     out->left = static_cast<int16_t>(out->right - gScrollBarSizes.h);
 }
 
+bool BaseMenu::SetTopItem(int32_t position) {
+    if (position == scTopItem) return false;
+    scTopItem = position;
+    if (!window) return true;
+    WInvalRect(window, &bounds);
+    WUpdate(window);
+    return true;
+}
+bool BaseMenu::ScrollBy(int32_t code) {
+    const int32_t step = ItemsPerRow(), last = std::max(CellsToScroll() - scMaxItem, 0);
+    int32_t next = scTopItem - 1;
+    if (code < 0) next = code & 0x3FFFFFFF;
+    if (code == 2 || code == 3) next += code == 3 ? step : -step;
+    if (code == 6 || code == 7) next += code == 7 ? scMaxItem : -scMaxItem;
+    return SetTopItem(std::clamp(next / step * step, 0, last) + 1);
+}
+
 // To the left when it doesn't fit to the right.
 static void PlaceBesideLaunchRect(Rect* r, const Rect& screen) {
     constexpr int32_t kMargin = 4;

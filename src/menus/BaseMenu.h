@@ -31,6 +31,8 @@ public:
     virtual bool NeedsScrollBar() const { return hasScrollBar && Count() > scMaxItem; }
     virtual int32_t GetScrollOrigin() const { return 0; }  // how much lower submenus open
     virtual int32_t ItemsPerRow() const { return 1; }      // by which it scrolls
+    virtual int32_t CellsToScroll() const { return Count(); }
+    bool ScrollBy(int32_t code);  // a part of the scroll bar, as TrackSBarEvent tells it; whether it did
 
     virtual void Draw() = 0;  // in its window
     virtual uint32_t GetForeColor() const;
@@ -60,7 +62,8 @@ public:
     void EraseBackground(const Rect* r, bool highlighted = false);
     void GetScrollRect(Rect* out) const;
     void CreateMenuWindow(const Rect& global);
-    void ItemsChanged();  // the layout is out of date, and an open menu closes
+    bool SetTopItem(int32_t position);  // false: it is
+    void ItemsChanged();                // the layout is out of date, and an open menu closes
     std::string GetTitleText() const { return title.substr(1); }
     void Dump(DebugStream& out) const;        // its title, and how many items it has
     void DumpFields(DebugStream& out) const;  // a line for each

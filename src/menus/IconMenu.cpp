@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <tuple>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fades.h"
@@ -88,7 +89,11 @@ void IconMenuItem::Draw(const Rect* r, uint32_t) {
 IconMenu::IconMenu(ConstPStr menuTitle, int32_t id, int32_t columns, bool hasLabels)
     : BaseMenu(menuTitle, id), m_columns(columns), m_hasLabels(hasLabels) {}
 IconMenu::IconMenu(const IconMenu& other, int32_t newMenuID)
-    : BaseMenu(other, newMenuID), m_columns(other.m_columns), m_hasLabels(other.m_hasLabels) {}
+    : BaseMenu(other, newMenuID),
+      m_columns(other.m_columns),
+      m_hasLabels(other.m_hasLabels),
+      m_isResized(other.m_isResized),
+      m_place(other.m_place) {}
 
 bool IconMenu::AcceptsItem(const BaseMenuItem& item) const {
     return dynamic_cast<const IconMenuItem*>(&item);
@@ -105,6 +110,34 @@ int32_t IconMenu::Columns() const {
 int32_t IconMenu::Rows() const {
     return (Count() + Columns() - 1) / Columns();
 }
+// What shows: the grid, or in a place of the caller's as many columns as fit. There only what has a picture gets a
+// cell.
+bool IconMenu::HasCell(int32_t position) const {
+    const BaseMenuItem* const item = At(position);
+    return !m_isResized || (item && item->GetMark() && item->IsVisible());
+}
+int32_t IconMenu::ItemInCell(int32_t cell) const {
+    if (!m_isResized || cell < 1) return cell;
+    for (int32_t i = 1; i <= Count(); i++)
+        if (HasCell(i) && !--cell) return i;
+    return 0;
+}
+int32_t IconMenu::CellOf(int32_t position) const {
+    if (!m_isResized) return position;
+    int32_t cell = 0;
+    for (int32_t i = 1; i <= position; i++) cell += HasCell(i);
+    return HasCell(position) ? cell : 0;
+}
+int32_t IconMenu::ShownColumns() const {
+    if (!m_isResized) return Columns();
+    const int32_t width = RectWidth(&m_place) - kInsets.left - kInsets.right - (hasScrollBar ? gScrollBarSizes.h : 0);
+    return std::max(std::min(width / CellWidth(), Count()), 1);
+}
+int32_t IconMenu::ShownRows() const {
+    int32_t cells = 0;
+    for (int32_t i = 1; i <= Count(); i++) cells += HasCell(i);
+    return (cells + ShownColumns() - 1) / ShownColumns();
+}
 int32_t IconMenu::IconSize() const {
     return std::max(int32_t(iconSize), kLeastIcon);
 }
@@ -115,10 +148,10 @@ int32_t IconMenu::CellHeight() const {
     return IconSize() + kCellMargin + (m_hasLabels ? LabelHeight() : 0);
 }
 int32_t IconMenu::VisibleRows() const {
-    return NeedsScrollBar() ? scMaxItem / Columns() : Rows();
+    return NeedsScrollBar() ? scMaxItem / ShownColumns() : ShownRows();
 }
 int32_t IconMenu::FirstRow() const {
-    return NeedsScrollBar() ? (scTopItem - 1) / Columns() : 0;
+    return NeedsScrollBar() ? (scTopItem - 1) / ShownColumns() : 0;
 }
 int32_t IconMenu::StripHeight() const {
     const bool hasNames =
@@ -128,27 +161,44 @@ int32_t IconMenu::StripHeight() const {
 int32_t IconMenu::AroundCells() const {
     return StripHeight() + kInsets.top + kInsets.bottom + 1;
 }
-void IconMenu::CalcSize(const Rect*) {
+Rect IconMenu::WholeSize() const {
     int32_t widest = std::max(minWidth, TextWidth(MenuFont(), GetTitleText()));
     for (const auto& item : items) widest = std::max(widest, TextWidth(MenuFont(), NameOf(item.get())));
     const int32_t margins = kInsets.left + kInsets.right;
-    const int32_t width = std::max(Columns() * CellWidth(), widest) + margins;
-    const int32_t height = Rows() * CellHeight() + AroundCells();
-    bounds = {0, 0, int16_t(std::min(height, INT16_MAX)), int16_t(std::min(width, INT16_MAX))};
+    const int32_t width = std::max(ShownColumns() * CellWidth(), widest) + margins;
+    const int32_t height = ShownRows() * CellHeight() + AroundCells();
+    return {0, 0, int16_t(std::min(height, INT16_MAX)), int16_t(std::min(width, INT16_MAX))};
+}
+void IconMenu::CalcSize(const Rect*) {
+    if (!m_isResized) {
+        bounds = WholeSize();
+        return;
+    }
+    UpdateScrolls();
+    bounds = m_place;
+    const int32_t columns = ShownColumns(), rows = std::max((Height() - AroundCells()) / CellHeight(), 1);
+    scMaxItem = rows * columns;
+    scTopItem = std::clamp((scTopItem - 1) / columns, 0, std::max(ShownRows() - rows, 0)) * columns + 1;
 }
 void IconMenu::GetItemRect(int32_t position, Rect* out) {
-    if (position < 1 || position > Count()) return;
-    const int32_t row = (position - 1) / Columns() - FirstRow(), column = (position - 1) % Columns();
-    const int32_t top = kInsets.top + StripHeight() + row * CellHeight(), left = kInsets.left + column * CellWidth();
+    const int32_t cell = position <= Count() ? CellOf(position) - 1 : -1;
+    if (cell < 0) return;
+    const int32_t row = cell / ShownColumns() - FirstRow(), column = cell % ShownColumns();
+    const int32_t top = bounds.top + kInsets.top + StripHeight() + row * CellHeight(),
+                  left = bounds.left + kInsets.left + column * CellWidth();
     *out = {int16_t(top), int16_t(left), int16_t(top + CellHeight()), int16_t(left + CellWidth())};
 }
 int32_t IconMenu::GetItemsHeight(MenuItemRef, int32_t count) {
-    return (count + Columns() - 1) / Columns() * CellHeight();
+    return (count + ShownColumns() - 1) / ShownColumns() * CellHeight();
 }
 void IconMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
                          bool below) {
     hasScrollBar = false;
     CalcMenuDimensions(&screen);
+    if (m_isResized) {
+        BaseMenu::PlaceMenu(launch, placement, screen, out, initialItem, below);
+        return CalcSize(&screen);
+    }
     const int32_t columns = Columns(), around = AroundCells();
     const int32_t rows = std::clamp((RectHeight(&screen) - around) / CellHeight(), 1, std::max(Rows(), 1));
     const bool scrolls = rows < Rows();
@@ -165,12 +215,45 @@ void IconMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& scre
     scTopItem = std::clamp(row - rows / 2, 0, Rows() - rows) * columns + 1;
 }
 void IconMenu::ScrollToRow(int32_t row) {
-    const int32_t top = std::clamp(row, 0, std::max(Rows() - VisibleRows(), 0)) * Columns() + 1;
-    if (!NeedsScrollBar() || top == scTopItem) return;
-    scTopItem = top;
+    const int32_t last = std::max(ShownRows() - VisibleRows(), 0);
+    if (NeedsScrollBar()) SetTopItem(std::clamp(row, 0, last) * ShownColumns() + 1);
+}
+
+// In a place of the caller's.
+
+void IconMenu::SetResized(bool on) {
+    m_isResized = on;
+    hasScrollBar = false;
+    CalcSize(nullptr);
+}
+void IconMenu::ResizeTo(const Rect& r) {
+    const Rect before = bounds;
+    m_place = r;
+    CalcSize(nullptr);
     if (!window) return;
+    WInvalRect(window, &before);
     WInvalRect(window, &bounds);
-    WUpdate(window);
+}
+bool IconMenu::ResizeChangesColumns(const Rect& r) {
+    const auto now = std::tuple(m_isResized, m_place, hasScrollBar);
+    const int32_t columns = ShownColumns();
+    m_isResized = true;
+    m_place = r;
+    UpdateScrolls();
+    const bool changes = ShownColumns() != columns;
+    std::tie(m_isResized, m_place, hasScrollBar) = now;
+    return changes;
+}
+void IconMenu::FitResizedHeight(const Rect& r, Rect* out) {
+    m_place = r;
+    hasScrollBar = false;
+    *out = WholeSize();
+    m_place.bottom = int16_t(std::min(m_place.top + out->bottom, INT16_MAX));
+    CalcSize(nullptr);
+}
+void IconMenu::UpdateScrolls() {
+    hasScrollBar = false;
+    hasScrollBar = RectHeight(&m_place) < WholeSize().bottom;  // and then fewer columns fit
 }
 Rect IconMenu::IconRect(int32_t position) const {
     Rect cell = {};
@@ -186,9 +269,9 @@ bool IconMenu::CanChoose(int32_t position) const {
     return item && !AsIcon(item)->IsBlank() && (item->IsEnabled() || gMenuManager.allowDisabled);
 }
 int32_t IconMenu::PosAtPoint(Point where) const {
-    const int32_t h = where.h - kInsets.left, v = where.v - kInsets.top - StripHeight();
-    if (h < 0 || v < 0 || h / CellWidth() >= Columns() || v / CellHeight() >= VisibleRows()) return 0;
-    const int32_t position = (v / CellHeight() + FirstRow()) * Columns() + h / CellWidth() + 1;
+    const int32_t h = where.h - bounds.left - kInsets.left, v = where.v - bounds.top - kInsets.top - StripHeight();
+    if (h < 0 || v < 0 || h / CellWidth() >= ShownColumns() || v / CellHeight() >= VisibleRows()) return 0;
+    const int32_t position = ItemInCell((v / CellHeight() + FirstRow()) * ShownColumns() + h / CellWidth() + 1);
     const BaseMenuItem* const item = At(position);
     return item && !AsIcon(item)->IsBlank() ? position : 0;
 }
@@ -198,14 +281,14 @@ bool IconMenu::ShowsLastItemEnabled() const {
 
 // The next one in that direction, round in its row or column. Only when that has none, the next one is looked through.
 int32_t IconMenu::Search(int32_t position, int32_t rowStep, int32_t columnStep) const {
-    if (!position && CanChoose(1)) return 1;
-    const int32_t rows = Rows(), columns = Columns(), cell = std::max(position - 1, 0);
+    if (!position && CanChoose(ItemInCell(1))) return ItemInCell(1);
+    const int32_t rows = ShownRows(), columns = ShownColumns(), cell = std::max(CellOf(position) - 1, 0);
     const int32_t cells = rowStep ? rows : columns, lines = rowStep ? columns : rows;
     for (int32_t line = 0; line < lines; line++)
         for (int32_t i = line ? 0 : 1; i < cells + (line ? 0 : 1); i++) {
             const int32_t row = cell / columns + (rowStep ? rowStep * i : line),
                           column = cell % columns + (rowStep ? line : columnStep * i);
-            const int32_t found = (row + rows) % rows * columns + (column + columns) % columns + 1;
+            const int32_t found = ItemInCell((row + rows) % rows * columns + (column + columns) % columns + 1);
             if (CanChoose(found)) return found;
         }
     return position;
@@ -284,7 +367,7 @@ void IconMenu::Key(MenuEvent* event) {
                  !(next = TypeAheadSelect(*this, *event, position)))
             WBeep();
         if (!next) next = position;
-        const int32_t row = std::max(next - 1, 0) / Columns();
+        const int32_t row = std::max(CellOf(next) - 1, 0) / ShownColumns();
         if (row < FirstRow()) ScrollToRow(row);
         if (row >= FirstRow() + VisibleRows()) ScrollToRow(row - VisibleRows() + 1);
         if (next != position) Hilite(next);
@@ -304,11 +387,11 @@ int32_t IconMenu::UnhiliteItem() {
 // Drawing.
 
 void IconMenu::DrawCell(int32_t position) {
+    BaseMenuItem* const item = At(position);
+    if (!item) return;
     Rect cell;
     GetItemRect(position, &cell);
-    BaseMenuItem* const item = At(position);
-    if (!item || !item->GetFlag(kItemPlain)) Paint(cell, kBackground);
-    if (!item) return;
+    if (!item->GetFlag(kItemPlain)) Paint(cell, kBackground);
     const Rect icon = IconRect(position);
     item->Draw(&icon, 0);
     if (m_hasLabels) DrawLabel(*item, cell, icon);
@@ -340,25 +423,26 @@ void IconMenu::DrawLabel(const BaseMenuItem& item, const Rect& cell, const Rect&
 }
 void IconMenu::Draw() {
     Paint(bounds, kBackground);
-    const int32_t first = FirstRow() * Columns() + 1, last = std::min(first - 1 + VisibleRows() * Columns(), Count());
-    for (int32_t i = first; i <= last; i++) DrawCell(i);
+    const int32_t columns = ShownColumns(), first = FirstRow() * columns;
+    for (int32_t i = 1; i <= VisibleRows() * columns; i++) DrawCell(ItemInCell(first + i));
     if (NeedsScrollBar()) {
         Rect bar;
         GetScrollRect(&bar);
         DInsetRect(&bar, 1, 1);
-        DrawSBar(&bar, scTopItem - 1, scMaxItem, Rows() * Columns(), nullptr, nullptr, 1, 0);
+        DrawSBar(&bar, scTopItem - 1, scMaxItem, CellsToScroll(), nullptr, nullptr, 1, 0);
     }
     Hilite(lastItem);
-    DrawFrame(bounds, false);
+    if (!m_isResized) DrawFrame(bounds, false);  // that is the caller's
 }
 void IconMenu::Hilite(int32_t position) {
     if (!window) return;
     const auto shows = [this](int32_t one) {
-        const int32_t row = (one - 1) / Columns() - FirstRow();
-        return one > 0 && row >= 0 && row < VisibleRows();
+        const int32_t cell = CellOf(one) - 1, row = cell / ShownColumns() - FirstRow();
+        return cell >= 0 && row >= 0 && row < VisibleRows();
     };
     if (lastItem != position && shows(lastItem)) DrawCell(lastItem);
-    const Rect strip = {kInsets.top, kInsets.left, int16_t(kInsets.top + StripHeight()),
+    const int32_t top = bounds.top + kInsets.top;
+    const Rect strip = {int16_t(top), int16_t(bounds.left + kInsets.left), int16_t(top + StripHeight()),
                         int16_t(bounds.right - kInsets.right - (NeedsScrollBar() ? gScrollBarSizes.h : 0))};
     if (StripHeight()) Paint(strip, kBackground);
     if (CanChoose(position)) {
@@ -460,6 +544,7 @@ MgErr IconMenu::RemoveColumn(int32_t column) {
     return kErrNone;
 }
 void IconMenu::TrimEmptyCells() {
+    if (m_isResized) return ItemsChanged();
     while (Count() > 1 && IsCellEmpty(Count())) items.pop_back();
     while (Columns() > 1 && IsColumnEmpty(Columns())) DeleteColumn(Columns());
     ItemsChanged();

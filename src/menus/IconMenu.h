@@ -42,7 +42,15 @@ public:
     bool ShowsLastItemEnabled() const override;
     void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
                    bool below) override;  // one that is higher than the screen scrolls
-    int32_t ItemsPerRow() const override { return Columns(); }
+    int32_t ItemsPerRow() const override { return ShownColumns(); }
+    int32_t CellsToScroll() const override { return ShownRows() * ShownColumns(); }
+
+    // In a place of the caller's, in coordinates of the menu's window: as many columns as fit, without gaps, and a
+    // scroll bar when the rows don't. The place counts while the menu is resized.
+    void SetResized(bool on);
+    void ResizeTo(const Rect& r);
+    bool ResizeChangesColumns(const Rect& r);          // whether it would
+    void FitResizedHeight(const Rect& r, Rect* size);  // as high as the rows that come of the width
 
     // Changes of the grid. Those that need not succeed say so with an error.
     MgErr PutItem(std::unique_ptr<BaseMenuItem> item, int32_t row, int32_t column);  // what is there moves to the right
@@ -67,6 +75,13 @@ private:
     int32_t StripHeight() const;  // 0: no item has a name
     int32_t AroundCells() const;  // of the menu's height
     Rect IconRect(int32_t position) const;
+    bool HasCell(int32_t position) const;
+    int32_t ItemInCell(int32_t cell) const;  // cells and positions differ in a place of the caller's
+    int32_t CellOf(int32_t position) const;  // 0: none
+    int32_t ShownColumns() const;
+    int32_t ShownRows() const;  // with those that one has to scroll to
+    Rect WholeSize() const;
+    void UpdateScrolls();
     int32_t FirstRow() const;  // that shows
     int32_t VisibleRows() const;
     void ScrollToRow(int32_t row);  // from 0
@@ -80,7 +95,8 @@ private:
     void Key(MenuEvent* event);
 
     int32_t m_columns;
-    bool m_hasLabels;
+    bool m_hasLabels, m_isResized = false;
+    Rect m_place = {};
     uint32_t m_arrivedMs = 0;  // when the mouse came to the cell
 };
 

@@ -341,7 +341,7 @@ void Tracker::Ask(Point global, bool isOverOwner) {
         m_left.Leave(m_active);
 }
 bool Tracker::OpensSubMenu(int32_t item) const {
-    const BaseMenuItem* const its = m_active->enabled && !gMenuManager.inactive ? m_active->At(item) : nullptr;
+    const BaseMenuItem* const its = m_active->enabled ? m_active->At(item) : nullptr;
     return its && its->GetSubMenu() && its->IsSelectable();
 }
 
@@ -540,24 +540,13 @@ void MenuTrackScrollBar(BaseMenu* menu, Point where, int32_t event) {
     const WSetupScope setup(window.Get());
     if (event == wePopupClick) event = weMouseDown;
     while (held && held->window == window.Get()) {
-        const int32_t rows = menu->scMaxItem, top = menu->scTopItem, step = menu->ItemsPerRow();
-        const int32_t count = (menu->Count() + step - 1) / step * step;
         Rect bar;
         menu->GetScrollRect(&bar);
         DInsetRect(&bar, 1, 1);
-        const int32_t code =
-            TrackSBarEvent(&bar, PackPoint(where), event, top - 1, rows, count, nullptr, nullptr, 1, 0, 1);
-        int32_t next = top;
+        const int32_t code = TrackSBarEvent(&bar, PackPoint(where), event, menu->scTopItem - 1, menu->scMaxItem,
+                                            menu->CellsToScroll(), nullptr, nullptr, 1, 0, 1);
         if (!code) return;
-        if (code < 0) next = (code & 0x3FFFFFFF) + 1;
-        if (code == 2 || code == 3) next += code == 3 ? step : -step;
-        if (code == 6 || code == 7) next += code == 7 ? rows : -rows;
-        next = std::clamp((next - 1) / step * step + 1, 1, std::max(count - rows + 1, 1));
-        if (next != top) {
-            menu->scTopItem = next;
-            WInvalRect(menu->window, &menu->bounds);
-            WUpdate(menu->window);
-        }
+        menu->ScrollBy(code);
         WEvent more;
         WGetTrackEvent(&more, kRepeatMs);
         if (more.what == weAbortTrack) StopMenuTracking();

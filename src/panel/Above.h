@@ -27,8 +27,9 @@ std::string FindControlOutOfRange(const ObjectHeap* panel);
 bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: it took the key
 // The user chooses where a panel is logged; 43: he doesn't. It opens over other dialogs.
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
-void ShowDebugOptions();  // the switches that developers may change
-void BadMarginAlert();  // they leave no room on the page
+void ChooseTextStyle(ObjectHeap* heap);  // of the text that the user is editing there, else of new ones
+void ShowDebugOptions();                 // the switches that developers may change
+void BadMarginAlert();                   // they leave no room on the page
 
 // Help.
 void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where);  // the mouse has moved there in the window

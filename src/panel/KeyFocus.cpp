@@ -18,6 +18,7 @@
 #include "heapobjs/SuperCluster.h"
 #include "panel/Above.h"
 #include "panel/KeyMap.h"
+#include "panel/TextStyleRing.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -45,6 +46,7 @@ void ClearKeyFocus(ObjectHeap* heap) {
     BasicObject* const object = std::exchange(extension->keyFocus, nullptr);
     BasicObject* const text = std::exchange(extension->editObject, nullptr);
     if (ObjIsKindOf(text, kLabelClass)) EndLabelEdit(static_cast<Label*>(text));
+    InvalidateTextStyleRing(heap);
     if (extension->volatileFields) delete std::exchange(extension->volatileFields->focusPath, nullptr);
     if (!object) return;
     if (object->objFlags & kObjHasFocus) {
@@ -138,6 +140,7 @@ static MgErr SetHeapKeyFocusObject(ObjectHeap* heap, BasicObject* object, BasicO
     delete std::exchange(extension->volatileFields->focusPath, kept);
     extension->keyFocus = object;
     extension->editObject = text;
+    InvalidateTextStyleRing(heap);
     oUpdate(object, 2);
     return kErrNone;
 }

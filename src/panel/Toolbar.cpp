@@ -21,6 +21,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
+#include "panel/TextStyleRing.h"
 #include "panel/WindowAreas.h"
 #include "qxrt/Drawing.h"
 #include "qxrt/Images.h"
@@ -279,15 +280,19 @@ void DrawToolbar(ObjectHeap* heap, const Rect& toolbar) {
     DMoveTo(toolbar.left, toolbar.bottom - 1);
     DLineTo(toolbar.right - 1, toolbar.bottom - 1);
     Rect all, band;
-    if (HasToolbar(HeapGetVI(heap)) && GetStatePanelRect(heap, &all, &band) && !DrawRetrievalBar(heap, band))
-        for (int32_t i = 0; i < kButtons; i++) DrawButton(heap, band, Button(i), false);
+    if (GetStatePanelRect(heap, &all, &band) && !DrawRetrievalBar(heap, band)) {
+        for (int32_t i = 0; HasToolbar(HeapGetVI(heap)) && i < kButtons; i++) DrawButton(heap, band, Button(i), false);
+        DrawTextStyleRing(heap, band);
+    }
     WRestoreClip(&clip);
 }
 
 bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     Rect toolbar, band;
-    if (GetStatePanelRect(heap, &toolbar, &band) && RetrievalMouseDown(heap, band, event)) return true;
+    if (GetStatePanelRect(heap, &toolbar, &band) &&
+        (RetrievalMouseDown(heap, band, event) || TextStyleRingMouseDown(heap, band, event)))
+        return true;
     const Button button = ButtonAt(heap, event.input.where);
     if (button == kNone) return false;
     const Look look = LookOf(*vi, button);

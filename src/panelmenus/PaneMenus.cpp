@@ -1,5 +1,6 @@
 // The shortcut menus of panes and of the bars between them. A bar offers also what the panes beside it do.
 #include <iterator>
+#include <string>
 
 #include "QXManager/Above.h"
 #include "heapobjs/CoordSystems.h"
@@ -11,8 +12,9 @@
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "panes/Above.h"
-#include "panes/GuideLines.h"
 #include "panes/Pane.h"
+#include "panes/PaneObjects.h"
+#include "panes/PaneScaling.h"
 #include "panes/PaneSizing.h"
 #include "panes/Splitter.h"
 #include "qxrt/Strings.h"
@@ -110,16 +112,31 @@ static void Offer(const Pane* pane, ActionRecord& record) {
     }
 }
 // Either one object follows the pane's size, or all do.
+static std::string ScalingText(int32_t index) {
+    constexpr int32_t kTexts = 19010;
+    return GetAppIndString(kTexts, index);
+}
+static constexpr int32_t kScaleAll = 1, kScaleOne = 2, kLeave = 3, kOneFollows = 5, kAllFollow = 6;
+
+void ChooseGrowObject(Pane* pane, BasicObject* object) {
+    const BasicObject* const now = GetPaneGrowObject(pane);
+    if (object == now || object == SubPanelInGroup(now)) object = nullptr;
+    if (object && pane->paneFlags & Pane::kScalesObjects) {
+        const ObjWatcher self(pane), lives(object);
+        const int32_t answer =
+            AskUser(ScalingText(kAllFollow), {ScalingText(kScaleAll), ScalingText(kScaleOne), ScalingText(kLeave)}, 1);
+        if (answer != kScaleOne || !self || !lives) return;
+        pane->paneFlags &= ~uint32_t{Pane::kScalesObjects};
+    }
+    SetPaneGrowObject(pane, object);
+}
 static uint32_t ToggleScaling(Pane* pane) {
-    constexpr int32_t kTexts = 19010, kScaleAll = 1, kLeave = 3, kOneFollows = 5;
     if (GetPaneGrowObject(pane)) {
         const ObjWatcher self(pane);
-        const bool isMeant = TwoButtonAlertStd(GetAppIndString(kTexts, kOneFollows), GetAppIndString(kTexts, kScaleAll),
-                                               GetAppIndString(kTexts, kLeave), 1, {});
+        const bool isMeant =
+            TwoButtonAlertStd(ScalingText(kOneFollows), ScalingText(kScaleAll), ScalingText(kLeave), 1, {});
         if (!isMeant || !self) return 0;
-        InvalGrowObjLines(pane);
-        pane->growObj = nullptr;
-        UpdatePanelWindowLimits(pane->heap);
+        SetPaneGrowObject(pane, nullptr);
     }
     pane->paneFlags ^= Pane::kScalesObjects;
     SetHeapDocMod(pane->heap, kLooksChanged);

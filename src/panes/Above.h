@@ -18,3 +18,5 @@ uint32_t TakeGrabbedObjects(Pane* pane);  // kGrabAction: they come there. See a
 // As InternalPopUp. Only where panels are edited.
 uint32_t PanePopUp(Pane* pane, ActionRecord& record);
 uint32_t SplitterPopUp(Splitter* splitter, ActionRecord& record);
+// The object that follows the pane's size from now on; no longer, when it did. Where all do, the user is asked.
+void ChooseGrowObject(Pane* pane, BasicObject* object);

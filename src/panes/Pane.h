@@ -71,7 +71,6 @@ public:
     uint32_t InternalPopUp(ActionRecord& record) override;
 
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
-    MgErr CopyEmptyToHeap(ObjectHeap* to, Point offset, uint32_t flags);  // the same without its objects
     uint32_t ReleaseChild(BasicObject* child, uint32_t mode) override;
     uint32_t Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) override;
 
@@ -106,8 +105,8 @@ uint32_t SetPaneScrollbarMode(Pane* pane, PaneScrollbarMode mode, bool vertical)
 void DrawPaneScrollbar(Pane* pane, bool vertical);
 uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record);  // kTrackAction of the bar
 uint32_t DragPaneContent(Pane* pane, const ActionRecord& record);              // the same of what it shows
-constexpr int32_t kScrollTool = 10;  // of ToolRecord::kind: the user drags what shows
-bool PaneScrolls(const Pane* pane, bool vertical);                             // the user may, now
+constexpr int32_t kScrollTool = 10;                 // of ToolRecord::kind: the user drags what shows
+bool PaneScrolls(const Pane* pane, bool vertical);  // the user may, now
 uint32_t ShowPaneScrollbar(Pane* pane, bool vertical, bool show);
 // For a panel that runs, or is edited. The window of a panel follows, so that the content keeps its size.
 uint32_t UpdatePaneScrollbars(Pane* pane, bool running);

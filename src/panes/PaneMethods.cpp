@@ -3,14 +3,13 @@
 #include <vector>
 
 #include "heapobjs/Above.h"
-#include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjectProperties.h"
-#include "panes/GuideLines.h"
 #include "panes/Pane.h"
 #include "panes/PaneObjects.h"
+#include "panes/PaneScaling.h"
 #include "panes/PaneSizing.h"
 #include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
@@ -47,12 +46,7 @@ static uint32_t SetScaling(Pane* pane, MethodCall& call) {
     }
     pane->paneFlags =
         (pane->paneFlags & ~uint32_t{Pane::kScalesObjects}) | (mode == kAllScale ? uint32_t{Pane::kScalesObjects} : 0);
-    if (pane->growObj == follows) return 0;
-    InvalGrowObjLines(pane);
-    pane->growObj = follows;
-    InvalGrowObjLines(pane);
-    UpdatePanelWindowLimits(pane->heap);
-    SetHeapDocMod(pane->heap, kLooksChanged);
+    SetPaneGrowObject(pane, follows);
     return 0;
 }
 static uint32_t GetScaling(Pane* pane, MethodCall& call) {

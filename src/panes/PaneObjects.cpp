@@ -100,9 +100,10 @@ static bool MakeParts(Pane* pane) {
     }
     return true;
 }
-MgErr InitPane(Pane* pane, int16_t templateId) {
+MgErr InitPane(Pane* pane) {
+    constexpr int16_t kTemplate = 21850;
     pane->minPaneSize = {1, 1};
     if (!pane->zPlaneList) pane->zPlaneList = NewObjList(pane->heap, 0);
-    if (!pane->zPlaneList || !pane->Init({}, templateId) || (!pane->Content() && !MakeParts(pane))) return kErrNoMemory;
+    if (!pane->zPlaneList || !pane->Init({}, kTemplate) || (!pane->Content() && !MakeParts(pane))) return kErrNoMemory;
     return (pane->UpdateSystemScrollbarSize() | pane->Size(nullptr, 0)) & kReplyFailed ? MgErr{kErrNoMemory} : kErrNone;
 }

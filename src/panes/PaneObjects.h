@@ -14,7 +14,7 @@ BasicObject* GetSizedContent(BasicObject* object);       // which has its size, 
 Rect BoundsOfObjects(const Pane* pane);                  // of those that show, in its coordinates
 
 // A new one gets its parts: those of the template, or what all panes have.
-MgErr InitPane(Pane* pane, int16_t templateId);
+MgErr InitPane(Pane* pane);
 
 // The label that panes and splitters have, for programs.
 uint32_t LabelOfPaneProperty(Part* owner, PropCall& call);

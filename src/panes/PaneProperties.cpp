@@ -157,18 +157,13 @@ static const PropRows gProperties(kPaneRefClass, kRows);
 
 // Coming and going.
 
-MgErr Pane::CopyEmptyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
-    const MgErr err = Grouper::CopyToHeap(to, offset, flags);
+MgErr Pane::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    MgErr err = Grouper::CopyToHeap(to, offset, flags);
     auto* const copy = static_cast<Pane*>(ObjGetScratch(this));
     if (!copy) return err ? err : MgErr{kErrNoMemory};
     copy->growObj = nullptr;
     copy->zPlaneList = nullptr;
-    return err;
-}
-MgErr Pane::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
-    if (ObjGetScratch(this)) return kErrNone;
-    MgErr err = CopyEmptyToHeap(to, offset, flags);
-    auto* const copy = static_cast<Pane*>(ObjGetScratch(this));
     if (err || !zPlaneList) return err;
     copy->zPlaneList = NewObjList(to, zPlaneList->count, kListClass, true);
     if (!copy->zPlaneList) return kErrNoMemory;

@@ -14,6 +14,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ResizeParts.h"
+#include "panes/GuideLines.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneObjects.h"
@@ -295,6 +296,14 @@ void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now) {
                      fixed);
 }
 
+void SetPaneGrowObject(Pane* pane, BasicObject* object) {
+    if (pane->growObj == object) return;
+    InvalGrowObjLines(pane);
+    pane->growObj = object;
+    InvalGrowObjLines(pane);
+    UpdatePanelWindowLimits(pane->heap);
+    SetHeapDocMod(pane->heap, kLooksChanged);
+}
 MgErr FitObjToPane(BasicObject* object) {
     Pane* const pane = FindOutermostPane(object);
     if (!pane) return kErrBadArg;
@@ -312,8 +321,6 @@ MgErr FitObjToPane(BasicObject* object) {
     SizeObjectRect(&r, r, grow, 0);
     GrowObject(object, r);
     if (!self || !lives) return kErrBadArg;
-    pane->growObj = object;
-    SetHeapDocMod(pane->heap, kLooksChanged);
-    UpdatePanelWindowLimits(pane->heap);
+    SetPaneGrowObject(pane, object);
     return kErrNone;
 }

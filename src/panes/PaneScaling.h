@@ -16,4 +16,5 @@ void ForgetExactPlaces(const Pane* pane);  // it goes
 // Moves an object beside one that has grown, so that it keeps its place relative to the edges of that one. The record
 // tells by how much each edge has moved; grown is where it was, in the coordinates of both.
 void FollowGrownObj(BasicObject* object, const Rect& grown, const GrowRecord& record);
-MgErr FitObjToPane(BasicObject* object);  // it fills its pane from now on, whatever size that has
+void SetPaneGrowObject(Pane* pane, BasicObject* object);  // the one that follows its size; null: none
+MgErr FitObjToPane(BasicObject* object);                  // it fills its pane from now on, whatever size that has

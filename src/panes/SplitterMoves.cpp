@@ -268,13 +268,12 @@ MgErr Splitter::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     auto* const copy = static_cast<Splitter*>(ObjGetScratch(this));
     if (!copy) return err ? err : MgErr{kErrNoMemory};
     copy->topOrLeft = copy->botOrRight = nullptr;
-    for (const Side side : {kBotOrRight, kTopOrLeft}) {
-        PaneHWGetTopLeftPane model;
-        if (BasicObject* const child = err ? nullptr : Child(side)) child->VisitPanes(model);
-        if (!model.found || (err = model.found->CopyEmptyToHeap(to, offset, flags))) continue;
-        BasicObject* const pane = ObjGetScratch(model.found);
+    for (BasicObject** const side : {&copy->botOrRight, &copy->topOrLeft}) {
+        auto* const pane = err ? nullptr : static_cast<Pane*>(NewObject(to, 0, kPaneClass));
+        if (!pane) return err ? err : MgErr{kErrNoMemory};
         pane->owner = copy;
-        (side == kTopOrLeft ? copy->topOrLeft : copy->botOrRight) = pane;
+        *side = pane;
+        err = InitPane(pane);
     }
     return err;
 }

@@ -1,24 +1,20 @@
 // What programs read of libraries in projects, and of their members. Libraries are changed by their editors alone.
 #include <algorithm>
-#include <cstdlib>
 
 #include "BIMG/BIMGLoader.h"
 #include "QXManager/Port.h"
 #include "QXManager/TextRecord.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "context/QXContext.h"
+#include "libraries/LibraryIcon.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "libraries/PropertyNames.h"
 #include "libraries/QXLibrary.h"
-#include "libraries/VariantProperty.h"
 #include "linker/LinkRef.h"
 #include "linker/LoadState.h"
-#include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/Endianizer.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/ZUncompress.h"
 #include "project/LibraryProjectItem.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
@@ -29,8 +25,6 @@
 #include "server/Above.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
-#include "tdcore/QxVariant.h"
-#include "typedesc/TDTable.h"
 #include "vicontrols/DIdereda.h"
 #include "windows/Windows.h"
 
@@ -251,41 +245,6 @@ static MgErr ListMemberProperties(const ItemMethodCall& call) {
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObject;
     return call.given.Has(0) ? GiveTexts(call.given.Value(0), member->GetBag()->EnumPropertyNames()) : kErrNone;
-}
-
-// Its own icon: image data, or their bytes, as its file has them. An image of the caller's, or 0 for none.
-// Files have the record's bytes, packed or as they are, or the record itself.
-static int32_t NewLibraryIcon(QXLibrary& library) {
-    constexpr int32_t kIconRecord = 371;
-    QxVariant* stored = nullptr;
-    bool isFound = false;
-    MgErr err = GetPropertyAsVariant(*library.root.GetBag(), "ZD.Lib.Icon", &stored, &isFound);
-    const std::unique_ptr<QxVariant> holds(stored);
-    if (!isFound) return 0;
-    QXLocalValue record(LazyInitTDRTableEntry(kIconRecord));
-    QXLocalArray bytes(kTCUInt8);
-    if (!err && !record.data) err = kErrNoMemory;
-    if (!err && stored && !stored->GetContents(bytes.data, bytes.type)) {
-        const auto count = static_cast<uint32_t>(bytes.ArrayElementCount());
-        const void* const saved = count ? bytes.Element(0).data : nullptr;
-        uint8_t* unpacked = nullptr;
-        uint32_t size = 0;
-        const bool isPacked = saved && !ZUncompressData(saved, count, &unpacked, &size);
-        const std::unique_ptr<uint8_t, decltype(&free)> holdsBytes(unpacked, free);
-        MemInputBuf in(isPacked ? unpacked : saved, isPacked ? size : count);
-        QXDataReader reader(&in, library.fileVersion, library.GetIdentity().GetContext(), GetSwappingEndianizer());
-        record.type.ReadData(reader, record.data, 1, &err);
-        if (!err) err = reader.Status();
-    } else if (!err) {
-        err = stored ? stored->GetContents(record.data, record.type) : MgErr{kErrBadArg};
-    }
-    constexpr int32_t kPixels = 2;
-    int32_t icon = 0;
-    if (!err && !record.Element(kPixels).ArrayElementCount()) return 0;
-    if (!err) err = IImageDataToIcon(static_cast<const ImageData*>(record.data), kIcon8, &icon);
-    if (err)
-        DbgMsg(kDWarn) << "The icon of " << library.GetIdentity().GetDisplayString().c_str() << " is damaged: " << err;
-    return err ? 0 : icon;
 }
 
 static MgErr GiveLibraryIcon(const ItemMethodCall& call) {

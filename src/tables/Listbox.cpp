@@ -27,6 +27,7 @@
 #include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
+#include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -167,9 +168,11 @@ uint32_t Listbox::SetCellText(CellIndex cell, const std::string& text) {
     if (CellText(cell) == text) return 0;
     if (cell.row < 0 || cell.col < 0) return StoreHeader(cell, text);
     ItemTexts& texts = Data().texts;
-    if (!texts.Has(cell.row, cell.col) &&
-        !texts.Resize(std::max(texts.Rows(), cell.row + 1), std::max(texts.Columns(), cell.col + 1)))
-        return kReplyFailed;
+    if (!texts.Has(cell.row, cell.col)) {
+        KeepForUndo(this);
+        if (!texts.Resize(std::max(texts.Rows(), cell.row + 1), std::max(texts.Columns(), cell.col + 1)))
+            return kReplyFailed;
+    }
     texts.At(cell.row, cell.col) = text;
     SetHeapDocMod(heap, kTextsChanged);
     FitRow(cell.row);

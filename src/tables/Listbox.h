@@ -129,6 +129,7 @@ protected:
     };
     void FillCell(ListboxCell& cell, CellIndex index, CellState state) const;  // all but its text
     bool CanEditCell(CellIndex cell) const override;
+    bool ItemsAreWritten() const;  // by the user, who edits the panel; those of a graph's legends come from the graph
     bool NextCell(const InputEvent& key, CellIndex* cell) const override;
     Option OptionOf(int32_t item) override;
     virtual bool IsItemDisabled(int32_t row) const = 0;

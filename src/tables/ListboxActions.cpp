@@ -23,6 +23,7 @@
 #include "tables/Grid.h"
 #include "tables/ListStyles.h"
 #include "tables/Listbox.h"
+#include "tables/TableUndo.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -32,9 +33,12 @@ static constexpr uint32_t kDoubleClickMs = 500;
 bool BaseListbox::CanEditCell(CellIndex cell) const {
     return cell.row < 0 && cell.col >= 0 && HeapTakesAllInput(heap);
 }
+bool BaseListbox::ItemsAreWritten() const {
+    return HeapTakesAllInput(heap) && ObjClassId(owner) != kGraphClass;
+}
 // Only while the panel is edited; else Return ends the text.
 bool BaseListbox::NextCell(const InputEvent& key, CellIndex* cell) const {
-    if (!HeapTakesAllInput(heap) || ObjClassId(owner) == kGraphClass) return false;
+    if (!ItemsAreWritten() || (key.virtualKey == vkReturn && tableFlags & kReturnIsText)) return false;
     const uint16_t arrow = key.modifiers & kShiftModifier ? key.virtualKey : uint16_t{noVirtualKey};
     CellIndex next = *cell;
     if (key.virtualKey == vkReturn)
@@ -362,8 +366,13 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForList = isForItself && action == kEventAction && isKey && !IsCellEdited();
     const bool mayEndText = isForItself && action == kEventAction && IsReturnKey(record.event) && IsCellEdited();
     const ObjWatcher self(this);
-    if (mayEndText && record.event.input.modifiers & kShiftModifier && HeapTakesAllInput(heap))
-        if (const int32_t row = EditedCell().row; row >= 0 && row < ItemCount()) InsertRow(row, true);
+    if (mayEndText && record.event.input.modifiers & kShiftModifier && ItemsAreWritten() &&
+        !(tableFlags & kReturnIsText)) {
+        if (const int32_t row = EditedCell().row; row >= 0 && row < ItemCount()) {
+            KeepForUndo(this);
+            InsertRow(row, true);
+        }
+    }
     const uint32_t reply = BaseTable::Doit(at, action, record);
     if (mayEndText && self && !IsCellEdited() && !SetKeyFocus(heap, this, 0, nullptr))
         return reply | kReplyTrackOn;  // the next keys are for the list

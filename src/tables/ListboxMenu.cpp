@@ -150,13 +150,12 @@ void BaseListbox::BuildMenu(ActionRecord& record, CellIndex at) {
 // What was chosen.
 
 uint32_t BaseListbox::UseSelectionMode(uint32_t mode) {
-    const uint32_t before = listboxFlags;
-    if (!(mode & kSeveral)) focusRow = -1;
-    listboxFlags = (listboxFlags & ~uint32_t{kSelectionMode}) | mode;
-    if (mode & kSeveral && UseSeveral(true)) {
-        listboxFlags = before;
+    if (!(mode & kSeveral))
+        focusRow = -1;
+    else if (UseSeveral(true))
         return kReplyFailed;
-    }
+    if ((listboxFlags & kSelectionMode) == mode) return 0;
+    listboxFlags = (listboxFlags & ~uint32_t{kSelectionMode}) | mode;
     SetHeapDocMod(heap, kOptionsChanged);
     return kReplyLookChanged;
 }

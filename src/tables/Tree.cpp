@@ -378,7 +378,8 @@ uint32_t Tree::StoreCellText(CellIndex cell, const std::string& text) {
     if (CellText(cell) == text) return 0;
     if (cell.row < 0 || cell.col < 0) return cell.row < 0 && cell.col < 0 ? 0 : StoreHeader(cell, text);
     const int32_t item = Items().ItemInRow(cell.row);
-    const bool isEdited = HeapTakesAllInput(heap) && ObjClassId(owner) != kGraphClass;
+    const bool isEdited = ItemsAreWritten();
+    if (isEdited) KeepForUndo(this);  // with its tag
     if (!Items().Has(item)) {
         if (!isEdited) return 0;
         InsertItem(Items().Count(), {});

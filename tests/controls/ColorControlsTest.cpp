@@ -333,6 +333,17 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     Key(XK_Return);
     Key(XK_H);
     EXPECT_LT(first, firstInk()) << "Return begins a line";
+
+    ClickAt(75, 17);
+    drag({40, 40}, {50, 50});
+    const uint32_t dash = At(44, 40);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return At(44, 40) != dash; })) << "the frame moves along";
+    drag({44, 44}, {46, 46});
+    ClickAt(75, 5);
+    ClickAt(2, 60);
+    ClickAt(75, 17);
+    drag({46, 46}, {48, 48});
+    EXPECT_TRUE(row(30) & 0x40) << "another tool has ended the selection";
 }
 
 TEST_F(ColorControlsThreadTest, ThePanelMayGoWhenAPixmapGetsTheKeys) {
@@ -350,6 +361,14 @@ TEST_F(ColorControlsThreadTest, ThePanelMayGoWhenAPixmapGetsTheKeys) {
     SendButton(window, ButtonRelease, 20, 20);
     WindowsFixture::Pump();
     EXPECT_EQ(nullptr, vi);
+}
+
+TEST_F(ColorControlsThreadTest, ANewPixmapIsWhite) {
+    auto* const pixmap = AddControl<StdPixMap>(panel, kPixmapClass, GetBooleanTDR(), {});
+    ASSERT_EQ(pixmap, pixmap->Init({}, 0));
+    EXPECT_EQ(1, pixmap->zoom);
+    EXPECT_EQ(uint32_t{StdPixMap::kMonochrome}, pixmap->type);
+    EXPECT_EQ(2u, ObjGetTDR(pixmap).NumDims());
 }
 
 TEST_F(ColorControlsThreadTest, WhoEditsAPanelChoosesWhatPixmapsLookLike) {

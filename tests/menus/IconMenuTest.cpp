@@ -152,6 +152,36 @@ TEST_F(IconMenuTest, TallMenusScroll) {
     EXPECT_EQ(900, tall->Count());
 }
 
+// Cells are 48 pixels wide, and only what has a picture gets one.
+TEST_F(IconMenuTest, CallersGiveAMenuItsPlace) {
+    IconMenu* const menu = Grid(3, "ooo o  oo");
+    for (const int32_t i : {1, 3, 5, 8, 9}) menu->At(i)->SetMark(1);
+    menu->SetResized(true);
+    Rect place = {10, 20, 400, 20 + 14 + 2 * 48 + 10}, size = {}, cell = {};
+    menu->FitResizedHeight(place, &size);
+    EXPECT_EQ(size.bottom, menu->Height());
+    EXPECT_FALSE(menu->NeedsScrollBar());
+    EXPECT_TRUE(menu->ResizeChangesColumns({0, 0, 400, 200}));
+    EXPECT_FALSE(menu->ResizeChangesColumns({0, 0, 400, 140}));
+    menu->GetItemRect(8, &cell);
+    EXPECT_EQ(20 + 6 + 48, cell.left) << "the second in the second row";
+    EXPECT_EQ(8, menu->PosAtPoint({int16_t(cell.top + 1), int16_t(cell.left + 1)}));
+    EXPECT_EQ(3, menu->NextItemPosFromKey(1, vkRight));
+    EXPECT_EQ(9, menu->NextItemPosFromKey(5, vkDown));
+
+    place.bottom = int16_t(place.top + size.bottom - 1);  // a bar, and room for one column beside it
+    menu->ResizeTo(place);
+    EXPECT_TRUE(menu->NeedsScrollBar());
+    EXPECT_EQ(1, menu->ItemsPerRow());
+    constexpr int32_t kPageUp = 6, kPageDown = 7;
+    EXPECT_FALSE(menu->ScrollBy(kPageUp));
+    EXPECT_TRUE(menu->ScrollBy(kPageDown));
+    EXPECT_EQ(5, menu->PosAtPoint({int16_t(cell.top - 48), int16_t(place.left + 10)}));
+    menu->SetResized(false);
+    EXPECT_EQ(3, menu->ItemsPerRow());
+    EXPECT_FALSE(menu->NeedsScrollBar());
+}
+
 TEST_F(IconMenuTest, TheUserPicksAPicture) {
     IconMenu* const menu = Grid(3, "oooooo");
     Do([&] { Move(Over(menu, 5)); });

@@ -1,11 +1,13 @@
 #include <X11/keysym.h>
 
 #include "AppTexts.h"
+#include "dialogs/DialogUser.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelOpening.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "panes/Above.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/SplitPanel.h"
 #include "vi/VIState.h"
@@ -111,6 +113,28 @@ TEST_F(PaneMenusTest, ARightClickOpensThemWhereThePanelIsEdited) {
     Click(window, 102, 30, 3);
     Pump();
     EXPECT_EQ(split->a, GetHeapRootPane(split->panel->heap));
+}
+
+class PaneQuestionsThreadTest : public DialogUserTest {
+    const AppTexts m_texts;
+};
+
+TEST_F(PaneQuestionsThreadTest, OneObjectFollowsThePaneInPlaceOfAll) {
+    const auto vi = MakeVI();
+    Pane* const pane = MakeFullPanel(*vi)->GetPane();
+    auto* const object = AddToPane<Cosmetic>(pane, kCosmeticClass, {10, 10, 20, 20});
+    pane->paneFlags |= Pane::kScalesObjects;
+    const auto choose = [&](KeySym answer) {
+        Answer([=](WindHandle question) { SendKey(question, XK_Tab), SendKey(question, answer); });
+        ChooseGrowObject(pane, object);
+    };
+    choose(XK_Escape);
+    EXPECT_EQ(nullptr, pane->growObj);
+    choose(XK_space);
+    EXPECT_EQ(object, pane->growObj);
+    EXPECT_FALSE(pane->paneFlags & Pane::kScalesObjects);
+    ChooseGrowObject(pane, object);
+    EXPECT_EQ(nullptr, pane->growObj);
 }
 
 }  // namespace

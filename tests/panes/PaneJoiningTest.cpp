@@ -83,7 +83,8 @@ TEST(PaneJoiningTest, ACopiedSplitterHasEmptyPanes) {
         auto* const pane = static_cast<Pane*>(copy->Child(side));
         ASSERT_TRUE(IsPane(pane));
         EXPECT_EQ(target->heap, pane->heap);
-        EXPECT_EQ(nullptr, pane->zPlaneList);
+        EXPECT_EQ(0, pane->zPlaneList->count);
+        EXPECT_NE(nullptr, pane->Content());
     }
     EXPECT_TRUE(copy->IsVertical());
 }

@@ -453,6 +453,15 @@ TEST_F(ListboxThreadTest, TypingGoesOnWithTheNextItem) {
     Type("last");
     Key(XK_Return);
     EXPECT_EQ("z new y last ", Texts());
+    while (!UndoRedo(vi.get(), kUndo)) continue;
+    EXPECT_EQ("a b ", Texts());
+    while (!UndoRedo(vi.get(), kRedo)) continue;
+    EXPECT_EQ("z new y last ", Texts());
+    listbox->tableFlags |= BaseTable::kReturnIsText;
+    listbox->EditCell({0, 0});
+    Key(XK_Return, ShiftMask);
+    EXPECT_EQ((CellIndex{0, 0}), listbox->EditedCell()) << "the text has one more line";
+    EXPECT_EQ(4, listbox->ItemCount());
 }
 
 using ListboxEventsThreadTest = EventPanelTest;

@@ -14,6 +14,7 @@
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
+#include "undo/Transactions.h"
 
 namespace {
 
@@ -331,6 +332,10 @@ TEST_F(TreeThreadTest, ItemsAreWrittenWhileThePanelIsEdited) {
     tree->EditCell({7, 0});
     Type("rice");
     Key(XK_Return);
+    EXPECT_EQ("fruit0 plum1 fig1 apple1 red2 corn0 ear1 rice0 ", TagsAndLevels(tree));
+    while (!UndoRedo(vi.get(), kUndo)) continue;
+    EXPECT_EQ("fruit0 pear1 apple1 red2 corn0 ear1 ", TagsAndLevels(tree));
+    while (!UndoRedo(vi.get(), kRedo)) continue;
     EXPECT_EQ("fruit0 plum1 fig1 apple1 red2 corn0 ear1 rice0 ", TagsAndLevels(tree));
     tree->SetFirstInView(true, 0);
     ChooseItem(tree, kDeleteRow, {10 + 8, 100});

@@ -1,8 +1,9 @@
 // Makes the application's resource file of the lists of texts, the symbols, the items of menus, what new objects of
-// panels and those of saved ones begin with, and the dialogs:
+// panels and those of saved ones begin with, the dialogs, and pictures, whose names are their numbers:
 //
 //     cd resource && appresources strings.txt qxapp.rsc symbols.txt menus.txt templates.txt stockobjects.xml
-//     dialogs/*.txt
+//     dialogs/*.txt images/*.png
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -305,10 +306,15 @@ std::string ReadStockObjects(const char* file) {
     return all;
 }
 
-bool ReadDialogs(char** files, Texts* dialogs) {
+bool ReadDialogs(char** files, Texts* dialogs, Texts* pictures) {
     for (; *files; files++) {
-        std::ifstream stream(*files);
+        std::ifstream stream(*files, std::ios::binary);
         const std::string text{std::istreambuf_iterator<char>(stream), {}};
+        const std::filesystem::path file(*files);
+        if (file.extension() == ".png") {
+            pictures->emplace(std::stoi(file.stem()), text);
+            continue;
+        }
         DialogText dialog;
         int32_t line = 0;
         if (ParseDialog(text, &dialog, &line) && dialogs->emplace(dialog.id, text).second) continue;
@@ -319,8 +325,8 @@ bool ReadDialogs(char** files, Texts* dialogs) {
 }
 
 MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Filters& filters,
-                const Texts& dialogs, const Symbols& symbols, const MenuItems& items, const Templates& templates,
-                const std::string& stockObjects, const char* file) {
+                const Texts& dialogs, const Texts& pictures, const Symbols& symbols, const MenuItems& items,
+                const Templates& templates, const std::string& stockObjects, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -341,10 +347,11 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
     if (const MgErr err = templates.Write(out)) return err;
     const auto length = static_cast<uint32_t>(stockObjects.size());
     if (const MgErr err = out.AddFromPtr(stockObjects.data(), length, FourCC("FPHX"), 1, nullptr)) return err;
-    for (const auto& [id, text] : dialogs) {
-        const auto size = static_cast<uint32_t>(text.size());
-        if (const MgErr err = out.AddFromPtr(text.data(), size, FourCC("DLG3"), id, nullptr)) return err;
-    }
+    for (const auto& [type, all] : {std::pair(FourCC("DLG3"), &dialogs), std::pair(FourCC("PNGI"), &pictures)})
+        for (const auto& [id, bytes] : *all) {
+            const auto size = static_cast<uint32_t>(bytes.size());
+            if (const MgErr err = out.AddFromPtr(bytes.data(), size, type, id, nullptr)) return err;
+        }
     for (const auto& [id, entries] : filters) {
         std::string packed = BigEndian(entries.size());
         for (const std::string& entry : entries) packed += entry;
@@ -361,21 +368,21 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
 
 int main(int argc, char** argv) {
     if (argc < 7) {
-        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS TEMPLATES STOCKOBJECTS [DIALOG...]\n";
+        std::cerr << "usage: appresources LISTS FILE SYMBOLS MENUS TEMPLATES STOCKOBJECTS [DIALOG|PICTURE...]\n";
         return 2;
     }
     Lists lists;
-    Texts single, dialogs;
+    Texts single, dialogs, pictures;
     Filters filters;
     std::string types;
     Symbols symbols;
     MenuItems items;
     Templates templates;
     if (!ReadTexts(argv[1], &lists, &single, &types, &filters) || !symbols.Read(argv[3]) || !items.Read(argv[4]) ||
-        !templates.Read(argv[5]) || !ReadDialogs(argv + 7, &dialogs) || GetPathManagerService()->Acquire() ||
+        !templates.Read(argv[5]) || !ReadDialogs(argv + 7, &dialogs, &pictures) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, types, filters, dialogs, symbols, items, templates,
+    const MgErr err = WriteFile(lists, single, types, filters, dialogs, pictures, symbols, items, templates,
                                 ReadStockObjects(argv[6]), argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
