@@ -2,6 +2,7 @@
 #pragma once
 #include "actions/PanelClick.h"
 #include "context/UserProcTimer.h"
+#include "controls/DataClipboard.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Programs.h"
@@ -25,6 +26,7 @@ protected:
             WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }, 60000);
         }
         program.reset();
+        ForgetCopiedData();      // menus look at the clipboard, which brings what lies there onto a panel
         DisposeUserProcTimer();  // which belongs to the UI thread's occurrences
         FinishExec();
         SetFrontPanelExec(nullptr);

@@ -7,7 +7,6 @@
 #include "QXManager/TextRecord.h"
 #include "Texts.h"
 #include "actions/RunningPanel.h"
-#include "controls/DataClipboard.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -34,7 +33,6 @@ protected:
         panel = MakeFullPanel(*vi);
     }
     void TearDown() override {
-        ForgetCopiedData();
         vi.reset();
         PanelProgramsTest::TearDown();
     }
