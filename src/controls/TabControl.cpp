@@ -15,6 +15,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
@@ -223,6 +224,20 @@ void TurnToPage(BasicObject* page) {
     const uint32_t reply = tabs ? tabs->SelectPage(ObjListSearch(tabs->pageList, page)) : 0;
     BasicObject* const controller = reply & kReplyValueChanged ? GetOwningFPDCO(tabs) : nullptr;
     if (controller) DCOCheckReply(controller, reply);
+}
+uint32_t TabControl::LocateObject(ObjRecipe& place) {
+    const int64_t wanted = place.indices.empty() ? -1 : place.indices[0];
+    Page* const page = wanted >= 0 && wanted < PageCount() ? PageAt(int32_t(wanted)) : nullptr;
+    if (!page) return 0;
+    place.indices.erase(place.indices.begin());
+    const ObjWatcher self(this);
+    TurnToPage(page);
+    TabArray* const row = self ? Selector() : nullptr;
+    Part* const caption = row ? FindPart(row, kTabCaptionPart) : nullptr;  // one for all tabs
+    if (!caption) return 1;
+    for (const TabArray::Tab& tab : row->Layout())
+        if (tab.page == wanted) caption->Size(&tab.place, 0);
+    return 1;
 }
 bool IsPageEnabled(const BasicObject* page) {
     TabControl* const tabs = ObjIsKindOf(page, kPageClass) ? static_cast<const Page*>(page)->Tabs() : nullptr;

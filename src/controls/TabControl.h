@@ -164,6 +164,7 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t LocateObject(ObjRecipe& place) override;  // of a page and the caption on its tab
 
 private:
     uint32_t DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record);

@@ -63,6 +63,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t LocateObject(ObjRecipe& place) override;  // of a marker, by its MarkerIndex
     uint32_t Property(PropCall& call) override;
     int32_t RefClass() const override;
     void DrawOutline(Point, uint32_t) override {}

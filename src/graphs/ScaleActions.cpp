@@ -15,6 +15,7 @@
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PropCall.h"
@@ -58,7 +59,7 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
     std::string text;
     Rect bounds = {}, frame = {};
     ForEachMarker(scale, 0, [&](const ScaleMarkerRecord& marker) {
-        if (marker.index != index || !marker.label) return true;
+        if (marker.index != index || !marker.label || !(marker.flags & ScaleMarkerRecord::kShowsLabel)) return true;
         text = TextOf(marker.label->GetText());
         bounds = marker.label->bounds;
         TGetOuterRect(marker.label->textRec, &frame);
@@ -166,13 +167,16 @@ static uint32_t TrackMarker(Scale* scale, const ActionRecord& record) {
     }
 }
 
+static bool CanEditMarkers(const Scale* scale) {
+    return !(scale->objFlags & kObjIndicator) && !ScaleShowsItems(scale);
+}
 uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     constexpr int32_t kIBeam = 11;
     if (!at || ObjIsHidden(this, true) || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
     if (tool.kind == kHitTestTool) return Grouper::Mouse(tool, at, record);
     const DoitStep next = at.Next();
     const ScaleHit hit = ScaleHitTest(this, tool.where);
-    const bool canEdit = !(objFlags & kObjIndicator) && !ScaleShowsItems(this);
+    const bool canEdit = CanEditMarkers(this);
     for (int32_t i = 0; partsList && i < partsList->count; i++) {
         BasicObject* const object = partsList->At(i);
         if (!object || object->owner != this || !object->IsKindOf(kPartClass)) continue;
@@ -200,6 +204,20 @@ uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
     }
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     return 0;
+}
+
+uint32_t Scale::LocateObject(ObjRecipe& place) {
+    const int64_t marker = place.indices.empty() ? -1 : place.indices[0];
+    if (marker < 0 || marker > INT16_MAX) return 0;
+    const ObjWatcher self(this);
+    if (activeMarker != kNoMarker) FinishKeyFocusEdit(heap);
+    if (!self || activeMarker != kNoMarker || !ShowMarkerInLabel(this, int32_t(marker))) return 0;
+    place.indices.erase(place.indices.begin());
+    if (!CanEditMarkers(this)) return 1;
+    activeMarker = int16_t(marker);
+    const bool isEdited = EditWholeText(LabelOf(this));
+    if (self && !isEdited) activeMarker = kNoMarker;
+    return isEdited ? 2 : 1;
 }
 
 // What was typed becomes the marker's value, and the others follow.

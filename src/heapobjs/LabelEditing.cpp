@@ -449,6 +449,14 @@ void SelectTextRange(Label* label, int32_t start, int32_t end) {
     const ObjCoordSystemScope port(label);
     TScrollToOffset(label->textRec, start, IsSeen(label));
 }
+bool EditWholeText(Label* label) {
+    if (!label->textRec || ObjIsHidden(label, true) || ObjIsDisabled(label, true)) return false;
+    ActionRecord press;
+    press.heap = label->heap;
+    press.event.what = weMouseDown;
+    press.text = {label->heap, label, label->textRec, 0, INT_MAX, 0};
+    return LabelTextDoit(label, press, 0) & kReplyTrackOn;
+}
 
 // The clipboard.
 

@@ -45,6 +45,7 @@ bool IsReturnKey(const WEvent& event);
 uint32_t InterpretLabel(Label* label, const uint8_t* text, int32_t length);
 uint32_t InterpretLabel(Label* label, const LStr& text);
 void SelectTextRange(Label* label, int32_t start, int32_t end);  // as a click does, and scrolls to it
+bool EditWholeText(Label* label);  // of one that takes the keys itself; whether it is edited now
 
 // Cut, copy and paste of what is selected in the text that has the keys: kCutCommand and so on.
 uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record);

@@ -6,11 +6,14 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "mgcore/Strings.h"
@@ -72,6 +75,7 @@ const HeapObjSaveTable& SelectLabel::SaveTable() const {
 
 bool MultiLabel::Show(uint32_t wanted) {
     const int32_t count = TextCount();
+    if (LabelIsEdited(this)) return false;
     if (!count) {
         DbgMsg(kDWarn) << "bad mlabel length";
         return false;
@@ -122,9 +126,14 @@ uint32_t MultiLabel::Size(const Rect* r, int32_t changedPart) {
 uint32_t MultiLabel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     return HeapTakesAllInput(heap) ? Label::Mouse(tool, at, record) : Cosmetic::Mouse(tool, at, record);
 }
-// A text that was edited is the one that the owner's value says; that of a button also while it is pressed.
+// A text that was edited is the one that the owner's value says, or that was looked for; that of a button also while it
+// is pressed.
 uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool wasEdited = LabelIsEdited(this);
+    const ObjWatcher lives(this);
     const uint32_t reply = Label::Doit(at, action, record);
+    if (!lives) return reply;
+    if (wasEdited && !LabelIsEdited(this)) oUpdate(this, 0);  // it shows the value's text again
     if (action != kEventAction || reply & kReplyFailed || !(reply & kReplyTextEdited)) return reply;
     constexpr int16_t kThreeStateText = 110;
     const std::string text(TextOf(GetText()));
@@ -133,6 +142,17 @@ uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (pressed >= 0 && pressed < TextCount()) SetEntry(pressed, text);
     Size(nullptr, 0);
     return reply;
+}
+// Where panels are edited it is opened for that. Elsewhere the label goes on showing the value's text.
+uint32_t MultiLabel::LocateObject(ObjRecipe& place) {
+    const int64_t wanted = place.indices.empty() ? -1 : place.indices[0];
+    if (wanted < 0 || wanted >= TextCount() || !HeapTakesAllInput(heap)) return 0;
+    place.indices.erase(place.indices.begin());
+    const ObjWatcher self(this);
+    FinishKeyFocusEdit(heap);  // what was typed there belongs to another text
+    if (!self || wanted >= TextCount() || ReplaceText(int32_t(wanted))) return 0;
+    oUpdate(this, 0);
+    return EditWholeText(this) ? 2 : 1;
 }
 
 MgErr MultiLabel::EndLoadData(HeapLoad& load) {

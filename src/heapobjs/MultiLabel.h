@@ -16,7 +16,8 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;  // null: so that each of its texts has room
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    void Draw(void* data, int32_t mode) override;  // data: a 16-bit index, or null for the same as before
+    uint32_t LocateObject(ObjRecipe& place) override;  // of one of its texts
+    void Draw(void* data, int32_t mode) override;      // data: a 16-bit index, or null for the same as before
     uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
 
     int32_t TextCount() const { return buf ? (*buf)->cnt : 0; }
@@ -24,7 +25,7 @@ public:
     MgErr SetEntry(int32_t i, std::string_view text);  // cut at 255 bytes
 
 private:
-    bool Show(uint32_t wanted);  // the index is pinned; whether the text is another one now
+    bool Show(uint32_t wanted);  // unless one is edited; the index is pinned. Whether the text is another one now
 };
 
 class NumericLabel final : public Label {  // a number as its format has it

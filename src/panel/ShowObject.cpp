@@ -30,9 +30,9 @@ static BasicObject* SeenObject(BasicObject* object) {
     while (isPiece(object) && ObjIsKindOf(object->owner, kDDOClass)) object = object->owner;
     return object;
 }
-// From the outside in, as the place has the indices.
+// From the outside in, as the place has the indices: it begins at the control that has the value.
 static void GoToElements(BasicObject* object, ObjRecipe& place, const ObjWatcher& lives) {
-    if (object->owner) GoToElements(object->owner, place, lives);
+    if (object->owner && !object->IsKindOf(kFPDCOClass)) GoToElements(object->owner, place, lives);
     if (!lives || place.indices.empty()) return;
     const TDImpPtr type = ObjGetTDR(object);
     if (!object->IsKindOf(kClusterClass))

@@ -3,7 +3,8 @@
 #include "heapobjs/Actions.h"
 
 // Pages turn to the object, and panes scroll to it. False: it is on no panel. place: which elements of the arrays
-// around it show, and which one of an array or which cell of a table is meant; as it is now without one.
+// around it show, and which one of an array, which cell of a table, or which of its texts is meant; as it is now
+// without one.
 enum ShowFlags : uint32_t { kShowSelected = 0x1, kShowFlashing = 0x2 };
 bool ShowObject(BasicObject* object, uint32_t flags, const ObjRecipe* place = nullptr);
 void TurnToPage(BasicObject* page);  // of a tab control, as the user does

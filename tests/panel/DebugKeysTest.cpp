@@ -39,7 +39,8 @@ TEST_F(DebugWarningsTest, ComeAsTheSettingsSay) {
     gDebugSwitches.debugkeys = 1;
     Put("[testRT]\nMorvikSpecialDWarn=SINGLELOTS\nMorvikSpecialCrash=0\n");
     const DebugCapture messages;
-    for (const char key : {'D', 'C', ';', ':'}) Press(key);
+    if (!DebugKeysArmed()) Press('D');  // another test may just have done so
+    for (const char key : {'C', ';', ':'}) Press(key);
     EXPECT_EQ(60u, messages.Messages().size()) << "30 for each of the last two";
     gDebugSwitches = before;
 }
