@@ -5,6 +5,7 @@
 #include "controls/Pipe.h"
 #include "controls/Pixmap.h"
 #include "dialogs/DialogUser.h"
+#include "dialogs/Dialogs.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
 #include "heapobjs/Above.h"
@@ -16,6 +17,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
 #include "panel/ObjectClipboard.h"
+#include "panel/VIWindows.h"
 #include "panel/WhileMenuIsOpen.h"
 #include "panelmenus/AppMenus.h"
 #include "tdcore/TDArray.h"
@@ -422,7 +424,11 @@ TEST_F(ColorControlsThreadTest, WhoEditsAPanelChoosesWhatPixmapsLookLike) {
     EXPECT_EQ(0u, At(20, 20)) << "the picture stays";
 
     User::AnswerNext(window, [](WindHandle dialog) {
-        Click(dialog, 100, 164);  // "Bold"
+        WindowsFixture::PumpUntil([dialog] { return WIsActive(dialog); });
+        constexpr int32_t kUnderlined = 11;
+        Rect r;
+        DlgGetItemRect(HeapFromWindow(dialog), kUnderlined, &r, 0);
+        Click(dialog, r.left + 8, (r.top + r.bottom) / 2);
         WindowsFixture::Pump();
         User::Press(dialog, vkReturn);
     });
@@ -435,9 +441,9 @@ TEST_F(ColorControlsThreadTest, WhoEditsAPanelChoosesWhatPixmapsLookLike) {
     WSendEvent(&press);
     WindowsFixture::Pump();
     ASSERT_NE(nullptr, pixmap->textRec);
-    int16_t weight = 0;
-    TGetFontInfo(TGetFont(pixmap->textRec), nullptr, nullptr, nullptr, &weight);
-    EXPECT_LE(1, weight);
+    uint16_t style = 0;
+    TGetFontInfo(TGetFont(pixmap->textRec), nullptr, nullptr, &style, nullptr);
+    EXPECT_TRUE(style & kUnderline);
 
     BaseMenu* menu = nullptr;
     constexpr int32_t kAnyMenu = 109;

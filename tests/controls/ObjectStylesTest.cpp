@@ -7,6 +7,7 @@
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/Values.h"
 #include "typedesc/ObjectClasses.h"
 
 namespace {
@@ -15,6 +16,7 @@ class ObjectStylesThreadTest : public TextOnPanelTest {};
 
 TEST_F(ObjectStylesThreadTest, StylesHaveNamesOfTheirOwn) {
     const AppTexts texts;
+    const StartTypes types;
     auto* const refnum =
         AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTDW(kVIRefClass).Canonical(), {0, 0, 40, 60});
     EXPECT_EQ("VI Refnum", GetObjTypeName(refnum));
