@@ -13,7 +13,7 @@
 #include "execsys/ExecServices.h"
 #include "linker/VILinkObj.h"
 #include "panel/UpdateQueue.h"
-#include "protocols/PanelValues.h"
+#include "protocols/RemoteValues.h"
 #include "server/Above.h"
 #include "server/WebServer.h"
 #include "vi/FPDCODataInterface.h"
