@@ -18,6 +18,7 @@
 #include "heapobjs/Invalidation.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/Selection.h"
 #include "panel/PanelLocks.h"
@@ -38,6 +39,16 @@ bool GrabHasMoved(uint32_t startMs, bool waits, Point by) {
 
 static Point Plus(Point a, Point b) {
     return {int16_t(a.v + b.v), int16_t(a.h + b.h)};
+}
+
+static Rect SeenOf(ObjectHeap* panel) {  // what shows of it, on the screen
+    const WindHandle window = HeapGetWindow(panel);
+    Rect seen = {};
+    Point origin = {};
+    GetSelectionClipRect(panel, &seen);
+    WLocalToGlobal(window, &origin);
+    DOffsetRect(&seen, origin.h, origin.v);
+    return seen;
 }
 
 namespace {
@@ -112,8 +123,7 @@ Grab::Grab(ObjectHeap* panel, const ActionRecord& record, bool waits)
 
 Point Grab::WayTo(Point mouse) {
     if (m_limits & kGrabKeepsInside) {
-        Rect inside;
-        WGetContentRect(HeapGetWindow(m_panel.Get()), &inside);
+        const Rect inside = SeenOf(m_panel.Get());
         mouse = {std::clamp(mouse.v, inside.top, inside.bottom), std::clamp(mouse.h, inside.left, inside.right)};
     }
     Point by = {int16_t(mouse.v - m_press.v), int16_t(mouse.h - m_press.h)};
@@ -136,21 +146,19 @@ bool Grab::MayGoTo(ObjectHeap* panel) const {
     return (IsStandardLikeVI(uint16_t(kind)) || kind == kGlobalVI || kind == kControlVI || kind == kUnsupportedVI) &&
            vi->GetExecState() <= kVIIsIdle;
 }
-// A little beside its window the mouse is still on the panel, which scrolls.
+// A little beside its panel the mouse is still on it, which scrolls. Around one in a subpanel lies another.
 UnderMouse Grab::PlaceOfMouse() const {
     constexpr int16_t kNear = 30;
-    ObjectHeap* const own = HeapGetTop(m_panel.Get());
-    const WindHandle window = HeapGetWindow(own);
+    ObjectHeap* const own = m_panel.Get();
     Point mouse = Plus(m_press, m_by);
     const UnderMouse found = PanelAt(mouse);
-    if (found.panel && found.panel != own)
-        return m_limits & kGrabKeepsPanel || !MayGoTo(found.panel) ? UnderMouse() : found;
-    Rect near;
-    WGetContentRect(window, &near);
+    Rect near = SeenOf(own);
     DInsetRect(&near, -kNear, -kNear);
-    if (!DPtInRect(PackPoint(mouse), &near)) return {};
-    WGlobalToLocal(window, &mouse);
-    return {own, mouse};
+    if ((!found.panel || found.panel == HeapGetTop(own)) && DPtInRect(PackPoint(mouse), &near)) {
+        WGlobalToLocal(HeapGetWindow(own), &mouse);
+        return {own, mouse};
+    }
+    return !found.panel || m_limits & kGrabKeepsPanel || !MayGoTo(found.panel) ? UnderMouse() : found;
 }
 
 void Grab::DrawOutlines() {
@@ -169,7 +177,7 @@ void Grab::DrawOutlines() {
         DFrameRect(&outline);
         m_drawn.push_back(outline);
     }
-    m_drawnOn = m_target;
+    m_drawnOn = KeptHeap(HeapGetTop(panel));
 }
 void Grab::EraseOutlines() {
     ObjectHeap* const panel = m_drawnOn.Get();
@@ -208,7 +216,7 @@ void Grab::OfferToTree() {
 void Grab::Step() {
     EraseOutlines();
     const UnderMouse place = m_panel.Get() ? PlaceOfMouse() : UnderMouse();
-    const bool isElsewhere = place.panel && place.panel != HeapGetTop(m_panel.Get());
+    const bool isElsewhere = place.panel && place.panel != m_panel.Get();
     m_copies = isElsewhere || (m_options | m_last.input.modifiers) & kGrabCopies;
     const bool isRefused =
         m_copies && (m_limits & kGrabNeverCopies || (!isElsewhere && place.panel && !MayGoTo(place.panel)));
@@ -266,16 +274,15 @@ void Grab::ScrollToDropped(Pane* pane) const {
     if (down || right) ScrollPane(pane, down, right);
 }
 void Grab::Drop() {
-    ObjectHeap* const under = m_target.Get();
-    if (!under || !m_panel.Get()) return;
+    ObjectHeap* const panel = m_target.Get();
+    if (!panel || !m_panel.Get()) return;
     if (tree.Get()) return TellTree(tree, kGrabAction);
-    const bool isElsewhere = under != HeapGetTop(m_panel.Get());
-    ObjectHeap* const panel = isElsewhere ? under : m_panel.Get();
+    const bool isElsewhere = panel != m_panel.Get();
     BasicObject* const root = HeapExtension(panel)->root;
     BasicObject* const panes = ObjIsKindOf(root, kFrontPanelClass) ? GetPaneHierarchy(panel) : nullptr;
     Point where = m_where;
     root->GlobalToLocal(&where);
-    BasicObject* const pane = panes ? panes->PaneAtPoint(where) : nullptr;
+    BasicObject* const pane = panes ? panes->PaneAtPoint(m_where) : nullptr;
     NewDoEventContext context;
     if (!ObjIsKindOf(pane, kPaneClass) || !ObjBuildDoitPath(pane)) return;
     const ObjWatcher lives(pane);
@@ -330,19 +337,35 @@ bool IsTreeDragTarget(const BasicObject* tree) {
     return Grab::Current() && Grab::Current()->tree.Is(tree);
 }
 
-uint32_t GrabObjects(ObjectHeap* clicked, const ActionRecord& record) {
+static uint32_t SelectAndGrab(ObjectHeap* panel, const ActionRecord& record) {
     BasicObject* const grabbed = record.grab.object;
-    ObjectHeap* const panel = grabbed ? grabbed->heap : clicked;
-    if (!HeapGetWindow(panel) || WTrackingWindow()) return 0;
     const bool isNew = grabbed && !HeapSelectionContains(panel, grabbed);
     if (isNew) {
         HideHeapSelectionFrames(panel);
         if (!(record.options & kGrabAlongAxis)) EmptyHeapSelection(panel);
         if (AddToHeapSelection(panel, grabbed)) return kReplyFailed;
     }
-    const KeptHeap kept(panel);
     const bool mayGo = !(record.options & kGrabCopies && record.grab.options & kGrabNeverCopies);
-    if (mayGo && HeapSelectionCount(panel)) Grab(panel, record, isNew || record.options & kGrabWaits).Run();
-    if (kept.Get()) DrawHeapSelectionFrames(panel);
+    if (!mayGo || !HeapSelectionCount(panel)) return 0;
+    const KeptHeap top(HeapGetTop(panel));
+    const KeptObject kept(grabbed);
+    Grab(panel, record, isNew || record.options & kGrabWaits).Run();
+    ActionRecord ended = record;
+    if (top.Get()) DlgDispatchEvent(top.Get(), CurrentDoEventContext(), 0, &ended, kGrabAction);
+    if (const BasicObject* const its = kept.Get(); its && IsTableLabel(its)) {
+        HideHeapSelectionFrames(its->heap);
+        EmptyHeapSelection(its->heap);
+    }
     return 0;
+}
+uint32_t GrabObjects(ObjectHeap* clicked, const ActionRecord& record) {
+    ObjectHeap* const panel = record.grab.object ? record.grab.object->heap : clicked;
+    if (!HeapGetWindow(panel) || WTrackingWindow()) return 0;
+    const KeptHeap kept(panel);
+    const uint32_t reply = SelectAndGrab(panel, record);
+    if (!kept.Get()) return reply;
+    DrawHeapSelectionFrames(panel);
+    // The next keys are for the panel in a subpanel, not for the one around it.
+    if (panel != clicked && HeapGetHost(panel)) SetKeyFocus(panel, HeapExtension(panel)->root, 0, nullptr);
+    return reply;
 }

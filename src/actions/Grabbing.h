@@ -11,11 +11,12 @@ enum GrabOption : uint32_t {  // of ActionRecord::options: the keys of the press
 enum GrabLimit : uint32_t {  // of ActionRecord::grab.options
     kGrabKeepsOwner = 0x2,   // it only moves, within what it is in
     kGrabNeverCopies = 0x4,
-    kGrabKeepsInside = 0x8,     // the mouse takes it no further than to the edge of its window
+    kGrabKeepsInside = 0x8,     // the mouse takes it no further than to the edge of its panel
     kGrabKeepsPanel = 0x20007,  // any of these
 };
 
 // A press on record.grab.object, which comes to the selection; on nothing for null. kReplyFailed: it can't be selected.
+// A dialog hears of kGrabAction at the end, whatever has come of it.
 uint32_t GrabObjects(ObjectHeap* clicked, const ActionRecord& record);
 bool GrabHasMoved(uint32_t startMs, bool waits, Point by);
 

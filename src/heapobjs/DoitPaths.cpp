@@ -67,18 +67,21 @@ static void NoteStates(const BasicObject* object, const DoitPathOptions& options
     if (options.disabled && !*options.disabled) *options.disabled = ObjOrOwnerIsGreyed(object, true);
 }
 
+// Through the subpanel that shows it, if that is wanted.
+static DoitStep AddWayToPanel(DoitStep at, const ObjectHeap* panel, const DoitPathOptions& options) {
+    BasicObject* const host = options.includeSubPanels ? HeapGetHost(panel) : nullptr;
+    if (!host) return at;
+    at = AddToDoitPath(at, host->owner, host, options);
+    InitDoitRec(at, host, FourCC("DDO "), kObjectItself, 0);
+    if (at) at = at.Next();
+    InitDoitRec(at, host, FourCC("SUBP"), kInnerElement, reinterpret_cast<int64_t>(panel));
+    return at ? at.Next() : DoitStep{};
+}
 DoitStep AddToDoitPath(DoitStep at, BasicObject* object, BasicObject* child, const DoitPathOptions& options) {
     if (!at || !object || !child) return {};
     NoteStates(object, options);
     if (ObjClassId(object) == kFrontPanelClass) {
-        BasicObject* const host = options.includeSubPanels ? HeapGetHost(object->heap) : nullptr;
-        if (host) {
-            at = AddToDoitPath(at, host->owner, host, options);
-            InitDoitRec(at, host, FourCC("DDO "), kObjectItself, 0);
-            if (at) at = at.Next();
-            InitDoitRec(at, host, FourCC("SUBP"), kInnerElement, reinterpret_cast<int64_t>(object->heap));
-            if (at) at = at.Next();
-        }
+        at = AddWayToPanel(at, object->heap, options);
         InitDoitRec(at, object, FourCC("FPSC"), kElementOfList, -1);
         return at ? at.Next() : DoitStep{};
     }
@@ -109,8 +112,9 @@ bool ObjBuildDoitPath(BasicObject* object, const DoitPathOptions& options) {
     if (options.disabled) *options.disabled = false;
     NoteStates(object, options);
     DoitStep at = CurrentDoEventContext();
-    if (!at || !object->owner) return false;
-    at = AddToDoitPath(at, object->owner, object, options);
+    const bool isInSubPanel = kind == FourCC("FPSC") && options.includeSubPanels && HeapGetHost(object->heap);
+    if (!at || (!object->owner && !isInSubPanel)) return false;
+    at = object->owner ? AddToDoitPath(at, object->owner, object, options) : AddWayToPanel(at, object->heap, options);
     if (!at) return false;
     const auto* part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
     const bool hasType = part && part->partID == kScaleLabelPart && object->owner->IsKindOf(kDDOClass);

@@ -11,6 +11,11 @@
 static bool IsDecoration(const BasicObject* object) {
     return object->Class() && object->Class()->kind == FourCC("COSM");
 }
+bool IsTableLabel(const BasicObject* object) {
+    constexpr int32_t kTableClass = 92;
+    return ObjClassId(object) == kLabelClass && static_cast<const Part*>(object)->partID == kTextPart &&
+           object->owner && ObjClassId(object->owner) == kTableClass;
+}
 static bool IsListed(const BasicObject* object, ListedObjects which, bool withoutTableLabels) {
     switch (which) {
         case ListedObjects::kSubPanels:
@@ -22,10 +27,7 @@ static bool IsListed(const BasicObject* object, ListedObjects which, bool withou
         case ListedObjects::kAll:
             break;
     }
-    constexpr int32_t kTableClass = 92;
-    return !withoutTableLabels || ObjClassId(object) != kLabelClass ||
-           static_cast<const Part*>(object)->partID != kTextPart || !object->owner ||
-           ObjClassId(object->owner) != kTableClass;
+    return !withoutTableLabels || !IsTableLabel(object);
 }
 
 static void Collect(BasicObject* object, ListedObjects which, bool withoutTableLabels,

@@ -9,8 +9,9 @@ class ObjList;
 
 enum class ListedObjects : uint8_t { kAll, kNoDecorations, kDecorations, kSubPanels };
 
-// Those of the list, the frontmost first, and what lies in its groups. A data controller stands for its control. With
-// withoutTableLabels the names that tables show in themselves are left out.
+bool IsTableLabel(const BasicObject* object);  // the name that a table of the first panels shows in itself
+
+// Those of the list, the frontmost first, and what lies in its groups. A data controller stands for its control.
 void CollectObjects(const ObjList* list, ListedObjects which, std::vector<BasicObject*>* found,
                     bool withoutTableLabels = false);
 // Of all panes of a panel.

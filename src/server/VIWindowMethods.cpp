@@ -219,13 +219,17 @@ MgErr EndTextEntry(VIRef& ref, MethodRequest&) {
     if (ObjectHeap* const heap = ref.TargetVI()->GetFPHeap()) FinishKeyFocusEdit(heap);
     return kErrNone;
 }
+static BasicObject* FocusWithin(const ObjectHeap* panel) {  // null also while the panel itself has it
+    const OHExtension* const its = HeapExtension(panel);
+    return its->keyFocus == its->root ? nullptr : its->keyFocus;
+}
 // Also in a panel that a subpanel shows. What a control made of VIs has inside is nobody's business.
 static BasicObject* ControlWithFocus(const ObjectHeap* panel) {
-    BasicObject* focus = HeapExtension(panel)->keyFocus;
+    BasicObject* focus = FocusWithin(panel);
     while (focus && ObjClassId(focus) == kSubPanelClass) {
         const ObjectHeap* const inner = SubPanelGetVIHeap(static_cast<StdSubPanel*>(focus));
-        if (!inner || !HeapExtension(inner)->keyFocus) break;
-        focus = HeapExtension(inner)->keyFocus;
+        if (!inner || !FocusWithin(inner)) break;
+        focus = FocusWithin(inner);
     }
     BasicObject* const owner = focus ? focus->owner : nullptr;  // a slide's digits are a part of it
     return ObjIsKindOf(owner, kSlideClass) && IsDirectPart(owner, focus) ? owner : focus;

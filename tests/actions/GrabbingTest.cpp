@@ -8,9 +8,13 @@
 #include "heapobjs/RectText.h"
 #include "heapobjs/Selection.h"
 #include "mgcore/MGAppInterface.h"
+#include "panel/KeyFocus.h"
+#include "tables/OlderTables.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
 #include "undo/Transactions.h"
+#include "vi/VIDisposal.h"
+#include "vicontrols/SubPanel.h"
 
 namespace {
 
@@ -147,6 +151,47 @@ TEST_F(GrabbingThreadTest, AnotherPanelGetsCopies) {
     EXPECT_EQ("60 60 80 100", ::Text(control->bounds));
 }
 
+TEST_F(GrabbingThreadTest, APanelInASubPanelKeepsWhatIsMovedInIt) {
+    const std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
+    SetPurgeability(*other, false);  // this test has it
+    SuperCluster* const its = MakeFullPanel(*other, {0, 0, 45, 85});
+    ObjectHeap* const inner = other->GetFPHeap();
+    HeapExtension(inner)->selection = NewObjList(inner, 0);
+    auto* const lamp = AddControl<StdBool>(its, kBooleanClass, GetBooleanTDR(), {20, 5, 30, 25});
+    const Rect place = {50, 110, 95, 195};
+    auto* const group = AddToPane<Grouper>(panel->GetPane(), kGrouperClass, place);
+    auto* const subPanel = AddPart<StdSubPanel>(group, kSubPanelClass, 0, place);
+    AddPart<Cosmetic>(subPanel, kCosmeticClass, kContentPart, place);
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+
+    EXPECT_EQ(0u, Grab(lamp, {-10, 20}));
+    EXPECT_EQ("10 25 20 45", ::Text(lamp->bounds));
+    EXPECT_EQ(its, FocusOf(inner));
+    EXPECT_EQ(subPanel, FocusOf(panel->heap));
+    Key(XK_Tab);
+    EXPECT_EQ(lamp, FocusOf(inner)) << "the first control there";
+
+    for (const uint32_t limits : {uint32_t{kGrabKeepsPanel}, 0u}) {
+        EXPECT_EQ(0u, Grab(lamp, {0, -100}, 0, limits));
+        EXPECT_EQ("10 25 20 45", ::Text(lamp->bounds));
+        EXPECT_EQ(limits ? 1 : 2, panel->ElementCount()) << "the panel around it gets a copy";
+    }
+    DDO* const copy = ControlAt(panel, 0) == control ? ControlAt(panel, 1) : ControlAt(panel, 0);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ("60 35 70 55", ::Text(copy->bounds));
+    subPanel->Remove();
+}
+
+TEST_F(GrabbingThreadTest, TheNameInATableDoesntStaySelected) {
+    auto* const table = AddControl<DDO>(panel, kOlderTableClass, GetStringTDR(), {10, 110, 50, 190});
+    for (const int16_t partID : {kTextPart, kLabelPart}) {
+        Label* const text = AddText(table, partID, {10, 110, 30, 190});
+        EXPECT_EQ(0u, Grab(text, {}));
+        EXPECT_EQ(partID == kLabelPart, HeapSelectionContains(panel->heap, text));
+    }
+}
+
 TEST_F(GrabbingThreadTest, ADialogGetsThemInItsTree) {
     static bool isOpen;
     static std::vector<uint32_t> told;
@@ -176,6 +221,16 @@ TEST_F(GrabbingThreadTest, ADialogGetsThemInItsTree) {
         EXPECT_EQ(allows, !told.empty() && told.back() == kGrabAction);
     }
     EXPECT_FALSE(GrabRuns());
+
+    HeapExtension(dialog)->selection = NewObjList(dialog, 0);
+    told.clear();
+    ActionRecord record;
+    record.grab.object = tree;
+    WLocalToGlobal(there, &record.event.input.globalWhere);
+    SendMouse(there, ButtonRelease, 0, 0);
+    XSync(gDisplay, 0);
+    EXPECT_EQ(0u, GrabObjects(dialog, record));
+    EXPECT_TRUE(!told.empty() && told.back() == kGrabAction) << "its own objects, which nobody moved";
     DlgUnload(dialog);
 }
 
