@@ -221,7 +221,7 @@ bool IsCurrentPage(const BasicObject* page) {
 }
 void TurnToPage(BasicObject* page) {
     TabControl* const tabs = static_cast<Page*>(page)->Tabs();
-    const uint32_t reply = tabs ? tabs->SelectPage(ObjListSearch(tabs->pageList, page)) : 0;
+    const uint32_t reply = tabs ? tabs->SelectPage(tabs->IndexOf(page)) : 0;
     BasicObject* const controller = reply & kReplyValueChanged ? GetOwningFPDCO(tabs) : nullptr;
     if (controller) DCOCheckReply(controller, reply);
 }
@@ -241,7 +241,7 @@ uint32_t TabControl::LocateObject(ObjRecipe& place) {
 }
 bool IsPageEnabled(const BasicObject* page) {
     TabControl* const tabs = ObjIsKindOf(page, kPageClass) ? static_cast<const Page*>(page)->Tabs() : nullptr;
-    const int32_t index = tabs ? ObjListSearch(tabs->pageList, page) : -1;
+    const int32_t index = tabs ? tabs->IndexOf(page) : -1;
     return index < 0 || !(tabs->Pages()[size_t(index)].flags & (PageInfo::kDisabled | PageInfo::kGreyed));
 }
 
