@@ -83,15 +83,14 @@ uint32_t MultiSegmentPipe::Doit(DoitStep at, uint32_t action, ActionRecord& reco
         return Reshape(at, action, record);
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Doit(at, action, record);
-    const bool isPiece = record.partID >= kPipeFlangePart && record.partID <= kPipeSegmentPart;
-    if (!self || reply & kReplyFailed || action != kTrackAction || !isPiece) return reply;
+    if (!self || reply & kReplyFailed || action != kTrackAction || !IsPipePiece(record.partID)) return reply;
     return (reply & ~uint32_t{kReplyTrackOn}) | (record.event.what == weMouseDown ? Toggle() : 0);
 }
 
 // How it looks, for the state that shows.
 
 uint32_t MultiSegmentPipe::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
-    if (id < kPipeFlangePart || id > kPipeSegmentPart) return DDO::SetColors(id, order, fore, back, mask);
+    if (!IsPipePiece(id)) return DDO::SetColors(id, order, fore, back, mask);
     uint32_t reply = 0;
     ForEachPiece([&](BigMultiCosmetic* piece) {
         reply |= piece->SetEntryColors(piece->index, fore, back, mask);

@@ -13,6 +13,9 @@
 
 constexpr int32_t kPipeClass = 317;
 enum PipePiece : int32_t { kPipeFlangePart = 112, kPipeElbowPart, kPipeSegmentPart };  // by partID
+inline bool IsPipePiece(int32_t partID) {
+    return partID >= kPipeFlangePart && partID <= kPipeSegmentPart;
+}
 struct MoveSelectionMessage;
 
 class MultiSegmentPipe final : public DDO {
@@ -48,7 +51,7 @@ private:
         ForEachPart([&](BasicObject* part) {
             if (!part->IsKindOf(kBigMultiCosmeticClass)) return;
             auto* const piece = static_cast<BigMultiCosmetic*>(part);
-            if (piece->partID >= kPipeFlangePart && piece->partID <= kPipeSegmentPart) function(piece);
+            if (IsPipePiece(piece->partID)) function(piece);
         });
     }
     BigMultiCosmetic* PieceOf(int32_t partID, int32_t partOrder) const;  // null for none

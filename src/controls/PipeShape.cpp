@@ -406,7 +406,7 @@ uint32_t MultiSegmentPipe::MovePieces(MoveSelectionMessage& message) {
     uint32_t reply = 0;
     ForEachPart([&](BasicObject* part) {
         const int32_t id = part->IsKindOf(kPartClass) ? static_cast<Part*>(part)->partID : 0;
-        if (id < kPipeFlangePart || id > kPipeSegmentPart)
+        if (!IsPipePiece(id))
             reply |= oMessage(part, kMoveSelectionMessage, message);
         else if (id != kPipeElbowPart && HeapSelectionContains(heap, part))
             selected.push_back(static_cast<Part*>(part));
@@ -428,7 +428,7 @@ uint32_t MultiSegmentPipe::MovePieces(MoveSelectionMessage& message) {
 // The hidden frame is as large as all pieces, and sizes the rest.
 uint32_t MultiSegmentPipe::Size(const Rect* r, int32_t changedPart) {
     Part* const frame = FindPart(this, kContentPart);
-    const bool isPiece = !changedPart || (changedPart >= kPipeFlangePart && changedPart <= kPipeSegmentPart);
+    const bool isPiece = !changedPart || IsPipePiece(changedPart);
     if (r || !frame || !isPiece) return DDO::Size(r, changedPart);
     Rect all = {};
     ForEachPiece([&](const BigMultiCosmetic* piece) {
