@@ -69,6 +69,9 @@ struct Axis {
     int32_t Of(Point p) const { return isUpright ? p.v : p.h; }
     Point By(int32_t way) const { return isUpright ? Point{Pinned(way), 0} : Point{0, Pinned(way)}; }
     Axis Across() const { return {!isUpright}; }
+    Side Towards(int32_t way) const {  // less than 0: up, or to the left
+        return isUpright ? (way < 0 ? kAbove : kBelow) : (way < 0 ? kAtLeft : kAtRight);
+    }
 };
 Axis DirectionOf(const Part& segment) {
     return {bool(segment.howGrow & kIsUpright)};
@@ -79,9 +82,9 @@ Axis DirectionOf(Side side) {
 
 Side SideOf(const Part& piece, const Part& neighbour) {  // on which the neighbour lies, by their middles
     constexpr Axis kUpright = {true}, kLevel = {false};
-    const int32_t v = kUpright.Middle(neighbour.bounds) - kUpright.Middle(piece.bounds);
-    if (v) return v < 0 ? kAbove : kBelow;
-    return kLevel.Middle(neighbour.bounds) < kLevel.Middle(piece.bounds) ? kAtLeft : kAtRight;
+    const int32_t v = kUpright.Middle(neighbour.bounds) - kUpright.Middle(piece.bounds),
+                  h = kLevel.Middle(neighbour.bounds) - kLevel.Middle(piece.bounds);
+    return v ? kUpright.Towards(v) : kLevel.Towards(h);
 }
 Rect Beyond(const Rect& r, Side side, int32_t length) {  // what touches it there, and is as broad
     const Axis axis = DirectionOf(side);
@@ -319,7 +322,7 @@ void MultiSegmentPipe::RebuildPipeElbow(int32_t order) {
     for (const BigMultiCosmetic* segment : segments) {
         const Axis along = DirectionOf(*segment);
         const int32_t from = along.Middle(segment->bounds) - along.Middle(elbow->bounds);
-        if (from) sides |= along.isUpright ? (from < 0 ? kAbove : kBelow) : (from < 0 ? kAtLeft : kAtRight);
+        if (from) sides |= along.Towards(from);
     }
     const int16_t wanted = ElbowJoining(sides);
     if (wanted && AddPieces(ObjListSearch(partsList, elbow), {{wanted, elbow->bounds}})) RemovePiece(elbow);
@@ -372,8 +375,8 @@ MgErr MultiSegmentPipe::ExtendPipeEnd(int32_t end, Point towards) {
                depth = int32_t(end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth);
     const Side points = SideOf(*segment, *flange);
     const Axis across = DirectionOf(points).Across();
-    const bool turnsBack = across.Of(towards) < (across.Start(flange->bounds) + across.End(flange->bounds)) / 2;
-    const Side turn = across.isUpright ? (turnsBack ? kAbove : kBelow) : (turnsBack ? kAtLeft : kAtRight);
+    const int32_t centre = (across.Start(flange->bounds) + across.End(flange->bounds)) / 2;
+    const Side turn = across.Towards(across.Of(towards) - centre);
     const Rect corner = Beyond(segment->bounds, points, 2 * width), straight = Beyond(corner, turn, 3 * width);
     const NewPiece elbow = {ElbowJoining(Opposite(points) | turn), corner},
                    next = {across.isUpright ? kUprightSegment : kLevelSegment, straight},
@@ -490,9 +493,8 @@ MgErr MultiSegmentPipe::SetPipeWidth(int32_t width, int32_t broadSegment) {
             if (flange) flangeSides |= SideOf(*piece, *flange);
         }
         Rect place = piece->partOrder == broadSegment ? piece->bounds : Broader(piece->bounds, along.Across(), by);
-        const uint32_t before = along.isUpright ? kAbove : kAtLeft, behind = along.isUpright ? kBelow : kAtRight;
-        if (!(flangeSides & before)) along.Start(place) = PinnedAdd16(along.Start(place), by);
-        if (!(flangeSides & behind)) along.End(place) = PinnedAdd16(along.End(place), -by);
+        if (!(flangeSides & along.Towards(-1))) along.Start(place) = PinnedAdd16(along.Start(place), by);
+        if (!(flangeSides & along.Towards(1))) along.End(place) = PinnedAdd16(along.End(place), -by);
         Place(piece, place);
     });
     return kErrNone;
