@@ -56,6 +56,8 @@ private:
     }
     BigMultiCosmetic* PieceOf(int32_t partID, int32_t partOrder) const;  // null for none
     BigMultiCosmetic* EndSegment(int32_t end) const;                     // 0: the first
+    uint32_t& FlangeSize(int32_t end) { return end ? multiSegPipeFlange2Size : multiSegPipeFlange1Size; }
+    uint32_t& FlangeDepth(int32_t end) { return end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth; }
     uint32_t Toggle();
     void ShowState(bool flows);
 

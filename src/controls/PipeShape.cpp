@@ -23,6 +23,7 @@
 namespace {
 
 constexpr int32_t kLargestFlange = 500, kDeepestFlange = 50, kLeastWidth = 5, kLargestWidth = 1000;
+constexpr int32_t kShortest = 3;               // an end segment
 constexpr uint16_t kIsUpright = kStretchLeft;  // of a segment
 
 // Templates of pieces.
@@ -117,7 +118,6 @@ void Offset(Part* piece, Point by) {
 
 // An end segment without a length gets a little, and its flange makes room.
 void KeepOpen(BigMultiCosmetic* segment, Part* flange, Side side) {
-    constexpr int32_t kShortest = 3;
     Rect r = segment->bounds;
     if (!DEmptyRect(&r)) return;
     const Axis axis = DirectionOf(side);
@@ -282,7 +282,6 @@ void MultiSegmentPipe::FlipPipeSegment(BigMultiCosmetic* segment, int32_t by) {
 }
 
 void MultiSegmentPipe::MoveFlange(BigMultiCosmetic* flange, Point offset) {
-    constexpr int32_t kShortest = 3;
     const int32_t end = flange->partOrder ? 1 : 0;
     BigMultiCosmetic* const segment = EndSegment(end);
     if (!segment) return;
@@ -370,9 +369,7 @@ MgErr MultiSegmentPipe::ExtendPipeEnd(int32_t end, Point towards) {
     const BigMultiCosmetic* const segment = EndSegment(end);
     BigMultiCosmetic* const flange = PieceOf(kPipeFlangePart, end);
     if (!segment || !flange) return kErrNoMemory;
-    const auto width = int32_t(multiSegPipeWidth),
-               size = int32_t(end ? multiSegPipeFlange2Size : multiSegPipeFlange1Size),
-               depth = int32_t(end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth);
+    const auto width = int32_t(multiSegPipeWidth), size = int32_t(FlangeSize(end)), depth = int32_t(FlangeDepth(end));
     const Side points = SideOf(*segment, *flange);
     const Axis across = DirectionOf(points).Across();
     const int32_t centre = (across.Start(flange->bounds) + across.End(flange->bounds)) / 2;
@@ -446,7 +443,7 @@ static MgErr Refused() {
     return kErrBadValue;
 }
 MgErr MultiSegmentPipe::SetFlangeSize(int32_t end, int32_t size) {
-    uint32_t& field = end ? multiSegPipeFlange2Size : multiSegPipeFlange1Size;
+    uint32_t& field = FlangeSize(end);
     const BigMultiCosmetic* const segment = EndSegment(end);
     BigMultiCosmetic* const flange = PieceOf(kPipeFlangePart, end);
     if (size < 1 || size > kLargestFlange) return Refused();
@@ -457,7 +454,7 @@ MgErr MultiSegmentPipe::SetFlangeSize(int32_t end, int32_t size) {
     return Place(flange, place) ? kErrNone : kErrNoMemory;
 }
 MgErr MultiSegmentPipe::SetFlangeDepth(int32_t end, int32_t depth) {
-    uint32_t& field = end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth;
+    uint32_t& field = FlangeDepth(end);
     const BigMultiCosmetic* const segment = EndSegment(end);
     BigMultiCosmetic* const flange = PieceOf(kPipeFlangePart, end);
     if (depth < 1 || depth > kDeepestFlange) return Refused();
@@ -510,9 +507,8 @@ uint32_t MultiSegmentPipe::UseSizeOf(const Part& piece) {
     if (!segment) return kReplyFailed;
     const Axis axis = DirectionOf(SideOf(*segment, piece));
     const int32_t size = axis.Across().Length(piece.bounds) / 2 - int32_t(multiSegPipeWidth);
-    (end ? multiSegPipeFlange2Size : multiSegPipeFlange1Size) = uint32_t(std::clamp(size, 1, kLargestFlange));
-    (end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth) =
-        uint32_t(std::clamp(axis.Length(piece.bounds), 1, kDeepestFlange));
+    FlangeSize(end) = uint32_t(std::clamp(size, 1, kLargestFlange));
+    FlangeDepth(end) = uint32_t(std::clamp(axis.Length(piece.bounds), 1, kDeepestFlange));
     return 0;
 }
 // A piece is moved or sized, or is to get a turn.
