@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr uint32_t kOptionsChanged = 0x80000100;
 enum Item : int32_t { kIndexDisplays = 164, kVerticalBar, kHorizontalBar, kCopies = 1301, kMoves, kEitherDrag };
 
 DragMode DragModeOf(int32_t item) {
@@ -92,7 +91,7 @@ bool BaseTable::DoOption(int32_t item, uint32_t* reply) {
     const ObjWatcher self(this);
     *reply = EndCellEdit();
     if (!self) return true;
-    SetHeapDocMod(heap, kOptionsChanged);
+    SetHeapDocMod(heap, kPartRestyled);
     if (isBar) {
         const bool vertical = item == kVerticalBar;
         *reply |= ShowScrollBar(vertical, PartIsHidden(this, vertical ? kVerticalBarPart : kHorizontalBarPart));
@@ -121,7 +120,7 @@ uint32_t BaseTable::StoreHeader(CellIndex cell, const std::string& text) {
     if (index < 0 || index >= kMostHeaders) return kReplyFailed;
     if (size_t(index) >= headers.size()) headers.resize(size_t(index) + 1);
     headers[size_t(index)] = text;
-    SetHeapDocMod(heap, kOptionsChanged);
+    SetHeapDocMod(heap, kPartRestyled);
     FitRow(cell.row);
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;
