@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr uint32_t kOptionsChanged = 0x80000100, kItemsChanged = 0x80000800;
 constexpr int32_t kBuiltInSymbols = 41, kLineImage = 2109;
 enum Item : int32_t {
     kEnable = 19,
@@ -156,7 +155,7 @@ uint32_t BaseListbox::UseSelectionMode(uint32_t mode) {
         return kReplyFailed;
     if ((listboxFlags & kSelectionMode) == mode) return 0;
     listboxFlags = (listboxFlags & ~uint32_t{kSelectionMode}) | mode;
-    SetHeapDocMod(heap, kOptionsChanged);
+    SetHeapDocMod(heap, kPartRestyled);
     return kReplyLookChanged;
 }
 uint32_t BaseListbox::ChangeColumns(int32_t at, bool inserts) {
@@ -176,7 +175,7 @@ uint32_t BaseListbox::ChangeItem(int32_t item, CellIndex at) {
     const ObjWatcher self(this);
     const uint32_t stored = EndCellEdit();
     if (!self) return stored;
-    SetHeapDocMod(heap, kItemsChanged);
+    SetHeapDocMod(heap, kLooksChanged);
     if (item >= kNoSymbol && item <= kLine && isItem) {
         KeepForUndo(this);
         return stored | SetSymbol(at, item == kLine ? kSeparator : item - kNoSymbol);
@@ -207,7 +206,7 @@ uint32_t BaseListbox::DoMenuItem(int32_t item, CellIndex at) {
     if (item >= kFirstMode && item <= kLastMode) return UseSelectionMode(uint32_t(item - kFirstMode));
     if (item >= kFirstKeyMode && item <= kLastKeyMode) {
         listboxFlags = (listboxFlags & ~kKeyModes) | uint32_t(item - kFirstKeyMode) << 4;
-        SetHeapDocMod(heap, kOptionsChanged);
+        SetHeapDocMod(heap, kPartRestyled);
         return kReplyLookChanged;
     }
     switch (item) {

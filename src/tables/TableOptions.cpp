@@ -11,9 +11,11 @@
 
 namespace {
 
-constexpr uint32_t kOptionsChanged = 0x80000100;
 enum Item : int32_t { kIndexDisplays = 164, kVerticalBar, kHorizontalBar, kCopies = 1301, kMoves, kEitherDrag };
 
+bool BarShows(const BaseTable* table, bool vertical) {
+    return !PartIsHidden(table, vertical ? kVerticalBarPart : kHorizontalBarPart);
+}
 DragMode DragModeOf(int32_t item) {
     return item == kCopies ? DragMode::On : item == kMoves ? DragMode::Off : DragMode::Default;
 }
@@ -54,8 +56,7 @@ BaseTable::Option BaseTable::OptionOf(int32_t item) {
 // A second one needs more room: the corner between them has its own.
 bool BaseTable::HasRoomForBar(bool vertical) const {
     const Part* const frame = FindPart(this, kFramePart);
-    const bool isSecond = PartIsHidden(this, vertical ? kVerticalBarPart : kHorizontalBarPart) &&
-                          !PartIsHidden(this, vertical ? kHorizontalBarPart : kVerticalBarPart);
+    const bool isSecond = !BarShows(this, vertical) && BarShows(this, !vertical);
     const int32_t least = (isSecond ? 3 : 2) * gScrollBarSizes.v;
     return frame && RectHeight(&frame->bounds) >= least && RectWidth(&frame->bounds) >= least;
 }
@@ -64,8 +65,7 @@ void BaseTable::AddOptions(ActionRecord& record, std::initializer_list<int32_t> 
     for (const int32_t item : items) {
         if (item == kVerticalBar || item == kHorizontalBar) {
             const bool vertical = item == kVerticalBar;
-            const bool shows = !PartIsHidden(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
-            AddShortcutItem(record, item, HasRoomForBar(vertical), shows);
+            AddShortcutItem(record, item, HasRoomForBar(vertical), BarShows(this, vertical));
         } else if (item == kIndexDisplays) {
             AddShortcutItem(record, item, FindPart(this, kValueDisplayPart), !PartIsHidden(this, kValueDisplayPart));
         } else {
@@ -92,10 +92,10 @@ bool BaseTable::DoOption(int32_t item, uint32_t* reply) {
     const ObjWatcher self(this);
     *reply = EndCellEdit();
     if (!self) return true;
-    SetHeapDocMod(heap, kOptionsChanged);
+    SetHeapDocMod(heap, kPartRestyled);
     if (isBar) {
         const bool vertical = item == kVerticalBar;
-        *reply |= ShowScrollBar(vertical, PartIsHidden(this, vertical ? kVerticalBarPart : kHorizontalBarPart));
+        *reply |= ShowScrollBar(vertical, !BarShows(this, vertical));
         return true;
     }
     if (option.flags)
@@ -121,7 +121,7 @@ uint32_t BaseTable::StoreHeader(CellIndex cell, const std::string& text) {
     if (index < 0 || index >= kMostHeaders) return kReplyFailed;
     if (size_t(index) >= headers.size()) headers.resize(size_t(index) + 1);
     headers[size_t(index)] = text;
-    SetHeapDocMod(heap, kOptionsChanged);
+    SetHeapDocMod(heap, kPartRestyled);
     FitRow(cell.row);
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;

@@ -465,8 +465,8 @@ uint32_t Tree::DisableItem(int32_t row, bool disable) {
     const uint32_t flags = Items().At(item).flags;
     Items().SetFlags(item, disable ? flags | TreeItem::kDisabled : flags & ~uint32_t{TreeItem::kDisabled});
     std::vector<std::string> tags = SelectedTags();
-    const bool wasSelected = disable && std::erase(tags, Items().At(item).tag);
-    return kReplyLookChanged | (wasSelected ? StoreTags(tags) : 0);
+    if (disable) std::erase(tags, Items().At(item).tag);
+    return kReplyLookChanged | StoreTags(tags);
 }
 // Behind an open item it is the first one there.
 uint32_t Tree::InsertRow(int32_t row, bool behind) {
@@ -482,24 +482,22 @@ uint32_t Tree::InsertRow(int32_t row, bool behind) {
 uint32_t Tree::RemoveRow(int32_t row) {
     const int32_t item = Items().ItemInRow(row);
     std::vector<std::string> tags = SelectedTags();
-    const bool wasSelected = std::erase(tags, Items().At(item).tag);
+    std::erase(tags, Items().At(item).tag);
     RemoveItems(item, item + 1, true);
-    return kReplyLookChanged | (wasSelected ? StoreTags(tags) : 0);
+    return kReplyLookChanged | StoreTags(tags);
 }
 uint32_t Tree::Indent(int32_t item, bool deeper) {
     TreeItems& its = Items();
-    const int32_t end = its.EndOf(item), level = its.At(item).level + (deeper ? 1 : -1);
-    const bool hasNext = item + 1 < its.Count();
+    const int32_t end = its.EndOf(item), level = its.At(item).level;
     if (deeper) {
-        if (!item || its.At(item - 1).level < its.At(item).level) return 0;  // it lies right below its parent
-        if (its.At(item - 1).level == its.At(item).level && IsChildOnly(item - 1)) return 0;
-    } else if (level < 0 || (hasNext && IsChildOnly(item) && its.At(item + 1).level == its.At(item).level)) {
+        if (!item || its.At(item - 1).level < level) return 0;  // it lies right below its parent
+        if (its.At(item - 1).level == level && IsChildOnly(item - 1)) return 0;
+    } else if (level <= 0 || (item + 1 < its.Count() && IsChildOnly(item) && its.At(item + 1).level == level)) {
         return 0;
     }
     KeepForUndo(this);
     const KeepPlaces places(this);
-    for (int32_t i = end - 1; i > item; i--) its.SetLevel(i, its.At(i).level + (deeper ? 1 : -1));
-    its.SetLevel(item, level);
+    for (int32_t i = item; i < end; i++) its.SetLevel(i, its.At(i).level + (deeper ? 1 : -1));
     return kReplyLookChanged | kReplyRedrawn;
 }
 
