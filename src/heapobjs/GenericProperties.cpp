@@ -108,10 +108,7 @@ static uint32_t Bounds(BasicObject* object, bool withParts, PropCall& call) {
     Rect r;
     subject->GetRect(&r, withParts ? 2 : 0);
     ObjRectToOutermostPane(subject, &r);
-    const QXDataPtr value = call.Value();
-    const int16_t edges[] = {r.left, r.top, r.right, r.bottom};
-    if (!value.data || !value.type.IsCluster() || value.ArrayElementCount() != 4) return 0;
-    for (int32_t i = 0; i < 4; i++) value.Element(i).SetInt32(edges[i]);
+    GiveRect(call.Value(), r);
     return 0;
 }
 

@@ -270,9 +270,8 @@ BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {
 }
 bool HasNewText(const ObjectHeap* heap) {
     const BasicObject* const focus = FindKeyNavigationOwner(heap);
-    const OHExtension* const extension = focus ? HeapExtension(focus->heap) : nullptr;
-    const BasicObject* const text = extension ? extension->editObject : nullptr;
-    return ObjIsKindOf(text, kLabelClass) && text->objFlags & kTextHasChanged;
+    const Label* const text = focus ? EditedLabel(focus->heap) : nullptr;
+    return text && text->objFlags & kTextHasChanged;
 }
 
 // These keys scroll, or step as the wheel does where nothing can scroll.

@@ -15,6 +15,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
@@ -441,9 +442,8 @@ uint32_t BoundAction::Toggle(bool continues) {
     const uint32_t uid = focus ? focus->uid : 0;
     ObjectHeap* const focusHeap = focus ? focus->heap : nullptr;
     int32_t start = 0, end = INT_MAX;
-    const BasicObject* const text = focus ? HeapExtension(focusHeap)->editObject : nullptr;
-    if (ObjIsKindOf(text, kLabelClass) && static_cast<const Label*>(text)->textRec)
-        TGetSelection(static_cast<const Label*>(text)->textRec, &start, &end);
+    const Label* const text = focus ? EditedLabel(focusHeap) : nullptr;
+    if (text && text->textRec) TGetSelection(text->textRec, &start, &end);
     if (focus && focus != m_object) FinishKeyFocusEdit(m_heap);
     if (!m_lives) return kReplyFailed;
     ActionRecord record;

@@ -147,11 +147,7 @@ BasicObject* NewPanelObjectByName(ObjectHeap* heap, Point place, const std::stri
     const VirtualInstrument* const vi = HeapGetVI(heap);
     QualifiedName qualified;
     if (!vi || qualified.SetFromString(name)) return nullptr;
-    if (!FIsAbsPath(file)) {
-        uint8_t className[256];
-        StdStringToPStr(qualified.Last(), className);
-        return NewPanelObject(heap, place, className, templateId);
-    }
+    if (!FIsAbsPath(file)) return NewPanelObject(heap, place, AsPStr(qualified.Last()), templateId);
     EmptyHeapSelection(heap);
     MgErr err = kErrNone;
     bool wasInMemory = false;
@@ -269,18 +265,16 @@ static uint32_t Place(ObjectHeap* heap, Point where, Placement& placement, bool 
 }
 uint32_t PlaceDecorationAt(ObjectHeap* heap, Point where, bool undo) {
     constexpr int16_t kPastedPicture = 101;
-    Placement placement = {reinterpret_cast<ConstPStr>("\x08"
-                                                       "Cosmetic"),
-                           kPastedPicture};
+    const AsPStr className("Cosmetic");
+    Placement placement = {className, kPastedPicture};
     return Place(heap, where, placement, undo);
 }
 uint32_t PlaceLabelWithText(ObjectHeap* heap, Point where, std::string_view text, bool undo) {
     constexpr int16_t kLabelOnClipboard = 133, kFreeLabel = 136;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     const bool isClipboard = vi && vi->GetKind() == kClipboardVI;
-    Placement placement = {reinterpret_cast<ConstPStr>("\x05"
-                                                       "Label"),
-                           isClipboard ? kLabelOnClipboard : kFreeLabel};
+    const AsPStr className("Label");
+    Placement placement = {className, isClipboard ? kLabelOnClipboard : kFreeLabel};
     placement.text = text;
     return Place(heap, where, placement, undo);
 }

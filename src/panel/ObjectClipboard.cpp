@@ -75,9 +75,8 @@ static MgErr Lay(VirtualInstrument* vi, BasicObject* object) {
 }
 static MgErr LayValue(const BasicObject* source, BasicObject* copy, bool removesPasswords) {
     if (ObjClassId(source) == kGrouperClass) {
-        const ObjList *const from = static_cast<const Grouper*>(source)->partsList, *const to =
-                                                                                        static_cast<Grouper*>(copy)
-                                                                                            ->partsList;
+        const ObjList* const from = static_cast<const Grouper*>(source)->partsList;
+        const ObjList* const to = static_cast<Grouper*>(copy)->partsList;
         MgErr err = kErrNone;
         for (int32_t i = 0; from && to && i < std::min(from->count, to->count) && !err; i++)
             if (from->At(i) && to->At(i)) err = LayValue(from->At(i), to->At(i), removesPasswords);

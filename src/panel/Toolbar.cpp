@@ -281,7 +281,8 @@ void DrawToolbar(ObjectHeap* heap, const Rect& toolbar) {
     DLineTo(toolbar.right - 1, toolbar.bottom - 1);
     Rect all, band;
     if (GetStatePanelRect(heap, &all, &band) && !DrawRetrievalBar(heap, band)) {
-        for (int32_t i = 0; HasToolbar(HeapGetVI(heap)) && i < kButtons; i++) DrawButton(heap, band, Button(i), false);
+        if (HasToolbar(HeapGetVI(heap)))
+            for (int32_t i = 0; i < kButtons; i++) DrawButton(heap, band, Button(i), false);
         DrawTextStyleRing(heap, band);
     }
     WRestoreClip(&clip);
