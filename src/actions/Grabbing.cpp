@@ -37,10 +37,6 @@ bool GrabHasMoved(uint32_t startMs, bool waits, Point by) {
     return !waits || MilliSecs() - startMs > kLongMs || by.h * by.h + by.v * by.v > kFar * kFar;
 }
 
-static Point Plus(Point a, Point b) {
-    return {int16_t(a.v + b.v), int16_t(a.h + b.h)};
-}
-
 static Rect SeenOf(ObjectHeap* panel) {  // what shows of it, on the screen
     const WindHandle window = HeapGetWindow(panel);
     Rect seen = {};
@@ -150,7 +146,8 @@ bool Grab::MayGoTo(ObjectHeap* panel) const {
 UnderMouse Grab::PlaceOfMouse() const {
     constexpr int16_t kNear = 30;
     ObjectHeap* const own = m_panel.Get();
-    Point mouse = Plus(m_press, m_by);
+    Point mouse = m_press;
+    DAddPt(PackPoint(m_by), &mouse);
     const UnderMouse found = PanelAt(mouse);
     Rect near = SeenOf(own);
     DInsetRect(&near, -kNear, -kNear);
@@ -304,7 +301,8 @@ uint32_t Grab::TakeInto(Pane* pane) {
     for (const Grabbed& one : m_objects) {
         BasicObject* const object = one.object.Get();
         if (!object) continue;
-        Point corner = Plus({one.outline.top, one.outline.left}, m_by);
+        Point corner = {one.outline.top, one.outline.left};
+        DAddPt(PackPoint(m_by), &corner);
         WGlobalToLocal(window, &corner);
         if (m_copies) {
             BasicObject* const copy = CopyObjectTo(object, pane, corner);

@@ -58,16 +58,6 @@ int32_t IndexOf(const int32_t (&items)[count], int32_t item) {  // -1: it is non
     return -1;
 }
 
-// For a scope: what is added comes below the item.
-class Below {
-public:
-    Below(ActionRecord& record, int32_t position, int32_t menuID)
-        : m_menu(record.popUp.menus[0], MakeObjHMenu(record.popUp.menus[0], position, menuID)) {}
-
-private:
-    const PanelStateScope<BaseMenu*> m_menu;
-};
-
 // What is on the left of an upright bar is above a level one.
 int32_t AddWithTextOf(ActionRecord& record, int32_t other, int32_t item, bool checked = false) {
     uint8_t text[256];
@@ -81,7 +71,7 @@ int32_t AddWithTextOf(ActionRecord& record, int32_t other, int32_t item, bool ch
 }  // namespace
 
 static void OfferLabel(const Part* owner, ActionRecord& record) {
-    const Below parts(record, AddShortcutItem(record, kVisibleItemsItem), kVisibleItemsMenu);
+    const ShortcutSubmenu parts(record, kVisibleItemsItem, kVisibleItemsMenu);
     AddShortcutItem(record, kLabelItem, FindPart(owner, kLabelPart), !PartIsHidden(owner, kLabelPart));
 }
 static uint32_t ToggleLabel(Part* owner) {
@@ -94,15 +84,16 @@ static uint32_t ToggleLabel(Part* owner) {
 static void Offer(const Pane* pane, ActionRecord& record) {
     OfferLabel(pane, record);
     AddShortcutSeparator(record);
+    BaseMenu*& menu = record.popUp.menus[0];
     for (const bool vertical : {false, true}) {
-        const Below modes(record,
-                          AddShortcutItem(record, vertical ? kUprightBarItem : kLevelBarItem, pane->Bar(vertical)),
-                          vertical ? kUprightBarMenu : kLevelBarMenu);
+        const int32_t item = vertical ? kUprightBarItem : kLevelBarItem;
+        const int32_t position = AddShortcutItem(record, item, pane->Bar(vertical));
+        const PanelStateScope modes(menu, MakeObjHMenu(menu, position, vertical ? kUprightBarMenu : kLevelBarMenu));
         const int32_t now = GetPaneScrollbarMode(pane, vertical);
         for (int32_t mode = 0; mode < int32_t(std::size(kBarModes)); mode++)
             AddShortcutItem(record, kBarModes[mode], true, mode == now);
     }
-    const Below sizing(record, AddShortcutItem(record, kPaneSizingItem), kPaneSizingMenu);
+    const ShortcutSubmenu sizing(record, kPaneSizingItem, kPaneSizingMenu);
     AddShortcutItem(record, kScalesAllItem, true, pane->paneFlags & Pane::kScalesObjects);
     AddShortcutItem(record, kNotScaledItem, true, pane->paneFlags & Pane::kNotScaledWithPanel);
     for (const auto& axis : kAxes) {
@@ -184,14 +175,14 @@ static void Offer(const Splitter* splitter, ActionRecord& record) {
     constexpr int32_t kTexts[][3] = {{1154, 1155, 1156}, {1152, 1153, 1156}};
     OfferLabel(splitter, record);
     {
-        const Below sizing(record, AddShortcutItem(record, kSplitterSizingItem), kSplitterSizingMenu);
+        const ShortcutSubmenu sizing(record, kSplitterSizingItem, kSplitterSizingMenu);
         for (int32_t i = 0; i < int32_t(std::size(kSizings)); i++)
             AddWithTextOf(record, kTexts[splitter->IsVertical()][i], kFirstKeepsSizeItem + i,
                           (splitter->splitterFlags & Splitter::kSizingMask) == kSizings[i]);
     }
     const int32_t style = GetSplitterStyle(splitter);
     if (style >= 0) {
-        const Below styles(record, AddShortcutItem(record, kSplitterStyleItem), kSplitterStyleMenu);
+        const ShortcutSubmenu styles(record, kSplitterStyleItem, kSplitterStyleMenu);
         for (int32_t i = 0; i < int32_t(std::size(kStyles)); i++) AddShortcutItem(record, kStyles[i], true, i == style);
     }
     AddShortcutItem(record, kLockedItem, true, splitter->splitterFlags & Splitter::kLocked);
@@ -223,13 +214,14 @@ uint32_t SplitterPopUp(Splitter* splitter, ActionRecord& record) {
     if (builds) Offer(splitter, record);
     if (const int32_t item = ChosenShortcutItem(record)) return Choose(splitter, item);
     uint32_t reply = 0;
+    BaseMenu*& menu = record.popUp.menus[0];
     const ObjWatcher self(splitter);
     for (const Splitter::Side side : {Splitter::kTopOrLeft, Splitter::kBotOrRight}) {
         BasicObject* const pane = self ? PaneBeside(splitter, side, record.where) : nullptr;
         if (!pane) continue;
         const int32_t item = int32_t{kFirstPaneItem} + side;
         const int32_t position = builds ? AddWithTextOf(record, splitter->IsVertical() ? item : item + 2, item) : 0;
-        const Below its(record, position, kFirstPaneMenu + side);
+        const PanelStateScope its(menu, MakeObjHMenu(menu, position, kFirstPaneMenu + side));
         reply |= pane->InternalPopUp(record);
     }
     return reply;

@@ -379,16 +379,13 @@ uint32_t StdSubPanel::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
     if (!HeapTakesAllInput(heap)) return 0;
     if (BuildsShortcutMenu(record)) {
-        BaseMenu*& menu = record.popUp.menus[0];
         AddShortcutSeparator(record);
         {
-            const int32_t position = AddShortcutItem(record, kVisibleItemsItem);
-            const PanelStateScope parts(menu, MakeObjHMenu(menu, position, kVisibleItemsMenu));
+            const ShortcutSubmenu parts(record, kVisibleItemsItem, kVisibleItemsMenu);
             AddShortcutItem(record, kFrameItem, true, !PartIsHidden(this, kFramePart));
         }
         {
-            const int32_t position = AddShortcutItem(record, kVIItem);
-            const PanelStateScope its(menu, MakeObjHMenu(menu, position, kObjectMenu));
+            const ShortcutSubmenu its(record, kVIItem, kObjectMenu);
             AddShortcutItem(record, kInsertItem);
             AddShortcutItem(record, kRemoveItem, viRefnum);
         }
