@@ -279,10 +279,12 @@ void Emboss(const Rect& r, const SolidImage& image) {
             if (std::abs(shade) > 1) shaded.pixels[c] = uint8_t(std::clamp(ground.pixels[c] + shade, 0, 255));
         }
     }
-    if (HasFewColors()) Dither(&shaded);
-    for (size_t i = 0; i < ground.pixels.size(); i += 4)
-        if (image.pixels[i + 3]) std::copy_n(&shaded.pixels[i], 3, &ground.pixels[i]);
-    IMesaBuffer(&r, ground.pixels.data(), kWriteBuffer, image.width * 4, nullptr);
+    if (HasFewColors()) {
+        Dither(&shaded);
+        for (size_t i = 0; i < ground.pixels.size(); i += 4)  // what lies beside the body stays as it is
+            if (!image.pixels[i + 3]) std::copy_n(&ground.pixels[i], 3, &shaded.pixels[i]);
+    }
+    IMesaBuffer(&r, shaded.pixels.data(), kWriteBuffer, image.width * 4, nullptr);
 }
 
 void DrawPart(const Control& control, const Rect& r) {

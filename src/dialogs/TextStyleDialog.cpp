@@ -6,6 +6,7 @@
 #include "QXManager/FontMenus.h"
 #include "QXManager/TextRecord.h"
 #include "controls/TextBoxes.h"
+#include "dialogs/DialogPages.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DDO.h"
@@ -54,7 +55,7 @@ bool gShowsAllFonts;  // as the user had it last
 class TextStyle {
 public:
     TextStyle(ObjectHeap* dialog, int32_t font, int32_t kind)
-        : m_dialog(dialog), m_font(TRetainFont(font)), m_kind(kind) {
+        : m_dialog(dialog), m_font(TRetainFont(font)), m_kind(kind), m_pages(dialog) {
         const AutoDSHandle<CPStrHandle> all(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
         if (all && TGetAllFontNames(all.Get())) DlgReplaceList(dialog, kAllFonts, all.Get());
         NewListMenu(&m_fonts, reinterpret_cast<ConstPStr>("\tFont Name"), 1, kMenuSlides);
@@ -69,7 +70,9 @@ public:
         const std::string sample = GetAppIndString(kTexts, kSampleText);
         DlgSetCtrlVal(dialog, kSample, kPStrValue, AsPStr(sample).bytes);
         Turn(kShowsAllFonts, gShowsAllFonts);
-        ShowItems();
+        m_pages.AddPage(kName, kLastStyle);
+        m_pages.AddPage(kAllFonts, kAllFonts);
+        m_pages.ShowPage(gShowsAllFonts);
     }
     ~TextStyle() {
         DisposeMenu(m_fonts);
@@ -96,7 +99,7 @@ public:
             modify(0, kStyles[item - kFirstStyle], 0, kAddStyle | kToggleStyle);
         } else if (item == kShowsAllFonts) {
             gShowsAllFonts = IsOn(item);
-            ShowItems();
+            m_pages.ShowPage(gShowsAllFonts);
         } else if (item == kAllFonts) {
             uint8_t name[256];
             int32_t row;
@@ -168,10 +171,6 @@ public:
 private:
     static constexpr int32_t kAlignmentTexts = 1911;
     void Take(int32_t font) { TDisposeFont(std::exchange(m_font, font)); }
-    void ShowItems() const {
-        for (int32_t i = kName; i <= kLastStyle; i++) (gShowsAllFonts ? DlgHideControl : DlgShowControl)(m_dialog, i);
-        (gShowsAllFonts ? DlgShowControl : DlgHideControl)(m_dialog, kAllFonts);
-    }
     void ChooseInMenu(int32_t item) {
         const int32_t standard[kStandardFonts] = {gStandardFonts.application, gStandardFonts.system,
                                                   gStandardFonts.dialog, GetDefaultTextStyle(m_kind).font};
@@ -195,6 +194,7 @@ private:
     ObjectHeap* const m_dialog;
     int32_t m_font;
     const int32_t m_kind;
+    DialogPages m_pages;  // a font's name and styles, or the list of all fonts
     BaseMenu *m_fonts = nullptr, *m_sizes = nullptr;
 };
 

@@ -88,13 +88,13 @@ void Quit(ObjectHeap*) {
 constexpr uint32_t kPropertiesItem = 646;
 // What is selected in the text that the user edits; all of it when nothing is.
 bool TurnTextItalic(const ObjectHeap* heap) {
-    BasicObject* const edited = HeapExtension(heap)->editObject;
-    TextRecord* const text = ObjIsKindOf(edited, kLabelClass) ? static_cast<Label*>(edited)->textRec : nullptr;
+    Label* const label = EditedLabel(heap);
+    TextRecord* const text = label ? label->textRec : nullptr;
     if (!text) return false;
     const int32_t italic = TModifyFont(TGetFont(text), nullptr, 0, kItalic, 0, kChangeStyle);
     TSetFont(text, italic, kAddStyle | kToggleStyle, false);
     TDisposeFont(italic);
-    InterpretLabel(static_cast<Label*>(edited), nullptr, 0);
+    InterpretLabel(label, nullptr, 0);
     return true;
 }
 void ShowProperties(ObjectHeap* heap) {

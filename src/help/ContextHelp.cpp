@@ -13,7 +13,6 @@
 #include "dialogs/Dialogs.h"
 #include "events/EventRecords.h"
 #include "execsys/UIThreadCall.h"
-#include "heapobjs/FPDCO.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
@@ -504,13 +503,8 @@ void ForgetContextHelp(const ObjectHeap* heap) {
 
 static bool ExplainsItsControls(ObjectHeap* dialog) {
     const SuperCluster* const root = dialog ? DialogRoot(dialog) : nullptr;
-    const ObjList* const controls = root ? root->ddoList : nullptr;
-    for (int32_t i = 0; controls && i < controls->count; i++) {
-        const BasicObject* const one = controls->At(i);
-        const BasicObject* const control =
-            ObjIsKindOf(one, kFPDCOClass) ? static_cast<const FPDCO*>(one)->ddo : nullptr;
-        if (control && HasOwnDescription(control)) return true;
-    }
+    for (int32_t item = 1; root && item <= root->ElementCount(); item++)
+        if (const DDO* const control = DialogItem(dialog, item); control && HasOwnDescription(control)) return true;
     return false;
 }
 // The shorter way up or down; sideways when that leads off the screen.

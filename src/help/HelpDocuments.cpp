@@ -77,7 +77,8 @@ PathRef IndexPageFor(const PathRef& document) {
         if (IsHelpBook(folder)) return InHelpFolder({"html", kRunTimeIndex});
         for (const HelpList books : {HelpList::kRunTime, HelpList::kUsual})
             for (int32_t i = 0; i < 102; i++)
-                if (GetHelpPath(i, books).IsAPath() && !GetHelpPath(i, books).Ordering(folder, PathRef::kExact))
+                if (const PathRef book = GetHelpPath(i, books);
+                    book.IsAPath() && !book.Ordering(folder, PathRef::kExact))
                     return InHelpFolder({"html", books == HelpList::kRunTime ? kRunTimeIndex : "index.htm"});
         return {};
     }
@@ -120,8 +121,7 @@ constexpr std::string_view kPlacesWithPages[] = {
 // "Strings.html#Tables" becomes "_strings_tables".
 std::string WithTopic(std::string url, std::string topic) {
     std::erase_if(topic, [](char c) { return c == '\n' || c == '\r'; });
-    topic.erase(0, topic.find_first_not_of(" \t"));
-    topic.erase(topic.find_last_not_of(" \t") + 1);
+    TrimBlanks(&topic);
     const size_t page = topic.find(".html#");
     const bool hasPage =
         std::find(std::begin(kPlacesWithPages), std::end(kPlacesWithPages), topic) != std::end(kPlacesWithPages) ||
