@@ -9,7 +9,8 @@
 //       |
 //     it is removed, with all that is in its own contexts
 #include <algorithm>
-#include <cstring>
+#include <array>
+#include <bit>
 #include <memory>
 
 #include "context/AppState.h"
@@ -107,13 +108,10 @@ void CProject::CloseIfIdle() {
 }
 MgErr CProject::CloseIfIdleLater() const {
     const auto close = [](uint64_t low, uint64_t high, uint64_t, uint64_t) {
-        const uint64_t both[] = {low, high};
-        QXGuidType id;
-        memcpy(&id, both, sizeof id);
+        const auto id = std::bit_cast<QXGuidType>(std::array{low, high});
         if (CProject* const project = FindOpenProject(id)) project->ClosePending();
     };
-    uint64_t id[2];
-    memcpy(id, &m_guid, sizeof id);
+    const auto id = std::bit_cast<std::array<uint64_t, 2>>(m_guid);
     return PostUserProcEvent(close, id[0], id[1], 0, 0, true);
 }
 
