@@ -18,6 +18,7 @@
 #include "dialogs/Alerts.h"
 #include "editor/CloseNews.h"
 #include "events/EventRecords.h"
+#include "execsupp/ErrorClusters.h"
 #include "linker/CloseOperation.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -191,9 +192,7 @@ bool UserLetsGo(const CProject& project) {
     constexpr int32_t kTexts = 33400, kQuestion = 60, kStops = 61, kCancels = 62, kCancelled = 2;
     int32_t answer = 0;
     if (GetAppQuitState() && QXQuitTimeUserResponseForRunningVIs(&answer, false)) return answer != kCancelled;
-    std::string question = GetAppIndString(kTexts, kQuestion);
-    if (const size_t name = question.find("%s"); name != std::string::npos)
-        question.replace(name, 2, project.GetProjectName());
+    const std::string question = FillText(GetAppIndString(kTexts, kQuestion), {project.GetProjectName()});
     return AskUser(question, {GetAppIndString(kTexts, kStops), GetAppIndString(kTexts, kCancels)}, kCancelled) == 1;
 }
 
