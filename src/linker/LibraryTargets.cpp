@@ -178,17 +178,22 @@ private:
     std::vector<uint32_t> m_toRead;
 };
 
-void TellWhereItLies(LibraryTarget* target) {
-    const QualifiedName& name = target->identity.GetQualifiedName();
-    const auto isStatechart = [&](int32_t fromEnd) {
-        return name.Size() >= fromEnd && PathStringTypeFromExtension(name[name.Size() - fromEnd]) == FourCC("QXSC");
-    };
-    target->isInPackedLibrary = QXLibpPathInQXLibp(PathRef(target->identity.GetPath()));
-    target->isStatechart = isStatechart(1);
-    target->isOfStatechart = isStatechart(2);
+bool HasStatechartName(const LinkIdentity& file, int32_t fromEnd) {
+    const QualifiedName& name = file.GetQualifiedName();
+    return name.Size() >= fromEnd && PathStringTypeFromExtension(name[name.Size() - fromEnd]) == FourCC("QXSC");
 }
 
 }  // namespace
+
+bool LibraryTarget::IsInPackedLibrary() const {
+    return QXLibpPathInQXLibp(PathRef(identity.GetPath()));
+}
+bool LibraryTarget::IsStatechart() const {
+    return HasStatechartName(identity, 1);
+}
+bool LibraryTarget::IsOfStatechart() const {
+    return HasStatechartName(identity, 2);
+}
 
 MgErr ReadLinkInfo(const std::vector<LinkIdentity>& files, const ReadLinkInfoOptions& options, LoadState& load,
                    std::vector<LibraryTarget>* targets, std::string* whyNot) {
@@ -201,7 +206,6 @@ MgErr ReadLinkInfo(const std::vector<LinkIdentity>& files, const ReadLinkInfoOpt
                 return err;
             }
         const MgErr err = reader.Read();
-        for (LibraryTarget& target : *targets) TellWhereItLies(&target);
         if (whyNot) *whyNot = reader.whyNot;
         return err;
     });

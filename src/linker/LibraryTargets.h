@@ -12,8 +12,10 @@ struct LibraryTarget {
     LinkIdentity identity;             // with its real path
     uint32_t kind = 0;                 // see linker/FileKind.h
     std::vector<uint32_t> references;  // what it refers to, each once: places in the list
-    bool isInPackedLibrary = false;
-    bool isStatechart = false, isOfStatechart = false;  // by its name, and by that of its owner
+
+    bool IsInPackedLibrary() const;
+    bool IsStatechart() const;    // by its name
+    bool IsOfStatechart() const;  // by that of its owner
 };
 
 struct ReadLinkInfoOptions {

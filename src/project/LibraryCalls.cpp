@@ -157,18 +157,9 @@ MgErr AccessLibraryProperty(const ItemPropertyCall& call) {
     }
 }
 
-// A setting that the library's file has for an item or for all of it, and its class does not know; null for none.
-static const CProjectDataProperty* FindSetting(const LibraryItem& item, const char* name) {
-    const auto found = item.GetProperties().find(name);
-    return found == item.GetProperties().end() ? nullptr : &found->second;
-}
+// A setting that the library's file has for an item or for all of it, and its class does not know.
 static bool IsSettingOn(const LibraryItem& item, const char* name) {
-    const CProjectDataProperty* const its = FindSetting(item, name);
-    return its && its->GetInteger();
-}
-static std::string TextSetting(const LibraryItem& item, const char* name) {
-    const CProjectDataProperty* const its = FindSetting(item, name);
-    return its ? its->GetText() : std::string();
+    return item.GetNumber(name, 0) != 0;
 }
 
 // Libraries of controls and nodes that programs define.
@@ -178,12 +169,13 @@ MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
     if (!library || !isOne) return kErrBadArg;
     switch (call.entry.id) {
         case 0x06F2F000: {  // width and height, in one number
-            const CProjectDataProperty* const said = FindSetting(library->root, "ZD.XItem.InitialDropSize");
-            const auto sides = said ? static_cast<uint32_t>(said->GetInteger()) : UINT32_MAX;
+            constexpr const char* kDropSize = "ZD.XItem.InitialDropSize";
+            const bool isSaid = library->root.GetProperties().contains(kDropSize);
+            const auto sides = static_cast<uint32_t>(library->root.GetNumber(kDropSize, UINT32_MAX));
             Point size = {static_cast<int16_t>(sides >> 16), static_cast<int16_t>(sides)};
             const auto* const controls = dynamic_cast<const XCtlInterfaceLinkObj*>(library);
             const MgErr unknown = controls ? GetInitialDropSize(*controls, &size)
-                                  : said   ? MgErr{kErrNone}
+                                  : isSaid ? MgErr{kErrNone}
                                            : MgErr{kErrBadArg};
             const MgErr err = call.Give({size.h, size.v});
             return err ? err : unknown;
@@ -191,10 +183,10 @@ MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
         case 0x06F2F002:
             return call.Give(IsSettingOn(library->root, "ZD.XItem.DeclaredLeakProof"));
         case 0x06F2F003:
-            return call.Give(TextSetting(library->root, "ZD.XItem.StyleName"));
+            return call.Give(library->root.GetText("ZD.XItem.StyleName"));
         case 0x06F2F004: {
             QXGuidType id;
-            if (!BracedTextToGuid(TextSetting(library->root, "ZD.XItem.ClassId"), &id)) id = *QXGuidNull();
+            if (!BracedTextToGuid(library->root.GetText("ZD.XItem.ClassId"), &id)) id = *QXGuidNull();
             return call.Give(GuidToBracedText(id));
         }
         case 0x06F2F005:
@@ -217,7 +209,7 @@ MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
             return call.Give(IsSettingOn(*folder, "ZD.ClassItem.RerunWithDefaultValue"));
         default: {  // the short name, the long one, or what a node shows
             const char* const which = call.entry.id == 0x435C0004 ? kPropertyShortName : kPropertyLongName;
-            const std::string name = TextSetting(*folder, which);
+            const std::string name = folder->GetText(which);
             return call.Give(name.empty() ? folder->GetName() : name);
         }
     }

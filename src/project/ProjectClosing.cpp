@@ -9,7 +9,8 @@
 //       |
 //     it is removed, with all that is in its own contexts
 #include <algorithm>
-#include <cstring>
+#include <array>
+#include <bit>
 #include <memory>
 
 #include "context/AppState.h"
@@ -17,6 +18,7 @@
 #include "dialogs/Alerts.h"
 #include "editor/CloseNews.h"
 #include "events/EventRecords.h"
+#include "execsupp/ErrorClusters.h"
 #include "linker/CloseOperation.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -107,13 +109,10 @@ void CProject::CloseIfIdle() {
 }
 MgErr CProject::CloseIfIdleLater() const {
     const auto close = [](uint64_t low, uint64_t high, uint64_t, uint64_t) {
-        const uint64_t both[] = {low, high};
-        QXGuidType id;
-        memcpy(&id, both, sizeof id);
+        const auto id = std::bit_cast<QXGuidType>(std::array{low, high});
         if (CProject* const project = FindOpenProject(id)) project->ClosePending();
     };
-    uint64_t id[2];
-    memcpy(id, &m_guid, sizeof id);
+    const auto id = std::bit_cast<std::array<uint64_t, 2>>(m_guid);
     return PostUserProcEvent(close, id[0], id[1], 0, 0, true);
 }
 
@@ -193,9 +192,7 @@ bool UserLetsGo(const CProject& project) {
     constexpr int32_t kTexts = 33400, kQuestion = 60, kStops = 61, kCancels = 62, kCancelled = 2;
     int32_t answer = 0;
     if (GetAppQuitState() && QXQuitTimeUserResponseForRunningVIs(&answer, false)) return answer != kCancelled;
-    std::string question = GetAppIndString(kTexts, kQuestion);
-    if (const size_t name = question.find("%s"); name != std::string::npos)
-        question.replace(name, 2, project.GetProjectName());
+    const std::string question = FillText(GetAppIndString(kTexts, kQuestion), {project.GetProjectName()});
     return AskUser(question, {GetAppIndString(kTexts, kStops), GetAppIndString(kTexts, kCancels)}, kCancelled) == 1;
 }
 

@@ -441,8 +441,7 @@ public:
 std::string AbilityIconName(const CProjectItem& item) {
     const LibraryItem* const member = item.GetLibraryMembership();
     if (!member) return "GIAbility.png";
-    const auto role = member->GetProperties().find("ZD.XItem.Name");
-    const std::string name = role == member->GetProperties().end() ? "" : role->second.GetText();
+    const std::string name = member->GetText("ZD.XItem.Name");
     return name == "Data" ? "XCtlData.png" : name == "State" ? "XState.png" : "GIAbility.png";
 }
 

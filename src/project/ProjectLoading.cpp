@@ -3,6 +3,7 @@
 #include "context/ContextService.h"
 #include "dialogs/Above.h"
 #include "dialogs/Alerts.h"
+#include "execsupp/ErrorClusters.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
@@ -118,9 +119,7 @@ MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
     for (const std::shared_ptr<CProjectItem*>& life : refused) {
         const CProjectItem* const item = *life;
         if (!item) continue;
-        std::string question = GetAppIndString(kTexts, kQuestion);
-        if (const size_t name = question.find("%s"); name != std::string::npos)
-            question.replace(name, 2, item->GetName());
+        const std::string question = FillText(GetAppIndString(kTexts, kQuestion), {item->GetName()});
         if (AskUser(question, {GetAppIndString(kTexts, kRemoves), GetAppIndString(kTexts, kCancels)}, 2) != 1)
             return kErrCancelled;
     }

@@ -40,10 +40,8 @@ constexpr struct {
 bool HoldsVI(const PathRef& path) {
     LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), GetMainContextNumber());
     LoadState load(identity, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently | kLoadWithoutProgress);
-    LoadInstrumentSource* source = nullptr;
-    const MgErr err = LocateVISource(&identity, kAnyVIFile, load, &source);
-    ReleaseLoadSource(&source);
-    return !err;
+    OwnLoadSource source;
+    return !LocateVISource(&identity, kAnyVIFile, load, &source.its);
 }
 
 }  // namespace

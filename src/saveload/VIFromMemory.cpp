@@ -28,12 +28,9 @@ VirtualInstrument* ExtractAndLoadVIFromHandle(MgErr* err, const LinkIdentity& id
         return vi;
     }
     uint32_t file;
-    LoadInstrumentSource* source = nullptr;
+    OwnLoadSource source;
     *err = OpenResFileFromHandleCopy(image, &file);
-    if (!*err) *err = LoadInstrumentSource::Create(&source, identity, file, true, true);
+    if (!*err) *err = LoadInstrumentSource::Create(&source.its, identity, file, true, true);
     // Nobody finds the bytes again when somebody needs the panel.
-    VirtualInstrument* const vi =
-        *err ? nullptr : LoadVIByIdentity(identity, flags | kLoadNeedsPanel, err, nullptr, &source);
-    ReleaseLoadSource(&source);
-    return vi;
+    return *err ? nullptr : LoadVIByIdentity(identity, flags | kLoadNeedsPanel, err, nullptr, &source.its);
 }

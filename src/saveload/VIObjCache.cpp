@@ -398,17 +398,13 @@ bool RTEHasObjCacheAccess() {
     return GetSetting("RTEHasObjCacheAccess");
 }
 
-bool GetAndCheckSrcModDate(const LinkIdentity& vi, const CompiledObject& code, uint32_t* date, bool* isLocked) {
+bool GetAndCheckSrcModDate(const LinkIdentity& vi, const CompiledObject& code, uint32_t* date, int32_t* isLocked) {
     const PathRef path = RealPath(vi);
     const bool isInside = code.containerModDate;
     const PathRef checked = isInside ? path.Parent() : path;
     std::error_code failed;
-    const std::string file = checked.ToString(PathRefFormatUnix());
-    const uint64_t size = std::filesystem::file_size(file, failed);
-    if (failed) return false;
-    using std::filesystem::perms;
-    if (isLocked) *isLocked = (std::filesystem::status(file, failed).permissions() & perms::owner_write) == perms::none;
-    return !failed && !FGetFileModDate(AutoPath(checked), nullptr, date, nullptr) &&
+    const uint64_t size = std::filesystem::file_size(checked.ToString(PathRefFormatUnix()), failed);
+    return !failed && !FGetFileModDate(AutoPath(checked), nullptr, date, isLocked) &&
            StampsMatch(*date, size, isInside ? code.containerModDate : code.modDate,
                        isInside ? code.containerSize : code.fileSize);
 }

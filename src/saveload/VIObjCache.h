@@ -26,7 +26,7 @@ MgErr OpenXMLFileAsHandle(const LinkIdentity& library, const PathRef* database, 
 // Whether the code is that of the VI as its file is now, and the date of that; or of the archive around it. isLocked:
 // whether its owner may not write to it.
 bool GetAndCheckSrcModDate(const LinkIdentity& vi, const CompiledObject& code, uint32_t* date,
-                           bool* isLocked = nullptr);
+                           int32_t* isLocked = nullptr);
 uint32_t PrefetchKeyFlags(uint64_t context);  // which code fits programs there, of that for their platform
 
 // Around many questions to the databases of the user and of the installation. Unless the setting

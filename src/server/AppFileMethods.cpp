@@ -151,10 +151,8 @@ static MgErr IsFileLoadable(const AppCall& call) {
     if (!path || !PathRef(path).IsAPath()) return kErrNone;
     LinkIdentity identity = LinkIdentity::InitFromPath(path, call.application.context);
     const LoadStateScope load(identity, kLoadQuietly | kLoadSearchesNot);
-    LoadInstrumentSource* source = nullptr;
-    const MgErr err = LocateVISource(&identity, kAnyVIFile, load.Get(), &source);
-    ReleaseLoadSource(&source);
-    call.given.Give(2, !err);
+    OwnLoadSource source;
+    call.given.Give(2, !LocateVISource(&identity, kAnyVIFile, load.Get(), &source.its));
     return kErrNone;
 }
 // Whether the code that is kept apart from a VI is that of its file; and the code.

@@ -36,6 +36,23 @@ using Filters = std::map<int32_t, std::vector<std::string>>;  // each packed; se
 std::string BigEndian(size_t number) {
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
 }
+MgErr Add(RFReadWrite& out, uint32_t type, int32_t id, const std::string& bytes) {
+    return out.AddFromPtr(bytes.data(), static_cast<uint32_t>(bytes.size()), type, id, nullptr);
+}
+
+// All but empty lines and comments. fault: what is said of the first one that read refuses.
+template <class ReadOne>
+bool ReadLines(const char* file, const char* fault, ReadOne read) {
+    std::ifstream stream(file);
+    std::string line;
+    for (int32_t number = 1; std::getline(stream, line); number++) {
+        const size_t first = line.find_first_not_of(" \t");
+        if (first == line.npos || line[first] == '#' || read(line)) continue;
+        std::cerr << file << ":" << number << ": " << fault << "\n";
+        return false;
+    }
+    return true;
+}
 
 // The text between the first quotes of the line, in which \" is a quote and \n ends a line, and where it ends; npos: it
 // doesn't.
@@ -146,8 +163,7 @@ public:
         add(kCount);
         for (int32_t i = 0; i < kCount; i++)
             for (const int32_t edge : {0, i * kSize, kSize, (i + 1) * kSize}) add(edge);
-        const auto length = static_cast<uint32_t>(places.size());
-        return err ? err : out.AddFromPtr(places.data(), length, FourCC("Rct#"), kPicture, nullptr);
+        return err ? err : Add(out, FourCC("Rct#"), kPicture, places);
     }
 
 private:
@@ -171,14 +187,9 @@ private:
 class MenuItems {
 public:
     bool Read(const char* file) {
-        std::ifstream stream(file);
-        std::string line;
-        for (int32_t number = 1; std::getline(stream, line); number++) {
-            const size_t first = line.find_first_not_of(" \t");
-            if (first == line.npos || line[first] == '#' || ReadItem(line)) continue;
-            std::cerr << file << ":" << number << ": no menu item, or one whose number or tag is taken\n";
+        if (!ReadLines(file, "no menu item, or one whose number or tag is taken",
+                       [this](const std::string& line) { return ReadItem(line); }))
             return false;
-        }
         for (const MenuDefinition& menu : GetMenuDefinitions()) {
             std::vector<int32_t> needed(menu.items.begin(), menu.items.end());
             needed.push_back(menu.titleItem);
@@ -191,10 +202,8 @@ public:
         return true;
     }
     MgErr Write(RFReadWrite& out) const {
-        for (const auto& [id, bytes] : m_items) {
-            const auto size = static_cast<uint32_t>(bytes.size());
-            if (const MgErr err = out.AddFromPtr(bytes.data(), size, FourCC("MItm"), id - 1, nullptr)) return err;
-        }
+        for (const auto& [id, bytes] : m_items)
+            if (const MgErr err = Add(out, FourCC("MItm"), id - 1, bytes)) return err;
         return kErrNone;
     }
 
@@ -231,21 +240,12 @@ private:
 class Templates {
 public:
     bool Read(const char* file) {
-        std::ifstream stream(file);
-        std::string line;
-        for (int32_t number = 1; std::getline(stream, line); number++) {
-            const size_t first = line.find_first_not_of(' ');
-            if (first == line.npos || line[first] == '#' || ReadOne(line)) continue;
-            std::cerr << file << ":" << number << ": no template, or one whose number is taken\n";
-            return false;
-        }
-        return true;
+        return ReadLines(file, "no template, or one whose number is taken",
+                         [this](const std::string& line) { return ReadOne(line); });
     }
     MgErr Write(RFReadWrite& out) const {
-        for (const auto& [key, bytes] : m_templates) {
-            const auto size = static_cast<uint32_t>(bytes.size());
-            if (const MgErr err = out.AddFromPtr(bytes.data(), size, key.first, key.second, nullptr)) return err;
-        }
+        for (const auto& [key, bytes] : m_templates)
+            if (const MgErr err = Add(out, key.first, key.second, bytes)) return err;
         return kErrNone;
     }
 
@@ -332,35 +332,24 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
     if (const MgErr err = ROpenFile(&path, 0, &reference, nullptr, nullptr)) return err;
     RFReadWrite out(reference);
-    for (const auto& [id, texts] : lists) {
-        const std::string packed = Pack(texts);
-        const auto size = static_cast<uint32_t>(packed.size());
-        if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("STR#"), id, nullptr)) return err;
-    }
-    for (const auto& [id, text] : single) {
-        const std::string packed = static_cast<char>(text.size()) + text;
-        const auto size = static_cast<uint32_t>(packed.size());
-        if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("STR "), id, nullptr)) return err;
-    }
+    for (const auto& [id, texts] : lists)
+        if (const MgErr err = Add(out, FourCC("STR#"), id, Pack(texts))) return err;
+    for (const auto& [id, text] : single)
+        if (const MgErr err = Add(out, FourCC("STR "), id, static_cast<char>(text.size()) + text)) return err;
     if (const MgErr err = symbols.Write(out)) return err;
     if (const MgErr err = items.Write(out)) return err;
     if (const MgErr err = templates.Write(out)) return err;
-    const auto length = static_cast<uint32_t>(stockObjects.size());
-    if (const MgErr err = out.AddFromPtr(stockObjects.data(), length, FourCC("FPHX"), 1, nullptr)) return err;
+    if (const MgErr err = Add(out, FourCC("FPHX"), 1, stockObjects)) return err;
     for (const auto& [type, all] : {std::pair(FourCC("DLG3"), &dialogs), std::pair(FourCC("PNGI"), &pictures)})
-        for (const auto& [id, bytes] : *all) {
-            const auto size = static_cast<uint32_t>(bytes.size());
-            if (const MgErr err = out.AddFromPtr(bytes.data(), size, type, id, nullptr)) return err;
-        }
+        for (const auto& [id, bytes] : *all)
+            if (const MgErr err = Add(out, type, id, bytes)) return err;
     for (const auto& [id, entries] : filters) {
         std::string packed = BigEndian(entries.size());
         for (const std::string& entry : entries) packed += entry;
-        const auto size = static_cast<uint32_t>(packed.size());
-        if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("FDFL"), id, nullptr)) return err;
+        if (const MgErr err = Add(out, FourCC("FDFL"), id, packed)) return err;
     }
     const std::string packed{0, 0, 0, static_cast<char>(types.size() / 12)};
-    const auto size = static_cast<uint32_t>(packed.size() + types.size());
-    if (const MgErr err = out.AddFromPtr((packed + types).data(), size, FourCC("EXTL"), 0, nullptr)) return err;
+    if (const MgErr err = Add(out, FourCC("EXTL"), 0, packed + types)) return err;
     return RCloseFile(reference);
 }
 
