@@ -63,6 +63,13 @@ protected:
         return index < panel->ElementCount() ? static_cast<DDO*>(static_cast<FPDCO*>(panel->ddoList->At(index))->ddo)
                                              : nullptr;
     }
+    DDO* Copy() const { return ControlAt(panel, ControlAt(panel, 0) == control ? 1 : 0); }
+    // From the press to a point in another window.
+    Point WayTo(WindHandle there, Point where) const {
+        WLocalToGlobal(there, &where);
+        WGlobalToLocal(window, &where);
+        return {int16_t(where.v - kPress.v), int16_t(where.h - kPress.h)};
+    }
     static uint8_t& ValueOf(DDO* boolean) { return *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)); }
 
     StdBool* control = nullptr;
@@ -120,7 +127,7 @@ TEST_F(GrabbingThreadTest, CopiesHaveTheValue) {
     EXPECT_EQ(0u, Grab(control, {-50, -50}, kGrabCopies));
     for (const bool isFirst : {true, false}) {
         ASSERT_EQ(2, panel->ElementCount());
-        DDO* const copy = ControlAt(panel, 0) == control ? ControlAt(panel, 1) : ControlAt(panel, 0);
+        DDO* const copy = Copy();
         EXPECT_EQ("10 10 30 50", ::Text(copy->bounds));
         EXPECT_TRUE(ValueOf(copy));
         EXPECT_EQ("60 60 80 100", ::Text(control->bounds));
@@ -139,10 +146,7 @@ TEST_F(GrabbingThreadTest, AnotherPanelGetsCopies) {
     const WindHandle there = HeapGetWindow(other->GetFPHeap());
     WMove(there, 500, 400);
     WindowsFixture::Pump();
-    Point way = {55, 60};  // where the mouse goes there
-    WLocalToGlobal(there, &way);
-    WGlobalToLocal(window, &way);
-    const Point by = {int16_t(way.v - kPress.v), int16_t(way.h - kPress.h)};
+    const Point by = WayTo(there, {55, 60});
     EXPECT_EQ(0u, Grab(control, by, 0, kGrabKeepsPanel));
     EXPECT_EQ(0, its->ElementCount());
     EXPECT_EQ(0u, Grab(control, by));
@@ -177,7 +181,7 @@ TEST_F(GrabbingThreadTest, APanelInASubPanelKeepsWhatIsMovedInIt) {
         EXPECT_EQ("10 25 20 45", ::Text(lamp->bounds));
         EXPECT_EQ(limits ? 1 : 2, panel->ElementCount()) << "the panel around it gets a copy";
     }
-    DDO* const copy = ControlAt(panel, 0) == control ? ControlAt(panel, 1) : ControlAt(panel, 0);
+    DDO* const copy = Copy();
     ASSERT_TRUE(copy);
     EXPECT_EQ("60 35 70 55", ::Text(copy->bounds));
     subPanel->Remove();
@@ -211,13 +215,11 @@ TEST_F(GrabbingThreadTest, ADialogGetsThemInItsTree) {
     WMove(there, 500, 400);
     WBringToFront(there);
     WindowsFixture::Pump();
-    Point way = {30, 40};
-    WLocalToGlobal(there, &way);
-    WGlobalToLocal(window, &way);
+    const Point by = WayTo(there, {30, 40});
     for (const bool allows : {false, true}) {
         isOpen = allows;
         told.clear();
-        EXPECT_EQ(0u, Grab(control, {int16_t(way.v - kPress.v), int16_t(way.h - kPress.h)}));
+        EXPECT_EQ(0u, Grab(control, by));
         EXPECT_EQ(allows, !told.empty() && told.back() == kGrabAction);
     }
     EXPECT_FALSE(GrabRuns());

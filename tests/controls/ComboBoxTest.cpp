@@ -13,6 +13,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
+#include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WhileMenuIsOpen.h"
@@ -113,8 +114,8 @@ TEST_F(ComboBoxThreadTest, NewItemsHaveEachValueOnce) {
     EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), GetInt32TDR(), &list->typeDesc));
     AutoDSHandle<CPStrHandle> names;
     ASSERT_EQ(0, CPStrSetEmptyCount(names.Var(), 0));
-    for (const char* name : {"\3one", "\3two", "\3uno"})
-        ASSERT_EQ(0, CPStrInsert(names.Get(), reinterpret_cast<ConstPStr>(name), (*names.Get())->cnt));
+    for (const char* name : {"one", "two", "uno"})
+        ASSERT_EQ(0, CPStrInsert(names.Get(), AsPStr(name), (*names.Get())->cnt));
     LStrArrayHandle values = nullptr;
     ASSERT_EQ(0, LStrArraySetSize(&values, 3));
     for (int32_t i = 0; i < 3; i++) ASSERT_EQ(0, LStrFromPtr(&(*values)->elt[i], 1, &"121"[i]));

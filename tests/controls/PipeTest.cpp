@@ -6,6 +6,7 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PanelImages.h"
+#include "heapobjs/RectText.h"
 #include "heapobjs/Selection.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/Errors.h"
@@ -127,11 +128,7 @@ TEST_F(PipeThreadTest, PiecesAreSizedWithinLimits) {
         grow.handle = c.handle;
         pipe->GrowLimits(0, grow, false);
         const Rect limits = {grow.minHeight, grow.minWidth, grow.maxHeight, grow.maxWidth};
-        const auto text = [](const Rect& r) {
-            return std::to_string(r.top) + " " + std::to_string(r.left) + " " + std::to_string(r.bottom) + " " +
-                   std::to_string(r.right);
-        };
-        EXPECT_EQ(text(c.limits), text(limits)) << c.id << " " << c.handle;
+        EXPECT_EQ(::Text(c.limits), ::Text(limits)) << c.id << " " << c.handle;
         EXPECT_EQ(c.modifiers, grow.modifiers) << c.id << " " << c.handle;
     }
 

@@ -103,9 +103,8 @@ TEST_F(RingThreadTest, ItemsComeAndGoWithTheirPictures) {
         one->SyncRingItemCount();
     }
     const MultiCosmetic::Entry picture = {{0, 0, 10, 20}, 1, 2, GetPanelImage(301)};
-    const auto name = [](const char* text) { return reinterpret_cast<ConstPStr>(text); };
-    EXPECT_EQ(0, ring->InsertRingItem(name("\3off"), nullptr, 0, false));
-    EXPECT_EQ(0, ring->InsertRingItem(name("\2on"), &picture, 99, true));
+    EXPECT_EQ(0, ring->InsertRingItem(AsPStr("off"), nullptr, 0, false));
+    EXPECT_EQ(0, ring->InsertRingItem(AsPStr("on"), &picture, 99, true));
     EXPECT_EQ(0, ring->InsertRingItem(nullptr, nullptr, -3, false));
     EXPECT_EQ(0, other->CopyRingItems(*ring));
     for (const StdRing* const one : {ring, other}) {
@@ -132,7 +131,7 @@ TEST_F(RingThreadTest, ItemsComeAndGoWithTheirPictures) {
     StdRing* const shared = Add(GetInt32TDR(), kPlace, {});
     const auto* const inOnePlace = AddPart<MultiCosmetic>(shared, kMultiCosmeticClass, kRingPicturePart, kPlace);
     AddPart<Cosmetic>(shared, kCosmeticClass, kContentPart, kPlace);
-    EXPECT_EQ(0, shared->InsertRingItem(name("\3off"), &picture, 0, false));
+    EXPECT_EQ(0, shared->InsertRingItem(AsPStr("off"), &picture, 0, false));
     EXPECT_TRUE(DEqualRect(&kPlace, &inOnePlace->bounds));
 }
 
@@ -345,8 +344,8 @@ TEST_F(RingThreadTest, NewItemsHaveEachValueOnce) {
     const int32_t numbers[] = {4, 7, 2, 7, 2};
     ASSERT_EQ(0, DSSetHandleFromBytes(values.Var(), numbers, sizeof numbers));
     ASSERT_EQ(0, CPStrSetEmptyCount(names.Var(), 0));
-    for (const char* name : {"\1A", "\1B", "\1C", "\1D"})
-        ASSERT_EQ(0, CPStrInsert(names.Get(), reinterpret_cast<ConstPStr>(name), (*names.Get())->cnt));
+    for (const char* name : {"A", "B", "C", "D"})
+        ASSERT_EQ(0, CPStrInsert(names.Get(), AsPStr(name), (*names.Get())->cnt));
     EXPECT_EQ(0, PopulateSparseRingDDO(ring, names.Get(), values.Get(), kItemsTakeOthers | kItemsShowNumber));
     ASSERT_EQ(2, ring->RingItemCount());
     EXPECT_FALSE(FindPart(ring, kNumberTextPart)->IsHidden());

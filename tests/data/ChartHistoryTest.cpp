@@ -5,7 +5,7 @@
 
 #include "Arrays.h"
 #include "DebugCapture.h"
-#include "data/MeasurementData.h"
+#include "data/StartWaveforms.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
@@ -16,14 +16,8 @@ namespace {
 
 class ChartHistoryTest : public testing::Test {
 protected:
-    ChartHistoryTest() {
-        EXPECT_EQ(0, InitMDTClasses());
-    }
-    ~ChartHistoryTest() override {
-        UninitMDTClasses();
-    }
-
     StartTypes m_started;
+    StartWaveforms m_waveforms;
     const ChartReferences m_references;
 };
 

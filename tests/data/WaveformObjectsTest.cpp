@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "DebugCapture.h"
-#include "data/MeasurementData.h"
+#include "data/StartWaveforms.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXDataPtr.h"
@@ -43,13 +43,7 @@ QXWaveform* Make(int16_t flavor) {
 }
 
 class WaveformObjectsTest : public testing::Test {
-protected:
-    WaveformObjectsTest() {
-        EXPECT_EQ(0, InitMDTClasses());
-    }
-    ~WaveformObjectsTest() override {
-        UninitMDTClasses();
-    }
+    StartWaveforms m_waveforms;
 };
 
 TEST_F(WaveformObjectsTest, AreReadAndWrittenInPlace) {

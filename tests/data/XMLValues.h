@@ -7,7 +7,7 @@
 
 #include "../tdcore/Values.h"
 #include "Texts.h"
-#include "data/MeasurementData.h"
+#include "data/StartWaveforms.h"
 #include "data/XMLDataWriter.h"
 #include "qxrt/Paths.h"
 #include "tdcore/QxVariant.h"
@@ -37,13 +37,6 @@ struct XMLKinds {  // types with more than a name
 
 class XMLTest : public testing::Test, protected XMLKinds {
 protected:
-    XMLTest() {
-        EXPECT_EQ(0, InitMDTClasses());
-    }
-    ~XMLTest() override {
-        UninitMDTClasses();
-    }
-
     static std::string TextAt(const TDImpPtr& type, const void* data, uint32_t options = 0) {
         LongText text;
         EXPECT_EQ(0, FlattenToXML(text.Var(), type, data, options, false));
@@ -64,4 +57,5 @@ protected:
 
 private:
     StartTypes m_types;
+    StartWaveforms m_waveforms;
 };

@@ -21,6 +21,7 @@
 #include "mgcore/ResFiles.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "vi/VIDisposal.h"
@@ -479,7 +480,7 @@ TEST_F(DialogThreadTest, APictureOfAControlIsSaved) {
     static std::string path;
     path = folder / "picture";
     Answer([](WindHandle window) {
-        auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        ObjectHeap* const shown = HeapFromWindow(window);
         const auto click = [=](int32_t item) {
             Rect r;
             DlgGetItemRect(shown, item, &r, 0);
@@ -515,7 +516,7 @@ TEST_F(DialogThreadTest, ColorsAreMixed) {
     ColorMenuSetup(0x102030, 0, kPicksForeground, take, nullptr);
     Answer([](WindHandle window) {
         double sample = 0;
-        auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        ObjectHeap* const shown = HeapFromWindow(window);
         EXPECT_EQ(0, DlgGetCtrlVal(shown, kSample, kNumberValue, &sample));
         EXPECT_EQ(0x102030, sample);
         for (const KeySym key : {XK_2, XK_5, XK_5, XK_Tab}) SendKey(window, key), WindowsFixture::Pump();
@@ -536,7 +537,7 @@ TEST_F(DialogThreadTest, PropertiesOfVIsHavePages) {
     LoadedVI program(nullptr);
     const auto visit = [&](int32_t first, int32_t then, KeySym last) {
         Answer([=](WindHandle window) {
-            auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+            ObjectHeap* const shown = HeapFromWindow(window);
             const auto expectPage = [=](int32_t page) {
                 EXPECT_EQ(page != kGeneral, DialogItem(shown, kName)->IsHidden());
                 EXPECT_EQ(page != kMemoryUsage, DialogItem(shown, kPanelSize)->IsHidden());
@@ -566,7 +567,7 @@ TEST_F(DialogThreadTest, ClicksGoRoundTheValuesOfAnOption) {
     const std::vector<DialogOption> options = {{"echo", 1, note}, {"level", 7, note, {"low", "", "high"}}};
     for (const KeySym last : {XK_Escape, XK_Return}) {
         Answer([=](WindHandle window) {
-            auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+            ObjectHeap* const shown = HeapFromWindow(window);
             const auto click = [=](int32_t row) {
                 Rect r;
                 uint8_t text[256] = {};

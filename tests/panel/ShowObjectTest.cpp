@@ -6,6 +6,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjRecipe.h"
+#include "mgcore/StringUtils.h"
 #include "panes/Above.h"
 
 namespace {
@@ -54,10 +55,7 @@ protected:
         FinishKeyFocusEdit(panel->heap);
         WindowsFixture::Pump();
         std::string all;
-        for (int32_t i = 0; i < item->TextCount(); i++) {
-            ConstPStr const its = CPStrIndex(item->buf, i);
-            all.append(reinterpret_cast<const char*>(its + 1), its[0]) += ' ';
-        }
+        for (int32_t i = 0; i < item->TextCount(); i++) all += PStrToStdString(CPStrIndex(item->buf, i)) + ' ';
         return all + Labels(scale) + std::to_string(tabs->CurrentPage());
     }
 

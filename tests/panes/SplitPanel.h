@@ -4,6 +4,7 @@
 
 #include "actions/PanelClick.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/RectText.h"
 #include "panes/Pane.h"
 #include "panes/Splitter.h"
 #include "vi/VIFactory.h"
@@ -11,11 +12,7 @@
 inline std::unique_ptr<VirtualInstrument> MakeVI() {
     return std::unique_ptr<VirtualInstrument>(CreateVI(kStandardVI, {}, nullptr));
 }
-#define EXPECT_RECT(expected, actual)                                                                           \
-    {                                                                                                           \
-        const Rect want = expected, is = actual;                                                                \
-        EXPECT_TRUE(DEqualRect(&want, &is)) << is.top << ' ' << is.left << ' ' << is.bottom << ' ' << is.right; \
-    }
+#define EXPECT_RECT(expected, actual) EXPECT_EQ(::Text(expected), ::Text(actual))
 
 // With both scroll bars, 16 pixels wide.
 inline Pane* Furnish(Pane* pane) {

@@ -51,8 +51,7 @@ TEST_F(DebuggedVIsThreadTest, DebuggersGetAllVIsAfterWhatTheyUse) {
 TEST_F(DebuggedVIsThreadTest, DebuggersSendVIsToRunHere) {
     constexpr uint32_t kBlocks = 10;
     SaveVI<RunsUntilItIsToldToStop>(folder, "probe.vi", 1, nullptr, 0, true);
-    std::ifstream file(folder / "probe.vi", std::ios::binary);
-    const std::string bytes((std::istreambuf_iterator<char>(file)), {});
+    const std::string bytes = folder.Read("probe.vi");
     PanelViewer debugger(PumpFor, true);
     debugger.Greet();
     EXPECT_EQ(0, debugger.ReadUntil(kFPServerSaysHello).error);

@@ -50,7 +50,6 @@ TEST_F(TableControlThreadTest, CellsAreTypedInto) {
     EXPECT_EQ("", table->CellText({1, 2}));
 }
 
-// It has a button for what was typed and isn't taken over yet.
 TEST_F(TableControlThreadTest, ACellIsShownByItsPlace) {
     Fill(20, 6);
     Open();
@@ -65,6 +64,7 @@ TEST_F(TableControlThreadTest, ACellIsShownByItsPlace) {
     EXPECT_EQ((CellIndex{15, 4}), table->EditedCell());
 }
 
+// It has a button for what was typed and isn't taken over yet.
 TEST_F(TableControlThreadTest, TheToolbarFollowsTheTextsOfCells) {
     vi->windowFlags = kFrameStatePanel;
     Open();

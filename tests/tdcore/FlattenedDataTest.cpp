@@ -1,7 +1,7 @@
 // The bytes of every kind of value in saved data, files and protocols, which never change.
 #include "Texts.h"
 #include "Values.h"
-#include "data/MeasurementData.h"
+#include "data/StartWaveforms.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -22,13 +22,8 @@ constexpr uint32_t kNow = kRunningVersion;
 
 class FlattenedDataTest : public testing::Test {
 protected:
-    FlattenedDataTest() {
-        EXPECT_EQ(0, InitMDTClasses());
-    }
-    ~FlattenedDataTest() override {
-        UninitMDTClasses();
-    }
     StartTypes m_types;
+    StartWaveforms m_waveforms;
 };
 
 void SetTrue(QXDataPtr value) { *static_cast<uint8_t*>(value.data) = 1; }

@@ -3,7 +3,7 @@
 #include "Fuzz.h"
 #include "Texts.h"
 #include "Values.h"
-#include "data/MeasurementData.h"
+#include "data/StartWaveforms.h"
 #include "qxrt/Paths.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -23,12 +23,6 @@ namespace {
 
 class FlexDataTest : public testing::Test {
 protected:
-    FlexDataTest() {
-        EXPECT_EQ(0, InitMDTClasses());
-    }
-    ~FlexDataTest() override {
-        UninitMDTClasses();
-    }
     static std::string Flat(const TDImpPtr& type, const void* data, bool lossless = false) {
         CZDLBlob blob;
         EXPECT_EQ(0, FlattenToVIFlexData(&blob, type, data, true, true, lossless));
@@ -47,6 +41,7 @@ protected:
         return kErrNone;
     }
     StartTypes m_types;
+    StartWaveforms m_waveforms;
 };
 
 TEST_F(FlexDataTest, ValuesHaveTheirForm) {

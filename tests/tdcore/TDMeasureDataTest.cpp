@@ -2,7 +2,7 @@
 
 #include "Texts.h"
 #include "Values.h"
-#include "data/MeasurementData.h"
+#include "data/StartWaveforms.h"
 #include "qxrt/Time.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/QxVariant.h"
@@ -15,13 +15,6 @@ namespace {
 
 class TDMeasureDataTest : public testing::Test {
 protected:
-    TDMeasureDataTest() {
-        EXPECT_EQ(0, InitMDTClasses());
-    }
-    ~TDMeasureDataTest() override {
-        UninitMDTClasses();
-    }
-
     // A waveform with these samples, from its saved form.
     static void SetSamples(Value& waveform, const std::vector<double>& samples) {
         std::string saved(24, '\0');
@@ -34,6 +27,7 @@ protected:
     }
 
     StartTypes m_types;
+    StartWaveforms m_waveforms;
     static inline void* const m_noVariant = nullptr;
 };
 

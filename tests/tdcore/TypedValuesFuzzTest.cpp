@@ -2,7 +2,7 @@
 // saved, and read again.
 #include "Fuzz.h"
 #include "Values.h"
-#include "data/MeasurementData.h"
+#include "data/StartWaveforms.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCollection.h"
@@ -67,13 +67,8 @@ std::vector<TDImpPtr> Kinds() {
 
 class TypedValuesFuzzTest : public testing::Test {
 protected:
-    TypedValuesFuzzTest() {
-        EXPECT_EQ(0, InitMDTClasses());
-    }
-    ~TypedValuesFuzzTest() override {
-        UninitMDTClasses();
-    }
     StartTypes m_types;
+    StartWaveforms m_waveforms;
 };
 
 TEST_F(TypedValuesFuzzTest, NoValueDoesHarm) {

@@ -712,7 +712,6 @@ TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {
     WindowsFixture::Pump();
 }
 
-// In the newest form a type is told by its distance from the one before.
 TEST_F(DIderedaThreadTest, ANewOneBelongsToItsLibrary) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     MgErr err;
@@ -751,6 +750,7 @@ TEST_F(DIderedaThreadTest, AFacadeCanBeLoadedAgain) {
     EXPECT_EQ(101, gState) << "it looks as before";
 }
 
+// In the newest form a type is told by its distance from the one before.
 TEST(DIderedaLoadTest, TypesBehindThatOfItsStateAreRight) {
     ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
     HeapStream out;
