@@ -8,6 +8,7 @@
 #include "mgcore/Strings.h"
 #include "qxrt/Errors.h"
 #include "tdcore/Above.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/QXData.h"
 
 constexpr int64_t kLStrHeader = sizeof(int32_t);
@@ -129,15 +130,9 @@ int32_t RefObjCookieNameSubStrCmp(const RefObjCookie* refnum, const SubStringRec
 // Values, as types hand them on.
 
 static bool HoldsCookie(const TDImp& type) { return type.IsUDRefnum() && UDRefnumDataIsCookie(); }
-template <class T>
-static T ValueAt(const void* value) {
-    T read;
-    std::memcpy(&read, value, sizeof read);
-    return read;
-}
 static RefObject* ObjectOf(const TDImp& type, const void* value) {
-    if (!HoldsCookie(type)) return ValueAt<RefObject*>(value);
-    const auto cookie = ValueAt<RefObjCookie>(value);
+    if (!HoldsCookie(type)) return Load<RefObject*>(value);
+    const auto cookie = Load<RefObjCookie>(value);
     return ObjectOf(&cookie);
 }
 
@@ -145,9 +140,9 @@ size_t RefnumNameLength(const TDImp& type, const void* value) {
     return NameLength(ObjectOf(type, value), true);
 }
 MgErr CopyRefnumName(const TDImp& type, const void* value, LStrHandle* name, int32_t length) {
-    const auto cookie = ValueAt<RefObjCookie>(value);
+    const auto cookie = Load<RefObjCookie>(value);
     if (HoldsCookie(type)) return CopyRefObjNameToStr(&cookie, name, static_cast<uint32_t>(length), false);
-    RefObject* const object = ValueAt<RefObject*>(value);
+    RefObject* const object = Load<RefObject*>(value);
     return CopyRsrcObjNameToStr(&object, name, static_cast<uint32_t>(length));
 }
 void WriteRefnumName(const TDImp& type, const void* value, QXDataWriter& writer) {
