@@ -8,8 +8,6 @@
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDUtility.h"
 
-void AccountElement(const void* data, const TDImpPtr& type, uint64_t* blocks, uint64_t* bytes);  // what the value owns
-
 inline const TDImpPtr& NumberTD(int32_t) { return GetInt32TDR(); }
 inline const TDImpPtr& NumberTD(uint32_t) { return GetUInt32TDR(); }
 inline const TDImpPtr& NumberTD(int64_t) { return GetInt64TDR(); }

@@ -5,6 +5,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/GElements.h"
 
 namespace {
@@ -171,8 +172,8 @@ public:
     void MemoryUsage(uint64_t* blocks, uint64_t* bytes) const override {
         uint64_t moreBlocks = m_store.size() + 1, moreBytes = m_store.size() * kNodeSize + sizeof *this;
         for (const auto& [key, value] : m_store) {
-            AccountElement(K::AddressOf(key), Keys().Type(), &moreBlocks, &moreBytes);
-            AccountElement(value, m_values.Type(), &moreBlocks, &moreBytes);
+            AddSizeOfValue(K::AddressOf(key), Keys().Type(), &moreBlocks, &moreBytes);
+            AddSizeOfValue(value, m_values.Type(), &moreBlocks, &moreBytes);
         }
         if (blocks) *blocks += moreBlocks;
         if (bytes) *bytes += moreBytes;

@@ -162,7 +162,7 @@ public:
     void MemoryUsage(uint64_t* blocks, uint64_t* bytes) const override {
         uint64_t moreBlocks = m_store.size() + 1, moreBytes = m_store.size() * kNodeSize + kOwnSize;
         if constexpr (E::kOwns) {
-            for (const Stored& element : m_store) AccountElement(E::AddressOf(element), Elements().Type(), &moreBlocks, &moreBytes);
+            for (const Stored& element : m_store) AddSizeOfValue(E::AddressOf(element), Elements().Type(), &moreBlocks, &moreBytes);
             if (blocks) *blocks += moreBlocks;
             if (bytes) *bytes += moreBytes;
         } else {
@@ -248,9 +248,6 @@ private:
 
 }  // namespace
 
-void AccountElement(const void* data, const TDImpPtr& type, uint64_t* blocks, uint64_t* bytes) {
-    AddSizeOfValue(data, type, blocks, bytes);
-}
 uint32_t ClassifyGSetKind(const TDImpPtr& element) {
     if (element.IsStringOrSubString()) return kSetStrings;
     if (element.IsRefnum()) return !element.ShapeCode() && element.DataSize() == 4 ? kSetUInt32 : kSetGeneric;
