@@ -22,7 +22,6 @@ bool HasClasses() {  // else values are none of this component's
 }
 
 class UDClassImpl final : public UDClassInterface {
-    int32_t CompareInsts(const UDClassInst& a, const UDClassInst& b) override { return CompareUDClassInst(&a, &b); }
     bool IsDefaultInst(const TDImpPtr& type, const UDClassInst* inst) override {
         const OMUDClassRef udClass = FindClassOfType(type);
         return udClass && !UDClassInstDiffer(inst, udClass->DefaultInst());
@@ -34,7 +33,6 @@ class UDClassImpl final : public UDClassInterface {
             return LStrFromPtr(text, int32_t(all.size()), all.data());
         });
     }
-    uint64_t ClassContext(const IUDClass& udClass) override { return static_cast<const OMUDClass&>(udClass).Context(); }
     TDImpPtr ClassDataTD(const IUDClass& udClass) override { return static_cast<const OMUDClass&>(udClass).DataTD(); }
     TDImpPtr InstDataCluster(const TDImpPtr& type) override {
         const OMUDClassRef udClass = FindClassOfType(type);
@@ -59,9 +57,8 @@ static int32_t CompareAcrossContexts(const UDClassInst& a, const UDClassInst& b,
     const int32_t classes = Order(a.udClass, b.udClass);
     if (!ordering) return classes;
     if (const int32_t names = a.udClass->Name().Compare(b.udClass->Name())) return names;
-    UDClassInterface& manager = *GetUDClassInterface();
-    const TDImpPtr type = manager.ClassDataTD(*a.udClass), other = manager.ClassDataTD(*b.udClass).StrippedCopy();
-    other.SetContextAll(manager.ClassContext(*a.udClass));
+    const TDImpPtr type = ClassOf(a).DataTD(), other = ClassOf(b).DataTD().StrippedCopy();
+    other.SetContextAll(ClassOf(a).Context());
     if (type.CmpTD(other.Canonical(), kCmpGeneric | kCmpNames)) return classes;
     return CompareData(type, mode, a.data, b.data, ordering, flat, rawNumerics);
 }
@@ -69,10 +66,8 @@ static int32_t CompareAcrossContexts(const UDClassInst& a, const UDClassInst& b,
 int32_t CompareClassInstValues(const TDImpPtr&, uint8_t mode, const void* a, const void* b, int32_t ordering,
                                int32_t flat, int32_t rawNumerics) {
     const UDClassInst *first = *static_cast<UDClassInst*const*>(a), *second = *static_cast<UDClassInst*const*>(b);
-    UDClassInterface* const manager = GetUDClassInterface();
-    if (first == second || !first || !second || !manager) return Order(first, second);
-    if (manager->ClassContext(*first->udClass) == manager->ClassContext(*second->udClass))
-        return manager->CompareInsts(*first, *second);
+    if (first == second || !first || !second || !HasClasses()) return Order(first, second);
+    if (ClassOf(*first).Context() == ClassOf(*second).Context()) return CompareUDClassInst(first, second);
     return CompareAcrossContexts(*first, *second, mode, ordering, flat, rawNumerics);
 }
 

@@ -4,11 +4,8 @@
 
 class UDClassInterface {
 public:
-    virtual int32_t CompareInsts(const UDClassInst& a,
-                                 const UDClassInst& b) = 0;  // of one context; below 0: a comes first
     virtual bool IsDefaultInst(const TDImpPtr& type, const UDClassInst* inst) = 0;  // of the class that the type names
     virtual MgErr AppendInstText(const TDImpPtr& type, const UDClassInst* inst, LStrHandle* text) = 0;
-    virtual uint64_t ClassContext(const IUDClass& udClass) = 0;
     virtual TDImpPtr ClassDataTD(const IUDClass& udClass) = 0;   // of what UDClassInst::data points to
     virtual TDImpPtr InstDataCluster(const TDImpPtr& type) = 0;  // the data of a class-instance type as a cluster
 
