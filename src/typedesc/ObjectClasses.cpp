@@ -93,9 +93,9 @@ void DisposeObjInfoTableIdx() {
 }
 
 bool QXObjClassExists(int32_t classId) {
-    constexpr struct { int32_t first, last; } kIds[] = {{1, 44}, {46, 62}, {65, 85}, {87, 106}, {110, 138}};
-    return std::any_of(std::begin(kIds), std::end(kIds),
-                       [classId](const auto& ids) { return classId >= ids.first && classId <= ids.last; });
+    constexpr struct { int32_t first, last; } kRuns[] = {{1, 44}, {46, 62}, {65, 85}, {87, 106}, {110, 138}};
+    return std::any_of(std::begin(kRuns), std::end(kRuns),
+                       [classId](const auto& run) { return classId >= run.first && classId <= run.last; });
 }
 int32_t QXObjClassTableIndex(int32_t classId) {
     return gKnown ? gRows[PlaceOf(classId)] : -1;
