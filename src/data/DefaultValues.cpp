@@ -10,9 +10,9 @@
 #include "qxrt/Variant.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/LoadValue.h"
+#include "tdcore/MDTManager.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureDataImp.h"
-#include "tdcore/MDTManager.h"
 
 namespace {
 

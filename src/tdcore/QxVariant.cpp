@@ -25,7 +25,6 @@ namespace {
 
 constexpr int64_t kObjectBytes = 48;  // what a variant counts for itself in all sizes that it reports
 
-
 // Destroys what a holder holds when it is empty.
 void DropIfEmpty(QxVariant** holder) {
     if (*holder && (*holder)->IsEmpty()) {

@@ -18,7 +18,6 @@ namespace {
 constexpr uint32_t kLastWithSizeHeader = 0x08002183;  // versions up to it have the byte count as header
 constexpr uint32_t kVersionOfSizeHeader = 0x07108001;  // how the rest of such a variant is read
 
-
 void WriteAttributes(const QxVariant& variant, QXDataWriter& writer) {
     writer.WriteInt32(static_cast<int32_t>(variant.GetAttributeCount()));
     for (const auto& [name, value] : variant.GetAttributes()) {
