@@ -142,10 +142,7 @@ bool Formatting::TextValue(const FormatSpec& spec, const TDImpPtr& type, const v
         Field(spec, cut(shown), spec.zeros, false);
     } else if (type.IsTagRefnum()) {
         AutoDSHandle<LStrHandle> name;
-        if (type.IsUDRefnum() && UDRefnumDataIsCookie()
-                ? CopyRefObjNameToStr(static_cast<const RefObjCookie*>(data), name.Var(), kWholeRefObjName, false)
-                : CopyRsrcObjNameToStr(static_cast<RefObject* const*>(data), name.Var(), kWholeRefObjName))
-            throw std::bad_alloc();
+        if (CopyRefnumName(*type, data, name.Var(), static_cast<int32_t>(kWholeRefObjName))) throw std::bad_alloc();
         Text(spec, TextOf(name.Get()), m_forFile);
     } else if (spec.letter != '[' && (spec.letter | 0x20) != 's') {
         return false;
