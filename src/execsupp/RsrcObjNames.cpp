@@ -148,7 +148,8 @@ MgErr CopyRefnumName(const TDImp& type, const void* value, LStrHandle* name, int
 void WriteRefnumName(const TDImp& type, const void* value, QXDataWriter& writer) {
     const RefObject* const object = ObjectOf(type, value);
     const RefObjHold hold(object);
-    writer.WriteLStrString(std::string(TextOf(hold ? GetRefObjName(object, false) : nullptr)));
+    const LStrHandle name = hold ? GetRefObjName(object, false) : nullptr;
+    writer.WriteLStr(name ? *name : nullptr);
 }
 
 template <class T>
