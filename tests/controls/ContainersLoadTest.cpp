@@ -4,6 +4,7 @@
 #include "controls/ArrayView.h"
 #include "controls/Collection.h"
 #include "controls/TabControl.h"
+#include "controls/VariantControl.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectQueries.h"
@@ -18,7 +19,7 @@
 
 namespace {
 
-enum Type { kNumber = 1, kArray, kCluster, kText, kTable, kBoolean, kPath };
+enum Type { kNumber = 1, kArray, kCluster, kText, kTable, kBoolean, kPath, kVariant };
 
 class PanelStream {
 public:
@@ -193,8 +194,9 @@ protected:
     std::unique_ptr<VirtualInstrument> Load(const std::string& bytes) {
         std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
         const TDImpPtr number = GetInt32TDR();
-        SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(),
-                            GetStringTDR(), MakeArrayTD(2, GetStringTDR()), GetBooleanTDR(), GetPathTDR()});
+        SetPanelTypes(
+            *vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(), GetStringTDR(),
+                  MakeArrayTD(2, GetStringTDR()), GetBooleanTDR(), GetPathTDR(), GetVariantTDR()});
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
         EXPECT_EQ(0, vi->SetFPHeap(heap));
         if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr) || !HeapExtension(heap)->root)
@@ -310,21 +312,33 @@ TEST_F(ContainersLoadThreadTest, ANumberInATextOrAScaleIsNotItsValue) {
     }
 }
 
-TEST_F(ContainersLoadThreadTest, APathInASubPanelDoesNotShowTheValueOfThat) {
+// They would take one kind of pointer for another.
+TEST_F(ContainersLoadThreadTest, ControlsInOthersDoNotShowTheirValues) {
     const std::initializer_list<int> place = {10, 10, 50, 90};
-    HeapStream out;
-    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
-    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kBoolean);
-    out.Object(SaveTag("ddo"), kSubPanelClass, 4).Int(SaveTag("typeDesc"), kBoolean).Shorts(SaveTag("bounds"), place);
-    out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kPathClass, 5).Int(SaveTag("typeDesc"), kPath);
-    out.Shorts(SaveTag("bounds"), place).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
-    out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 6);
-    out.Array(SaveTag("zPlaneList"), 1).Reference(kArrayElementTag, 3).Close(SaveTag("zPlaneList"));
-    const std::unique_ptr<VirtualInstrument> vi =
-        Load(out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
-    ASSERT_TRUE(vi);
-    EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
-    WindowsFixture::Pump();
+    const struct {
+        int32_t outer, outerType, inner, innerType;
+    } cases[] = {{kSubPanelClass, kBoolean, kPathClass, kPath},     {kPathClass, kPath, kStringClass, kText},
+                 {kStringClass, kText, kPathClass, kPath},          {kVariantClass, kVariant, kStringClass, kText},
+                 {kStringClass, kText, kTableControlClass, kTable}, {kTableControlClass, kTable, kArrayClass, kArray}};
+    for (const auto& c : cases) {
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), c.outerType);
+        out.Object(SaveTag("ddo"), c.outer, 4).Int(SaveTag("typeDesc"), c.outerType).Shorts(SaveTag("bounds"), place);
+        out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, c.inner, 5).Int(SaveTag("typeDesc"), c.innerType);
+        out.Shorts(SaveTag("bounds"), place).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
+        out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 6);
+        out.Array(SaveTag("zPlaneList"), 1).Reference(kArrayElementTag, 3).Close(SaveTag("zPlaneList"));
+        const std::unique_ptr<VirtualInstrument> vi =
+            Load(out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
+        ASSERT_TRUE(vi);
+        BasicObject* const inner = HeapUIDToObj(vi->GetFPHeap(), 5);
+        EXPECT_EQ(nullptr, inner->owner->DataPtr(inner, 0)) << c.outer << " with " << c.inner;
+        EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
+        WindowsFixture::Pump();
+        Click(HeapGetWindow(vi->GetFPHeap()), 20, 20);
+        WindowsFixture::Pump();
+    }
 }
 
 struct DamagedContainersFuzzThreadTest : ContainersLoadThreadTest {};
