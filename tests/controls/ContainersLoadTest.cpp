@@ -3,9 +3,11 @@
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/Collection.h"
+#include "controls/DataMenu.h"
 #include "controls/TabControl.h"
 #include "controls/VariantControl.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
@@ -19,7 +21,7 @@
 
 namespace {
 
-enum Type { kNumber = 1, kArray, kCluster, kText, kTable, kBoolean, kPath, kVariant };
+enum Type { kNumber = 1, kArray, kCluster, kText, kTable, kBoolean, kPath, kVariant, kOneNumber };
 
 class PanelStream {
 public:
@@ -189,14 +191,25 @@ private:
     HeapStream m_out;
 };
 
+void UseDataMenu(DDO* control) {
+    const ObjWatcher lives(control);
+    for (const int32_t item : {kReinitializeItem, kCopyDataItem, kCutDataItem}) {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = item;
+        if (lives) DataMenuPopUp(control, record);
+    }
+}
+
 class ContainersLoadThreadTest : public PanelProgramsTest {
 protected:
     std::unique_ptr<VirtualInstrument> Load(const std::string& bytes) {
         std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
         const TDImpPtr number = GetInt32TDR();
-        SetPanelTypes(
-            *vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(), GetStringTDR(),
-                  MakeArrayTD(2, GetStringTDR()), GetBooleanTDR(), GetPathTDR(), GetVariantTDR()});
+        SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(),
+                            GetStringTDR(), MakeArrayTD(2, GetStringTDR()), GetBooleanTDR(), GetPathTDR(),
+                            GetVariantTDR(), (MakeClusterTD() << number).Canonical()});
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
         EXPECT_EQ(0, vi->SetFPHeap(heap));
         if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr) || !HeapExtension(heap)->root)
@@ -310,6 +323,24 @@ TEST_F(ContainersLoadThreadTest, ANumberInATextOrAScaleIsNotItsValue) {
         EXPECT_NE(nullptr, object->DataPtr(object, 0));
         EXPECT_EQ(nullptr, object->DataPtr(number, 0));
     }
+}
+
+// A cluster of one number shows the value of the number that it lies in; a text there would take that for its own.
+TEST_F(ContainersLoadThreadTest, ATextInAPartOfANumberHasNoValue) {
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kNumber);
+    out.Object(SaveTag("ddo"), kNumericClass, 4).Int(SaveTag("typeDesc"), kNumber).Array(SaveTag("partsList"), 1);
+    out.Object(kArrayElementTag, kClusterClass, 5).Int(SaveTag("partID"), kValueDisplayPart);
+    out.Int(SaveTag("typeDesc"), kOneNumber).Array(SaveTag("ddoList"), 1);
+    out.Object(kArrayElementTag, kStringClass, 6).Int(SaveTag("typeDesc"), kText).Close(kArrayElementTag);
+    out.Close(SaveTag("ddoList")).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
+    const std::unique_ptr<VirtualInstrument> vi = Load(
+        out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
+    ASSERT_TRUE(vi);
+    auto* const text = static_cast<DDO*>(HeapUIDToObj(vi->GetFPHeap(), 6));
+    EXPECT_EQ(nullptr, text->owner->DataPtr(text, 0));
+    UseDataMenu(text);
 }
 
 // They would take one kind of pointer for another.
