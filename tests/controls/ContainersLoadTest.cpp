@@ -343,6 +343,27 @@ TEST_F(ContainersLoadThreadTest, ATextInAPartOfANumberHasNoValue) {
     UseDataMenu(text);
 }
 
+TEST_F(ContainersLoadThreadTest, AnyControlMayBeAllOfAPanel) {
+    constexpr int32_t kClasses = 410;
+    int32_t controls = 0;
+    for (int32_t classId = 0; classId < kClasses; classId++) {
+        if (!HeapClassById(classId) || classId == kFrontPanelClass) continue;
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), classId, 2);
+        out.Int(SaveTag("typeDesc"), kNumber).Close(SaveTag("root")).Close(kRootObjectTag);
+        const std::unique_ptr<VirtualInstrument> vi = Load(out.Bytes());
+        BasicObject* const root = vi ? HeapUIDToObj(vi->GetFPHeap(), 2) : nullptr;
+        if (!ObjIsKindOf(root, kDDOClass)) continue;
+        SCOPED_TRACE(classId);
+        controls++;
+        ActionRecord record;
+        record.popUp.phase = kBuildMenu;
+        oInternalPopUp(root, record);
+        UseDataMenu(static_cast<DDO*>(root));
+    }
+    EXPECT_LT(30, controls);
+}
+
 // They would take one kind of pointer for another.
 TEST_F(ContainersLoadThreadTest, ControlsInOthersDoNotShowTheirValues) {
     const std::initializer_list<int> place = {10, 10, 50, 90};
@@ -369,6 +390,22 @@ TEST_F(ContainersLoadThreadTest, ControlsInOthersDoNotShowTheirValues) {
         WindowsFixture::Pump();
         Click(HeapGetWindow(vi->GetFPHeap()), 20, 20);
         WindowsFixture::Pump();
+    }
+}
+
+// It is a part that names an object of its own.
+TEST_F(ContainersLoadThreadTest, ControlsWhoseAnnexNamesThemAreCopied) {
+    for (const int32_t named : {1, 2, 3, 4, 5}) {
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kNumber);
+        out.Object(SaveTag("ddo"), kNumericClass, 4).Int(SaveTag("typeDesc"), kNumber).Array(SaveTag("partsList"), 1);
+        out.Object(kArrayElementTag, kAnnexClass, 5).Int(SaveTag("partID"), kAnnexPart);
+        out.Reference(SaveTag("wizData"), named).Close(kArrayElementTag).Close(SaveTag("partsList"));
+        out.Close(SaveTag("ddo")).Close(kArrayElementTag).Close(SaveTag("ddoList")).Close(SaveTag("root"));
+        const std::unique_ptr<VirtualInstrument> vi = Load(out.Close(kRootObjectTag).Bytes());
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(0u, CopyDataOf(static_cast<DDO*>(HeapUIDToObj(vi->GetFPHeap(), 4)))) << named;
     }
 }
 
