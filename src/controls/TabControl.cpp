@@ -367,7 +367,9 @@ uint32_t TabControl::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     const Part* const content = page ? FindPart(this, kContentPart) : nullptr;
     if (!content || !DPtInRect(PackPoint(tool.where), &content->bounds)) return DDO::Mouse(tool, at, record);
     const ActionRecord before = record;
+    const ObjWatcher self(this);
     const uint32_t action = page->Mouse(tool, at.Next(), record);
+    if (!self) return kSwallowedAction;
     if (!action) {
         record = before;
         return DDO::Mouse(tool, at, record);
