@@ -49,6 +49,7 @@ public:
     }
     uint32_t GetRefeeType() const override { return kAnyVILink; }
     bool IsFriendRef() const override { return !GetRefee(); }
+    bool IsDeploymentDependency() const override { return true; }  // the control needs them
     bool IsMissing() const { return !GetRefee() && m_isNotFound; }
 
 private:
