@@ -76,7 +76,10 @@ MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVaria
     });
     if (err) return err;
     std::string address;
-    if (context && !element->GetString(name, &address)) context->Parts().binding->SetAddress(address);
+    if (context && !element->GetString(name, &address)) {
+        context->Parts().binding->SetAddress(address);
+        if (QXTarget* const machine = FindTargetOf(context->GetNumber())) machine->SetName(address);
+    }
     TellPropertyChange(item, name, old);
     return kErrNone;
 }

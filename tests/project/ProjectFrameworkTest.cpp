@@ -11,6 +11,7 @@
 
 #include "InstalledProject.h"
 #include "context/CompNode.h"
+#include "context/ContextParts.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
 #include "editor/OpenInstrument.h"
@@ -27,6 +28,8 @@
 #include "project/Project.h"
 #include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectDataFace.h"
+#include "project/ProjectItemProperties.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemUI.h"
 #include "project/ProjectItemUtils.h"
@@ -509,6 +512,28 @@ TEST_F(ProjectFrameworkThreadTest, LearnsOfAMachineFromItsModule) {
 }
 
 // It is told by the one module, judged by the other, and taken out when the framework has let go of it.
+TEST_F(ProjectFrameworkThreadTest, GivesAMachineItsNewAddress) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem& item = *project->FindTargetItem();
+    MgErr err = -1;
+    QXContext* const far = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true), "Box", kMakeRealTime,
+                                              {"box.invalid", nullptr, item.GetGUID()}, {});
+    ASSERT_EQ(err, kErrNone);
+    project->RegisterProjectContext(item.GetGUID(), *far);
+    item.GetDataItem()->SetString("alias.value", "box.invalid", true);
+    QxVariant address;
+    const AutoDSHandle<LStrHandle> moved(StdStringToLStrHandle("10.9.9.9:81"));
+    const LStrHandle given = moved.Get();
+    EXPECT_EQ(address.SetContents(&given, GetStringTDR()), kErrNone);
+    EXPECT_EQ(SetItemProperty(item, "alias.value", address, true), kErrNone);
+    EXPECT_EQ(FindTargetOf(far->GetNumber())->GetName(), "10.9.9.9:81") << "its programs go there from now on";
+    EXPECT_EQ(far->Parts().binding->GetPort(), 81u);
+    far->ReleaseRef();
+    project->EndCreation();
+    PumpThrice();
+}
+
 TEST_F(ProjectFrameworkThreadTest, AsksModulesBeforeTheTreeChanges) {
     CProject* const project = Open("<Item Name=\"Old\" Type=\"Folder\"/>", 74);
     EXPECT_FALSE(project) << "a folder cannot stand right below the project";
