@@ -180,9 +180,9 @@ MgErr MachineAliasNameProvider::GetIOControlAttributes(const NameQuery&, LStrHan
     constexpr int32_t kProjectTexts = 33400, kLocalComputer = 281;
     AutoDSHandle<LStrHandle> address;
     MgErr result = m_file->Resolve(name, address.Var());
-    if (result && StdStringCaseEqual(LStrHandleToStdString(name), GetAppIndString(kProjectTexts, kLocalComputer))) {
+    const std::string wanted = LStrHandleToStdString(name);
+    if (result && !wanted.empty() && StdStringCaseEqual(wanted, GetAppIndString(kProjectTexts, kLocalComputer)))
         result = CToLHStr("localhost", address.Var());
-    }
     LStrArraySetSize(out, 0);
     if (!result) result = LStrArraySetSize(out, 1);
     if (!result) (**out)->elt[0] = address.Release();
