@@ -27,6 +27,7 @@ struct MenuChange {
     uint8_t isPresent[4] = {};  // name, enabled, checked and key
     std::string items = {};     // texts with a length byte, and what else the kind has
     bool isBlocked = false;     // the menus, until the program has asked for the last choice
+    uint32_t menu = 0;          // the viewer's reference to a shortcut menu; 0: the bar
 };
 void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change);
 // True: the panel belongs to a program on another machine, which has the choice now.

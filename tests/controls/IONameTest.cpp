@@ -130,9 +130,8 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
 
     provider.second = "new";
-    EXPECT_FALSE(control->IsKnownName("new")) << "nobody has asked again";
-    control->selLabFlags |= StdTag::kSearchesAgain;
-    EXPECT_TRUE(control->IsKnownName("new"));
+    EXPECT_TRUE(control->IsKnownName("new")) << "it has come meanwhile";
+    EXPECT_FALSE(control->IsKnownName("dev2"));
 }
 
 TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {
