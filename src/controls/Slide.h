@@ -26,6 +26,7 @@ public:
     static const HeapObjSaveTable& Table();
     MgErr EndLoadData(HeapLoad& load) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
@@ -71,4 +72,5 @@ public:
 
     const HeapObjSaveTable& SaveTable() const override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
 };
