@@ -218,7 +218,7 @@ static std::string WithoutNumbers(LStrHandle name) {
     return text;
 }
 MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
-    if (!HasTreeLegend(graph) || !plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
+    if (!plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
     GraphPrivateData& data = *graph->graphData;
     const bool isMixed = graph->graphType == kMixedSignalGraph;
     struct Run {  // of plots of one element

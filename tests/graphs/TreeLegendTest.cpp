@@ -23,18 +23,21 @@ namespace {
 class TreeLegendThreadTest : public GraphOnPanelTest {
 protected:
     // Waveforms of two lines, 0 1 and 1 0 in turns, and a tree that lists them.
-    void AddDigitalGraph(int32_t waveforms) {
+    void AddDigitalGraph(int32_t waveforms, uint32_t legend = kGraphTreeLegend) {
         AddGraph(kDigitalGraph, MakeArrayTD(1, MakeDigitalWaveformTD()));
-        graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses;
+        graph->objFlags |= legend | kGraphShowsBuses;
         Entry(1)->flags |= ScaleAttrEntry::kLinesApart;
         Entry(1)->scaleFlavor = ScaleAttrEntry::kDigital;
         tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
-        ASSERT_EQ(0, Value().SetArraySize(waveforms));
-        for (int32_t i = 0; i < waveforms; i++) {
+        SetWaveforms(waveforms);
+        Show();
+    }
+    void SetWaveforms(int32_t count) {
+        ASSERT_EQ(0, Value().SetArraySize(count));
+        for (int32_t i = 0; i < count; i++) {
             const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(i), 2);
             GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0, 0, 1, 1, 0});
         }
-        Show();
     }
     // With a second plot area, for lines.
     void AddMixedGraph(const TDImpPtr& type) {
@@ -89,6 +92,14 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
     EXPECT_EQ(upper - 2, y->map.maximum);
     const Rect sample = static_cast<const ListboxCell*>(tree->GetCellInfo(0, 0))->SymbolRect();
     EXPECT_EQ(29, RectWidth(&sample)) << "a line of a plot needs more room than a symbol";
+}
+
+TEST_F(TreeLegendThreadTest, BusesAreDrawnWithThePlainLegendToo) {
+    AddDigitalGraph(1, 0);
+    EXPECT_EQ((std::vector<int32_t>{3, 2, 1}), Rows());
+    SetWaveforms(2);
+    Display();
+    EXPECT_EQ((std::vector<int32_t>{6, 3, 5, 4, 2, 1}), Rows());
 }
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {
