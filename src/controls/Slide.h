@@ -66,6 +66,9 @@ private:
     uint32_t GiveKeysToThumb(int32_t thumb, ActionRecord& record);
 };
 
+// Whether the item of a ring that stands there, along a scale of a slide, can't be chosen.
+bool MarkerIsDisabledItem(const Scale* scale, double value);
+
 class StdKnob final : public StdSlide {
 public:
     int32_t outerR, innerR;  // where its needle ends and begins, from the centre
