@@ -59,7 +59,7 @@ void PickMarkerColor(Scale* scale, int32_t marker, Point where) {
         RebuildColorTable(scale);
         RedrawOwnerOfColors(scale);
     };
-    menu.AddColor(kMarkerColorItem, *now, setColor, true);
+    menu.AddColor(kMarkerColorItem, *now, setColor, setColor);
     menu.PopUp(scale, where);
 }
 
