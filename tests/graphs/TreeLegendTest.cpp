@@ -16,6 +16,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "panel/WindowPicture.h"
 #include "tables/Tree.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDMeasureData.h"
 
 namespace {
@@ -146,6 +147,21 @@ TEST_F(TreeLegendThreadTest, ScalesFollowTheNamesThatTheyShow) {
     EXPECT_EQ(0u, PixelsLeftBehind(window)) << "and without data none";
 }
 
+TEST_F(TreeLegendThreadTest, DataNameLinesOnTheScaleAtOnce) {
+    AddDigitalGraph(1);
+    graph->objFlags = (graph->objFlags | kGraphUsesAttributes) & ~uint32_t{kGraphFitY};
+    auto* const place = static_cast<uint8_t*>(Value().Element(0).data);
+    auto** const attributes =
+        reinterpret_cast<QxVariant**>(place + MeasureElementTD(Value().Element(0).type).EltOffset(4));
+    QXLocalValue names(GetStringTDR());
+    names.SetString("a very long name,x");
+    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(attributes, "ZD_LineNames", names.data, names.type));
+    const int32_t before = y->bounds.left;
+    Display();
+    EXPECT_LT(y->bounds.left, before);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
 TEST_F(TreeLegendThreadTest, PlotAreasLeaveNothingWhereTheyHaveBeen) {
     constexpr uint32_t kHeight = 0x6341C02;
     AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
@@ -263,6 +279,23 @@ TEST_F(TreeLegendThreadTest, TheBarBetweenPlotAreasFollowsTheMouse) {
     EXPECT_EQ(175, lower->bounds.bottom) << "which can be scrolled to";
 }
 
+TEST_F(TreeLegendThreadTest, TheEdgeOfATreeBesideDigitalPlotsFollowsTheMouse) {
+    AddDigitalGraph(1);
+    graph->objFlags |= kObjIndicator;
+    Part *const area = FindPart(graph, kContentPart),
+                *const frame = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendFramePart, {0, 0, 120, 70}),
+                *const legend = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendAreaPart, {10, 10, 110, 60});
+    area->bounds.left = 130;
+    y->OffsetBy({0, 80});
+    PlaceGraphScales(graph);
+    const int32_t scale = y->bounds.left;
+    Drag({{50, 65}, {50, 75}, {50, 85}});
+    EXPECT_EQ(90, frame->bounds.right);
+    EXPECT_EQ(80, legend->bounds.right);
+    EXPECT_EQ(150, area->bounds.left);
+    EXPECT_EQ(scale + 20, y->bounds.left);
+}
+
 TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
     constexpr int32_t kYScaleMenu = 163;
     AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
@@ -280,6 +313,8 @@ TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
     EXPECT_EQ("0AREA 1BUS_0 2PLOT_0 2PLOT_1 ", moveBusToSecond(ScaleAttrEntry::kAnalog));
     EXPECT_EQ("0AREA ", moveBusToSecond(ScaleAttrEntry::kUndecided));
     EXPECT_EQ(ScaleAttrEntry::kDigital, Entry(2)->scaleFlavor);
+    const uint32_t shown = FindScale(graph, kYScalePart, 1)->objFlags;
+    EXPECT_EQ(uint32_t{Scale::kInnerLabels}, shown & (Scale::kInnerLabels | Scale::kAnyTicks)) << "names without ticks";
 }
 
 // The plots before the lines become fewer, so that these get records of curves.
