@@ -255,9 +255,12 @@ uint32_t StdNumeric::FitNumberText() {
     return DEqualRect(&before, &bounds) ? 0 : uint32_t{kReplyResized};
 }
 
+// Of those that show as something else, rings and colours, the frame grows both ways.
 uint32_t StdNumeric::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     if (DDO::GrowLimits(options, grow, false)) return 1;
-    if (GrowPartIs(this, grow.growPart, kFramePart) && grow.growable) grow.modifiers |= GrowRecord::kNoVertical;
+    const bool isNumeric = ObjClassId(this) == kNumericClass;
+    if (isNumeric && GrowPartIs(this, grow.growPart, kFramePart) && grow.growable)
+        grow.modifiers |= GrowRecord::kNoVertical;
     return PassGrowInfoToOwner(this, options, grow, passUp);
 }
 

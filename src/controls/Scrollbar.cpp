@@ -13,6 +13,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -115,6 +116,12 @@ uint32_t StdScroll::Size(const Rect* r, int32_t changedPart) {
 uint32_t StdScroll::ResetPartSize() {
     PlaceArrows();
     return 0;
+}
+uint32_t StdScroll::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    if (DDO::GrowLimits(options, grow, false)) return 1;
+    if (GrowPartIs(this, grow.growPart, kHousingPart))
+        grow.modifiers |= objFlags & kIsHorizontal ? GrowRecord::kNoVertical : GrowRecord::kNoHorizontal;
+    return PassGrowInfoToOwner(this, options, grow, passUp);
 }
 
 static struct {

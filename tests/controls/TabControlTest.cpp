@@ -11,6 +11,7 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Blinking.h"
+#include "heapobjs/BlinkingImage.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
@@ -136,6 +137,23 @@ TEST_F(TabControlThreadTest, ItsTabsBlink) {
     SetObjBlink(tabs, true);
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(window) != usual; }));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(window) == usual; }));
+}
+
+TEST_F(TabControlThreadTest, ImagesInTabsMove) {
+    AddPage("one");
+    row->objFlags |= TabArray::kImagesOnly;
+    auto* const images = AddPart<MultiCosmetic>(row, kMultiCosmeticClass, kTabImagesPart, {});
+    images->count = 1;
+    images->entries = new MultiCosmetic::Entry[1]();
+    images->entries[0].bounds = {0, 0, 8, 8};
+    images->entries[0].image = BlinkingImage();
+    Open();
+    const Rect tab = row->Layout()[0].place;
+    const int32_t h = (tab.left + tab.right) / 2, v = (tab.top + tab.bottom) / 2;
+    const auto color = [&] { return WindowsFixture::PixelAt(window, h, v); };
+    const uint32_t first = color();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return color() != first; }));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return color() == first; }));
 }
 
 TEST_F(TabControlThreadTest, TabsHaveTheTipsOfTheirPages) {

@@ -75,6 +75,21 @@ TEST_F(ScaleOfGraphThreadTest, ALooseFitShowsWhenItIsChosen) {
     EXPECT_EQ(9.3, y->map.maximum);
 }
 
+TEST_F(ScaleOfGraphThreadTest, GridLinesFollowTheMarkersThatAProgramWrites) {
+    constexpr uint32_t kMarkers = 0x6330805;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const double values[] = {0, 5, 10}, markers[] = {0, 3.7, 10};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 3));
+    Show();
+    PropRequest list(MakeArrayTD(1, GetFloat64TDR()));
+    ASSERT_EQ(0, list.value.SetNumericArray(kTCFloat64, markers, 3));
+    list.Write(y, {kMarkers});
+    WindowsFixture::Pump();
+    int32_t lines = 0;
+    for (int32_t v = 68; v < 78; v++) lines += ColorAt(200, v) == kGrid;
+    EXPECT_EQ(1, lines);
+}
+
 TEST_F(ScaleOfGraphThreadTest, WithoutTimesWaveformsStayInSight) {
     AddGraph(kWaveformGraph, MakeFloat64WaveformTD());
     Value().Element(0).SetDouble(100);
