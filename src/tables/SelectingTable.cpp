@@ -120,7 +120,7 @@ uint32_t SelectingTable::BeginSelection(ActionRecord& record) {
     CellIndex cell;
     CellZone zone;
     const bool isInCell = GetGrid()->CellAt(record.where, &cell, &zone) && hit.row >= 0 && hit.col >= 0;
-    if (isInCell && CanEditCell(FromGrid(cell))) return reply | EditCell(FromGrid(cell), &record);
+    if (isInCell && CanEditCell(FromGrid(cell))) return reply | EditCellInView(FromGrid(cell), &record);
     return SetKeyFocus(heap, this, 0, nullptr) ? reply & ~uint32_t{kReplyTrackOn} : reply;
 }
 

@@ -21,8 +21,10 @@
 #include "heapobjs/PropCallHelper.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDNumeric.h"
 #include "windows/TipStrips.h"
 
 namespace {
@@ -89,6 +91,25 @@ TEST_F(SlideThreadTest, ItsThumbShowsTheValueAndChangesIt) {
     ClickAt(60, 50);  // on the track
     EXPECT_EQ(5, ValueOf(slide));
     EXPECT_EQ(50, Middle(Thumb(slide)));
+}
+
+TEST_F(SlideThreadTest, ItsNumbersFollowItsUnit) {
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    units->SetUnit(3, 1);
+    metres.SetUnits(units);
+    StdSlide* const slide = AddSlide(metres.Canonical(), 40);
+    Label* const unit = AddText(slide, kUnitLabelPart, {70, 125, 90, 165}, kEditable);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("m"), 1));
+    slide->bounds.right = 165;
+    Open();
+    ClickAt(135, 80);
+    TSetSelection(unit->textRec, 0, 100);
+    Type("mm");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("mm", StrOf(unit->GetText()));
+    EXPECT_EQ("10000 ", Labels(slide->GetScale()).substr(0, 6));
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(SlideThreadTest, AGreyedOneShowsItsWholeThumbAtTheEnds) {
