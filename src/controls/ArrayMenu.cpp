@@ -59,11 +59,11 @@ void IndexArray::SelectAll() {
     oUpdate(this, 0);
 }
 
-// What is selected, when that shows and isn't empty; else everything. orPlace: where nothing is selected, the place.
+// What is selected, shown or not; else everything. orPlace: where nothing is selected, the place.
 ArrayBlock IndexArray::SelectedBlock(const QXDataPtr& array, bool orPlace) const {
     const std::vector<int32_t> sizes = ArraySizes(array);
     ArrayBlock block = {std::vector<int32_t>(sizes.size()), sizes};
-    if (!(objFlags & kShowsSelection) || !view) return block;
+    if (!view) return block;
     for (size_t i = 0; i < sizes.size(); i++) {
         const auto edge = [&](const std::vector<int32_t>& edges) {
             return i < edges.size() ? std::clamp(edges[i], 0, sizes[i]) : 0;
@@ -91,7 +91,8 @@ uint32_t IndexArray::CutSelected() {
     });
 }
 uint32_t IndexArray::PasteOverSelected(const QXDataPtr& pasted) {
-    if (!(objFlags & kShowsSelection) || HasFixedSize() || !ObjGetTDR(this).IsArray() || !IsTypeCompatible(pasted.type))
+    const bool isSelected = objFlags & kShowsSelection || View().selectionStart != View().selectionEnd;
+    if (!isSelected || HasFixedSize() || !ObjGetTDR(this).IsArray() || !IsTypeCompatible(pasted.type))
         return TakeValue(pasted.type, pasted.data);
     const QXLocalValue own(ObjGetTDR(this));
     if (QXDataPtr(own).CopyFrom(pasted)) return kReplyFailed;
