@@ -58,6 +58,9 @@ public:
     void deleteSpaceAt(int32_t index);
 };
 
+// Enter presses a switch that has the focus. Some want that only of buttons.
+bool EnterToggles(const BasicObject* boolean);
+
 class KeyMap {  // of one panel, for the length of an operation
 public:
     explicit KeyMap(ObjectHeap* heap);
@@ -68,8 +71,8 @@ public:
     std::vector<KeyBinding> bindingsOf(const BasicObject* object) const;
     std::vector<KeyBinding> all() const;
 
-    // A key has one control, and a control one key for each action: the last that was bound. No control, or no key, only
-    // takes away. Nothing changes when memory runs out.
+    // A key has one control, and a control one key for each action: the last that was bound. No control, or no key,
+    // only takes away. Nothing changes when memory runs out.
     MgErr bind(const QXKey& key, BasicObject* object, KeyAction action);
     BasicObject* unbindKey(const QXKey& key);  // whose it was
     void unbindTarget(const BasicObject* object, KeyAction action);
