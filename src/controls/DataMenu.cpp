@@ -66,9 +66,10 @@ static void OfferValueItems(DDO* control, ActionRecord& record) {
     if (isControl) {
         AddShortcutItem(record, kReinitializeItem);
         AddShortcutSeparator(record);
-        AddShortcutItem(record, kCutDataItem, CanCutDataOf(control));
+        if (!IsArrayLegend(control))
+            AddShortcutItem(record, kCutDataItem, CanCutDataOf(control) && CanCopyDataOf(control));
     }
-    AddShortcutItem(record, kCopyDataItem);
+    AddShortcutItem(record, kCopyDataItem, CanCopyDataOf(control));
     if (isControl) AddShortcutItem(record, kPasteDataItem, CanPasteDataInto(control));
 }
 static void OfferItems(DDO* control, ActionRecord& record) {
