@@ -1,5 +1,6 @@
 #include "controls/DataMenu.h"
 
+#include "controls/Array.h"
 #include "controls/DataClipboard.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
@@ -64,7 +65,7 @@ static void ExplainError(DDO* control) {
 static void OfferValueItems(DDO* control, ActionRecord& record) {
     const bool isControl = PartIsOperable(control);
     if (isControl) {
-        AddShortcutItem(record, kReinitializeItem);
+        AddShortcutItem(record, kReinitializeItem, !FindOwningCollection(control));  // whose order depends on it
         AddShortcutSeparator(record);
         if (!IsArrayLegend(control))
             AddShortcutItem(record, kCutDataItem, CanCutDataOf(control) && CanCopyDataOf(control));
@@ -78,7 +79,7 @@ static void OfferItems(DDO* control, ActionRecord& record) {
         AddShortcutSeparator(record);
         AddShortcutItem(record, error.isError ? kExplainError : kExplainWarning, error.isError || error.code);
     }
-    if (IsWrapperPartId(control->partID)) return;
+    if (IsArrayLegend(control)) return;
     AddShortcutSeparator(record);
     AddShortcutItem(record, kDescriptionItem);
 }
@@ -92,7 +93,7 @@ static uint32_t Reinitialize(DDO* control) {
 static uint32_t DoItem(DDO* control, int32_t item) {
     switch (item) {
         case kReinitializeItem:
-            return PartIsOperable(control) ? Reinitialize(control) : 0;
+            return PartIsOperable(control) && !FindOwningCollection(control) ? Reinitialize(control) : 0;
         case kCutDataItem:
             return CutDataOf(control);
         case kCopyDataItem:
