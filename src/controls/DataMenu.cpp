@@ -2,6 +2,7 @@
 
 #include "controls/Array.h"
 #include "controls/DataClipboard.h"
+#include "controls/DescriptionDialog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
 #include "heapobjs/Above.h"
@@ -13,7 +14,6 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/HelpTexts.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Alerts.h"
 #include "tdcore/QXDataPtr.h"
@@ -29,10 +29,6 @@ static void ShowText(const DDO* control, const std::string& text) {
     constexpr uint32_t kIsLStr = 48;
     constexpr int32_t kAnywhere = 32767;
     if (shown) OneButtonAlert(kIsLStr, &shown, nullptr, kAnywhere, kAnywhere, name);
-}
-static void ShowDescription(DDO* control) {
-    std::string text;
-    if (!DDOHelpMethAllocDesc(control, &text)) ShowText(control, text);
 }
 // What an error says: its code, where it came from, and what is known of it.
 
@@ -105,7 +101,7 @@ static uint32_t DoItem(DDO* control, int32_t item) {
             ExplainError(control);
             return 0;
         case kDescriptionItem:
-            ShowDescription(control);
+            EditDescriptionAndTip(control);
             return 0;
         default:
             return 0;
@@ -114,6 +110,9 @@ static uint32_t DoItem(DDO* control, int32_t item) {
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record) {
     const BasicObject* const host = HeapGetHost(control->heap);
     if (host && ObjClassId(host) == kDIderedaClass) return 0;
+    // The fields of a waveform show all of it.
+    if (control->partID == kWrappedValuePart && ObjIsKindOf(control->owner, kMeasurementClass))
+        control = static_cast<DDO*>(control->owner);
     record.popUp.section++;
     if (BuildsShortcutMenu(record)) return OfferItems(control, record), 0;
     const int32_t item = ChosenShortcutItem(record);
