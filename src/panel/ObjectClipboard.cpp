@@ -231,7 +231,8 @@ bool CanPaste(const ObjectHeap* heap) {
     if (vi && vi->GetInstrState() & viPanelIsEdited && vi->GetKind() != kClipboardVI)
         return GetClipboardKind() != kNothingCopied;
     const BasicObject* const focus = FindKeyNavigationOwner(heap);
-    return focus && HeapExtension(focus->heap)->editObject && PartIsOperable(focus) && !TextOnClipboard().empty();
+    if (!focus || !HeapExtension(focus->heap)->editObject || !PartIsOperable(focus)) return false;
+    return OwnsClipboard() ? !TextOnClipboard().empty() : OthersOfferText();  // nobody waits for that of others
 }
 
 MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace) {
