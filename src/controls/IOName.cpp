@@ -313,7 +313,7 @@ static constexpr PropRow kRows[] = {
     {0x6346419, By<&StdTag::AttributesProperty>},
     {0x634641B, By<ShowsButton>},
     {0x634641C, 0x634641D, By<Flag>},
-    {0x634641E, By<&StdTag::OptionProperty, 0x2000u>},
+    {0x634641E, By<&StdTag::OptionProperty, StdTag::kTakesAnySign>},
     {0x634641F, By<&StdTag::MenuProperty, true>},
     {0x7C86E800, 0x7C86E809, By<PropertyAs, 0x6346404u>},
     {0x7C86E80A, By<&StdTag::NameTextProperty>},

@@ -15,6 +15,7 @@ public:
         kAllowsOtherNames = 0x10,
         kHoldsList = 0x80,       // of names, with ":" or "," between them,
         kHasRanges = 0x800,      // and numbers in the place of names that end with one
+        kTakesAnySign = 0x2000,  // also where it holds a single name
         kSearchesAgain = 0x4000  // the next time that names are needed
     };
     uint32_t selLabFlags, selLabData;

@@ -144,17 +144,20 @@ static uint32_t TextOfPart(DDO* control, int32_t partID, PropCall& call) {
 
 // Texts for help.
 
+MgErr WriteHelpText(BasicObject* control, const LStr* text, ObjText which) {
+    if (const MgErr err = SetObjDescriptionString(control, text, which)) return err;
+    SetHeapDocMod(control->heap, kTextsForHelpChanged);
+    RefreshContextHelp(control);
+    if (which == kTipStripText) RefreshObjectTip(control);
+    return kErrNone;
+}
 uint32_t HelpTextProperty(BasicObject* control, ObjText which, PropCall& call) {
     if (!call.prop->data) return 0;
     if (call.IsRead()) return call.Fail(call.Give(GetObjDescriptionString(control, which)));
     const LStrHandle* const given = call.String();
     if (!given) return 0;
-    const LStrHandle text = *given;
-    if (const MgErr err = SetObjDescriptionString(control, text ? *text : nullptr, which)) return call.Fail(err);
-    SetHeapDocMod(control->heap, kTextsForHelpChanged);
-    RefreshContextHelp(control);
-    if (which == kTipStripText) RefreshObjectTip(control);
-    return 0;
+    const MgErr err = WriteHelpText(control, *given ? **given : nullptr, which);
+    return err ? call.Fail(err) : 0;
 }
 
 // How far it grows, as a cluster of six or one of them.

@@ -9,6 +9,7 @@
 #include "context/ContextService.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/Label.h"
@@ -227,10 +228,11 @@ MgErr RefreshClipboardImage() {
 
 bool CanPaste(const ObjectHeap* heap) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    const ClipboardKind kind = GetClipboardKind();
-    if (vi && vi->GetInstrState() & viPanelIsEdited && vi->GetKind() != kClipboardVI) return kind != kNothingCopied;
-    const BasicObject* const focus = kind == kTextCopied ? FindKeyNavigationOwner(heap) : nullptr;
-    return focus && HeapExtension(focus->heap)->editObject;
+    if (vi && vi->GetInstrState() & viPanelIsEdited && vi->GetKind() != kClipboardVI)
+        return GetClipboardKind() != kNothingCopied;
+    const BasicObject* const focus = FindKeyNavigationOwner(heap);
+    if (!focus || !HeapExtension(focus->heap)->editObject || !PartIsOperable(focus)) return false;
+    return OwnsClipboard() ? !TextOnClipboard().empty() : OthersOfferText();  // nobody waits for that of others
 }
 
 MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace) {

@@ -178,18 +178,20 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
             return 1;
         }
     }
-    if (FPHeapHasEventHandling(heap)) {
+    const bool hasEvents = FPHeapHasEventHandling(heap);
+    if (hasEvents && event.what == weCloseBox) {
         const auto hold = [&] {
             WEvent close = event;
             close.what = wePostFilterCloseBox;
             return std::make_unique<HeldWindowEvent>(heap, close);
         };
-        if (event.what == weCloseBox && RaiseQuestion<FPClosingD>(EventsOfPanel(heap), kPanelCloseQuestion, hold))
-            return 1;
-        RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
-        if (!panel) return 1;
+        if (RaiseQuestion<FPClosingD>(EventsOfPanel(heap), kPanelCloseQuestion, hold)) return 1;
     }
-    ClosePanelFromCloseBox(heap);
+    // Viewers go only when nothing keeps the panel open any more.
+    VirtualInstrument* const vi = panel ? HeapGetVI(heap) : nullptr;
+    if ((vi && !MayClosePanelForViewers(*vi)) || !panel) return 1;
+    if (hasEvents) RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
+    if (panel) ClosePanelFromCloseBox(heap);
     return 1;
 }
 

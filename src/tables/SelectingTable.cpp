@@ -179,9 +179,9 @@ SelectingTable::Block SelectingTable::Selected() const {
     range(minDataSel.col, maxDataSel.col, DataSize(false), &out.col, &out.cols);
     return out;
 }
-SelectingTable::Block SelectingTable::SelectedOrAll(bool orPlace) const {
-    const Block all = {0, 0, DataSize(true), DataSize(false)}, block = objFlags & kShowsSelection ? Selected() : all;
-    return orPlace || (block.rows && block.cols) ? block : all;
+SelectingTable::Block SelectingTable::SelectedOrAll() const {
+    const Block block = Selected();
+    return block.rows && block.cols ? block : Block{0, 0, DataSize(true), DataSize(false)};
 }
 void SelectingTable::SelectNothing() {
     maxDataSel = {kNoIndex, kNoIndex};

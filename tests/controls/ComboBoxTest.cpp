@@ -298,6 +298,28 @@ TEST_F(ComboBoxThreadTest, TypingGoesOnWhileTheListIsOpen) {
     EXPECT_EQ("red", TextIn(combo));
 }
 
+TEST_F(ComboBoxThreadTest, TheListShowsInTheTextWhereTheKeysAre) {
+    auto* const next = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {35, 10, 55, 110});
+    AddText(next, kTextPart, next->bounds);
+    std::string shown;
+    const std::function<void()> look = [&] { shown = StrOf(text->GetText()); };
+    const auto press = [&](std::vector<KeySym> keys, KeySym last) {
+        const std::function<void()> go = [&] {
+            for (const KeySym key : keys) SendKey(key);
+            SendKey(last);
+        };
+        WhileMenuIsOpen(go);
+        Click(window, 120, 15);
+        WindowsFixture::Pump();
+    };
+    press({XK_Home, XK_Down}, XK_Escape);
+    EXPECT_EQ("", StrOf(text->GetText())) << "as it was";
+    press({XK_Home, XK_Down}, XK_Tab);
+    EXPECT_FALSE(IsMenuTracked());
+    EXPECT_EQ("green", TextIn(combo));
+    EXPECT_EQ(next, FocusOf(panel->heap));
+}
+
 TEST_F(ComboBoxThreadTest, TheButtonOpensTheList) {
     SendButton(window, ButtonPress, 120, 15);
     SendButton(window, ButtonRelease, 120, 15);

@@ -134,6 +134,25 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     EXPECT_FALSE(control->IsKnownName("dev2"));
 }
 
+TEST_F(IONameThreadTest, ASingleNameHasNoSeparators) {
+    const struct {
+        uint32_t flags;
+        const char* text;
+    } cases[] = {{0, "x:y"},
+                 {StdTag::kHasRanges, "xy"},
+                 {StdTag::kHoldsList | StdTag::kHasRanges, "x,:y"},
+                 {StdTag::kTakesAnySign, "x,:y"}};
+    ClickAt(50, 15);
+    for (const auto& c : cases) {
+        control->selLabFlags = c.flags | StdTag::kAllowsOtherNames;
+        SelectTextRange(EditedLabel(panel->heap), 0, INT_MAX);
+        Type("x,");
+        Key(XK_colon, ShiftMask);
+        Type("y");
+        EXPECT_EQ(c.text, StrOf(EditedLabel(panel->heap)->GetText())) << c.flags;
+    }
+}
+
 TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {
     const AppTexts texts;
     const struct {

@@ -478,10 +478,15 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
         }
     }
 
-    tabs->objFlags |= TabControl::kPassesFocusOn;  // from the last control on a page
-    ASSERT_EQ(0, SetKeyFocus(tabs->heap, onPage, 0, nullptr));
-    Key(XK_Tab);
-    EXPECT_EQ(beside, HeapExtension(tabs->heap)->keyFocus);
+    tabs->objFlags |= TabControl::kPassesFocusOn;  // through the page, and back the same way
+    BasicObject* const way[] = {tabs, onPage, beside};
+    for (const int step : {1, -1}) {
+        for (int i = 0, at = 2; i < 6; i++) {
+            Key(step > 0 ? XK_Tab : XK_ISO_Left_Tab, step > 0 ? 0 : ShiftMask);
+            at = (at + step + 3) % 3;
+            EXPECT_EQ(way[at], HeapExtension(tabs->heap)->keyFocus) << step << " " << i;
+        }
+    }
 }
 
 // It would be drawn for ever.

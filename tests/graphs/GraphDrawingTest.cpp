@@ -272,6 +272,13 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     EXPECT_EQ(0, PlotSampleAt(graph, legend, {30, 110}));  // a click there opens the menu of its plot
     EXPECT_EQ(1, PlotSampleAt(graph, legend, {50, 110}));
     EXPECT_EQ(-1, PlotSampleAt(graph, legend, {30, 70}));
+    // Elsewhere that of the legend, whose rows come and go with the plots.
+    ActionRecord record;
+    DoitPath path;
+    const ToolRecord click = {kPopUpTool, {30, 70}, 0};
+    EXPECT_EQ(kPopUpAction, graph->Mouse(click, path.First(), record));
+    EXPECT_EQ(legend, path.First().Peek()->object);
+    EXPECT_EQ(uint32_t{kObjectItself}, path.First().Peek()->part);
     graph->graphType = kStripChart;  // whose value is no plot
     graph->graphData->minPlots = 2;
     (*graph->graphData->plots)->items[1].color = 0x00FF00;
