@@ -104,6 +104,7 @@ public:
         if (!m_refusal.why.empty()) throw m_refusal;
     }
     const std::vector<uint64_t>& Controls() const { return m_controls; }  // their lines
+    int32_t Chart() const { return m_chart; }                             // the control that shows a history; -1: none
 
 private:
     struct Element {
@@ -145,6 +146,7 @@ private:
         if (ended.elements >= 0 && ended.elements != ended.children)
             Refuse(ended.line, "it has " + std::to_string(ended.children) + " elements, and says " +
                                    std::to_string(ended.elements));
+        if (name == "histTDOffset") m_chart = int32_t(m_controls.size()) - 1;
         const std::string type = "TypeID(" + std::to_string(m_controls.size()) + ")";
         if (name == "typeDesc" && !m_open.empty() && m_open.back().isControl && ended.text != type)
             Refuse(ended.line, "the type of this control is " + type);
@@ -154,6 +156,7 @@ private:
     const XML_Parser m_parser;
     std::vector<Element> m_open;
     std::vector<uint64_t> m_controls;
+    int32_t m_chart = -1;
     std::set<std::string> m_uids;
     Refusal m_refusal;
 };
@@ -197,7 +200,8 @@ void MakeVI(const std::string& vi, const std::string& codeFile, const std::strin
     const Interface its = ReadInterface(terminalsFile);
     SavedMore more;
     more.panel = ReadFile(panelFile);
-    const std::vector<uint64_t> controls = PanelCheck(panelFile, more.panel).Controls();
+    const PanelCheck panel(panelFile, more.panel);
+    const std::vector<uint64_t>& controls = panel.Controls();
     if (controls.size() > its.lines.size())
         throw Refusal{panelFile, controls[its.lines.size()], "this control has no line in terminals.txt"};
     if (controls.size() < its.lines.size())
@@ -205,6 +209,7 @@ void MakeVI(const std::string& vi, const std::string& codeFile, const std::strin
 
     more.terminals = its.terminals;
     more.value = ChartType();
+    more.chart = panel.Chart();
     more.windowKind = kDecoratedStyle | kCloseBoxStyle | kMinimizableStyle;
     more.windowFlags = kFrameStatePanel;
     more.code = [&](DSTM& types) { return MakeBlock(code, types.Offset(kMoreValue), types.Offset(kCallee)); };
