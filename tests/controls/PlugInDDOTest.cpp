@@ -114,6 +114,29 @@ TEST_F(PlugInDDOThreadTest, ADialIsTurnedByTheMouseAndByItsProgram) {
     EXPECT_EQ(5, *value()) << "only its program turns it now";
 }
 
+TEST_F(PlugInDDOThreadTest, ADialInAClusterHasAValueOfItsOwn) {
+    DescribeDial();
+    const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical();
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {0, 0, 100, 200});
+    cluster->ddoList = NewObjList(cluster->heap, 0);
+    const auto add = [&](int32_t classId, Rect bounds) {
+        auto* const element = static_cast<DDO*>(NewObject(cluster->heap, 0, classId));
+        element->owner = cluster;
+        element->bounds = bounds;
+        element->typeDesc = AddTypeToVI(cluster->heap, GetFloat64TDR());
+        EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+        return element;
+    };
+    add(kNumericClass, {0, 100, 100, 200});
+    auto* const dial = static_cast<PlugInDDO*>(add(PlugInDDO::kClass, {0, 0, 100, 100}));
+    ASSERT_EQ(0, dial->UseLibrary(P(folder / "PlugInControls/Dial")));
+    Open();
+    ClickAt(90, 50);
+    const auto* const values = static_cast<const double*>(cluster->owner->DataPtr(cluster, 0));
+    EXPECT_EQ(std::pair(0.0, 8.3), std::pair(values[0], values[1]));
+    EXPECT_EQ(kRed, At(75, 50));
+}
+
 TEST_F(PlugInDDOThreadTest, WithoutASoundLibraryAControlShowsItsParts) {
     Compile(folder, "PlugInControls/libbad.so",
             "extern \"C\" int Refuse() { return 77; } extern \"C\" int Throw() { throw 1; } "
