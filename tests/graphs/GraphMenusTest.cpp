@@ -6,10 +6,12 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "controls/String.h"
+#include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "graphs/Annotations.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
+#include "graphs/GraphDrawing.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/MarkMenus.h"
@@ -121,6 +123,22 @@ TEST_F(GraphMenusThreadTest, AnAnnotationIsDeletedInItsMenu) {
     Click(window, 150, 60, 3);
     WindowsFixture::PumpUntil([&] { return !MarksOf(graph, kAnnotationMarks); });
     EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+struct User : DialogUserTest {
+    using DialogUserTest::AnswerNext;
+    using DialogUserTest::Press;
+};
+TEST_F(GraphMenusThreadTest, ThereIsAlwaysAPlotToLockAnAnnotationTo) {
+    ASSERT_EQ(0, SetNumPlots(graph, 0));  // as intensity graphs have it
+    constexpr int32_t kPlot = 3;
+    std::string plot;
+    User::AnswerNext(window, [&](WindHandle dialog) {
+        plot = DlgGetCtrlValText(HeapFromWindow(dialog), kPlot);
+        User::Press(dialog, vkEscape);
+    });
+    EXPECT_EQ(0, CreateAnnotationDialog(graph, {60, 150}));
+    EXPECT_EQ("Plot 0", plot);
 }
 
 TEST_F(GraphMenusThreadTest, ACursorMayGoWhileItsMenuIsOpen) {

@@ -2,6 +2,7 @@
 
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphBuses.h"
+#include "graphs/GraphClearing.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphSplitBar.h"
@@ -87,8 +88,28 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
     EXPECT_NE(0u, Operate([&] { tree->SetOpen(0, false); }));
     EXPECT_EQ((std::vector<int32_t>{4, 3, 0, 0, 2, 1}), Rows());
     EXPECT_EQ(upper - 2, y->map.maximum);
+    EXPECT_EQ(1, y->map.start) << "names stand beside their row";
     const Rect sample = static_cast<const ListboxCell*>(tree->GetCellInfo(0, 0))->SymbolRect();
     EXPECT_EQ(29, RectWidth(&sample)) << "a line of a plot needs more room than a symbol";
+}
+
+TEST_F(TreeLegendThreadTest, AClosedPlotAreaShowsNoneOfItsPlots) {
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, GetFloat64TDR())).Canonical());
+    tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
+    Show();
+    for (const bool isOpen : {true, false}) {
+        tree->SetOpen(0, isOpen);
+        EXPECT_EQ(isOpen ? 2u : 1u, RowsOfPlotArea(graph, 0, true).size());
+    }
+}
+
+TEST_F(TreeLegendThreadTest, ClearedLinesHaveNoNames) {
+    AddDigitalGraph(1);
+    EXPECT_EQ(3.5, y->map.UpperEnd());
+    EXPECT_EQ(0, ClearGraphData(graph, Value().data));
+    WindowsFixture::Pump();
+    EXPECT_GT(3, y->map.UpperEnd());
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {
