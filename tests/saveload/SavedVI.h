@@ -183,7 +183,9 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     std::string calleeName = callee ? callee : "";  // of an item in a packed library it begins with that
     std::replace(calleeName.begin(), calleeName.end(), '/', ':');
     SavedLinks links((callee ? 1 : 0) + more.links, &persist);
+    const LinkIdentity self = LinkId(name, 0, (folder / name).c_str());
     if (more.addLinks) more.addLinks(links);
+    links.holder = self;
     const TDImpPtr calleePane = more.calleeTerminals.empty() ? pane : PaneOf(more.calleeTerminals);
     if (callee) links.Add("VIVI", calleeName.c_str(), 0, calleePane, (folder / callee).c_str()).writer.WriteUInt8(0);
     add("LIvi", links.Release());
@@ -193,6 +195,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
         DSTM layout;
         for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
         SavedLinks calls(1, &persist);
+        calls.holder = self;
         calls.Add("DSDS", calleeName.c_str(), 0, calleePane, (folder / callee).c_str());
         for (const uint32_t word : {1u, layout.Offset(kCallee), 0u}) calls.writer.WriteUInt32(word);
         add("LIds", calls.Release());
