@@ -65,7 +65,7 @@ MgErr ClearGraphData(StdGraph* graph, void* data) {
     const MgErr err = BkUpDSObject(graph->heap, graph, 0);
     if (!err && EmptyValue(type, data, kind)) return kErrNoMemory;
     if (Part* const bar = FindPart(graph, kHorizontalBarPart)) oUpdate(bar, 0);
-    ScalesFitAgain(graph);
+    graph->objFlags |= kGraphRedrawAll;
     oUpdate(graph, 1);
     return err;
 }

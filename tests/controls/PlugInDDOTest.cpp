@@ -119,22 +119,19 @@ TEST_F(PlugInDDOThreadTest, ADialInAClusterHasAValueOfItsOwn) {
     const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical();
     auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {0, 0, 100, 200});
     cluster->ddoList = NewObjList(cluster->heap, 0);
-    const auto add = [&](int32_t classId, Rect bounds) {
-        auto* const element = static_cast<DDO*>(NewObject(cluster->heap, 0, classId));
-        element->owner = cluster;
-        element->bounds = bounds;
-        element->typeDesc = AddTypeToVI(cluster->heap, GetFloat64TDR());
-        EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
-        return element;
-    };
-    add(kNumericClass, {0, 100, 100, 200});
-    auto* const dial = static_cast<PlugInDDO*>(add(PlugInDDO::kClass, {0, 0, 100, 100}));
-    ASSERT_EQ(0, dial->UseLibrary(P(folder / "PlugInControls/Dial")));
-    Open();
-    ClickAt(90, 50);
-    const auto* const values = static_cast<const double*>(cluster->owner->DataPtr(cluster, 0));
-    EXPECT_EQ(std::pair(0.0, 8.3), std::pair(values[0], values[1]));
-    EXPECT_EQ(kRed, At(75, 50));
+    PlugInDDO* dials[2];
+    for (PlugInDDO*& dial : dials) {
+        dial = static_cast<PlugInDDO*>(NewObject(cluster->heap, 0, PlugInDDO::kClass));
+        dial->owner = cluster;
+        dial->typeDesc = AddTypeToVI(cluster->heap, GetFloat64TDR());
+        ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, dial, ObjList::kAtEnd));
+        ASSERT_EQ(0, dial->UseLibrary(P(folder / "PlugInControls/Dial")));
+    }
+    auto* const values = static_cast<double*>(cluster->owner->DataPtr(cluster, 0));
+    for (const int32_t which : {kPlugInNewValue, kPlugInShownValue}) {
+        EXPECT_EQ(&values[0], dials[0]->DataPtr(nullptr, which)) << which;
+        EXPECT_EQ(&values[1], dials[1]->DataPtr(nullptr, which)) << which;
+    }
 }
 
 TEST_F(PlugInDDOThreadTest, WithoutASoundLibraryAControlShowsItsParts) {

@@ -5,6 +5,7 @@
 
 #include "AppTexts.h"
 #include "TempFolder.h"
+#include "controls/Ring.h"
 #include "controls/String.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
@@ -19,6 +20,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/MenuItems.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuDefinitions.h"
@@ -132,13 +134,13 @@ struct User : DialogUserTest {
 TEST_F(GraphMenusThreadTest, ThereIsAlwaysAPlotToLockAnAnnotationTo) {
     ASSERT_EQ(0, SetNumPlots(graph, 0));  // as intensity graphs have it
     constexpr int32_t kPlot = 3;
-    std::string plot;
+    int32_t plots = 0;
     User::AnswerNext(window, [&](WindHandle dialog) {
-        plot = DlgGetCtrlValText(HeapFromWindow(dialog), kPlot);
+        plots = static_cast<StdRing*>(DialogItem(HeapFromWindow(dialog), kPlot))->RingItemCount();
         User::Press(dialog, vkEscape);
     });
     EXPECT_EQ(0, CreateAnnotationDialog(graph, {60, 150}));
-    EXPECT_EQ("Plot 0", plot);
+    EXPECT_EQ(1, plots);
 }
 
 TEST_F(GraphMenusThreadTest, ACursorMayGoWhileItsMenuIsOpen) {

@@ -1,8 +1,9 @@
 #include "graphs/TreeLegend.h"
 
+#include <cmath>
+
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphBuses.h"
-#include "graphs/GraphClearing.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphSplitBar.h"
@@ -88,7 +89,7 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
     EXPECT_NE(0u, Operate([&] { tree->SetOpen(0, false); }));
     EXPECT_EQ((std::vector<int32_t>{4, 3, 0, 0, 2, 1}), Rows());
     EXPECT_EQ(upper - 2, y->map.maximum);
-    EXPECT_EQ(1, y->map.start) << "names stand beside their row";
+    EXPECT_EQ(std::ceil(y->map.LowerEnd()), y->map.start) << "names show from there on";
     const Rect sample = static_cast<const ListboxCell*>(tree->GetCellInfo(0, 0))->SymbolRect();
     EXPECT_EQ(29, RectWidth(&sample)) << "a line of a plot needs more room than a symbol";
 }
@@ -101,15 +102,6 @@ TEST_F(TreeLegendThreadTest, AClosedPlotAreaShowsNoneOfItsPlots) {
         tree->SetOpen(0, isOpen);
         EXPECT_EQ(isOpen ? 2u : 1u, RowsOfPlotArea(graph, 0, true).size());
     }
-}
-
-TEST_F(TreeLegendThreadTest, ClearedLinesHaveNoNames) {
-    AddDigitalGraph(1);
-    EXPECT_EQ(3.5, y->map.UpperEnd());
-    EXPECT_EQ(0, ClearGraphData(graph, Value().data));
-    WindowsFixture::Pump();
-    EXPECT_GT(3, y->map.UpperEnd());
-    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {

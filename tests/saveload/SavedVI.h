@@ -183,7 +183,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     std::string calleeName = callee ? callee : "";  // of an item in a packed library it begins with that
     std::replace(calleeName.begin(), calleeName.end(), '/', ':');
     SavedLinks links((callee ? 1 : 0) + more.links, &persist);
-    const LinkIdentity self = LinkId(name, 0, (folder / name).c_str());
+    const LinkIdentity self = LinkId("own.vi", 0, (folder / name).c_str());
     if (more.addLinks) more.addLinks(links);
     links.holder = self;
     const TDImpPtr calleePane = more.calleeTerminals.empty() ? pane : PaneOf(more.calleeTerminals);
