@@ -315,7 +315,7 @@ void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
     const Rect oldBounds = y->bounds;
     y->map.minimum += more;
     y->map.maximum += more;
-    y->map.start = std::floor(y->map.minimum);
+    CalcScaleMarkers(y, kNewIncrement);
     FitLegendTrees(graph, false);
     FitScaleToPlotNames(y);
     AdjustGraphForScale(graph, kYScalePart, y->partOrder, 3, &oldBounds);

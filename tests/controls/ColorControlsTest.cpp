@@ -116,6 +116,16 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     EXPECT_NE(before, value());
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ(before, value());
+
+    // The strip beside the numbers, which run from 90 up to 10.
+    AddSwatch(scale, kColorRampPart, {10, 42, 90, 50});
+    ClickAt(45, 50);
+    EXPECT_EQ(5, value());
+    SendMouse(window, ButtonPress, 45, 50);
+    SendMouse(window, MotionNotify, 45, 95);
+    SendMouse(window, ButtonRelease, 45, 95);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, value());
 }
 
 // A click turns the flow on and off. Width and flanges depend on each other.

@@ -7,11 +7,14 @@
 #include "TempFolder.h"
 #include "controls/ColorMenu.h"
 #include "controls/ColorPanel.h"
+#include "controls/Ring.h"
 #include "controls/String.h"
+#include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "graphs/Annotations.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
+#include "graphs/GraphDrawing.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/MarkMenus.h"
@@ -20,6 +23,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/MenuItems.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuDefinitions.h"
@@ -144,6 +148,22 @@ TEST_F(GraphMenusThreadTest, PlotsHaveTwoColors) {
     EXPECT_EQ(before, colors());
     ShowPlotMenu(graph, 0, {50, 100}, {kColorMenu, 1, {others.first, others.second}, "APP_SC_PLOT_COLOR"});
     EXPECT_EQ(others, colors());
+}
+
+struct User : DialogUserTest {
+    using DialogUserTest::AnswerNext;
+    using DialogUserTest::Press;
+};
+TEST_F(GraphMenusThreadTest, ThereIsAlwaysAPlotToLockAnAnnotationTo) {
+    ASSERT_EQ(0, SetNumPlots(graph, 0));  // as intensity graphs have it
+    constexpr int32_t kPlot = 3;
+    int32_t plots = 0;
+    User::AnswerNext(window, [&](WindHandle dialog) {
+        plots = static_cast<StdRing*>(DialogItem(HeapFromWindow(dialog), kPlot))->RingItemCount();
+        User::Press(dialog, vkEscape);
+    });
+    EXPECT_EQ(0, CreateAnnotationDialog(graph, {60, 150}));
+    EXPECT_EQ(1, plots);
 }
 
 TEST_F(GraphMenusThreadTest, ACursorMayGoWhileItsMenuIsOpen) {

@@ -1,5 +1,7 @@
 #include "graphs/TreeLegend.h"
 
+#include <cmath>
+
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphInMemory.h"
@@ -91,6 +93,7 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
     EXPECT_NE(0u, Operate([&] { tree->SetOpen(0, false); }));
     EXPECT_EQ((std::vector<int32_t>{4, 3, 0, 0, 2, 1}), Rows());
     EXPECT_EQ(upper - 2, y->map.maximum);
+    EXPECT_EQ(std::ceil(y->map.LowerEnd()), y->map.start) << "names show from there on";
     const Rect sample = static_cast<const ListboxCell*>(tree->GetCellInfo(0, 0))->SymbolRect();
     EXPECT_EQ(29, RectWidth(&sample)) << "a line of a plot needs more room than a symbol";
 }
@@ -101,6 +104,16 @@ TEST_F(TreeLegendThreadTest, BusesAreDrawnWithThePlainLegendToo) {
     SetWaveforms(2);
     Display();
     EXPECT_EQ((std::vector<int32_t>{6, 3, 5, 4, 2, 1}), Rows());
+}
+
+TEST_F(TreeLegendThreadTest, AClosedPlotAreaShowsNoneOfItsPlots) {
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, GetFloat64TDR())).Canonical());
+    tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
+    Show();
+    for (const bool isOpen : {true, false}) {
+        tree->SetOpen(0, isOpen);
+        EXPECT_EQ(isOpen ? 2u : 1u, RowsOfPlotArea(graph, 0, true).size());
+    }
 }
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {

@@ -281,6 +281,13 @@ TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
     EXPECT_EQ(0u, panel.error);
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
     EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
+
+    panel.flags = kPluginOwnsInstance;  // the next one would take the page itself, which has gone before it comes
+    panel.status = kPluginLoads;
+    ASSERT_NO_FATAL_FAILURE(Connect([&] { EXPECT_EQ(55, FPCreateNewPluginClient(&panel)); }));
+    EXPECT_TRUE(PumpFor([&] { return panel.status == kPluginClosed || panel.status == kPluginShows; }));
+    EXPECT_EQ(uint32_t{kPluginClosed}, panel.status) << "it must not show on the desktop";
+    EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     XCloseDisplay(browser);
 }
 

@@ -333,6 +333,17 @@ TEST_F(TableControlThreadTest, RowsHaveRoomForTheirTextsWhereNoHeightIsSaved) {
     EXPECT_EQ(text + 6, looks.At({kHeaderIndex, kEveryIndex}).height) << "above a double line";
 }
 
+TEST_F(TableControlThreadTest, HeadersAreTypedWhereTheUserMayEditThem) {
+    Fill(3, 3);
+    table->objFlags |= BaseTable::kShowsColumnHeaders | BaseTable::kShowsSelection;
+    table->tableFlags |= BaseTable::kHeadersAreEdited;
+    Open();
+    Click(window, 12 + kColumnWidth + 20, 20);
+    WindowsFixture::Pump();
+    EXPECT_EQ((CellIndex{kHeaderIndex, 1}), table->EditedCell());
+    EXPECT_EQ((CellIndex{kEveryIndex, 1}), table->minDataSel);
+}
+
 // Headers select their row or column; what is cut comes back where it is pasted.
 TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     Fill(3, 3);
