@@ -37,5 +37,7 @@ MgErr RefreshClipboardImage();             // other programs get one of what lie
 bool CanPaste(const ObjectHeap* heap);
 std::string TextOnClipboard();  // anybody's; empty for none
 
+// Both lie on panels; a group has the values of what is in it.
+MgErr CopyPanelValue(const BasicObject* source, BasicObject* copy, bool removesPasswords);
 // The copy gets the keys that the sources have on their panel: those that are free on its own, or all of them.
 MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace);
