@@ -29,7 +29,6 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/PanelOfVI.h"
 #include "qxrt/ClassValues.h"
 #include "qxrt/References.h"
 #include "qxrt/Time.h"
@@ -451,10 +450,11 @@ TEST_F(ClassProgramsThreadTest, AProgramThatHasEndedTakesUpItsPlaceholders) {
     }
     ASSERT_TRUE((*held())->udClass->IsPlaceholder());
     VirtualInstrument& clipboard = *MakeClipboardVI(*context);
-    SetPanelTypes(clipboard, {root});
-    ASSERT_EQ(0, clipboard.FPData().Init(clipboard));
-    auto* const copied = static_cast<UDClassInst**>(clipboard.FPData().GetOperateDataPtr(0));
-    ASSERT_EQ(0, root.CopyData(held(), copied));
+    FPDCOData* const record = FPDCOData::New(root);
+    ASSERT_EQ(0, record->Init({root, held()}));
+    ASSERT_EQ(0, clipboard.FPData().AddDCO(0, record));
+    record->Release();
+    auto* const copied = static_cast<UDClassInst**>(record->operate.data);
     SaveClass(folder, "Late", {.data = number});
     ReserveUnreserveVI(vi, true);
     LoadState load(id("Late.qxclass"), kLoadSearchesNot);

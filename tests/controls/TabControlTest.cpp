@@ -575,7 +575,7 @@ TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
 }
 
 TEST_F(TabControlThreadTest, PagesHaveTheirColors) {
-    enum : uint32_t { kBackColor = 0x24DEB40B, kOwnColors, kPageBackColor = 0x18044C0C };
+    enum : uint32_t { kColor = 0x24DEB40A, kOwnColors = 0x24DEB40C, kPageColor = 0x18044C0B };
     AddPage("one");
     AddPage("two");
     AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kContent)->image = GetPanelImage(346);  // a plain area
@@ -586,10 +586,10 @@ TEST_F(TabControlThreadTest, PagesHaveTheirColors) {
     };
     uint8_t yes = 1;
     int32_t green = 0x00FF00, red = 0xFF0000;
-    EXPECT_EQ(0, WriteProperty(tabs, kBackColor, {GetInt32TDR(), &green}));
+    EXPECT_EQ(0, WriteProperty(tabs, kColor, {GetInt32TDR(), &green}));
     EXPECT_EQ(0x00FF00u, color());
     EXPECT_EQ(0, WriteProperty(tabs, kOwnColors, {GetBooleanTDR(), &yes}));
-    EXPECT_EQ(0, WriteProperty(tabs->PageAt(1), kPageBackColor, {GetInt32TDR(), &red}));
+    EXPECT_EQ(0, WriteProperty(tabs->PageAt(1), kPageColor, {GetInt32TDR(), &red}));
     EXPECT_NE(0xFF0000u, color());
     ClickTab(1);
     EXPECT_EQ(0xFF0000u, color());

@@ -10,6 +10,7 @@
 #include "panel/KeyFocus.h"
 #include "server/References.h"
 #include "tdcore/TDArray.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -130,7 +131,10 @@ TEST_F(PanelPropertiesTest, MethodsOfPanelsReorderWhatIsSelected) {
     EXPECT_EQ(Objects({booleans[2], booleans[0], booleans[1]}), List(0x18166801, panel->GetPane()));
 
     uint32_t refnum = 0;
+    GetObjInfoTableIdx();
     EXPECT_EQ(0, CallMethod(booleans[1], kOwnReference, {{GetUInt32TDR(), &refnum}}));
+    DisposeObjInfoTableIdx();
+    ASSERT_NE(0u, refnum);
     EXPECT_EQ(booleans[1], ResolveQXObjRef(refnum)->GetObject());
 }
 
