@@ -3,6 +3,7 @@
 #include "controls/Array.h"
 #include "controls/DataClipboard.h"
 #include "controls/DescriptionDialog.h"
+#include "controls/PictureControl.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
 #include "heapobjs/Above.h"
@@ -80,6 +81,7 @@ static void OfferItems(DDO* control, ActionRecord& record) {
     AddShortcutItem(record, kDescriptionItem);
 }
 static uint32_t Reinitialize(DDO* control) {
+    if (ObjIsKindOf(control, kPictureClass)) static_cast<StdPicture*>(control)->ResetView();
     const TDImpPtr type = ObjGetTDR(control);
     const void* const value = control->owner ? control->owner->DataPtr(control, kDataDefault) : nullptr;
     if (value || !type) return control->TakeValue(type, value);

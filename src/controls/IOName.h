@@ -58,6 +58,7 @@ public:
     uint32_t AllNamesProperty(bool searchesAgain, PropCall& call);
     uint32_t MenuProperty(bool values, PropCall& call);
     uint32_t AttributesProperty(PropCall& call);
+    uint32_t TypeDataProperty(PropCall& call);
     uint32_t KindProperty(bool isWritable, PropCall& call);
 
 protected:
@@ -69,6 +70,7 @@ protected:
 
 private:
     TDImpPtr NamedType();
+    void TakeStyleOfKind();
     struct HeldQuery;
     HeldQuery Query();
     void TellChange(const std::string& from, const std::string& to);
@@ -79,3 +81,5 @@ private:
     uint32_t MenuOptions(const ActionRecord& record) const;
     const TDImp* m_attributesOf;  // the type that they were taken from
 };
+
+uint32_t DataOfTypeProperty(const TDImpPtr& type, PropCall& call);  // the variant that the type carries

@@ -32,6 +32,7 @@ private:
         int32_t start, length, across;
     };
     Track GetTrack() const;  // between the arrows
+    Rect HeldPage() const;   // between the thumb and the end towards which the user pages
     void PlaceArrows();
     bool PlaceThumb(const void* value, bool draw);  // whether it has moved
 

@@ -368,8 +368,12 @@ static constexpr PropRow kRows[] = {
     {0x6332022, By<HasCaption>, kPropBool, kReadState},
     {0x6332025, By<TypeDefVI>, kPropVIRef, kPropRefFlags | kPropNotWritten},
     {0x6332026, Refuse<kErrNotServed>, kPropString, kOnlyReadLook},
-    {0x6332027, By<TypeWords>, kPropAnyType, kReadState},
-    {0x6332028, 0x633202E, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x6332027, By<TypeWords>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x6332028, 0x6332029, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x633202A, By<Binding>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x633202B, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x633202C, 0x633202D, By<Binding>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x633202E, By<Binding>, kPropAnyType, kPropStateFlags},
     {0x633202F, By<GrowInfo, 0>, kPropAnyType, kReadLook},
     {0x6332030, By<GrowInfo, 1>, kPropBool, kReadLook},
     {0x6332031, By<GrowInfo, 2>, kPropBool, kReadLook},
@@ -388,5 +392,6 @@ static constexpr PropRow kRows[] = {
     {0x633203E, By<OwningPane>, kPropPaneRef, kPropRefFlags},
     {0x633203F, By<WheelMode>, kPropAnyType, kPropStateFlags},
     {0x6332040, By<IndexOnPanel>, kPropI32, kReadState},
+    {0x6332043, Refuse<kErrNoObjectProperty>, kPropAnyType, kPropLookFlags | kPropOfEditors},
 };
 static const PropRows gProperties(kControlRefClass, kRows);

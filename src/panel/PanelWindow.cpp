@@ -112,6 +112,7 @@ void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
     if (WIsMinimized(event.window)) return;
     KeepOriginInRange(event.window);
     SetHeapPanelBounds(heap, HeapWindowRect(heap));
+    if (HasPanelNotice(heap)) WInvalRect(event.window, nullptr);  // it has another place now
 }
 
 // A window that gets another size by its left or upper edge moves first; what comes later has nothing to do with that.
@@ -226,6 +227,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             const ObjWatcher panel(HeapExtension(heap));
             if (event->what == weWindSize) FollowWindowSize(*event, heap);
             if (panel) TellOfSize(heap, *event);
+            if (panel && event->what == weWindSize && HeapGetVI(heap)) FireVIScroll(HeapGetVI(heap), true);
             return 0;
         }
         case weWindActivate:

@@ -152,6 +152,21 @@ TEST_F(ComboBoxThreadTest, OnlyItemsBecomeItsValue) {
     }
 }
 
+TEST_F(ComboBoxThreadTest, TheValueItselfCanBeTyped) {
+    const Label* const value = AddText(combo, kSecondTextPart, {40, 10, 60, 110}, kUnwrapped | kEditable);
+    combo->bounds.bottom = 60;
+    combo->selLabFlags &= ~uint32_t{kTakesOtherTexts};
+    for (const auto& [typed, expected] : {std::pair{"green", "green"}, {"blue", "green"}}) {
+        ClickAt(20, 50);
+        Key(XK_a, ControlMask);
+        Type(typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(expected, TextIn(combo));
+        EXPECT_EQ(expected, StrOf(value->GetText()));
+        EXPECT_EQ(expected, StrOf(text->GetText()));
+    }
+}
+
 TEST_F(ComboBoxThreadTest, WhileTheUserTypesTheValueIsWhatShows) {
     text->objFlags |= kUpdatesAtOnce;
     for (const uint32_t options : {uint32_t{0}, uint32_t{kTakesOtherTexts}}) {

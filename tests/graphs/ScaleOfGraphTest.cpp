@@ -1,4 +1,5 @@
 #include <array>
+#include <cmath>
 
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
@@ -379,7 +380,15 @@ TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
     EXPECT_EQ(100, show(100));
     EXPECT_EQ(100, show(50));
     EXPECT_EQ(200, show(200));
-    graph->autoScaleDelay = 0;
+    for (const double none : {-1.0, std::nan("")}) {
+        seconds.value.SetDouble(none);
+        seconds.Write(graph, {kDelay});
+        seconds.value.SetDouble(0);
+        seconds.Read(graph, {kDelay});
+        EXPECT_EQ(std::isnan(none), std::isnan(seconds.value.GetDouble()));
+        EXPECT_EQ(50, show(50));
+        EXPECT_EQ(200, show(200));
+    }
     EXPECT_EQ(50, show(50));
     graph->autoScaleDelay = 1000;
     EXPECT_EQ(50, show(20));
