@@ -17,7 +17,8 @@ bool FontAndRectMeasurementStyle::IsTooLong(const PathRef::StringType& text) con
         TNew(&r, m_textFlags, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), m_font, 0, 0xFFFFFF);
     if (!record) return false;
     TXCalText(*record);
-    const bool goesDown = !(m_textFlags & 3);
+    // Several lines may be too high, one only too wide: a low box shows what it can of it, as of any text.
+    const bool goesDown = !(m_textFlags & 3) && record->lines.size() > 1;
     int32_t widest = record->content.left;
     for (const TextLine& line : record->lines) widest = std::max(widest, record->content.left + line.width);
     const bool tooLong = goesDown ? record->content.bottom > m_height : widest > m_width;

@@ -189,7 +189,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
         const bool rests = seen.what == weMouseIdle && last.input.where.h == seen.input.where.h &&
                            last.input.where.v == seen.input.where.v;
         if (!rests) gPanelState.lastEvent = seen;
-        if (gPanelState.tool.kind == kPopUpTool) SelectForMenu(heap, action, record);
+        if (root && gPanelState.tool.kind == kPopUpTool) SelectForMenu(heap, action, record);
     }
     if (!root) return action;  // a menu ends what was being typed
     if (event->what != weMouseDownRepost && RaiseControlMouseEvents(heap, context.First(), *event)) return action;

@@ -150,9 +150,9 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
         reply = element->Doit(next, action, record);
     }
     if (!self || reply & kReplyFailed) return reply;
-    const bool isNew =
-        !wasThere && (DataPtr(element, kDataIfThere) || record.event.what == weMouseDown);  // no longer grey
-    if (changesAll || isNew) oUpdate(this, 0);
+    const bool isNew = !wasThere && DataPtr(element, kDataIfThere);
+    if (isNew) reply |= kReplyValueChanged;  // also when the user has chosen what new elements have anyway
+    if (changesAll || isNew || (!wasThere && record.event.what == weMouseDown)) oUpdate(this, 0);  // no longer grey
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
     return self ? FollowElement(this, reply) : reply;
 }

@@ -104,18 +104,18 @@ uint32_t IndexArray::GoByKey(uint16_t key, ActionRecord& record) {
 
 // Enter inserts an element behind the one with the focus, Delete removes that one; with Shift in front of it.
 uint32_t IndexArray::ChangeByKey(bool inserts, ActionRecord& record) {
-    QXDataPtr value{ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
     const bool isBefore = record.event.input.modifiers & kShiftModifier, isRow = lastCell.h > lastCell.v;
-    const int64_t count = value.data ? value.ArrayElementCount() : 0, place = IndexInCell(0, cell);
-    const int64_t target = inserts ? std::min(place + !isBefore, count) : place - isBefore;
-    if (!value.data || HasFixedSize() || !PartIsOperable(this) || place > count || target < 0 ||
-        (!inserts && target >= count))
-        return kReplyTrackOn;
+    if (HasFixedSize() || !PartIsOperable(this)) return kReplyTrackOn;
     const ObjWatcher self(this);
-    FinishKeyFocusEdit(heap);
+    FinishKeyFocusEdit(heap);  // what was typed behind the last element is one now
     if (!self) return 0;
+    QXDataPtr value{ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
+    if (!value.data) return kReplyFailed;
+    const int64_t count = value.ArrayElementCount(), place = IndexInCell(0, cell);
+    const int64_t target = inserts ? std::min(place + !isBefore, count) : place - isBefore;
+    if (place > count || target < 0 || (!inserts && target >= count)) return KeepFocusIn(cell, record);
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
-    value = {ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
+    value.data = owner->DataPtr(this, kDataWritten);
     if (!value.data) return kReplyFailed;
     MgErr err = kErrNone;
     if (inserts) {
@@ -130,7 +130,7 @@ uint32_t IndexArray::ChangeByKey(bool inserts, ActionRecord& record) {
     // The cell where the user goes on.
     const int16_t shown = isRow ? lastCell.h : lastCell.v;
     int64_t at = isRow ? cell.h : cell.v, first = View().first[0];
-    if (inserts && !isBefore) at++;
+    if (inserts) at += target - place;
     if (!inserts && (isBefore || place == count - 1)) at--;
     if (at > shown) first++, at--;
     if (at < 0) first = std::max<int64_t>(first - 1, 0), at = 0;

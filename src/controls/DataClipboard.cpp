@@ -75,14 +75,19 @@ bool ReadCells(std::string_view text, QXLocalValue* value) {
     return isRead;
 }
 
+bool TakesText(DDO* control) {
+    const TDImpPtr type = ObjGetTDR(control);
+    if (ObjIsKindOf(control, kStringClass)) return type.IsString();
+    if (ObjIsKindOf(control, kTableControlClass)) return IsArrayOfTexts(type, 2);
+    return ObjIsKindOf(control, kNumericClass) && NumberTextOf(control) && type.IsNumeric();
+}
 // What the text is as a value of the control; false: none.
 bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
-    if (text.empty()) return false;
-    if (ObjIsKindOf(control, kStringClass)) return value->type.IsString() && !value->SetString(text);
-    if (ObjIsKindOf(control, kTableControlClass)) return IsArrayOfTexts(value->type, 2) && ReadCells(text, value);
-    const NumericLabel* const shown = ObjIsKindOf(control, kNumericClass) ? NumberTextOf(control) : nullptr;
-    return shown && value->type.IsNumeric() &&
-           !ScanDataFromDisplay(NumberFormatOf(shown), text, value->type, ShownNumber(control), value->data, control);
+    if (text.empty() || !TakesText(control)) return false;
+    if (ObjIsKindOf(control, kStringClass)) return !value->SetString(text);
+    if (ObjIsKindOf(control, kTableControlClass)) return ReadCells(text, value);
+    return !ScanDataFromDisplay(NumberFormatOf(NumberTextOf(control)), text, value->type, ShownNumber(control),
+                                value->data, control);
 }
 
 }  // namespace
@@ -134,7 +139,7 @@ uint32_t CopyDataOf(DDO* control) {
     const TDImpPtr type = ObjGetTDR(control);
     if (!value || !type || ContainsPlaceholderData(type, value) || CopyValueToClipboard(control)) return kReplyFailed;
     std::string text;
-    if (KeepSelected(control, ValueOnClipboard(), &text)) return kReplyFailed;
+    if (KeepSelected(control, LastCopiedValue(), &text)) return kReplyFailed;
     CopyTextToClipboard(text);
     CopyImageToClipboard(control, !text.empty());
     SetClipboardKind(kValuesCopied);  // that text comes from here
@@ -150,23 +155,29 @@ bool CanCutDataOf(const DDO* control) {
                                              : CanSelectCells(control);
 }
 // Arrays take the samples of a waveform.
-static QXDataPtr CopiedFor(const DDO* control) {
+static QXDataPtr CopiedFor(const DDO* control, const QXDataPtr& value) {
     constexpr int32_t kSamples = 2;
-    const QXDataPtr value = ValueOnClipboard();
     return ObjIsKindOf(control, kArrayClass) && value.type.IsAnalogWaveform() ? value.Element(kSamples) : value;
 }
 bool CanPasteDataInto(DDO* control) {
     if (FindOwningCollection(control)) return false;
-    if (const QXDataPtr copied = CopiedFor(control); copied.data) return control->IsTypeCompatible(copied.type);
+    if (!OwnsClipboard()) {  // nobody waits for a text of others before it is to be pasted
+        const QXDataPtr copied = CopiedFor(control, LastCopiedValue());
+        return (copied.data && control->IsTypeCompatible(copied.type)) || (TakesText(control) && OthersOfferText());
+    }
+    const std::string text = TextOnClipboard();
+    if (const QXDataPtr copied = CopiedFor(control, ValueOnClipboard(text)); copied.data)
+        return control->IsTypeCompatible(copied.type);
     QXLocalValue value(ObjGetTDR(control));
-    return ReadText(TextOnClipboard(), control, &value);
+    return ReadText(text, control, &value);
 }
 uint32_t PasteDataInto(DDO* control) {
     if (FindOwningCollection(control) || !PartIsOperable(control)) return 0;
-    if (const QXDataPtr copied = CopiedFor(control); copied.data)
+    const std::string text = TextOnClipboard();
+    if (const QXDataPtr copied = CopiedFor(control, ValueOnClipboard(text)); copied.data)
         return control->IsTypeCompatible(copied.type) ? PasteOverSelected(control, copied) : 0;
     QXLocalValue value(ObjGetTDR(control));
-    return ReadText(TextOnClipboard(), control, &value) ? PasteOverSelected(control, value) : 0;
+    return ReadText(text, control, &value) ? PasteOverSelected(control, value) : 0;
 }
 void ForgetCopiedData() {
     DisposeClipboardVI();

@@ -306,7 +306,7 @@ void StdNumeric::DrawValueParts(const void* value, int32_t state) {
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
         switch (id) {
             case kNumberTextPart:
-                data = const_cast<void*>(value);
+                if (MayShareValue(this, object)) data = const_cast<void*>(value);
                 break;
             case kIncrementPart:
             case kDecrementPart:

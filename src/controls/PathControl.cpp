@@ -172,7 +172,7 @@ void* StdPath::DataPtr(BasicObject* part, int32_t mode) {
     return IsBrowseButton(part) ? BrowseButtonValue(part) : DDO::DataPtr(part, mode);
 }
 bool StdPath::HasPathValue() const {
-    if (ObjClassId(owner) != kFPDCOClass) return ObjGetTDR(this).IsPath();
+    if (!ObjIsKindOf(owner, kFPDCOClass)) return ObjGetTDR(this).IsPath();
     const FPDCOData* const data = static_cast<const FPDCO*>(owner)->data;
     return data && data->Type().IsPath();
 }

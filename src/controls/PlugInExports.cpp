@@ -82,9 +82,7 @@ MgErr InvalPICtl(PlugInInstance* instance, int32_t partID, int32_t partOrder) {
 MgErr SetPIMouseCursor(PlugInInstance* instance, int32_t cursor) {
     PlugInDDO* const control = Current(instance);
     const WindHandle window = control ? HeapGetWindow(HeapGetTop(control->heap)) : nullptr;
-    if (!window) return kErrBadArg;
-    SetObjCursor(cursor, window);
-    return kErrNone;
+    return window && SetObjCursor(cursor, window) ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
 MgErr IsPIInActiveWindow(PlugInInstance* instance, uint32_t* answer) {
     PlugInDDO* const control = Current(instance);

@@ -329,7 +329,7 @@ void StdSlide::DrawValueParts(const void* value, int32_t state) {
         void* data = nullptr;
         if (id == kValueDisplayPart)
             data = DataFor(part, ThumbValue(value, part->partOrder));
-        else if (id == kNumberTextPart)
+        else if (id == kNumberTextPart && MayShareValue(this, object))
             data = const_cast<void*>(value);
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
         if (hasFaces) {

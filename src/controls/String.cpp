@@ -85,7 +85,7 @@ uint32_t StdString::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) 
 
 bool StdString::HasTextValue() const {
     const auto isText = [](const TDImpPtr& type) { return type.IsString() || type.IsTag(); };
-    if (ObjClassId(owner) != kFPDCOClass) return isText(ObjGetTDR(this));
+    if (!ObjIsKindOf(owner, kFPDCOClass)) return isText(ObjGetTDR(this));
     const FPDCOData* const data = static_cast<const FPDCO*>(owner)->data;
     return data && isText(data->Type());
 }

@@ -343,7 +343,8 @@ void TabControl::Draw(void* data, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
-        if (id != kContentPart) return DrawPart(this, id == kValueDisplayPart ? data : nullptr, object, state);
+        const bool showsValue = id == kValueDisplayPart && MayShareValue(this, object);
+        if (id != kContentPart) return DrawPart(this, showsValue ? data : nullptr, object, state);
         const Rect& content = static_cast<const Part*>(object)->bounds;
         const ClipScope clip(content);
         if (page) page->Draw(nullptr, mode);
@@ -367,7 +368,9 @@ uint32_t TabControl::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     const Part* const content = page ? FindPart(this, kContentPart) : nullptr;
     if (!content || !DPtInRect(PackPoint(tool.where), &content->bounds)) return DDO::Mouse(tool, at, record);
     const ActionRecord before = record;
+    const ObjWatcher self(this);
     const uint32_t action = page->Mouse(tool, at.Next(), record);
+    if (!self) return kSwallowedAction;
     if (!action) {
         record = before;
         return DDO::Mouse(tool, at, record);

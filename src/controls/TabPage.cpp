@@ -72,9 +72,11 @@ void Page::Draw(void*, int32_t mode) {
 uint32_t Page::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at) return 0;
     const DoitStep next = at.Next();
+    const ObjWatcher self(this);
     for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
         BasicObject* const object = ObjectAt(i);
         const uint32_t action = object ? object->Mouse(tool, next, record) : 0;
+        if (!self) return kSwallowedAction;
         if (!action) continue;
         *at = {this, FourCC("GNRC"), kElementOfList, i};
         return action;

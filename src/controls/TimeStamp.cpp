@@ -122,7 +122,11 @@ void StdAbsTime::Draw(void* data, int32_t mode) {
         const int32_t id = part->IsKindOf(kPartClass) ? static_cast<const Part*>(part)->partID : 0;
         int16_t face = GetTrackedObj() == part;
         const bool hasFaces = part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
-        DrawPart(this, hasFaces ? &face : id == kNumberTextPart ? const_cast<void*>(value) : nullptr, part, state);
+        DrawPart(this,
+                 hasFaces                                             ? &face
+                 : id == kNumberTextPart && MayShareValue(this, part) ? const_cast<void*>(value)
+                                                                      : nullptr,
+                 part, state);
     });
     DrawMarks();
 }

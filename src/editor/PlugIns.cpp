@@ -2,6 +2,7 @@
 
 #include "context/QXContext.h"
 #include "dialogs/Above.h"
+#include "linker/LinkIdentity.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -9,6 +10,7 @@
 #include "qxrt/Files.h"
 #include "server/CallVI.h"
 #include "tdcore/SharedTDs.h"
+#include "vi/VISet.h"
 
 MgErr RunPlugIn(PlugIn which, int32_t* result) {
     constexpr int32_t kPrograms = 18400, kTerminals = 18401, kResult = 2;
@@ -18,6 +20,9 @@ MgErr RunPlugIn(PlugIn which, int32_t* result) {
     if (name.empty() || FResDir(&program)) return kErrNoMemory;
     program.Append("plugins").Append(name);
     const QXContext* const context = QXContext::FindByName("ZD.QX.PlugIN");
+    // A call would look for the name elsewhere, too, and find programs of the user's.
+    const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(program), context ? context->GetNumber() : 0);
+    if (FExists(AutoPath(program)) != 1 && !FindVIByIdentity(identity)) return kErrNotFound;
     const VICallParams values =
         VICallParams().Output(GetAppIndString(kTerminals, kResult).c_str(), GetInt32TDR(), result);
     const MgErr err = CallVIByPath(AutoPath(program), 0, values,

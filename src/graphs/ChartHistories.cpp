@@ -157,7 +157,7 @@ StripChartRec* FindChartRecord(const StdGraph* chart) {
         item && program->typeMap ? DSItemOffset(program, item, sizeof(StripChartRec), alignof(StripChartRec)) : 0;
     if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec))
         return ChartRecordAt(program, place);
-    if (ObjClassId(chart->owner) != kFPDCOClass) return nullptr;
+    if (!ObjIsKindOf(chart->owner, kFPDCOClass)) return nullptr;
     const auto histories = ChartHistoriesOf(program, static_cast<const FPDCO*>(chart->owner)->GetDCOIndex());
     return histories.empty() ? chart->ownHistory : ChartRecordAt(program, histories.front().offset);
 }

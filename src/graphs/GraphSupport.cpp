@@ -176,11 +176,10 @@ uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores) {
     const int16_t type = graph->graphType;
     const bool hasTimes = type == kMixedSignalGraph ||
                           ((type == kWaveformGraph || type == kDigitalGraph) && GraphDataIsWaveform(graph, false));
-    if (!hasTimes) return 0;
     const std::string format = ignores ? "%#g" : "%<" + DefaultTimeFormat(-1) + ">T";
     RedrawGraph(graph, {});
     uint32_t reply = 0;
-    for (int32_t i = 0; Scale* const scale = FindScale(graph, kXScalePart, i); i++) {
+    for (int32_t i = 0; Scale* const scale = hasTimes ? FindScale(graph, kXScalePart, i) : nullptr; i++) {
         if (scale->Format() == format) continue;
         SetScaleFormatString(scale, format);
         oUpdate(scale, 0);

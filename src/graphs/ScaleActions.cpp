@@ -233,6 +233,7 @@ static uint32_t TakeTypedValue(Scale* scale, int32_t marker, std::string_view te
     const uint32_t reply = CalcScaleMarkers(scale, marker, value);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
+    if (scale->objFlags & Scale::kColorScale) RebuildColorTable(scale);
     if (reply && !(reply & kReplyFailed)) OwnerFollowsScale(scale, before);
     return reply;
 }

@@ -452,7 +452,7 @@ int32_t Scale::RefClass() const {
 // The scale of a slide that looks like those of the desktop has the desktop's texts, colours and markers.
 static bool IsFixedByDesktop(const Scale* scale, uint32_t id) {
     const bool isLook = id == 0x632F00A || (id >= 0x632F00D && id <= 0x632F00F) || (id >= 0x632F012 && id <= 0x632F014);
-    return isLook && ObjClassId(scale->owner) == kSlideClass && ObjIsSystemControl(scale->owner);
+    return isLook && scale->owner && ObjClassId(scale->owner) == kSlideClass && ObjIsSystemControl(scale->owner);
 }
 uint32_t Scale::Property(PropCall& call) {
     StdGraph* const graph = GraphOfScale(this);

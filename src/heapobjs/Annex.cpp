@@ -5,6 +5,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/WizardData.h"
 #include "mgcore/MemoryManager.h"
 #include "vi/VI.h"
 
@@ -53,6 +54,7 @@ SaveLoadErr Annex::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFi
 
 MgErr Annex::EndLoadData(HeapLoad& load) {
     constexpr int32_t kNoTexts = 0;
+    if (!ObjIsKindOf(wizData, kWizardDataClass)) wizData = nullptr;  // a damaged file can name what the annex lies in
     if (!rtPopupString) {
         if (MgErr err = DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&rtPopupString), &kNoTexts, sizeof kNoTexts))
             return err;

@@ -31,10 +31,13 @@ uint32_t StdCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     const ActionRecord before = record;
     const Part* const content = pane ? FindPart(this, kContentPart) : nullptr;
     const bool isOver = content && DPtInRect(PackPoint(tool.where), &content->bounds);
+    const ObjWatcher self(this);
     const bool isInside = isOver && (!Grouper::Mouse(tool, at, record) || record.partID == kContentPart);
+    if (!self) return kSwallowedAction;
     record = before;
     if (!isInside) return DDO::Mouse(tool, at, record);
     const uint32_t action = pane->Mouse(tool, at.Next(), record);
+    if (!self) return kSwallowedAction;
     if (!action) {
         record = before;
         return DDO::Mouse(tool, at, record);

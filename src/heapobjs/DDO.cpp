@@ -89,7 +89,7 @@ MgErr DDO::UseType(TDImpPtr type) {
 }
 
 MgErr DDO::ChangeType(const TDImpPtr& type) {
-    auto* const controller = ObjClassId(owner) == kFPDCOClass ? static_cast<FPDCO*>(owner) : nullptr;
+    auto* const controller = ObjIsKindOf(owner, kFPDCOClass) ? static_cast<FPDCO*>(owner) : nullptr;
     VirtualInstrument* const vi = HeapGetVI(heap);
     if (!type || !controller || !vi) return kErrBadArg;
     if (ProgramOf(vi)) return kErrNotWhileRunning;

@@ -61,8 +61,9 @@ static bool IsPressedRadioButton(const DDO* control) {
 }
 
 uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const ObjWatcher self(this);
     uint32_t action = Grouper::Mouse(tool, at, record);
-    if (tool.kind == kHitTestTool) return action;
+    if (!self || tool.kind == kHitTestTool) return action;
     if (!action) {
         if (!DPtInRect(PackPoint(tool.where), &bounds)) m_wheelState = kWheelIsAway;
         return 0;

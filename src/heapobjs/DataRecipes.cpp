@@ -163,7 +163,7 @@ MgErr CallAdjArrDimsSrcToDst_DMInstruction::Interpret(DataManagerRecipe& recipe)
 
 MgErr TextToNum_DMInstruction::Interpret(DataManagerRecipe& recipe) {
     Part* const part = FindPart(control, kNumberTextPart);
-    if (ObjClassId(part) != kNumericLabelClass) return kErrNone;
+    if (!ObjIsKindOf(part, kNumericLabelClass)) return kErrNone;
     if (!recipe.destination || !destinationType.IsNumeric()) return Refuse("a text for what is no number");
     const auto* const text = static_cast<const NumericLabel*>(part);
     const std::string_view format = text->format ? TextOf(text->format) : "%0.2f";

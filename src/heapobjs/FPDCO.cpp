@@ -5,7 +5,6 @@
 #include "heapobjs/Actions.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DDO.h"
-#include "heapobjs/FindPart.h"
 #include "heapobjs/GiveToProgram.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
@@ -16,8 +15,6 @@
 #include "heapobjs/Traversal.h"
 #include "heapobjs/TypedValues.h"
 #include "panes/Pane.h"
-#include "tdcore/SharedTDs.h"
-#include "tdcore/TDContainer.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -173,41 +170,6 @@ SaveLoadErr FPDCO::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFi
     }
 }
 
-// Controls read their values by the types that they name. In a damaged panel that can be another one than what the
-// control around them has there: they have no value then.
-static void CheckTypesInside(const DDO* control) {
-    const TDImpPtr type = ObjGetTDR(control);
-    const auto check = [](BasicObject* object, const TDImpPtr& wanted) {
-        if (!ObjIsKindOf(object, kDDOClass)) return;
-        auto* const element = static_cast<DDO*>(object);
-        const TDImpPtr claimed = ObjGetTDR(element);
-        if (claimed && (!wanted || wanted.CmpTD(claimed, kCmpIgnoreTypedefs))) {
-            DbgMsg(kDWarn) << FormatHeapObj(element) << " has another type than its value";
-            element->typeDesc = 0;
-        }
-        CheckTypesInside(element);
-    };
-    if (ObjIsKindOf(control, kClusterClass)) {
-        const auto* const cluster = static_cast<const StdCluster*>(control);
-        const TDImpPtr fields = cluster->ValueType();
-        const bool hasButtons = cluster->IsKindOf(kRadioButtonsClass);  // whose value is a number
-        const int32_t count = fields.IsCluster() ? int32_t(fields.NumElts()) : 0;
-        for (int32_t i = 0; i < cluster->ElementCount(); i++)
-            check(cluster->ElementAt(i), hasButtons  ? GetBooleanTDR()
-                                         : i < count ? TDImpPtr(GetEltTDR(fields, uint32_t(i)))
-                                                     : TDImpPtr());
-    } else if (ObjIsKindOf(control, kTypeDefClass)) {
-        check(FindPart(control, kTypeDefControlPart), type);
-    } else if (ObjIsKindOf(control, kMeasurementClass) || ObjIsKindOf(control, kCollectionClass)) {
-        // They look at the type of the control that shows their fields, or members, themselves.
-        Part* const inner =
-            FindPart(control, ObjIsKindOf(control, kMeasurementClass) ? kWrappedValuePart : kElementPart);
-        if (ObjIsKindOf(inner, kDDOClass)) CheckTypesInside(static_cast<DDO*>(inner));
-    } else if (ObjIsKindOf(control, kArrayClass)) {
-        check(control->ContainedControl(), type.IsArray() ? GetEltTDRFromContainer(type) : TDImpPtr());
-    }
-}
-
 // A file can name any object.
 MgErr FPDCO::EndLoadData(HeapLoad& load) {
     if (ddo && (ddo->owner != this || !ddo->IsKindOf(kGrouperClass))) {
@@ -224,7 +186,6 @@ MgErr FPDCO::EndLoadData(HeapLoad& load) {
             control->typeDesc = typeDesc;
         }
     }
-    if (ObjIsKindOf(ddo, kDDOClass)) CheckTypesInside(static_cast<DDO*>(ddo));
     return DCO::EndLoadData(load);
 }
 

@@ -18,9 +18,12 @@ static void NoteAnswering(const BasicObject* object, ActionRecord& record) {
 uint32_t Grouper::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at || !DPtInRect(PackPoint(tool.where), &bounds) || ObjIsHidden(this, true)) return 0;
     const DoitStep next = at.Next();
+    const ObjWatcher self(this);  // a control's library may close the panel
     for (int32_t i = 0; partsList && i < partsList->count; i++) {
         BasicObject* const part = OwnPart(i);
-        if (const uint32_t action = part ? part->Mouse(tool, next, record) : 0) {
+        const uint32_t action = part ? part->Mouse(tool, next, record) : 0;
+        if (!self) return kSwallowedAction;
+        if (action) {
             *at = {this, kDDOKind, kPartByIndex, i};
             NoteAnswering(part, record);
             return action;

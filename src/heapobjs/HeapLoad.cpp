@@ -5,6 +5,7 @@
 #include <new>
 
 #include "heapobjs/Cluster.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/HeapObjMap.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
@@ -15,6 +16,8 @@
 #include "mgcore/MemoryManager.h"
 #include "saveload/LoadContext.h"
 #include "tdcore/QXData.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 
 const HeapObjSaveTable& BasicObject::Table() {
     static const SaveField kFields[] = {Saved<&BasicObject::objFlags>("objFlags", kSaveByClass)};
@@ -322,6 +325,33 @@ static void DropForeignElements(BasicObject* object) {
     }
 }
 
+// Controls read their values by the types that they name. In a damaged panel that can be another one than what the
+// control around them has there: they have no value then. Parts of a control are compared when they ask for its value.
+static void CheckTypesInside(BasicObject* object) {
+    const DDO* const control = object->IsKindOf(kDDOClass) ? static_cast<DDO*>(object) : nullptr;
+    if (!control || control->IsKindOf(kFrontPanelClass)) return;
+    const TDImpPtr type = ObjGetTDR(control);
+    const auto check = [](BasicObject* inner, const TDImpPtr& wanted) {
+        if (!ObjIsKindOf(inner, kDDOClass)) return;
+        auto* const element = static_cast<DDO*>(inner);
+        const TDImpPtr claimed = ObjGetTDR(element);
+        if (!claimed || (wanted && !wanted.CmpTD(claimed, kCmpIgnoreTypedefs))) return;
+        DbgMsg(kDWarn) << FormatHeapObj(element) << " has another type than its value";
+        element->typeDesc = 0;
+    };
+    if (control->IsKindOf(kClusterClass)) {
+        const auto* const cluster = static_cast<const StdCluster*>(control);
+        const TDImpPtr fields = cluster->ValueType();
+        const bool hasButtons = cluster->IsKindOf(kRadioButtonsClass);  // whose value is a number
+        for (int32_t i = 0; i < cluster->ElementCount(); i++)
+            check(cluster->ElementAt(i), hasButtons ? GetBooleanTDR() : GetEltTDR(fields, uint32_t(i)));
+    } else if (control->IsKindOf(kTypeDefClass)) {
+        check(FindPart(control, kTypeDefControlPart), type);
+    } else if (control->IsKindOf(kArrayClass)) {
+        check(control->ContainedControl(), type.IsArray() ? GetEltTDRFromContainer(type) : TDImpPtr());
+    }
+}
+
 MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, uint32_t savedVersion, RFReader* file) {
     OHExtension* extension = HeapExtension(heap);
     if (!extension) return kErrBadArg;
@@ -340,6 +370,7 @@ MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, 
     BroadcastCall(heap, [&](BasicObject* object) {
         if (!failed) failed = object->EndLoadData(load);
     });
+    BroadcastCall(heap, CheckTypesInside);
     constexpr uint32_t kCoordinatesCountFromParts = 0x08604009;
     const AutoReserveScratch scratch(heap, kLoadScratch);
     BroadcastCall(

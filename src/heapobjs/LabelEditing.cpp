@@ -440,7 +440,7 @@ uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord&
 }
 
 void SelectTextRange(Label* label, int32_t start, int32_t end) {
-    BasicObject* control = ObjClassId(label->owner) == kGridClass ? label->owner->owner : label->owner;
+    BasicObject* control = ObjIsKindOf(label->owner, kGridClass) ? label->owner->owner : label->owner;
     if (!ObjIsKindOf(control, kDDOClass)) control = label;
     if (!label->textRec || ObjIsHidden(label, true) || ObjIsDisabled(control, true)) return;
     const ObjWatcher lives(label);

@@ -144,7 +144,8 @@ uint32_t Grouper::Size(const Rect* r, int32_t) {
 bool MayShareValue(const BasicObject* control, const BasicObject* part) {
     if (!part || part == control || !part->TypeDescIndex()) return true;
     const TDImpPtr own = ObjGetTDR(control), its = ObjGetTDR(part);
-    return !own || (its && HasSameLayout(its, own));
+    if (!own) return !control->IsKindOf(kDDOClass);  // what only groups its parts hands on the value around it
+    return its && HasSameLayout(its, own);
 }
 MgErr Grouper::BuildRecipe(BasicObject* part, ObjRecipe& recipe) {
     return owner ? owner->BuildRecipe(IsKindOf(kDDOClass) ? this : part, recipe) : MgErr{kErrBadArg};

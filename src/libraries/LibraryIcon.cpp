@@ -19,6 +19,7 @@
 // Files have the image data's record, or its bytes, packed or as they are.
 int32_t NewLibraryIcon(QXLibrary& library) {
     constexpr int32_t kIconRecord = 371;
+    constexpr uint32_t kMostBytes = 1 << 20;  // an icon has some thousand
     QxVariant* stored = nullptr;
     bool isFound = false;
     MgErr err = GetPropertyAsVariant(*library.root.GetBag(), "ZD.Lib.Icon", &stored, &isFound);
@@ -32,7 +33,7 @@ int32_t NewLibraryIcon(QXLibrary& library) {
         const void* const saved = count ? bytes.Element(0).data : nullptr;
         uint8_t* unpacked = nullptr;
         uint32_t size = 0;
-        const bool isPacked = saved && !ZUncompressData(saved, count, &unpacked, &size);
+        const bool isPacked = saved && !ZUncompressData(saved, count, &unpacked, &size, kMostBytes);
         const std::unique_ptr<uint8_t, decltype(&free)> holdsBytes(unpacked, free);
         MemInputBuf in(isPacked ? unpacked : saved, isPacked ? size : count);
         QXDataReader reader(&in, library.fileVersion, library.GetIdentity().GetContext(), GetSwappingEndianizer());

@@ -493,7 +493,8 @@ bool MenuPopUpInRect(BaseMenu* menu, const Rect* r, int32_t* menuID, int32_t* it
         StopMenuTracking();
         return false;
     }
-    const Rect launch = WToGlobal(PortWindow(), *r);
+    const WindHandle port = PortWindow();
+    const Rect launch = port ? WToGlobal(port, WRectFromPort(port, r)) : *r;
     Rect screen, place;
     WGetScreenRect({launch.top, launch.left}, &screen);
     const PointerShapeScope arrow;

@@ -85,12 +85,12 @@ MgErr ZUncompressDataToHandle(UHandle block, UHandle* out, bool checkSize) {
     return UnfoldToHandle(Block(*block, DSGetHandleSize(block)), out, checkSize ? kCheckSize : kNoSizeCheck);
 }
 
-MgErr ZUncompressData(const void* bytes, size_t size, uint8_t** out, uint32_t* outSize) {
+MgErr ZUncompressData(const void* bytes, size_t size, uint8_t** out, uint32_t* outSize, uint32_t most) {
     if (!bytes || !out || !outSize) return kErrBadArg;
     const Block block(bytes, size);
     *out = nullptr;
     *outSize = block.size;
-    if (!block.SizeIsPossible()) return kErrPastEnd;
+    if (!block.SizeIsPossible() || block.size > most) return kErrPastEnd;
     auto* unfolded = static_cast<uint8_t*>(malloc(std::max<size_t>(block.size, 1)));
     if (!unfolded) return kErrNoMemory;
     const MgErr err = Unfold(block, unfolded, kCheckSize, "ZUncompressData");

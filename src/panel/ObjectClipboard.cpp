@@ -43,8 +43,7 @@ std::string TextOnClipboard() {
     const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     return text && !TGetClipboard(text.Get()) ? std::string(TextOf(text.Get())) : std::string();
 }
-ClipboardKind GetClipboardKind() {
-    const std::string text = TextOnClipboard();
+ClipboardKind GetClipboardKind(const std::string& text) {
     if (!text.empty() && text != gCopied.text) PutTextOnClipboard(text);
     return gCopied.kind;
 }
@@ -53,7 +52,7 @@ void SetClipboardKind(ClipboardKind kind) {
     gCopied.text = TextOnClipboard();
 }
 VirtualInstrument* ClearClipboard(uint64_t context) {
-    SetClipboardKind(kNothingCopied);
+    gCopied.kind = kNothingCopied;
     VirtualInstrument* const vi = MakeClipboardVI(context);
     ObjectHeap* const heap = vi ? vi->GetFPHeap() : nullptr;
     if (heap) HeapExtension(heap)->selection = NewObjList(heap, 0);
@@ -128,15 +127,18 @@ MgErr CopyValueToClipboard(BasicObject* control) {
     const VirtualInstrument* const vi = HeapGetVI(control->heap);
     VirtualInstrument* const clipboard = vi ? ClearClipboard(ContextOfVI(vi)) : nullptr;
     const MgErr err = clipboard ? LayCopies(clipboard, {control}, true) : MgErr{kErrNoMemory};
-    SetClipboardKind(err ? kNothingCopied : kValuesCopied);
+    gCopied.kind = err ? kNothingCopied : kValuesCopied;
     return err;
 }
-QXDataPtr ValueOnClipboard() {
-    const VirtualInstrument* const vi = GetClipboardKind() == kValuesCopied ? CreateClipboardVI() : nullptr;
+QXDataPtr LastCopiedValue() {
+    const VirtualInstrument* const vi = gCopied.kind == kValuesCopied ? CreateClipboardVI() : nullptr;
     const ObjList* const copies = vi ? HeapExtension(vi->GetFPHeap())->selection : nullptr;
     BasicObject* const first = copies && copies->count ? copies->At(0) : nullptr;
     if (!first || !first->owner) return {};
     return {ObjGetTDR(first), first->owner->DataPtr(first, kDataIfThere)};
+}
+QXDataPtr ValueOnClipboard(const std::string& text) {
+    return GetClipboardKind(text) == kValuesCopied ? LastCopiedValue() : QXDataPtr();
 }
 
 uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command) {
@@ -192,7 +194,7 @@ MgErr PutTextOnClipboard(const std::string& text) {
                                : MgErr{kErrNoMemory};
     if (!err && label->Size(nullptr, 0) & kReplyFailed) err = kErrNoMemory;
     if (!err) err = Lay(vi, label);
-    if (!err) SetClipboardKind(kTextCopied);
+    if (!err) gCopied = {kTextCopied, text};
     return err;
 }
 MgErr PutImageOnClipboard(int32_t image) {

@@ -20,22 +20,25 @@ enum ClipboardKind : int32_t {
     kValuesCopied = 6,   // controls, for their values
     kDiagramObjectsCopied = 7,
 };
-ClipboardKind GetClipboardKind();  // a text that has come to the clipboard since counts
+// Waits for the bytes of a text that another program has there.
+std::string TextOnClipboard();                                                // anybody's; empty for none
+ClipboardKind GetClipboardKind(const std::string& text = TextOnClipboard());  // a text that has come there since counts
 void SetClipboardKind(ClipboardKind kind);
 VirtualInstrument* ClearClipboard(uint64_t context);  // whose panel is empty now; null when that fails
 
 // What is selected, for kCutCommand and kCopyCommand, and kCutDataItem and kCopyDataItem, which copy values without
 // what was typed as a password. Cut objects stay: who asked takes them away. Reply bits.
 uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command);
-// Of one control, without passwords, and as it lies there: who copies only a piece of it shortens it. Without data when
-// something else has been copied since.
+// Of one control, without passwords, and as it lies there: who copies only a piece of it shortens it, and then tells
+// the clipboard's kind. Without data when something else has been copied since; the last one doesn't ask other
+// programs.
 MgErr CopyValueToClipboard(BasicObject* control);
-QXDataPtr ValueOnClipboard();
+QXDataPtr ValueOnClipboard(const std::string& text = TextOnClipboard());
+QXDataPtr LastCopiedValue();
 MgErr PutTextOnClipboard(const std::string& text);
 MgErr PutImageOnClipboard(int32_t image);  // whose owner the caller stays
 MgErr RefreshClipboardImage();             // other programs get one of what lies there now
 bool CanPaste(const ObjectHeap* heap);
-std::string TextOnClipboard();  // anybody's; empty for none
 
 // The copy gets the keys that the sources have on their panel: those that are free on its own, or all of them.
 MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace);

@@ -4,6 +4,7 @@
 
 #include "QXManager/Cursors.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Images.h"
 #include "qxrt/Time.h"
 #include "windows/Windows.h"
 
@@ -98,10 +99,13 @@ int32_t PanelCursorImage(int32_t cursor) {
     return 0;
 }
 
-void SetObjCursor(int32_t cursor, WindHandle window) {
+bool SetObjCursor(int32_t cursor, WindHandle window) {
     constexpr int32_t kAlsoArrow = -3;
-    const int32_t native = NativeCursor(cursor == kAlsoArrow ? kArrow : cursor, window);
-    if (native) ISetCursor(native, window);
+    if (cursor == kAlsoArrow) cursor = kArrow;
+    const bool isOfPanels = cursor >= kArrow && cursor < kMostCursors;
+    if (!isOfPanels && !IIsImageInUse(cursor)) return false;
+    if (const int32_t native = NativeCursor(cursor, window)) ISetCursor(native, window);
+    return true;
 }
 void SetCursorOfAllWindows(int32_t cursor) {
     WSetCursorAll(cursor ? PanelCursorImage(cursor) : 0);

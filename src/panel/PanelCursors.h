@@ -7,7 +7,9 @@ enum ProgramWindowFlags : uint32_t {  // of windows, beside those of windows/Win
     kClicksDisabled = 0x20000,        // by its program
 };
 
-void SetObjCursor(int32_t cursor, WindHandle window);  // -1: the arrow. One that the program has set stays
+// -1: the arrow; beyond the panels' own it is an image of the program's. One that the program has set stays. False:
+// there is no such cursor.
+bool SetObjCursor(int32_t cursor, WindHandle window);
 int32_t PanelCursorImage(int32_t cursor);    // from 0 to 85; 0 when it can't be had
 void SetCursorOfAllWindows(int32_t cursor);  // in place of their own; 0: no longer
 // The busy cursor moves on when that is due: *frame is the one to show now, or 0. Whether it is due or shown; when busy

@@ -4,6 +4,7 @@
 
 #include "QXManager/Rectangles.h"
 #include "heapobjs/CoordSystems.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "qxrt/ScrollBars.h"
 
 static constexpr int32_t kPosition = 0x3FFFFFFF;  // in answers to the thumb
@@ -43,6 +44,7 @@ bool FollowScrollBar(Part* bar, const BarState& at, bool vertical, int32_t step,
     const int32_t code = TrackSBarEvent(&bar->bounds, PackPoint(record.where), record.event.what, at.value >> half,
                                         at.visible > 1 ? at.visible >> half : at.visible, at.total >> half, nullptr,
                                         nullptr, vertical, 0, 1);
+    RedrawWhatCovers(bar);  // it was drawn at once, also over that
     const int64_t value =
         code < 0 ? int64_t{code & kPosition} << half : int64_t{at.value} + ScrollStep(code, at, step, page);
     *wanted = PinBarValue(value, at);

@@ -237,9 +237,12 @@ uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) 
     const ActionRecord before = record;
     ConvertArgsFromParent(this, nullptr, tool.kind == kOtherTool ? kIdleAction : kNoAction, record);
     const DoitStep next = at.Next();
+    const ObjWatcher self(this);
     for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
         BasicObject* const object = ObjectAt(i);
-        if (const uint32_t action = object ? object->Mouse(inner, next, record) : 0) {
+        const uint32_t action = object ? object->Mouse(inner, next, record) : 0;
+        if (!self) return kSwallowedAction;
+        if (action) {
             *at = {this, FourCC("DDO "), kElementOfList, i};
             ConvertArgsToParent(this, &inner, action, record);
             return action;

@@ -227,9 +227,12 @@ uint32_t Splitter::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     if (!at || IsHidden() || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
     const Rect bar = BarRect();
     if (DPtInRect(PackPoint(tool.where), &bar)) return MouseOnBar(tool, at, record);
+    const ObjWatcher self(this);
     for (const Side side : {kTopOrLeft, kBotOrRight}) {
         BasicObject* const child = Child(side);
-        if (const uint32_t action = child ? child->Mouse(tool, at.Next(), record) : 0) {
+        const uint32_t action = child ? child->Mouse(tool, at.Next(), record) : 0;
+        if (!self) return kSwallowedAction;
+        if (action) {
             *at = {this, FourCC("DDO "), kElementOfList, side};
             return action;
         }

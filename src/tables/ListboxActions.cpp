@@ -34,7 +34,7 @@ bool BaseListbox::CanEditCell(CellIndex cell) const {
     return cell.row < 0 && cell.col >= 0 && HeapTakesAllInput(heap);
 }
 bool BaseListbox::ItemsAreWritten() const {
-    return HeapTakesAllInput(heap) && ObjClassId(owner) != kGraphClass;
+    return HeapTakesAllInput(heap) && !ObjIsKindOf(owner, kGraphClass);
 }
 // Only while the panel is edited; else Return ends the text.
 bool BaseListbox::NextCell(const InputEvent& key, CellIndex* cell) const {

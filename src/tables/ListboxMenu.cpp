@@ -229,7 +229,7 @@ uint32_t BaseListbox::DoMenuItem(int32_t item, CellIndex at) {
 // While the panel runs its user has nothing to change here.
 uint32_t BaseListbox::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
-    const bool isOfGraph = ObjClassId(owner) == kGraphClass;  // a legend, which that one looks after
+    const bool isOfGraph = ObjIsKindOf(owner, kGraphClass);  // a legend, which that one looks after
     if (BuildsShortcutMenu(record)) {
         if (record.popUp.phase == kBuildMenu && !isOfGraph) BuildMenu(record, CellAt(record.where));
         return 0;
@@ -247,7 +247,7 @@ uint32_t BaseListbox::InternalPopUp(ActionRecord& record) {
 MgErr BaseListbox::MayUseSeveral(bool several) const {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (ObjGetTDR(this).IsArray() == several) return kErrNone;
-    if (ObjClassId(owner) != kFPDCOClass) return kErrBadValue;
+    if (!ObjIsKindOf(owner, kFPDCOClass)) return kErrBadValue;
     return !vi || ProgramOf(vi) ? MgErr{kErrNotWhileRunning} : MgErr{kErrNone};  // it has values of the other kind
 }
 static MgErr TakeSelection(const QXDataPtr& from, QXDataPtr to) {

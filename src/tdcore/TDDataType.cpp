@@ -21,6 +21,12 @@
 
 namespace {
 
+// What the handle or object that a value has is; 0 for values that are nothing but bytes. Pictures and tags are texts.
+uint16_t KindOfHandle(const TDImpPtr& type) {
+    const uint16_t code = type.ShapeCode() ? type.TypeCode() : uint16_t{0};
+    return code == kTCPict || code == kTCTag ? uint16_t{kTCString} : code;
+}
+
 // Large blocks start on boundaries that suit vector instructions and pages.
 size_t BlockAlignment(size_t bytes) {
     return bytes < 1 << 10 ? 8 : bytes < 1 << 14 ? 32 : bytes < 1 << 16 ? 64 : bytes < 1 << 18 ? 256 : bytes < 1 << 20 ? 1024 : 4096;
@@ -103,13 +109,14 @@ bool HasSameLayout(const TDImpPtr& a, const TDImpPtr& b) {
         const TDImpPtr &cluster = a.IsCluster() ? a : b, &other = a.IsCluster() ? b : a;
         return cluster.NumElts() == 1 && HasSameLayout(GetEltTDR(cluster, 0), other);
     }
-    if (a.DataSize() != b.DataSize() || !a.ShapeCode() != !b.ShapeCode()) return false;
-    if (a.IsCluster() && b.IsCluster()) {
+    if (a.DataSize() != b.DataSize() || KindOfHandle(a) != KindOfHandle(b) || a.NumDims() != b.NumDims()) return false;
+    if (a.IsMultiContainer()) {  // maps have no offsets
         if (a.NumElts() != b.NumElts()) return false;
         for (uint32_t i = 0; i < a.NumElts(); i++)
             if (a.EltOffset(i) != b.EltOffset(i) || !HasSameLayout(GetEltTDR(a, i), GetEltTDR(b, i))) return false;
     }
-    return !a.IsArrayBase() || !b.IsArrayBase() || HasSameLayout(GetEltTDRFromContainer(a), GetEltTDRFromContainer(b));
+    return !a.ShapeCode() || !a.IsSingleContainer() ||
+           HasSameLayout(GetEltTDRFromContainer(a), GetEltTDRFromContainer(b));
 }
 
 bool HasBoundedSize(const TDImpPtr& type) {

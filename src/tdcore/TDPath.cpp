@@ -4,6 +4,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/Path.h"
+#include "mgcore/PathRef.h"
 #include "qxrt/Paths.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/QXData.h"
@@ -27,7 +28,8 @@ void TDPathImp::Dump(const char* prefix) const { DumpStringKind(*this, prefix, "
 uint32_t TDPathImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const { return CompareTextTypes(*this, other, options); }
 
 uint32_t TDPathImp::VerifyData(const void* data) const {
-    if (!Value(data) || FPathIsValidObject(Value(data))) return 0;
+    constexpr bool kOnlyItsMemory = true;  // it may name nothing that a system has
+    if (!Value(data) || Value(data)->Validate(kOnlyItsMemory)) return 0;
     return LogDataProblem(*this, kBadBlock, data);
 }
 

@@ -320,7 +320,9 @@ uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     ParentPointToObjCoords(&inner.where);
     const ActionRecord before = record;
     ConvertArgsFromParent(this, nullptr, tool.kind == kOtherTool ? kIdleAction : kNoAction, record);
+    const ObjWatcher self(this);
     uint32_t action = root->Mouse(inner, into.Next(), record);
+    if (!self) return kSwallowedAction;
     if (!action && tool.kind == kPressTool) action = kSwallowedAction;  // beside its objects: the panel's all the same
     if (!action || (action == kPopUpAction && subPanelFlags & kHasOwnMenu)) {
         record = before;

@@ -198,7 +198,7 @@ Atom AskOwner(int32_t index, Atom target) {
 // Takes the text out of that property of ours, all pieces of it. Its type is 0 when there is no text, or no end of it:
 // texts hold as much as a handle does, and another program may go on for ever.
 Atom TakeText(Atom from, std::string* out) {
-    constexpr int32_t kMostMs = 1500;  // for a piece, since the first one is there
+    constexpr int32_t kMostMs = 1500, kMostMsForAll = 10000;  // for a piece, since the first one is there
     constexpr size_t kMostBytes = INT32_MAX - 4;
     constexpr long kAllWords = 0x1FFFFFFF;
     const auto take = [=](Atom* type) {
@@ -211,7 +211,8 @@ Atom TakeText(Atom from, std::string* out) {
     Atom type;
     if (take(&type)) return type;
     if (type != gAtoms.incremental) return type == gAtoms.utf8String || type == XA_STRING ? type : 0;
-    for (XEvent event; WaitForEvent(PropertyNotify, kMostMs, &event);) {
+    const uint32_t start = MilliSecs();
+    for (XEvent event; MilliSecs() - start < kMostMsForAll && WaitForEvent(PropertyNotify, kMostMs, &event);) {
         if (event.xproperty.atom != from || event.xproperty.state != PropertyNewValue) continue;
         const bool more = take(&type);
         if (out->size() > kMostBytes) return 0;
@@ -286,6 +287,17 @@ MgErr SetSelectionPixmap(int32_t index, unsigned long pixmap, unsigned long fore
 }
 bool HasClipboard() {
     return WStartUserInterface() && XGetSelectionOwner(gDisplay, gAtoms.clipboard);
+}
+bool OwnsClipboard() {
+    return gOffers[kClipboardSelection].isOwned;
+}
+bool OthersOfferText() {
+    constexpr long kMostForms = 4096;
+    if (OwnsClipboard() || !WStartUserInterface()) return false;
+    const Atom answer = AskOwner(kClipboardSelection, gAtoms.targets);
+    if (!answer) return false;
+    const XProperty forms(gWM.topLevel, answer, 0, true, kMostForms);
+    return forms.Has(gAtoms.utf8String) || forms.Has(XA_STRING);
 }
 
 void WHandleSelectionRequest(XEvent* event) {

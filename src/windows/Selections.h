@@ -17,7 +17,9 @@ void WCheckClipboardChange();  // sends weNewClipData to the application's windo
 enum ClipboardContent : int32_t { kNoClipboard = 0, kClipboardText = 1, kClipboardImage = 2 };
 ClipboardContent WGetExternalClipboard(int32_t* image, LStrHandle* text);
 
-bool HasClipboard();  // anybody's
+bool HasClipboard();     // anybody's
+bool OwnsClipboard();    // what it holds is at hand
+bool OthersOfferText();  // there: its bytes may be long in coming, and aren't asked for
 enum : int32_t { kPrimarySelection = 0, kClipboardSelection = 1 };
 // Takes the X pixmap, unless it fails. png: the same as a file, which most programs ask for; or none. besideText: the
 // text that was set before is still offered, too.

@@ -266,6 +266,8 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window) return;
     if (in && !tracking && WIsTracking() && WTrackingWindow() != window) WAbortTracking();
+    // An open menu would stay above the windows of the other application.
+    if (!in && tracking && IsElsewhere()) WAbortTracking();
     if (in && gWM.afterModal == window && gWM.frontModal) {
         gWM.afterModal = nullptr;
         WBringToFront(gWM.frontModal);

@@ -56,18 +56,23 @@ void DestroyUpdateRegions(Wind_t& w) {
     }
 }
 
-// What is drawn now counts as drawn, also when its handler throws.
+// What is drawn now counts as drawn, also when its handler throws. A control that waits for the user, as with an open
+// menu, has clipped the window to itself: the rest is drawn all the same.
 void Draw(WindHandle window) {
     Wind_t& w = **window;
     const HeldWindow held(window);
     const struct Update {
         WindHandle window;
+        WClipSave clip;
         ~Update() {
+            (*window)->clipRect = clip.clip;
+            (*window)->hasClip = clip.hasClip;
             DestroyUpdateRegions(**window);
             if (gCurWind == window) WUpdateVisibleRegion(window);
             DResetCurPen();
         }
-    } update = {window};
+    } update = {window, {w.clipRect, static_cast<uint16_t>(w.hasClip)}};
+    w.hasClip = false;
     if (w.drawingRegion || w.updateClip) {
         DbgMsg(kDWarn) << "leaking regions";
         DestroyUpdateRegions(w);
@@ -75,10 +80,7 @@ void Draw(WindHandle window) {
     w.drawingRegion = w.updateRegion;
     w.updateRegion = nullptr;
     w.updateClip = DRectRgn(nullptr);
-    if (w.clipRegion)
-        DCombineRgn(w.updateClip, w.drawingRegion, w.clipRegion, 0);
-    else
-        DCombineRgn(w.updateClip, w.drawingRegion, w.drawingRegion, 1);
+    DCombineRgn(w.updateClip, w.drawingRegion, w.drawingRegion, 1);
     WEvent event = MakeEvent(weWindDraw, window);
     DGetRgnBox(w.drawingRegion, &event.rect);
     DOffsetRect(&event.rect, w.contentRect.left, w.contentRect.top);

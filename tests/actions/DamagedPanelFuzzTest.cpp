@@ -318,6 +318,33 @@ TEST(DamagedPanelFuzzTest, WithoutDamageButtonsWorkWhereverTheyLie) {
     }
 }
 
+// As a control's library may have it, while it is asked what the mouse hits. In the place of buttons.
+struct ClosesItsPanel final : DDO {
+    uint32_t Mouse(const ToolRecord& tool, DoitStep, ActionRecord&) override {
+        if (DPtInRect(PackPoint(tool.where), &bounds)) HeapGetVI(heap)->SetFPHeap(nullptr);
+        return 0;
+    }
+};
+TEST(PanelUnderTheMouseTest, ItMayGoBeforeAnyAnswer) {
+    const Managers managers;
+    const HeapClass* const buttons = HeapClassById(kBooleanClass);
+    {
+        const HeapClassRegistration<ClosesItsPanel> others(kBooleanClass, "ClosesItsPanel", kDDOClass, "DDO ");
+        for (const Point where : {Point{5, 10}, {18, 10}, {5, 64}, {18, 64}}) {
+            for (const int32_t what : {weMouseMove, weMouseDown, wePopupClick, weMouseWheel}) {
+                const auto vi = Load(PanelOfContainers());
+                ASSERT_NE(nullptr, vi);
+                WEvent event = {};
+                event.what = what;
+                event.input.where = where;
+                DoMouse(&event, vi->GetFPHeap(), false);
+                EXPECT_EQ(nullptr, vi->GetFPHeap()) << where.v << ' ' << where.h;
+            }
+        }
+    }
+    RegisterHeapClass(buttons);
+}
+
 TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
     const Managers managers;
     const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfRareObjects(), PanelOfContainers()};

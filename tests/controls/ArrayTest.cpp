@@ -8,6 +8,8 @@
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
 #include "controls/Boolean.h"
+#include "controls/DataRanges.h"
+#include "controls/Scrollbar.h"
 #include "controls/TypeDef.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/GrowRecord.h"
@@ -148,6 +150,27 @@ TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
     WindowsFixture::Pump();
     TypeIntoCell(1, 0, "9");
     EXPECT_EQ((std::vector<int32_t>{5, 77, 12, 13, 0, 9}), Numbers());
+}
+
+TEST_F(ArrayThreadTest, WhatIsChosenForANewElementReachesTheProgramAlsoWhenItIsUsual) {
+    AddArray(1, 3, 1);
+    auto* const bar = static_cast<StdScroll*>(NewObject(panel->heap, 0, kScrollbarClass));
+    bar->owner = array;
+    bar->bounds = array->Element()->bounds;
+    bar->typeDesc = static_cast<DDO*>(array->element)->typeDesc;
+    bar->dsw |= kRaisesToLeast;
+    bar->scrollbarMax = 100;
+    AddPart<Cosmetic>(bar, kCosmeticClass, kDecrementPart, bar->bounds);
+    array->element = bar;
+    Open();
+    const Point where = {20, 60};
+    DoitPath path;
+    ActionRecord record;
+    ASSERT_EQ(kTrackAction, array->Mouse({kPressTool, where, 0}, path.First(), record));
+    record.event.what = weMouseDown;
+    record.where = where;
+    EXPECT_TRUE(array->Doit(path.First(), kTrackAction, record) & kReplyValueChanged);
+    EXPECT_EQ(std::vector<int32_t>{0}, Numbers());
 }
 
 // It may move a machine for as long as it is held.
@@ -609,6 +632,19 @@ TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {
     Key(XK_Delete, ControlMask | ShiftMask);
     numbers.erase(numbers.begin() + 3);
     EXPECT_EQ(numbers, Numbers());
+}
+
+TEST_F(ArrayThreadTest, NumbersAreTypedOneAfterAnother) {
+    AddArray(1, 3, 1);
+    Open();
+    ClickCell(0, 0);
+    for (const char* const number : {"11", "22"}) {
+        Type(number);
+        Key(XK_KP_Enter, ControlMask);
+    }
+    Type("33");
+    Key(XK_KP_Enter);
+    EXPECT_EQ((std::vector<int32_t>{11, 22, 33}), Numbers());
 }
 
 // A program that reads a latched one meanwhile would give it its default value.

@@ -57,14 +57,17 @@ TEST_F(ClassObjectThreadTest, ShowsTheIconOfTheClass) {
     constexpr uint32_t kYellowBox = 0xF5C860;
     const AppTexts pictures;
     const std::string none = HeapStream::Number(0);
-    SaveClass(folder, "Dark",
-              {.more = SavedBytes("ZD.Lib.Icon", none + HeapStream::Number(1) + HeapStream::Number(128) +
-                                                     std::string(128, '\xFF') + none + none + none +
-                                                     HeapStream::Number(32 << 16 | 32))});
+    const std::string black = none + HeapStream::Number(1) + HeapStream::Number(128) + std::string(128, '\xFF') + none +
+                              none + none + HeapStream::Number(32 << 16 | 32);
+    SaveClass(folder, "Dark", {.more = SavedBytes("ZD.Lib.Icon", black)});
+    SaveClass(folder, "Packed", {.more = SavedBytes("ZD.Lib.Icon", Packed(black))});
+    SaveClass(folder, "Endless", {.more = SavedBytes("ZD.Lib.Icon", Packed(black + std::string(1 << 21, '\0')))});
     SaveClass(folder, "Plain", {});
-    EXPECT_EQ(32 * 32, Draw(Load("Dark.qxclass"))[0]);
-    const int32_t letters = Draw(Load("Plain.qxclass"))[0];
-    EXPECT_TRUE(letters > 0 && letters < 500) << letters << " of its name";
+    for (const char* const file : {"Dark.qxclass", "Packed.qxclass"}) EXPECT_EQ(32 * 32, Draw(Load(file))[0]) << file;
+    for (const char* const file : {"Plain.qxclass", "Endless.qxclass"}) {
+        const int32_t letters = Draw(Load(file))[0];
+        EXPECT_TRUE(letters > 0 && letters < 500) << letters << " of its name";
+    }
     EXPECT_LT(0, Draw(GetRootUDClassInstTD())[kYellowBox]) << "that all others descend from";
     int32_t red = 0;  // faded, as the value is
     for (const auto& [color, count] : Draw(InstanceOf("Gone.qxclass", *context)))

@@ -3,8 +3,11 @@
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/Collection.h"
+#include "controls/DataMenu.h"
 #include "controls/TabControl.h"
+#include "controls/VariantControl.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
@@ -15,10 +18,11 @@
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "vi/FPDCODataInterface.h"
 
 namespace {
 
-enum Type { kNumber = 1, kArray, kCluster, kText, kTable, kBoolean, kPath };
+enum Type { kNumber = 1, kArray, kCluster, kText, kTable, kBoolean, kPath, kVariant, kOneNumber };
 
 class PanelStream {
 public:
@@ -188,13 +192,25 @@ private:
     HeapStream m_out;
 };
 
+void UseDataMenu(DDO* control) {
+    const ObjWatcher lives(control);
+    for (const int32_t item : {kReinitializeItem, kCopyDataItem, kCutDataItem}) {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = item;
+        if (lives) DataMenuPopUp(control, record);
+    }
+}
+
 class ContainersLoadThreadTest : public PanelProgramsTest {
 protected:
     std::unique_ptr<VirtualInstrument> Load(const std::string& bytes) {
         std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
         const TDImpPtr number = GetInt32TDR();
         SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(),
-                            GetStringTDR(), MakeArrayTD(2, GetStringTDR()), GetBooleanTDR(), GetPathTDR()});
+                            GetStringTDR(), MakeArrayTD(2, GetStringTDR()), GetBooleanTDR(), GetPathTDR(),
+                            GetVariantTDR(), (MakeClusterTD() << number).Canonical()});
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
         EXPECT_EQ(0, vi->SetFPHeap(heap));
         if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr) || !HeapExtension(heap)->root)
@@ -310,24 +326,209 @@ TEST_F(ContainersLoadThreadTest, ANumberInATextOrAScaleIsNotItsValue) {
     }
 }
 
-TEST_F(ContainersLoadThreadTest, APathInASubPanelDoesNotShowTheValueOfThat) {
-    const std::initializer_list<int> place = {10, 10, 50, 90};
+// A cluster of one number shows the value of the number that it lies in; a text there would take that for its own.
+TEST_F(ContainersLoadThreadTest, ATextInAPartOfANumberHasNoValue) {
     HeapStream out;
     out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
-    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kBoolean);
-    out.Object(SaveTag("ddo"), kSubPanelClass, 4).Int(SaveTag("typeDesc"), kBoolean).Shorts(SaveTag("bounds"), place);
-    out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kPathClass, 5).Int(SaveTag("typeDesc"), kPath);
-    out.Shorts(SaveTag("bounds"), place).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
-    out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 6);
-    out.Array(SaveTag("zPlaneList"), 1).Reference(kArrayElementTag, 3).Close(SaveTag("zPlaneList"));
-    const std::unique_ptr<VirtualInstrument> vi =
-        Load(out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
+    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kNumber);
+    out.Object(SaveTag("ddo"), kNumericClass, 4).Int(SaveTag("typeDesc"), kNumber).Array(SaveTag("partsList"), 1);
+    out.Object(kArrayElementTag, kClusterClass, 5).Int(SaveTag("partID"), kValueDisplayPart);
+    out.Int(SaveTag("typeDesc"), kOneNumber).Array(SaveTag("ddoList"), 1);
+    out.Object(kArrayElementTag, kStringClass, 6).Int(SaveTag("typeDesc"), kText).Close(kArrayElementTag);
+    out.Close(SaveTag("ddoList")).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
+    const std::unique_ptr<VirtualInstrument> vi = Load(
+        out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
     ASSERT_TRUE(vi);
-    EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
-    WindowsFixture::Pump();
+    auto* const text = static_cast<DDO*>(HeapUIDToObj(vi->GetFPHeap(), 6));
+    EXPECT_EQ(nullptr, text->owner->DataPtr(text, 0));
+    UseDataMenu(text);
+}
+
+TEST_F(ContainersLoadThreadTest, AnyControlMayBeAllOfAPanel) {
+    int32_t controls = 0;
+    for (int32_t classId = 0; classId < kHeapClasses; classId++) {
+        if (!HeapClassById(classId) || classId == kFrontPanelClass) continue;
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), classId, 2);
+        out.Int(SaveTag("typeDesc"), kNumber).Close(SaveTag("root")).Close(kRootObjectTag);
+        const std::unique_ptr<VirtualInstrument> vi = Load(out.Bytes());
+        BasicObject* const root = vi ? HeapUIDToObj(vi->GetFPHeap(), 2) : nullptr;
+        if (!ObjIsKindOf(root, kDDOClass)) continue;
+        SCOPED_TRACE(classId);
+        controls++;
+        ActionRecord record;
+        record.popUp.phase = kBuildMenu;
+        oInternalPopUp(root, record);
+        UseDataMenu(static_cast<DDO*>(root));
+    }
+    EXPECT_LT(30, controls);
+}
+
+// They would take one kind of pointer for another.
+TEST_F(ContainersLoadThreadTest, ControlsInOthersDoNotShowTheirValues) {
+    const std::initializer_list<int> place = {10, 10, 50, 90};
+    const struct {
+        int32_t outer, outerType, inner, innerType;
+    } cases[] = {{kSubPanelClass, kBoolean, kPathClass, kPath},     {kPathClass, kPath, kStringClass, kText},
+                 {kStringClass, kText, kPathClass, kPath},          {kVariantClass, kVariant, kStringClass, kText},
+                 {kStringClass, kText, kTableControlClass, kTable}, {kTableControlClass, kTable, kArrayClass, kArray}};
+    for (const auto& c : cases) {
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), c.outerType);
+        out.Object(SaveTag("ddo"), c.outer, 4).Int(SaveTag("typeDesc"), c.outerType).Shorts(SaveTag("bounds"), place);
+        out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, c.inner, 5).Int(SaveTag("typeDesc"), c.innerType);
+        out.Shorts(SaveTag("bounds"), place).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
+        out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 6);
+        out.Array(SaveTag("zPlaneList"), 1).Reference(kArrayElementTag, 3).Close(SaveTag("zPlaneList"));
+        const std::unique_ptr<VirtualInstrument> vi =
+            Load(out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
+        ASSERT_TRUE(vi);
+        BasicObject* const inner = HeapUIDToObj(vi->GetFPHeap(), 5);
+        EXPECT_EQ(nullptr, inner->owner->DataPtr(inner, 0)) << c.outer << " with " << c.inner;
+        EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
+        WindowsFixture::Pump();
+        Click(HeapGetWindow(vi->GetFPHeap()), 20, 20);
+        WindowsFixture::Pump();
+    }
+}
+
+// It is a part that names an object of its own.
+TEST_F(ContainersLoadThreadTest, ControlsWhoseAnnexNamesThemAreCopied) {
+    for (const int32_t named : {1, 2, 3, 4, 5}) {
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kNumber);
+        out.Object(SaveTag("ddo"), kNumericClass, 4).Int(SaveTag("typeDesc"), kNumber).Array(SaveTag("partsList"), 1);
+        out.Object(kArrayElementTag, kAnnexClass, 5).Int(SaveTag("partID"), kAnnexPart);
+        out.Reference(SaveTag("wizData"), named).Close(kArrayElementTag).Close(SaveTag("partsList"));
+        out.Close(SaveTag("ddo")).Close(kArrayElementTag).Close(SaveTag("ddoList")).Close(SaveTag("root"));
+        const std::unique_ptr<VirtualInstrument> vi = Load(out.Close(kRootObjectTag).Bytes());
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(0u, CopyDataOf(static_cast<DDO*>(HeapUIDToObj(vi->GetFPHeap(), 4)))) << named;
+    }
 }
 
 struct DamagedContainersFuzzThreadTest : ContainersLoadThreadTest {};
+
+// Controls of any class and type, in any others.
+class AnyPanel {
+public:
+    explicit AnyPanel(FuzzRandom& random) : m_random(random) {
+        for (int32_t i = 0; i < kHeapClasses; i++)
+            if (HeapClassById(i) && ClassIdIsKindOf(i, kDDOClass) && i != kFrontPanelClass && i != kDIderedaClass)
+                m_classes.push_back(i);
+        m_out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        m_out.Array(SaveTag("ddoList"), 2);
+        for (const int32_t uid : {3, 4}) {
+            const int32_t type = Type();
+            m_out.Object(kArrayElementTag, kFPDCOClass, uid).Int(SaveTag("typeDesc"), type);
+            Control(SaveTag("ddo"), type, 0);
+            m_out.Close(kArrayElementTag);
+        }
+        m_out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 5);
+        m_out.Shorts(SaveTag("bounds"), {0, 0, 200, 200}).Array(SaveTag("zPlaneList"), 2);
+        m_out.Reference(kArrayElementTag, 3).Reference(kArrayElementTag, 4).Close(SaveTag("zPlaneList"));
+        m_out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+    }
+    const std::string& Bytes() const { return m_out.Bytes(); }
+    int32_t Uids() const { return m_uid; }
+
+private:
+    int32_t Type() { return int32_t(m_random() % kOneNumber + 1); }
+    // A third is what the type is for.
+    int32_t ClassFor(int32_t type) {
+        static constexpr int32_t kUsual[] = {kNumericClass, kArrayClass,        kClusterClass,
+                                             kStringClass,  kTableControlClass, kBooleanClass,
+                                             kPathClass,    kVariantClass,      kClusterClass};
+        return m_random() % 3 ? m_classes[m_random() % m_classes.size()] : kUsual[type - 1];
+    }
+    void Control(int32_t tag, int32_t type, int32_t depth) {
+        const int32_t classId = ClassFor(type), parts = int32_t(m_random() % 4);
+        Begin(tag, classId).Int(SaveTag("typeDesc"), type).Array(SaveTag("partsList"), parts);
+        for (int32_t i = 0; i < parts; i++) {
+            if (depth < 3 && m_random() % 2)
+                Control(kArrayElementTag, Type(), depth + 1);
+            else
+                Look();
+        }
+        m_out.Close(SaveTag("partsList"));
+        if (depth < 3 && ClassIdIsKindOf(classId, kClusterClass)) {
+            m_out.Array(SaveTag("ddoList"), 2);
+            for (int i = 0; i < 2; i++) Control(kArrayElementTag, Type(), depth + 1);
+            m_out.Close(SaveTag("ddoList"));
+        } else if (depth < 3 && classId == kArrayClass) {
+            Control(SaveTag("ddo"), Type(), depth + 1);
+        }
+        m_out.Close(tag);
+    }
+    void Look() {
+        static constexpr int32_t kLooks[] = {kCosmeticClass, kLabelClass, kNumericLabelClass, kMultiLabelClass,
+                                             kAnnexClass,    kGridClass,  kScaleClass,        kGrouperClass};
+        const int32_t classId = kLooks[m_random() % std::size(kLooks)];
+        Begin(kArrayElementTag, classId);
+        if (classId == kAnnexClass) m_out.Reference(SaveTag("wizData"), int32_t(m_random() % 20));
+        m_out.Close(kArrayElementTag);
+    }
+    HeapStream& Begin(int32_t tag, int32_t classId) {
+        static constexpr int32_t kParts[] = {0,
+                                             kNumberTextPart,
+                                             kTextPart,
+                                             kRingTextPart,
+                                             kContentPart,
+                                             kAnnexPart,
+                                             kValueDisplayPart,
+                                             kIndexDisplayPart,
+                                             kTypeDefControlPart,
+                                             kElementPart,
+                                             kWrappedValuePart,
+                                             kScalePart,
+                                             kGridPart};
+        const auto at = int32_t(m_random() % 60);
+        return m_out.Object(tag, classId, m_uid++)
+            .Int(SaveTag("partID"), kParts[m_random() % std::size(kParts)])
+            .Shorts(SaveTag("bounds"), {at, at, at + 60, at + 60});
+    }
+
+    FuzzRandom& m_random;
+    std::vector<int32_t> m_classes;
+    int32_t m_uid = 6;
+    HeapStream m_out;
+};
+// Whoever takes the value for another one finds something there.
+void Fill(QXDataPtr value) {
+    if (value.type.IsArray()) value.type.NumDims() == 1 ? value.SetArraySize(2) : value.SetArraySize2D(2, 2);
+    if (value.type.IsCluster() || value.type.IsArray())
+        for (int32_t i = 0; i < value.ArrayElementCount(); i++) Fill(value.Element(i));
+    if (value.type.IsString()) value.SetString("0123456789abcdef");
+    if (value.type.IsNumeric()) value.SetInt32(0x1234567);
+}
+
+TEST_F(DamagedContainersFuzzThreadTest, ControlsOfAnyTypeLieInAnyOthers) {
+    int32_t shown = 0;
+    const uint32_t runs = Fuzz(300, [&](FuzzRandom& random) {
+        const AnyPanel any(random);
+        const std::unique_ptr<VirtualInstrument> vi = Load(any.Bytes());
+        if (!vi) return;
+        for (const uint32_t uid : {3u, 4u}) {
+            const auto* const controller = static_cast<FPDCO*>(HeapUIDToObj(vi->GetFPHeap(), uid));
+            if (controller->data) Fill(controller->data->operate);
+            if (controller->data) Fill(controller->data->defaultValue);
+        }
+        if (!OpenFrontPanel(vi.get(), true)) return;
+        shown++;
+        WindowsFixture::Pump();
+        for (int i = 0; i < 3 && HeapGetWindow(vi->GetFPHeap()); i++) {
+            Click(HeapGetWindow(vi->GetFPHeap()), int(random() % 120), int(random() % 120));
+            WindowsFixture::Pump();
+        }
+        for (int32_t uid = 6; uid < any.Uids() && vi->GetFPHeap(); uid++) {
+            BasicObject* const object = HeapUIDToObj(vi->GetFPHeap(), uint32_t(uid));
+            if (ObjIsKindOf(object, kDDOClass)) UseDataMenu(static_cast<DDO*>(object));
+        }
+    });
+    EXPECT_GT(shown, int32_t(runs / 4));
+}
 
 TEST_F(DamagedContainersFuzzThreadTest, TheyDoNoHarm) {
     const std::string bytes = PanelStream().Bytes();
@@ -350,6 +551,11 @@ TEST_F(DamagedContainersFuzzThreadTest, TheyDoNoHarm) {
             WindowsFixture::Pump();
             if (WindHandle window = HeapGetWindow(vi->GetFPHeap())) SendKey(window, '0' + random() % 10);
             WindowsFixture::Pump();
+        }
+        const uint32_t any = random() % 40;
+        for (uint32_t uid = 1; uid < 400 && vi->GetFPHeap(); uid++) {
+            BasicObject* const object = uid % 40 == any ? HeapUIDToObj(vi->GetFPHeap(), uid) : nullptr;
+            if (ObjIsKindOf(object, kDDOClass)) UseDataMenu(static_cast<DDO*>(object));
         }
     });
     EXPECT_GT(shown, int32_t(runs / 4));

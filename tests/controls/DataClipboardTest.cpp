@@ -69,6 +69,26 @@ TEST_F(DataClipboardThreadTest, WhatWasCopiedLastCounts) {
     EXPECT_TRUE(CanPasteDataInto(number));
 }
 
+TEST_F(DataClipboardThreadTest, MenusDoNotWaitForTheTextOfOtherPrograms) {
+    StdString* const box = AddString(10);
+    Open();
+    Display* const other = XOpenDisplay(nullptr);
+    const ::Window owner = XCreateSimpleWindow(other, DefaultRootWindow(other), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(other, XInternAtom(other, "CLIPBOARD", 0), owner, CurrentTime);
+    XSync(other, 0);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(CanPasteDataInto(box)) << "it answers nothing";
+    XSync(other, 0);
+    std::string asked;
+    for (XEvent event; XCheckTypedEvent(other, SelectionRequest, &event);) {
+        char* const name = XGetAtomName(other, event.xselectionrequest.target);
+        asked += name;
+        XFree(name);
+    }
+    EXPECT_EQ("TARGETS", asked);
+    XCloseDisplay(other);
+}
+
 TEST_F(DataClipboardThreadTest, OfArraysItIsWhatIsSelected) {
     const TDImpPtr type = MakeArrayTD(2, GetInt32TDR());
     auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, 30, 110});

@@ -47,6 +47,24 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
     EXPECT_EQ(".../today.txt", Shown());
 }
 
+TEST_F(PathControlThreadTest, ALowBoxShowsOneLine) {
+    const Rect low = {6, 11, 16, 109};
+    TSetRect(text->textRec, &low);
+    const struct {
+        uint32_t layout;
+        const char *path, *shown;
+    } kCases[] = {{kWrapWords, "/a.txt", "/a.txt"},
+                  {kWrapWords, "/home/somebody/measurements/today.txt", ".../today.txt"},
+                  {kOneLine, "/a.txt", "/a.txt"},
+                  {kOneLine, "/home/somebody/measurements/today.txt", ".../today.txt"}};
+    for (const auto& c : kCases) {
+        TSetFlags(text->textRec, c.layout | kEditable, false);
+        PathRef(c.path, PathRefFormatUnix()).CopyToPath(static_cast<Path*>(path->owner->DataPtr(path, 0)));
+        path->DisplayVal(nullptr, path->DataPtr(path, 0), 0);
+        EXPECT_EQ(c.shown, Shown()) << c.layout;
+    }
+}
+
 TEST_F(PathControlThreadTest, WhatIsNoPathMayHaveNoText) {
     const std::string before = GetNotAPathString();
     SetNotAPathString("");

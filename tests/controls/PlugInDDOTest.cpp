@@ -348,6 +348,18 @@ TEST_F(PlugInExportsThreadTest, ALibraryAsksOnlyAboutTheControlThatItIsCalledFor
     });
 }
 
+TEST_F(PlugInExportsThreadTest, TheLibraryChoosesAmongTheCursorsThatThereAre) {
+    constexpr int32_t kArrow = -1, kTurns = 64;
+    Open();
+    WhileCalled([&](PlugInInstance*) {
+        for (const int32_t cursor : {kTurns, kArrow}) EXPECT_EQ(0, SetPIMouseCursor(own, cursor)) << cursor;
+        const int32_t shown = (*window)->cursor;
+        for (const int32_t cursor : {123456789, -2, INT32_MIN})
+            EXPECT_EQ(kErrBadArg, SetPIMouseCursor(own, cursor)) << cursor;
+        EXPECT_EQ(shown, (*window)->cursor);
+    });
+}
+
 TEST_F(PlugInExportsThreadTest, ProgramsReachTheLibrarysPropertiesAndMethodsAndThoseOfAllControls) {
     can.method = [](PlugInInstance*, uint32_t id, PlugInValue* values, int32_t count, MgErr* err, uint32_t*) {
         if (id != 5) return 0u;

@@ -1,6 +1,7 @@
 #include "editor/PlugIns.h"
 
 #include "AppTexts.h"
+#include "TempFolder.h"
 #include "context/AppState.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
@@ -52,6 +53,16 @@ struct PlugInsThreadTest : DialogUserTest {
         return RunMainLoop() != 77;
     }
 };
+
+TEST_F(PlugInsThreadTest, ProgramsOfTheUserTakeNoCommandsPlace) {
+    const TempFolder folder;
+    std::filesystem::create_directory(folder.Path() / "user.lib");  // where calls look for VIs
+    folder.Write("user.lib/Quit.vi", "his own");
+    MGSetAppPath((folder / "application").c_str());
+    int32_t result = 1;
+    EXPECT_EQ(kErrNotFound, RunPlugIn(PlugIn::kQuit, &result));
+    MGSetAppPath(nullptr);
+}
 
 TEST_F(PlugInsThreadTest, TheInstallationMayKeepTheApplication) {
     ASSERT_EQ(0, InitCleanupProcManager());

@@ -24,6 +24,7 @@
 #include "panelmenus/ShortcutMenus.h"
 #include "tables/Tree.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
@@ -41,6 +42,23 @@ protected:
         WindowsFixture::Pump();
     }
 };
+
+TEST_F(GraphDrawingThreadTest, PlotsMoveWhenTheirStartIsIgnored) {
+    constexpr uint32_t kIgnoresStart = 0x6343412;
+    const TDImpPtr number = GetFloat64TDR(), rows = MakeArrayTD(2, number);
+    AddGraph(kTransposedWaveformGraph, (MakeClusterTD() << number << number << rows).Canonical());
+    const QXDataPtr value = Value();
+    value.Element(0).SetDouble(1.5);
+    value.Element(1).SetDouble(1);
+    GraphInMemoryTest::SetRows<double>(value.Element(2), 1, {0, 3, 2, 5});
+    Show();
+    QXLocalValue isIgnored(GetBooleanTDR());
+    for (const int32_t on : {1, 0}) {
+        isIgnored.SetInt32(on);
+        EXPECT_EQ(0, WriteProperty(graph, kIgnoresStart, isIgnored));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << on;
+    }
+}
 
 // Programs and users move scales, legends and other controls there.
 TEST_F(GraphDrawingThreadTest, WhatLiesOverThePlotsStaysWhenNewDataCome) {

@@ -66,6 +66,26 @@ TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
     EXPECT_EQ(kBlack, at(170, 1.7));
 }
 
+TEST_F(IntensityPlotTypeThreadTest, CellsFollowWhatIsTypedOnTheColorScale) {
+    Scale* const z = AddImage();
+    GraphInMemoryTest::SetRows<double>(Value(), 1, {1});
+    Show();
+    Rect label = {};
+    ForEachMarker(z, 0, [&](const ScaleMarkerRecord& marker) {
+        label = marker.label->bounds;
+        return false;  // the first one is the upper end
+    });
+    ClickAt((label.left + label.right) / 2, (label.top + label.bottom) / 2);
+    TSetSelection(static_cast<Label*>(z->partsList->At(0))->textRec, 0, 100);
+    Type("200");
+    Key(XK_KP_Enter);
+    const double middle = 0.5;
+    int32_t p[2];
+    ScaleMapValuesToPixels32(x->map, kTCFloat64, &middle, 0, 1, p, 4);
+    ScaleMapValuesToPixels32(y->map, kTCFloat64, &middle, 0, 1, p + 1, 4);
+    EXPECT_LT(ColorAt(p[0], p[1]) >> 16, 8u) << "hardly any red";
+}
+
 // Behind the colours come the settings that all scales of graphs have.
 TEST_F(IntensityPlotTypeThreadTest, ProgramsHaveAllSettingsOfTheZScaleInOneCluster) {
     AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));

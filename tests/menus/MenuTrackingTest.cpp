@@ -46,6 +46,30 @@ TEST_F(MenuTrackingTest, TheMouseChooses) {
     EXPECT_EQ("none", Choice(menu));
 }
 
+TEST_F(MenuTrackingTest, MenusOpenWhereTheirControlIsOnTheScreen) {
+    BaseMenu* const menu = List(5, "A,B");
+    const auto open = [&](Rect control) {
+        Rect place = {};
+        Do([&] {
+            WGetContentRect(menu->window, &place);
+            Key(XK_Escape);
+        });
+        Begin();
+        int32_t id, item;
+        EXPECT_FALSE(MenuPopUpInRect(menu, &control, &id, &item, kMenuBelow, 0, true));
+        return place;
+    };
+    const Rect expected = open({60, 40, 80, 140});
+    Rect panel;
+    WGetContentRect(m_panel, &panel);
+    const WSetupScope setup(m_panel);
+    DSetOrigin(PackPoint({700, 500}));  // as on a panel that is scrolled
+    Rect control = {60, 40, 80, 140};
+    DOffsetRect(&control, 500 - panel.left, 700 - panel.top);
+    const Rect place = open(control);
+    EXPECT_TRUE(DEqualRect(&expected, &place)) << place.top << " " << place.left;
+}
+
 TEST_F(MenuTrackingTest, AClickBesideItClosesTheMenu) {
     BaseMenu* const menu = List(5, "A,B");
     s_wanted = {weMouseDown, weMouseUp};
@@ -53,6 +77,23 @@ TEST_F(MenuTrackingTest, AClickBesideItClosesTheMenu) {
     EXPECT_EQ("none", Choice(menu));
     Pump();
     EXPECT_EQ("p1 p2 ", s_log) << "and acts on the window there";
+}
+
+TEST_F(MenuTrackingTest, AMenuClosesWhenTheUserTurnsToAnotherProgram) {
+    BaseMenu* const menu = List(5, "A,B");
+    Display* const other = XOpenDisplay(nullptr);
+    const ::Window window = XCreateSimpleWindow(other, DefaultRootWindow(other), 0, 0, 50, 50, 0, 0, 0);
+    XMapWindow(other, window);
+    XSync(other, 0);
+    WSetFocus(m_panel);
+    Pump();
+    Do([=] {
+        XSetInputFocus(other, window, RevertToPointerRoot, CurrentTime);
+        XSync(other, 0);
+    });
+    EXPECT_EQ("none", Choice(menu));
+    XSetInputFocus(other, PointerRoot, RevertToPointerRoot, CurrentTime);
+    XCloseDisplay(other);
 }
 
 TEST_F(MenuTrackingTest, SubMenusFollowTheMouse) {

@@ -46,6 +46,9 @@ TEST(ZUncompress, ASizeThatCannotBeTakesNoMemory) {
     uint32_t size = 0;
     EXPECT_EQ(74, ZUncompressData(block.data(), block.size(), &out, &size));
     EXPECT_FALSE(out);
+    const std::string zeros = Compressed(std::string(100000, '\0'), 100000);
+    EXPECT_EQ(74, ZUncompressData(zeros.data(), zeros.size(), &out, &size, 99999)) << "nobody needs as much";
+    EXPECT_FALSE(out);
 }
 
 TEST(ZUncompress, IntoABuffer) {

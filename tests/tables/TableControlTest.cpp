@@ -5,6 +5,7 @@
 #include "controls/ArrayOnPanel.h"
 #include "controls/DataClipboard.h"
 #include "controls/ObjectImages.h"
+#include "controls/String.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
@@ -62,6 +63,17 @@ TEST_F(TableControlThreadTest, ACellIsShownByItsPlace) {
     place = {{20, 0}};
     EXPECT_TRUE(ShowObject(table, 0, &place)) << "at least the table";
     EXPECT_EQ((CellIndex{15, 4}), table->EditedCell());
+}
+
+TEST_F(TableControlThreadTest, AHeldBarStaysBehindWhatLiesOverIt) {
+    constexpr Rect kOverIt = {70, 60, 95, 100};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kOverIt);
+    AddText(text, kTextPart, kOverIt);
+    ObjListBringToFront(panel->GetPane()->zPlaneList, text->owner);
+    Fill(9, 9);
+    Open();
+    ClickAt(170, 82);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 // It has a button for what was typed and isn't taken over yet.

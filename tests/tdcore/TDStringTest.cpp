@@ -168,6 +168,9 @@ TEST(TDPathTest, PathsAreSavedCopiedAndConverted) {
     EXPECT_EQ(12u, none.size());
     EXPECT_EQ(0, Load(GetPathTDR(), none, read.Data()));  // in place of the path that is there
     EXPECT_EQ(nullptr, read.As<Path>());
+    const std::string noShare("PTH0\0\0\0\4\0\3\0\0", 12);
+    EXPECT_EQ(0, Load(GetPathTDR(), noShare, read.Data()));
+    EXPECT_EQ(0u, GetPathTDR().VerifyData(read.Data())) << "it leads nowhere, but is sound";
 }
 
 TEST(DataCopyTest, ArraySizesThatCannotBeAreRefused) {

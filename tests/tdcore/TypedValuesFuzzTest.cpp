@@ -12,6 +12,7 @@
 #include "tdcore/TDOther.h"
 #include "tdcore/TDPath.h"
 #include "tdcore/TDString.h"
+#include "tdcore/TDUtility.h"
 #include "tdcore/TDUtilityCompare.h"
 
 namespace {
@@ -67,8 +68,13 @@ std::vector<TDImpPtr> Kinds() {
 
 class TypedValuesFuzzTest : public testing::Test {
 protected:
-    StartTypes m_types;
-    StartWaveforms m_waveforms;
+    TypedValuesFuzzTest() { gTDSwitches.arrayDimCheckEnabled = true; }  // as the engine has it: arrays may be bounded
+    ~TypedValuesFuzzTest() override { gTDSwitches.arrayDimCheckEnabled = m_before; }
+
+private:
+    const bool m_before = gTDSwitches.arrayDimCheckEnabled;
+    const StartTypes m_types;
+    const StartWaveforms m_waveforms;
 };
 
 TEST_F(TypedValuesFuzzTest, NoValueDoesHarm) {

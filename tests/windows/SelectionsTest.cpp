@@ -70,17 +70,39 @@ public:
         XSetSelectionOwner(m_display, Name(selection), m_window, CurrentTime);
         XSync(m_display, 0);
     }
+    void SayForms(const std::vector<const char*>& forms) {
+        const XSelectionRequestEvent request = TakeRequest();
+        std::vector<Atom> atoms;
+        for (const char* const form : forms) atoms.push_back(Name(form));
+        if (request.target == Name("TARGETS"))
+            XChangeProperty(m_display, request.requestor, request.property, Name("ATOM"), 32, PropModeReplace,
+                            reinterpret_cast<const unsigned char*>(atoms.data()), static_cast<int>(atoms.size()));
+        Reply(request, request.target == Name("TARGETS"));
+    }
+    // Bytes one by one, until nobody takes them any more.
+    void AnswerForEver() {
+        XSelectionRequestEvent request = TakeRequest();
+        XSelectInput(m_display, request.requestor, PropertyChangeMask);
+        const long least = 1;
+        XChangeProperty(m_display, request.requestor, request.property, Name("INCR"), 32, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(&least), 1);
+        Reply(request, true);
+        constexpr int kPauseMs = 100, kMostPauses = 10;
+        for (int waited = 0; waited < kMostPauses; waited++) {
+            ThSleep(kPauseMs);
+            XEvent event;
+            while (XCheckTypedEvent(m_display, PropertyNotify, &event)) {
+                if (event.xproperty.state != PropertyDelete || event.xproperty.window != request.requestor) continue;
+                Put(request, "x");
+                waited = 0;
+            }
+            XSync(m_display, 0);
+        }
+    }
     void AnswerOnce(const std::string& text, const char* type, int pieces = 0) {
-        XEvent event;
-        XIfEvent(
-            m_display, &event, [](Display*, XEvent* one, XPointer) { return int{one->type == SelectionRequest}; },
-            nullptr);
-        const XSelectionRequestEvent request = event.xselectionrequest;
-        XEvent reply = {};
-        reply.xselection = {SelectionNotify, 0, 0,           m_display, request.requestor, request.selection,
-                            request.target,  0, request.time};
-        if (request.target == Name(type)) {
-            reply.xselection.property = request.property;
+        const XSelectionRequestEvent request = TakeRequest();
+        const bool hasIt = request.target == Name(type);
+        if (hasIt) {
             if (pieces) {
                 XSelectInput(m_display, request.requestor, PropertyChangeMask);
                 const long least = 1;
@@ -90,15 +112,16 @@ public:
                 Put(request, text);
             }
         }
-        XSendEvent(m_display, request.requestor, 0, 0, &reply);
-        XSync(m_display, 0);
+        Reply(request, hasIt);
         const size_t size = text.size() / std::max(pieces, 1) + 1;
         for (int i = 0; i < pieces + (pieces != 0); i++) {  // the last one is empty
             const auto isDeleted = [](Display*, XEvent* one, XPointer requestor) {
                 return int{one->type == PropertyNotify && one->xproperty.state == PropertyDelete &&
                            one->xproperty.window == *reinterpret_cast<Window*>(requestor)};
             };
-            XIfEvent(m_display, &event, isDeleted, reinterpret_cast<XPointer>(&reply.xselection.requestor));
+            XEvent event;
+            Window requestor = request.requestor;
+            XIfEvent(m_display, &event, isDeleted, reinterpret_cast<XPointer>(&requestor));
             Put(request, text.substr(std::min(i * size, text.size()), size));
             XSync(m_display, 0);
         }
@@ -110,6 +133,27 @@ public:
     }
 
 private:
+    XSelectionRequestEvent TakeRequest() {
+        XEvent event;
+        XIfEvent(
+            m_display, &event, [](Display*, XEvent* one, XPointer) { return int{one->type == SelectionRequest}; },
+            nullptr);
+        return event.xselectionrequest;
+    }
+    void Reply(const XSelectionRequestEvent& request, bool isGiven) {
+        XEvent reply = {};
+        reply.xselection = {SelectionNotify,
+                            0,
+                            0,
+                            m_display,
+                            request.requestor,
+                            request.selection,
+                            request.target,
+                            isGiven ? request.property : 0,
+                            request.time};
+        XSendEvent(m_display, request.requestor, 0, 0, &reply);
+        XSync(m_display, 0);
+    }
     void Put(const XSelectionRequestEvent& request, const std::string& text) {
         XChangeProperty(m_display, request.requestor, request.property, request.target, 8, PropModeReplace,
                         reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
@@ -212,6 +256,31 @@ TEST_F(SelectionsThreadTest, ReadsWhatOtherProgramsOffer) {
     owner.join();
     EXPECT_EQ("old", LStrHandleToStdString(m_text));
     EXPECT_EQ(kErrGeneric, TGetClipboard(m_text)) << "it does not answer any more";
+}
+
+TEST_F(SelectionsThreadTest, AsksWhetherOthersHaveATextWithoutTakingIt) {
+    EXPECT_FALSE(OthersOfferText()) << "nobody offers anything";
+    Client client;
+    client.Own("CLIPBOARD");
+    const struct {
+        std::vector<const char*> forms;
+        bool isText;
+    } cases[] = {
+        {{"TARGETS", "UTF8_STRING"}, true}, {{"STRING"}, true}, {{"TARGETS", "image/png"}, false}, {{}, false}};
+    for (const auto& c : cases) {
+        std::thread owner([&] { client.SayForms(c.forms); });
+        EXPECT_EQ(c.isText, OthersOfferText()) << &c - cases;
+        owner.join();
+    }
+}
+
+TEST_F(SelectionsThreadTest, ATextWithoutAnEndIsGivenUp) {
+    ASSERT_TRUE(WStartUserInterface());
+    Client client;
+    client.Own("CLIPBOARD");
+    std::thread owner([&] { client.AnswerForEver(); });
+    EXPECT_EQ(kErrGeneric, TGetClipboard(m_text));
+    owner.join();
 }
 
 TEST_F(SelectionsThreadTest, ProgramsReadWhatWasCopiedSinceTheLastClickHere) {

@@ -358,6 +358,26 @@ TEST_F(WindowsTest, DrawOnceWhatIsOutOfDate) {
     EXPECT_EQ("10,10,25,40 10,10,25,40 ", drawn) << "and once more, because drawing made it invalid";
 }
 
+TEST_F(WindowsTest, DrawAllThatIsOutOfDateBehindAControlThatWaits) {
+    s_onEvent = [](WEvent* event) {
+        const Rect all = {0, 0, 100, 100};
+        if (event->what != weWindDraw) return 0;
+        DSelectNormPen(0xFF0000, 0);
+        DPaintRect(&all);
+        return 0;
+    };
+    const WindHandle window = Make('a', 4);
+    Pump();
+    XClearWindow(gDisplay, WGetXWindow(window));
+    const WSetupScope setup(window);
+    const Rect control = {10, 10, 20, 20};
+    WSetClipRect(&control, nullptr);
+    WInvalRect(window, nullptr);
+    WUpdate(window);
+    EXPECT_EQ(0xFF0000u, PixelAt(window, 40, 30));
+    EXPECT_TRUE(DEqualRect(&control, &gPort.clip)) << "it goes on where it was";
+}
+
 // What the user does waits; so does the size, although the server has exposed what is new.
 TEST_F(WindowsTest, OnlyDrawWhileSomebodyWaits) {
     const WindHandle window = Make('a', kDecoratedStyle | kCloseBoxStyle | kResizableStyle);

@@ -327,7 +327,7 @@ bool ReadDialogs(char** files, Texts* dialogs, Texts* pictures) {
 MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Filters& filters,
                 const Texts& dialogs, const Texts& pictures, const Symbols& symbols, const MenuItems& items,
                 const Templates& templates, const std::string& stockObjects, const char* file) {
-    PathRef path(file, PathRefFormatUnix());
+    PathRef path(std::filesystem::absolute(file), PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
     if (const MgErr err = ROpenFile(&path, 0, &reference, nullptr, nullptr)) return err;
