@@ -161,7 +161,8 @@ bool ShortcutFromCluster(const MenuKeyCluster& cluster, MenuShortcut* shortcut) 
     const std::string key = Trimmed(cluster.key);
     *shortcut = {};
     if (key.empty()) return true;
-    const uint32_t code = RTMKeyNameToKeyCode(key);
+    uint32_t code = RTMKeyNameToKeyCode(key);
+    if (!code) code = RTMKeyNameToKeyCode(key, kLanguageEnglish);  // as the program's author may have it
     shortcut->virtualKey = code ? code : uint32_t{vkAscii};
     if (shortcut->virtualKey == vkAscii) shortcut->character = ShortcutCharacter(key);
     if (cluster.shift) shortcut->menuModifiers |= kShiftModifier;

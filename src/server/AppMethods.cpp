@@ -7,6 +7,7 @@
 #include "editor/Documents.h"
 #include "editor/RecentFiles.h"
 #include "heapobjs/ObjectProperties.h"
+#include "libraries/ProjectXMLFormat.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -208,10 +209,8 @@ MgErr GetClassName(const Call& call) {
 }
 MgErr MakeGuid(const Call& call) {
     QXGuidType guid;
-    char text[kGuidTextSize];
     QXGuidGenerate(&guid);
-    const MgErr err = QXGuidToString(guid, text);
-    return err ? err : call.given.Give(0, std::string(text));
+    return call.given.Give(0, GuidToBracedText(guid));
 }
 MgErr GiveNothing(const Call& call) {
     return call.given.Give(0, std::string());
