@@ -107,7 +107,8 @@ MgErr CreateAnnotationDialog(StdGraph* graph, Point where) {
     const GraphList<PlotData> plots = graph->graphData->plots;
     for (int32_t i = 0; i < ItemCount(plots); i++) {
         const LStrHandle name = (*plots)->items[i].plotName;
-        if (DlgInsertRingItem(dialog, kPlot, AsPStr(name ? std::string(TextOf(name)) : std::string()), INT_MAX, false))
+        if (DlgInsertRingItem(dialog, kPlot, AsPStr(name ? std::string(TextOf(name)) : std::string()), nullptr, INT_MAX,
+                              false))
             DbgMsg(kDWarnInternal) << "Could not insert plot name into ring";
     }
     constexpr int32_t kLockTexts = 9750;

@@ -5,6 +5,8 @@
 
 #include "AppTexts.h"
 #include "TempFolder.h"
+#include "controls/ColorMenu.h"
+#include "controls/ColorPanel.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
 #include "dialogs/DialogUser.h"
@@ -16,6 +18,7 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/MarkMenus.h"
+#include "graphs/PlotLegend.h"
 #include "graphs/ScaleLegend.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
@@ -125,6 +128,26 @@ TEST_F(GraphMenusThreadTest, AnAnnotationIsDeletedInItsMenu) {
     Click(window, 150, 60, 3);
     WindowsFixture::PumpUntil([&] { return !MarksOf(graph, kAnnotationMarks); });
     EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+// The first color is that of the points, the second that of the line. The legend shows those that the pointer passes.
+TEST_F(GraphMenusThreadTest, PlotsHaveTwoColors) {
+    const auto colors = [&] {
+        const PlotData& plot = *ItemAt(graph->graphData->plots, 0);
+        return std::pair(plot.pointColor, plot.color);
+    };
+    const std::pair<uint32_t, uint32_t> before = colors(), others = {0x112233, 0x445566};
+    std::pair<uint32_t, uint32_t> passed;
+    KeysInMenu({XK_Escape}, [&] {
+        const ColorPick& pick = GetColorPick();
+        pick.callback(others.first, others.second, kColorWasShown, pick.context);
+        passed = colors();
+    });
+    ShowPlotMenu(graph, 0, {50, 100});
+    EXPECT_EQ(others, passed);
+    EXPECT_EQ(before, colors());
+    ShowPlotMenu(graph, 0, {50, 100}, {kColorMenu, 1, {others.first, others.second}, "APP_SC_PLOT_COLOR"});
+    EXPECT_EQ(others, colors());
 }
 
 struct User : DialogUserTest {
