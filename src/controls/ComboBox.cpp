@@ -218,8 +218,9 @@ uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 // The user may type the value itself, too, where a panel shows that.
 uint32_t StdComboBox::TakeTypedValue() {
-    const auto* const second = static_cast<const Label*>(FindPart(this, kSecondTextPart));
-    const std::string typed(TextOf(second->GetText()));
+    const Part* const second = FindPart(this, kSecondTextPart);
+    if (!ObjIsKindOf(second, kLabelClass)) return 0;
+    const std::string typed(TextOf(static_cast<const Label*>(second)->GetText()));
     const std::vector<TextItem> items = GetComboItems();
     bool isKnown = selLabFlags & kTakesOtherTexts || items.empty();
     for (int32_t i = 0; i < int32_t(items.size()); i++) isKnown |= ValueOfItem(i, items) == typed;

@@ -154,13 +154,13 @@ MgErr StdNumeric::CopyRange(const StdNumeric& source) {
     return DSSetHandleFromBytes(&minMaxInc, *source.minMaxInc, size_t(DSGetHandleSize(source.minMaxInc)));
 }
 
-// 0 u16 type | 2 u16 how it is shown, a KCode
 // New numbers are no more precise than the user wants them to be.
 static uint16_t WithUsualPrecision(uint16_t code) {
     if (code < kTCFloat32 || code > kTCComplexExt) return code;
     const int32_t precision = (code - kTCFloat32) % 3;
     return uint16_t(code - std::max(precision - GetDefPrecision(), 0));
 }
+// 0 u16 type | 2 u16 how it is shown, a KCode
 BasicObject* StdNumeric::Init(Point place, int16_t templateId) {
     constexpr uint32_t kTemplates = FourCC("SNUM");
     constexpr int16_t kUsualTemplate = 50;

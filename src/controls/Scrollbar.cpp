@@ -169,7 +169,7 @@ bool StdScroll::PlaceThumb(const void* value, bool draw) {
     const Rect place = PieceOf(housing->bounds, objFlags & kIsHorizontal, start, length);
     if (DEqualRect(&place, &thumb->bounds)) return false;
     const PanelStateScope last(gPanelState.lastRect);
-    if (draw) oUpdate(thumb, 0);
+    if (draw) oUpdate(GetTrackedObj() == housing ? housing : thumb, 0);  // a held page gets shorter, too
     thumb->Size(&place, 0);
     if (draw) oUpdate(thumb, 0);
     return true;

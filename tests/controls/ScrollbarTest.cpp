@@ -5,8 +5,8 @@
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/TrackedObject.h"
-#include "mgcore/ThThread.h"
 #include "panel/TextOnPanel.h"
+#include "qxrt/Time.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -115,31 +115,35 @@ TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) 
 }
 
 struct {
-    StdScroll* bar;
+    const StdScroll* bar;
     WindHandle window;
-    uint32_t colors[2];
+    uint32_t deadline;
+    std::string colors;  // of pixels on both sides of the thumb
 } gHeldPage;
-void ReleaseOnceHeld(uint64_t looks, uint64_t, uint64_t, uint64_t) {
-    if (!GetTrackedObj() && looks < 500) {
-        ThSleep(2);
-        PostUserProcEvent(ReleaseOnceHeld, looks + 1, 0, 0, 0);
-        return;
-    }
-    for (const int i : {0, 1}) gHeldPage.colors[i] = WindowsFixture::PixelAt(gHeldPage.window, i ? 150 : 30, 5);
-    SendButton(gHeldPage.window, ButtonRelease, 150, 10);
+bool HasNotPagedFar(uint64_t, uint64_t, uint64_t, uint64_t) {
+    constexpr int kAfterThreeSteps = 110;
+    return FindPart(gHeldPage.bar, kThumbPart)->bounds.left < kAfterThreeSteps &&
+           MillisecCmp(MilliSecs(), gHeldPage.deadline) < 0;
 }
-TEST_F(ScrollbarThreadTest, ThePageThatIsPressedIsDarker) {
+void LookAndRelease(uint64_t, uint64_t, uint64_t, uint64_t) {
+    const Rect thumb = FindPart(gHeldPage.bar, kThumbPart)->bounds;
+    for (int x = 70; x < 150; x++)
+        if (x < thumb.left || x >= thumb.right)
+            gHeldPage.colors += WindowsFixture::PixelAt(gHeldPage.window, x, 5) == 0xFFFFFF ? '.' : '#';
+    SendButton(gHeldPage.window, ButtonRelease, 120, 10);
+}
+TEST_F(ScrollbarThreadTest, ThePageThatIsPressedIsDarkerUpToTheThumb) {
     StdScroll* const bar = AddScrollbar(GetInt32TDR());
+    bar->scrollbarVis = 9;  // between its places the thumb leaves a pixel free
     auto* const housing = static_cast<Cosmetic*>(FindPart(bar, kHousingPart));
     housing->fgColor = housing->bgColor = 0xFFFFFF;
-    QXDataPtr{ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)}.SetInt32(45);
+    QXDataPtr{ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)}.SetInt32(40);
     Open();
-    SendButton(window, ButtonPress, 150, 10);
-    gHeldPage = {bar, window, {}};
-    PostUserProcEvent(ReleaseOnceHeld, 0, 0, 0, 0);
+    SendButton(window, ButtonPress, 120, 10);  // which is where the thumb stops
+    gHeldPage = {bar, window, MilliSecs() + 10000, {}};
+    PostUserProcEvent(LookAndRelease, 0, 0, 0, 0, false, HasNotPagedFar);
     WindowsFixture::Pump();
-    EXPECT_EQ(0xFFFFFFu, gHeldPage.colors[0]);
-    EXPECT_NE(0xFFFFFFu, gHeldPage.colors[1]);
+    EXPECT_EQ(std::string(44, '.') + std::string(24, '#'), gHeldPage.colors);
     EXPECT_EQ(0xFFFFFFu, WindowsFixture::PixelAt(window, 150, 5)) << "until it is let go";
 }
 
