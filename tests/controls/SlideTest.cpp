@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "QXManager/Images.h"
+#include "actions/DragMouse.h"
 #include "controls/DataRanges.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
@@ -382,7 +383,8 @@ TEST_F(SlideThreadTest, ATipFollowsTheThumbThatIsHeld) {
 
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     StdKnob* const knob = AddKnob(GetFloat64TDR());
-    const Part* const needle = FindPart(knob, kThumbPart);
+    auto* const needle = static_cast<Cosmetic*>(FindPart(knob, kThumbPart));
+    needle->fgColor = 0xFF0000;  // on black
     knob->objFlags |= StdSlide::kFollowsPointer;
     auto* const value = static_cast<double*>(knob->owner->DataPtr(knob, 0));
     *value = 5;
@@ -391,10 +393,10 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     ClickAt(80, 50);                    // to the right: five sixths of the way
     EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
     EXPECT_NEAR(80, needle->bounds.right, 1);
-    for (const int16_t where : {47, 30, 60}) {
-        ClickAt(20, where);
-        EXPECT_EQ(0u, PixelsLeftBehind(window)) << where;
-    }
+    Drag(window, {47, 25}, {30, 30});
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    Drag(window, {40, 25}, {56, 20});
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 // Neither what the end of its scale becomes as its value nor a narrower range lets it through the gap.
