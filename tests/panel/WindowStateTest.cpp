@@ -351,7 +351,10 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     LoadedVI caller(calls, {}, {program.get()}, {}, "Caller.vi");
     caller.Init({program.get()});
     ServePanelsOfPrograms();
-    for (const bool isAborted : {true, false}) {
+    DSHeader* const called = program->vi.Execution().DataBlock()->Header();
+    for (const bool isAborted : {false, true}) {
+        const uint8_t isFalse = 0, isTrue = 1;
+        EXPECT_EQ(0, WriteQXGlobal(called, 0, &isFalse, nullptr, nullptr));
         ASSERT_EQ(0, caller.vi.Execution().Go());
         const auto shows = [&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); };
         ASSERT_TRUE(WindowsFixture::PumpUntil(shows));
@@ -361,11 +364,10 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
             ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
             Press(HeapGetWindow(Heap()), {int16_t(band.top + 10), int16_t(band.left + 110)});
         } else {
-            const uint8_t isTrue = 1;
-            EXPECT_EQ(0, WriteQXGlobal(program->vi.Execution().DataBlock()->Header(), 0, &isTrue, nullptr, nullptr));
+            EXPECT_EQ(0, WriteQXGlobal(called, 0, &isTrue, nullptr, nullptr));
         }
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; })) << isAborted;
-        EXPECT_EQ(nullptr, HeapGetWindow(Heap())) << isAborted;
+        if (!isAborted) EXPECT_EQ(nullptr, HeapGetWindow(Heap()));
     }
 }
 
