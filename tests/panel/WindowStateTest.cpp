@@ -367,7 +367,7 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
             EXPECT_EQ(0, WriteQXGlobal(called, 0, &isTrue, nullptr, nullptr));
         }
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; })) << isAborted;
-        if (!isAborted) EXPECT_EQ(nullptr, HeapGetWindow(Heap()));
+        EXPECT_EQ(isAborted, HeapGetWindow(Heap()) != nullptr);
     }
 }
 
