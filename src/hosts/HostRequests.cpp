@@ -74,23 +74,23 @@ MgErr InvokeHostMethod(HostClass of, uint32_t ref, uint32_t method, uint32_t cou
     const Served served(of, ref);
     if (!served.application) return AnswerHost(served.Missing(), {}, errorText);
     std::string text;
-    std::vector<PropEntry> parameters(std::max(count, 1u));
+    std::vector<PropEntry> parameters(std::max(count, 1u));  // the first one is the answer, wanted or not
     const bool isHere = served.application->IsLocal();
     const bool needsRootLoop = isHere && of == kHostVI && VIMethodFlags(method) & kPropOnUIThread;
     // It would wait for its turn, and what it waits for would wait for this thread.
     const bool isNow = isHere && of != kHostVI && IsUIThreadContext();
     const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
-        for (uint32_t i = 0; i < count; i++) {
+        for (uint32_t i = 0; i < parameters.size(); i++) {
             bool isOutput = false;
             parameters[i].type = QXObjClassMethodParamTD(of, method, i, &isOutput);
             parameters[i].flags = isOutput ? uint32_t{PropEntry::kRead} : 0;
             parameters[i].id = method;
-            parameters[i].data = values[i];
+            parameters[i].data = i < count ? values[i] : nullptr;
         }
         MethodRequest request;
         request.id = method;
         request.parameters = parameters.data();
-        request.count = int32_t(count);
+        request.count = int32_t(parameters.size());
         request.pending = isNow ? nullptr : &answer.pending;
         const MgErr failed = served.Invoke(request);
         answer.errorText = request.errorText;

@@ -11,6 +11,7 @@
 
 #include "QXManager/Above.h"
 #include "execsupp/Above.h"
+#include "execsys/CalledRunState.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
@@ -506,6 +507,7 @@ MgErr FollowProgram(VirtualInstrument& vi) {
     }
     ServePanelsOfPrograms();
     SetFollows(space->Header(), true);
+    TellRunState(space->Header());  // a call may have begun before
     ObjectHeap* const heap = vi.GetFPHeap();
     if (!heap) return kErrNone;
     const ObjWatcher panel(HeapExtension(heap));

@@ -44,6 +44,7 @@ TEST_F(HostsElsewhereThreadTest, AVIThereIsCalledLikeOneHere) {
             EXPECT_EQ(0, qx.CallVI(vi, 0, qx.GetThread(), text)) << text;
             EXPECT_EQ(2 * i, *static_cast<int32_t*>(values[1].value));
         }
+        EXPECT_EQ(0, qx.InvokeVIMethod(vi, kQXAbortVI, 0, nullptr, text)) << text;
         AutoDSHandle<LStrHandle> name;
         EXPECT_EQ(0, qx.GetVIProperty(vi, 500, name.Var(), text)) << text;
         EXPECT_EQ("Twice.vi", StrOf(name.Get()));

@@ -338,6 +338,7 @@ TEST_F(WindowStateThreadTest, TheRunButtonTellsWhyAProgramIsBroken) {
 
 // A dialog: its panel shows as long as its caller waits for it.
 TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
+    program->vi.windowFlags = kFrameStatePanel;
     program->vi.flags |= viShowsWhenCalled | viClosesAfterCall;
     ApplyVIOptions(program->vi.Execution().DataBlock()->Header());
     const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
@@ -350,12 +351,24 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     LoadedVI caller(calls, {}, {program.get()}, {}, "Caller.vi");
     caller.Init({program.get()});
     ServePanelsOfPrograms();
-    ASSERT_EQ(0, caller.vi.Execution().Go());
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); }));
-    const uint8_t isTrue = 1;
-    EXPECT_EQ(0, WriteQXGlobal(program->vi.Execution().DataBlock()->Header(), 0, &isTrue, nullptr, nullptr));
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
-    EXPECT_EQ(nullptr, HeapGetWindow(Heap()));
+    DSHeader* const called = program->vi.Execution().DataBlock()->Header();
+    for (const bool isAborted : {false, true}) {
+        const uint8_t isFalse = 0, isTrue = 1;
+        EXPECT_EQ(0, WriteQXGlobal(called, 0, &isFalse, nullptr, nullptr));
+        ASSERT_EQ(0, caller.vi.Execution().Go());
+        const auto shows = [&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); };
+        ASSERT_TRUE(WindowsFixture::PumpUntil(shows));
+        if (isAborted) {
+            EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() & kVIDataSpaceRuns; }));
+            Rect toolbar, band;
+            ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+            Press(HeapGetWindow(Heap()), {int16_t(band.top + 10), int16_t(band.left + 110)});
+        } else {
+            EXPECT_EQ(0, WriteQXGlobal(called, 0, &isTrue, nullptr, nullptr));
+        }
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; })) << isAborted;
+        EXPECT_EQ(isAborted, HeapGetWindow(Heap()) != nullptr);
+    }
 }
 
 // The buttons of a VI that stands still in a call run it by hand, and let its caller go on.
