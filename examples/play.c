@@ -1,7 +1,7 @@
 /* Opens a VI as a user does: its panel shows, and it runs until its window is closed.
  *
  * Without a display the VI is called instead, as other programs would do it, ten times with all its buttons pressed,
- * and its numbers are printed. */
+ * and its numbers and texts are printed. */
 #define _XOPEN_SOURCE 700 /* for realpath, also with -std=c11 */
 #include <limits.h>
 #include <stdio.h>
@@ -10,29 +10,36 @@
 #include "qxrt/Hosts.h"
 #include "qxrt/Main.h"
 
-static void PrintNumbers(const QXHostFunctions* qx, QXHostType pane, const QXHostParameter* values) {
-    enum { kInt32 = 4, kDouble = 9 }; /* as GetNumberCode has them */
+enum { kInt32 = 3, kDouble = 10, kBoolean = 0x21, kText = 0x30 };
+static int CodeOf(QXHostType type) { /* in the old table types are records: their size, and the code under its flags */
+    return ((const uint16_t*)type)[1] & 0xFF;
+}
+
+static void PrintValues(const QXHostFunctions* qx, QXHostType pane, const QXHostParameter* values) {
     QXHostType type;
+    int printed = 0;
     for (uint32_t i = 0; (type = qx->GetTerminalType(pane, i)); i++) {
-        if (!values[i].value) continue;
-        if (qx->GetNumberCode(type) == kInt32) printf("%8d", *(const int32_t*)values[i].value);
-        if (qx->GetNumberCode(type) == kDouble) printf("%8.3f", *(const double*)values[i].value);
+        const void* const value = values[i].value;
+        if (!value) continue;
+        if (CodeOf(type) == kInt32) printed += printf("%8d", *(const int32_t*)value);
+        if (CodeOf(type) == kDouble) printed += printf("%8.3f", *(const double*)value);
+        const LStrHandle text = CodeOf(type) == kText ? *(const LStrHandle*)value : NULL;
+        if (text) printed += printf("  %.*s", (int)(*text)->cnt, (const char*)(*text)->str);
     }
-    printf("\n");
+    if (printed) printf("\n");
 }
 
 static void PressButtons(const QXHostFunctions* qx, QXHostType pane, QXHostParameter* values) {
-    enum { kBoolean = 14 };
     QXHostType type;
     for (uint32_t i = 0; (type = qx->GetTerminalType(pane, i)); i++) {
-        if (!values[i].value || qx->GetNumberCode(type) != kBoolean) continue;
+        if (!values[i].value || CodeOf(type) != kBoolean) continue;
         *(uint8_t*)values[i].value = 1;
         values[i].kind = 0; /* it has this value, not that of its control */
     }
 }
 
 static int Call(const char* name) {
-    const QXHostFunctions* const qx = GetCInterfaceFunctionTable();
+    const QXHostFunctions* const qx = GetCIntVIServerFuncs();
     QXClientRef client = NULL;
     uint32_t vi = 0;
     QXHostParameter* values = NULL;
@@ -47,7 +54,7 @@ static int Call(const char* name) {
     for (int call = 0; call < 10 && !err; call++) {
         PressButtons(qx, pane, values);
         err = qx->CallVI(vi, 0, NULL, text);
-        if (!err) PrintNumbers(qx, pane, values);
+        if (!err) PrintValues(qx, pane, values);
     }
     if (err) fprintf(stderr, "%s: error %d %s\n", path, err, text);
     if (vi) qx->CloseVIRef(&vi);

@@ -4,6 +4,7 @@
 
 #include "qxrt/Bitfiles.h"
 #include "qxrt/Client.h"
+#include "qxrt/Hosts.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Variant.h"
 #include "qxrt/VariantTypes.h"
@@ -70,7 +71,9 @@ int main(int count, char** arguments) {
     err = FPGAQxBitfile_GetBitfileParser(&parser, arguments[1]);
     if (!err) err = FPGAQxBitfileGet_RegisterMapInfo(parser, &registers, 1);
     if (err) {
-        fprintf(stderr, "%s can't be read: error %d\n", arguments[1], err);
+        char text[256];
+        GetCInterfaceFunctionTable()->GetErrorText(err, text);
+        fprintf(stderr, "%s can't be read: error %d, %s\n", arguments[1], err, text);
     } else {
         const FPGAQxRegister* reg = (const FPGAQxRegister*)(*registers + 8); /* behind the count */
         for (int32_t left = *(const int32_t*)*registers; left > 0; left--) Print(reg++);

@@ -15,7 +15,8 @@
  *     NPThreadFunc(&panel, 1); // until the panel has been asked for
  *
  * Whenever the status or the error changes, the window gets an Expose event. The instance and the window's record stay
- * until the status is kPluginClosed. The panel closes with the window that it is in.
+ * until the status is kPluginClosed. The panel closes with the window that it is in, or when its owner posts
+ * kClosePluginPanel, also while it is still on its way. Then they stay until the instance's event is signalled.
  */
 #ifndef QXRT_BROWSERPLUGIN_H
 #define QXRT_BROWSERPLUGIN_H
@@ -49,14 +50,14 @@ enum PluginFlags {
     kPluginRunsHere = 16,     /* a VI of this machine */
     kPluginLoadsFromPath = 32 /* and from no other place */
 };
-enum { kCreatePluginPanel = 38 }; /* for PostUserEvent, with the instance */
+enum { kCreatePluginPanel = 38, kClosePluginPanel = 39 }; /* for PostUserEvent, with the instance */
 
 typedef struct {
     BrowserWindow* browserWindow;
     ThEvent event;
     uint32_t status, error; /* NPGetRemotePanelErrorString has texts for it */
     char viName[256];
-    char* errorText;
+    char* errorText; /* why the server has ended the connection; null for none. It goes with kClosePluginPanel */
     Path localPath;
     uint32_t flags;
     char* server;

@@ -43,11 +43,11 @@ QX_EXPORT MgErr ResolveMachineAliasProgrammatic(uint32_t application, LStrHandle
 /* A file in the folders that a class of machines has: those of a context's machine, or a folder and what its
  * TargetInfo.ini names as parents. The path is relative to them and becomes that of the file; its name may have
  * asterisks. Folders are asked for the name alone, those that end in "*" with all below them; they may be null, as
- * found, which also gets the path. 7: there is none; 1406: it is no path. */
-QX_EXPORT MgErr LocateTargetFile(uint64_t context, Path path, int32_t searchElsewhere, PathListHandle folders,
-                                 Path* found);
-QX_EXPORT MgErr LocateFileByTargetDirChain(Path folder, Path path, int32_t searchElsewhere, PathListHandle folders,
-                                           Path* found);
+ * found, which also gets the path. Flags mean nothing here: nobody is asked. 7: there is none; 1406: it is no path. */
+QX_EXPORT MgErr LocateTargetFile(uint64_t context, Path path, uint32_t flags, int32_t searchElsewhere,
+                                 PathListHandle folders, Path* found);
+QX_EXPORT MgErr LocateFileByTargetDirChain(Path folder, Path path, uint32_t flags, int32_t searchElsewhere,
+                                           PathListHandle folders, Path* found);
 
 /* The libraries of that machine, for PseudoPathToPath. Null, and a message to the log: there is no machine. */
 QX_EXPORT void* QXContextGetTargetLibChain(uint64_t context);

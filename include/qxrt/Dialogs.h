@@ -114,9 +114,15 @@ QX_EXPORT void DlgSetTextScrollbars(ObjectHeap* dialog, int32_t item, uint32_t v
 QX_EXPORT void DlgSetTextVScrollbar(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgDisableNumericSelection(ObjectHeap* dialog, int32_t item, uint32_t disable);
 
-/* Rings. An index beyond the last one appends. */
+/* Rings, of texts, pictures or both. An index beyond the last one appends. The picture is copied; null: none. */
+typedef struct {
+    Rect bounds;
+    uint32_t foreground, background;
+    int32_t image;
+} DlgRingPicture;
 QX_EXPORT MgErr DlgClearRingItems(ObjectHeap* dialog, int32_t item);
-QX_EXPORT MgErr DlgInsertRingItem(ObjectHeap* dialog, int32_t item, ConstPStr text, int32_t index, uint32_t disabled);
+QX_EXPORT MgErr DlgInsertRingItem(ObjectHeap* dialog, int32_t item, ConstPStr text, const DlgRingPicture* picture,
+                                  int32_t index, uint32_t disabled);
 QX_EXPORT MgErr DlgSetRingFromStringList(ObjectHeap* dialog, int32_t item, int32_t list);
 
 /* Keys. A key that is bound to an item operates it: Return presses a button so. */

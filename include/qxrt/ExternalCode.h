@@ -4,7 +4,7 @@
  *     ExtLib_t* library;
  *     ExtProc start;
  *     if (!LoadExternalLib("libpump.so", &library, NULL)) {
- *         if (!LoadExternalFunc("StartPump", library, &start)) start();
+ *         if (!LoadExternalFunc("StartPump", &library, &start)) start();
  *         UnloadExternalLib(library);
  *     }
  */
@@ -20,7 +20,12 @@ typedef void (*ExtProc)(void);
 /* errorText may be null. */
 QX_EXPORT MgErr LoadExternalLib(const char* name, ExtLib_t** library, PStr errorText);
 QX_EXPORT MgErr LoadExternalLibByPath(Path path, ExtLib_t** library, PStr errorText);
-QX_EXPORT MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function);
+QX_EXPORT MgErr LoadExternalFunc(const char* name, ExtLib_t** library, ExtProc* function);
+#ifdef __cplusplus
+inline MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function) {
+    return LoadExternalFunc(name, &library, function);
+}
+#endif
 QX_EXPORT void UnloadExternalLib(ExtLib_t* library);
 QX_EXPORT MgErr LoadLibFromResDir(const char* fileName, ExtLib_t** library); /* one of the engine's own */
 QX_EXPORT MgErr InitExtCode(void); /* these two do nothing: the engine looks after itself */

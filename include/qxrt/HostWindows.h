@@ -36,7 +36,8 @@ public:
     virtual int32_t AttachWindowQuery(int32_t isPanel, uint64_t word, uint32_t vi, const char* path, ConstPStr name,
                                       unsigned long* window, uint64_t* reserved) = 0;
     /* What the panel is not to show in that window: 1 its menu bar, 2 its toolbar. */
-    virtual uint32_t WindowFlagsQuery(uint64_t window, uint32_t vi, const char* path, ConstPStr name) = 0;
+    virtual uint32_t WindowFlagsQuery(uint64_t window, uint32_t vi, const char* path, ConstPStr name,
+                                      uint32_t viAgain) = 0;
     virtual void WindowStateNotice(uint32_t vi, const char* path, ConstPStr name, uint32_t state) = 0;
 
 protected:

@@ -205,8 +205,9 @@ typedef struct QXHostFunctions {
     MgErr (*GetThreadIds)(QXHostContext* thread, UHandle* ids);
     MgErr (*Unsupported101)(void);
     /* Values of classes that the host holds by cookies, in the jar that GetClientCookieJar has for clients without
-     * programs of their own: see qxrt/ClassCookies.h. Each value gets its cookie. take: their variables are empty then;
-     * else they are copied. After an error the first ones may have their cookies; others stay 0. */
+     * programs of their own: see qxrt/ClassCookies.h. Each value gets its cookie. take: their variables hold no values
+     * then, but the cookies, and the list of these may be null; else they are copied. After an error the first ones may
+     * have their cookies; others of the list stay 0. */
     MgErr (*HoldClassInstances)(UDClassInst** const* values, int32_t count, int32_t take, MagicCookie* cookies);
     MgErr (*ReleaseClassInstances)(CountedCookieHandle cookies);
     /* 1448: the value's class is neither that of the type nor below it; then the value is released, and its variable

@@ -154,7 +154,7 @@ void PurgeTagRequests(uint64_t context) {
     requests.erase(from, requests.end());
     for (const auto& request : purged) {
         request->isPurged = true;
-        if (NameProvider* const provider = GetTagService(context).Find(context, request->tagClass, false))
+        if (const auto provider = GetTagService(context).Find(context, request->tagClass, false))
             provider->ReleasingIOControlNameList(request->Query());
     }
 }

@@ -12,22 +12,26 @@ TargetTagService::~TargetTagService() {
     for (const auto& [key, provider] : m_providers) provider->Release();
 }
 
-NameProvider* TargetTagService::Find(uint64_t context, const std::string& tagClass, bool create) {
+TargetTagService::Provider TargetTagService::Find(uint64_t context, const std::string& tagClass, bool create) {
+    const auto hold = [](NameProvider* provider) {
+        if (provider) provider->AddRef();
+        return Provider(provider);
+    };
     {
-        const std::lock_guard hold(m_mutex);
+        const std::lock_guard guard(m_mutex);
         const auto found = m_providers.find({context, tagClass});
-        if (found != m_providers.end()) return found->second;
+        if (found != m_providers.end()) return hold(found->second);
     }
     if (!create || tagClass.empty()) return nullptr;
     NameProvider* provider = nullptr;
-    if (TagDriverNameProvider* const drivers = TagDriverNameProvider::Instance(); drivers->Knows(context, tagClass))
+    if (tagClass == "MachineAlias")  // the one class that programs ask for on threads of their own
+        provider = GetMachineAliasNameProvider(context);
+    else if (auto* const drivers = TagDriverNameProvider::Instance(); drivers->Knows(context, tagClass))
         provider = drivers;
     else if (IsCompatibilityTagClass(tagClass))
         provider = TagCompatibilityNameProvider::Instance();
-    else if (tagClass == "MachineAlias")
-        provider = GetMachineAliasNameProvider(context);
     if (provider) Register(context, tagClass, provider, false);
-    return provider;
+    return hold(provider);
 }
 
 void TargetTagService::Register(uint64_t context, const std::string& tagClass, NameProvider* provider, bool replace) {
@@ -71,33 +75,33 @@ void CloseTagServices() {
     delete std::exchange(LocalService(), new TargetTagService);
 }
 
-static NameProvider* ProviderOf(const NameQuery& query) {
+static TargetTagService::Provider ProviderOf(const NameQuery& query) {
     return GetTagService(query.context).Find(query.context, query.tagClass, true);
 }
 
 MgErr RequestNames(const NameQuery& query, uint32_t mode, TagNames* out) {
-    NameProvider* const provider = ProviderOf(query);
+    const TargetTagService::Provider provider = ProviderOf(query);
     return provider ? provider->GetIOControlNames(query, mode, out) : MgErr{8};
 }
 MgErr ResolveName(const NameQuery& query, LStrHandle name, LStrArrayHandle* out) {
-    NameProvider* const provider = ProviderOf(query);
+    const TargetTagService::Provider provider = ProviderOf(query);
     return provider ? provider->GetIOControlAttributes(query, name, out) : MgErr{1};
 }
 MgErr GetNameMenuItems(const NameQuery& query, uint32_t control, uint32_t options, VariantArrayHandle* items) {
-    NameProvider* const provider = ProviderOf(query);
+    const TargetTagService::Provider provider = ProviderOf(query);
     return provider ? provider->GetIOControlRtClickMenuItems(query, control, options, items) : MgErr{8};
 }
 int32_t HandleNameMenuItem(const NameQuery& query, uint32_t control, LStrHandle text, int32_t command, bool runs) {
-    NameProvider* const provider = ProviderOf(query);
+    const TargetTagService::Provider provider = ProviderOf(query);
     return provider ? provider->HandleIOControlMenuItem(query, control, text, command, runs) : 0;
 }
 MgErr GetNameInfo(const NameQuery& query, int32_t kind, const QxVariant* in, QxVariant** out) {
     if (!query.context) return 7;
-    NameProvider* const provider = ProviderOf(query);
+    const TargetTagService::Provider provider = ProviderOf(query);
     return provider ? provider->GetInfo(query, kind, in, out) : MgErr{8};
 }
 MgErr DoNameAction(const NameQuery& query, uint32_t control, int32_t kind, const QxVariant* in, QxVariant** out) {
-    NameProvider* const provider = ProviderOf(query);
+    const TargetTagService::Provider provider = ProviderOf(query);
     return provider ? provider->DoAction(query, control, kind, in, out) : MgErr{8};
 }
 

@@ -2,6 +2,7 @@
 // service. Providers are found when they are first asked for, or registered by who has them.
 #pragma once
 #include <map>
+#include <memory>
 #include <mutex>
 
 #include "IO/NameProvider.h"
@@ -13,7 +14,11 @@ public:
     TargetTagService& operator=(const TargetTagService&) = delete;
     ~TargetTagService();
 
-    NameProvider* Find(uint64_t context, const std::string& tagClass, bool create);  // null when nobody knows the class
+    struct Releases {
+        void operator()(NameProvider* provider) const { provider->Release(); }
+    };
+    using Provider = std::unique_ptr<NameProvider, Releases>;  // it stays while it is asked, whatever closes meanwhile
+    Provider Find(uint64_t context, const std::string& tagClass, bool create);  // null when nobody knows the class
     void Register(uint64_t context, const std::string& tagClass, NameProvider* provider, bool replace);
     void Remove(uint64_t context);  // which leaves the machine
 

@@ -12,12 +12,16 @@
 
 #include "IO/Above.h"
 #include "IO/TagClassNames.h"
+#include "context/Bindings.h"
 #include "context/QXTarget.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 
 std::string RemoteTargetName(uint64_t context) {
     const QXTarget* const target = FindTargetOf(context);
-    return target && target->GetIPAddress() ? target->GetName() : ViewedMachineOf(context);
+    const std::string host = target ? ParseHostAndPort(target->GetName()).host : std::string();
+    const bool isHere = host == "127.0.0.1" || StdStringCaseEqual(host, "localhost");
+    return target && !isHere && target->GetIPAddress() ? target->GetName() : ViewedMachineOf(context);
 }
 
 constexpr size_t kSlot = 256, kEntry = 44, kReserved = 16;

@@ -209,7 +209,7 @@ bool GetPixels(int32_t image, const Rect& source, bool asBitmap, PartOfBlock* ou
 void PrintBitmap(int32_t image, const Rect& source, const Rect& destination, uint32_t fore, uint32_t back, int32_t mask,
                  const Rect& maskSource) {
     PartOfBlock pixels, stencil;
-    if (!GetPixels(image, source, gPort.depth == 1, &pixels)) return;
+    if (!GetPixels(image, source, false, &pixels)) return;  // the printer makes greys of colors
     if (mask) GetPixels(mask, maskSource, true, &stencil);
     const bool fits = stencil.part.width == pixels.part.width && stencil.part.height == pixels.part.height;
     Rect to = destination, shown;

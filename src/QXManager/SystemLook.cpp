@@ -293,8 +293,8 @@ void SysDrawArrowFace(const Rect* r, bool pressed, int32_t direction) {
     static constexpr int32_t arrows[] = {kNoArrow,   kNoArrow,    kArrowUp, kArrowDown,
                                          kArrowLeft, kArrowRight, kNoArrow, kNoArrow};
     if (Refused(r)) return;
-    SBarDrawButtonFace(r, kShadow, kLight, pressed, direction >= 0 && direction < 8 ? arrows[direction] : kNoArrow,
-                       kGlyph, kFace);
+    SBarDrawButtonFace(r, pressed ? kShadow : kLight, pressed ? kLight : kShadow, pressed,
+                       direction >= 0 && direction < 8 ? arrows[direction] : kNoArrow, kGlyph, kFace);
 }
 
 void SysDrawScrollBox(const Rect* r, bool field) {

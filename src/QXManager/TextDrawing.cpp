@@ -7,6 +7,7 @@
 #include "QXManager/FontsPriv.h"
 #include "QXManager/Pens.h"
 #include "QXManager/PostScriptPriv.h"
+#include "QXManager/Shapes.h"
 #include "QXManager/TextRecordPriv.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -176,27 +177,22 @@ void DrawOverflowMarks(TextRecord& r) {
     const int32_t sides = TOverflowSides(r);
     Rect outer;
     TGetOuterRect(&r, &outer);
-    const int32_t middle = (outer.top + outer.bottom) / 2, size = std::min(4, RectHeight(&outer) / 2);
     const uint32_t background = r.background == kNoColor ? 0xF3F5F6 : r.background;
     uint32_t color;
     DBlendColor(r.style.color, background, &color, 0.5);
     constexpr int32_t kFadedWidth = 30;
     Rect strip = outer;
     strip.right = int16_t(std::min<int32_t>(outer.left + kFadedWidth, outer.right));
-    if (sides & 1) DFadeTowards(strip, background, false);
+    if (sides & 1) {
+        DFadeTowards(strip, background, false);
+        DrawArrowTowardsDownLeftOrRight(&strip, color, kLeftShape);
+    }
     strip = outer;
     strip.left = int16_t(std::max<int32_t>(outer.right - kFadedWidth, outer.left));
-    if (sides & 2) DFadeTowards(strip, background, true);
-    const PenScope pen;
-    Select(color);
-    const auto draw = [&](int32_t tip, int32_t base) {
-        const auto point = [](int32_t v, int32_t h) { return Point{int16_t(v), int16_t(h)}; };
-        const Point corners[] = {point(middle, tip), point(middle - size, base), point(middle + size, base),
-                                 point(middle, tip)};
-        DPaintPoly(corners, 3, 0);
-    };
-    if (sides & 1) draw(outer.left + 1, outer.left + 1 + size);
-    if (sides & 2) draw(outer.right - 2, outer.right - 2 - size);
+    if (sides & 2) {
+        DFadeTowards(strip, background, true);
+        DrawArrowTowardsDownLeftOrRight(&strip, color, kRightShape);
+    }
 }
 
 }  // namespace

@@ -144,7 +144,9 @@ MgErr ATime128ToBrokenDownTime(const ATime128& time, tm* fields, bool utc) {
 MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* time, bool utc) {
     *time = {0, 0};
     const int64_t year = fields.tm_year + int64_t{1900};
-    if (fields.tm_mon < 0 || fields.tm_mon > 11 || fields.tm_mday < 1 || year < 1 || year > 65535) return kErrBadArg;
+    const int32_t firstDay = utc ? 1 : 0;  // day 0 of a month in local time is the last one of the month before
+    if (fields.tm_mon < 0 || fields.tm_mon > 11 || fields.tm_mday < firstDay || year < 1 || year > 65535)
+        return kErrBadArg;
     if (utc) {
         *time = {fraction, SecondsOf(fields)};
         return kErrNone;
@@ -159,8 +161,8 @@ MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* ti
         mapped = fields;
     }
     if (year < 1905) mapped.tm_year = MappedYear(year) - 1900;
-    const int64_t days = JulianDay(year, fields.tm_mon + 1, fields.tm_mday) -
-                         JulianDay(mapped.tm_year + int64_t{1900}, fields.tm_mon + 1, fields.tm_mday);
+    const int64_t days =
+        JulianDay(year, fields.tm_mon + 1, 1) - JulianDay(mapped.tm_year + int64_t{1900}, fields.tm_mon + 1, 1);
     time_t seconds;
     if (!MakeTime(&mapped, &seconds)) return kErrBadArg;
     *time = {fraction, seconds + kUnixEpoch + days * kDay};

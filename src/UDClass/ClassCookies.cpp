@@ -220,13 +220,16 @@ void DisposeSafeClassJar() {
 MgErr AddInstancesToSafeJar(UDClassInst** const* values, int32_t count, int32_t take, MagicCookie* cookies) {
     const MagicCookieJar jar = GetSafeClassJar();
     if (!jar) return kErrNotSupported;
-    if (count > 0 && (!values || !cookies)) return kErrBadArg;
-    std::fill_n(cookies, std::max(count, 0), 0);
+    if (count > 0 && (!values || (!cookies && !take))) return kErrBadArg;
+    if (cookies) std::fill_n(cookies, std::max(count, 0), 0);
     for (int32_t i = 0; i < count; i++) {
         Value copy;
         if (!values[i] || !*values[i]) return kErrBadArg;
         if (const MgErr err = take ? MgErr{kErrNone} : AssignUDClassInst(*values[i], &copy.inst)) return err;
-        if (const MgErr err = PutIntoJar(take ? values[i] : &copy.inst, jar, &cookies[i])) return err;
+        MagicCookie cookie = 0;
+        if (const MgErr err = PutIntoJar(take ? values[i] : &copy.inst, jar, &cookie)) return err;
+        if (cookies) cookies[i] = cookie;
+        if (take) *values[i] = reinterpret_cast<UDClassInst*>(uintptr_t{cookie});
     }
     return kErrNone;
 }

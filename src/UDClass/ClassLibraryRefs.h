@@ -22,7 +22,8 @@ public:
     using LibraryToItemRef::LibraryToItemRef;
     bool IsKindOf(uint32_t type) const override;
     uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
-    bool IsFriendRef() const override { return !GetRefee(); }  // what is there stays with the class
+    bool IsFriendRef() const override { return !GetRefee(); }      // what is there stays with the class
+    bool IsDeploymentDependency() const override { return true; }  // calls by class may need any of them
     virtual bool IsMissing() const { return !GetRefee() && m_isNotFound; }
 
 protected:

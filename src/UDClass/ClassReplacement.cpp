@@ -18,6 +18,7 @@
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/NewVI.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -140,8 +141,11 @@ MgErr VisitUDClassDataInVI(VirtualInstrument& vi, ClassDataVisitor& visitor) {
         if (FPDCOData* const record = vi.FPData().GetDCORecord(i))
             for (const QXDataPtr* const value : {&record->operate, &record->defaultValue, &record->old})
                 walk.Visit(value->type, value->data);
-    VisitValuesOfControls(
-        vi, [](const TDImpPtr& type, void* data, void* its) { static_cast<Walk*>(its)->Visit(type, data); }, &walk);
+    const ControlValueVisit visit = [](const TDImpPtr& type, void* data, void* its) {
+        static_cast<Walk*>(its)->Visit(type, data);
+    };
+    VisitValuesOfControls(vi, visit, &walk);
+    VisitStatesOfControls(vi, visit, &walk);
     return walk.result;
 }
 
@@ -236,6 +240,9 @@ static MgErr ReplaceEverywhere(const OMUDClassMgr::Replaced& replaced) {
         else
             note(FindAndReplaceDataForUDClassInVI(*vi, former));
     }
+    std::vector<VirtualInstrument*> clipboard;
+    ListSpecialVIs(replaced.context, &clipboard);
+    for (VirtualInstrument* const vi : clipboard) note(FindAndReplaceDataForUDClassInVI(*vi, former));
     if (running.empty() || !former.CountInsts()) return result;
     for (VirtualInstrument* const vi : running) ReplaceAfterRun(*vi);
     OMUDClassMgr::Get()->KeepForRuns(replaced);

@@ -5,6 +5,7 @@
 #include "abilities/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
+#include "libraries/PropertyNames.h"
 #include "linker/FileLocator.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
@@ -49,6 +50,7 @@ public:
     }
     uint32_t GetRefeeType() const override { return kAnyVILink; }
     bool IsFriendRef() const override { return !GetRefee(); }
+    bool IsDeploymentDependency() const override { return true; }  // the control needs them
     bool IsMissing() const { return !GetRefee() && m_isNotFound; }
 
 private:
@@ -170,7 +172,7 @@ static const LibraryItem* FindMemberOfKind(const LibraryItem& folder, MemberKind
 MgErr XCtlInterfaceLinkObj::BuildPropertyInfo(const LibraryItem& folder, Property* out) {
     *out = {};
     out->name = folder.GetName();
-    out->longName = folder.GetText("ZD.LibItem.Prop.Localized.LongName");
+    out->longName = folder.GetText(kPropertyNodeName);
     if (out->longName.empty()) out->longName = out->name;
     out->identifier = folder.GetIdentifier();
     out->description = folder.GetText("ZD.LibItem.Prop.Localized.Description");

@@ -106,11 +106,12 @@ static BasicObject* LayCopy(BasicObject* source, Pane* pane, Point corner) {
         DisposeObjectTree(copy);
         return nullptr;
     }
-    if (PutAt(copy, {pane->uid, 0, corner.v, corner.h}) || AddTransactInfo(copy, source, kDataSource) ||
-        PreserveData(vi) || CopyHotKey({source}, copy, false)) {
+    if (PutAt(copy, {pane->uid, 0, corner.v, corner.h}) || PreserveData(vi) || CopyPanelValue(source, copy, false) ||
+        CopyHotKey({source}, copy, false)) {
         TakeAway(copy);
         return nullptr;
     }
+    oUpdate(copy, 0);
     return copy;
 }
 BasicObject* CopyObjectTo(BasicObject* source, Pane* pane, Point corner) {

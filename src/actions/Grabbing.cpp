@@ -295,12 +295,26 @@ void Grab::Drop() {
     else if (!(reply & kReplyFailed))
         WBringToFront(HeapGetWindow(panel));
 }
+// The pieces of a pipe move together, and the others follow them.
+static bool MovesWithPipe(const BasicObject* object) {
+    constexpr int32_t kPipe = 317;
+    return object->owner && ObjClassId(object->owner) == kPipe;
+}
 uint32_t Grab::TakeInto(Pane* pane) {
     const WindHandle window = HeapGetWindow(pane->heap);
+    std::vector<const BasicObject*> pipes;
     if (m_copies) EmptyHeapSelection(pane->heap);
     for (const Grabbed& one : m_objects) {
         BasicObject* const object = one.object.Get();
         if (!object) continue;
+        if (!m_copies && MovesWithPipe(object)) {
+            if (std::find(pipes.begin(), pipes.end(), object->owner) != pipes.end()) continue;
+            pipes.push_back(object->owner);
+            MoveSelectionMessage message;
+            message.by = m_by;
+            if (oMessage(object->owner, kMoveSelectionMessage, message) & kReplyFailed) return kReplyFailed;
+            continue;
+        }
         Point corner = {one.outline.top, one.outline.left};
         DAddPt(PackPoint(m_by), &corner);
         WGlobalToLocal(window, &corner);
@@ -362,8 +376,14 @@ uint32_t GrabObjects(ObjectHeap* clicked, const ActionRecord& record) {
     const KeptHeap kept(panel);
     const uint32_t reply = SelectAndGrab(panel, record);
     if (!kept.Get()) return reply;
+    if (const WindHandle window = HeapGetWindow(HeapGetTop(panel))) {
+        WInvalRect(window, nullptr);
+        WUpdate(window);
+        if (!kept.Get()) return reply;
+    }
     DrawHeapSelectionFrames(panel);
     // The next keys are for the panel in a subpanel, not for the one around it.
     if (panel != clicked && HeapGetHost(panel)) SetKeyFocus(panel, HeapExtension(panel)->root, 0, nullptr);
+    TakeHeldInput();
     return reply;
 }

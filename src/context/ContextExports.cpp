@@ -87,7 +87,8 @@ static MgErr LocateWith(Path path, int32_t searchElsewhere, PathListHandle folde
         return found ? path->CopyToPath(found) : MgErr{kErrNone};
     });
 }
-MgErr LocateTargetFile(uint64_t context, Path path, int32_t searchElsewhere, PathListHandle folders, Path* found) {
+MgErr LocateTargetFile(uint64_t context, Path path, uint32_t, int32_t searchElsewhere, PathListHandle folders,
+                       Path* found) {
     return LocateWith(path, searchElsewhere, folders, found, [&](Path wanted, TargetFileSearch& search) -> MgErr {
         const QXTarget* const target = FindTargetOf(context);
         const TargetClassPtr chain = target ? target->GetClassConfiguration() : nullptr;
@@ -95,7 +96,8 @@ MgErr LocateTargetFile(uint64_t context, Path path, int32_t searchElsewhere, Pat
         return chain ? LocateFileInTarget(*chain, wanted, search) : MgErr{kErrNotFound};
     });
 }
-MgErr LocateFileByTargetDirChain(Path folder, Path path, int32_t searchElsewhere, PathListHandle folders, Path* found) {
+MgErr LocateFileByTargetDirChain(Path folder, Path path, uint32_t, int32_t searchElsewhere, PathListHandle folders,
+                                 Path* found) {
     return LocateWith(path, searchElsewhere, folders, found, [&](Path wanted, const TargetFileSearch& search) -> MgErr {
         return folder ? LocateFileInTargetFolder(*folder, wanted, search) : MgErr{kErrNotFound};
     });

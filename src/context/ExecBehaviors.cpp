@@ -9,6 +9,7 @@
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/NestedRuns.h"
+#include "execsys/ProxyCaller.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -42,7 +43,7 @@ MgErr Refuse(const VirtualInstrument& vi, const char* why, MgErr err) {
 }
 
 // The program at the top of those that called the VI; on the way only a run by hand stands for itself.
-VirtualInstrument* TopOfCallers(VirtualInstrument& vi) {
+DSHeader* TopOfCallers(VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     for (DSHeader* program = space ? space->Header() : nullptr; program;) {
         const QE* caller;
@@ -52,7 +53,7 @@ VirtualInstrument* TopOfCallers(VirtualInstrument& vi) {
         }
         if (!caller) return nullptr;
         const bool isTop = caller == &program->topQE || caller == &program->auxQE;
-        if (isTop || program->vi->GetExecState() == kVIIsSuspended) return program->vi;
+        if (isTop || program->vi->GetExecState() == kVIIsSuspended) return program;
         program = caller->owner;
     }
     return nullptr;
@@ -113,8 +114,13 @@ MgErr DefaultExecBehavior::RunVIContinuously(VirtualInstrument& vi) {
 }
 
 MgErr DefaultExecBehavior::AbortVI(VirtualInstrument& vi, bool waits) {
-    VirtualInstrument* const top = TopOfCallers(vi);
-    return ResetChecked(top ? *top : vi, waits);
+    DSHeader* const top = TopOfCallers(vi);
+    if (!top || top->viKind != kPxCallerVI) return ResetChecked(top ? *top->vi : vi, waits);
+    const std::string name = GetVIDisplayName(&vi);  // called from outside: that call ends, and the VI may go with it
+    const bool endsLater = WaitsOnUIThread(*top->vi);
+    EndProxyCall(top, kErrCallAborted);
+    if (waits && !endsLater) WaitForVIReset(name);
+    return kErrNone;
 }
 MgErr DefaultExecBehavior::PauseVI(VirtualInstrument& vi) {
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);

@@ -76,7 +76,8 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t InternalPopUp(ActionRecord& record) override;  // for the cell where the element is
-    MgErr DataAsText(std::string* out);                     // see ArrayExport.cpp
+    void OfferElementItems(ActionRecord& record, bool isOnCell = true);
+    MgErr DataAsText(std::string* out);  // see ArrayExport.cpp
     MgErr CopyDataAsText();
     // Cut, copy and paste concern what is selected: a copy loses all else.
     MgErr KeepSelected(const QXDataPtr& copy) const;
@@ -108,6 +109,11 @@ private:
     ArrayBlock SelectedBlock(const QXDataPtr& array, bool orPlace = false) const;
     uint32_t ChangeBlock(const std::function<MgErr(const QXDataPtr& value)>& change);
     uint32_t ChangeElements(int32_t item);
+    uint32_t DoElementItem(ActionRecord& record);
+    BasicObject* LegendCheckBox() const;
+    void OfferLegendItems(ActionRecord& record);
+    uint32_t ToggleCheckBoxes();
+    bool MenuIsItsOwn(DoitStep clicked, uint32_t action) const;
     void ShowLastElement();
     void SelectAll();
     bool ShowCellsThatFit();
@@ -128,8 +134,15 @@ private:
     bool HasFocusIn() const;
 };
 
+// The rows of a graph's legend are its plots or scales, and come and go with these.
+inline bool IsArrayLegend(const Part* control) {
+    return control->partID == kPlotLegendPart || control->partID == kScaleLegendPart;
+}
 // How many rows and columns show. What lies around the cells makes room.
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns);
 uint32_t ArrayCopyIndexTexts(IndexArray* array, DDO* from);  // the index displays get the font and colours of that one
 uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show);  // beside the cells; reply bits
 uint32_t ArraySizeContentToElement(IndexArray* array);               // when that has changed, or the number of cells
+// The items of a shortcut menu that show and hide the bars.
+void OfferArrayBars(IndexArray* array, ActionRecord& record);
+uint32_t ToggleArrayBar(IndexArray* array, int32_t item);  // 0 for another item

@@ -50,6 +50,12 @@ bool IndexArray::EnterCell(Point to) {
     return bool(self);
 }
 
+// An element has no menu of its own. What lies in it has, but for the rows of a legend.
+bool IndexArray::MenuIsItsOwn(DoitStep clicked, uint32_t action) const {
+    while (clicked.Peek() && clicked.Peek()->kind) clicked = clicked.Peek();
+    return action == kSwallowedAction || IsArrayLegend(this) || GetMainDDO(clicked->object) == element;
+}
+
 uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     constexpr int32_t kCellsPerNotch = 1;
     if (!at || IsHidden()) return 0;
@@ -79,11 +85,7 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     if (!self) return kSwallowedAction;
     if (!stays) GoToCell(own);
     if (!action) return askItself();
-    if (tool.kind == kPopUpTool && !(objFlags & kObjNoPopUp)) {  // its menu has something for single elements, too
-        record.popUp.object = this;
-        InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
-        return kPopUpAction;
-    }
+    if (tool.kind == kPopUpTool && !(objFlags & kObjNoPopUp) && MenuIsItsOwn(at.Peek(), action)) return askItself();
     *at = {this, kDDOKind, kInnerElement, NumberOfCell(hit)};
     const bool isIdle = tool.kind & 1;
     if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;
@@ -154,6 +156,7 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
     if (isNew) reply |= kReplyValueChanged;  // also when the user has chosen what new elements have anyway
     if (changesAll || isNew || (!wasThere && record.event.what == weMouseDown)) oUpdate(this, 0);  // no longer grey
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
+    if (action == kPopUpAction && self) reply |= DoElementItem(record);
     return self ? FollowElement(this, reply) : reply;
 }
 

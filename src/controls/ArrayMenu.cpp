@@ -6,10 +6,15 @@
 #include "QXManager/Rectangles.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectData.h"
+#include "heapobjs/OwnerReplies.h"
+#include "menus/Menus.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
@@ -18,9 +23,13 @@
 enum ArrayItem : int32_t {
     kShowLast = 24,
     kEmpty = 25,
+    kCheckBoxes = 127,
     kGoToStart = 129,
     kGoToEnd = 130,
     kShowSelection = 160,
+    kVerticalBar = 165,
+    kHorizontalBar = 166,
+    kVisibleItems = 191,
     kSelectAll = 219,
     kDeleteElement = 376,
     kInsertElement = 377,
@@ -59,11 +68,11 @@ void IndexArray::SelectAll() {
     oUpdate(this, 0);
 }
 
-// What is selected, when that shows and isn't empty; else everything. orPlace: where nothing is selected, the place.
+// What is selected, shown or not; else everything. orPlace: where nothing is selected, the place.
 ArrayBlock IndexArray::SelectedBlock(const QXDataPtr& array, bool orPlace) const {
     const std::vector<int32_t> sizes = ArraySizes(array);
     ArrayBlock block = {std::vector<int32_t>(sizes.size()), sizes};
-    if (!(objFlags & kShowsSelection) || !view) return block;
+    if (!view) return block;
     for (size_t i = 0; i < sizes.size(); i++) {
         const auto edge = [&](const std::vector<int32_t>& edges) {
             return i < edges.size() ? std::clamp(edges[i], 0, sizes[i]) : 0;
@@ -91,7 +100,8 @@ uint32_t IndexArray::CutSelected() {
     });
 }
 uint32_t IndexArray::PasteOverSelected(const QXDataPtr& pasted) {
-    if (!(objFlags & kShowsSelection) || HasFixedSize() || !ObjGetTDR(this).IsArray() || !IsTypeCompatible(pasted.type))
+    const bool isSelected = objFlags & kShowsSelection || View().selectionStart != View().selectionEnd;
+    if (!isSelected || HasFixedSize() || !ObjGetTDR(this).IsArray() || !IsTypeCompatible(pasted.type))
         return TakeValue(pasted.type, pasted.data);
     const QXLocalValue own(ObjGetTDR(this));
     if (QXDataPtr(own).CopyFrom(pasted)) return kReplyFailed;
@@ -160,27 +170,84 @@ uint32_t IndexArray::ChangeElements(int32_t item) {
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
 }
 
+// Where the menu is opened. It is asked for what was clicked in a cell, too, and adds this to the menu of that.
+void IndexArray::OfferElementItems(ActionRecord& record, bool isOnCell) {
+    const std::vector<int64_t> its = View().menuPlace = PlaceInCell(cell);
+    if (!PartIsOperable(this)) return;
+    const QXDataPtr value = ValueOf(this);
+    for (int32_t change = kInsertRow; change <= kDeleteColumn && Dimensions() == 2; change++)
+        AddShortcutItem(record, change, isOnCell && value.data && CanChangeTable(this, value, its, change));
+    if (Dimensions() != 1) return;
+    const int64_t place = its.empty() ? -1 : its[0];
+    const bool isElement = isOnCell && value.data && value.type.IsArray() && place >= 0 &&
+                           place < value.ArrayElementCount() && !HasFixedSize();
+    AddShortcutItem(record, kInsertElement, isElement);
+    AddShortcutItem(record, kDeleteElement, isElement);
+}
+// From the inside out: one array offers this, and each has a section, as in DoElementItem.
+void OfferItemsOfArrays(DoitStep path, ActionRecord& record) {
+    if (!path || !path->kind) return;
+    OfferItemsOfArrays(path.Peek(), record);
+    if (path->part != kInnerElement || !ObjIsKindOf(path->object, kArrayClass)) return;
+    auto* const array = static_cast<IndexArray*>(path->object);
+    record.popUp.section++;
+    const BaseMenu* const menu = record.popUp.menus[0];
+    const bool isOffered = MenuFindItem(menu, kInsertElement) || MenuFindItem(menu, kInsertRow);
+    if (isOffered || array->objFlags & kObjNoPopUp || array->partID == kElementPart || IsArrayLegend(array)) return;
+    AddShortcutSeparator(record);
+    array->OfferElementItems(record);
+}
+uint32_t IndexArray::DoElementItem(ActionRecord& record) {
+    record.popUp.section++;
+    const int32_t item = ChosenShortcutItem(record);
+    return item ? DDOCheckReply(this, 0, ChangeElements(item)) : 0;
+}
+void OfferArrayBars(IndexArray* array, ActionRecord& record) {
+    for (const bool isVertical : {true, false}) {
+        const int32_t bar = isVertical ? kVerticalBarPart : kHorizontalBarPart;
+        const bool isShown = !PartIsHidden(array, bar), scrolls = (array->lastCell.v > 0) == isVertical;
+        AddShortcutItem(record, isVertical ? kVerticalBar : kHorizontalBar,
+                        FindPart(array, bar) && (isShown || scrolls), isShown);
+    }
+}
+uint32_t ToggleArrayBar(IndexArray* array, int32_t item) {
+    const bool isVertical = item == kVerticalBar;
+    return isVertical || item == kHorizontalBar
+               ? ShowArrayBar(array, isVertical,
+                              PartIsHidden(array, isVertical ? kVerticalBarPart : kHorizontalBarPart))
+               : 0;
+}
+// Each plot has one, to show or hide it.
+BasicObject* IndexArray::LegendCheckBox() const {
+    constexpr int32_t kCheckBoxElement = 2;
+    const auto* const row = ObjIsKindOf(element, kClusterClass) ? static_cast<const StdCluster*>(element) : nullptr;
+    return row && row->ElementCount() > kCheckBoxElement ? row->ElementAt(kCheckBoxElement) : nullptr;
+}
+void IndexArray::OfferLegendItems(ActionRecord& record) {
+    if (partID != kPlotLegendPart) return;
+    AddShortcutSeparator(record);
+    const ShortcutSubmenu parts(record, kVisibleItems, kVisibleItemsMenu);
+    OfferArrayBars(this, record);
+    if (const BasicObject* const box = LegendCheckBox())
+        AddShortcutItem(record, kCheckBoxes, true, !(box->objFlags & kObjHidden));
+}
+uint32_t IndexArray::ToggleCheckBoxes() {
+    BasicObject* const box = LegendCheckBox();
+    if (!box) return 0;
+    box->objFlags ^= kObjHidden;
+    oUpdate(this, 0);
+    return kReplyLookChanged;
+}
+
 uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
     if (BuildsShortcutMenu(record)) {
+        if (IsArrayLegend(this)) return OfferLegendItems(record), 0;
         const QXDataPtr value = ValueOf(this);
         const Part* const content = FindPart(this, kContentPart);  // beside it no element is meant
-        const bool isOnCell = content && DPtInRect(PackPoint(record.where), &content->bounds);
-        const std::vector<int64_t> its = View().menuPlace = PlaceInCell(cell);
-        const int64_t place = its.empty() ? -1 : its[0];
-        const bool isList = value.data && value.type.IsArray() && Dimensions() == 1;
-        const bool isElement = isOnCell && isList && place >= 0 && place < value.ArrayElementCount();
         AddShortcutSeparator(record);
-        if (PartIsOperable(this)) {
-            const bool isFixed = HasFixedSize();
-            for (int32_t change = kInsertRow; change <= kDeleteColumn && Dimensions() == 2; change++)
-                AddShortcutItem(record, change, isOnCell && value.data && CanChangeTable(this, value, its, change));
-            if (Dimensions() == 1) {
-                AddShortcutItem(record, kInsertElement, isElement && !isFixed);
-                AddShortcutItem(record, kDeleteElement, isElement && !isFixed);
-            }
-            AddShortcutItem(record, kEmpty, value.data && !isFixed);
-        }
+        OfferElementItems(record, content && DPtInRect(PackPoint(record.where), &content->bounds));
+        if (PartIsOperable(this)) AddShortcutItem(record, kEmpty, value.data && !HasFixedSize());
         AddShortcutItem(record, kShowLast, value.data);
         AddShortcutItem(record, kShowSelection, true, objFlags & kShowsSelection);
         for (const int32_t item : {kGoToStart, kGoToEnd, kSelectAll}) AddShortcutItem(record, item, value.data);
@@ -207,6 +274,11 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
             return kReplyRedrawn;
         case kToClipboard:
             return CopyDataAsText() ? uint32_t{kReplyFailed} : 0;
+        case kVerticalBar:
+        case kHorizontalBar:
+            return ToggleArrayBar(this, item);
+        case kCheckBoxes:
+            return ToggleCheckBoxes();
         default:
             return ChangeElements(item);
     }

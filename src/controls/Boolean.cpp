@@ -19,6 +19,7 @@
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/Settings.h"
+#include "panel/KeyMap.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -136,11 +137,6 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
     return objFlags & kLatches ? uint32_t{kReplyValueChanged} : SetValue(gBeforePress);
 }
 
-// Enter presses what has the focus. Some want that only of buttons.
-static bool EnterToggles(const StdBool* object) {
-    const BooleanLook look = GetSetting("enterTogglesOnlyButtons") ? BooleanSystemLook(object) : kOwnLook;
-    return look != kSystemRadioButton && look != kSystemCheckBox;
-}
 uint32_t StdBool::TakeKey(const ActionRecord& record) {
     const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (!value) return kReplyFailed;

@@ -12,6 +12,7 @@
 #include "UDClass/VIToClassRefs.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "controls/Collection.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FindPart.h"
@@ -134,12 +135,15 @@ void RedrawClassObjects(VirtualInstrument& vi) {
     if (ObjectHeap* const heap = vi.GetFPHeap())
         BroadcastCall(heap, [](BasicObject* object) { RedrawClassObject(*object); });
 }
-void VisitValuesOfControls(VirtualInstrument& vi, void (*visit)(const TDImpPtr& type, void* data, void* argument),
-                           void* argument) {
+void VisitValuesOfControls(VirtualInstrument& vi, ControlValueVisit visit, void* argument) {
     if (ObjectHeap* const heap = vi.GetFPHeap())
         BroadcastCall(heap, [&](BasicObject* object) {
             if (!ObjIsKindOf(object, kArrayClass)) return;
             const ArrayView* const view = static_cast<const IndexArray*>(object)->view;
             if (view && view->defaultElement) visit(view->defaultElement->type, view->defaultElement->data, argument);
+            const int32_t ownerClass = ObjClassId(object->owner);
+            const bool isList = ownerClass == kSetClass || ownerClass == kMapClass;
+            void* const members = isList ? object->owner->DataPtr(object, kDataShown) : nullptr;
+            if (members) visit(ObjGetTDR(object), members, argument);
         });
 }

@@ -243,7 +243,7 @@ uint32_t CollectionDDO::MakeEmpty() {
     return err ? uint32_t{kReplyFailed} : kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
 }
 uint32_t CollectionDDO::InternalPopUp(ActionRecord& record) {
-    enum : int32_t { kVerticalBar = 165, kHorizontalBar, kEmptySet = 1592, kEmptyMap, kSizeLabel };
+    enum : int32_t { kEmptySet = 1592, kEmptyMap, kSizeLabel };
     const int32_t empty = ObjClassId(this) == kMapClass ? kEmptyMap : kEmptySet;
     IndexArray* const list = List();
     record.popUp.section++;
@@ -253,22 +253,12 @@ uint32_t CollectionDDO::InternalPopUp(ActionRecord& record) {
         if (FindPart(this, kSizeLabelPart))
             AddShortcutItem(record, kSizeLabel, true, !PartIsHidden(this, kSizeLabelPart));
         if (!list) return 0;
-        for (const int32_t item : {kVerticalBar, kHorizontalBar}) {
-            const int32_t bar = item == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
-            const bool isShown = !PartIsHidden(list, bar), scrolls = (list->lastCell.v > 0) == (item == kVerticalBar);
-            AddShortcutItem(record, item, FindPart(list, bar) && (isShown || scrolls), isShown);
-        }
+        OfferArrayBars(list, record);
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);
     if (item == empty) return PartIsOperable(this) ? MakeEmpty() : 0;
-    uint32_t reply = 0;
-    if (item == kSizeLabel)
-        reply = ToggleSizeLabel();
-    else if (list && (item == kVerticalBar || item == kHorizontalBar)) {
-        const bool isVertical = item == kVerticalBar;
-        reply = ShowArrayBar(list, isVertical, PartIsHidden(list, isVertical ? kVerticalBarPart : kHorizontalBarPart));
-    }
+    const uint32_t reply = item == kSizeLabel ? ToggleSizeLabel() : list ? ToggleArrayBar(list, item) : 0;
     if (reply) FitFrame();
     return reply;
 }

@@ -227,12 +227,18 @@ uint32_t StdRamp::ValueAtPointer(const ActionRecord& record) {
     std::memcpy(data, value, type.DataSize());
     return kReplyTrackOn | ShowNewNumber(this);
 }
+// The strip with the colours is a part of the scale.
+static bool IsStripOf(const Scale* scale, DoitStep at) {
+    const Part* const strip = scale ? FindPart(scale, kColorRampPart) : nullptr;
+    return strip && at && at->object == scale && at->part == kPartByIndex && at.Peek()->object == strip;
+}
 uint32_t StdRamp::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     const bool isForItself = at && at->part == kObjectItself;
+    const bool isOnStrip = at && IsStripOf(GetScale(), at.Peek());
     const uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;
-    const bool isRamp = record.partID == kColorSwatchPart || record.partID == kColorRampPart;
+    const bool isRamp = record.partID == kColorSwatchPart || isOnStrip;
     if (action == kTrackAction && !isForItself && isRamp)
         return (reply & ~uint32_t{kReplyTrackOn}) | ValueAtPointer(record);
     if (record.partID != kScalePart || !(reply & kReplyNewRange)) return reply;

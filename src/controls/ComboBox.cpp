@@ -18,6 +18,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/Templates.h"
 #include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
@@ -210,8 +211,24 @@ uint32_t StdComboBox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
 uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     const uint32_t reply = DoitWithList(at, action, record);
+    if (self && record.partID == kSecondTextPart && reply & kReplyTextEdited)
+        return (reply & ~uint32_t{kReplyTextEdited}) | TakeTypedValue();
     const bool isOfList = self && record.partID == kItemListPart && reply & kReplyValueChanged;
     return isOfList ? (reply & ~uint32_t{kReplyValueChanged}) | TakeItem(currentItem, GetComboItems()) : reply;
+}
+// The user may type the value itself, too, where a panel shows that.
+uint32_t StdComboBox::TakeTypedValue() {
+    const auto* const second = static_cast<const Label*>(FindPart(this, kSecondTextPart));
+    const std::string typed(TextOf(second->GetText()));
+    const std::vector<TextItem> items = GetComboItems();
+    bool isKnown = selLabFlags & kTakesOtherTexts || items.empty();
+    for (int32_t i = 0; i < int32_t(items.size()); i++) isKnown |= ValueOfItem(i, items) == typed;
+    if (!isKnown) WBeep();
+    if (isKnown && StoreText(reinterpret_cast<const uint8_t*>(typed.data()), int32_t(typed.size())))
+        return kReplyFailed;
+    const PanelStateScope again(gPanelState.displayUnchanged, true);
+    const uint32_t reply = DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
+    return isKnown ? reply | kReplyValueChanged : reply | kReplyFailed;
 }
 void StdComboBox::CompleteTyped() {
     CompleteSelLabel(TextPart(), GetComboItems(), currentItem, selLabFlags);

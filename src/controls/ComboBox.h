@@ -39,6 +39,7 @@ protected:
     uint32_t OpenMenu(int32_t menu, Point where) override;
     uint32_t Step(int32_t by) override;
     void CompleteTyped() override;
+    uint32_t TakeTypedValue();
     bool TakesDropped(const std::string& text) override;
 
 private:

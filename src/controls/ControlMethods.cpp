@@ -6,10 +6,12 @@
 #include "events/EventRecords.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
+#include "panel/KeyFocus.h"
 #include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDImp.h"
@@ -43,6 +45,13 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
     return call.Fail(StartDrag(control->heap, control, *static_cast<UHandle*>(data.data), operations));
 }
 
+// Of one of its cells, say.
+static uint32_t EndEdit(DDO* control, MethodCall&) {
+    const BasicObject* const focus = HeapExtension(control->heap)->keyFocus;
+    if (focus && (focus == control || IsOwnerOf(control, focus))) FinishKeyFocusEdit(control->heap);
+    return 0;
+}
+
 static constexpr MethodRow kRows[] = {
     {0x6331C00, By<Reinitialize>},
     {0x6331C01, 0x6331C04, RefuseCall<kErrNotWhileRunning>},
@@ -54,6 +63,8 @@ static constexpr MethodRow kRows[] = {
     {0x6331C0D, RefuseCall<kErrNotServed>},
     {0x6331C0E, By<StartDragOf>},
     {0x6331C0F, RefuseCall<kErrNotSupported>},
-    {0x6331C11, 0x6331C15, RefuseCall<kErrNotSupported>},
+    {0x6331C11, 0x6331C13, RefuseCall<kErrNotSupported>},
+    {0x6331C14, By<EndEdit>},
+    {0x6331C15, RefuseCall<kErrNotSupported>},
 };
 static const MethodRows gMethods(kControlRefClass, kRows);

@@ -134,10 +134,13 @@ static uint32_t PasteOverSelected(DDO* control, const QXDataPtr& value) {
                                    : control->TakeValue(value.type, value.data);
 }
 
-uint32_t CopyDataOf(DDO* control) {
+bool CanCopyDataOf(DDO* control) {
     void* const value = control->owner ? control->owner->DataPtr(control, kDataShown) : nullptr;
     const TDImpPtr type = ObjGetTDR(control);
-    if (!value || !type || ContainsPlaceholderData(type, value) || CopyValueToClipboard(control)) return kReplyFailed;
+    return value && type && !ContainsPlaceholderData(type, value);
+}
+uint32_t CopyDataOf(DDO* control) {
+    if (!CanCopyDataOf(control) || CopyValueToClipboard(control)) return kReplyFailed;
     std::string text;
     if (KeepSelected(control, LastCopiedValue(), &text)) return kReplyFailed;
     CopyTextToClipboard(text);

@@ -9,6 +9,7 @@ class DDO;
 uint32_t CutDataOf(DDO* control);
 uint32_t CopyDataOf(DDO* control);
 uint32_t PasteDataInto(DDO* control);
+bool CanCopyDataOf(DDO* control);
 bool CanCutDataOf(const DDO* control);
 bool CanPasteDataInto(DDO* control);
 uint32_t EditDataOf(DDO* control, int32_t command);  // one of these: kCutCommand and so on

@@ -1,6 +1,9 @@
 #include "controls/DataMenu.h"
 
+#include "controls/Array.h"
 #include "controls/DataClipboard.h"
+#include "controls/DescriptionDialog.h"
+#include "controls/PictureControl.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
 #include "heapobjs/Above.h"
@@ -12,7 +15,6 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/HelpTexts.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Alerts.h"
 #include "tdcore/QXDataPtr.h"
@@ -28,10 +30,6 @@ static void ShowText(const DDO* control, const std::string& text) {
     constexpr uint32_t kIsLStr = 48;
     constexpr int32_t kAnywhere = 32767;
     if (shown) OneButtonAlert(kIsLStr, &shown, nullptr, kAnywhere, kAnywhere, name);
-}
-static void ShowDescription(DDO* control) {
-    std::string text;
-    if (!DDOHelpMethAllocDesc(control, &text)) ShowText(control, text);
 }
 // What an error says: its code, where it came from, and what is known of it.
 
@@ -64,11 +62,12 @@ static void ExplainError(DDO* control) {
 static void OfferValueItems(DDO* control, ActionRecord& record) {
     const bool isControl = PartIsOperable(control);
     if (isControl) {
-        AddShortcutItem(record, kReinitializeItem);
+        AddShortcutItem(record, kReinitializeItem, !FindOwningCollection(control));  // whose order depends on it
         AddShortcutSeparator(record);
-        AddShortcutItem(record, kCutDataItem, CanCutDataOf(control));
+        if (!IsArrayLegend(control))
+            AddShortcutItem(record, kCutDataItem, CanCutDataOf(control) && CanCopyDataOf(control));
     }
-    AddShortcutItem(record, kCopyDataItem);
+    AddShortcutItem(record, kCopyDataItem, CanCopyDataOf(control));
     if (isControl) AddShortcutItem(record, kPasteDataItem, CanPasteDataInto(control));
 }
 static void OfferItems(DDO* control, ActionRecord& record) {
@@ -77,11 +76,12 @@ static void OfferItems(DDO* control, ActionRecord& record) {
         AddShortcutSeparator(record);
         AddShortcutItem(record, error.isError ? kExplainError : kExplainWarning, error.isError || error.code);
     }
-    if (IsWrapperPartId(control->partID)) return;
+    if (IsArrayLegend(control)) return;
     AddShortcutSeparator(record);
     AddShortcutItem(record, kDescriptionItem);
 }
 static uint32_t Reinitialize(DDO* control) {
+    if (ObjIsKindOf(control, kPictureClass)) static_cast<StdPicture*>(control)->ResetView();
     const TDImpPtr type = ObjGetTDR(control);
     const void* const value = control->owner ? control->owner->DataPtr(control, kDataDefault) : nullptr;
     if (value || !type) return control->TakeValue(type, value);
@@ -91,7 +91,7 @@ static uint32_t Reinitialize(DDO* control) {
 static uint32_t DoItem(DDO* control, int32_t item) {
     switch (item) {
         case kReinitializeItem:
-            return PartIsOperable(control) ? Reinitialize(control) : 0;
+            return PartIsOperable(control) && !FindOwningCollection(control) ? Reinitialize(control) : 0;
         case kCutDataItem:
             return CutDataOf(control);
         case kCopyDataItem:
@@ -103,7 +103,7 @@ static uint32_t DoItem(DDO* control, int32_t item) {
             ExplainError(control);
             return 0;
         case kDescriptionItem:
-            ShowDescription(control);
+            EditDescriptionAndTip(control);
             return 0;
         default:
             return 0;
@@ -112,6 +112,9 @@ static uint32_t DoItem(DDO* control, int32_t item) {
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record) {
     const BasicObject* const host = HeapGetHost(control->heap);
     if (host && ObjClassId(host) == kDIderedaClass) return 0;
+    // The fields of a waveform show all of it.
+    if (control->partID == kWrappedValuePart && ObjIsKindOf(control->owner, kMeasurementClass))
+        control = static_cast<DDO*>(control->owner);
     record.popUp.section++;
     if (BuildsShortcutMenu(record)) return OfferItems(control, record), 0;
     const int32_t item = ChosenShortcutItem(record);

@@ -9,6 +9,7 @@
 #include "data/ITypeDesc.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapObjSaveTable.h"
@@ -25,7 +26,9 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDOMIdImp.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDRefnumImp.h"
+#include "tdcore/TDTag.h"
 #include "vi/VI.h"
 
 static HeapClassRegistration<StdTag> gClass(kTagClass, "Tag", kStringClass, "DDO ");
@@ -187,11 +190,15 @@ uint32_t StdTag::MenuProperty(bool values, PropCall& call) {
     }
     return GiveTexts(texts, call);
 }
-uint32_t StdTag::AttributesProperty(PropCall& call) {
+static QxVariant** VariantOf(PropCall& call) {  // null as for PropCall's own
     const QXDataPtr value = call.Value();
-    if (!value.data) return 0;
-    if (!value.type.IsVariant()) return call.Fail(kErrBadArg);
-    auto** const given = static_cast<QxVariant**>(value.data);
+    if (!value.data || value.type.IsVariant()) return static_cast<QxVariant**>(value.data);
+    call.Fail(kErrBadArg);
+    return nullptr;
+}
+uint32_t StdTag::AttributesProperty(PropCall& call) {
+    QxVariant** const given = VariantOf(call);
+    if (!given) return 0;
     if (!call.IsRead()) {
         QxVariant* copy = nullptr;
         if (const MgErr err = QxVariantCopy(*given, &copy)) return call.Fail(err);
@@ -202,6 +209,34 @@ uint32_t StdTag::AttributesProperty(PropCall& call) {
     const MgErr err = own ? QxVariantCopy(own, given) : MgErr{kErrNoMemory};
     delete own;
     return err ? call.Fail(err) : 0;
+}
+uint32_t DataOfTypeProperty(const TDImpPtr& type, PropCall& call) {
+    QxVariant** const given = call.IsRead() ? VariantOf(call) : nullptr;
+    if (!given) return 0;
+    const TDRead<TDRCRefnumImp> session(type);
+    const QxVariant* const data = session ? session->GetUserData() : TagUserData(type);
+    if (data) return call.Fail(QxVariantCopy(data, given));
+    return call.Fail(call.Value().type.ResetToDefaultData(given));
+}
+uint32_t StdTag::TypeDataProperty(PropCall& call) {
+    return DataOfTypeProperty(NamedType(), call);
+}
+
+// By which programs tell how tasks and channels look.
+void StdTag::TakeStyleOfKind() {
+    constexpr int16_t kFirstNewStyle = 20001;
+    static constexpr struct {
+        int32_t kind;
+        int16_t refnum, name, newRefnum, newName;
+    } kStyles[] = {{kTagFirstPlivex, 3442, 3315, 21778, 21779}, {kTagPlivexChannel, 3443, 3316, 21770, 21771}};
+    Annex* const own = FindAnnex(this);
+    Annex* const ofRefnum = OwningRefnum() ? FindAnnex(OwningRefnum()) : nullptr;
+    for (const auto& style : kStyles) {
+        if (!own || style.kind != tagType) continue;
+        const bool isNew = own->rsrcID >= kFirstNewStyle;
+        own->rsrcID = isNew ? style.newName : style.name;
+        if (ofRefnum) ofRefnum->rsrcID = isNew ? style.newRefnum : style.refnum;
+    }
 }
 
 // Names of tasks and of channels are values of different types.
@@ -222,6 +257,7 @@ uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
         if (const MgErr err = refnum ? refnum->UseTypeOfNames(type) : UseType(type)) return call.Fail(err);
     }
     tagType = kind;
+    TakeStyleOfKind();
     refreshFilter |= kAttributesChanged;
     SetHeapDocMod(heap, 0x80000010);
     oUpdate(this, 0);
@@ -311,9 +347,10 @@ static constexpr PropRow kRows[] = {
     {0x6346417, By<&StdTag::OptionProperty, 0x400u>},
     {0x6346418, By<&StdTag::AllNamesProperty, true>},
     {0x6346419, By<&StdTag::AttributesProperty>},
+    {0x634641A, By<&StdTag::TypeDataProperty>},
     {0x634641B, By<ShowsButton>},
     {0x634641C, 0x634641D, By<Flag>},
-    {0x634641E, By<&StdTag::OptionProperty, 0x2000u>},
+    {0x634641E, By<&StdTag::OptionProperty, StdTag::kTakesAnySign>},
     {0x634641F, By<&StdTag::MenuProperty, true>},
     {0x7C86E800, 0x7C86E809, By<PropertyAs, 0x6346404u>},
     {0x7C86E80A, By<&StdTag::NameTextProperty>},

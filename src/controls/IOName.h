@@ -15,6 +15,7 @@ public:
         kAllowsOtherNames = 0x10,
         kHoldsList = 0x80,       // of names, with ":" or "," between them,
         kHasRanges = 0x800,      // and numbers in the place of names that end with one
+        kTakesAnySign = 0x2000,  // also where it holds a single name
         kSearchesAgain = 0x4000  // the next time that names are needed
     };
     uint32_t selLabFlags, selLabData;
@@ -57,6 +58,7 @@ public:
     uint32_t AllNamesProperty(bool searchesAgain, PropCall& call);
     uint32_t MenuProperty(bool values, PropCall& call);
     uint32_t AttributesProperty(PropCall& call);
+    uint32_t TypeDataProperty(PropCall& call);
     uint32_t KindProperty(bool isWritable, PropCall& call);
 
 protected:
@@ -68,6 +70,7 @@ protected:
 
 private:
     TDImpPtr NamedType();
+    void TakeStyleOfKind();
     struct HeldQuery;
     HeldQuery Query();
     void TellChange(const std::string& from, const std::string& to);
@@ -78,3 +81,5 @@ private:
     uint32_t MenuOptions(const ActionRecord& record) const;
     const TDImp* m_attributesOf;  // the type that they were taken from
 };
+
+uint32_t DataOfTypeProperty(const TDImpPtr& type, PropCall& call);  // the variant that the type carries

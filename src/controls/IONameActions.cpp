@@ -220,7 +220,7 @@ static bool IsNumber(std::string_view text) {
 // "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
 bool StdTag::IsKnownName(std::string_view text) {
     const ObjWatcher self(this);
-    RequestNames(true);
+    RequestNames(false);  // an instrument may have come meanwhile
     if (!self) return false;
     const HeldQuery query = Query();
     if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);
@@ -400,7 +400,15 @@ uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record
     return kPopUpClickAction;
 }
 
+// What stands between names can't be typed where there is only one.
+static bool SeparatesNames(const WEvent& event, bool hasRanges) {
+    const uint32_t character = IsKey(event) && event.input.virtualKey == vkAscii ? event.input.character : 0;
+    return character == ',' || (character == ':' && hasRanges);
+}
 uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isSingle = !(selLabFlags & (kHoldsList | kTakesAnySign));
+    if (action == kEventAction && isSingle && SeparatesNames(record.event, selLabFlags & kHasRanges))
+        return kReplyTrackOn;
     return DoitWithList(at, action, record);
 }
 // Of a list the last name; the end of a range of numbers is none.

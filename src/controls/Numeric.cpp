@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "QXManager/DisplayFormat.h"
+#include "context/ContextConfig.h"
 #include "controls/DataRanges.h"
 #include "controls/NumberEditing.h"
 #include "controls/NumberFormats.h"
@@ -154,6 +155,12 @@ MgErr StdNumeric::CopyRange(const StdNumeric& source) {
 }
 
 // 0 u16 type | 2 u16 how it is shown, a KCode
+// New numbers are no more precise than the user wants them to be.
+static uint16_t WithUsualPrecision(uint16_t code) {
+    if (code < kTCFloat32 || code > kTCComplexExt) return code;
+    const int32_t precision = (code - kTCFloat32) % 3;
+    return uint16_t(code - std::max(precision - GetDefPrecision(), 0));
+}
 BasicObject* StdNumeric::Init(Point place, int16_t templateId) {
     constexpr uint32_t kTemplates = FourCC("SNUM");
     constexpr int16_t kUsualTemplate = 50;
@@ -163,7 +170,7 @@ BasicObject* StdNumeric::Init(Point place, int16_t templateId) {
     if (!from) return nullptr;
     const uint16_t code = from.Data().ReadUInt16();
     const auto format = int16_t(from.Data().ReadUInt16());
-    const TDImpPtr type = MakeNumericTD(PlainNumericCode(code));
+    const TDImpPtr type = MakeNumericTD(WithUsualPrecision(PlainNumericCode(code)));
     if (from.Data().Status() || !type || UseType(type)) return nullptr;
     dsw = 0;
     objFlags |= kMark40000;
@@ -255,9 +262,12 @@ uint32_t StdNumeric::FitNumberText() {
     return DEqualRect(&before, &bounds) ? 0 : uint32_t{kReplyResized};
 }
 
+// Of those that show as something else, rings and colours, the frame grows both ways.
 uint32_t StdNumeric::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     if (DDO::GrowLimits(options, grow, false)) return 1;
-    if (GrowPartIs(this, grow.growPart, kFramePart) && grow.growable) grow.modifiers |= GrowRecord::kNoVertical;
+    const bool isNumeric = ObjClassId(this) == kNumericClass;
+    if (isNumeric && GrowPartIs(this, grow.growPart, kFramePart) && grow.growable)
+        grow.modifiers |= GrowRecord::kNoVertical;
     return PassGrowInfoToOwner(this, options, grow, passUp);
 }
 

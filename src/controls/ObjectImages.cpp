@@ -26,6 +26,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
 #include "mgcore/WholeFile.h"
+#include "panel/ObjectClipboard.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Files.h"
@@ -160,6 +161,14 @@ MgErr CopyImageToClipboard(BasicObject* control, bool besideText) {
     IRelease(image);
     return err;
 }
+// There it takes the place of what was copied from a panel.
+static MgErr ExportToClipboard(BasicObject* control) {
+    int32_t image = 0;
+    if (const MgErr err = RenderObject(control, kNoColor + 2, &image)) return err;
+    const MgErr err = PutImageOnClipboard(image);
+    IRelease(image);
+    return err;
+}
 
 // As a drawing that other programs print in any size.
 static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
@@ -265,7 +274,7 @@ bool ObjectExport::HasUsualExtension() const {
 }
 MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (request.isDrawing && request.isForClipboard) return kErrNotSupported;
-    if (!request.isForClipboard && !request.path.IsAPath()) return kErrBadArg;
+    if (!request.isForClipboard && !request.path.IsAPath()) return kErrBadMethodArg;
     PathRef path = request.path;
     if (!request.isForClipboard && !request.HasUsualExtension()) path.AppendExtension(UsualExtension(request));
     if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);
@@ -274,7 +283,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (lives) ShowNewestValue(control);
     if (!lives) return kErrBadArg;
     const WithoutTools plain(control, request.hidesGrid);
-    if (request.isForClipboard) return CopyImageToClipboard(control, false);
+    if (request.isForClipboard) return ExportToClipboard(control);
     if (request.isDrawing) return SaveDrawing(control, path);
     ImageData image = {};
     MgErr err = GetObjectImage(control, 24, kNoColor + 2, &image);

@@ -404,10 +404,12 @@ static const MethodRows gMethods(kPictureRefClass, kMethods);
 uint32_t StdPicture::Method(MethodCall& call) {
     constexpr uint32_t kReinitialize = 0x6331C00;
     const uint32_t reply = DDO::Method(call);
-    if (call.id != kReinitialize || call.error) return reply;
-    totalBounds = srcRect = {};  // from where it begins, and in its own size
+    return call.id != kReinitialize || call.error ? reply : reply | ResetView();
+}
+uint32_t StdPicture::ResetView() {
+    totalBounds = srcRect = {};
     zoom = 1;
-    return reply | Redraw();
+    return Redraw();
 }
 uint32_t StdPicture::InternalPopUp(ActionRecord& record) {
     constexpr int32_t kExportItem = 1179, kSmoothItem = 159;

@@ -30,6 +30,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
+    uint32_t ResetView();  // from where it begins, and in its own size
     // A scroll bar; the content area gets the room that it leaves.
     uint32_t ShowScrollBar(bool vertical, bool show);
 

@@ -171,8 +171,7 @@ static struct {
     int32_t toolBefore;  // that of colours
 } gPainting;
 
-// The nearest point that is as far from the start in both directions; for lines also one that is level with it.
-static Point Straightened(Point start, Point at, bool isLine) {
+Point StdPixMap::Straightened(Point start, Point at, bool isLine) {
     const int32_t dh = at.h - start.h, dv = at.v - start.v, h = std::abs(dh), v = std::abs(dv), less = std::min(h, v);
     if (isLine && less <= std::max(h, v) - less) return h >= v ? Point{start.v, at.h} : Point{at.v, start.h};
     return {int16_t(start.v + (dv < 0 ? -less : less)), int16_t(start.h + (dh < 0 ? -less : less))};

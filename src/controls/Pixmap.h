@@ -32,11 +32,14 @@ public:
     void DrawSelectionAgain();  // nothing else
 
 private:
+    // The nearest point that is as far from the start in both directions; for lines also one that is level with it.
+    static Point Straightened(Point start, Point at, bool isLine);
     int32_t Depth() const { return type == k256Colors ? 8 : type == kSixteenColors ? 4 : 1; }
     void DrawImage(const Part& area, const void* value) const;
     void ReadImage(const void* value, Image* out) const;  // white without one
     MgErr StoreImage(const Image& image);
-    void DrawSelection(const Part& area) const;
+    void DrawSelection(const Part& area) const;  // or the caret of a text
+    Rect PlaceOfCaret() const;
     uint32_t Paint(const ActionRecord& record);
     uint32_t PickColor(const ActionRecord& record);
     uint32_t UseToolOnAll();

@@ -21,6 +21,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
@@ -50,6 +51,9 @@ struct Floating {
     bool isMoved = false;
     std::string text;
     bool isText = false;
+    bool isStraight = false;  // Shift was down: it gets square, or moves along one axis,
+    enum { kNotYet, kUpright, kAcross } axis = kNotYet;
+    Point grabbed = {};  // from there
 
     bool IsOf(const StdPixMap* pixmap) const { return heap == pixmap->heap && uid == pixmap->uid; }
     Rect Place() const {
@@ -155,9 +159,21 @@ void MoveFrame(uint64_t, uint64_t, uint64_t, uint64_t) {
 
 }  // namespace
 
+// Behind the last letter.
+Rect StdPixMap::PlaceOfCaret() const {
+    const int32_t font = textRec ? TGetFont(textRec) : gStandardFonts.application;
+    const std::string& text = gFloating.text;
+    const std::string line = text.substr(text.rfind('\n') + 1);
+    Point32 size, letter;
+    TMeasureText(reinterpret_cast<const uint8_t*>(line.data()), int32_t(line.size()), font, &size);
+    TMeasureText(reinterpret_cast<const uint8_t*>("v"), 1, font, &letter);
+    const auto above = int32_t(std::count(text.begin(), text.end(), '\n'));
+    const int32_t left = gFloating.start.h + size.h, top = gFloating.start.v + above * letter.v;
+    return {PinnedAdd16(top, 0), PinnedAdd16(left, 0), PinnedAdd16(top, letter.v), PinnedAdd16(left, 1)};
+}
 void StdPixMap::DrawSelection(const Part& area) const {
-    if (!gFloating.IsOf(this) || m_toolPart != kSelectToolPart) return;
-    const Rect r = gFloating.Place();
+    if (!gFloating.IsOf(this) || m_toolPart != (gFloating.isText ? kTextToolPart : kSelectToolPart)) return;
+    const Rect r = gFloating.isText ? PlaceOfCaret() : gFloating.Place();
     if (r.right <= r.left) return;
     const auto at = [this](int32_t start, int32_t pixel) {
         return int16_t(start + std::clamp<int32_t>(pixel, 0, kSide) * zoom);
@@ -199,7 +215,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
     const int32_t event = record.event.what;
     Part* const area = FindPart(this, kContentPart);
     if (!area || event == weAbortTrack) return 0;
-    const Point at = PixelAt(*area, record.where);
+    Point at = PixelAt(*area, record.where);
     if (event == weMouseDown) {
         const Rect place = gFloating.Place();
         if (!IsSelected(record.where)) {
@@ -218,6 +234,9 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
             gFloating.last = at;
             SetObjCursor(kIsMovedCursor, HeapGetWindow(heap));
         }
+        gFloating.isStraight = record.event.input.modifiers & kShiftModifier;
+        gFloating.axis = gFloating.kNotYet;
+        gFloating.grabbed = at;
         oUpdate(area, 0);
         return kReplyTrackOn;
     }
@@ -233,6 +252,13 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
     const ObjWatcher self(this);
     if (!tracksOn) SetKeyFocus(heap, this, 0, nullptr);
     if (!self) return 0;  // who had the keys has told a program, which has closed the panel
+    if (gFloating.isStraight && !gFloating.isMoved) at = Straightened(gFloating.start, at, false);
+    if (gFloating.isStraight && gFloating.isMoved) {
+        const int32_t h = std::abs(at.h - gFloating.grabbed.h), v = std::abs(at.v - gFloating.grabbed.v);
+        if (!gFloating.axis && (h || v)) gFloating.axis = h >= v ? gFloating.kAcross : gFloating.kUpright;
+        if (gFloating.axis == gFloating.kAcross) at.v = gFloating.grabbed.v;
+        if (gFloating.axis == gFloating.kUpright) at.h = gFloating.grabbed.h;
+    }
     const Point step = {int16_t(at.v - gFloating.last.v), int16_t(at.h - gFloating.last.h)};
     if (!step.v && !step.h) return tracksOn;
     gFloating.last = at;
@@ -276,12 +302,14 @@ uint32_t StdPixMap::PasteImage() {
 }
 
 uint32_t StdPixMap::BeginText(const ActionRecord& record) {
-    const Part* const area = FindPart(this, kContentPart);
+    Part* const area = FindPart(this, kContentPart);
     if (!area || record.event.what != weMouseDown) return 0;
     const Point at = PixelAt(*area, record.where);
     gFloating = {heap, uid, {}, {}, {}, {}, at, at, false, {}, true};
     ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &gFloating.under);
+    const ObjWatcher self(this);
     SetKeyFocus(heap, this, 0, nullptr);
+    if (self) oUpdate(area, 0);
     return 0;
 }
 
@@ -297,11 +325,14 @@ uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
     if (key.virtualKey == vkUp || key.virtualKey == vkDown) step.v = key.virtualKey == vkUp ? int16_t(-far) : far;
     if (key.virtualKey == vkLeft || key.virtualKey == vkRight) step.h = key.virtualKey == vkLeft ? int16_t(-far) : far;
     const bool moves = step.v || step.h;
+    Part* const area = FindPart(this, kContentPart);
     if (gFloating.isText) {
         const std::string typed = BytesOf(record.event);
         const bool types = !deletes && !typed.empty();
         if (!moves && !deletes && !types) {
-            if (key.virtualKey == vkFinish || key.virtualKey == vkEnter) gFloating = {};
+            if (key.virtualKey != vkFinish && key.virtualKey != vkEnter) return 0;
+            gFloating = {};
+            if (area) oUpdate(area, 0);
             return 0;
         }
         std::string& text = gFloating.text;
@@ -313,9 +344,10 @@ uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
         Image image = gFloating.under;
         if (BkUpDSObject(heap, this, 0) || PlotText(gFloating.text, gFloating.start, fgColor, textRec, &image))
             return kReplyFailed;
-        return kReplyTrackOn | Change(image);
+        const uint32_t reply = Change(image);
+        if (area) oUpdate(area, 0);  // the caret moves also where no ink does
+        return kReplyTrackOn | reply;
     }
-    Part* const area = FindPart(this, kContentPart);
     if (!area || (!moves && !deletes) || BkUpDSObject(heap, this, 0)) return 0;
     const Rect place = gFloating.Place();
     if (!gFloating.isMoved)

@@ -227,8 +227,8 @@ static PartNumber NumberOf(const BasicObject* part, const PlugInDDO* control) {
 }
 
 void* PlugInDDO::DataPtr(BasicObject* part, int32_t mode) {
-    if (!callbacks || !callbacks->data) return DDO::DataPtr(part, mode);
     void* value = owner ? owner->DataPtr(this, mode) : nullptr;
+    if (!callbacks || !callbacks->data) return MayShareValue(this, part) ? value : nullptr;
     const auto [id, order] = NumberOf(part, this);
     return value && !Call(&PlugInCallbacks::data, id, order, mode, &value) ? value : nullptr;
 }

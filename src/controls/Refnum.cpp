@@ -32,10 +32,12 @@
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
 #include "qxrt/Errors.h"
+#include "tdcore/Above.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/ObjectClasses.h"
@@ -186,7 +188,8 @@ bool StdRefNum::IsTypeCompatible(const TDImpPtr& type) {
 LStrHandle StdRefNum::CopyName(const void* value) const {
     const TDImpPtr type = ObjGetTDR(this);
     LStrHandle name = nullptr;
-    if (value && type.IsTagRefnum()) type.CopyDataConvert(GetStringTDR(), value, &name);
+    if (value && (type.IsTagRefnum() || type.IsUDRefnum() || type.IsTevrinRefnum()))
+        CopyRefnumName(*type, value, &name, -1);  // all of it
     return name;
 }
 MgErr StdRefNum::StoreName(const uint8_t* name, int32_t length) {
@@ -328,6 +331,10 @@ int32_t StdRefNum::RefClass() const {
 static uint32_t TypeControl(StdRefNum* refnum, PropCall& call) {
     return PropertyOfSubObject(refnum->TypeDisplay(), 5, call);
 }
+static uint32_t DataOfType(StdRefNum* refnum, PropCall& call) {
+    const TDImpPtr type = ObjGetTDR(refnum);
+    return TDRead<TDRCRefnumImp>(type) ? DataOfTypeProperty(type, call) : call.Fail(kErrTypeNotSupported);
+}
 static uint32_t IsStrictVI(StdRefNum* refnum, PropCall& call) {
     return call.Give(ObjGetTDR(refnum).QXObjRefnumOMIdQuery());
 }
@@ -345,7 +352,7 @@ static uint32_t IsExternal(StdRefNum* refnum, PropCall& call) {
 }
 
 // Programs know some by a second id, too.
-static constexpr PropRow kRows[] = {{0x6334400, Refuse<kErrNotSupported>}};
+static constexpr PropRow kRows[] = {{0x6334400, By<DataOfType>}, {0x4F806401, By<DataOfType>}};
 static constexpr PropRow kTypedRows[] = {
     {0x6335000, By<TypeControl>, kPropControlRef, kPropRefFlags},
     {0x3E256401, By<TypeControl>, kPropControlRef, kPropRefFlags},
@@ -394,8 +401,14 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     return 0;
 }
 
-static constexpr MethodRow kVISAMethods[] = {{0x6354B000, By<&StdRefNum::SetClass, kRefnumVisa>}};
-static constexpr MethodRow kIVIMethods[] = {{0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>}};
+static constexpr MethodRow kVISAMethods[] = {
+    {0x6354B000, By<&StdRefNum::SetClass, kRefnumVisa>},
+    {0x43106C00, By<&StdRefNum::SetClass, kRefnumVisa>},
+};
+static constexpr MethodRow kIVIMethods[] = {
+    {0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>},
+    {0x10CC2800, By<&StdRefNum::SetClass, kRefnumIVI>},
+};
 static constexpr MethodRow kVIMethods[] = {{0x699BE000, 0x699BE003, RefuseCall<kErrNotServed>}};
 static constexpr MethodRow kObjectMethods[] = {{0x5E48E400, RefuseCall<kErrNotServed>}};
 static const MethodRows gVISAMethods(kVISANameRefClass, kVISAMethods), gIVIMethods(kIVINameRefClass, kIVIMethods),

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "QXManager/Fades.h"
 #include "controls/DataRanges.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
@@ -13,6 +14,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -116,12 +118,28 @@ uint32_t StdScroll::ResetPartSize() {
     PlaceArrows();
     return 0;
 }
+uint32_t StdScroll::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    if (DDO::GrowLimits(options, grow, false)) return 1;
+    if (GrowPartIs(this, grow.growPart, kHousingPart))
+        grow.modifiers |= objFlags & kIsHorizontal ? GrowRecord::kNoVertical : GrowRecord::kNoHorizontal;
+    return PassGrowInfoToOwner(this, options, grow, passUp);
+}
 
 static struct {
     int32_t grabbed;      // from the pointer to the beginning of the thumb
     double first, range;  // of the values, while it is held
     bool forward;
 } gHeld;
+
+Rect StdScroll::HeldPage() const {
+    const Part* const thumb = FindPart(this, kThumbPart);
+    const bool isLevel = objFlags & kIsHorizontal;
+    const Track track = GetTrack();
+    const int32_t start = gHeld.forward ? (isLevel ? thumb->bounds.right : thumb->bounds.bottom) : track.start;
+    const int32_t end =
+        gHeld.forward ? track.start + track.length : int32_t{isLevel ? thumb->bounds.left : thumb->bounds.top};
+    return PieceOf(FindPart(this, kHousingPart)->bounds, isLevel, start, end - start);
+}
 
 // What all of the range shows has no thumb. One that is held stays below the pointer.
 bool StdScroll::PlaceThumb(const void* value, bool draw) {
@@ -168,6 +186,9 @@ void StdScroll::Draw(void* data, int32_t mode) {
         int16_t face = GetTrackedObj() == object;
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
         DrawPart(this, hasFaces ? &face : nullptr, object, state);
+        if (!face || object != FindPart(this, kHousingPart) || PartIsHidden(this, kThumbPart)) return;
+        const Rect held = HeldPage();
+        DGrayOutRect(&held, 0);
     });
     DrawMarks();
 }
@@ -219,6 +240,7 @@ uint32_t StdScroll::TrackPart(ActionRecord& record) {
     const auto endOf = [isLevel](const Part* one) { return isLevel ? one->bounds.right : one->bounds.bottom; };
     if (!part) return 0;
     const bool isEnd = event == weMouseUp || event == weAbortTrack;
+    if (isPress && thumb) gHeld.forward = pointer > startOf(thumb);
     if (isPress || isEnd) oUpdate(isEnd && part == thumb ? static_cast<BasicObject*>(this) : part, 0);
     if (isEnd) return 0;
     if (id == kFirstArrow || id == kLastArrow) {
@@ -229,10 +251,7 @@ uint32_t StdScroll::TrackPart(ActionRecord& record) {
     }
     if (!thumb || thumb->IsHidden()) return 0;
     if (id == kHousingPart) {
-        if (isPress) {
-            gHeld.forward = pointer > startOf(thumb);
-            record.step.state = kStepUp;
-        }
+        if (isPress) record.step.state = kStepUp;
         const bool isBeyond = gHeld.forward ? pointer >= endOf(thumb) : pointer < startOf(thumb);
         const bool isDue = isBeyond && StepIsDue(this, record);
         if (isPress) record.step.state = kStepUpAgain;
@@ -291,8 +310,13 @@ uint32_t StdScroll::RangeProperty(double StdScroll::*field, PropCall& call) {
     }
     const bool isStep = field == &StdScroll::scrollbarInc || field == &StdScroll::scrollbarVis;
     double wanted = value.GetDouble();
+    if (!isStep && !std::isfinite(wanted)) return call.Fail(kErrBadValue);
+    if (const TDImpPtr type = ObjGetTDR(this); std::isfinite(wanted) && CanAcceptType(type)) {
+        alignas(16) uint8_t its[16] = {};
+        StoreNumber(type, wanted, its);
+        wanted = double(NumberAt(type, its));
+    }
     if (isStep) wanted = StepOr1(wanted);
-    if (!std::isfinite(wanted)) return call.Fail(kErrBadValue);
     if (wanted == this->*field) return 0;
     const ObjWatcher lives(this);
     ShowNewestValue(this);  // the new range may change it

@@ -14,6 +14,7 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t ResetPartSize() override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
@@ -31,6 +32,7 @@ private:
         int32_t start, length, across;
     };
     Track GetTrack() const;  // between the arrows
+    Rect HeldPage() const;   // between the thumb and the end towards which the user pages
     void PlaceArrows();
     bool PlaceThumb(const void* value, bool draw);  // whether it has moved
 

@@ -102,25 +102,34 @@ StdRing* StdSlide::ItemRing() const {
     StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
     return ring && ring->ItemText() ? ring : nullptr;
 }
+// The one that stands at that value of the scale; -1 for none.
+static int32_t ItemAtMarker(const StdRing* ring, const Scale* scale, double value) {
+    const double step = scale->map.increment > 0 ? scale->map.increment : 1;
+    double item = std::round((value - scale->map.LowerEnd()) / step);
+    if (ring->itemValues && scale->objFlags & Scale::kHasMarkers) {
+        const TDImpPtr type = SingleNumberType(ring);
+        alignas(16) uint8_t number[32] = {};
+        if (!type || type.DataSize() > sizeof number) return -1;
+        StoreNumber(type, value, number);
+        item = ring->RingValueIndex(number);
+    }
+    return item >= 0 && item < ring->ItemText()->TextCount() ? int32_t(item) : -1;
+}
 bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const {
     if (!(objFlags & kShowsItems) || scale->partID != kScalePart) return false;
     if (marker < 0 || !text || !value) return true;
     const StdRing* const ring = ItemRing();
-    if (!ring) return true;
-    const MultiLabel* const items = ring->ItemText();
-    const double step = scale->map.increment > 0 ? scale->map.increment : 1;
-    double item = std::round((*value - scale->map.LowerEnd()) / step);
-    if (ring->itemValues && scale->objFlags & Scale::kHasMarkers) {
-        const TDImpPtr type = SingleNumberType(ring);
-        alignas(16) uint8_t number[32] = {};
-        if (!type || type.DataSize() > sizeof number) return true;
-        StoreNumber(type, *value, number);
-        item = ring->RingValueIndex(number);
-    }
-    if (!(item >= 0 && item < items->TextCount())) return true;
-    const uint8_t* const found = CPStrIndex(items->buf, int32_t(item));
+    const int32_t item = ring ? ItemAtMarker(ring, scale, *value) : -1;
+    if (item < 0) return true;
+    const uint8_t* const found = CPStrIndex(ring->ItemText()->buf, item);
     text->assign(reinterpret_cast<const char*>(found) + 1, found[0]);
     return true;
+}
+bool MarkerIsDisabledItem(const Scale* scale, double value) {
+    const bool isOfSlide = ObjIsKindOf(scale->owner, kSlideClass);
+    const StdRing* const ring = isOfSlide ? static_cast<const StdSlide*>(scale->owner)->ItemRing() : nullptr;
+    const int32_t item = ring ? ItemAtMarker(ring, scale, value) : -1;
+    return item >= 0 && ring->RingItemDisabled(item);
 }
 
 // Items with values of their own can stand at even distances. Then a place along the scale is no value.
@@ -168,6 +177,14 @@ static void MovePart(Part* part, const Rect& to, bool draw) {
     if (draw) oUpdate(part, 0);
 }
 
+// The smooth edges of a line lie beside its place.
+static void UpdateNeedle(Part* needle) {
+    const Rect place = needle->bounds;
+    DInsetRect(&needle->bounds, -1, -1);
+    oUpdate(needle, 0);
+    needle->bounds = place;
+}
+
 bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
     const Scale* const scale = GetScale();
     if (!scale) return false;
@@ -195,9 +212,9 @@ bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
         Point ends[2] = {};
         IProcImagePoints(thumb->image, ends, nullptr);
         if (PackPoint(ends[0]) == PackPoint(base) && PackPoint(ends[1]) == PackPoint(tip)) return false;
-        if (draw) oUpdate(thumb, 0);
+        if (draw) UpdateNeedle(thumb);
         IProcImageSetWords(thumb->image, PackPoint(base), PackPoint(tip), &thumb->bounds);
-        if (draw) oUpdate(thumb, 0);
+        if (draw) UpdateNeedle(thumb);
         return true;
     }
     DOffsetRect(&place, tip.h - width / 2 - place.left, tip.v - height / 2 - place.top);
@@ -575,14 +592,20 @@ uint32_t StdSlide::GiveKeysToThumb(int32_t thumb, ActionRecord& record) {
 
 uint32_t StdSlide::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdNumeric::Mouse(tool, at, record);
-    Scale* const scale = action == kSwallowedAction && tool.kind == kPressTool && ItemRing() ? GetScale() : nullptr;
-    if (!scale || !PartIsOperable(this) || ObjIsDisabled(this, true) ||
-        ScaleHitTest(scale, tool.where).partID != kScaleLabelPart)
-        return action;
+    Scale* const scale = action == kSwallowedAction && tool.kind == kPressTool ? GetScale() : nullptr;
+    if (!scale || !PartIsOperable(this) || ObjIsDisabled(this, true)) return action;
+    const int32_t hit = ScaleHitTest(scale, tool.where).partID;
+    Part* const housing = hit == kColorRampPart ? FindPart(this, kHousingPart) : nullptr;
+    if (!housing && (hit != kScaleLabelPart || !ItemRing())) return action;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     record.track.heap = heap;
     record.track.object = this;
     record.partID = kScalePart;
+    if (housing) {  // its needle follows the pointer
+        *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, housing)};
+        InitDoitRec(at.Next(), housing, FourCC("COSM"), kObjectItself, 0);
+        record.partID = kHousingPart;
+    }
     return kTrackAction;
 }
 

@@ -26,6 +26,7 @@ public:
     static const HeapObjSaveTable& Table();
     MgErr EndLoadData(HeapLoad& load) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
@@ -65,10 +66,14 @@ private:
     uint32_t GiveKeysToThumb(int32_t thumb, ActionRecord& record);
 };
 
+// Whether the item of a ring that stands there, along a scale of a slide, can't be chosen.
+bool MarkerIsDisabledItem(const Scale* scale, double value);
+
 class StdKnob final : public StdSlide {
 public:
     int32_t outerR, innerR;  // where its needle ends and begins, from the centre
 
     const HeapObjSaveTable& SaveTable() const override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
 };

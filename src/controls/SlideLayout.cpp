@@ -8,8 +8,10 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleArcs.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/GrowRecord.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/SystemControls.h"
 
 // A thermometer: a bulb as its lower end, with the scale from there to just below its top.
 uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
@@ -32,6 +34,26 @@ uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
     }
     bounds = UnionOfPartRects(this);
     return 0;
+}
+
+// Those of the desktop have their thickness.
+uint32_t StdSlide::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    if (StdNumeric::GrowLimits(options, grow, false)) return 1;
+    if (GrowPartIs(this, grow.growPart, kHousingPart) && ObjIsSystemControl(this))
+        grow.modifiers |= objFlags & kIsHorizontal ? GrowRecord::kNoVertical : GrowRecord::kNoHorizontal;
+    return PassGrowInfoToOwner(this, options, grow, passUp);
+}
+// Knobs stay round. A meter, which has no frame in its frame, needs some room for its scale.
+uint32_t StdKnob::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    constexpr int16_t kLeastHeight = 20, kLeastWidth = 44;
+    if (StdSlide::GrowLimits(options, grow, false)) return 1;
+    const Part* const main = FindPart(this, kMainPart);
+    if (main && grow.growPart == main) grow.modifiers |= GrowRecord::kKeepAspect;
+    if (GrowPartIs(this, grow.growPart, kFramePart) && !FindPart(this, kInnerFramePart)) {
+        grow.minHeight = std::max(grow.minHeight, kLeastHeight);
+        grow.minWidth = std::max(grow.minWidth, kLeastWidth);
+    }
+    return PassGrowInfoToOwner(this, options, grow, passUp);
 }
 
 // The dial of a knob keeps its place on the part that it lies on, and its share of that one's height.

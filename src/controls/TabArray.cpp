@@ -8,6 +8,7 @@
 #include "controls/RingMenus.h"
 #include "controls/TabControl.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/Animations.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
@@ -489,6 +490,7 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
         const uint64_t colors = image->fgColor | uint64_t{image->bgColor} << 32;
         const ClipScope clip(tab.place);
         IDraw(image->image, nullptr, &place, colors, colors);
+        ALAddAnimationToList(static_cast<Cosmetic*>(FindPart(this, kTabImagesPart)));
     }
     if (isGreyed) PaintRectOrGreyOut(tab.place, GetObjCanvasColor(this, kCanvasColor), true);
 }

@@ -392,6 +392,20 @@ uint32_t TabControl::DoitOfPart(DoitStep at, uint32_t action, ActionRecord& reco
     oUpdate(this, 0);
     return reply;
 }
+// Where Tab leads from the tabs through the page and on, it comes back the same way.
+uint32_t TabControl::FocusPageThenTabs(ActionRecord& record) {
+    const ObjWatcher self(this);
+    const uint32_t reply = FocusOnPage(this, false, record);
+    const bool isTurn = self && reply & kReplyNotTaken && !(objFlags & kTakesFocusKeys);
+    return isTurn ? TakeFocusFromInside(this, reply) : reply;
+}
+uint32_t TabControl::PassFocusThroughPage(DoitStep at, ActionRecord& record) {
+    const bool isBackward = record.event.input.virtualKey == vkFocusBackward;
+    if (isBackward && HeapExtension(heap)->keyFocus != this) return FocusPageThenTabs(record);
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::Doit(at, kEventAction, record);
+    return isBackward || !self || !(reply & kReplyNotTaken) ? reply : FocusOnPage(this, false, record);
+}
 uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
@@ -401,6 +415,8 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (!row || !CanOperateForAction(this, action, record)) return DoitOfPart(at, action, record);
         if (key == vkLeft || key == vkRight)
             return SelectPage(row->NextPage(key == vkRight ? 1 : -1, true)) | kReplyTrackOn;
+        const bool isTab = key == vkFocusForward || key == vkFocusBackward;
+        if (isTab && objFlags & kPassesFocusOn) return PassFocusThroughPage(at, record);
         if (key != vkFocusInto) return DDO::Doit(at, action, record);
         record.event.input.virtualKey = vkFocusForward;
         return FocusOnPage(this, true, record);
@@ -433,7 +449,8 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (mayFit) reply |= FitToPages();
     if (!self || !isKey || !(reply & kReplyNotTaken)) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
-    return FocusOnPage(this, !(objFlags & kPassesFocusOn), record);
+    if (!(objFlags & kPassesFocusOn)) return FocusOnPage(this, true, record);
+    return key == vkFocusBackward ? FocusPageThenTabs(record) : FocusOnPage(this, false, record);
 }
 uint32_t TabControl::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);

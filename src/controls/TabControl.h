@@ -168,4 +168,6 @@ public:
 
 private:
     uint32_t DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record);
+    uint32_t FocusPageThenTabs(ActionRecord& record);
+    uint32_t PassFocusThroughPage(DoitStep at, ActionRecord& record);
 };

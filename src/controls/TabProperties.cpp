@@ -15,6 +15,7 @@
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/SystemControls.h"
 #include "heapobjs/TextProperties.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyFocus.h"
@@ -31,8 +32,10 @@ static uint32_t ChangeFlag(BasicObject* shown, uint32_t* flags, uint32_t bit, bo
     oUpdate(shown, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-static uint32_t ChangeColor(BasicObject* shown, uint32_t* color, PropCall& call) {
+// Tabs that look like those of the desktop keep its colors, and their side.
+static uint32_t ChangeColor(TabControl* shown, uint32_t* color, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(*color));
+    if (ObjIsSystemControl(shown)) return call.Fail(kErrNoColors);
     const auto wanted = uint32_t(call.TakeInt32());
     if (!IsPenColor(wanted)) return call.Fail(kErrBadValue);
     if (wanted == *color) return 0;
@@ -40,9 +43,10 @@ static uint32_t ChangeColor(BasicObject* shown, uint32_t* color, PropCall& call)
     oUpdate(shown, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-static uint32_t ChangeColors(BasicObject* shown, uint32_t* fore, uint32_t* back, PropCall& call) {
+static uint32_t ChangeColors(TabControl* shown, uint32_t* fore, uint32_t* back, PropCall& call) {
     auto newFore = int32_t(*fore), newBack = int32_t(*back);
     if (call.IsRead()) return GivePair(call, kWholePair, newFore, newBack);
+    if (ObjIsSystemControl(shown)) return call.Fail(kErrNoColors);
     TakePair(call, kWholePair, &newFore, &newBack);
     if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kErrBadValue);
     if (uint32_t(newFore) == *fore && uint32_t(newBack) == *back) return 0;
@@ -287,6 +291,10 @@ static uint32_t RowColor(TabControl* tabs, uint32_t TabArray::*color, PropCall& 
     TabArray* const row = tabs->Selector();
     return row ? ChangeColor(tabs, &(row->*color), call) : call.Fail(kErrNoPart);
 }
+static uint32_t OwnColors(TabControl* tabs, PropCall& call) {
+    if (!call.IsRead() && ObjIsSystemControl(tabs)) return call.Fail(kErrNoColors);
+    return RowFlag(tabs, TabArray::kOwnColors, call);
+}
 static uint32_t FitsContent(TabControl* tabs, PropCall& call) {
     const uint32_t reply = ChangeFlag(tabs, &tabs->objFlags, TabControl::kFitsPages, false, call);
     return reply ? reply | tabs->FitToPages() : 0;
@@ -314,6 +322,7 @@ static uint32_t Side(TabControl* tabs, PropCall& call) {
     constexpr uint32_t kSides[] = {TabArray::kOnTop, TabArray::kAtBottom, TabArray::kAtLeft, TabArray::kAtRight};
     TabArray* const row = tabs->Selector();
     if (!row) return call.Fail(kErrNoPart);
+    if (!call.IsRead() && ObjIsSystemControl(tabs)) return call.Fail(kErrNoColors);
     return OneOfFlagsProperty(row, kSides, call, [row](uint32_t side) { row->MoveTo(side); });
 }
 
@@ -332,7 +341,7 @@ static constexpr PropRow kRows[] = {
     {0x24DEB409, By<RowColors>},
     {0x24DEB40A, By<RowColor, &TabArray::tabArrayFg>},
     {0x24DEB40B, By<RowColor, &TabArray::tabArrayBg>},
-    {0x24DEB40C, By<RowFlag, TabArray::kOwnColors>},
+    {0x24DEB40C, By<OwnColors>},
     {0x24DEB40D, By<FitsContent>},
     {0x24DEB40E, By<ShowsTabs>},
     {0x24DEB40F, By<ShowsValue>},

@@ -7,9 +7,11 @@
 #include "controls/Numeric.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Scale.h"
+#include "graphs/ScaleSettings.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/UnitLabels.h"
@@ -54,15 +56,19 @@ uint32_t NumberUnitEdit::TakeOver(PropCall* program) const {
     const UnitExponents wanted = type.HasUnits() ? type.GetUnits()->Units() : UnitExponents();
     if (!UnitTextMatches(now, wanted, &unit, nullptr) || unit.scale == 0) return Refuse(m_number, m_before, program);
     if (now == m_before) return 0;
+    uint32_t reply = kReplyLookChanged;
     Part* const part = FindPart(m_number, kScalePart);
     if (ObjIsKindOf(part, kScaleClass)) {
-        ScaleMap& map = static_cast<Scale*>(part)->map;
+        auto* const scale = static_cast<Scale*>(part);
+        ScaleMap& map = scale->map;
         const bool hadUnit = UnitTextMatches(m_before, wanted, &before, nullptr) && before.scale != 0;
         map.multiplier = (hadUnit ? map.multiplier * before.scale : 1) / unit.scale;
         map.offset = (hadUnit ? map.offset + before.offset : 0) - unit.offset;
-        CalcScaleMarkers(static_cast<Scale*>(part), kNewIncrement);
+        CalcScaleMarkers(scale, kNewIncrement);
+        RelayoutScale(scale);
+        reply |= DDOCheckReply(m_number, kScalePart, kReplyResized);
     }
     const void* const value = ShownNumber(m_number);
     const PanelStateScope again(gPanelState.displayUnchanged, true);
-    return kReplyLookChanged | (value ? DisplayObjNow(m_number, nullptr, value, 0) : 0);
+    return reply | (value ? DisplayObjNow(m_number, nullptr, value, 0) : 0);
 }

@@ -224,33 +224,29 @@ void DlgDisableNumericSelection(ObjectHeap* dialog, int32_t item, uint32_t disab
 
 static StdRing* RingOf(ObjectHeap* dialog, int32_t item) {
     DDO* const control = DialogItem(dialog, item);
-    if (ObjIsKindOf(control, kRingClass) && static_cast<StdRing*>(control)->ItemText())
-        return static_cast<StdRing*>(control);
+    auto* const ring = ObjIsKindOf(control, kRingClass) ? static_cast<StdRing*>(control) : nullptr;
+    if (ring && (ring->ItemText() || ring->ItemPictures())) return ring;
     DbgMsg(kDWarnInternal) << "no multilabel in ring";
     return nullptr;
 }
 MgErr DlgClearRingItems(ObjectHeap* dialog, int32_t item) {
     StdRing* const ring = RingOf(dialog, item);
-    if (!ring) return kErrBadArg;
-    const MgErr err = CPStrSetEmptyCount(&ring->ItemText()->buf, 0);
-    return err ? err : ring->SyncRingItemCount();
+    return ring ? ring->ClearRingItems() : MgErr{kErrBadArg};
 }
-MgErr DlgInsertRingItem(ObjectHeap* dialog, int32_t item, ConstPStr text, int32_t index, uint32_t disabled) {
+MgErr DlgInsertRingItem(ObjectHeap* dialog, int32_t item, ConstPStr text, const DlgRingPicture* picture, int32_t index,
+                        uint32_t disabled) {
     StdRing* const ring = RingOf(dialog, item);
     if (!ring) return kErrBadArg;
-    MultiLabel* const texts = ring->ItemText();
-    index = std::clamp(index, 0, texts->TextCount());
-    if (const MgErr err = CPStrInsert(texts->buf, text ? text : PStr("\0"), index)) return err;
-    texts->index = -1;
-    if (const MgErr err = ring->SyncRingItemCount()) return err;
+    const auto [bounds, foreground, background, image] = picture ? *picture : DlgRingPicture{};
+    const MultiCosmetic::Entry its = {bounds, foreground, background, image};
+    if (const MgErr err = ring->InsertRingItem(text, picture ? &its : nullptr, index, disabled)) return err;
     ring->RefreshItems();
-    for (int32_t i = ring->RingItemCount() - 1; i > index; i--) ring->DisableItem(i, ring->RingItemDisabled(i - 1));
-    return ring->DisableItem(index, disabled);
+    return kErrNone;
 }
 MgErr DlgSetRingFromStringList(ObjectHeap* dialog, int32_t item, int32_t list) {
     if (const MgErr err = DlgClearRingItems(dialog, item)) return err;
     uint8_t text[256];
     for (int32_t i = 1; MGApp() && !RGetIndString(MGApp()->GetAppResFile(), text, list, i); i++)
-        if (const MgErr err = DlgInsertRingItem(dialog, item, text, INT_MAX, false)) return err;
+        if (const MgErr err = DlgInsertRingItem(dialog, item, text, nullptr, INT_MAX, false)) return err;
     return kErrNone;
 }

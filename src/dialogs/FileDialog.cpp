@@ -219,7 +219,7 @@ void FileChooser::FillPlaces() {
     constexpr int32_t kMostShown = 50;
     DlgClearRingItems(m_dialog, kPlaces);
     const auto add = [this](const std::string& text) {
-        DlgInsertRingItem(m_dialog, kPlaces, AsPStr(text), INT_MAX, false);
+        DlgInsertRingItem(m_dialog, kPlaces, AsPStr(text), nullptr, INT_MAX, false);
     };
     for (PathRef at = m_folder; at.Depth(); at = at.Parent()) add(at.ElementName());
     add(GetAppIndString(kTexts, 2));
@@ -230,8 +230,8 @@ void FileChooser::FillPlaces() {
         uint8_t text[256];
         if (!Has(kChangesFolder) || !(isFolder || CanOpen(byName)) || ShortenPathForDisplay(folder, kMostShown, text))
             continue;
-        if (m_places.empty()) DlgInsertRingItem(m_dialog, kPlaces, AsPStr("-"), INT_MAX, true);
-        DlgInsertRingItem(m_dialog, kPlaces, text, INT_MAX, 0);
+        if (m_places.empty()) DlgInsertRingItem(m_dialog, kPlaces, AsPStr("-"), nullptr, INT_MAX, true);
+        DlgInsertRingItem(m_dialog, kPlaces, text, nullptr, INT_MAX, 0);
         m_places.push_back(folder);
     }
     const int32_t here = 0;
@@ -542,7 +542,8 @@ MgErr FileChooser::FillFilter() {
     m_filters.push_back({.label = label.empty() ? GetAppIndString(kTexts, 34) : label});
     DlgClearRingItems(m_dialog, kFilter);
     for (const FileFilter& filter : m_filters)
-        if (const MgErr err = DlgInsertRingItem(m_dialog, kFilter, AsPStr(filter.label), INT_MAX, false)) return err;
+        if (const MgErr err = DlgInsertRingItem(m_dialog, kFilter, AsPStr(filter.label), nullptr, INT_MAX, false))
+            return err;
     const bool hasPattern = !m_request.pattern.empty();
     constexpr uint32_t kAdaptingVI = FourCC("VIMA");
     int32_t entry = hasPattern ? int32_t(m_filters.size()) - 1 : hasFilters;

@@ -142,7 +142,8 @@ int32_t RunPrintStyleDialog() {
         return 0;
     }
     for (int32_t i = 0; i < kPapers; i++)
-        DlgInsertRingItem(dialog, kPaper, AsPStr(GetAppIndString(kPrintTexts, kFirstPaper + i)), INT_MAX, false);
+        DlgInsertRingItem(dialog, kPaper, AsPStr(GetAppIndString(kPrintTexts, kFirstPaper + i)), nullptr, INT_MAX,
+                          false);
     DlgSetRadioGroup(dialog, kPortrait, kLandscape, PGetOrientation() ? kLandscape : kPortrait);
     SetNumber(dialog, kPaper, PGetPageSize());
     auto& command = PrintConfig().command;

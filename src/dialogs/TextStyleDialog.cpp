@@ -16,6 +16,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/TextStyles.h"
 #include "menus/MenuItems.h"
+#include "menus/SlideListMenu.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
@@ -58,7 +59,7 @@ public:
         : m_dialog(dialog), m_font(TRetainFont(font)), m_kind(kind), m_pages(dialog) {
         const AutoDSHandle<CPStrHandle> all(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
         if (all && TGetAllFontNames(all.Get())) DlgReplaceList(dialog, kAllFonts, all.Get());
-        NewListMenu(&m_fonts, reinterpret_cast<ConstPStr>("\tFont Name"), 1, kMenuSlides);
+        NewSlideListMenu(&m_fonts, reinterpret_cast<ConstPStr>("\tFont Name"), 1);
         NewListMenu(&m_sizes, reinterpret_cast<ConstPStr>("\tFont Size"), 2);
         for (int32_t i = 0; i < kStandardFonts; i++) {
             BaseMenuItem* item;

@@ -76,7 +76,7 @@ MgErr PickTimeDialog(ATime128* time) {
     ObjectHeap* const dialog = LoadEngineDialog(1810, HandleEvent, nullptr);
     if (!dialog) return kErrNoMemory;
     for (const std::string& month : GetLocaleInfo().months)
-        DlgInsertRingItem(dialog, kMonth, AsPStr(month), INT_MAX, false);
+        DlgInsertRingItem(dialog, kMonth, AsPStr(month), nullptr, INT_MAX, false);
     const DialogKey returnKey = {vkReturn, 0, 0};
     DlgSetHotKey(dialog, kOK, &returnKey, -1);
     ShownTime shown;

@@ -59,7 +59,7 @@ void Open(ObjectHeap* heap) {
     request.filters = kDocumentFilters;
     std::vector<PathRef> chosen;
     if (FileDialog(request, &chosen)) return;
-    for (const PathRef& document : chosen) PostOpenDocument(document, 0, context);
+    PostOpenDocuments(chosen, context);
 }
 void CloseWindow(WindHandle window) {
     WEvent close = {};

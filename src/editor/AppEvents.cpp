@@ -49,6 +49,7 @@ void HandleUserEvent(const WEvent& event) {
         kCloseVI = 22,
         kResetContext = 29,
         kCreatePanelInBrowser = kCreatePluginPanel,
+        kClosePanelInBrowser = kClosePluginPanel,
         kShowAlert = 50,
         kRedrawPanel = 51,
         kShowAlert2 = 57,
@@ -73,6 +74,8 @@ void HandleUserEvent(const WEvent& event) {
         case kCreatePanelInBrowser:
             FPCreateNewPluginClient(reinterpret_cast<PluginInstance*>(words[0]));
             return;
+        case kClosePanelInBrowser:
+            return FPCloseClientInstance(reinterpret_cast<PluginInstance*>(words[0]));
         case kShowAlert:
         case kShowAlert2:
             return ShowPostedAlert(words);

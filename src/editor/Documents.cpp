@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <memory>
 #include <utility>
 #include <vector>
 
 #include "archives/ArchiveReading.h"
+#include "archives/PseudoPaths.h"
 #include "archives/QXFileContainer.h"
 #include "context/AppState.h"
 #include "context/BoundFile.h"
@@ -19,6 +21,7 @@
 #include "editor/RecentFiles.h"
 #include "editor/StartWindow.h"
 #include "execsys/PanelTransfer.h"
+#include "linker/PathRedirecter.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
@@ -29,8 +32,8 @@
 #include "mgcore/StringUtils.h"
 #include "panel/PanelEvents.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Paths.h"
-#include "qxrt/PseudoPaths.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Strings.h"
 #include "windows/EventQueue.h"
@@ -46,6 +49,8 @@ bool Exists(const PathRef& path) {  // also in an archive
 
 MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
     *type = 0;
+    const bool isWithin = !FileInContainer(AutoPath(path), type, 0) && *type;  // an archive says what its files are
+    if (isWithin) return kErrNone;
     if (RGetFileTypeCreator(AutoPath(path), type, nullptr) || !*type)
         *type = PathStringTypeFromExtension(path.ElementName());
     return Exists(path) ? kErrNone : kErrNotFound;
@@ -196,28 +201,44 @@ static void NoteOpenedDocument(const PathRef& path) {
     RecentFilesHaveChanged();
 }
 
-void OpenDocumentEvent(WEvent* event) {
-    const AutoPath owned(reinterpret_cast<Path>(event->data[0]));
-    event->data[0] = 0;
+static MgErr OpenForUser(PathRef path, uint64_t context, uint16_t mode) {
     if (GetAppQuitState()) {
         DbgMsg(kDPrintf) << "trying to load a doc when app is terminating";
-        return;
+        return kErrCancelled;
     }
-    const uint64_t context = event->data[2] ? event->data[2] : GetMainContextNumber();
+    if (!context) context = GetMainContextNumber();
     if (!QXContext::Find(context)) {
         DbgMsg(kDPrintf) << "weOpenDoc event has invalid QXContext = " << context;
-        return;
+        return kErrNoContext;
     }
-    PathRef path(owned.Get());
     const MgErr err = TryMgErr([&]() -> MgErr {
         if (path.IsOfRootKind(PathRef::kRelative)) path = WithFolder(path);
+        path = ResolvePseudoPath(path, context);
+        path = RedirectPath(path, Redirection::kToComponent);
         ShowLaunchDocument(path.ElementName());
-        return OpenDocument(path, context, static_cast<uint16_t>(event->data[1]));
+        return OpenDocument(path, context, mode);
     });
     if (!err) gHasOpened = true;
-    if (!err && static_cast<uint16_t>(event->data[1]) <= kPrintDocument) NoteOpenedDocument(path);
+    if (!err && mode <= kPrintDocument) NoteOpenedDocument(path);
     if (!gFirstError) gFirstError = err;
     if (err == kErrNotFound) ErrDialog(err, &path);  // who opens files tells of the others
+    return err;
+}
+void OpenDocumentEvent(WEvent* event) {
+    const AutoPath path(reinterpret_cast<Path>(std::exchange(event->data[0], 0)));
+    OpenForUser(PathRef(path.Get()), event->data[2], static_cast<uint16_t>(event->data[1]));
+}
+MgErr PostOpenDocuments(const std::vector<PathRef>& paths, uint64_t context) {
+    auto chosen = std::make_unique<std::vector<PathRef>>(paths);
+    const UserProc open = [](uint64_t all, uint64_t itsContext, uint64_t, uint64_t) {
+        const std::unique_ptr<std::vector<PathRef>> own(reinterpret_cast<std::vector<PathRef>*>(all));
+        for (const PathRef& path : *own)
+            if (OpenForUser(path, itsContext, 0) == kErrCancelled) return;
+    };
+    const MgErr err = PostUserProcEvent(open, reinterpret_cast<uint64_t>(chosen.get()), context, 0, 0, false, nullptr,
+                                        LoopKind::kRoot);
+    if (!err) (void)chosen.release();
+    return err;
 }
 
 MgErr TakeDocumentError() {

@@ -1,6 +1,8 @@
 // Documents that the user opens: with the words that start the application, from a desktop, or in a menu. For the UI
 // thread.
 #pragma once
+#include <vector>
+
 #include "mgcore/MgTypes.h"
 
 class PathRef;
@@ -25,4 +27,6 @@ bool OpenOwnAboutVI();
 // The event weOpenDoc: a Path, which belongs to the event; the mode in the low 16 bits of the next word, and -2 above
 // for no progress window; a context, or 0 for that of the application.
 void OpenDocumentEvent(WEvent* event);
+// Those that the user has chosen together: once he cancels one, the rest stays closed.
+MgErr PostOpenDocuments(const std::vector<PathRef>& paths, uint64_t context);
 MgErr TakeDocumentError();  // the first of those events since the last call; 0 when one has opened a document

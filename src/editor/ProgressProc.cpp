@@ -21,6 +21,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
 #include "qxrt/Errors.h"
+#include "windows/Display.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
@@ -62,7 +63,7 @@ private:
 
     void Open() {
         constexpr uint32_t kDialog = 6306;
-        if (m_hasTried || WIsTracking() || !GetSetting("ShowLoadProgressDialog")) return;
+        if (m_hasTried || WIsTracking() || !IsDisplayNamed() || !GetSetting("ShowLoadProgressDialog")) return;
         if (!MGApp() || !MGApp()->GetAppResFile()) return;
         m_hasTried = true;
         m_dialog = DlgLoad(MGApp()->GetAppResFile(), kDialog, nullptr, kDecoratedStyle | kCloseBoxStyle, Handle, this);

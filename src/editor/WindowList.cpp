@@ -130,7 +130,7 @@ void RebuildWindowsMenu() {
         behind = MenuFindItem(menu, kFullSize) ? MenuFindItem(menu, kFullSize) : MenuCountItems(menu);
     QXWindowList list;
     list.Rebuild();
-    list.Sort(QXWindowList::kByTitle);
+    list.Sort(QXWindowList::kByStacking);
     int32_t count = 0;
     for (const QXWindowList::Window& entry : list.Windows()) {
         VirtualInstrument* const vi = VIOf(entry.window);

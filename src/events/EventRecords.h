@@ -405,7 +405,7 @@ struct GraphScaleRngChgD : EventD {
 using GraphAutoScaleRngChgD = GraphScaleRngChgD;
 struct PlotAttributes {
     uint32_t color;
-    uint8_t lineStyle, lineWidth, pointStyle, interpolation, fillPattern;
+    uint8_t pointStyle, lineWidth, lineStyle, interpolation, fillPattern;
     int16_t fillMode;
     uint32_t fillColor, pointColor;
     uint8_t flag, bits[4];

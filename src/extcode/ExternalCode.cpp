@@ -240,12 +240,12 @@ MgErr FindExternalLibFile(const char* fileName) {
     return found ? kErrNone : MgErr{kErrNotFound};
 }
 
-MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function) {
+MgErr LoadExternalFunc(const char* name, ExtLib_t** holder, ExtProc* function) {
     std::string plain = name;
     // "_Init@8" is what another platform makes of "Init".
     if (const size_t at = plain.rfind('@'); plain.starts_with('_') && at != std::string::npos)
         plain = plain.substr(1, at - 1);
-    if (library == kEmptyLibrary) library = nullptr;
+    ExtLib_t* const library = holder && *holder != kEmptyLibrary ? *holder : nullptr;
     *function = library ? reinterpret_cast<ExtProc>(dlsym(library, plain.c_str())) : nullptr;
     if (*function) return kErrNone;
     const bool isOptional =

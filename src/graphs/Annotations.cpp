@@ -5,6 +5,7 @@
 #include "dialogs/Dialogs.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
 #include "graphs/Scale.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
@@ -102,10 +103,12 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
 MgErr CreateAnnotationDialog(StdGraph* graph, Point where) {
     ObjectHeap* const dialog = LoadEngineDialog(9750, HandleEvent, nullptr);
     if (!dialog) return kErrNoMemory;
+    if (!ItemCount(graph->graphData->plots)) SetNumPlots(graph, 1);  // that of an intensity graph has no record yet
     const GraphList<PlotData> plots = graph->graphData->plots;
     for (int32_t i = 0; i < ItemCount(plots); i++) {
         const LStrHandle name = (*plots)->items[i].plotName;
-        if (DlgInsertRingItem(dialog, kPlot, AsPStr(name ? std::string(TextOf(name)) : std::string()), INT_MAX, false))
+        if (DlgInsertRingItem(dialog, kPlot, AsPStr(name ? std::string(TextOf(name)) : std::string()), nullptr, INT_MAX,
+                              false))
             DbgMsg(kDWarnInternal) << "Could not insert plot name into ring";
     }
     constexpr int32_t kLockTexts = 9750;

@@ -64,12 +64,17 @@ void ChoiceMenu::AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checke
     Append(position, nullptr, {});
     if (position) MenuSetItemSubMenu(m_menu, position, pictures);
 }
-void ChoiceMenu::AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews) {
-    AddColors(appItem, {color, color}, [action = std::move(action)](PickedColors picked) { action(picked.fore); });
+void ChoiceMenu::AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action,
+                          std::function<void(uint32_t)> preview) {
+    const auto withFirst = [](std::function<void(uint32_t)> function) -> std::function<void(PickedColors)> {
+        if (!function) return {};
+        return [function = std::move(function)](PickedColors picked) { function(picked.fore); };
+    };
+    AddColors(appItem, {color, color}, withFirst(std::move(action)), withFirst(std::move(preview)));
     m_hasTwoColors = false;
-    m_previewsColor = previews;
 }
-void ChoiceMenu::AddColors(int32_t appItem, PickedColors colors, std::function<void(PickedColors)> action) {
+void ChoiceMenu::AddColors(int32_t appItem, PickedColors colors, std::function<void(PickedColors)> action,
+                           std::function<void(PickedColors)> preview) {
     const int32_t position = InsertAppMenuItem(0, m_menu, appItem);
     Append(position, nullptr, {});
     m_colorOpener = position;
@@ -77,6 +82,7 @@ void ChoiceMenu::AddColors(int32_t appItem, PickedColors colors, std::function<v
     if (position) AddHMenu(MenuMgrGetMenu(kColorMenu), m_menu, position);
     m_colors = colors;
     m_colorAction = std::move(action);
+    m_colorPreview = std::move(preview);
 }
 
 bool ChoiceMenu::Choose(int32_t menuID, int32_t item) {
@@ -152,8 +158,8 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
     MenuChoice choice = made;
     if (!made) {
         const PickedColors old = colored ? colored->m_colors : PickedColors();
-        const bool previews = colored && colored->m_previewsColor, two = colored && colored->m_hasTwoColors;
-        ColorPick pick = {old, previews ? &colored->m_colorAction : nullptr, &lives};
+        const bool previews = colored && colored->m_colorPreview, two = colored && colored->m_hasTwoColors;
+        ColorPick pick = {old, previews ? &colored->m_colorPreview : nullptr, &lives};
         if (colored)
             ColorMenuSetup(old.fore, old.back, two ? kPicksBoth : kPicksForeground | kNoColorHint, TakeColor, &pick);
         bool chosen;
@@ -163,7 +169,7 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         }
         if (colored) ColorMenuFinish(choice.menuID, choice.item);
         choice.colors = pick.colors;
-        if (lives && previews && choice.menuID != kColorMenu) colored->m_colorAction(old);
+        if (lives && previews) colored->m_colorPreview(old);
         if (!lives || !chosen) return false;
     }
     std::string tag;

@@ -49,10 +49,12 @@ public:
     ChoiceMenu& AddMenu(int32_t appItem, int32_t menuID, ItemState state = {});
     // One whose items are alike. It is the menu's from then on; checked: an item, or 0.
     void AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checked, std::function<void(int32_t item)> action);
-    // The user picks a color there. previews: the action gets every one that he passes, and in the end that which
-    // stays.
-    void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews = false);
-    void AddColors(int32_t appItem, PickedColors colors, std::function<void(PickedColors)> action);  // one or both
+    // The user picks a color there, or with the second one either or both of two. The preview gets every one that he
+    // passes, and in the end the old one.
+    void AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action,
+                  std::function<void(uint32_t)> preview = {});
+    void AddColors(int32_t appItem, PickedColors colors, std::function<void(PickedColors)> action,
+                   std::function<void(PickedColors)> preview = {});
 
     // At a point in the object's coordinates. False: nothing was chosen, or the object has gone.
     bool PopUp(BasicObject* object, Point where, const MenuChoice& made = {}, const MenuPrograms& programs = {});
@@ -74,6 +76,6 @@ private:
     std::vector<Pictures> m_pictures;
     PickedColors m_colors;
     int32_t m_colorOpener = 0;
-    bool m_previewsColor = false, m_hasTwoColors = false;
-    std::function<void(PickedColors)> m_colorAction;
+    bool m_hasTwoColors = false;
+    std::function<void(PickedColors)> m_colorAction, m_colorPreview;
 };

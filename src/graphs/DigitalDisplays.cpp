@@ -30,6 +30,14 @@ static MgErr AddDisplay(StdGraph* chart, Part* before) {
     return err;
 }
 
+void HideDisplaysWithoutPlot(StdGraph* chart) {
+    bool isHidden = false;
+    for (int32_t i = PlotsOfChart(chart); FindPart(chart, kValueDisplayPart, i); i++)
+        isHidden |= ShowHidePart(chart, kValueDisplayPart, false, i);
+    if (!isHidden) return;
+    GraphBoundsFromParts(chart);
+    oUpdate(chart, 0);
+}
 uint32_t ShowChartDisplays(StdGraph* chart, bool show) {
     constexpr int32_t kMost = 100;  // more find no room beside a chart
     const int32_t plots = std::min(PlotsOfChart(chart), kMost);

@@ -77,7 +77,6 @@ SaveLoadErr StdGraph::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sav
 MgErr StdGraph::EndLoadData(HeapLoad& load) {
     if (IsChart()) objFlags |= kGraphIsChart;
     if (const MgErr err = IsChart() && !ownHistory ? MakeOwnChartRecord(this) : MgErr{kErrNone}) return err;
-    if (!(autoScaleDelay >= 0)) autoScaleDelay = 0;
     if (MgErr err = EnsureGraphData(this)) return err;
     DescribeNewScales(this);
     PinGraphRecords(this);

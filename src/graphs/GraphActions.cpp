@@ -5,6 +5,7 @@
 
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphUnits.h"
@@ -132,12 +133,16 @@ bool IsVisibleThere(const StdGraph* graph, Point where) {  // plot areas of mixe
     return !viewport || DPtInRect(PackPoint(where), &viewport->bounds);
 }
 
-bool IsOnLegendEdge(const StdGraph* graph, Point where) {
+// Between a tree at the left and the plots.
+bool IsOnLegendEdge(const StdGraph* graph, const Part* hit, Point where) {
     constexpr int32_t kReach = 4;
-    const Part *const legend = FindPart(graph, kLegendAreaPart), *const viewport = FindPart(graph, kViewportPart);
-    if (graph->graphType != kMixedSignalGraph || !legend || !viewport || legend->IsHidden()) return false;
-    return where.v >= legend->bounds.top && where.v < legend->bounds.bottom &&
-           where.h >= legend->bounds.right - kReach && where.h <= viewport->bounds.left + kReach;
+    const bool isMixed = graph->graphType == kMixedSignalGraph;
+    const Part* const legend = HasTreeLegend(graph) ? FindPart(graph, kLegendAreaPart) : nullptr;
+    const Part* const plots = FindPart(graph, isMixed ? kViewportPart : kContentPart);
+    if (!legend || !plots || legend->IsHidden()) return false;
+    const bool isBetween = isMixed || hit->partID == kFramePart || hit->partID == kLegendFramePart || hit == legend;
+    return isBetween && where.v >= legend->bounds.top && where.v < legend->bounds.bottom &&
+           where.h >= legend->bounds.right - kReach && where.h <= plots->bounds.left + kReach;
 }
 
 const Part* PartAt(const StdGraph* graph, int64_t index) {
@@ -195,7 +200,7 @@ uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     BasicObject* const hit = behind ? behind->object : nullptr;
     if (!ObjIsKindOf(hit, kPartClass) || hit->owner != this || ObjIsDisabled(this, true)) return action;
     auto* const part = static_cast<Part*>(hit);
-    if (IsOnLegendEdge(this, tool.where) && (tool.kind == kPressTool || tool.kind == kOtherTool)) {
+    if (IsOnLegendEdge(this, part, tool.where) && (tool.kind == kPressTool || tool.kind == kOtherTool)) {
         constexpr int32_t kSideways = 46;
         record.cursor = kSideways;
         if (tool.kind == kOtherTool) return kIdleAction;

@@ -8,6 +8,7 @@
 #include "execsupp/TextResults.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
@@ -116,6 +117,7 @@ private:
     bool Finish() const {
         Part* const legend = FindPart(m_graph, kPlotLegendPart);
         if (m_named && !FitPlotLegend(m_graph) && legend) oUpdate(legend, 0);
+        if (m_named) ScalesShowPlotNames(m_graph);
         return m_rescaled;
     }
     void NameLine(GraphTypeObject& plots, int32_t plot, const QxVariant* attributes) {

@@ -133,12 +133,12 @@ MgErr SetBusGroups(StdGraph* graph, const std::vector<BusGroup>& groups) {
 
 static void MakePlotArea(StdGraph* graph, int32_t yScale, bool isDigital) {
     constexpr uint32_t kGridColor = 0x006600;
-    constexpr uint32_t kInnerParts = Scale::kInnerLabels | Scale::kInnerTicks;
     Scale* const scale = FindScale(graph, kYScalePart, yScale);
     ScaleAttrEntry* entry;
     FindPlotAttrEntry(graph, kYScalePart, yScale, &entry);
     if (!scale || !entry) return;
-    scale->objFlags = isDigital ? scale->objFlags & ~kInnerParts : scale->objFlags | kInnerParts;
+    scale->objFlags = isDigital ? scale->objFlags & ~uint32_t{Scale::kAnyTicks}  // the names of lines have none
+                                : scale->objFlags | Scale::kEndTicks | Scale::kInnerTicks;
     entry->scaleFlavor = isDigital ? ScaleAttrEntry::kDigital : ScaleAttrEntry::kAnalog;
     entry->gridMaxColor = isDigital ? kNoPlotColor : kGridColor;
     ShowHidePart(scale, kTextRingPart, !isDigital);
@@ -218,7 +218,7 @@ static std::string WithoutNumbers(LStrHandle name) {
     return text;
 }
 MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
-    if (!HasTreeLegend(graph) || !plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
+    if (!plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
     GraphPrivateData& data = *graph->graphData;
     const bool isMixed = graph->graphType == kMixedSignalGraph;
     struct Run {  // of plots of one element
@@ -315,7 +315,7 @@ void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
     const Rect oldBounds = y->bounds;
     y->map.minimum += more;
     y->map.maximum += more;
-    y->map.start = std::floor(y->map.minimum);
+    CalcScaleMarkers(y, kNewIncrement);
     FitLegendTrees(graph, false);
     FitScaleToPlotNames(y);
     AdjustGraphForScale(graph, kYScalePart, y->partOrder, 3, &oldBounds);
@@ -351,6 +351,17 @@ void FitScaleToPlotNames(Scale* scale) {
     if (DEqualRect(&before, &scale->bounds)) return;
     InvalObj(scale->heap, &before);
     oUpdate(scale, 0);
+}
+
+void ScalesShowPlotNames(StdGraph* graph) {
+    const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
+    for (int32_t i = 0; i < ItemCount(scales); i++) {
+        const ScaleAttrEntry entry = (*scales)->items[i];
+        Scale* const y = entry.partID == kYScalePart ? FindScale(graph, kYScalePart, entry.partOrder) : nullptr;
+        if (!y || entry.scaleFlavor != ScaleAttrEntry::kDigital) continue;
+        oUpdate(y, 0);
+        FitScaleToPlotNames(y);
+    }
 }
 
 // Places.
@@ -414,9 +425,12 @@ void MoveLegendEdge(StdGraph* graph, int32_t by) {
     if (!by || !legend || !viewport || !area) return;
     if (by < 0 && RectWidth(&legend->bounds) + by <= kLeastLegend) return;
     if (by > 0 && RectWidth(&area->bounds) - by <= kLeastArea) return;
-    Rect r = legend->bounds;
-    r.right = PinnedAdd16(r.right, by);
-    Resize(legend, r);
+    for (Part* const part : {FindPart(graph, kLegendFramePart), legend}) {  // it lies in that frame, if there is one
+        if (!part) continue;
+        Rect r = part->bounds;
+        r.right = PinnedAdd16(r.right, by);
+        Resize(part, r);
+    }
     ForEachPartWithId(graph, {kViewportPart, kContentPart}, [&](Part* part) {
         Rect place = part->bounds;
         place.left = PinnedAdd16(place.left, by);

@@ -27,6 +27,7 @@ void UseBusList(StdGraph* graph, bool uses);  // rows for buses, too, which the 
 void OpenUnlistedBuses(StdGraph* graph);      // without it all plots show
 void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more);  // of digital plots: so many have come
 void FitScaleToPlotNames(Scale* scale);  // a y scale of digital plots, which have come, gone or got other names
+void ScalesShowPlotNames(StdGraph* graph);  // all of them
 
 // A plot area shows digital lines or curves, as its y scale says.
 void MakeDigitalPlotArea(StdGraph* graph, int32_t yScale);

@@ -120,8 +120,7 @@ uint32_t InvalidateGraph(StdGraph* graph, const Rect& r) {
 
 // The number of plots is settled.
 void SetBlinkingPlot(const StdGraph* graph, int32_t blink) {
-    const GraphPrivateData& data = *graph->graphData;
-    gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(data.plots, data.activePlot) : nullptr;
+    gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(graph->graphData->plots, graph->activePlot) : nullptr;
 }
 
 // Their groups, and which of them have rows.

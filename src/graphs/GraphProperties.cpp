@@ -310,7 +310,7 @@ uint32_t PlotKind(StdGraph* graph, PropCall& call) {
 }
 uint32_t AutoScaleDelay(StdGraph* graph, PropCall& call) {
     if (call.IsRead()) return call.Value().SetFloat32(graph->autoScaleDelay), 0;
-    graph->autoScaleDelay = std::max(0.0f, call.Value().GetFloat32());  // and of no number 0
+    graph->autoScaleDelay = call.Value().GetFloat32();
     return 0;
 }
 

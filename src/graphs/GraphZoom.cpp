@@ -5,6 +5,7 @@
 
 #include "QXManager/Pens.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -161,7 +162,6 @@ Point ClampPointToRect(Point point, const Rect& r, bool withEdges) {
 
 MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, ScaleScroll* state,
                        const AutoScrollOptions& options, Point32* scrolled) {
-    constexpr int32_t kIntervalMs = 50;
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     if (!area || mouse.v == gapMarker || mouse.h == gapMarker) return kErrNone;
     const Rect r = InsetRect(area->bounds, 1);
@@ -169,22 +169,21 @@ MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, ScaleSc
         if (options.fromCentre) return at - (low + high) / 2;
         return at < low ? at - low : at > high ? at - high : 0;
     };
-    const Point32 by = {beyond(mouse.v, r.top, r.bottom), beyond(mouse.h, r.left, r.right)};
+    const Point32 by = {options.y ? beyond(mouse.v, r.top, r.bottom) : 0,
+                        options.x ? beyond(mouse.h, r.left, r.right) : 0};
     if (scrolled) *scrolled = {};
     if (!by.v && !by.h) {
         state->active = false;
         return kErrNone;
     }
-    const uint32_t now = MilliSecs();
+    const uint32_t now = MilliSecs(), interval = RepeatIntervalMs();
     if (!state->active) {  // not at once
-        *state = {true, now + 4 * kIntervalMs};
+        *state = {true, now + 4 * interval};
         return kErrNone;
     }
     if (int32_t(now - state->nextMs) < 0) return kErrNone;
-    state->nextMs = now + kIntervalMs;
-    const MgErr err = ChangeRanges(graph, options.redraw, [&] {
-        return ShiftScales(graph, options.x ? by.h : 0, options.y ? by.v : 0, plotArea);
-    });
+    state->nextMs = now + interval;
+    const MgErr err = ChangeRanges(graph, options.redraw, [&] { return ShiftScales(graph, by.h, by.v, plotArea); });
     if (!err && scrolled) *scrolled = by;
     return err;
 }

@@ -130,8 +130,8 @@ public:
     }
     void AddAttributes(ChoiceMenu& menu) const {
         const CursorData mark = *Mark();
-        menu.AddColor(kColorItem, mark.color,
-                      [this](uint32_t color) { Change([color](CursorData* it) { it->color = color; }); });
+        const auto setColor = [this](uint32_t color) { Change([color](CursorData* it) { it->color = color; }); };
+        menu.AddColor(kColorItem, mark.color, setColor, setColor);
         menu.AddPictures(kLinesItem, PictureMenu(kLinesMenu, 9, DrawLinesSample), int32_t(StyleOfLines(mark.flags)) + 1,
                          [this](int32_t item) {
                              Change([item](CursorData* it) {

@@ -292,7 +292,8 @@ private:
     }
     bool ScrollWith(const CursorData& mark) {  // the scales follow beyond the plot area
         AutoScrollOptions options;
-        options.y = !(mark.flags & CursorData::kOfSeveralPlots);
+        options.x = !(mark.flags & CursorData::kKeepsX);
+        options.y = !(mark.flags & (CursorData::kOfSeveralPlots | CursorData::kKeepsY));
         const Point32 mouse = {m_record.where.v, m_record.where.h};
         return !AutoScrollScales(m_graph, mark.port, mouse, &gDrag.scroll, options, nullptr) && m_lives && Mark();
     }

@@ -135,13 +135,11 @@ std::vector<BusRow> RowsOfPlotArea(const StdGraph* graph, int32_t plotArea, bool
         return record && (!isMixed || PlotAreaOfPlot(graph, *record) == plotArea);
     };
     if (isMixed) rows.emplace_back();
-    if (isMixed && !IsDigitalPlotArea(graph, plotArea)) {
-        for (int32_t i = 0; i < ItemCount(plots); i++) {
-            if (isHere(i)) rows.push_back({-1, i});
-        }
-        return rows;
+    const bool isDigital = !isMixed || IsDigitalPlotArea(graph, plotArea);
+    for (int32_t i = 0; !isDigital && i < ItemCount(plots); i++) {
+        if (isHere(i)) rows.push_back({-1, i});
     }
-    for (int32_t i = 0; i < ItemCount(buses); i++) {
+    for (int32_t i = 0; isDigital && i < ItemCount(buses); i++) {
         const BusRecord& bus = (*buses)->items[i];
         const GraphList<int32_t> members = bus.plotIndexes;
         const int32_t count = ItemCount(members);

@@ -19,6 +19,7 @@
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
+#include "graphs/TreeLegend.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
@@ -34,6 +35,7 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"
+#include "tables/Tree.h"
 #include "typedesc/ObjectClasses.h"
 #include "windows/ClipScope.h"
 #include "windows/Selections.h"
@@ -293,9 +295,7 @@ public:
 
         add(kCommonItem, kCommonMenu, 6, 0, common);
         menu.AddSeparator();
-        menu.AddColor(kColorItem, plot.color, [this](uint32_t color) {
-            Change([color](PlotData* it) { it->color = it->pointColor = color; });
-        });
+        AddColors(menu, kColorItem);
         BaseMenu* lines = nullptr;
         NewLineStylePictMenu(kLineStyleMenu, &lines);
         menu.AddPictures(kLineStyleItem, lines, plot.lineStyle + 1,
@@ -357,9 +357,23 @@ public:
                 values.AddText(GetAppIndString(field.names, i + 1), {}, set(field.shift, 7, i),
                                {true, (plot.mBits >> field.shift & 7) == i});
         }
-        menu.AddColor(kDigitalColorItem, plot.color, [this](uint32_t color) {
-            Change([color](PlotData* it) { it->color = it->pointColor = color; });
-        });
+        AddColors(menu, kDigitalColorItem);
+    }
+    // Of the points, and of the line.
+    void AddColors(ChoiceMenu& menu, int32_t appItem) const {
+        const auto set = [](PlotData* it, PickedColors colors) {
+            it->pointColor = colors.fore;
+            it->color = colors.back;
+        };
+        menu.AddColors(
+            appItem, {Plot()->pointColor, Plot()->color},
+            [this, set](PickedColors colors) { Change([&](PlotData* it) { set(it, colors); }); },
+            [this, set](PickedColors colors) {
+                if (!Plot()) return;
+                set(Plot(), colors);
+                InvalPlotLegendRow(m_graph, m_plot);
+                for (int32_t area = 0; Tree* const tree = TreeLegendOf(m_graph, area); area++) oUpdate(tree, 0);
+            });
     }
     void AddScales(ChoiceMenu& menu, bool isDigital) const {
         const int32_t other = isDigital ? ScaleAttrEntry::kAnalog : ScaleAttrEntry::kDigital;

@@ -239,14 +239,7 @@ uint32_t NameProperty(const PlotTarget& target, PropCall& call) {
     for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart}) {
         for (int32_t i = 0; Part* const part = FindPart(target.graph, legend, i); i++) oUpdate(part, 0);
     }
-    const int32_t yScale = plot->yScale;
-    ScaleAttrEntry* entry;
-    FindPlotAttrEntry(target.graph, kYScalePart, yScale, &entry);
-    if (Scale* const y = FindScale(target.graph, kYScalePart, yScale);
-        y && entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) {  // it shows the names
-        oUpdate(y, 0);
-        FitScaleToPlotNames(y);
-    }
+    ScalesShowPlotNames(target.graph);
     return FitPlotLegend(target.graph) ? kReplyLookChanged | kReplyResized : uint32_t{kReplyLookChanged};
 }
 

@@ -10,6 +10,7 @@
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
+#include "controls/Slide.h"
 #include "execsupp/TextResults.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ColorRamps.h"
@@ -366,7 +367,11 @@ void Scale::Draw(void*, int32_t mode) {
         const auto draw = [&](Cosmetic* part) {
             if (part && !part->IsHidden() && ObjNeedsDraw(part)) part->Draw(nullptr, mode);
         };
-        if (marker.flags & ScaleMarkerRecord::kShowsLabel) draw(marker.label);
+        if (marker.label && marker.flags & ScaleMarkerRecord::kShowsLabel) {
+            draw(marker.label);
+            if (MarkerIsDisabledItem(this, marker.value))
+                PaintRectOrGreyOut(marker.label->bounds, GetObjCanvasColor(this, kCanvasColor), true);
+        }
         if (marker.flags & ScaleMarkerRecord::kMinorTick) draw(marker.minorTick);
         if (marker.flags & ScaleMarkerRecord::kShowsTick) draw(marker.majorTick);
         return true;

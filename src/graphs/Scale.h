@@ -116,7 +116,7 @@ Rect ScaleMarkerBounds(Scale* scale, bool labels, bool ticks);  // what they cov
 void ScaleCalcBounds(Scale* scale);                             // after any change of what it shows
 
 struct ScaleHit {
-    int32_t partID = 0;  // its label or one of its ticks; 0: neither
+    int32_t partID = 0;  // its label, one of its ticks, or the colours along an arc; 0: none of them
     int32_t marker = Scale::kNoMarker;
 };
 ScaleHit ScaleHitTest(Scale* scale, Point where);

@@ -1,6 +1,8 @@
 // What the user does with a scale: he types another value over the text of a marker.
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <numbers>
 #include <string>
 #include <utility>
 
@@ -26,6 +28,16 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
+// All around a knob, beside its scale or not.
+static bool IsAtShownRing(const Scale* scale, Point where) {
+    constexpr double kTurn = 2 * std::numbers::pi;
+    const Part* const ring = scale->IsCircular() ? FindPart(scale, kColorRampPart) : nullptr;
+    if (!ring || ring->IsHidden() || !DPtInRect(PackPoint(where), &scale->bounds)) return false;
+    double angle;
+    ScaleMapPointToAngle(scale->map, where, &angle);
+    const double fromStart = std::fmod(scale->map.arcStart - angle, kTurn);
+    return (fromStart < 0 ? fromStart + kTurn : fromStart) <= scale->map.arcSpan;
+}
 ScaleHit ScaleHitTest(Scale* scale, Point where) {
     ScaleHit hit;
     const auto meets = [&](const Part* part, int32_t id) {
@@ -46,6 +58,7 @@ ScaleHit ScaleHitTest(Scale* scale, Point where) {
             hit.marker = marker.index;
         return !hit.partID;
     });
+    if (!hit.partID && IsAtShownRing(scale, where)) hit.partID = kColorRampPart;
     return hit;
 }
 
@@ -181,7 +194,8 @@ uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
         BasicObject* const object = partsList->At(i);
         if (!object || object->owner != this || !object->IsKindOf(kPartClass)) continue;
         const int32_t id = static_cast<const Part*>(object)->partID;
-        if (id == kScaleLabelPart || id == kMajorTicksPart || id == kMinorTicksPart) {
+        const bool isRing = id == kColorRampPart && IsCircular();
+        if (id == kScaleLabelPart || id == kMajorTicksPart || id == kMinorTicksPart || isRing) {
             if (id != hit.partID) continue;
             const bool isText = id == kScaleLabelPart && canEdit;
             if (isText && tool.kind == kPressTool) return PressLabel(this, hit.marker, i, tool, at, record);

@@ -94,7 +94,7 @@ void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* 
         ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, offset);
     ScaleSnapRangeToIncrement(&nowLower, &nowUpper, map.increment, isLog, offset);
     if (lower <= nowLower && upper >= nowUpper) return;
-    const auto holdMs = uint32_t(std::clamp(graph->autoScaleDelay, 0.0f, 1e6f) * 1000);
+    const auto holdMs = uint32_t(std::min(std::max(0.0f, graph->autoScaleDelay), 1e6f) * 1000);
     const uint32_t now = MilliSecs();
     if (!graph->lastAutoScale || now - graph->lastAutoScale >= holdMs) {
         graph->lastAutoScale = now ? now : 1;

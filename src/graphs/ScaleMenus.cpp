@@ -14,6 +14,8 @@
 namespace {
 
 enum Item : int32_t {
+    kColorRampItem = 172,
+    kInterpolatesItem = 185,
     kMarkersItem = 262,
     kAddMarkerItem = 263,
     kDeleteMarkerItem = 264,
@@ -57,7 +59,7 @@ void PickMarkerColor(Scale* scale, int32_t marker, Point where) {
         RebuildColorTable(scale);
         RedrawOwnerOfColors(scale);
     };
-    menu.AddColor(kMarkerColorItem, *now, setColor, true);
+    menu.AddColor(kMarkerColorItem, *now, setColor, setColor);
     menu.PopUp(scale, where);
 }
 
@@ -67,12 +69,17 @@ void AddScaleMenuItems(Scale* scale, ActionRecord& record) {
     const bool isColored = scale->objFlags & Scale::kColorScale, hasMarkers = scale->objFlags & Scale::kHasMarkers;
     const bool hasItems = ScaleShowsItems(scale);
     const int32_t marker = ScaleHitTest(scale, record.where).marker;
+    if (const Part* const ramp = FindPart(scale, kColorRampPart); isColored || scale->IsCircular())
+        AddShortcutItem(record, kColorRampItem, ramp, ramp && !ramp->IsHidden());
     BaseMenu* const kinds = AddBelow(record, kMarkersItem, kMarkersMenu, !hasItems);
     AddChoice(record, kinds, kAutoMarkersItem, !hasMarkers);
     AddChoice(record, kinds, kOwnMarkersItem, hasMarkers);
     AddShortcutItem(record, kAddMarkerItem, hasMarkers);
     AddShortcutItem(record, kDeleteMarkerItem, hasMarkers && marker >= kFirstInnerMarker);
-    if (isColored) AddShortcutItem(record, kMarkerColorItem, hasMarkers && marker >= 0);
+    if (isColored) {
+        AddShortcutItem(record, kMarkerColorItem, hasMarkers && marker >= 0);
+        AddShortcutItem(record, kInterpolatesItem, true, !(scale->objFlags & Scale::kDiscreteColors));
+    }
     BaseMenu* const mappings = AddBelow(record, kMappingItem, kMappingMenu, ScaleNotFixedByGraphStyle(scale));
     AddChoice(record, mappings, kLinearItem, scale->map.mappingMode != kLogarithmicMapping);
     AddChoice(record, mappings, kLogarithmicItem, scale->map.mappingMode == kLogarithmicMapping);
@@ -83,6 +90,19 @@ bool DoScaleMenuItem(Scale* scale, int32_t item, const ActionRecord& record, uin
     const ObjWatcher lives(scale);
     *reply = 0;
     switch (item) {
+        case kColorRampItem: {
+            const bool show = PartIsHidden(scale, kColorRampPart);
+            bool hasChanged = ShowHidePart(scale, kColorRampPart, show);
+            for (const int32_t id : {kColorBelowPart, kColorAbovePart}) hasChanged |= ShowHidePart(scale, id, show);
+            *reply = Changed(scale, before, hasChanged ? uint32_t{kReplyResized} : 0);
+            return true;
+        }
+        case kInterpolatesItem: {
+            uint8_t interpolates = scale->objFlags & Scale::kDiscreteColors ? 1 : 0;
+            *reply = SetColorScaleAttr(scale, int32_t(ColorScaleAttr::Interpolates), {GetBooleanTDR(), &interpolates},
+                                       false, nullptr);
+            return true;
+        }
         case kAutoMarkersItem:
         case kOwnMarkersItem:
             *reply = Changed(scale, before, SetScaleMarkersAuto(scale, item == kAutoMarkersItem));

@@ -194,7 +194,14 @@ uint32_t FitMargin(Scale* scale, PropCall& call) {
 }
 
 uint32_t MarkerListProperty(Scale* scale, PropCall& call) {
-    if (!call.IsRead()) return SetScaleMarkerList(scale, call.Value(), &call.error);
+    if (!call.IsRead()) {
+        const uint32_t reply = SetScaleMarkerList(scale, call.Value(), &call.error);
+        StdGraph* const graph = GraphOfScale(scale);
+        if (!graph || reply & kReplyFailed || !GraphHasGridOnAxis(graph, scale->partID)) return reply;
+        graph->objFlags |= kGraphRedrawAll;
+        if (!call.suppressDraw) oUpdate(graph, 1);
+        return reply;
+    }
     const MgErr err = GetScaleMarkerList(scale, call.Value());
     return err ? call.Fail(err) | kReplyFailed : 0;
 }

@@ -93,7 +93,7 @@ void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t) {
     }
     if (next != INT_MAX) TickAt(now, next);
     for (const Moving& moving : changed) {
-        if (moving.Lives()) oUpdate(moving.part, 0);
+        if (moving.Lives()) oUpdate(moving.part->partID == kTabImagesPart ? moving.part->owner : moving.part, 0);
     }
     if (!changed.empty()) WUpdate(kEveryWindow);
 }

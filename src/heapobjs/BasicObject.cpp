@@ -183,7 +183,8 @@ static BasicObject* OutermostExternalControl(const BasicObject* object) {
 // What all controls offer comes before what their classes do. Wrappers leave it to the control in them; a panel as a
 // whole has no value to offer.
 static uint32_t PopUpOf(BasicObject* object, ActionRecord& record) {
-    if (object->IsKindOf(kDDOClass) && !object->IsKindOf(kTypeDefClass) && !object->IsKindOf(kFrontPanelClass)) {
+    const bool isWrapper = object->IsKindOf(kTypeDefClass) || object->IsKindOf(kMeasurementClass);
+    if (object->IsKindOf(kDDOClass) && !isWrapper && !object->IsKindOf(kFrontPanelClass)) {
         const ObjWatcher self(object);
         const uint32_t reply = DataMenuPopUp(static_cast<DDO*>(object), record);
         if (reply || !self) return reply;

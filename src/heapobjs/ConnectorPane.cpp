@@ -312,7 +312,8 @@ static uint32_t Terminals(ConnectorPane* pane, PropCall& call) {
     return call.Give(int32_t{pane->nConnections});
 }
 static uint32_t IsLocked(ConnectorPane* pane, PropCall& call) {
-    return call.Give(HeapGetVI(pane->heap) != nullptr);
+    const VirtualInstrument* const vi = HeapGetVI(pane->heap);
+    return call.Give(vi && !(vi->flags5 & MakeVIFlags5(0x80)));
 }
 
 static constexpr PropRow kRows[] = {

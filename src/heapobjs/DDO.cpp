@@ -150,9 +150,13 @@ DataManagerRecipe* DDO::OpDefDataRecipe(RecipeKind kind) {
     if (kind == kOperateData) recipe->Add<UpdateDDOFromData_DMInstruction>(this);
     return recipe.release();
 }
+static bool IsNameForText(const TDImpPtr& type, const TDImpPtr& own) {  // of an instrument
+    return own.IsString() && type.IsTagRefnum();
+}
 bool DDO::IsTypeCompatible(const TDImpPtr& type) {
     constexpr uint32_t kHarmless = ~0xFFF7E766u;
-    return !(ObjGetTDR(this).CmpTD(type, kCmpTellLosses) & ~kHarmless);
+    const TDImpPtr own = ObjGetTDR(this);
+    return !(own.CmpTD(type, kCmpTellLosses) & ~kHarmless) || IsNameForText(type, own);
 }
 bool DDO::QueryFlag40000() const {
     const VirtualInstrument* const vi = HeapGetVI(heap);
@@ -294,7 +298,7 @@ uint32_t DDO::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32
 uint32_t DDO::TakeValue(const TDImpPtr& type, const void* value) {
     constexpr uint32_t kIsAnotherKind = 0x7FC0;
     const TDImpPtr own = ObjGetTDR(this);
-    if (!value || !own || type.CmpTD(own, kCmpTellLosses) & kIsAnotherKind) {
+    if (!value || !own || (!IsNameForText(type, own) && type.CmpTD(own, kCmpTellLosses) & kIsAnotherKind)) {
         WBeep();
         return 0;
     }

@@ -188,7 +188,7 @@ static constexpr PropRow kObjectRows[] = {
 };
 
 static uint32_t Reveal(BasicObject* object, MethodCall&) {
-    ShowObject(object, 0);
+    ShowObject(object, HeapTakesAllInput(object->heap) ? kShowFlashing | kShowSelected : kShowFlashing);
     return 0;
 }
 static uint32_t Redraw(BasicObject* object, MethodCall&) {
@@ -242,9 +242,17 @@ static constexpr PropRow kGenericRows[] = {
 };
 static const PropRows gGenericProperties(kGenericRefClass, kGenericRows),
     gObjectProperties(kGObjectRefClass, kObjectRows), gPageProperties(kPageRefClass, kObjectRows);
+static uint32_t OwnReference(BasicObject* object, MethodCall& call) {
+    const QXDataPtr answer = ParameterOf(call, 0);
+    if (call.objRef && SubKindOfRef(call.objRef)) return call.Fail(kErrNotOfPanels);  // a plot or a cursor
+    if (!answer.data) return 0;
+    const bool fits = (answer.type.IsRefnum() || answer.type.IsNumeric()) && answer.type.DataSize() == sizeof(uint32_t);
+    if (!fits) return call.Fail(kErrBadArg);
+    return call.Fail(GetObjRefnum(object, 0, -1, 0, call.objRef, static_cast<uint32_t*>(answer.data)));
+}
 // See also server/ObjectRequests.cpp and server/VITagMethods.cpp.
 static constexpr MethodRow kGenericMethods[] = {
-    {0x6327400, RefuseCall<kErrNotSupported>},
+    {0x6327400, By<OwnReference>, kPropGeneric},
     {0x6327405, 0x6327406, RefuseCall<kErrNotSupported>},
     {0x632740D, RefuseCall<kErrNotSupported>},
 };

@@ -1,6 +1,7 @@
 // What the mouse and the keys do with labels. The texts in controls come here first, and then to LabelPartDoit.
 #include "QXManager/TextRecord.h"
 #include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/LabelLinks.h"
 #include "heapobjs/ObjectProperties.h"
@@ -16,6 +17,7 @@ static bool NamesUnit(const Label* label) {
 // Comments and names only while the panel is edited.
 static bool IsEditableByMouse(const Label* label) {
     if (label->objFlags & kNoTextEdit) return false;
+    if (label->partID == kSecondTextPart) return PartIsOperable(label);
     return ShowsValue(label) || NamesUnit(label) || (HeapTakesAllInput(label->heap) && !gPanelState.typeDef);
 }
 

@@ -18,6 +18,7 @@
 #include "heapobjs/PanelState.h"
 #include "mgcore/Strings.h"
 #include "saveload/ObjectLoaders.h"
+#include "windows/Input.h"
 
 // Files tell a place and colors for each of its texts, too, but it looks like the others. They have to be read: the
 // newest form has rectangles in a stream of their own, from which the next one would be taken.
@@ -126,11 +127,27 @@ uint32_t MultiLabel::Size(const Rect* r, int32_t changedPart) {
 uint32_t MultiLabel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     return HeapTakesAllInput(heap) ? Label::Mouse(tool, at, record) : Cosmetic::Mouse(tool, at, record);
 }
+// Behind the one that is edited; that one is from now on.
+static uint32_t AddEntry(MultiLabel* label) {
+    static constexpr uint8_t kEmpty[] = {0};
+    const int32_t next = std::clamp(label->index, -1, label->TextCount() - 1) + 1;
+    if (!label->buf || CPStrInsert(label->buf, kEmpty, next) || label->ReplaceText(next)) return kReplyFailed;
+    oUpdate(label, 0);
+    return EditWholeText(label) ? uint32_t{kReplyTrackOn} : 0;
+}
 // A text that was edited is the one that the owner's value says, or that was looked for; that of a button also while it
 // is pressed.
 uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool wasEdited = LabelIsEdited(this);
     const ObjWatcher lives(this);
+    const bool adds = wasEdited && partID == kRingTextPart && action == kEventAction && IsReturnKey(record.event) &&
+                      record.event.input.modifiers & kShiftModifier && HeapTakesAllInput(heap);
+    if (adds) {
+        ActionRecord enter = record;
+        enter.event.input.virtualKey = vkEnter;
+        const uint32_t taken = Doit(at, action, enter);
+        return lives && !(taken & kReplyFailed) ? taken | AddEntry(this) : taken;
+    }
     const uint32_t reply = Label::Doit(at, action, record);
     if (!lives) return reply;
     if (wasEdited && !LabelIsEdited(this)) oUpdate(this, 0);  // it shows the value's text again

@@ -63,9 +63,9 @@ bool IsBlinkPart(const BasicObject* object, int32_t partID) {
     const auto has = [](const std::initializer_list<int32_t>& list, int32_t id) {
         return std::find(list.begin(), list.end(), id) != list.end();
     };
-    constexpr int32_t kTabControl = 195;  // all of its parts
+    static const std::initializer_list<int32_t> kWithAllParts = {105, 195, 229, 238};
     const int32_t classId = ObjClassId(object);
-    return classId == kTabControl || std::any_of(std::begin(kRows), std::end(kRows), [&](const Row& row) {
+    return has(kWithAllParts, classId) || std::any_of(std::begin(kRows), std::end(kRows), [&](const Row& row) {
                return has(row.classes, classId) && has(row.parts, partID);
            });
 }

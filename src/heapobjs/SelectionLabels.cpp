@@ -92,36 +92,70 @@ static void NameOfMenuItem(const std::string& name, PStr out) {
     std::copy(line.begin(), line.end(), out + 1);
 }
 
+static void GiveToPanel(const MenuEvent& key, ObjectHeap* heap) {
+    WEvent typed = {};
+    typed.what = weKey;
+    typed.window = typed.input.target = HeapGetWindow(heap);
+    typed.input.virtualKey = key.virtualKey;
+    typed.input.character = key.character;
+    typed.input.modifiers = key.modifiers;
+    if (typed.window) HandlePanelKey(typed, heap);
+}
+
 namespace {
 // While it is open, what the user types goes into the text, and the item that begins so is highlighted. Return then
-// takes the text as it is.
+// takes the text as it is. In a combo box the text also shows the item to which he goes by keys.
 class TypingMenu final : public ListMenu {
 public:
     TypingMenu(Label* label, const std::vector<TextItem>& items)
-        : ListMenu(nullptr, 1, 0), m_label(label), m_lives(label), m_items(items) {}
+        : ListMenu(nullptr, 1, 0),
+          m_label(label),
+          m_lives(label),
+          m_items(items),
+          m_opening(TextOf(label->GetText())) {}
     int32_t HandleWindowEvent(WEvent* event) override {
-        return event->what == weMenuKey && TakeKey(MenuEventOf(*event)) ? 0 : ListMenu::HandleWindowEvent(event);
+        if (event->what != weMenuKey) return ListMenu::HandleWindowEvent(event);
+        MenuEvent& key = MenuEventOf(*event);
+        if (TakeKey(key)) return 0;
+        const int32_t before = int32_t(key.item), reply = ListMenu::HandleWindowEvent(event);
+        const auto now = size_t(std::max(int32_t(key.item), 0));
+        const bool moves = (key.virtualKey >= vkUp && key.virtualKey <= vkDown) ||
+                           (key.virtualKey >= vkHome && key.virtualKey <= vkPageDown);
+        if (moves && int32_t(now) != before && now && now <= m_items.size() && !m_items[now - 1].command)
+            Show(m_items[now - 1].name);
+        return reply;
     }
     bool KeepsEditing() const { return m_isCancelled; }
+    const MenuEvent& Tab() const { return m_tab; }  // that has closed it; without a character there was none
 
 private:
+    void Show(const std::string& text) {
+        if (!m_lives || m_label->objFlags & kNoTextEdit || !ObjIsKindOf(m_label->owner, kComboBoxClass)) return;
+        if (!LabelIsEdited(m_label)) SelectTextRange(m_label, 0, INT_MAX);
+        if (!m_lives || !LabelIsEdited(m_label)) return;
+        const ObjCoordSystemScope port(m_label);
+        TSetText(m_label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+        TSetSelection(m_label->textRec, 0, int32_t(text.size()));
+        SetTextHasChanged(m_label, true);
+        oUpdate(m_label, 0);
+        m_hasShown = true;
+    }
     bool TakeKey(MenuEvent& key) {
         constexpr uint32_t kCommands = kMenuModifier | kControlModifier | kAltModifier;
         const bool isReturn = key.virtualKey == vkReturn || key.virtualKey == vkEnter;
         const bool isCharacter = key.virtualKey >= vkAscii && key.virtualKey <= vk4ByteChar;
         const bool isTyped = (isCharacter || key.virtualKey == vkDelete) && !(key.modifiers & kCommands);
         m_isCancelled = key.virtualKey == vkEscape;
+        if (m_isCancelled && m_hasShown) Show(m_opening);
+        if (key.character == '\t') {
+            m_tab = key;
+            return Close(key);
+        }
         if (isReturn && m_hasTyped) return Close(key);
         m_hasTyped = isTyped && m_lives && !(m_label->objFlags & kNoTextEdit);
         if (!m_hasTyped) return false;
         if (!LabelIsEdited(m_label)) SelectTextRange(m_label, 0, INT_MAX);
-        WEvent typed = {};
-        typed.what = weKey;
-        typed.window = typed.input.target = m_lives ? HeapGetWindow(m_label->heap) : nullptr;
-        typed.input.virtualKey = key.virtualKey;
-        typed.input.character = key.character;
-        typed.input.modifiers = key.modifiers;
-        if (typed.window) HandlePanelKey(typed, m_label->heap);
+        if (m_lives) GiveToPanel(key, m_label->heap);
         if (!m_lives) return Close(key);
         const int32_t match = FindTextItemByPrefix(m_items, TextOf(m_label->GetText()), 0, kTakesFirstMatch).index;
         HiliteItem(match + 1, int32_t(key.item));
@@ -135,7 +169,9 @@ private:
     Label* const m_label;
     const ObjWatcher m_lives;
     const std::vector<TextItem>& m_items;
-    bool m_hasTyped = false, m_isCancelled = false;
+    const std::string m_opening;  // what the text was
+    bool m_hasTyped = false, m_hasShown = false, m_isCancelled = false;
+    MenuEvent m_tab = {};
 };
 }  // namespace
 
@@ -168,8 +204,13 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
         MenuPopUpInRect(menu, &place, &menuID, &chosen, kMenuBelow, current + 1, true);
     }
     const bool isTyped = chosen <= 0 && !menu->KeepsEditing();
+    const MenuEvent tab = menu->Tab();
     DisposeMenu(menu);
     if (!menuID && !chosen && lives) RaiseControlNotifyEvent(heap, control, kControlNotification2);
-    if (isTyped && lives && LabelIsEdited(label)) FinishKeyFocusEdit(heap);
+    if (chosen > 0 && lives) SetTextHasChanged(label, false);
+    if (tab.character && lives)
+        GiveToPanel(tab, heap);
+    else if (isTyped && lives && LabelIsEdited(label))
+        FinishKeyFocusEdit(heap);
     return chosen - 1;
 }

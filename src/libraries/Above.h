@@ -1,8 +1,12 @@
 // What libraries ask of the floors above.
 #pragma once
+#include <memory>
+
 #include "mgcore/MgTypes.h"
 
+class CProjectData;
 class CProjectDataItem;
+class IqxProjectDataObserver;
 class LinkIdentity;
 class LinkObj;
 class QXLibrary;
@@ -13,3 +17,6 @@ QXLibrary* NewClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, c
 // That somebody means who refers to a method of a class; null for another link object.
 const VirtualInstrument* GetMethodVI(const LinkObj& object);
 void ShowLibraryItems(QXLibrary& library);  // its items have changed: projects that show it follow
+// event: an IqxProjectDataObserver::Event.
+void TellDocumentObserver(IqxProjectDataObserver& observer, uint32_t event,
+                          const std::shared_ptr<CProjectData>& document);

@@ -9,18 +9,27 @@
 #include "linker/LinkRef.h"
 #include "linker/NameClash.h"
 #include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "saveload/LoadInstrument.h"
 #include "tdcore/QualifiedName.h"
 
-// kept: how many of its names stay.
+static bool HoldsVI(LinkIdentity item) {
+    LoadState load(item, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently | kLoadWithoutProgress);
+    OwnLoadSource source;
+    return !LocateVISource(&item, kAnyVIFile, load, &source.its);
+}
+// kept: how many of its names stay. One that has no others may clash as it is called now, when it comes into memory.
 static bool ClashesBelow(const LinkIdentity& parent, const LinkIdentity& item, int32_t kept, uint32_t type) {
     QualifiedName names = parent.GetQualifiedName();
     const QualifiedName& old = item.GetQualifiedName();
     for (int32_t i = std::max(0, static_cast<int32_t>(old.Size()) - kept); i < static_cast<int32_t>(old.Size()); i++)
         if (names.Insert(old[static_cast<size_t>(i)], names.Size())) return false;
     const LinkIdentity renamed = item.WithQualifiedName(names);
-    return !renamed.IsNull() && !renamed.SameRecord(item) && IsNameOfAnother(renamed, type, false);
+    if (!renamed.IsNull() && !renamed.SameRecord(item) && IsNameOfAnother(renamed, type, false)) return true;
+    return static_cast<int32_t>(old.Size()) <= kept && !FindMatchingLinkObj(item, type, false) &&
+           IsNameOfAnother(item, type, false) && HoldsVI(item);
 }
 
 // Documents have a name of their own nowhere.

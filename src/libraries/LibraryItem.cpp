@@ -59,12 +59,14 @@ static bool HasLongName(const LibraryItem& folder, const std::string& name) {
     });
 }
 // A property of a class that is called like its folder stays so, unless another one has that name.
+// Those of controls always are.
 void LibraryItem::SetName(const std::string& name) {
     for (const char* const key : {kPropertyShortName, kPropertyLongName}) {
         const auto its = GetProperties().find(key);
         if (its == GetProperties().end() || its->second.GetText() != m_name) continue;
         if (key == kPropertyShortName || !HasLongName(library.root, name)) GetBag()->SetString(key, name, true);
     }
+    if (kind == LibraryItemKind::kPropertyFolder) GetBag()->SetString(kPropertyNodeName, name, true);
     m_name = name;
 }
 

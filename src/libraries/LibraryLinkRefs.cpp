@@ -102,10 +102,15 @@ bool LibraryToItemRef::IsKindOf(uint32_t type) const {
     const bool isFriend = m_type == kLibraryToFriendLibrary || m_type == kLibraryToFriendVI;
     return type == kLibraryToItem || (isFriend && type == kLibraryToFriend) || LinkRef::IsKindOf(type);
 }
+static bool IsPacked(const LinkObj& refer) {
+    const auto& library = static_cast<const QXLibrary&>(refer);
+    return library.image || library.GetIdentity().IsInPackedLibrary();
+}
 bool LibraryToItemRef::KeepsRefee() const {
-    const auto& library = static_cast<const QXLibrary&>(GetRefer());
-    return LinkRef::KeepsRefee() ||
-           (!IsKindOf(kLibraryToFriend) && (library.image || library.GetIdentity().IsInPackedLibrary()));
+    return LinkRef::KeepsRefee() || (!IsKindOf(kLibraryToFriend) && IsPacked(GetRefer()));
+}
+bool LibraryToItemRef::IsDeploymentDependency() const {
+    return IsPacked(GetRefer());
 }
 uint32_t LibraryToItemRef::GetRefeeType() const {
     switch (m_type) {

@@ -43,7 +43,8 @@ public:
     bool IsKindOf(uint32_t type) const override;
     uint32_t GetRefeeType() const override;
     bool IsFriendRef() const override { return true; }
-    bool KeepsRefee() const override;  // packed libraries stay in memory as a whole
+    bool KeepsRefee() const override;              // packed libraries stay in memory as a whole
+    bool IsDeploymentDependency() const override;  // and are sent so; of others only what programs use
     MgErr RefeeAccessScopeChanged() override { return kErrNone; }
     const LibraryItem* GetItem() const { return m_item; }
 

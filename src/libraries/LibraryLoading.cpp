@@ -19,6 +19,7 @@
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
+#include "libraries/StatechartLibrary.h"
 #include "libraries/StoredPath.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
@@ -329,9 +330,10 @@ MgErr LibraryReader::Create(QXLibrary** library) {
     const ItemKind kind = root.GetKind();
     if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrPastEnd;
     const uint32_t version = m_document->GetVersion();
-    *library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
-               : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
-                                       : new QXLibrary(m_identity, version, !m_vi.IsNull());
+    *library = kind == kClassItem        ? NewClassLibrary(m_identity, version, root)
+               : kind == kDIderedaItem   ? new XCtlInterfaceLinkObj(m_identity, version)
+               : kind == kStatechartItem ? new StatechartLibrary(m_identity, version)
+                                         : new QXLibrary(m_identity, version, !m_vi.IsNull());
     return kErrNone;
 }
 MgErr LibraryReader::Fill(QXLibrary& library) {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "archives/QXFileContainer.h"
+#include "libraries/Above.h"
 #include "libraries/ProjectDataBuilder.h"
 #include "libraries/ProjectDataWriter.h"
 #include "mgcore/QXExcept.h"
@@ -171,7 +172,7 @@ void CProjectData::Notify(IqxProjectDataObserver::Event event) {
     if (m_suspended) return;
     const std::set<IqxProjectDataObserver*> observers = m_observers;  // they may come and go meanwhile
     for (IqxProjectDataObserver* observer : observers)
-        if (m_observers.contains(observer)) observer->OnDocumentEvent(event, this);
+        if (m_observers.contains(observer)) TellDocumentObserver(*observer, event, shared_from_this());
 }
 
 void CProjectData::MarkModified() {

@@ -15,10 +15,11 @@
 #include "libraries/ProjectDataItem.h"
 #include "mgcore/PathRef.h"
 
-class IqxProjectDataObserver : public IUnknown {  // modules have some, too
+class IqxProjectData;                             // of project/ProjectDataFace.h
+class IqxProjectDataObserver : public IUnknown {  // of a module
 public:
     enum Event : uint32_t { kLoaded = 1, kSaved = 2, kModified = 3 };
-    virtual HResult OnDocumentEvent(Event event, CProjectData* document) = 0;
+    virtual HResult OnDocumentEvent(Event event, IqxProjectData* document) = 0;
 };
 
 // The elements of a document by their ID; each leaves it when it ends, perhaps after the document.
@@ -35,7 +36,7 @@ private:
     std::map<QXGuidType, CProjectDataItem*, GuidLess> m_items;
 };
 
-class CProjectData {
+class CProjectData : public std::enable_shared_from_this<CProjectData> {
 public:
     CProjectData() = default;
     CProjectData(const CProjectData&) = delete;

@@ -3,3 +3,4 @@
 
 constexpr char kPropertyShortName[] = "ZD.ClassItem.Property.ShortName";
 constexpr char kPropertyLongName[] = "ZD.ClassItem.Property.LongName";
+constexpr char kPropertyNodeName[] = "ZD.LibItem.Prop.Localized.LongName";  // the same of a control's library

@@ -272,6 +272,7 @@ static const LinkObj* FindAccessor(const VirtualInstrument& accessor) {
 }
 bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi) {
     if (accessor) accessor = accessor->GetMasterVI();
+    if (accessor && accessor->flags6 & vi6IgnoresLibrary && accessor->GetExecState()) return false;
     if (accessor && UsesForItsOrigin(*accessor, vi)) return false;
     const QXLibrary* const library = GetOwningLibrary(vi);
     const LibraryItem* const item = library ? library->FindMember(*vi.GetMasterVI()->linkObj) : nullptr;
@@ -303,6 +304,7 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
         const LinkObj* const coming = FindMatchingLinkObj(ref->GetIdentity(), kLibraryLink, false);
         return coming && coming->GetFlags() & kLinkObjIncomplete ? MgErr{kErrNone} : kErrIO;
     }
+    if (vi.flags6 & vi6IgnoresLibrary) return kErrNone;
     const auto* const its = static_cast<const QXLibrary*>(library);
     return its->FindMember(*vi.linkObj) ? its->FindMemberError(vi) : kErrNotFound;
 }

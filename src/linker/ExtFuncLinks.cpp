@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "context/QXTarget.h"
 #include "execsys/DataSpace.h"
 #include "extcode/ExternalCode.h"
 #include "extcode/LibraryNames.h"
@@ -22,6 +23,7 @@
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
+#include "vi/AutoFlag.h"
 
 namespace {
 
@@ -72,6 +74,13 @@ ExtFuncLinkObj::~ExtFuncLinkObj() {
     if (m_library) UnloadExternalLib(m_library);
 }
 
+bool ExtFuncLinkObj::MayBeElsewhere() const {
+    const QXTarget* const target = FindTargetOf(GetIdentity().GetContext());
+    return target && target->IsRealTime();
+}
+bool ExtFuncLinkObj::FindOwnErrors() {
+    return !m_function && !MayBeElsewhere();
+}
 bool ExtFuncLinkObj::IsThatOf(const LinkIdentity& wanted) const {
     std::string library, function;
     bool isD = false;
@@ -84,13 +93,15 @@ bool ExtFuncLinkObj::IsThatOf(const LinkIdentity& wanted) const {
 }
 
 MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function, LoadState& load) {
+    const bool isNeeded = !MayBeElsewhere();
+    const AutoFlag<uint64_t, LoadState*> asksNobody(&load, isNeeded ? uint64_t{0} : uint64_t{kLoadQuietly});
     const AutoPath file(PlaceOf(GetIdentity(), library));
     const bool hasFolder = FIsAbsPath(file);
     LibraryLocator locator(LinkIdentity::InitFromPath(file, GetIdentity().GetContext()), load, library);
     const MgErr err = locator.Load(hasFolder);
     m_library = locator.library;
     m_function = err ? nullptr : Find(m_library, function);
-    if (!m_function) SetFirstMissingDependency(library, true);
+    if (!m_function && isNeeded) SetFirstMissingDependency(library, true);
     if (err && !LibraryLocator::IsMissing(err) && locator.why[0])
         TellUserAfterLoad(err, {reinterpret_cast<const char*>(locator.why + 1), locator.why[0]}, load);
     return err;

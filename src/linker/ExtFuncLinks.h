@@ -33,7 +33,8 @@ constexpr char kExtStatusFunction[] = "QXDLLStatus";
 // The shared block of a program has the values that never change. Null when this isn't there.
 const ExtFuncNode* SharedNodeAt(const DSHeader* program, int32_t offset);
 
-// One for each function that any program calls. It is broken while its library or the function in it is missing.
+// One for each function that any program calls. It is broken while its library or the function in it is missing, unless
+// the program runs on a real-time target, which may have it.
 // Libraries of one name in different folders have functions of their own.
 class ExtFuncLinkObj final : public LinkObj {
 public:
@@ -48,7 +49,8 @@ public:
 
 private:
     ~ExtFuncLinkObj() override;
-    bool FindOwnErrors() override { return !m_function; }
+    bool FindOwnErrors() override;
+    bool MayBeElsewhere() const;  // real-time targets have libraries that aren't here
 
     ExtLib_t* m_library = nullptr;
     ExtProc m_function = nullptr;

@@ -267,6 +267,7 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     if (!err) err = name.Insert(PathRef(m_found.GetPath()).ElementName(), name.Size());
     LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;
+    if (!err) err = FixAmalgamationPieceIdentity(&saved);  // the statechart may have got another name since
     if (!err) err = QXLibpQualifyIdentity(&saved);
     const bool takesOthers =
         !isSearching && (m_isChosen || m_found.GetQualifiedName().Size() == 1 || m_load.flags & kLoadLooksAgain ||

@@ -4,6 +4,7 @@
 
 #include "archives/QXLibp.h"
 #include "execsys/CallerPriority.h"
+#include "execsys/Reservations.h"
 #include "linker/BrokenVILog.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
@@ -24,6 +25,7 @@
 #include "vi/VIHierarchy.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
+#include "vi/VIState.h"
 
 static void TakeCodeAway(VirtualInstrument& vi) {
     vi.flags |= viCodeReleased;
@@ -63,6 +65,7 @@ MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee) {
         if (const MgErr err = callees.Add(&callee)) return err;
     if (callers.Find(&caller) < 0)
         if (const MgErr err = callers.Add(&caller)) return err;
+    if (&caller != &callee && !IsReservable(callee)) MarkSubVINotReservable(caller);
     return TestSetOrder(caller, callee);
 }
 
@@ -240,6 +243,9 @@ uint32_t VIToStaticVILinkRef::CompareOptions(bool) const {
 MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
     if (GetRefee() && IsOptional()) m_savedType = GetRefeeTD();
     if (GetRefee()) TakeRefee("VIToStaticVILinkRef::PatchCore");
+    VirtualInstrument *const caller = GetRefer().GetVI(), *const callee = GetLinkObjVI(GetRefee());
+    const bool calls = caller && callee && caller != callee && IsCall() && !(m_staticFlags & kIsWeak);
+    if (calls && !IsReservable(*callee)) MarkSubVINotReservable(*caller);
     return kErrNone;
 }
 

@@ -87,7 +87,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "RTEHasObjCacheAccess ServiceLocator.LazyInit shareDefaultsAmongClones simpleCloneSuffixes "
      "StatePanel.TestAlternateResetButton "
      "VisaCloseSessionsOnIdle #46 DisableUTF8 DPrintWhenThreadsAreAdded DWarnOnOutOfMemory EnableXThreads "
-     "gCachedArc.extreme PrintTx TestMethodSerialization useLocaleDecimalPt usePixelFontSize "
+     "gCachedArc.extreme=1 PrintTx TestMethodSerialization useLocaleDecimalPt usePixelFontSize "
      "debugkeys exclusiveMetaKey sunKeyboard dumpLoadLog EnableRovOredozaLoadCodeOptimization"},
     {SettingType::kNumber, 0,
      "#105=1000 #168 #265=41 #368=50 #329=10000 #330=10000 FindSpaceCreateZone=150 compileOptimizeFlags "

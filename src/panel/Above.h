@@ -64,8 +64,12 @@ void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel
 bool ShowPanelToViewer(VirtualInstrument& vi);
 void ShowWhatRunsOnTarget(VirtualInstrument& vi);  // if its program runs on a real-time target: its panel has opened
 void HidePanelFromViewers(VirtualInstrument& vi);
-bool MayClosePanelForViewers(VirtualInstrument& vi);  // asks the user when there are some; false: it stays open
+// Asks the user when others see it, or he operates one of another machine; false: it stays open.
+bool MayClosePanelForViewers(VirtualInstrument& vi);
 void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see panel/PanelLocks.h
 // True: the click was for the notice, or the user can't operate the panel, since somebody elsewhere does.
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where);
 void TellDebuggerOfPanel(const VirtualInstrument& vi);  // elsewhere: it opens here
+
+// What programs have set there must stay. References that the engine makes by itself don't count.
+bool HasReferencesToControls(const VirtualInstrument& vi);

@@ -144,17 +144,20 @@ static uint32_t TextOfPart(DDO* control, int32_t partID, PropCall& call) {
 
 // Texts for help.
 
+MgErr WriteHelpText(BasicObject* control, const LStr* text, ObjText which) {
+    if (const MgErr err = SetObjDescriptionString(control, text, which)) return err;
+    SetHeapDocMod(control->heap, kTextsForHelpChanged);
+    RefreshContextHelp(control);
+    if (which == kTipStripText) RefreshObjectTip(control);
+    return kErrNone;
+}
 uint32_t HelpTextProperty(BasicObject* control, ObjText which, PropCall& call) {
     if (!call.prop->data) return 0;
     if (call.IsRead()) return call.Fail(call.Give(GetObjDescriptionString(control, which)));
     const LStrHandle* const given = call.String();
     if (!given) return 0;
-    const LStrHandle text = *given;
-    if (const MgErr err = SetObjDescriptionString(control, text ? *text : nullptr, which)) return call.Fail(err);
-    SetHeapDocMod(control->heap, kTextsForHelpChanged);
-    RefreshContextHelp(control);
-    if (which == kTipStripText) RefreshObjectTip(control);
-    return 0;
+    const MgErr err = WriteHelpText(control, *given ? **given : nullptr, which);
+    return err ? call.Fail(err) : 0;
 }
 
 // How far it grows, as a cluster of six or one of them.
@@ -365,8 +368,12 @@ static constexpr PropRow kRows[] = {
     {0x6332022, By<HasCaption>, kPropBool, kReadState},
     {0x6332025, By<TypeDefVI>, kPropVIRef, kPropRefFlags | kPropNotWritten},
     {0x6332026, Refuse<kErrNotServed>, kPropString, kOnlyReadLook},
-    {0x6332027, By<TypeWords>, kPropAnyType, kReadState},
-    {0x6332028, 0x633202E, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x6332027, By<TypeWords>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x6332028, 0x6332029, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x633202A, By<Binding>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x633202B, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x633202C, 0x633202D, By<Binding>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x633202E, By<Binding>, kPropAnyType, kPropStateFlags},
     {0x633202F, By<GrowInfo, 0>, kPropAnyType, kReadLook},
     {0x6332030, By<GrowInfo, 1>, kPropBool, kReadLook},
     {0x6332031, By<GrowInfo, 2>, kPropBool, kReadLook},
@@ -385,5 +392,6 @@ static constexpr PropRow kRows[] = {
     {0x633203E, By<OwningPane>, kPropPaneRef, kPropRefFlags},
     {0x633203F, By<WheelMode>, kPropAnyType, kPropStateFlags},
     {0x6332040, By<IndexOnPanel>, kPropI32, kReadState},
+    {0x6332043, Refuse<kErrNoObjectProperty>, kPropAnyType, kPropLookFlags | kPropOfEditors},
 };
 static const PropRows gProperties(kControlRefClass, kRows);

@@ -10,7 +10,9 @@ enum class KeyAction : uint32_t;
 // second one of the pair is meant.
 uint32_t KeyBindingProperty(BasicObject* object, KeyAction first, PropCall& call);
 
-uint32_t HelpTextProperty(BasicObject* object, ObjText which, PropCall& call);  // what its author has written about it
+// What its author has written about it.
+MgErr WriteHelpText(BasicObject* object, const LStr* text, ObjText which);
+uint32_t HelpTextProperty(BasicObject* object, ObjText which, PropCall& call);
 
 // The type definition that wraps it, or itself.
 BasicObject* TypeDefOrControl(BasicObject* control);

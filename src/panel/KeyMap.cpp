@@ -21,6 +21,7 @@
 #include "heapobjs/SuperCluster.h"
 #include "heapobjs/SystemControls.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
 #include "saveload/ObjectLoaders.h"
 #include "windows/EventQueue.h"
@@ -348,16 +349,17 @@ void KeyMapForgetObject(const BasicObject* object) {
 
 // What bound keys do.
 
+bool EnterToggles(const BasicObject* boolean) {
+    const BooleanLook look = GetSetting("enterTogglesOnlyButtons") ? BooleanSystemLook(boolean) : kOwnLook;
+    return look != kSystemRadioButton && look != kSystemCheckBox;
+}
 void KeyMap::normalizeKey(QXKey* key) const {
     constexpr uint32_t kEndsEdit = 0x100;
     const bool isEnter = (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||
                          (key->code == vkAscii && (key->character == '\r' || key->character == '\n'));
     if (!isEnter) return;
     const BasicObject* const focus = FindKeyNavigationOwner(m_heap);
-    if (ObjIsKindOf(focus, kBooleanClass)) {  // which they press, as the desktop's buttons but not its other switches
-        const BooleanLook look = BooleanSystemLook(focus);
-        if (look != kSystemRadioButton && look != kSystemCheckBox) return;
-    }
+    if (ObjIsKindOf(focus, kBooleanClass) && EnterToggles(focus)) return;
     key->code = vkReturn;
     key->character = 0;
 }

@@ -58,6 +58,9 @@ public:
     void deleteSpaceAt(int32_t index);
 };
 
+// Enter presses a switch that has the focus. Some want that only of buttons.
+bool EnterToggles(const BasicObject* boolean);
+
 class KeyMap {  // of one panel, for the length of an operation
 public:
     explicit KeyMap(ObjectHeap* heap);

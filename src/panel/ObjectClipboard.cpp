@@ -9,6 +9,7 @@
 #include "context/ContextService.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/Label.h"
@@ -72,13 +73,13 @@ static MgErr Lay(VirtualInstrument* vi, BasicObject* object) {
     if (root->AdoptAndAttach(object, ObjList::kAtEnd, kBoth) != 1) return kErrBadArg;
     return ObjListInsert(&HeapExtension(root->heap)->selection, object, ObjList::kAtEnd);
 }
-static MgErr LayValue(const BasicObject* source, BasicObject* copy, bool removesPasswords) {
+MgErr CopyPanelValue(const BasicObject* source, BasicObject* copy, bool removesPasswords) {
     if (ObjClassId(source) == kGrouperClass) {
         const ObjList* const from = static_cast<const Grouper*>(source)->partsList;
         const ObjList* const to = static_cast<Grouper*>(copy)->partsList;
         MgErr err = kErrNone;
         for (int32_t i = 0; from && to && i < std::min(from->count, to->count) && !err; i++)
-            if (from->At(i) && to->At(i)) err = LayValue(from->At(i), to->At(i), removesPasswords);
+            if (from->At(i) && to->At(i)) err = CopyPanelValue(from->At(i), to->At(i), removesPasswords);
         return err;
     }
     if (ObjIsKindOf(source, kFPDCOClass) && ObjIsKindOf(copy, kFPDCOClass)) {
@@ -119,7 +120,7 @@ static MgErr LayCopies(VirtualInstrument* vi, const std::vector<BasicObject*>& s
         if (!copies.back()) return kErrNoMemory;
     }
     MgErr err = PreserveData(vi);  // new controls have the values of their types
-    for (size_t i = 0; i < copies.size() && !err; i++) err = LayValue(sources[i], copies[i], removesPasswords);
+    for (size_t i = 0; i < copies.size() && !err; i++) err = CopyPanelValue(sources[i], copies[i], removesPasswords);
     return err;
 }
 
@@ -227,10 +228,11 @@ MgErr RefreshClipboardImage() {
 
 bool CanPaste(const ObjectHeap* heap) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    const ClipboardKind kind = GetClipboardKind();
-    if (vi && vi->GetInstrState() & viPanelIsEdited && vi->GetKind() != kClipboardVI) return kind != kNothingCopied;
-    const BasicObject* const focus = kind == kTextCopied ? FindKeyNavigationOwner(heap) : nullptr;
-    return focus && HeapExtension(focus->heap)->editObject;
+    if (vi && vi->GetInstrState() & viPanelIsEdited && vi->GetKind() != kClipboardVI)
+        return GetClipboardKind() != kNothingCopied;
+    const BasicObject* const focus = FindKeyNavigationOwner(heap);
+    if (!focus || !HeapExtension(focus->heap)->editObject || !PartIsOperable(focus)) return false;
+    return OwnsClipboard() ? !TextOnClipboard().empty() : OthersOfferText();  // nobody waits for that of others
 }
 
 MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace) {

@@ -40,5 +40,7 @@ MgErr PutImageOnClipboard(int32_t image);  // whose owner the caller stays
 MgErr RefreshClipboardImage();             // other programs get one of what lies there now
 bool CanPaste(const ObjectHeap* heap);
 
+// Both lie on panels; a group has the values of what is in it.
+MgErr CopyPanelValue(const BasicObject* source, BasicObject* copy, bool removesPasswords);
 // The copy gets the keys that the sources have on their panel: those that are free on its own, or all of them.
 MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace);

@@ -131,10 +131,15 @@ bool RaiseValueChange(BasicObject* control) {
     BasicObject* const controller = FindDCOOwner(control);
     if (!ObjIsKindOf(controller, kFPDCOClass) || static_cast<FPDCO*>(controller)->ddo != control) return false;
     FPDCOData* const data = static_cast<FPDCO*>(controller)->data;
-    if (!data || !std::exchange(data->hasOld, false)) return false;
-    data->Retain();  // callbacks may close the panel
-    const bool isRaised = RaiseValueChanges(control, {data->Type(), data->old.data, data->operate.data});
-    data->Release();
+    if (!data) return false;
+    const ObjWatcher lives(controller);  // callbacks may close the panel
+    bool isRaised = false;
+    if (std::exchange(data->hasOld, false)) {
+        data->Retain();
+        isRaised = RaiseValueChanges(control, {data->Type(), data->old.data, data->operate.data});
+        data->Release();
+    }
+    if (lives) FireVIRedraw(controller->heap);
     return isRaised;
 }
 static void RaiseSameValue(BasicObject* control) {

@@ -108,12 +108,13 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     if (const int32_t answer = panel ? OfferToDocument(*event) : 0) return answer;
     if (!panel) return 0;
     const bool asksAfterwards = gHook.handler && !gHook.mode;
-    if (RetrievalKey(heap, *event)) return 1;
     if (IsModifierKey(event->input.virtualKey)) return asksAfterwards ? CallKeyboardHandler(*event) : 0;
+    const RecordKey record = RetrievalKey(heap, *event);
+    if (record == RecordKey::kTaken) return 1;
     if (HandleDebugKey(*event)) return 1;
     WEvent key = *event;
     if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
-    if (operates && HandlePanelKey(key, heap)) return 1;
+    if (operates && record != RecordKey::kRefused && HandlePanelKey(key, heap)) return 1;
     const int32_t answer = gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
     return answer || !panel ? answer : OpensHelp(event->input, heap) || OpensMenuBar(*event, heap);
 }

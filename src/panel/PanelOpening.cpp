@@ -103,6 +103,13 @@ Point SavedCorner(const OHExtension& extension) {
     return {int16_t(std::clamp(top, INT16_MIN, INT16_MAX)), int16_t(std::clamp(left, INT16_MIN, INT16_MAX))};
 }
 
+Rect WholeDisplay() {
+    Rect all = {}, one;
+    for (int16_t i = 1; i <= WScreenCount(); i++)
+        if (!WGetScreenInfo(i, &one, nullptr)) DUnionRect(&one, &all);
+    return all;
+}
+
 // The part of the panel that shows, and where on the screen.
 struct WindowPlan {
     Rect panel, place;
@@ -111,7 +118,8 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     constexpr int32_t kMargin = 32;
     WindowPlan plan = {extension.pBounds, {}};
     Rect& panel = plan.panel;
-    if (DEmptyRect(&panel)) {
+    const bool isNew = DEmptyRect(&panel);
+    if (isNew) {
         plan.place = StaggerWindowRect(true);
         extension.root->GetBounds(&panel);
         DInsetRect(&panel, -kMargin, -kMargin);
@@ -130,14 +138,15 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     const int32_t width = hasSize ? extension.pRuntimeWidth : panel.right - panel.left;
     const int32_t above = panel.top - ContentToWindowRect(extension.winFlags, panel, true).top;
     const int32_t height = above + (hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top);
-    // Whole on the screen, if it can be.
+    // A new one is whole on the screen, if it can be. Others keep their size, and begin there.
     Rect shell = {}, &place = plan.place;
     if (hasFrame) WGetShellRect(kPanelStyle, &shell);
+    const Rect most = isNew ? screen : WholeDisplay();
     const int32_t firstLeft = screen.left + shell.left, firstTop = screen.top + shell.top;
-    const int32_t w = std::clamp(width, kSmallest, std::max(kSmallest, screen.right - firstLeft));
-    const int32_t h = std::clamp(height, kSmallest, std::max(kSmallest, screen.bottom - firstTop));
-    const int32_t left = std::max(firstLeft, std::min<int32_t>(place.left, screen.right - w));
-    const int32_t top = std::max(firstTop, std::min<int32_t>(place.top, screen.bottom - h));
+    const int32_t w = std::clamp(width, kSmallest, std::max(kSmallest, most.right - most.left - shell.left));
+    const int32_t h = std::clamp(height, kSmallest, std::max(kSmallest, most.bottom - most.top - shell.top));
+    const int32_t left = std::max(firstLeft, std::min<int32_t>(place.left, screen.right - (isNew ? w : kSmallest)));
+    const int32_t top = std::max(firstTop, std::min<int32_t>(place.top, screen.bottom - (isNew ? h : kSmallest)));
     place = {int16_t(top), int16_t(left), int16_t(top + h), int16_t(left + w)};
     return plan;
 }

@@ -1,4 +1,6 @@
 // Properties of the panel as a whole.
+#include <algorithm>
+
 #include "execsys/DataSpace.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
@@ -15,6 +17,7 @@
 #include "panel/WindowState.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "panes/PaneObjects.h"
 #include "panes/Splitter.h"
 #include "qxrt/Errors.h"
 
@@ -98,11 +101,41 @@ static constexpr PropRow kRows[] = {
     {0x6348808, By<KeyFocus>, kPropGObjectRef, kPropRefFlags},
     {0x6348809, By<MenuBar>, kPropBool},
 };
-// Only editors have methods of panels.
+static uint32_t Reorder(SuperCluster* panel, int32_t place, MethodCall&) {
+    constexpr ReorderMode kModes[] = {kToFront, kToBack, kForward, kBackward};
+    return ReorderSelectedObjects(panel->heap, kModes[place]);
+}
+// From the first pane to the last one, or back.
+static uint32_t ConvertPoint(SuperCluster* panel, bool back, MethodCall& call) {
+    const QXDataPtr in = ParameterOf(call, 1), out = ParameterOf(call, 2);
+    const auto isPoint = [](const QXDataPtr& value) {
+        return value.data && value.type.IsCluster() && value.ArrayElementCount() == 2;
+    };
+    PaneHWGetAllPanes panes;
+    panes.Walk(panel->heap);
+    if (!isPoint(in) || !isPoint(out) || panes.found.empty()) return call.Fail(kErrBadArg);
+    const auto coordinate = [&in](int32_t i) {
+        return int16_t(std::clamp(in.Element(i).GetInt32(), -INT16_MAX, INT16_MAX));
+    };
+    Point p = {coordinate(1), coordinate(0)};
+    Pane *const from = back ? panes.found.back() : panes.found.front(), *const to = back ? panes.found.front()
+                                                                                         : panes.found.back();
+    from->PointToParentCoords(&p);
+    from->LocalToGlobal(&p);
+    to->GlobalToLocal(&p);
+    to->ParentPointToObjCoords(&p);
+    out.Element(0).SetInt32(p.h);
+    out.Element(1).SetInt32(p.v);
+    return 0;
+}
+
+// What else there is only editors have.
 static constexpr MethodRow kMethods[] = {
     {0x6348400, 0x6348401, RefuseCall<kErrTypeNotSupported>},
     {0x6348402, 0x634840A, RefuseCall<kErrNotServed>},
-    {0x634840B, 0x6348412, RefuseCall<kErrNotSupported>},
+    {0x634840B, 0x634840E, By<Reorder>},
+    {0x634840F, 0x6348410, By<ConvertPoint>},
+    {0x6348411, 0x6348412, RefuseCall<kErrNotSupported>},
     {0x6327400, RefuseCall<kErrNotOfPanels>},
 };
 static const PropRows gProperties(kPanelRefClass, kRows);

@@ -5,6 +5,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PreserveData.h"
 #include "mgcore/DebugStream.h"
+#include "panel/Above.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "vi/Above.h"
@@ -31,7 +32,7 @@ bool KeepsItsPanel(const VirtualInstrument& vi) {
     if (!vi.IsClone() && !(vi.GetInstrState() & viIsClosed && vi.GetExecState())) return true;
     return vi.GetInstrState() & (viKeepsItsPanel | viPrintsAtCompletion) || vi.flags & viKeepsPanel ||
            vi.flags3 & (vi3InTransaction | vi3HasNewName | vi3KeepsPanel) || vi.flags4 & vi4KeepsPanel ||
-           vi.flags6 & vi6PanelIsReferred;
+           vi.flags6 & vi6PanelIsReferred || HasReferencesToControls(vi);
 }
 
 }  // namespace

@@ -112,6 +112,7 @@ void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
     if (WIsMinimized(event.window)) return;
     KeepOriginInRange(event.window);
     SetHeapPanelBounds(heap, HeapWindowRect(heap));
+    if (HasPanelNotice(heap)) WInvalRect(event.window, nullptr);  // it has another place now
 }
 
 // A window that gets another size by its left or upper edge moves first; what comes later has nothing to do with that.
@@ -178,18 +179,20 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
             return 1;
         }
     }
-    if (FPHeapHasEventHandling(heap)) {
+    const bool hasEvents = FPHeapHasEventHandling(heap);
+    if (hasEvents && event.what == weCloseBox) {
         const auto hold = [&] {
             WEvent close = event;
             close.what = wePostFilterCloseBox;
             return std::make_unique<HeldWindowEvent>(heap, close);
         };
-        if (event.what == weCloseBox && RaiseQuestion<FPClosingD>(EventsOfPanel(heap), kPanelCloseQuestion, hold))
-            return 1;
-        RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
-        if (!panel) return 1;
+        if (RaiseQuestion<FPClosingD>(EventsOfPanel(heap), kPanelCloseQuestion, hold)) return 1;
     }
-    ClosePanelFromCloseBox(heap);
+    // Viewers go only when nothing keeps the panel open any more.
+    VirtualInstrument* const vi = panel ? HeapGetVI(heap) : nullptr;
+    if ((vi && !MayClosePanelForViewers(*vi)) || !panel) return 1;
+    if (hasEvents) RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
+    if (panel) ClosePanelFromCloseBox(heap);
     return 1;
 }
 
@@ -224,6 +227,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             const ObjWatcher panel(HeapExtension(heap));
             if (event->what == weWindSize) FollowWindowSize(*event, heap);
             if (panel) TellOfSize(heap, *event);
+            if (panel && event->what == weWindSize && HeapGetVI(heap)) FireVIScroll(HeapGetVI(heap), true);
             return 0;
         }
         case weWindActivate:

@@ -348,6 +348,9 @@ bool RetrievalMouseDown(ObjectHeap* heap, const Rect& band, const WEvent& event)
     VirtualInstrument& vi = *HeapGetVI(heap);
     const Rect box = PlaceIn(band, kBox);
     if (DPtInRect(PackPoint(event.input.where), &box)) {
+        const ObjWatcher panel(HeapExtension(heap));
+        FinishKeyFocusEdit(heap);  // the next keys are for the number
+        if (!panel || its != Find(heap)) return true;
         const HeapPortScope port(heap);
         TClick(its->box, event.input.where, event.input.modifiers);
         return true;
@@ -372,12 +375,20 @@ bool RetrievalMouseDown(ObjectHeap* heap, const Rect& band, const WEvent& event)
     return true;
 }
 
-bool RetrievalKey(ObjectHeap* heap, const WEvent& key) {
+static bool EditsNumber(uint16_t code, uint32_t character) {
+    constexpr uint16_t kKeys[] = {vkClear, vkDelete, vkLeft, vkRight, vkHome, vkEnd};
+    return code == vkAscii ? (character >= '0' && character <= '9') || character == '\b'
+                           : std::find(std::begin(kKeys), std::end(kKeys), code) != std::end(kKeys);
+}
+RecordKey RetrievalKey(ObjectHeap* heap, const WEvent& key) {
     Retrieval* const its = Find(heap);
-    if (!its || (key.what != weKey && key.what != weKeyRepeat)) return false;
-    VirtualInstrument& vi = *HeapGetVI(heap);
     const uint16_t code = key.input.virtualKey;
     const uint32_t character = key.input.character;
+    if (!its || (key.what != weKey && key.what != weKeyRepeat)) return RecordKey::kForPanel;
+    const OHExtension* const extension = HeapExtension(heap);
+    if (character == '\t' || (extension->keyFocus && extension->keyFocus != extension->root))
+        return RecordKey::kForPanel;
+    VirtualInstrument& vi = *HeapGetVI(heap);
     if (code == kCaretBlinkEvent) {
         const HeapPortScope port(heap);
         TCaretBlink(its->box);
@@ -385,7 +396,10 @@ bool RetrievalKey(ObjectHeap* heap, const WEvent& key) {
         ShowRecord(vi, TypedNumber(*its));
     } else if (code == vkUp || code == vkDown) {
         ShowRecord(vi, NumberToStepFrom(*its) + (code == vkUp ? 1 : -1));
-    } else if (code != vkAscii || (character >= '0' && character <= '9') || character == '\b') {
+    } else if (!EditsNumber(code, character)) {
+        WBeep();
+        return RecordKey::kRefused;
+    } else {
         const HeapPortScope port(heap);
         TKey(its->box, code, character, key.input.modifiers, true);
         const std::string shown = std::to_string(std::max(its->record, 0));
@@ -394,5 +408,5 @@ bool RetrievalKey(ObjectHeap* heap, const WEvent& key) {
             InvalidateToolbar(heap);
         }
     }
-    return true;
+    return RecordKey::kTaken;
 }

@@ -23,4 +23,7 @@ void ChangeLogFile(VirtualInstrument& vi);  // asks the user for another one
 // The toolbar, whose buttons lie in the band. False: the panel doesn't show records, and it is the usual one.
 bool DrawRetrievalBar(ObjectHeap* heap, const Rect& band);
 bool RetrievalMouseDown(ObjectHeap* heap, const Rect& band, const WEvent& event);
-bool RetrievalKey(ObjectHeap* heap, const WEvent& key);  // what is typed is the number of a record
+// What is typed is the number of a record, unless a control has the focus. Other keys are no use then: nobody on the
+// panel gets them.
+enum class RecordKey { kForPanel, kTaken, kRefused };
+RecordKey RetrievalKey(ObjectHeap* heap, const WEvent& key);

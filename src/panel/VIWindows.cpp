@@ -96,8 +96,6 @@ bool StopForClosing(ObjectHeap* heap) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     const uint32_t state = vi ? vi->GetExecState() : 0;
     const ObjWatcher panel(HeapExtension(heap));
-    if (vi && !MayClosePanelForViewers(*vi)) return false;
-    if (!panel) return false;
     if (state != kVIRunsTopLevel && state != kVIIsSuspended) return true;
     const auto button = [](int32_t index) { return GetAppIndString(kButtons, index); };
     const std::string question = GetAppIndString(kQuestions, state == kVIRunsTopLevel ? 1 : 2);

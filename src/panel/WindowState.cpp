@@ -334,6 +334,18 @@ void CenterOnItsScreen(WindHandle window) {
     const Rect centered = CenteredOn(screen, place, shell);
     WSize(window, &centered, 0, 0);
 }
+void MaximizeOnScreenForRun(ObjectHeap* heap) {
+    const WindHandle window = HeapGetWindow(heap);
+    const int16_t wanted = HeapExtension(heap)->pRuntimeMonitor;
+    if (wanted >= 1 && wanted <= WScreenCount() && wanted != ScreenOfWindow(window)) {
+        if (WIsMaximized(window)) WSetWindowState(window, kNormalWindow, 0);
+        Rect place;
+        WGetContentRect(window, &place);
+        place = OnScreen(wanted, place);
+        WSize(window, &place, 0, 0);
+    }
+    if (!WIsMaximized(window)) WSetWindowState(window, kMaximizedWindow, 0);
+}
 int16_t ScreenOfWindow(WindHandle window) {
     int16_t screen = 1;
     WScreenIndexOfWindow(window, &screen);

@@ -42,5 +42,6 @@ void ShowRunState(VirtualInstrument& vi);
 MagicCookie OpenPanelsOfRuns();
 
 void CenterOnItsScreen(WindHandle window);
+void MaximizeOnScreenForRun(ObjectHeap* heap);  // that on which the panel's runs are to be; it has a window
 // The screen with the middle of the window, from 1.
 int16_t ScreenOfWindow(WindHandle window);

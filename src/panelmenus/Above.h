@@ -7,6 +7,8 @@
 class BaseMenu;
 class ObjectHeap;
 class VirtualInstrument;
+struct ActionRecord;
+struct DoitStep;
 
 void InitQXMenus();          // makes all menus of the application
 void ReleasePlotPalettes();  // when they have gone
@@ -14,6 +16,9 @@ void ReleasePlotPalettes();  // when they have gone
 // The application's commands. 1: it was one of them; command: the item's number. heap: of the window, or null.
 int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t command, ObjectHeap* heap);
 void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar);  // before the menus of a bar open
+
+// Where something in an element was clicked, its array has items for the element as well.
+void OfferItemsOfArrays(DoitStep path, ActionRecord& record);
 
 // A panel that others see or debug offers more, below one item. Null: it doesn't; else what belongs below the item.
 BaseMenu* RemoteMenuOf(ObjectHeap* panel, int32_t* item);
@@ -27,6 +32,7 @@ struct MenuChange {
     uint8_t isPresent[4] = {};  // name, enabled, checked and key
     std::string items = {};     // texts with a length byte, and what else the kind has
     bool isBlocked = false;     // the menus, until the program has asked for the last choice
+    uint32_t menu = 0;          // the viewer's reference to a shortcut menu; 0: the bar
 };
 void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change);
 // True: the panel belongs to a program on another machine, which has the choice now.

@@ -356,9 +356,14 @@ uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)
     const MenuTreeLock lock;
     MenuRef* const ref = ResolveMenuRef(block->menu);
     const VirtualInstrument* const vi = ref ? ref->GetVI() : nullptr;
-    block->err = block->localErr = ref ? operation(ref, *block) : MgErr{kErrNoMenu};
-    if constexpr (!std::is_same_v<Block, MenuTrackingBlock>)                     // which they have heard of
-        if (vi && VIHasRemoteClients(vi)) TellViewersOfMenu(*vi, Pack(*block));  // also of what was before an error
+    const uint32_t viewersMenu = ref ? ref->GetViewersMenu() : 0;
+    block->err = block->localErr = !ref ? MgErr{kErrNoMenu} : viewersMenu ? MgErr{kErrNone} : operation(ref, *block);
+    if constexpr (!std::is_same_v<Block, MenuTrackingBlock>) {  // which they have heard of
+        if (!vi || !VIHasRemoteClients(vi)) return 0;
+        MenuChange change = Pack(*block);  // also of what was before an error
+        change.menu = viewersMenu;
+        TellViewersOfMenu(*vi, change);
+    }
     return 0;
 }
 
@@ -377,12 +382,12 @@ uint32_t SetMenuItemInfo(PostedProcBlock* block) {
     return Run(block, SetItemInfo);
 }
 void ApplyMenuChange(VirtualInstrument& vi, const MenuChange& change) {
-    uint32_t menu = 0;
-    if (RTMGetCurVIsMenu(&vi, &menu)) return;
+    uint32_t menu = change.menu;
+    if (!menu && RTMGetCurVIsMenu(&vi, &menu)) return;
     const MenuTreeLock lock;
     MenuRef* const ref = ResolveMenuRef(menu);
     if (change.kind == MenuChange::kTracking) return SetVIMenuTrackingBlocked(&vi, change.isBlocked);
-    if (!ref) return;
+    if (!ref || (change.menu && !ref->IsShortcutMenuOf(vi))) return;
     const auto apply = change.kind == MenuChange::kInsertion  ? ApplyInsertion
                        : change.kind == MenuChange::kDeletion ? ApplyDeletion
                                                               : ApplyItemInfo;

@@ -9,8 +9,11 @@
 #include "mgcore/StringUtils.h"
 #include "objmgr/RefnumPredicates.h"
 #include "panelmenus/AppMenus.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tdcore/TDOMIdImp.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
 #include "windows/Input.h"
 
 namespace {
@@ -25,9 +28,10 @@ std::string TagAt(const BaseMenu* menu, int32_t position) {
 
 class PopUpRef final : public MenuRef {
 public:
-    PopUpRef(BaseMenu* menu, uint32_t appItemSection)
-        : m_menu(menu), m_original(CloneMenu(menu, 0)), m_appItemSection(appItemSection) {}
+    PopUpRef(BaseMenu* menu, uint32_t appItemSection, const ObjectHeap* panel)
+        : m_menu(menu), m_original(CloneMenu(menu, 0)), m_appItemSection(appItemSection), m_panel(panel) {}
     ~PopUpRef() override { DisposeMenu(m_original); }
+    bool IsShortcutMenuOf(const VirtualInstrument& vi) const override { return m_panel && vi.GetFPHeap() == m_panel; }
 
     BaseMenu* GetMenu(bool) override { return m_menu; }
     bool TakesShortcuts() const override { return false; }
@@ -80,6 +84,25 @@ private:
     const MenuLink m_menu;
     BaseMenu* const m_original;  // with the items that the program may put back
     const uint32_t m_appItemSection;
+    const ObjectHeap* const m_panel;
+};
+
+// A viewer on another machine has the menu; changes of it go there.
+class ViewersRef final : public MenuRef {
+public:
+    ViewersRef(VirtualInstrument* vi, uint32_t menu) : m_vi(vi), m_menu(menu) {}
+    VirtualInstrument* GetVI() const override { return IsValidVI(m_vi) ? m_vi : nullptr; }
+    uint32_t GetViewersMenu() const override { return m_menu; }
+    BaseMenu* GetMenu(bool) override { return nullptr; }
+    bool MayChange(const BaseMenu*) const override { return false; }
+    bool IsAppItem(const std::string&) const override { return false; }
+    MgErr Insert(BaseMenu*, MenuTags*, ProgramMenuItem*, int32_t*) override { return kErrNoMenu; }
+    void Delete(BaseMenu*, int32_t) override {}
+    MgErr MakeSubMenu(BaseMenu*, int32_t, BaseMenu**) override { return kErrNoMenu; }
+
+private:
+    VirtualInstrument* const m_vi;
+    const uint32_t m_menu;
 };
 
 }  // namespace
@@ -119,9 +142,13 @@ bool IsMenuRef(uint32_t ref) {
 static const RefnumTest gMenuTest({kRefnumMenu}, [](int64_t, int64_t ref, int64_t) -> int64_t {
     return IsMenuRef(static_cast<uint32_t>(ref));
 });
-MgErr NewPopUpMenuRef(BaseMenu* menu, uint32_t appItemSection, ObjectHeap*, BasicObject*, uint32_t* ref) {
+MgErr NewPopUpMenuRef(BaseMenu* menu, uint32_t appItemSection, ObjectHeap* heap, BasicObject*, uint32_t* ref) {
     *ref = 0;
-    return menu ? NewMenuRef(std::make_unique<PopUpRef>(menu, appItemSection), ref) : MgErr{kErrBadArg};
+    return menu ? NewMenuRef(std::make_unique<PopUpRef>(menu, appItemSection, heap), ref) : MgErr{kErrBadArg};
+}
+MgErr NewViewersMenuRef(VirtualInstrument* vi, uint32_t menu, uint32_t* ref) {
+    *ref = 0;
+    return menu ? NewMenuRef(std::make_unique<ViewersRef>(vi, menu), ref) : MgErr{kErrBadArg};
 }
 
 std::string Trimmed(LStrHandle text) {
@@ -134,7 +161,8 @@ bool ShortcutFromCluster(const MenuKeyCluster& cluster, MenuShortcut* shortcut) 
     const std::string key = Trimmed(cluster.key);
     *shortcut = {};
     if (key.empty()) return true;
-    const uint32_t code = RTMKeyNameToKeyCode(key);
+    uint32_t code = RTMKeyNameToKeyCode(key);
+    if (!code) code = RTMKeyNameToKeyCode(key, kLanguageEnglish);  // as the program's author may have it
     shortcut->virtualKey = code ? code : uint32_t{vkAscii};
     if (shortcut->virtualKey == vkAscii) shortcut->character = ShortcutCharacter(key);
     if (cluster.shift) shortcut->menuModifiers |= kShiftModifier;

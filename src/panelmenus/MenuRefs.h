@@ -11,6 +11,8 @@ class MenuRef {
 public:
     virtual ~MenuRef() = default;
     virtual VirtualInstrument* GetVI() const { return nullptr; }
+    virtual uint32_t GetViewersMenu() const { return 0; }  // his reference, when only he has the menu
+    virtual bool IsShortcutMenuOf(const VirtualInstrument&) const { return false; }
     // Null: it has gone. toChange: a VI without a menu of its own gets one, on the UI thread.
     virtual BaseMenu* GetMenu(bool toChange) = 0;
     virtual void Redraw() {}

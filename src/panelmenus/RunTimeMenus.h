@@ -17,6 +17,8 @@ struct WEvent;
 // application adds get the section appItemSection; those of the program are known by BaseMenuItem::GetMenuID.
 constexpr int32_t kProgramItems = 1000;
 MgErr NewPopUpMenuRef(BaseMenu* menu, uint32_t appItemSection, ObjectHeap* heap, BasicObject* object, uint32_t* ref);
+// Of a viewer on another machine, who has the menu by this reference.
+MgErr NewViewersMenuRef(VirtualInstrument* vi, uint32_t menu, uint32_t* ref);
 void MenuRefRelease(uint32_t ref);
 bool IsMenuRef(uint32_t ref);
 

@@ -407,6 +407,7 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     const ObjWatcher object(last->object);
     oInternalPopUp(last->object, record);
     if (!object) return 0;  // who knows what the menu has may run programs
+    OfferItemsOfArrays(path, record);
     MenuCleanUpSeparators(click->menu, false);
 
     ObjectHeap* innermost = nullptr;

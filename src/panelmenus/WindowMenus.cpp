@@ -2,11 +2,14 @@
 
 #include <unordered_map>
 
+#include "QXManager/TextRecord.h"
 #include "actions/Requests.h"
 #include "context/ExecBehaviors.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
@@ -67,14 +70,24 @@ bool MayRun(const Target& target) {
 bool MayStop(const Target& target) {
     return HasRun(*target.vi) && target.vi->Execution().IsRunning() && !(target.vi->hiddenButtons & kNoAbortButton);
 }
-bool EditsText(const Target& target) {
+bool HasSelectedText(const Target& target) {
     const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
-    return focus && HeapExtension(focus->heap)->editObject;
+    const Label* const text = focus ? EditedLabel(focus->heap) : nullptr;
+    return text && text->textRec && TGetSelection(text->textRec, nullptr, nullptr);
 }
-// A text, or the selected cells of a table, which the Delete key leaves as they are.
-bool MayCutAndPaste(const Target& target) {
+// Of a table cells are cut, copied and pasted. The Delete key leaves them as they are.
+bool IsInTable(const Target& target) {
     const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
-    return EditsText(target) || ObjIsKindOf(focus, kTableControlClass) || ObjIsKindOf(focus, kDigitalTableClass);
+    return ObjIsKindOf(focus, kTableControlClass) || ObjIsKindOf(focus, kDigitalTableClass);
+}
+bool MayDelete(const Target& target) {
+    return HasSelectedText(target) && PartIsOperable(FindKeyNavigationOwner(target.heap));
+}
+bool MayCut(const Target& target) {
+    return MayDelete(target) || IsInTable(target);
+}
+bool MayPaste(const Target& target) {
+    return CanPaste(target.heap) || IsInTable(target);
 }
 // What is selected in a panel that is edited.
 bool CopiesObjects(const Target& target) {
@@ -82,7 +95,7 @@ bool CopiesObjects(const Target& target) {
     return isEdited && !FindKeyNavigationOwner(target.heap) && HeapSelectionCount(target.heap);
 }
 bool MayCopy(const Target& target) {
-    return MayCutAndPaste(target) || CopiesObjects(target);
+    return HasSelectedText(target) || IsInTable(target) || CopiesObjects(target);
 }
 bool MayMaximize(const Target& target) {
     return WGetStyle(target.window) & kResizableStyle;
@@ -138,10 +151,10 @@ constexpr struct MenuCommand {
     void (*carryOut)(const Target& target);
     bool (*isChecked)(const Target& target) = nullptr;
 } kCommands[] = {
-    {667, MayCutAndPaste, Cut},
+    {667, MayCut, Cut},
     {668, MayCopy, Copy},
-    {669, MayCutAndPaste, Paste},
-    {670, EditsText, Delete},
+    {669, MayPaste, Paste},
+    {670, MayDelete, Delete},
     {735, MayRun, Run},
     {737, MayStop, Stop},
     {743, MayChangeValues, ResetValues},

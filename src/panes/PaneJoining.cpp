@@ -1,13 +1,16 @@
-// Taking splitters away.
+// Taking splitters away, and putting them in.
 #include <vector>
 
+#include "heapobjs/Adoption.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/ObjTrees.h"
+#include "heapobjs/PanelImages.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
+#include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
 #include "panes/Splitter.h"
 
@@ -35,9 +38,10 @@ static bool HasRoomFor(Pane* pane, const std::vector<BasicObject*>& objects) {
     }
     return true;
 }
+static constexpr uint32_t kEdges = Pane::kKeepsTop | Pane::kKeepsBottom | Pane::kKeepsLeft | Pane::kKeepsRight;
+static constexpr uint32_t kOfThisSize = kEdges | Pane::kScalesObjects | Pane::kNotScaledWithPanel;
+
 static bool JoinInto(Pane* first, const std::vector<Pane*>& others, const Rect& room) {
-    constexpr uint32_t kEdges = Pane::kKeepsTop | Pane::kKeepsBottom | Pane::kKeepsLeft | Pane::kKeepsRight;
-    constexpr uint32_t kOfThisSize = kEdges | Pane::kScalesObjects | Pane::kNotScaledWithPanel;
     std::vector<BasicObject*> objects;
     for (const Pane* const pane : others)
         for (int32_t i = 0; pane->zPlaneList && i < pane->zPlaneList->count; i++)
@@ -112,4 +116,63 @@ uint32_t JoinPanesBeside(Splitter* splitter) {
         UpdateSplitterRatio(static_cast<Splitter*>(at));
     }
     return PanesAreNew(first);
+}
+
+// Each object comes to the area that its middle lies in.
+static bool ShareOutObjects(Pane* pane, Splitter* splitter) {
+    std::vector<BasicObject*> objects;
+    for (int32_t i = 0; pane->zPlaneList && i < pane->zPlaneList->count; i++)
+        if (BasicObject* const object = pane->ObjectAt(i)) objects.push_back(object);
+    constexpr int32_t kAmongShown = 1;
+    for (BasicObject* const object : objects) {
+        Rect place = {};
+        object->GetRect(&place, 0);
+        ObjLocalToGlobalRect(object, &place);
+        BasicObject* const its =
+            splitter->PaneAtPoint({int16_t((place.top + place.bottom) / 2), int16_t((place.left + place.right) / 2)});
+        if (its && its != pane && its->Adopt(object, ObjList::kAtEnd, kAmongShown, nullptr) != kAdopted) return false;
+    }
+    return true;
+}
+uint32_t SplitPane(Pane* pane, Splitter* splitter) {
+    if (!PlaceOf(pane) || (splitter->owner && splitter->owner->ReleaseChild(splitter, 3) == kAdoptionFailed))
+        return kAdoptionFailed;
+    if (!splitter->botOrRight) {
+        auto* const second = static_cast<Pane*>(NewObject(pane->heap, 0, kPaneClass));
+        if (!second || InitPane(second)) {
+            if (second) DisposeObjectTree(second);
+            return kAdoptionFailed;
+        }
+        second->owner = splitter;
+        splitter->botOrRight = second;
+    }
+    PutInPlaceOf(pane, splitter);
+    const bool stays = !splitter->topOrLeft;
+    if (stays) splitter->topOrLeft = pane;
+    pane->owner = splitter;
+
+    const uint32_t flags = pane->paneFlags;
+    pane->paneFlags &= ~kOfThisSize;  // its objects stay as they are
+    pane->growObj = nullptr;
+    uint32_t reply = splitter->LayOut(pane->bounds, splitter->BarRect());
+    for (BasicObject* const child : {splitter->topOrLeft, splitter->botOrRight}) {
+        if (!IsPane(child)) continue;
+        auto* const its = static_cast<Pane*>(child);
+        constexpr uint32_t kLook = kOfThisSize | Pane::kImageMode;
+        its->paneFlags = (its->paneFlags & ~kLook) | (flags & kLook);
+        if (its == pane) continue;
+        SetPaneColor(its, GetPaneColor(pane));
+        int32_t image = pane->image;
+        if (image && !QXCopyImage(&image)) SetPaneImage(its, image);
+        for (const bool vertical : {false, true})
+            reply |= SetPaneScrollbarMode(its, GetPaneScrollbarMode(pane, vertical), vertical);
+    }
+    if (reply & kReplyFailed || !ShareOutObjects(pane, splitter)) return kAdoptionFailed;
+    if (!stays) {
+        pane->owner = nullptr;
+        DisposeObjectTree(pane);
+    }
+    UpdateSplitterRatio(splitter);
+    oUpdate(splitter, 0);
+    return kAdopted;
 }

@@ -10,11 +10,13 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCall.h"
 #include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
 #include "qxrt/Errors.h"
 
 BasicObject* SubPanelInGroup(const BasicObject* group) {
@@ -38,8 +40,6 @@ int32_t PlaceAmongObjects(const BasicObject* container, const ObjList* list, con
 }
 
 // What is attached to an object is no step of its own.
-enum ReorderMode : int32_t { kToFront, kForward, kBackward, kToBack };
-
 static bool Reorder(ObjList** list, int32_t from, int32_t mode) {
     const int32_t last = (*list)->count - 1, step = mode == kToFront || mode == kForward ? -1 : 1;
     int32_t to = mode == kToFront ? 0 : mode == kToBack ? last : from + step;
@@ -73,6 +73,19 @@ uint32_t ReorderObjects(BasicObject* container, ObjList** list, MethodCall& call
         anyMoved |= Reorder(list, PlaceAmongObjects(container, *list, object), mode);
     if (!anyMoved) return 0;
     SetHeapDocMod(container->heap, kObjMovedMod);
+    return kReplyRedrawn;
+}
+
+uint32_t ReorderSelectedObjects(ObjectHeap* panel, ReorderMode mode) {
+    bool anyMoved = false;
+    const ObjList* const selection = HeapExtension(panel)->selection;
+    for (int32_t i = 0; selection && i < selection->count; i++) {
+        Pane* const pane = FindOwningPane(selection->At(i));
+        const int32_t place = pane ? PlaceAmongObjects(pane, pane->zPlaneList, selection->At(i)) : -1;
+        anyMoved |= place >= 0 && Reorder(&pane->zPlaneList, place, mode);
+    }
+    if (!anyMoved) return 0;
+    SetHeapDocMod(panel, kObjMovedMod);
     return kReplyRedrawn;
 }
 

@@ -5,6 +5,7 @@
 
 class ObjList;
 class Pane;
+class Splitter;
 struct MethodCall;
 struct PropCall;
 
@@ -16,8 +17,14 @@ Rect BoundsOfObjects(const Pane* pane);                  // of those that show, 
 // A new one gets its parts: those of the template, or what all panes have.
 MgErr InitPane(Pane* pane);
 
+// The pane becomes the first area of the bar, or both are there already; the objects that lie in the other one come to
+// that. As BasicObject::Adopt.
+uint32_t SplitPane(Pane* pane, Splitter* splitter);
+
 // The label that panes and splitters have, for programs.
 uint32_t LabelOfPaneProperty(Part* owner, PropCall& call);
 
-// A method of programs: which objects cover the others. All of them lie here, or nothing moves.
+// Methods of programs: which objects cover the others. All of those given lie here, or nothing moves.
+enum ReorderMode : int32_t { kToFront, kForward, kBackward, kToBack };
 uint32_t ReorderObjects(BasicObject* container, ObjList** list, MethodCall& call);
+uint32_t ReorderSelectedObjects(ObjectHeap* panel, ReorderMode mode);  // each on its pane

@@ -20,6 +20,7 @@
 #include "panes/PaneMap.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
+#include "panes/Splitter.h"
 #include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
 #include "tdcore/QXDataPtr.h"
@@ -202,6 +203,7 @@ uint32_t Pane::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObjec
         root->Adopt(child, place, kFromOwners, adopted) == kAdoptionFailed)
         return kAdoptionFailed;
     if (!(mode & kFromPane)) return kAdopted;
+    if (ObjIsKindOf(child, kSplitterClass) && IsPanelPane(this)) return SplitPane(this, static_cast<Splitter*>(child));
     BasicObject* const moved = ObjIsKindOf(child->owner, kFPDCOClass) ? child->owner : child;
     if (moved->owner && moved->owner != this && moved->owner->ReleaseChild(moved, kFromPane) == kAdoptionFailed)
         return kAdoptionFailed;

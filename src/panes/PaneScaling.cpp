@@ -5,9 +5,11 @@
 #include <unordered_map>
 #include <vector>
 
+#include "QXManager/Images.h"
 #include "QXManager/Rectangles.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
@@ -137,19 +139,43 @@ static void NoteMoved(BasicObject* tabs, Point by) {  // with all that is on the
     });
 }
 
+static ExactPlace Scaled(ExactPlace place, const Scaling& by) {
+    place.v = by.toV + by.factors.vertical * (place.v - by.fromV);
+    place.h = by.toH + by.factors.horizontal * (place.h - by.fromH);
+    place.height *= by.factors.vertical;
+    place.width *= by.factors.horizontal;
+    return place;
+}
+// Lines stay as thick as they are: only their ends move. False for other objects.
+static bool ScaleLine(BasicObject* object, const Scaling& by) {
+    constexpr uint32_t kLine = 2;
+    Cosmetic* const line = object->IsKindOf(kCosmeticClass) ? static_cast<Cosmetic*>(object) : nullptr;
+    const int32_t image = line ? line->image : 0;
+    Point ends[2];
+    Rect old;
+    if (!image || IQueryProcImagePoint(image, nullptr, nullptr) != kLine || IProcImagePoints(image, ends, &old))
+        return false;
+    ExactPlace place = Scaled(ExactPlaceOf(object, old), by);
+    Rect& now = place.given;
+    now = {Pinned(Nearest(place.v - place.height / 2)), Pinned(Nearest(place.h - place.width / 2)),
+           Pinned(Nearest(place.v + place.height / 2)), Pinned(Nearest(place.h + place.width / 2))};
+    for (Point& end : ends) end = {end.v == old.top ? now.top : now.bottom, end.h == old.left ? now.left : now.right};
+    oUpdate(object, 0);
+    IProcImageSetWords(image, PackPoint(ends[0]), PackPoint(ends[1]), &line->bounds);
+    oUpdate(object, 0);
+    PlacesByPane()[FindOwningPane(object)][object] = place;
+    return true;
+}
+
 static void ScaleOne(BasicObject* object, const Scaling& by) {
-    const ScaleFactors& factors = by.factors;
+    if (ScaleLine(object, by)) return;
     BasicObject* const wrapped = GetSizedContent(object);
     BasicObject* const body = wrapped ? wrapped : object;
     const ObjWatcher lives(object);
     const Rect r = BodyOf(body);
     if (DEmptyRect(&r)) return;
     const ExactPlace old = ExactPlaceOf(body, r);
-    ExactPlace place = old;
-    place.v = by.toV + factors.vertical * (old.v - by.fromV);
-    place.h = by.toH + factors.horizontal * (old.h - by.fromH);
-    place.height *= factors.vertical;
-    place.width *= factors.horizontal;
+    const ExactPlace place = Scaled(old, by);
     oUpdate(object, 0);
     GrowAroundCentre(body, Nearest(place.height - RectHeight(&r)), Nearest(place.width - RectWidth(&r)));
     if (!lives) return;
@@ -158,7 +184,7 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
     oUpdate(object, 0);
     if (ObjClassId(body) == kTabControlClass) {
         NoteMoved(body, moved);
-        const Scaling onPages = {factors, old.v + moved.v, old.h + moved.h, place.v, place.h};
+        const Scaling onPages = {by.factors, old.v + moved.v, old.h + moved.h, place.v, place.h};
         return ForEachOnPages(body, [&](BasicObject* one) {
             if (CanScaleObj(one)) ScaleOne(one, onPages);
         });
@@ -166,7 +192,7 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
     if (!body->IsKindOf(kClusterClass)) return;
     if (Pane* const inner = static_cast<StdCluster*>(body)->GetPane()) {
         const Rect seen = GetPaneVisibleRect(inner);
-        ScalePaneObjects(inner, factors,
+        ScalePaneObjects(inner, by.factors,
                          {int16_t((seen.top + seen.bottom) / 2), int16_t((seen.left + seen.right) / 2)});
     }
 }

@@ -97,7 +97,7 @@ void SetPaneOrigin(Pane* pane, Point origin) {
 static bool MovesWithObjects(const Pane* pane) {
     const OHExtension* const extension = HeapExtension(pane->heap);
     return !pane->image && IsPanelPane(pane) && !HeapGetHost(pane->heap) && !extension->editObject &&
-           !PanelDrawingSuspended(pane->heap);
+           !PanelDrawingSuspended(pane->heap) && !HasPanelNotice(HeapGetTop(pane->heap));
 }
 static void UpdateContent(Pane* pane, Point old) {
     const WindHandle window = HeapGetWindow(pane->heap);

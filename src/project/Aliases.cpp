@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "IO/Above.h"
+#include "IO/TagService.h"
 #include "context/Above.h"
 #include "context/BoundFile.h"
 #include "inifile/IniFile.h"
@@ -179,9 +180,9 @@ MgErr MachineAliasNameProvider::GetIOControlAttributes(const NameQuery&, LStrHan
     constexpr int32_t kProjectTexts = 33400, kLocalComputer = 281;
     AutoDSHandle<LStrHandle> address;
     MgErr result = m_file->Resolve(name, address.Var());
-    if (result && StdStringCaseEqual(LStrHandleToStdString(name), GetAppIndString(kProjectTexts, kLocalComputer))) {
+    const std::string wanted = LStrHandleToStdString(name);
+    if (result && !wanted.empty() && StdStringCaseEqual(wanted, GetAppIndString(kProjectTexts, kLocalComputer)))
         result = CToLHStr("localhost", address.Var());
-    }
     LStrArraySetSize(out, 0);
     if (!result) result = LStrArraySetSize(out, 1);
     if (!result) (**out)->elt[0] = address.Release();
@@ -223,14 +224,14 @@ void CloseMachineAliases() {
 }
 
 std::string ResolveMachineAlias(uint64_t context, const std::string& name) {
-    std::string address;
-    ProcessAliases* const aliases = GetProcessAliases(context);
-    return aliases && aliases->file->GetAddress(name, &address) ? address : name;
+    const AutoDSHandle<LStrHandle> text(StdStringToLStrHandle(name));
+    TagNames found;
+    const bool isKnown = text && !ResolveName({context, "MachineAlias"}, text.Get(), &found.names) && found.names;
+    return isKnown && (*found.names)->cnt > 0 ? LStrHandleToStdString((*found.names)->elt[0]) : name;
 }
 MgErr ResolveMachineAliasProgrammatic(uint32_t application, LStrHandle name, LStrHandle* address) {
     const uint64_t context = ContextOfAppRefnum(application);
     if (!context || !address) return kErrBadArg;
-    return TryMgErr([&] {
-        return StdStringToLStrHandleSafe(ResolveMachineAlias(context, LStrHandleToStdString(name)), address);
-    });
+    return TryMgErr(
+        [&] { return StdStringToLStrHandleSafe(ResolveMachineAlias(context, LStrHandleToStdString(name)), address); });
 }

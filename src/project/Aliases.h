@@ -4,7 +4,7 @@
 //     rig1 = 10.0.0.7
 //
 // The process has one, which lies beside the program or where the setting AliasFilePath says; a project has its own,
-// named like it. Texts are UTF-8. Any thread may use them.
+// named like it, for the programs that run in its contexts. Texts are UTF-8. Any thread may use them.
 #pragma once
 #include <mutex>
 

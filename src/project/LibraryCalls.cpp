@@ -230,7 +230,10 @@ static MgErr GiveMemberProperty(const ItemMethodCall& call) {
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObject;
     const CProjectDataItem::Ref bag = member->GetBag();
-    return GivePropertyValue(call.application, *bag, call.given, item);
+    const MgErr err = GivePropertyValue(call.application, *bag, call.given, item);
+    const std::string name = call.given.Text(1);
+    call.given.Give(3, bag->HasProperty(name) && bag->IsPropertySaved(name));
+    return err;
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);

@@ -518,30 +518,32 @@ constexpr InterfaceId kIpzpcExpert2Id = MakeInterfaceId(0x4E3EAB00, 0xEA1D, 0x11
 class IqxProjectNameProvider : public IUnknown {  // of what panels refer to by its name
 public:
     virtual HResult GetTagClasses(uint32_t* count, wchar_t*** out) = 0;
-    // status: 0, or 1 as they were, 2 ask later, 3 none.
-    virtual HResult GetIOControlNames(const wchar_t* tagClass, uint32_t mode, uint64_t context, uint32_t* count,
-                                      wchar_t*** out, uint32_t* status) = 0;
-    virtual HResult GetIOControlAttributes(const wchar_t* tagClass, const wchar_t* name, uint64_t context,
-                                           uint32_t* count, wchar_t*** out) = 0;
-    virtual HResult ReleasingIOControlNameList(const wchar_t* tagClass, uint64_t context) = 0;
+    // application: a refnum. status: 0, or 1 as they were, 2 ask later, 3 none.
+    virtual HResult GetIOControlNames(uint32_t application, const wchar_t* tagClass, const QxVariant* attributes,
+                                      uint64_t mode, uint32_t* count, uint64_t context, uint64_t /* not used */,
+                                      wchar_t*** out, uint64_t* /* not used */, uint32_t* status) = 0;
+    virtual HResult GetIOControlAttributes(uint32_t application, const wchar_t* tagClass, const wchar_t* name,
+                                           uint64_t context, uint32_t* count, wchar_t*** out) = 0;
+    virtual HResult ReleasingIOControlNameList(uint32_t application, const wchar_t* tagClass, uint64_t context) = 0;
     // These three with values as IO/NameProvider.h has them; status: 0 when it is done, else as above.
-    virtual HResult GetIOControlRtClickMenuItems(const wchar_t* /* tagClass */, uint32_t /* control */,
+    virtual HResult GetIOControlRtClickMenuItems(uint32_t, const wchar_t* /* tagClass */, uint32_t /* control */,
                                                  uint32_t /* options */, uint64_t /* context */,
                                                  VariantArray*** /* out */, uint32_t* /* status */) {
         return kHResultNotImplemented;
     }
-    virtual HResult HandleIOControlMenuItem(const wchar_t* tagClass, uint32_t control, const wchar_t* text,
-                                            int32_t command, uint32_t runs, uint64_t context, uint32_t* handled) = 0;
-    virtual HResult GetInfo(const wchar_t* /* tagClass */, int32_t /* kind */, const QxVariant* /* in */,
+    virtual HResult HandleIOControlMenuItem(uint32_t application, const wchar_t* tagClass, uint32_t control,
+                                            const wchar_t* text, int32_t command, uint32_t runs, uint64_t context,
+                                            uint32_t* handled) = 0;
+    virtual HResult GetInfo(uint32_t, const wchar_t* /* tagClass */, int32_t /* kind */, const QxVariant* /* in */,
                             uint64_t /* context */, QxVariant** /* out */, uint32_t* /* status */) {
         return kHResultNotImplemented;
     }
-    virtual HResult DoAction(const wchar_t* /* tagClass */, uint32_t /* control */, int32_t /* kind */,
+    virtual HResult DoAction(uint32_t, const wchar_t* /* tagClass */, uint32_t /* control */, int32_t /* kind */,
                              const QxVariant* /* in */, uint64_t /* context */, QxVariant** /* out */,
                              uint32_t* /* status */) {
         return kHResultNotImplemented;
     }
-    virtual HResult ReleasingAppRef(const wchar_t* tagClass, uint64_t context) = 0;
+    virtual HResult ReleasingAppRef(uint32_t application, const wchar_t* tagClass, uint64_t context) = 0;
 };
 constexpr InterfaceId kIqxProjectNameProviderId = MakeInterfaceId(0x1CEA60CE, 0xC4C7, 0x4B62, 0x8BC705D71ABA6869);
 
@@ -811,12 +813,11 @@ struct FoundItemRecord {
     uint32_t position;  // of the path that it has
 };
 static_assert(sizeof(RTDeviceRecord) == 16 && sizeof(FoundItemRecord) == 16);
-struct SiteContextOptions {  // of CreateContext
-    uint32_t kind;           // of machine; see context/QXTarget.h
-    const wchar_t* address;
-    QXGuidType item;  // the target that it is for
-    IUnknown* configuration;
-    IUnknown* symbols;
+enum SiteContextOptions : uint32_t {  // of CreateContext
+    kSiteContextReads = 0x2,
+    kSiteContextParticipatesNot = 0x4,
+    kSiteContextIsPrivate = 0x8,
+    kSiteContextBuilds = 0x100,
 };
 class CredentialsSink;  // these two stand in DeploymentModel.h
 class IqxDeploymentFramework;
@@ -824,8 +825,12 @@ class IqxProjectSite : public IUnknown {
 public:
     virtual HResult GetProjectContext(uint64_t, uint64_t, IqxContext** out) = 0;
     virtual HResult GetContextByName(const wchar_t* name, IqxContext** out) = 0;
-    virtual HResult CreateContext(const wchar_t* name, const wchar_t* targetType, const SiteContextOptions* options,
-                                  IqxContext** out) = 0;
+    // kind: of machine; see context/QXTarget.h. configuration: a property bag of the project; symbols: an
+    // IqxProjectSymbols. Both may be null. item: the target that it is for.
+    virtual HResult CreateContext(const wchar_t* name, const wchar_t* targetType, uint64_t, uint64_t,
+                                  const wchar_t* address, uint32_t kind, const wchar_t* alias, const wchar_t* folder,
+                                  uint64_t, uint32_t options, uint64_t, IUnknown* configuration, IUnknown* symbols,
+                                  QXGuidType item, IqxContext** out) = 0;
     virtual HResult GetItemProjectRefnum(IUnknown* itemUI, uint32_t* out) = 0;
     virtual HResult GetItemRefnum(IUnknown* itemUI, uint32_t* out) = 0;
     virtual HResult GetProjectItem(QXGuidType id, IqxProjectItem** out) = 0;

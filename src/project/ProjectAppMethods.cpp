@@ -7,12 +7,14 @@
 #include "BIMG/ObjectConsolidatorReader.h"
 #include "context/QXContext.h"
 #include "libraries/BinaryLibrary.h"
+#include "libraries/BytesProperty.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "project/ProjectRefs.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
@@ -21,6 +23,10 @@
 #include "qxrt/References.h"
 #include "server/AppCalls.h"
 #include "server/Application.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
 
 AppMethod FindClassMethod(uint32_t id);  // of members of classes: ClassAppMethods.cpp
 
@@ -73,6 +79,56 @@ MgErr OpenLibrary(const AppCall& call) {
     }
     call.given.Give(0, static_cast<int32_t>(refnum));
     return kErrNone;
+}
+
+// A class has a type for its data, which is empty: that of its own, and that of all levels.
+MgErr SetEmptyClassData(CProjectDataItem& udClass) {
+    TMTypeList types;
+    for (int32_t i = 0; i < 2; i++) types.Append(GetEmptyClusterTDR());
+    PersistTDData persist(kRunningVersion);
+    AutoDSHandle<> flat;
+    std::string property;
+    MgErr err = FlattenListOfTypes(persist, types, nullptr, flat.Var(), false);
+    if (!err)
+        err = PropertyFromBytes(
+            std::string(reinterpret_cast<const char*>(*flat.Get()), static_cast<size_t>(DSGetHandleSize(flat.Get()))),
+            &property);
+    if (!err) udClass.SetBin("ZD.QXClass.PDCType", property, true);
+    return err;
+}
+// An empty one, which lies in no file until somebody saves it.
+MgErr MakeLibrary(const AppCall& call) {
+    constexpr struct {
+        uint32_t method;
+        ItemKind kind;
+        uint32_t fileType;
+        int32_t classId;
+    } kKinds[] = {{2097, kDIderedaItem, FourCC("QXXC"), kXControlRefClass},
+                  {2098, kDAzavItem, FourCC("XNDI"), kDAzavRefClass},
+                  {2191, kClassItem, FourCC("CLIB"), kClassRefClass},
+                  {2461, kClassItem, FourCC("CLIB"), kClassRefClass}};
+    constexpr uint32_t kInterface = 2461;
+    const auto& its = *std::ranges::find(kKinds, call.request.id, [](const auto& one) { return one.method; });
+    const bool isClass = its.kind == kClassItem;
+    std::string name = isClass ? call.given.Text(2) : std::string();
+    if (name.empty()) name = NewUntitledName(kStandardVI, call.application.context);
+    if (PathStringTypeFromExtension(name) != its.fileType) PathStringAppendTypeExtension(&name, its.fileType);
+    const Path given = isClass ? call.given.GetPath(3) : nullptr;
+    PathRef path = given && PathRef(given).IsAPath() ? PathRef(given) : PathRef(PathRef::kAbsolute);
+    if (!path.Depth() || PathStringTypeFromExtension(path.ItemAt(-1)) != its.fileType) path.Append(name);
+
+    const LoadState::CachedDocument made{NewProjectDocument(), {}, true};
+    const CProjectDataItem::Ref root = CProjectDataItem::Make(made.document.get(), its.kind);
+    made.document->SetRootItem(root);
+    if (isClass) root->SetBool("ZD.QXClass.IsInterface", call.request.id == kInterface, true);
+    if (isClass && call.request.id != kInterface)
+        if (const MgErr err = SetEmptyClassData(*root)) return err;
+    const LoadStateScope load(LinkIdentity::InitFromPath(AutoPath(path), call.application.context), kLoadQuietly);
+    load.Get().AddCachedDom(path, made);
+    uint32_t refnum = 0;
+    const MgErr err = OpenLibraryRefnum(call.application, path, its.classId, &refnum);
+    call.given.Give(0, static_cast<int32_t>(refnum));
+    return err;
 }
 
 // As images hold libraries: the texts, paths and names of the items, then the number of the library's path, and the
@@ -214,8 +270,8 @@ constexpr struct {
 } kMethods[] = {
     {2067, OpenProject},
     {2085, OpenLibrary},
-    {2097, OnlyForEditors},
-    {2098, OnlyForEditors},
+    {2097, MakeLibrary},
+    {2098, MakeLibrary},
     {2099, OpenLibrary},
     {2100, OpenLibrary},
     {2101, MakeDefaultProject},
@@ -226,6 +282,7 @@ constexpr struct {
     {2126, DeployLibraries},
     {2157, GiveContextOfProject},
     {2190, OpenLibrary},
+    {2191, MakeLibrary},
     {2195, ReleaseRefs},
     {2197, DeployLibraries},
     {2199, OpenLibrary},
@@ -240,6 +297,7 @@ constexpr struct {
     {2357, FindLibrary},
     {2450, OpenLibraryFromData},
     {2457, OpenProject},
+    {2461, MakeLibrary},
 };
 
 }  // namespace

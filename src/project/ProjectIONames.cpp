@@ -4,6 +4,7 @@
 
 #include "IO/NameProvider.h"
 #include "IO/TagService.h"
+#include "context/Above.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "project/ProjectTexts.h"
@@ -40,8 +41,10 @@ public:
         const WideStrHolder tagClass(Wide(query.tagClass));
         TextArray names;
         uint32_t status = 0;
+        uint64_t second = 0;
         const HResult result =
-            m_names->GetIOControlNames(tagClass.Get(), mode, query.context, &names.count, &names.texts, &status);
+            m_names->GetIOControlNames(AppOf(query), tagClass.Get(), query.attributes, mode, &names.count,
+                                       query.context, 0, &names.texts, &second, &status);
         if (result < 0) return StatusOf(result);
         if (status) return status <= 3 ? static_cast<MgErr>(status) : kErrNotFound;
         MgErr err = names.CopyTo(&out->names);
@@ -53,42 +56,43 @@ public:
     MgErr GetIOControlAttributes(const NameQuery& query, LStrHandle name, LStrArrayHandle* out) override {
         const WideStrHolder tagClass(Wide(query.tagClass)), wideName(Wide(LStrHandleToStdString(name)));
         TextArray texts;
-        const bool failed = m_names->GetIOControlAttributes(tagClass.Get(), wideName.Get(), query.context, &texts.count,
-                                                            &texts.texts) < 0;
+        const bool failed = m_names->GetIOControlAttributes(AppOf(query), tagClass.Get(), wideName.Get(), query.context,
+                                                            &texts.count, &texts.texts) < 0;
         return failed || texts.CopyTo(out) ? kErrBadArg : kErrNone;
     }
     void ReleasingIOControlNameList(const NameQuery& query) override {
         const WideStrHolder tagClass(Wide(query.tagClass));
-        m_names->ReleasingIOControlNameList(tagClass.Get(), query.context);
+        m_names->ReleasingIOControlNameList(AppOf(query), tagClass.Get(), query.context);
     }
     MgErr GetIOControlRtClickMenuItems(const NameQuery& query, uint32_t control, uint32_t options,
                                        VariantArrayHandle* out) override {
         return Ask(query, [&](const wchar_t* tagClass, uint32_t* status) {
-            return m_names->GetIOControlRtClickMenuItems(tagClass, control, options, query.context, out, status);
+            return m_names->GetIOControlRtClickMenuItems(AppOf(query), tagClass, control, options, query.context, out,
+                                                         status);
         });
     }
     MgErr GetInfo(const NameQuery& query, int32_t kind, const QxVariant* in, QxVariant** out) override {
         return Ask(query, [&](const wchar_t* tagClass, uint32_t* status) {
-            return m_names->GetInfo(tagClass, kind, in, query.context, out, status);
+            return m_names->GetInfo(AppOf(query), tagClass, kind, in, query.context, out, status);
         });
     }
     MgErr DoAction(const NameQuery& query, uint32_t control, int32_t kind, const QxVariant* in,
                    QxVariant** out) override {
         return Ask(query, [&](const wchar_t* tagClass, uint32_t* status) {
-            return m_names->DoAction(tagClass, control, kind, in, query.context, out, status);
+            return m_names->DoAction(AppOf(query), tagClass, control, kind, in, query.context, out, status);
         });
     }
     int32_t HandleIOControlMenuItem(const NameQuery& query, uint32_t control, LStrHandle text, int32_t command,
                                     bool runs) override {
         const WideStrHolder tagClass(Wide(query.tagClass)), wideText(Wide(LStrHandleToStdString(text)));
         uint32_t status = 0;
-        const HResult result = m_names->HandleIOControlMenuItem(tagClass.Get(), control, wideText.Get(), command, runs,
-                                                                query.context, &status);
+        const HResult result = m_names->HandleIOControlMenuItem(AppOf(query), tagClass.Get(), control, wideText.Get(),
+                                                                command, runs, query.context, &status);
         return result < 0 ? 0 : static_cast<int32_t>(status);
     }
     void ReleasingAppRef(const NameQuery& query) override {
         const WideStrHolder tagClass(Wide(query.tagClass));
-        m_names->ReleasingAppRef(tagClass.Get(), query.context);
+        m_names->ReleasingAppRef(AppOf(query), tagClass.Get(), query.context);
     }
     void AddRef() override { ++m_references; }
     void Release() override {
@@ -96,6 +100,7 @@ public:
     }
 
 private:
+    static uint32_t AppOf(const NameQuery& query) { return QXContextGetThisAppRefnum(query.context); }
     template <class Work>
     static MgErr Ask(const NameQuery& query, Work work) {
         const WideStrHolder tagClass(Wide(query.tagClass));

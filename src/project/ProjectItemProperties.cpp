@@ -1,5 +1,6 @@
 #include "project/ProjectItemProperties.h"
 
+#include <cstdio>
 #include <utility>
 
 #include "context/ContextParts.h"
@@ -61,11 +62,33 @@ MgErr WriteProperty(const CProjectItem& item, CProjectDataItem& element, const s
     return kErrNone;
 }
 
+// As observers have the value that there was.
+static std::string TextOfProperty(const CProjectDataItem& element, const std::string& name) {
+    const auto found = element.GetProperties().find(name);
+    if (found == element.GetProperties().end()) return {};
+    const CProjectDataProperty& its = found->second;
+    char text[32];
+    switch (its.GetType()) {
+        case kBoolProp:
+            return its.GetInteger() ? "true" : "false";
+        case kIntProp:
+        case kUIntProp:
+            return std::to_string(static_cast<int32_t>(its.GetInteger()));
+        case kDblProp:
+            snprintf(text, sizeof text, "%g", its.GetDouble());
+            return text;
+        case kStrProp:
+        case kXmlProp:
+        case kRefProp:
+            return its.GetText();
+        default:
+            return {};
+    }
+}
 MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVariant& value, bool saved, bool isXml) {
     const CProjectDataItem::Ref element = item.GetDataItem();
     if (!element) return kErrBadArg;
-    std::string old;
-    element->GetString(name, &old);
+    const std::string old = TextOfProperty(*element, name);
     // The address of a machine is that of its context, too.
     const QXContext* const context = name == "alias.value" && item.GetTarget() == &item && element->HasProperty(name)
                                          ? item.GetItemAppContext()
@@ -76,7 +99,10 @@ MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVaria
     });
     if (err) return err;
     std::string address;
-    if (context && !element->GetString(name, &address)) context->Parts().binding->SetAddress(address);
+    if (context && !element->GetString(name, &address)) {
+        context->Parts().binding->SetAddress(address);
+        if (QXTarget* const machine = FindTargetOf(context->GetNumber())) machine->SetName(address);
+    }
     TellPropertyChange(item, name, old);
     return kErrNone;
 }

@@ -137,11 +137,10 @@ public:
     }
     HResult GetItemReferenceProperty(const wchar_t* name, wchar_t** out) override {
         return ReadText(name, out,
-                        [&](const std::string& key, std::string* text) { return m_element->GetRef(key, text); });
+                        [&](const std::string& key, std::string* id) { return m_element->GetRefVerified(key, id); });
     }
     HResult GetItemReferencePropertyRaw(const wchar_t* name, wchar_t** out) override {
-        return ReadText(
-            name, out, [&](const std::string& key, std::string* text) { return m_element->GetRefVerified(key, text); });
+        return ReadText(name, out, [&](const std::string& key, std::string* id) { return m_element->GetRef(key, id); });
     }
     HResult GetBinaryProperty(const wchar_t* name, uint32_t* size, uint8_t** out) override {
         if (!size) return kHResultNullPointer;

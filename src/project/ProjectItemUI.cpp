@@ -85,8 +85,9 @@ HResult CProjectItemUI::GetProjectItem(IqxProjectItem** out) {
 }
 HResult CProjectItemUI::GetPath(wchar_t** out) {
     const CProjectItem* const item = GetItem();
-    std::string url;
-    return !out || !item || item->GetURL(&url) < 0 ? kHResultFail : GiveWideStr(url, out);
+    if (!out || !item) return kHResultFail;
+    const PathRef path = item->GetResolvedPath();
+    return GiveWideStr(path.IsAPath() ? path.ToString(PathRefFormatDisplay()) : std::string(), out);
 }
 HResult CProjectItemUI::GetProvider(IpzProvider3** out) {
     if (!out) return kHResultNullPointer;

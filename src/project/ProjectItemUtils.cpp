@@ -153,6 +153,16 @@ private:
         std::free(bytes);
         return result;
     }
+    HResult Reference() {  // also to an item that has gone
+        const InterfaceRef<IqxProjectPropertyBag2> from(
+            QueryFor<IqxProjectPropertyBag2>(m_from, kIqxProjectPropertyBag2Id));
+        if (!from) return Text(&Bag::GetItemReferenceProperty, &Bag::SetItemReferenceProperty);
+        wchar_t* text = nullptr;
+        const HResult result = from->GetItemReferencePropertyRaw(m_name, &text);
+        WideStrHolder id;
+        id.Attach(text, true);
+        return result < 0 || !m_writes ? result : m_to->SetItemReferenceProperty(m_name, id.Get(), m_saved);
+    }
     HResult RelativePath() {
         const InterfaceRef<IqxProjectPropertyBag3> from(
             QueryFor<IqxProjectPropertyBag3>(m_from, kIqxProjectPropertyBag3Id)),
@@ -178,7 +188,7 @@ HResult PropertyCopy::Copy(uint32_t type) {
         case kBinProp:
             return Bytes();
         case kRefProp:
-            return Text(&Bag::GetItemReferenceProperty, &Bag::SetItemReferenceProperty);
+            return Reference();
         case kDblProp:
             return Plain(&Bag::GetDoubleProperty, &Bag::SetDoubleProperty);
         case kUIntProp:

@@ -17,10 +17,12 @@
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectDataFace.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectLocalSettings.h"
+#include "project/ProjectObjectFactory.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
@@ -257,7 +259,8 @@ HResult CProjectItemWrapper::AddNewItemWithPath(QXGuidType type, const wchar_t* 
         CProjectItem* added = nullptr;
         if (!QXGuidEqual(type, *QXGuidNull()))
             item.AddItem(type, Utf8FromWide(name), file, &added);
-        else if (file.IsAPath() && !(name && *name))
+        else if (file.IsAPath() && !(name && *name) && !ResolveItemLinkObj(item, file, GetItemTypeForPath(file)) &&
+                 !IsItemGone())
             item.AddItemForPath(file, &added);
         return GiveItem(added, out, kHResultFail);
     });
@@ -487,12 +490,8 @@ HResult CProjectItemWrapper::FindVarOrIOServerItem(const wchar_t* name, IqxProje
 
 // The project.
 
-HResult CProjectItemWrapper::GetProjectData(CProjectData** out) {
-    if (!out) return kHResultNullPointer;
-    return OnItem([&](const CProjectItem& item) {
-        *out = item.GetProject()->GetDocument().get();
-        return *out ? kHResultOK : kHResultFail;
-    });
+HResult CProjectItemWrapper::GetProjectData(IqxProjectData** out) {
+    return OnItem([&](const CProjectItem& item) { return GiveProjectDataFace(item.GetProject()->GetDocument(), out); });
 }
 HResult CProjectItemWrapper::SetFilePath(const char* path) {
     if (!path) return kHResultFail;
@@ -704,9 +703,10 @@ HResult CProjectItemWrapper::SetString(const wchar_t* section, const wchar_t* ke
         return kHResultOK;
     });
 }
-HResult CProjectItemWrapper::SetPath(const wchar_t* section, const wchar_t* key, Path value) {
+HResult CProjectItemWrapper::SetPath(const wchar_t* section, const wchar_t* key, const Path* value) {
+    if (!value) return kHResultNullPointer;
     return OnSettings(kHResultFail, [&](ProjectLocalSettings& settings) {
-        settings.SetPath(Utf8FromWide(section), Utf8FromWide(key), PathRef(value));
+        settings.SetPath(Utf8FromWide(section), Utf8FromWide(key), PathRef(*value));
         return kHResultOK;
     });
 }

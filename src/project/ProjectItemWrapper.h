@@ -101,7 +101,7 @@ public:
     HResult ReservedItem49() override { return kHResultFail; }
     HResult ReservedItem50() override { return kHResultFail; }
 
-    HResult GetProjectData(CProjectData** out) override;
+    HResult GetProjectData(IqxProjectData** out) override;
     HResult SetFilePath(const char* path) override;
     HResult GetDefaultItem(IqxProjectItem** out) override;
     HResult AddExternalDoc(IqxProjectExternalDoc* document) override;
@@ -127,7 +127,7 @@ public:
 
     HResult SetInteger(const wchar_t* section, const wchar_t* key, int32_t value) override;
     HResult SetString(const wchar_t* section, const wchar_t* key, const wchar_t* value) override;
-    HResult SetPath(const wchar_t* section, const wchar_t* key, Path value) override;
+    HResult SetPath(const wchar_t* section, const wchar_t* key, const Path* value) override;
     HResult SetBoolean(const wchar_t* section, const wchar_t* key, uint32_t value) override;
     HResult GetInteger(const wchar_t* section, const wchar_t* key, int32_t* out) override;
     HResult GetString(const wchar_t* section, const wchar_t* key, wchar_t** out) override;

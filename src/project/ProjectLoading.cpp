@@ -210,6 +210,7 @@ MgErr CProject::OpenDefaultProject() {
     if (std::ranges::any_of(All(), &CProject::IsDefaultProject)) return kErrNone;
     EmptyOptions options;
     options.isDefault = true;
+    options.context = GetMainContext();  // it is the project of the application itself
     MgErr err = kErrNone;
     CProject* const project = CreateNewEmptyProject(NewUntitledIdentity("__Default Project"), &err, options);
     if (project) project->StartNormalLifetimeManagement();

@@ -9,12 +9,12 @@
 #include "wuq_shared/IUnknown.h"
 
 class CProjectItem;
-class CProjectData;
 class IEnumZDIM;
 class IpzItemUI3;
 class IqxContext;
 class IqxEnumProjectItem;
 class IqxProject;
+class IqxProjectData;          // of ProjectDataFace.h
 class IqxProjectDataObserver;  // of libraries/ProjectData.h
 class IqxProjectExternalDoc;
 class IqxProjectItem;
@@ -120,7 +120,7 @@ public:
 };
 class IqxProject : public IqxProjectItem {
 public:
-    virtual HResult GetProjectData(CProjectData** out) = 0;
+    virtual HResult GetProjectData(IqxProjectData** out) = 0;
     virtual HResult SetFilePath(const char* path) = 0;  // UTF-8
     virtual HResult GetDefaultItem(IqxProjectItem** out) = 0;
     virtual HResult AddExternalDoc(IqxProjectExternalDoc* document) = 0;
@@ -182,7 +182,7 @@ public:
     virtual HResult GetUnsignedProperty(const wchar_t* name, uint32_t* out) = 0;
     virtual HResult GetStringProperty(const wchar_t* name, wchar_t** out) = 0;
     virtual HResult GetBinaryProperty(const wchar_t* name, uint32_t* size, uint8_t** out) = 0;  // of malloc
-    virtual HResult GetItemReferenceProperty(const wchar_t* name, wchar_t** out) = 0;
+    virtual HResult GetItemReferenceProperty(const wchar_t* name, wchar_t** out) = 0;  // fails when the item has gone
     virtual HResult GetString8Property(const wchar_t* name, wchar_t** out) = 0;
     virtual HResult GetPathProperty(const wchar_t* name, Path* out) = 0;
     virtual HResult RemoveAllProperties() = 0;
@@ -193,7 +193,7 @@ public:
 };
 class IqxProjectPropertyBag2 : public IqxProjectPropertyBag {
 public:
-    virtual HResult GetItemReferencePropertyRaw(const wchar_t* name, wchar_t** out) = 0;  // only of an item that exists
+    virtual HResult GetItemReferencePropertyRaw(const wchar_t* name, wchar_t** out) = 0;  // as it stands there
 };
 class IqxProjectPropertyBag3 : public IqxProjectPropertyBag2 {
 public:
@@ -255,7 +255,7 @@ class IqxProjectLocalSettings : public IUnknown {
 public:
     virtual HResult SetInteger(const wchar_t* section, const wchar_t* key, int32_t value) = 0;
     virtual HResult SetString(const wchar_t* section, const wchar_t* key, const wchar_t* value) = 0;
-    virtual HResult SetPath(const wchar_t* section, const wchar_t* key, Path value) = 0;
+    virtual HResult SetPath(const wchar_t* section, const wchar_t* key, const Path* value) = 0;
     virtual HResult SetBoolean(const wchar_t* section, const wchar_t* key, uint32_t value) = 0;
     virtual HResult GetInteger(const wchar_t* section, const wchar_t* key, int32_t* out) = 0;
     virtual HResult GetString(const wchar_t* section, const wchar_t* key, wchar_t** out) = 0;

@@ -174,7 +174,7 @@ MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, cons
                         CProjectItem* member) {
     const std::string name = given.Text(1);
     given.Give(0, element.HasProperty(name));
-    given.Give(3, element.HasProperty(name) && element.IsPropertySaved(name));
+    given.Give(3, element.HasProperty(name));
     QxVariant** const out = given.VariantHolder(2);
     if (!out) return kErrNone;
     if (element.GetPropertyType(name) == kRefProp) return GiveNamedItem(application, element, name, out, member);

@@ -82,8 +82,9 @@ public:
     // IqxProjectSite11, in ProjectSiteServices.cpp
     HResult GetProjectContext(uint64_t, uint64_t, IqxContext** out) override;
     HResult GetContextByName(const wchar_t* name, IqxContext** out) override;
-    HResult CreateContext(const wchar_t* name, const wchar_t* targetType, const SiteContextOptions* options,
-                          IqxContext** out) override;
+    HResult CreateContext(const wchar_t* name, const wchar_t* targetType, uint64_t, uint64_t, const wchar_t* address,
+                          uint32_t kind, const wchar_t*, const wchar_t*, uint64_t, uint32_t options, uint64_t,
+                          IUnknown* configuration, IUnknown* symbols, QXGuidType item, IqxContext** out) override;
     HResult GetItemProjectRefnum(IUnknown* itemUI, uint32_t* out) override;
     HResult GetItemRefnum(IUnknown* itemUI, uint32_t* out) override;
     HResult GetProjectItem(QXGuidType id, IqxProjectItem** out) override;

@@ -77,31 +77,41 @@ static void AddSymbols(uint64_t context, IqxProjectSymbols* symbols) {
     service.RegisterProvider(context, std::move(adapter), true);
 }
 
-// On another machine, with the settings that the project has for the item. Settings of a module's own have no form
-// here.
-HResult CProjectServerSite::CreateContext(const wchar_t* name, const wchar_t* targetType,
-                                          const SiteContextOptions* options, IqxContext** out) {
-    if (!options || !out) return kHResultNullPointer;
+// On another machine, with the settings that the project has for the item unless others are given. Settings of a
+// module's own have no form here.
+HResult CProjectServerSite::CreateContext(const wchar_t* name, const wchar_t* targetType, uint64_t, uint64_t,
+                                          const wchar_t* address, uint32_t kind, const wchar_t*, const wchar_t*,
+                                          uint64_t, uint32_t options, uint64_t, IUnknown* configuration,
+                                          IUnknown* symbolsOf, QXGuidType itemId, IqxContext** out) {
+    if (!out) return kHResultNullPointer;
     *out = nullptr;
-    if (!m_project || options->configuration) return kHResultFail;
-    const InterfaceRef symbols(QueryFor<IqxProjectSymbols>(options->symbols, kIqxProjectSymbolsId));
-    if (options->symbols && !symbols) return kHResultFail;
+    if (!m_project) return kHResultFail;
+    const InterfaceRef symbols(QueryFor<IqxProjectSymbols>(symbolsOf, kIqxProjectSymbolsId));
+    const InterfaceRef bag(QueryFor<IqxProjectPropertyBag>(configuration, kIqxProjectPropertyBagId));
+    const CProjectItem* const item = m_project->FindItemByGUID(itemId);
+    const CProjectDataItem::Ref settings = configuration ? GetElementOfPropertyBag(bag.Get())
+                                           : item        ? item->GetDataItem()
+                                                         : nullptr;
+    if ((symbolsOf && !symbols) || (configuration && !settings)) return kHResultFail;
     HResult result = kHResultFail;
     TryMgErr([&] {
-        const CProjectItem* const item = m_project->FindItemByGUID(options->item);
         ContextRequest request;
         request.name = Utf8FromWide(name);
-        request.openId = options->item;
-        if (item) request.settings = std::make_shared<CProjectCfgAccess>(item->GetDataItem());
+        request.openId = itemId;
+        request.flags = (options & kSiteContextReads ? uint32_t{kApplyChanges_ReaderContext} : 0) |
+                        (options & kSiteContextParticipatesNot ? uint32_t{kApplyChanges_NoParticipation} : 0) |
+                        (options & kSiteContextIsPrivate ? uint32_t{kPrivateContext} : 0) |
+                        (options & kSiteContextBuilds ? uint32_t{kBuildContext} : 0);
+        if (settings) request.settings = std::make_shared<CProjectCfgAccess>(settings);
         TargetOrigin origin;
-        origin.name = Utf8FromWide(options->address);
-        origin.id = options->item;
+        origin.name = Utf8FromWide(address);
+        origin.id = itemId;
         origin.settings = request.settings;
         MgErr err = kErrNone;
         QXContext* const context = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true),
-                                                      Utf8FromWide(targetType), options->kind, origin, request);
+                                                      Utf8FromWide(targetType), kind, origin, request);
         if (!context) return;
-        m_project->RegisterProjectContext(options->item, *context);  // which gives it the project's symbols
+        m_project->RegisterProjectContext(itemId, *context);  // which gives it the project's symbols
         if (symbols) AddSymbols(context->GetNumber(), symbols.Get());
         result = NewContextWrapper(*context, out);
         context->ReleaseRef();

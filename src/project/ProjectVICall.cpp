@@ -16,6 +16,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
+#include "windows/ManagerSettings.h"
 #include "wuq_shared/InterfaceRef.h"
 
 namespace {
@@ -150,10 +151,14 @@ public:
     HResult GetErrorText(wchar_t** out) override { return GiveWideStr(m_error, out); }
     HResult RunDefault() override { return Run(0, 0); }
     // What the VI has done stands in its parameters; that it didn't run at all, in the error text.
-    HResult Run(uint32_t, uint32_t) override {
+    HResult Run(uint32_t, uint32_t hidesAlerts) override {
         ProxyCaller* const caller = Caller();
         if (!caller) return kHResultFail;
+        const ManagerSettings before = gManagerSettings;
+        if (hidesAlerts) gManagerSettings.noOneButtonAlerts = gManagerSettings.noTwoButtonAlerts = hidesAlerts;
         const MgErr err = caller->CallAsRoot();
+        gManagerSettings.noOneButtonAlerts = before.noOneButtonAlerts;
+        gManagerSettings.noTwoButtonAlerts = before.noTwoButtonAlerts;
         m_error = err ? "Error " + std::to_string(err) : std::string();
         return kHResultOK;
     }

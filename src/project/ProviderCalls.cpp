@@ -15,6 +15,7 @@
 #include "qxrt/References.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
+#include "vi/VI.h"
 #include "wuq_shared/osdep/WideStr.h"
 
 namespace {
@@ -187,11 +188,14 @@ MgErr AskDiscoverers(const ItemMethodCall& call) {
 MgErr GiveDependencies(const ItemMethodCall& call) {
     CProject& project = *call.item.GetProject();
     InterfaceRef<IUnknown> provider;
-    if (!project.GetOrvel() || project.GetOrvel()->GetProviderByID(kDeviceProvider, provider.Var()) < 0)
-        return kErrBadArg;
-    const InterfaceRef<IqxDependencyProvider2> face(
-        QueryFor<IqxDependencyProvider2>(provider.Get(), kIqxDependencyProvider2Id));
-    if (!face) return kErrBadArg;
+    InterfaceRef<IqxDependencyProvider2> face;
+    HResult result =
+        project.GetOrvel() ? project.GetOrvel()->GetProviderByID(kDeviceProvider, provider.Var()) : kHResultFail;
+    if (result >= 0 && provider)
+        result = provider->QueryInterface(kIqxDependencyProvider2Id, reinterpret_cast<void**>(face.Var()));
+    constexpr uint32_t kOfProviders = 0x8ABC;  // errors with texts of their own
+    if (result < 0 && static_cast<uint32_t>(result) >> 16 == kOfProviders) return result;
+    if (result < 0 || !face) return kErrBadArg;
     std::vector<ItemIdentifier> items;
     for (CProjectItem* const item : call.Items(1)) {
         if (!item) break;
@@ -235,8 +239,17 @@ MgErr GiveSourceControl(const ItemMethodCall& call) {
     return kErrNone;
 }
 
-// Of what the item offers to running programs; those of another machine name it.
+// Of what the item offers to running programs. Those of another machine than the asker's name that; who asks may be
+// said by a reference to an object of his panel.
 MgErr GiveAccessURLs(const ItemMethodCall& call) {
+    CProject& project = *call.item.GetProject();
+    const CProjectItem* own = project.FindTargetItem();
+    if (const auto asker = static_cast<uint32_t>(call.given.Number(2))) {
+        const Held<QXObjRef> object = ResolveQXObjRef(asker);
+        if (!object) return kErrNoObject;
+        const QXContext* const context = QXContext::Find(ContextOfVI(object->GetVI()));
+        if (const CProjectItem* const machine = context ? project.FindMachineOf(*context) : nullptr) own = machine;
+    }
     const InterfaceRef<IqxVariableDynamicAPIAccessible> face(
         QueryFor<IqxVariableDynamicAPIAccessible>(call.item.GetItemUI(), kIqxVariableDynamicAPIAccessibleId));
     if (!face) {
@@ -251,8 +264,7 @@ MgErr GiveAccessURLs(const ItemMethodCall& call) {
     std::vector<std::string> urls = TakeTexts(count, texts);
     const CProjectItem* const target = call.item.GetTarget();
     std::string address;
-    if (target && target != call.item.GetProject()->FindTargetItem())
-        target->GetDataItem()->GetString("alias.value", &address);
+    if (target && target != own) target->GetDataItem()->GetString("alias.value", &address);
     for (std::string& url : urls) {
         if (address.empty()) break;
         zd::variable::Status status;

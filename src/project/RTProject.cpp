@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "project/ItemIdentifiers.h"
+#include "project/ProjectDataFace.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
@@ -309,10 +310,8 @@ HResult CRTProject::GetLinkName(wchar_t** out) {
     if (!out) return kHResultNullPointer;
     return GetOpenProject() ? GiveWideStr(m_document->GetURL(), out) : kHResultFail;
 }
-HResult CRTProject::GetProjectData(CProjectData** out) {
-    if (!out) return kHResultNullPointer;
-    *out = GetOpenProject() ? m_document.get() : nullptr;
-    return *out ? kHResultOK : kHResultFail;
+HResult CRTProject::GetProjectData(IqxProjectData** out) {
+    return GiveProjectDataFace(GetOpenProject() ? m_document : nullptr, out);
 }
 HResult CRTProject::SetFilePath(const char* path) {
     if (!path) return kHResultNullPointer;

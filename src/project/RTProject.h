@@ -96,7 +96,7 @@ public:
     HResult GetQualifiedName(QualifiedNameRecord*) override { return NotImplemented(); }
     HResult GetTarget(IqxProjectItem**) override { return NotImplemented(); }
 
-    HResult GetProjectData(CProjectData** out) override;
+    HResult GetProjectData(IqxProjectData** out) override;
     HResult SetFilePath(const char* path) override;
     HResult GetDefaultItem(IqxProjectItem** out) override;  // this machine
     HResult AddExternalDoc(IqxProjectExternalDoc*) override { return kHResultNotImplemented; }

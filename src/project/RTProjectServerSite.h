@@ -60,7 +60,9 @@ public:
     HResult EnumeratePaths(const wchar_t* folder, uint32_t* count, wchar_t*** out) override;
     HResult GetProjectContext(uint64_t, uint64_t, IqxContext**) override { return NotImplemented(); }
     HResult GetContextByName(const wchar_t*, IqxContext**) override { return NotImplemented(); }
-    HResult CreateContext(const wchar_t*, const wchar_t*, const SiteContextOptions*, IqxContext**) override {
+    HResult CreateContext(const wchar_t*, const wchar_t*, uint64_t, uint64_t, const wchar_t*, uint32_t, const wchar_t*,
+                          const wchar_t*, uint64_t, uint32_t, uint64_t, IUnknown*, IUnknown*, QXGuidType,
+                          IqxContext**) override {
         return NotImplemented();
     }
     HResult GetItemProjectRefnum(IUnknown*, uint32_t*) override { return NotImplemented(); }

@@ -214,9 +214,13 @@ bool TakeDebugRequest(FPServerConnection& connection, const FPMsgInfo& message) 
             break;
         }
         case kFPClientGetCallerForStepOut: {
-            const VirtualInstrument* const caller = GetCallerForStepOut(program);
+            int32_t node = 0;
+            const VirtualInstrument* const caller = GetCallerForStepOut(program, &node);
             auto its = std::make_shared<FPCaller>();
-            if (caller && caller->GetKind() != kPxCallerVI) its->viRef = FPServerVIRefOfVI(connection, caller);
+            if (caller && caller->GetKind() != kPxCallerVI) {
+                its->queueElement = static_cast<uint32_t>(node);
+                its->viRef = FPServerVIRefOfVI(connection, caller);
+            }
             if (program) connection.PostMessage(kFPServerGetCallerForStepOutAck, message.viKey, its, message.number);
             break;
         }

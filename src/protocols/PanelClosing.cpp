@@ -3,8 +3,10 @@
 #include "IO/TagList.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/Alerts.h"
+#include "execsupp/ErrorClusters.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
 #include "network/connect.h"
@@ -14,6 +16,7 @@
 #include "protocols/DynamicPanels.h"
 #include "protocols/FPObserver.h"
 #include "protocols/HeldButtons.h"
+#include "protocols/PanelConnection.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PluginPanels.h"
@@ -132,12 +135,32 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
     }
     RemoveObservers(its);
 }
+
+static bool IsTopLevelPanel(const VirtualInstrument& vi) {
+    return IsPanelOpen(vi) && vi.Settings().callers.All().empty();
+}
+// A built application ends with it.
+static bool IsLastPanelOfApplication(const VirtualInstrument& vi) {
+    if (!MGApp() || !MGApp()->IsBoundApp() || !IsTopLevelPanel(vi)) return false;
+    for (TestSetIterator all(ContextOfVI(&vi)); const VirtualInstrument* const other = all.Next();)
+        if (other != &vi && IsTopLevelPanel(*other)) return false;
+    return true;
+}
+static bool AskToClose(const VirtualInstrument& vi, int32_t text) {
+    constexpr int32_t kButtons = 11114, kCancel = 10, kClose = 2;
+    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {GetVIDisplayName(&vi)}),
+                             GetAppIndString(kButtons, kClose), GetAppIndString(kButtons, kCancel), 2, {});
+}
 bool MayClosePanelForViewers(VirtualInstrument& vi) {
-    constexpr int32_t kCloseForAll = 44;
-    if (vi.flags7 & vi7ShowsRemoteVI) return true;  // who observes it is the machine that runs it
+    constexpr int32_t kGivesUpControl = 3002, kEndsDebugging = 3006, kCloseForAll = 44;
+    if (gDebugSwitches.unattended || FPIsVIInPluginWindow(vi)) return true;  // there the page has gone already
+    if (vi.flags7 & vi7ShowsRemoteVI) {  // who observes it is the machine that runs it: a target has no panel of its own
+        const FPConnection* const there = VIHasRemoteFPObserver(&vi) ? ObserversOf(vi).front()->GetConnection() : nullptr;
+        return !there || static_cast<const FPClientConnection*>(there)->showsOwnVIs || AskToClose(vi, kGivesUpControl);
+    }
+    if (GetVIRemoteStatus(vi).isDebugged) return !IsLastPanelOfApplication(vi) || AskToClose(vi, kEndsDebugging);
     const bool isInUse = !vi.Settings().callers.All().empty() || CountVIReferences(vi) > CountViewers(vi);
-    const bool isAsked = VIHasRemoteClients(&vi) && !isInUse && !gDebugSwitches.unattended;
-    return !isAsked || FPConfirmCloseRemotePanels(vi, kCloseForAll);
+    return !VIHasRemoteClients(&vi) || isInUse || FPConfirmCloseRemotePanels(vi, kCloseForAll);
 }
 MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi) {
     if (!VIHasRemoteClients(&vi)) return kErrNone;

@@ -201,32 +201,38 @@ MgErr FPSendFPDSUpdateStatus(FPConnection& connection, uint32_t viKey, const FPC
 void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change) {
     const FPBytes items(change.items.begin(), change.items.end());
     const auto number = [](int32_t its) { return static_cast<uint32_t>(its); };
+    const auto hasIt = [&change](const RemoteFPObserver& viewer) {  // a shortcut menu is that of who operates the panel
+        return viewer.connection.IsServingEnd() && (!change.menu || viewer.HasControl());
+    };
     switch (change.kind) {
         case MenuChange::kTracking:
             FPSendRTMLockVIMenuBar(vi, change.isBlocked);
             break;
         case MenuChange::kInsertion: {
             auto message = std::make_shared<FPMenuInsertion>();
+            message->menu = change.menu;
             message->arguments[0] = number(change.position);
             message->arguments[1] = number(change.itemKind);
             message->arguments[2] = number(change.count);
             message->items = items;
-            SendToViewers(vi, kFPServerRTMInsertMenuItem, message);
+            SendToViewers(vi, kFPServerRTMInsertMenuItem, message, 0, hasIt);
             break;
         }
         case MenuChange::kDeletion: {
             auto message = std::make_shared<FPMenuDeletion>();
+            message->menu = change.menu;
             message->arguments[0] = number(change.itemKind);
             message->arguments[1] = number(change.count);
             message->items = items;
-            SendToViewers(vi, kFPServerRTMDeleteMenuItem, message);
+            SendToViewers(vi, kFPServerRTMDeleteMenuItem, message, 0, hasIt);
             break;
         }
         case MenuChange::kItemInfo: {
             auto message = std::make_shared<FPMenuItemInfo>();
+            message->menu = change.menu;
             std::copy(std::begin(change.isPresent), std::end(change.isPresent), message->isPresent);
             message->items = items;
-            SendToViewers(vi, kFPServerRTMSetMenuItemInfo, message);
+            SendToViewers(vi, kFPServerRTMSetMenuItemInfo, message, 0, hasIt);
             break;
         }
     }
@@ -244,17 +250,20 @@ uint32_t TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message) {
         change.kind = MenuChange::kInsertion;
         change.position = static_cast<int32_t>(its.arguments[0]);
         take(its.items, its.arguments[1], its.arguments[2]);
+        change.menu = its.menu;
         cookie = its.cookie;
     } else if (message.opCode == kFPServerRTMDeleteMenuItem) {
         const auto& its = message.As<FPMenuDeletion>();
         change.kind = MenuChange::kDeletion;
         take(its.items, its.arguments[0], its.arguments[1]);
+        change.menu = its.menu;
         cookie = its.cookie;
     } else if (message.opCode == kFPServerRTMSetMenuItemInfo) {
         const auto& its = message.As<FPMenuItemInfo>();
         change.kind = MenuChange::kItemInfo;
         std::copy(std::begin(its.isPresent), std::end(its.isPresent), change.isPresent);
         take(its.items, 0, 0);
+        change.menu = its.menu;
         cookie = its.cookie;
     } else {
         change.isBlocked = message.As<FPPair>().first;

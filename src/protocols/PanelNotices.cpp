@@ -5,10 +5,12 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
+#include "context/QXContext.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelImages.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
@@ -18,7 +20,10 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "protocols/PanelConnection.h"
+#include "protocols/RTTargets.h"
+#include "qxrt/Images.h"
 #include "vi/Above.h"
+#include "vi/VI.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -165,16 +170,52 @@ static void DrawStatus(ObjectHeap* heap, const VirtualInstrument& vi, const Rect
                     uint64_t{kBackground} << 32 | kTextColor);
 }
 
+// Its file, or who else sees it, marks a panel by a picture in its lower right corner.
+static int32_t OverlayNumber(const ObjectHeap* heap, const VirtualInstrument& vi) {
+    enum Picture : int32_t { kStar = 11000, kDiamond, kTriangle, kScreen };
+    if (vi.flags5 & MakeVIFlags5(0x10)) return kTriangle;
+    const QXContext* const context = QXContext::Find(ContextOfVI(&vi));
+    if (!context || context->IsPrivate() || HeapGetHost(heap) || heap->kind != kPanelHeap ||
+        !IsStandardLikeVI(uint16_t(vi.GetKind())) || vi.GetMasterVI()->flags2 & vi2PartOfApplication)
+        return 0;
+    if (HasRTHostConnection(context->GetNumber())) return kScreen;
+    return vi.flags & MakeVIFlags(0x10000000) ? kStar : vi.flags & MakeVIFlags(0x8000000) ? kDiamond : 0;
+}
+bool GetOverlayImage(ObjectHeap* heap, Rect* place, int32_t* image) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const int32_t number = vi ? OverlayNumber(heap, *vi) : 0;
+    *image = number ? GetPanelImage(number) : 0;
+    *place = {};
+    if (!*image) return false;
+    PaneHWGetBiggestPane biggest;
+    biggest.Walk(heap);
+    Rect within = HeapWindowRect(heap), its = {};
+    if (biggest.found) {
+        within = biggest.found->bounds;
+        ObjLocalToGlobalRect(biggest.found, &within);
+    }
+    IGetRect(*image, &its);
+    const double share = std::min({1.0, double(RectWidth(&within)) / std::max(RectWidth(&its), 1),
+                                   double(RectHeight(&within)) / std::max(RectHeight(&its), 1)});
+    *place = {int16_t(within.bottom - int32_t(RectHeight(&its) * share)),
+              int16_t(within.right - int32_t(RectWidth(&its) * share)), within.bottom, within.right};
+    return true;
+}
+
 static FPObserver* ShownNoticeHolder(const VirtualInstrument* vi) {
     FPObserver* const holder = vi ? NoticeHolder(*vi) : nullptr;
     return holder && holder->alert.isShown && !holder->alert.text.empty() ? holder : nullptr;
 }
 bool HasPanelNotice(const ObjectHeap* heap) {
-    return ShownNoticeHolder(HeapGetVI(heap));
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    return ShownNoticeHolder(vi) || (vi && OverlayNumber(heap, *vi));
 }
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi) DrawStatus(heap, *vi, outdated);
+    int32_t overlay;
+    if (Rect place; GetOverlayImage(heap, &place, &overlay) && DSectRect(&place, &outdated, nullptr))
+        IDraw(overlay, nullptr, &place, kBlackOnWhite, kBlackOnWhite);
     FPObserver* const holder = ShownNoticeHolder(vi);
     if (!holder) return;
     PanelAlert& alert = holder->alert;

@@ -26,7 +26,9 @@ enum PanelText : int32_t {  // in the application's texts; see there
     kFirstUnit = 19,
     kConnectionEnded = 30,
     kPeerEnded = 31,
+    kPeerWasTooSlow = 32,
     kPeerHasClosed = 33,
+    kPeerIsClosed = 34,
     kPeerClosedPanel = 35,
     kOnlyViews = 37,
     kOnlyOnServer = 46,
@@ -38,5 +40,7 @@ void SetAlertString(VirtualInstrument& vi, const std::string& text);  // empty: 
 void ShowPanelAlert(VirtualInstrument& vi, bool on);                  // the last one once more
 bool HidePanelNotice(VirtualInstrument* vi, Point click);             // any click does; whether it was on the notice
 void ShowControlTimeLeft(VirtualInstrument& vi);
+// A picture in the lower right corner marks some panels. False, and an empty place: not this one.
+bool GetOverlayImage(ObjectHeap* heap, Rect* place, int32_t* image);
 std::string GetRemotePanelStatusText(const ObjectHeap* heap);  // who sees it, and who operates it
 void RedrawAfterRemoteChange(VirtualInstrument& vi);           // its title and its buttons

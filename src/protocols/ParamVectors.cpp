@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr uint32_t kNoId = UINT32_MAX, kLongInfo = 0x08506009;
+constexpr uint32_t kNoId = UINT32_MAX, kLongInfo = 0x08506009, kDescribesItself = 0x8;
 constexpr double kMostForNothing = 1 << 26;  // bytes that types of a few bytes make all values of a request take
 
 bool IsPlugInOrExternalMessage(uint32_t message) {
@@ -79,7 +79,7 @@ MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, 
                                 PropEntry* entry) {
     const bool isNew = body.PeerVersion() >= kTSWithClasses;
     const uint32_t flags = body.ReadLong();
-    const bool hasOwnFlags = flags & 0x8;
+    const bool hasOwnFlags = flags & kDescribesItself;
     const bool hasInfo = hasOwnFlags || (!m_isMethod && message == kTSObjAttrVectorSendForPlugInObject);
     if (isNew && hasInfo) body.PeerVersion() < kLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
     if (isNew && hasOwnFlags && body.ReadLong()) {  // two texts and two numbers that only the client's editor uses
@@ -175,14 +175,26 @@ static bool HasOldForm(const PropEntry& entry, uint32_t peerVersion) {
 }
 constexpr uint32_t kOldDisabled = 0x6332001;
 
+void PutInfoWord(TCPServerPacket& request, uint64_t word) {
+    if (request.PeerVersion() < kLongInfo)
+        request.PutLong(static_cast<uint32_t>(word));
+    else
+        request.PutQuad(word);
+}
 void PutParamVector(TCPServerPacket& request, bool ofMethod, const PropEntry* entries, int32_t count) {
+    const bool hasOwnFlags = IsPlugInOrExternalMessage(request.Message());
     request.PutLong(static_cast<uint32_t>(count));
     for (int32_t i = 0; i < count; i++) {
         const PropEntry& entry = entries[i];
         const bool hasPath = !ofMethod && entry.flags & PropEntry::kHasPath && entry.path;
         const bool isRead = entry.flags & PropEntry::kRead;
         const bool isOld = !ofMethod && HasOldForm(entry, request.PeerVersion());
-        request.PutLong(uint32_t{isRead} | (hasPath ? uint32_t{PropEntry::kHasPath} : 0));
+        const uint32_t flags = uint32_t{isRead} | (hasPath ? uint32_t{PropEntry::kHasPath} : 0);
+        request.PutLong(hasOwnFlags ? flags | kDescribesItself : flags);
+        if (hasOwnFlags) {
+            PutInfoWord(request, entry.descFlags);
+            request.PutLong(0);  // and no texts
+        }
         if (!ofMethod) request.PutLong(hasPath ? kNoId : isOld ? kOldDisabled : entry.id);
         if (hasPath) {
             request.PutLong(static_cast<uint32_t>(entry.path->count));

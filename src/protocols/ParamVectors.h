@@ -52,6 +52,7 @@ private:
 // The same as a client writes them, and reads them back into its entries. 1: the server answers something else; 42: a
 // value has another type.
 void PutParamVector(TCPServerPacket& request, bool ofMethod, const PropEntry* entries, int32_t count);
+void PutInfoWord(TCPServerPacket& request, uint64_t word);  // of a method that no class has
 struct ParamOutcome {
     int32_t errorIndex = 0;
     MgErr error = kErrNone;

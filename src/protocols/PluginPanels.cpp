@@ -1,7 +1,9 @@
 #include "protocols/PluginPanels.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <map>
 
 #include "execsys/UIThreadCall.h"
@@ -9,8 +11,10 @@
 #include "mgcore/DebugStream.h"
 #include "network/connect.h"
 #include "panel/PanelOpening.h"
+#include "panel/PanelUnloading.h"
 #include "protocols/ViewedPanels.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "windows/Windows.h"
 
 PluginInstance* FPNewPluginInstance(const std::string& viName, const std::string& server, uint32_t port,
@@ -47,7 +51,8 @@ static void TellOwner(const PluginInstance& instance, uint32_t* word, uint32_t v
 void FPSetPluginStatus(PluginInstance& instance, uint32_t status) {
     TellOwner(instance, &instance.status, status);
 }
-void FPSetPluginError(PluginInstance& instance, MgErr error) {
+void FPSetPluginError(PluginInstance& instance, MgErr error, const std::string& text) {
+    if (!text.empty()) std::free(std::exchange(instance.errorText, strdup(text.c_str())));
     TellOwner(instance, &instance.error, static_cast<uint32_t>(error));
 }
 void FPSetPluginProgress(PluginInstance& instance, uint32_t done, uint32_t total) {
@@ -58,13 +63,12 @@ void FPSetPluginProgress(PluginInstance& instance, uint32_t done, uint32_t total
 
 // Its window.
 
-static std::map<const VirtualInstrument*, PluginInstance*>& gShown =
-    *new std::map<const VirtualInstrument*, PluginInstance*>;
+static auto& gShown = *new std::map<VirtualInstrument*, PluginInstance*, std::less<>>;
 
 MgErr ShowInPluginWindow(PluginInstance& instance, VirtualInstrument& vi) {
     PanelOpenOptions options;
     options.hostWords[0] = WindowOf(instance);
-    if (options.hostWords[0] && instance.flags & kPluginMakesWindow) {
+    if (options.hostWords[0] && instance.flags & (kPluginMakesWindow | kPluginRunsHere)) {
         const BrowserWindow& room = *instance.browserWindow;
         instance.childWindow = WCreateChildWindow(options.hostWords[0], room.width, room.height);
         options.hostWords[0] = instance.childWindow;
@@ -149,6 +153,8 @@ MgErr OpenRemotePanelOf(PluginInstance& instance) {
 
 }  // namespace
 
+static std::map<PluginInstance*, bool> gOpening;  // true: it is to close again, as soon as nobody uses it here
+
 MgErr FPCreateNewPluginClient(PluginInstance* instance) {
     if (!instance) return kErrBadArg;
     DbgMsg(kDPrintf) << "NPP: FPCreateNewPluginClient " << DbgFmtPtr(instance) << " begin";
@@ -156,9 +162,36 @@ MgErr FPCreateNewPluginClient(PluginInstance* instance) {
     const ThEvent event = isOwned ? instance->event : nullptr;
     WStartUserInterface();
     if (const unsigned long window = WindowOf(*instance)) WSetParentWindowForDialogs(window);
+    gOpening[instance] = false;
     const MgErr err = runsHere ? FPRunVILocally(*instance) : OpenRemotePanelOf(*instance);
+    const bool isGivenUp = gOpening.extract(instance).mapped();
     if (runsHere && !isOwned) FPDisposePluginInstance(instance);
-    if (event) ThEventSignal(event);
+    if (isGivenUp)
+        FPCloseClientInstance(instance);
+    else if (event)
+        ThEventSignal(event);
     DbgMsg(kDPrintf) << "NPP: FPCreateNewPluginClient " << DbgFmtPtr(instance) << " end";
     return err;
+}
+
+void FPCloseClientInstance(PluginInstance* instance) {
+    if (!instance || !(instance->flags & kPluginOwnsInstance)) return;
+    if (const auto opening = gOpening.find(instance); opening != gOpening.end()) {  // the user is being asked about it
+        opening->second = true;
+        return;
+    }
+    const ThEvent event = instance->event;
+    const auto shown = std::ranges::find_if(gShown, [instance](const auto& one) { return one.second == instance; });
+    VirtualInstrument* const vi = shown == gShown.end() ? nullptr : shown->first;
+    if (vi) gShown.erase(shown);
+    if (instance->flags & kPluginRunsHere) {
+        const bool isRunning = vi && vi->Execution().IsRunning();
+        if (isRunning) AbortAndCloseVI(*vi);
+        if (vi) ClosePanelLater(*vi, !isRunning);
+    } else {
+        ClosePanelElsewhere(*instance);
+    }
+    std::free(std::exchange(instance->errorText, nullptr));
+    LeaveWindow(*instance);
+    if (event) ThEventSignal(event);
 }

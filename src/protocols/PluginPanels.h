@@ -13,6 +13,7 @@ PluginInstance* FPNewPluginInstance(const std::string& viName, const std::string
 void FPDisposePluginInstance(PluginInstance* instance);  // unless it belongs to who has made it
 
 MgErr FPCreateNewPluginClient(PluginInstance* instance);  // opens its panel
+void FPCloseClientInstance(PluginInstance* instance);     // who has made it may free it as soon as its event says so
 
 // The panel comes into the browser's window, or into one of its own when there is none. 1011: it can't be shown.
 MgErr ShowInPluginWindow(PluginInstance& instance, VirtualInstrument& vi);
@@ -21,7 +22,7 @@ void ForgetPluginPanel(const VirtualInstrument& vi);       // which leaves memor
 bool FPIsVIInPluginWindow(const VirtualInstrument& vi);
 
 void FPSetPluginStatus(PluginInstance& instance, uint32_t status);
-void FPSetPluginError(PluginInstance& instance, MgErr error);
+void FPSetPluginError(PluginInstance& instance, MgErr error, const std::string& text = {});
 void FPSetPluginProgress(PluginInstance& instance, uint32_t done, uint32_t total);  // bytes
 
 // Whether a page of the server may run the VI here: as the settings say, or else the user. 53: it is forbidden; 43: he

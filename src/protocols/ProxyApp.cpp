@@ -560,6 +560,7 @@ MgErr ProxyApp::SendMethod(uint32_t message, uint32_t refnum, int32_t classId, M
     TCPServerPacket packet(message, uID, PeerVersion());
     PutAddressee(packet, there, classId);
     packet.PutLong(request.id);
+    if (message == kTSObjDoExternalMethodSend || message == kTSObjDoMethodSendForPlugInObject) PutInfoWord(packet, 0);
     const SentEntries sent(*this, request.parameters, request.count);
     if (sent.error) {
         TakeRequest(uID);
@@ -575,6 +576,9 @@ void ProxyApp::PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t cla
     if (!isItself && (isNew || classId != kVIRefClass)) packet.PutLong(static_cast<uint32_t>(classId));
 }
 
+static bool IsPlugIn(int32_t classId) {
+    return classId == kPlugInRefClass || classId == kPlugInContainerRefClass;
+}
 MgErr ProxyApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
     return SendVector(kTSVIAttrVectorSend, ref.refnum, kVIRefClass, request);
 }
@@ -582,13 +586,20 @@ MgErr ProxyApp::AppAttrVector(uint32_t refnum, VectorRequest& request) {
     return SendVector(kTSAppAttrVectorSend, refnum, kApplicationRefClass, request);
 }
 MgErr ProxyApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
-    return SendVector(kTSObjAttrVectorSend, ref.refnum, ref.GetClassId(), request);
+    const bool isPlugIn = IsPlugIn(ref.GetClassId()) && PeerVersion() >= kTSWithClasses;
+    return SendVector(isPlugIn ? kTSObjAttrVectorSendForPlugInObject : kTSObjAttrVectorSend, ref.refnum,
+                      ref.GetClassId(), request);
 }
 MgErr ProxyApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     return SendMethod(kTSVIDoMethodSend, ref.refnum, kVIRefClass, request);
 }
+// What a control's own library offers is known there alone.
 MgErr ProxyApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
-    return SendMethod(kTSObjDoMethodSend, ref.refnum, ref.GetClassId(), request);
+    const bool isNew = PeerVersion() >= kTSWithClasses;
+    const uint32_t message = isNew && request.id > INT32_MAX       ? kTSObjDoExternalMethodSend
+                             : isNew && IsPlugIn(ref.GetClassId()) ? kTSObjDoMethodSendForPlugInObject
+                                                                   : kTSObjDoMethodSend;
+    return SendMethod(message, ref.refnum, ref.GetClassId(), request);
 }
 MgErr ProxyApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
@@ -801,9 +812,9 @@ uint32_t ProxyApp::ThereOf(uint32_t refnum) const {
 uint64_t ProxyApp::KeyOf(uint32_t there, int32_t classId) {
     const uint64_t kind = QXObjClassIsA(classId, kApplicationRefClass) ? 1
                           : QXObjClassIsA(classId, kVIRefClass)        ? 2
-                          : QXObjClassIsA(classId, kMachineRefClass)    ? 3
-                          : IsProjRefClass(classId)                 ? 4
-                                                                    : 5;
+                          : QXObjClassIsA(classId, kMachineRefClass)   ? 3
+                          : IsProjRefClass(classId)                    ? 4
+                                                                       : 5;
     return kind << 32 | there;
 }
 void ProxyApp::Pair(uint32_t refnum, uint32_t there, int32_t classId) {

@@ -87,6 +87,7 @@ MgErr CollectDownload(VirtualInstrument& vi, std::vector<DownloadItem>* items) {
         if (identity.IsNull() || !identity.GetPath()) continue;
         const PathRef path = RealPath(identity), file = FileOf(path);
         const VirtualInstrument* const its = object->GetVI();
+        if (!file.IsAPath() && object->IsKindOf(FourCC("XFun"))) continue;  // a library that the target has
         DownloadItem item;
         const bool isInImage = !file.IsAPath() || !file.Compare(path, PathRef::kExact);
         item.path = TextOf(isInImage && its ? path : file);

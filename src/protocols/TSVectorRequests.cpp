@@ -184,8 +184,8 @@ private:
         InflateAddressee(body);
         m_request.id = body.ReadLong();
         if (HasInfoWord(body)) body.PeerVersion() < kFirstWithLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
-        if (m_addressee == Addressee::kObject && !body.Status() && !QXObjClassMethodInfo(m_classId, m_request.id))
-            return kErrNoMethod;
+        const bool isOfClass = m_header.message == kTSObjDoMethodSend;  // others are those of the control's library
+        if (isOfClass && !body.Status() && !QXObjClassMethodInfo(m_classId, m_request.id)) return kErrNoMethod;
         if (const MgErr err = m_params.Inflate(body, m_header.message, {m_classId, m_request.id})) return err;
         return CheckSentRefs();
     }

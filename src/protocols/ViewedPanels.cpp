@@ -582,12 +582,16 @@ void FPClientConnection::HasReadPiece(uint32_t opCode, uint32_t done, uint32_t t
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
     if (target && target->HasPanels(*this)) target->CloseNow(kErrConnectionClosed);  // it is nothing without them
+    const bool hasSaidSo = lastOpCode == kFPServerBye;
     std::string closed;
     for (const auto& one : shown)
         if (one->vi && !one->subPanel.Uid() && !one->plugin) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
     for (const auto& one : shown)
-        if (one->vi && one->plugin) FPSetPluginError(*one->plugin, error ? error : MgErr{kErrConnectionClosed});
-    const bool hasSaidSo = lastOpCode == kFPServerBye;
+        if (one->vi && one->plugin && hasSaidSo)
+            FPSetPluginError(*one->plugin, kErrBadArg,
+                             PanelNotice(lastError ? kPeerWasTooSlow : kPeerIsClosed, {peerName}));
+        else if (one->vi && one->plugin)
+            FPSetPluginError(*one->plugin, error ? error : MgErr{kErrConnectionClosed});
     if (!closed.empty())
         FPPutUpClientAlert(*this, !hasSaidSo ? kConnectionEnded : lastError ? kPeerEnded : kPeerHasClosed, closed);
     while (!shown.empty()) Remove(*this, *shown.back(), error ? error : MgErr{kErrConnectionClosed});
@@ -627,8 +631,9 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
                     AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
     if (!gDebugSwitches.debugging && IsOwnWebServer(address)) return kErrIsOwnServer;
     Held<FPClientConnection> connection;
+    // Each window of a browser has a panel of its own, and so another line when the VI is shown already.
     for (const Held<FPClientConnection>& one : AllFPClientConnections())
-        if (NCAddrEqual(&one->peer, &address)) connection = one;
+        if (NCAddrEqual(&one->peer, &address) && !(plugin && FindByName(*one, viName))) connection = one;
     const bool isNew = !connection;
     if (isNew) {
         MgErr err = kErrNone;
@@ -637,7 +642,6 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
         SendButtonsOfPanels(*connection);
     }
     FPClientVIRec* record = FindByName(*connection, viName);
-    if (record && plugin) return kErrIsInWindow;
     if (record && record->state == FPClientVIRec::kOpen) {
         if (subPanel) return subPanel->Insert(*record->vi);
         OpenFrontPanel(record->vi, true);
@@ -755,6 +759,22 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
     return err;
 }
 
+static MgErr CloseShown(FPClientConnection& connection, FPClientVIRec& record) {
+    const uint32_t viKey = record.viKey;
+    Remove(connection, record, kErrConnectionClosed);
+    if (viKey) return connection.PostMessage(kFPClientCloseInstrument, viKey);
+    if (connection.shown.empty()) connection.CloseNow(kErrConnectionClosed);  // nobody waits for it any more
+    return kErrNone;
+}
+void ClosePanelElsewhere(const PluginInstance& plugin) {
+    for (NamedPanel* const one : gNamedPanels)
+        if (one->plugin == &plugin) one->requester = {};
+    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
+        const auto isOfIt = [&plugin](const auto& one) { return one->plugin == &plugin; };
+        const auto found = std::ranges::find_if(connection->shown, isOfIt);
+        if (found != connection->shown.end()) CloseShown(*connection, **found);
+    }
+}
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
     if (NamedPanel* const named = FindNamed(viName, server, port)) {
         std::exchange(named->requester, {})->Finish(kErrConnectionClosed, {});
@@ -763,12 +783,7 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
     MgErr err = kErrNone;
     Held<FPClientConnection> connection;
     FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
-    if (!record) return err;
-    const uint32_t viKey = record->viKey;
-    Remove(*connection, *record, kErrConnectionClosed);
-    if (viKey) return connection->PostMessage(kFPClientCloseInstrument, viKey);
-    if (connection->shown.empty()) connection->CloseNow(kErrConnectionClosed);  // nobody waits for it any more
-    return kErrNone;
+    return record ? CloseShown(*connection, *record) : err;
 }
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
     if (NamedPanel* const named = FindNamed(viName, server, port)) {

@@ -27,6 +27,7 @@ struct PanelElsewhere {  // as programs name it
 MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, AsyncRef** pending,
                            StdSubPanel* subPanel = nullptr);
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);  // 1356: there is none
+void ClosePanelElsewhere(const PluginInstance& plugin);  // also one that is still on its way to it
 // 1: there is none. One that is still on its way gets control, or not, when it is here.
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes);
 

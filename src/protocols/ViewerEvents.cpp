@@ -57,9 +57,12 @@ QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {
     return data ? data->operate : QXDataPtr();
 }
 
-// The reference to the control that has the keys, in events of those; null for others.
-uint32_t* FocusIn(EventD* event) {
+// The reference that the viewer has to get back: to the control that has the keys, or to his shortcut menu. Null in
+// other events.
+uint32_t* ViewersRefIn(EventD* event) {
     switch (event->type) {
+        case kShortcutMenuActivationQuestion:
+            return &static_cast<PopUpActivationD*>(event)->menu;
         case kKeyDownEvent:
         case kKeyRepeatEvent:
         case kKeyDownQuestion:
@@ -77,16 +80,20 @@ class ViewersQuestion final : public FilterEventData {
 public:
     ViewersQuestion(uint32_t connection, uint32_t viKey, uint32_t object)
         : m_connection(connection), m_viKey(viKey), m_object(object) {}
+    ~ViewersQuestion() override {
+        if (menu) MenuRefRelease(menu);
+    }
     void CarryOut(EventD& answer) override { Tell(answer, false); }
     void Refuse(EventD& answer) override { Tell(answer, true); }
     std::weak_ptr<Event> event;
-    uint32_t focus = 0;  // as the viewer knows it
+    uint32_t ref = 0;   // as the viewer knows it
+    uint32_t menu = 0;  // what stands here for his shortcut menu, while the program is asked about that
 
 private:
     void Tell(const EventD& answer, bool isDiscarded) {
         const Held<FPConnection> connection = FindFPConnection(m_connection);
         const EventPtr its = event.lock();
-        if (uint32_t* const keys = its ? FocusIn(&its->Data()) : nullptr) *keys = focus;
+        if (uint32_t* const own = its ? ViewersRefIn(&its->Data()) : nullptr) *own = ref;
         std::string bytes;
         if (!connection || (its && FlattenEvent(*its, &bytes))) return;
         auto message = std::make_shared<FPFilteredEvent>();
@@ -133,10 +140,12 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
         case kMenuActivationQuestion:
             RTMGetCurVIsMenu(vi, &static_cast<MenuActivationD*>(event)->menu);
             break;
-        case kShortcutMenuActivationQuestion:
-            static_cast<PopUpActivationD*>(event)->menu = 0;  // that is there only
-            static_cast<PopUpActivationD*>(event)->object = object;
+        case kShortcutMenuActivationQuestion: {
+            auto* const menu = static_cast<PopUpActivationD*>(event);
+            NewViewersMenuRef(vi, menu->menu, &menu->menu);
+            menu->object = object;
             break;
+        }
         case kUserShortcutMenuSelectionEvent:
         case kAppShortcutMenuSelectionEvent:
         case kShortcutMenuSelectionQuestion:
@@ -160,7 +169,7 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
             break;
         }
         default:
-            if (uint32_t* const focus = FocusIn(event))
+            if (uint32_t* const focus = ViewersRefIn(event))
                 *focus = control ? RefOfPanelObject(vi, TypeDefOfControl(vi->GetFPHeap(), control->uid)) : 0;
             break;  // the others have none
     }
@@ -214,15 +223,16 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     const EventPtr its =
         GenerateEvent(source, event.event, bytes, ValueOf(vi, control), isCellEdit ? CellSlotOf(control) : -1);
     if (!its) return;
-    const uint32_t* const focus = FocusIn(&its->Data());
-    const uint32_t viewersFocus = focus ? *focus : 0;
+    const uint32_t* const ref = ViewersRefIn(&its->Data());
+    const uint32_t viewersRef = ref ? *ref : 0;
     UseOwnReferences(&vi, control, &its->Data());
     if (IsQuestion(its->Data())) {
         const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
         auto question =
             std::make_unique<ViewersQuestion>(connection.Cookie(), viewer ? viewer->viKey : 0, event.object);
         question->event = its;
-        question->focus = viewersFocus;
+        question->ref = viewersRef;
+        if (event.event == kShortcutMenuActivationQuestion) question->menu = *ref;
         its->action = std::move(question);
     }
     RaiseForViewer([&its] { OccurEvent(its); });

@@ -220,7 +220,7 @@ private:
     TextAttributeList m_attributes;
 };
 
-class LoadXML2 final : public LoadTextBase {
+class LoadXML2 : public LoadTextBase {
 public:
     using LoadTextBase::LoadTextBase;
     SaveLoadErr GetAttributes(const IAttributeList** out) override;

@@ -6,9 +6,11 @@
 #include "archives/PseudoPaths.h"
 #include "archives/QXLibp.h"
 #include "libraries/ProjectData.h"
+#include "linker/FileKind.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/VersionText.h"
@@ -20,6 +22,8 @@
 #include "saveload/VIObjCache.h"
 #include "server/AppCalls.h"
 #include "server/Application.h"
+#include "server/ServerTexts.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/TagDataTable.h"
@@ -155,17 +159,37 @@ static MgErr IsFileLoadable(const AppCall& call) {
     call.given.Give(2, !LocateVISource(&identity, kAnyVIFile, load.Get(), &source.its));
     return kErrNone;
 }
-// Whether the code that is kept apart from a VI is that of its file; and the code.
+// Numbers that editors make of its name. Who asks hears first that the file isn't for this release.
+static MgErr GetNameValue(const AppCall& call) {
+    const AutoPath path = FileOf(call);
+    uint32_t version = 0;
+    if (const MgErr err = ReadSavedVersionAndText(path, &version, nullptr)) return err;
+    if (version <= kRunningVersion) return kErrNotServed;
+    std::string* const text = &call.request.errorText;
+    if (text->empty())
+        AddServerText(text, kTextNewerFile,
+                      {TextOfPath(path), VersionToString(version, 0), VersionToString(kRunningVersion, 0)});
+    return kErrNewerFile;
+}
+
+// Whether the code that is kept apart from a VI is that of its file; and the code. Of a library its text, as it was
+// when its members were compiled.
 static MgErr CheckCompiledFile(const AppCall& call) {
     constexpr uint32_t kFlags = 26;
     constexpr uint8_t kNeedsCompile = 0x20;
     const Path path = call.given.GetPath(1);
     if (!path) return kErrBadArg;
     const LinkIdentity identity = LinkIdentity::InitFromPath(path, 0);
+    const bool isLibrary = IsLibraryFileKind(FileKindFromType(PathStringTypeFromExtension(identity.GetName())));
     CompiledObject found;
-    if (const MgErr err = OpenVIObjAsHandle(identity, nullptr, &found)) return err;
+    if (const MgErr err = (isLibrary ? OpenXMLFileAsHandle : OpenVIObjAsHandle)(identity, nullptr, &found)) return err;
     const AutoDSHandle<> bytes(found.bytes);
+    const auto give = [&] {
+        const char* const its = reinterpret_cast<const char*>(*found.bytes);
+        return call.given.Give(2, std::string(its, static_cast<size_t>(DSGetHandleSize(found.bytes))));
+    };
     uint32_t file = 0, date = 0;
+    if (isLibrary) return GetAndCheckSrcModDate(identity, found, &date) ? give() : MgErr{kErrCodeOutOfDate};
     MgErr err = OpenCompiledFile(identity, &file, &date);
     if (err || !file) return err ? err : kErrCodeOutOfDate;
     const uint8_t* settings = nullptr;
@@ -176,9 +200,7 @@ static MgErr CheckCompiledFile(const AppCall& call) {
         if (!err && (size <= kFlags || settings[kFlags] & kNeedsCompile)) err = kErrCodeOutOfDate;
     }
     CloseArchive(file, 0);
-    if (err || !call.given.Has(2)) return err;
-    const char* const code = reinterpret_cast<const char*>(*found.bytes);
-    return call.given.Give(2, std::string(code, static_cast<size_t>(DSGetHandleSize(found.bytes))));
+    return err ? err : give();
 }
 
 static MgErr GetFileIcon(const AppCall& call) {
@@ -234,12 +256,13 @@ AppMethod FindFileMethod(uint32_t id) {
         uint32_t id;
         AppMethod run;
     } kMethods[] = {
-        {2041, GetFileVersion},     {2053, GetFileText},       {2054, GetFileText},        {2056, IsFileLoadable},
-        {2138, IsFileLoadable},     {2144, AlwaysFalse},       {2158, GetDocumentVersion}, {2180, GetFileTag},
-        {2182, GetFileRevision},    {2183, GetFileSignature},  {2184, GetFileSignature},   {2188, GetFileIcon},
-        {2198, GetFileTag},         {2375, GetFileVersion},    {2376, GetFileOwners},      {2384, GetFileHelp},
-        {2388, GetDocumentVersion}, {2396, ListPackedLibrary}, {2416, CheckCompiledFile},  {2441, DoNothing},
-        {2448, GetFileHelp},        {2453, IsPackedLibrary},
+        {2041, GetFileVersion},     {2053, GetFileText},    {2054, GetFileText},        {2056, IsFileLoadable},
+        {2107, GetNameValue},       {2138, IsFileLoadable}, {2143, GetNameValue},       {2144, AlwaysFalse},
+        {2158, GetDocumentVersion}, {2180, GetFileTag},     {2182, GetFileRevision},    {2183, GetFileSignature},
+        {2184, GetFileSignature},   {2188, GetFileIcon},    {2198, GetFileTag},         {2375, GetFileVersion},
+        {2376, GetFileOwners},      {2384, GetFileHelp},    {2388, GetDocumentVersion}, {2396, ListPackedLibrary},
+        {2416, CheckCompiledFile},  {2423, GetNameValue},   {2441, DoNothing},          {2448, GetFileHelp},
+        {2453, IsPackedLibrary},    {2459, GetNameValue},   {2460, GetNameValue},
     };
     const auto* const found = std::ranges::lower_bound(kMethods, id, {}, [](const auto& row) { return row.id; });
     return found != std::end(kMethods) && found->id == id ? found->run : nullptr;

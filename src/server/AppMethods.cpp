@@ -7,6 +7,7 @@
 #include "editor/Documents.h"
 #include "editor/RecentFiles.h"
 #include "heapobjs/ObjectProperties.h"
+#include "libraries/ProjectXMLFormat.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -114,10 +115,10 @@ MgErr GetRecent(const Call& call) {
     const MgErr err = list.GetDisplayNames(false, &names);
     return err ? err : GiveTexts(call.given.Value(2), names);
 }
-// Of resources of a class, as those who know them list them.
+// Of resources of a class, as those who know them list them; or what one of the names stands for.
 MgErr ListIONames(const Call& call) {
-    constexpr uint32_t kWithFilter = 2092;
-    const uint32_t server = call.request.id == kWithFilter ? 4 : 3;
+    const bool isOfOne = call.request.id == 2092;
+    const uint32_t server = isOfOne ? 4 : 3;
     if (!call.given.Has(0)) return kErrNone;
     QxVariant options;
     if (call.given.Has(server)) {
@@ -126,7 +127,9 @@ MgErr ListIONames(const Call& call) {
         if (MgErr err = options.SetAttribute("appVIServer", &text, GetStringTDR())) return err;
     }
     TagNames names;
-    const MgErr err = RequestNames({call.application.context, call.given.Text(1), &options}, 0, &names);
+    const NameQuery query{call.application.context, call.given.Text(1), &options};
+    const AutoDSHandle<LStrHandle> one(StdStringToLStrHandle(isOfOne ? call.given.Text(2) : ""));
+    const MgErr err = isOfOne ? ResolveName(query, one.Get(), &names.names) : RequestNames(query, 0, &names);
     const MgErr given = GiveTexts(call.given.Value(0), err ? std::vector<std::string>() : ListNames(names));
     return given ? given : err ? MgErr{kErrBadArg} : kErrNone;
 }
@@ -206,10 +209,8 @@ MgErr GetClassName(const Call& call) {
 }
 MgErr MakeGuid(const Call& call) {
     QXGuidType guid;
-    char text[kGuidTextSize];
     QXGuidGenerate(&guid);
-    const MgErr err = QXGuidToString(guid, text);
-    return err ? err : call.given.Give(0, std::string(text));
+    return call.given.Give(0, GuidToBracedText(guid));
 }
 MgErr GiveNothing(const Call& call) {
     return call.given.Give(0, std::string());

@@ -19,6 +19,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -29,6 +30,7 @@
 #include "protocols/TSLog.h"
 #include "qxrt/Application.h"
 #include "qxrt/Processors.h"
+#include "saveload/Above.h"
 #include "server/Above.h"
 #include "server/AccessListProperties.h"
 #include "server/AppRequests.h"
@@ -203,6 +205,22 @@ MgErr CloneOption(const Access& at) {
     const bool has = context && context->GetFlags() & kMayClone;
     const MgErr err = at.Give(has && context->Parts().stateBits & kOption);
     return has ? err : MgErr{kErrBadArg};
+}
+// Where its settings stand, when it has any of its own.
+MgErr SettingsFile(const Access& at) {
+    const QXContext* const context = at.Context();
+    if (!context || !context->Parts().settings) return kErrNoSetting;
+    return at.HasPath() ? context->Parts().settings->GetFilePath(static_cast<Path*>(at.entry.data)) : MgErr{kErrBadArg};
+}
+MgErr SettingsSection(const Access& at) {
+    const QXContext* const context = at.Context();
+    if (!context || !context->Parts().settings) return kErrNoSetting;
+    AutoDSHandle<LStrHandle> name;
+    const MgErr err = context->Parts().settings->GetSectionName(name.Var());
+    return err ? err : at.Give(LStrToStdString(name ? *name.Get() : nullptr));
+}
+MgErr ReadsObjectCache(const Access& at) {
+    return at.Give(RTEHasObjCacheAccess());
 }
 MgErr ToolWord(const Access& at) {
     const QXContext* const context = at.Context();
@@ -478,8 +496,8 @@ constexpr Property kProperties[] = {
     {54, HidesAlerts, kPropI32, kWritten},
     {55, Version, kPropI32},
     {56, NotServed, kPropPathType},
-    {57, NotServed, kPropPathType},
-    {58, NotServed, kPropString},
+    {57, SettingsFile, kPropPathType},
+    {58, SettingsSection, kPropString},
     {59, EmptyText, kPropString},
     {60, EmptyText, kPropString},
     {61, EmptyText, kPropString},
@@ -548,7 +566,7 @@ constexpr Property kProperties[] = {
     {144, MainApplication, kPropAppRef, kPropHasRefs},
     {145, Libraries, kPropTexts},
     {146, ItsProject, kPropProjectRef},
-    {148, NotServed, kPropString},
+    {148, EmptyText, kPropString},
     {150, CompressionLevel, kPropI32},
     {151, NotServed, kPropBool},
     {152, False, kPropBool},
@@ -593,7 +611,7 @@ constexpr Property kProperties[] = {
     {234, True, kPropBool},
     {235, True, kPropBool},
     {238, StaysAsItIs, kPropAnyType},
-    {243, NotServed, kPropBool},
+    {243, ReadsObjectCache, kPropBool},
     {245, NotServed, kPropPathType},
     {249, NotServed, kPropBool},
     {253, CloneOption, kPropBool},

@@ -139,7 +139,7 @@ HostedWindow AttachPanelToHost(const ObjectHeap* panel, unsigned long xWindow, u
     if (!xWindow && provider->AttachWindowQuery(1, word, its.number, its.PathText(), its.name, &xWindow, &reserved))
         return {};
     if (!xWindow) return {};
-    const uint32_t flags = provider->WindowFlagsQuery(xWindow, its.number, its.PathText(), its.name);
+    const uint32_t flags = provider->WindowFlagsQuery(xWindow, its.number, its.PathText(), its.name, its.number);
     return {xWindow, (flags & 1) != 0, (flags & 2) != 0};
 }
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state) {

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "QXManager/ImageFiles.h"
+#include "UDClass/ClassCookies.h"
 #include "archives/OpenArchives.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
@@ -283,6 +284,10 @@ MgErr ExchangeNumbers(const AppCall& call) {  // two, which tools for displays s
     }
     return kErrNone;
 }
+MgErr ReleaseClassCookies(const AppCall& call) {
+    const UHandle* const cookies = call.given.Numbers(1, sizeof(MagicCookie));
+    return ReleaseSafeJarCookies(cookies ? reinterpret_cast<CountedCookieHandle>(*cookies) : nullptr);
+}
 MgErr FlushArchives(const AppCall&) {
     return FlushArchiveCache();
 }
@@ -292,18 +297,15 @@ MgErr ShowStatus(const AppCall& call) {  // where there is a window for it
 MgErr GiveSelectionImage(const AppCall&) {  // of a panel that is being edited: there is none
     return kErrNone;
 }
-MgErr NotSupported(const AppCall&) {
-    return kErrNotSupported;
-}
 
 constexpr struct {
     uint32_t id;
     AppMethod run;
 } kMethods[] = {
-    {2018, ConvertTypeString}, {2024, FindRegisteredVI}, {2025, RegisterVI},         {2026, UnregisterVI},
-    {2027, UnregisterName},    {2028, CompareFlatTypes}, {2029, GiveSelectionImage}, {2040, ExchangeNumbers},
-    {2058, EncodeImage},       {2074, SelectMenuItem},   {2186, ShowStatus},         {2187, GetTypeWidth},
-    {2390, NotSupported},      {2407, FlushArchives},    {2425, FindInstanceVI},     {2446, DoesVICall},
+    {2018, ConvertTypeString},   {2024, FindRegisteredVI}, {2025, RegisterVI},         {2026, UnregisterVI},
+    {2027, UnregisterName},      {2028, CompareFlatTypes}, {2029, GiveSelectionImage}, {2040, ExchangeNumbers},
+    {2058, EncodeImage},         {2074, SelectMenuItem},   {2186, ShowStatus},         {2187, GetTypeWidth},
+    {2390, ReleaseClassCookies}, {2407, FlushArchives},    {2425, FindInstanceVI},     {2446, DoesVICall},
 };
 
 }  // namespace

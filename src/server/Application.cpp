@@ -51,7 +51,7 @@ static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
     if (!(flags & kPropNeedsPanel)) return kErrNone;
     VirtualInstrument* const vi = ref.TargetVI();
     if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) {
-        AddServerText(errorText, kTextNoPanel, PlaceOfVI(*vi));
+        AddServerText(errorText, kTextNoPanel, {PlaceOfVI(*vi)});
         return kErrNoPanel;
     }
     ref.SetFlags(VIRef::kLoadedPanel);
@@ -102,7 +102,7 @@ MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
         const uint32_t flags = VIPropertyFlags(entry.id);
         MgErr err = CheckProperty(ref, request, flags);
         if (!err) err = PrepareVI(ref, flags, text);
-        return err ? err : AccessVIProperty(ref, entry, request.program);
+        return err ? err : AccessVIProperty(ref, entry, request.program, text);
     });
 }
 MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {

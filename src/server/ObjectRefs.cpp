@@ -6,6 +6,7 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/Above.h"
 #include "panel/PanelLoading.h"
 #include "qxrt/ObjectReferences.h"
 #include "server/Application.h"
@@ -99,6 +100,15 @@ void ReleaseRefsOfObject(const BasicObject* object) {
     }
     objects.erase(first, last);
     its.ForgetVIIfUnusedLocked(vi);
+}
+
+bool HasReferencesToControls(const VirtualInstrument& vi) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.vis.find(&vi);
+    return found != its.vis.end() && std::ranges::any_of(found->second.objects, [](const QXObjRef* ref) {
+               return (ref->GetRefFlags() & QXObjRef::kImplicit) != QXObjRef::kImplicit;
+           });
 }
 
 MgErr ObjRefs::Release(QXObjRef& ref) {

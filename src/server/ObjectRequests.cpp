@@ -1,6 +1,7 @@
 // Properties and methods of the objects of panels, from the reference to the object itself. Each request goes the way
 // that a click goes, from the panel's root down: so owners lay out what has changed, and programs hear of new values.
 #include "context/ContextConfig.h"
+#include "controls/PlugInDDO.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
@@ -295,8 +296,9 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
         classId = GetQXObjClass(object, ref.GetObjSubKind());
         row = QXObjClassMethodInfo(classId, request.id);
     }
-    if (!row) return kErrNoObjectMethod;
-    if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
+    // The library of a plug-in control knows methods that no class has.
+    if (!row && ObjClassId(object) != PlugInDDO::kClass) return kErrNoObjectProperty;
+    if (!(request.options & kLocalRequest) && row && row->flags & kPropNotRemote) return kErrForbidden;
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel
     ShowNewestValue(object);                                     // panels that are closed aren't told of new ones

@@ -161,7 +161,7 @@ MgErr ThisApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) 
     if (err && err != kErrInProgress) {
         std::string text;
         name.ToString(&text);
-        AddServerText(&request.errorText, err == kErrVINotInMemory ? kTextNotInMemory : kTextNameNotOpened, text);
+        AddServerText(&request.errorText, err == kErrVINotInMemory ? kTextNotInMemory : kTextNameNotOpened, {text});
     }
     return err;
 }
@@ -208,7 +208,7 @@ MgErr ThisApp::OpenVIRefByPath(Path path, OpenRequest& request) {
     const QXContext* const its = QXContext::Find(context);
     const MgErr err = !its || its->IsClosing() ? MgErr{kErrAppCloses} : FindOrLoadVI(context, path, request, &whyNot);
     if (err && err != kErrInProgress)
-        AddServerText(&request.errorText, err == kErrNotFound ? kTextNoFile : kTextPathNotOpened, TextOfPath(path));
+        AddServerText(&request.errorText, err == kErrNotFound ? kTextNoFile : kTextPathNotOpened, {TextOfPath(path)});
     if (err && !whyNot.empty()) request.errorText += "\n" + whyNot;
     return err;
 }

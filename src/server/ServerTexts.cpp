@@ -1,16 +1,16 @@
 #include "server/ServerTexts.h"
 
+#include "execsupp/ErrorClusters.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "vi/VI.h"
 
-void AddServerText(std::string* text, ServerText which, const std::string& what) {
+void AddServerText(std::string* text, ServerText which, std::initializer_list<std::string_view> what) {
     constexpr int32_t kServerTexts = 33002;
     std::string message = GetAppIndString(kServerTexts, which);
     if (message.empty()) message = "%s";
-    if (const size_t place = message.find("%s"); place != std::string::npos) message.replace(place, 2, what);
-    *text += (text->empty() ? "" : "\n\n") + message;
+    *text += (text->empty() ? "" : "\n\n") + FillText(message, what);
 }
 std::string TextOfPath(Path path) {
     std::string text;

@@ -142,7 +142,7 @@ constexpr Method kMethods[] = {
     {1042, 1042, DoNothing},
     {1045, 1045, PrintPanel, kOfPanel},
     {1046, 1046, DescribeTerminals, kOfPanel},
-    {1050, 1050, NotHere},
+    {1050, 1050, GetFlatVI},
     {1051, 1051, SetControlValue},
     {1052, 1052, GetControlValue},
     {1053, 1053, GetAllValues, kOfPanel},

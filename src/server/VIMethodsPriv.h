@@ -65,6 +65,7 @@ MgErr GetTagNames(VIRef& ref, MethodRequest& request);
 
 // A VI, its texts and its library: VIQueries.cpp.
 MgErr ImportVIStrings(VIRef& ref, MethodRequest& request);
+MgErr GetFlatVI(VIRef& ref, MethodRequest& request);
 MgErr GetDependencies(VIRef& ref, MethodRequest& request);
 MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request);
 MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request);

@@ -7,12 +7,14 @@
 #include "archives/QXLibp.h"
 #include "execsys/CodeProfile.h"
 #include "execsys/DataSpace.h"
+#include "execsys/ProgramMemory.h"
 #include "execsys/VIProgram.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PreserveData.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -36,6 +38,7 @@
 #include "server/ProjectRefs.h"
 #include "server/PropertyAccess.h"
 #include "server/ReferencesPriv.h"
+#include "server/ServerTexts.h"
 #include "server/TypeChecksum.h"
 #include "server/VIFlagWords.h"
 #include "server/VIMethodsPriv.h"
@@ -58,6 +61,7 @@ struct Access : PropertyAccess {
     VIRef& ref;
     VirtualInstrument& vi;             // of a reference to a clone that one
     const VirtualInstrument* program;  // whose node asks
+    std::string* errorText;            // may be null
 
     OHExtension* Panel() const { return vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr; }
     WindHandle Window() const { return vi.GetFPHeap() ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr; }
@@ -258,15 +262,15 @@ bool IsExecuting(const DataSpace& space) {
     return vi && vi->GetExecState() > kVIIsIdle;
 }
 MgErr DataSize(const Access& at) {
-    size_t bytes = 0;
+    uint64_t bytes = 0;
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) {
         if (IsExecuting(*one)) {
             at.Give(0u);
             return kErrNotInThisState;
         }
-        bytes += one->Size();
+        bytes += GetProgramMemory(*one, true).Total();
     }
-    return at.Give(static_cast<uint32_t>(std::min<size_t>(bytes, UINT32_MAX)));
+    return at.Give(static_cast<uint32_t>(std::min<uint64_t>(bytes, UINT32_MAX)));
 }
 MgErr CountDataSpaces(const Access& at) {
     uint32_t count = 0;
@@ -322,7 +326,11 @@ MgErr PanelIsOpen(const Access& at) {
     if (at.IsRead()) return at.Give(isOpen);
     if (at.TakeBool() == isOpen) return kErrNone;
     ShowDynamicPanelToViewer(at.vi, !isOpen, at.program);
-    if (!isOpen) return OpenFrontPanel(&at.vi, true) ? MgErr{kErrNone} : kErrNoPanel;
+    if (!isOpen) {
+        if (OpenFrontPanel(&at.vi, true)) return kErrNone;
+        if (!at.vi.GetFPHeap() && at.errorText) AddServerText(at.errorText, kTextNoPanel, {PlaceOfVI(at.vi)});
+        return kErrNoPanel;
+    }
     ClosePanel(at.vi.GetFPHeap());
     return kErrNone;
 }
@@ -364,8 +372,8 @@ MgErr RunTimePlace(const Access& at) {
     const WindHandle window = at.Window();
     if (!window) return kErrNone;
     if (type == kRunCentered && at.TakeBool()) CenterOnItsScreen(window);
-    if (type == kRunMaximized && WIsMaximized(window) != at.TakeBool())
-        WSetWindowState(window, at.TakeBool() ? kMaximizedWindow : kNormalWindow, 0);
+    if (type == kRunMaximized && at.TakeBool()) MaximizeOnScreenForRun(at.vi.GetFPHeap());
+    if (type == kRunMaximized && !at.TakeBool() && WIsMaximized(window)) WSetWindowState(window, kNormalWindow, 0);
     return kErrNone;
 }
 // Whether an idle panel may have a window to edit it in. There are none here: it is only kept, until the panel closes.
@@ -574,7 +582,8 @@ MgErr AccessSwitch(const Access& at, const Switch& its) {
     if (its.word == VIWord::kWindowKind && (now & (kModal | kFloats)) == (kModal | kFloats))
         now &= ~uint64_t{(kModal | kFloats) & ~its.bits};
     SetVIFlagWord(at.vi, now, its.word);
-    return kErrNone;
+    constexpr uint32_t kKeepsNothing = 619;
+    return its.id == kKeepsNothing && !at.TakeBool() ? PreserveData(&at.vi) : MgErr{kErrNone};
 }
 
 MgErr LogFile(const Access& at) {
@@ -681,6 +690,30 @@ MgErr PaneRecord(const Access& at) {
     if (at.entry.type && !IsArrayOfNumbers(at.entry.type, sizeof(uint16_t))) return kErrBadArg;
     return TDRToOldTDHandle(at.vi.Settings().conPaneType, static_cast<UHandle*>(at.entry.data), true);
 }
+
+// Addresses, for external code in this process.
+
+MgErr GiveAddress(const Access& at, const void* address) {
+    const auto number = reinterpret_cast<uint64_t>(address);
+    const TDImpPtr& type = at.entry.type;
+    if (!type || !type.IsNumeric() || type.DataSize() != sizeof number) return at.Give(static_cast<uint32_t>(number));
+    std::memcpy(at.entry.data, &number, sizeof number);
+    return kErrNone;
+}
+// What its calls run by: its memory, or who calls for it.
+MgErr CallerOfRef(const Access& at) {
+    const bool isDirect = at.ref.Options() & kOpenDirect;
+    return GiveAddress(at, isDirect ? static_cast<const void*>(at.ref.Target()) : at.ref.Caller());
+}
+MgErr WindowOf(const Access& at) {
+    return GiveAddress(at, at.Window());
+}
+// Who asks gets a reference of its own, in an empty place.
+MgErr PaneType(const Access& at) {
+    if (at.entry.type) return kErrBadArg;  // no value of a program is a type
+    new (at.entry.data) TDImpPtr(at.vi.Settings().conPaneType);
+    return kErrNone;
+}
 MgErr XWindowOf(const Access& at) {
     const WindHandle window = at.Window();
     return at.Give(window ? uint32_t(WGetXWindow(window)) : 0u);
@@ -758,6 +791,8 @@ constexpr Property kProperties[] = {
     {542, PanelSize, kPropU32, Write::kReadOnly},
     {544, Relatives, kPropTexts, Write::kReadOnly},
     {545, Relatives, kPropTexts, Write::kReadOnly},
+    {546, CallerOfRef, kPropU64, Write::kReadOnly, kPlain | kPropNotRemote},
+    {547, PaneType, kPropAnyType, Write::kBad, kPlain | kPropNotRemote},
     {549, LogFile, kPropPathType, Write::kYes, kOfWindow},
     {552, Origin, kPropPoint, Write::kYes, kOfPanel},
     {553, Title, kPropString},
@@ -786,7 +821,7 @@ constexpr Property kProperties[] = {
     {617, Signature, kPropString, Write::kReadOnly},
     {618, No, kPropBool, Write::kBad},
     {623, Application, kPropU32, Write::kReadOnly},
-    {625, NotServed, kPropU32, Write::kBad},
+    {625, WindowOf, kPropU32, Write::kBad, kPlain | kPropNotRemote},
     {627, Transparency, kPropU8, Write::kYes, kOfPanel},
     {629, Monitor, kPropI16, Write::kYes, kOfPanel},
     {630, LibraryRef, kPropU32, Write::kBad},
@@ -803,6 +838,7 @@ constexpr Property kProperties[] = {
     {661, LibraryRef, kPropU32, Write::kBad},
     {664, Zero, kPropU64, Write::kBad},
     {671, XWindowOf, kPropU64, Write::kBad},
+    {673, WindowOf, kPropU64, Write::kBad, kPlain | kPropNotRemote},
     {677, Zero, kPropU32, Write::kBad},
     {678, ProfileSettings, kPropAnyType},
     {679, ProfileResults, kPropAnyType, Write::kBad},
@@ -841,9 +877,9 @@ constexpr uint16_t kOfDescription[] = {502, 532, 533, 553, 561, 586, 587, 588, 5
 
 // What only editors have can't be read here; a write tells whether it could be written there.
 MgErr ErrorOfUnserved(uint32_t id, bool isRead) {
-    static constexpr uint16_t kReadOnly[] = {539, 543, 546, 560, 676};
-    static constexpr uint16_t kNeverWritten[] = {547, 548, 566, 571, 572, 599, 616, 626, 631, 632,
-                                                 633, 634, 663, 672, 673, 674, 675, 683, 685, 697};
+    static constexpr uint16_t kReadOnly[] = {539, 543, 560, 676};
+    static constexpr uint16_t kNeverWritten[] = {548, 566, 571, 572, 599, 616, 626, 631, 632,
+                                                 633, 634, 663, 672, 674, 675, 683, 685, 697};
     constexpr uint32_t kOfOtherSystems[] = {707, 708};
     const auto isIn = [id](const auto& ids) { return std::binary_search(std::begin(ids), std::end(ids), id); };
     if (isIn(kOfOtherSystems)) return kErrNotSupported;
@@ -885,8 +921,8 @@ PropType VIPropertyType(uint32_t property) {
     return found ? found->type : kPropAnyType;
 }
 
-MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program) {
-    const Access at{{entry}, ref, *ref.TargetVI(), program};
+MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program, std::string* errorText) {
+    const Access at{{entry}, ref, *ref.TargetVI(), program, errorText};
     if (!entry.data) return kErrNone;
     const uint32_t id = entry.id;
     if (id == kMethodSignature && at.vi.IsMethodVI()) return TryMgErr([&] { return SignatureOfMethod(at); });

@@ -9,7 +9,8 @@ PropType VIPropertyType(uint32_t property);
 
 // Reads or writes the one that the entry names. 1028: there is none; 1029: it can't be written; 1043: only editors have
 // it; 53: not on this system. program: whose node asks.
-MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program = nullptr);
+MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program = nullptr,
+                       std::string* errorText = nullptr);
 
 // The states that programs know of a panel's window.
 enum PanelWindowState : uint32_t {

@@ -2,12 +2,15 @@
 #include <algorithm>
 
 #include "actions/Requests.h"
+#include "context/QXTarget.h"
+#include "context/TargetPlatform.h"
 #include "editor/Quit.h"
 #include "libraries/QXLibrary.h"
 #include "linker/InstanceVIs.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "linker/VISignatures.h"
+#include "mgcore/MemoryManager.h"
 #include "panel/PanelLoading.h"
 #include "qxrt/References.h"
 #include "server/AppCalls.h"
@@ -102,6 +105,19 @@ MgErr LetVIBePurged(VIRef& ref, MethodRequest&) {
 
 // What it is made of.
 
+// The bytes of its file, as machines like this one get them.
+MgErr GetFlatVI(VIRef& ref, MethodRequest& request) {
+    const MethodParameters given(request);
+    if (!given.Has(1)) return kErrNone;
+    constexpr int32_t kThisSystem = 19, kThisProcessor = 9;
+    const uint32_t platform = PlatformCodeFor(static_cast<uint32_t>(given.Number(3, kThisSystem)),
+                                              static_cast<uint32_t>(given.Number(4, kThisProcessor)));
+    if (platform != GetOwnPlatform().GetCode()) return kErrNotSupported;  // there is no compiler for others
+    AutoDSHandle<> bytes;
+    const MgErr err = FlattenVIForTarget(*ref.VI(), platform, bytes.Var());
+    return err ? err
+               : given.Give(1, std::string(reinterpret_cast<const char*>(*bytes.Get()), DSGetHandleSize(bytes.Get())));
+}
 MgErr GetDependencies(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     if (!given.Has(1) && !given.Has(2)) return kErrNone;
@@ -109,6 +125,7 @@ MgErr GetDependencies(VIRef& ref, MethodRequest& request) {
     if (!object) return kErrNone;
     DependencyOptions options;
     options.root = given.Bool(3);
+    options.others = given.Number(6) != 2;
     options.missing = given.Bool(7);
     options.deep = given.Bool(9, true);
     options.unsupported = given.Bool(10, true);

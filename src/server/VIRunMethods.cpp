@@ -62,7 +62,7 @@ private:
         const Held<VIRef> ref = ResolveVIRef(its->refnum);
         if (ref) ref->ClearFlags(VIRef::kStartedRun);
         SetCleanupProcForVI(nullptr, WasAborted, self, kCleanRemove);  // also when the reference was closed meanwhile
-        if (its->m_wasAborted) AddServerText(&text, kTextAborted, its->m_name);
+        if (its->m_wasAborted) AddServerText(&text, kTextAborted, {its->m_name});
         if (its->m_isInOwnMemory) VIRefs::EndCall(its->refnum);
         its->Finish(its->m_wasAborted ? MgErr{kErrCallAborted} : MgErr{kErrNone}, text);
         if (its->m_closesRef) PostVIRefRelease(its->refnum);
@@ -96,7 +96,7 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     const auto fail = [&](MgErr err) {
         if (err == kErrNotInThisState && ref.Options() & kOpenStatic) return MgErr{kErrRunsNoMore};
         if (err == kErrNotInThisState || err == kErrNotExecutable)
-            AddServerText(&request.errorText, kTextPathNotOpened, PlaceOfVI(vi));
+            AddServerText(&request.errorText, kTextPathNotOpened, {PlaceOfVI(vi)});
         return err;
     };
     if (!vi.GetExecState()) return fail(kErrNotExecutable);

@@ -334,9 +334,9 @@ std::shared_ptr<const WebServerSettings> GetWebServerSettings() {
     return its.now;
 }
 void SetWebServerSettings(WebServerSettings settings) {
-    constexpr int32_t kNoLimit = -1;
+    constexpr int32_t kUsualControlTimeS = 300;  // of who operates a panel while others wait; 0: all that he wants
     settings.tcpAccess = BuildTCPAccessList(settings.tcpTexts);
-    settings.viAccess = BuildVIAccessList(settings.viTexts, kNoLimit);
+    settings.viAccess = BuildVIAccessList(settings.viTexts, kUsualControlTimeS);
     const auto made = std::make_shared<const WebServerSettings>(std::move(settings));
     Settings& its = TheSettings();
     const std::lock_guard lock(its.mutex);

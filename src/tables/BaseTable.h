@@ -103,8 +103,9 @@ public:
     // Typing. The answers are those of ObjReply.
     bool IsCellEdited() const;
     CellIndex EditedCell() const;
-    uint32_t EditCell(CellIndex cell, ActionRecord* press = nullptr);  // scrolls there; the press puts the caret
-    uint32_t EndCellEdit();                                            // takes over what was typed
+    uint32_t EditCell(CellIndex cell);                                       // scrolls there
+    uint32_t EditCellInView(CellIndex cell, ActionRecord* press = nullptr);  // the press puts the caret
+    uint32_t EndCellEdit();                                                  // takes over what was typed
 
 protected:
     virtual bool CanEditCell(CellIndex cell) const;

@@ -242,11 +242,13 @@ uint32_t BaseTable::EndCellEdit() {
 }
 
 // With the keys going to the cell from now on.
-uint32_t BaseTable::EditCell(CellIndex cell, ActionRecord* press) {
+uint32_t BaseTable::EditCell(CellIndex cell) {
+    for (const bool rows : {true, false}) ScrollToCell(cell, rows);
+    return EditCellInView(cell);
+}
+uint32_t BaseTable::EditCellInView(CellIndex cell, ActionRecord* press) {
     Grid* const grid = GetGrid();
     if (!grid) return kReplyFailed;
-    if (!press)
-        for (const bool rows : {true, false}) ScrollToCell(cell, rows);
     if (!grid->BeginEdit(ToGrid(cell))) return 0;
     Label* const editor = grid->Editor();
     if (!press) {
@@ -283,7 +285,7 @@ uint32_t BaseTable::TakeTextEvent(ActionRecord& record, uint32_t reply) {
         CellIndex cell;
         CellZone zone;
         if (!self || !grid->CellAt(record.where, &cell, &zone)) return reply;
-        return reply | EditCell(FromGrid(cell), &record);
+        return reply | EditCellInView(FromGrid(cell), &record);
     }
     if (!grid->IsEditing()) return reply;
     reply = LabelPartDoit(this, editor, kGridPart, record, reply);

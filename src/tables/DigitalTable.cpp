@@ -345,7 +345,7 @@ DigitalTable::Lines DigitalTable::LinesOf(const Block& block, int32_t lineCount)
 // Whole rows, or whole lines.
 uint32_t DigitalTable::CutSelected() {
     const DigitalView view(this);
-    const Block block = SelectedOrAll(true);
+    const Block block = Selected();
     const Lines lines = LinesOf(block, view.lines);
     if (!block.rows || !lines.count) return kReplyFailed;
     DigitalChange change(view);
@@ -363,8 +363,9 @@ uint32_t DigitalTable::CutSelected() {
 // Over as many states; into an empty table all that was copied, with its times.
 uint32_t DigitalTable::PasteOverSelected(const QXDataPtr& pasted) {
     const DigitalView view(this), copied(pasted);
-    if (!(objFlags & kShowsSelection)) return TakeValue(pasted.type, pasted.data);
     const Block block = Selected();
+    const bool isPlace = !block.rows || !block.cols;
+    if (isPlace && !(objFlags & kShowsSelection)) return TakeValue(pasted.type, pasted.data);
     const Lines lines = LinesOf(block, view.lines);
     if (!copied.Rows()) return kReplyFailed;
     if (!view.Rows()) return StoreChange(this, DigitalChange(copied));

@@ -83,7 +83,7 @@ static void EditNow(uint64_t which, uint64_t, uint64_t, uint64_t) {
     ForgetLaterEdit();
     if (listbox && HeapGetWindow(listbox->heap) && ObjIsShown(listbox) && PartIsOperable(listbox) &&
         listbox->IsSelected(cell.row) && cell.row < listbox->ItemCount())  // programs may have changed the items
-        listbox->EditCell(cell);
+        listbox->EditCellInView(cell);                                     // nothing moves under the mouse
 }
 
 uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {

@@ -119,8 +119,9 @@ uint32_t SelectingTable::BeginSelection(ActionRecord& record) {
     maxDataSel = {hit.row < 0 ? kEveryIndex : kNoIndex, hit.col < 0 ? kEveryIndex : kNoIndex};
     CellIndex cell;
     CellZone zone;
-    const bool isInCell = GetGrid()->CellAt(record.where, &cell, &zone) && hit.row >= 0 && hit.col >= 0;
-    if (isInCell && CanEditCell(FromGrid(cell))) return reply | EditCell(FromGrid(cell), &record);
+    const bool isInCell = GetGrid()->CellAt(record.where, &cell, &zone);
+    const bool onlySelects = (hit.row < 0 || hit.col < 0) && !(tableFlags & kHeadersAreEdited);
+    if (isInCell && !onlySelects && CanEditCell(FromGrid(cell))) return reply | EditCellInView(FromGrid(cell), &record);
     return SetKeyFocus(heap, this, 0, nullptr) ? reply & ~uint32_t{kReplyTrackOn} : reply;
 }
 
@@ -179,9 +180,9 @@ SelectingTable::Block SelectingTable::Selected() const {
     range(minDataSel.col, maxDataSel.col, DataSize(false), &out.col, &out.cols);
     return out;
 }
-SelectingTable::Block SelectingTable::SelectedOrAll(bool orPlace) const {
-    const Block all = {0, 0, DataSize(true), DataSize(false)}, block = objFlags & kShowsSelection ? Selected() : all;
-    return orPlace || (block.rows && block.cols) ? block : all;
+SelectingTable::Block SelectingTable::SelectedOrAll() const {
+    const Block block = Selected();
+    return block.rows && block.cols ? block : Block{0, 0, DataSize(true), DataSize(false)};
 }
 void SelectingTable::SelectNothing() {
     maxDataSel = {kNoIndex, kNoIndex};

@@ -24,8 +24,7 @@ protected:
         int32_t row = 0, col = 0, rows = 0, cols = 0;
     };
     Block Selected() const;
-    // All cells when the selection doesn't show, or has none. orPlace: then the place where it is.
-    Block SelectedOrAll(bool orPlace = false) const;
+    Block SelectedOrAll() const;                        // all cells when none is selected
     std::string TextOfCells(const Block& block) const;  // with a tab behind each cell, and lines for rows
     // What is selected, or the cell behind the place that is; everything when nothing is shown as selected.
     MgErr CopySelectedText() const;

@@ -261,7 +261,7 @@ MgErr TableControl::KeepSelected(const QXDataPtr& copy, std::string* text) const
 }
 // Of whole rows the table loses or gets some, of whole columns too; of other blocks both change.
 uint32_t TableControl::CutSelected() {
-    const Block block = SelectedOrAll(true);
+    const Block block = Selected();
     if (!block.rows || !block.cols) return 0;
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         return RemoveArrayBlock({type, value}, ArrayBlockOf(block));
@@ -273,7 +273,7 @@ uint32_t TableControl::CutSelected() {
 uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     const QXLocalValue cells(ObjGetTDR(this));
     if (!IsArrayOfTexts(cells.type, 2) || QXDataPtr(cells).CopyFrom(pasted)) return kReplyFailed;
-    const Block block = SelectedOrAll(true);
+    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         return ReplaceArrayBlock({type, value}, ArrayBlockOf(block), cells);
     });

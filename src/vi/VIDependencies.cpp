@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "archives/QXLibp.h"
+#include "libraries/LibraryLinkRefs.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
@@ -25,6 +26,12 @@ static bool IncludeByKind(const VirtualInstrument& vi, const DependencyOptions& 
         default:
             return false;
     }
+}
+
+// Libraries name those that may use what others may not.
+static bool IsToFriend(const LinkRef& ref) {
+    const uint32_t type = ref.GetType();
+    return type == kLibraryToFriend || type == kLibraryToFriendLibrary || type == kLibraryToFriendVI;
 }
 
 MgErr GetVIDependencies(LinkObj& root, const DependencyOptions& options, std::set<LinkIdentity>* identities,
@@ -60,9 +67,13 @@ MgErr GetVIDependencies(LinkObj& root, const DependencyOptions& options, std::se
                     if (options.missing && identities && ref.IsMissed()) identities->insert(ref.GetIdentity());
                     continue;
                 }
+                if (IsToFriend(ref)) continue;
                 const VirtualInstrument* const vi = refee->GetVI();
-                if (vi ? IncludeByKind(*vi, options, ref.GetType() == FourCC("BSVR")) : options.others)
+                const bool isMember = !object.GetVI();
+                if (vi && IncludeByKind(*vi, options, isMember || ref.GetType() == FourCC("BSVR")))
                     visit(refee->GetRealLinkObj());
+                if (!vi && options.others && options.deep && seen.insert(refee).second)
+                    open.push_back(refee);
             }
         }
     });

@@ -16,7 +16,7 @@ struct DependencyOptions {
     // Of the VIs that it names without calling them.
     bool unsupported = false, globals = false, controls = false, standard = false;
     bool hidden = false;  // members that packed libraries keep for themselves
-    bool others = false;  // libraries and other items, too
+    bool others = false;  // also those to which only a library or a class leads; these themselves aren't told
 };
 // Missing items are only told by their identities. Either list may be null; 42 when both are.
 MgErr GetVIDependencies(LinkObj& root, const DependencyOptions& options, std::set<LinkIdentity>* identities,

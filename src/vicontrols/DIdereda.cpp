@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "QXManager/Colors.h"
+#include "UDClass/Above.h"
 #include "abilities/AbilityTypes.h"
 #include "abilities/Above.h"
 #include "actions/Requests.h"
@@ -136,6 +137,14 @@ MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size) {
         ReadSavedPanelValue(AutoPath(RealPath(item->member->GetIdentity())), &bounds);
     *size = {int16_t(RectHeight(&bounds)), int16_t(RectWidth(&bounds))};
     return DEmptyRect(&bounds) ? MgErr{kErrBadArg} : MgErr{kErrNone};
+}
+void VisitStatesOfControls(VirtualInstrument& vi, ControlValueVisit visit, void* argument) {
+    if (ObjectHeap* const heap = vi.GetFPHeap())
+        BroadcastCall(heap, [&](BasicObject* object) {
+            const XCtlInstance* const its =
+                ObjClassId(object) == kDIderedaClass ? static_cast<const DIdereda*>(object)->instance : nullptr;
+            if (its && its->state.data) visit(its->state.type, its->state.data, argument);
+        });
 }
 void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
     if (ObjClassId(&object) == kDIderedaClass) static_cast<DIdereda&>(object).SetLibrary(library);

@@ -225,6 +225,8 @@ WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const 
                      uint64_t refCon, unsigned long xWindow) {
     const bool onlyGetsEvents = style == kEventHandlerStyle;
     if (!onlyGetsEvents && !WStartUserInterface()) return nullptr;
+    Rect global = r && !DEmptyRect(r) ? *r : Rect{0, 0, 5, 5};
+    if (xWindow && !GetForeignRect(xWindow, &global)) return nullptr;  // its program has closed it
     const auto window = reinterpret_cast<WindHandle>(DSNewHClr(sizeof(Wind_t)));
     if (!window) return nullptr;
     const HeldWindow held(window);
@@ -239,8 +241,6 @@ WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const 
     if (onlyGetsEvents) return window;
 
     StopCycler();
-    Rect global = r && !DEmptyRect(r) ? *r : Rect{0, 0, 5, 5};
-    if (xWindow && !GetForeignRect(xWindow, &global)) xWindow = 0;
     w.idleRegion = DRectRgn(nullptr);
     w.contentRect = {0, 0, Height(global), Width(global)};
     w.depth = static_cast<int16_t>(gVisualFormat.depth);

@@ -93,6 +93,16 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     AutoDSHandle<> bytes;
     uint32_t file = 0;
     EXPECT_EQ(0, FlattenVIForTarget(*caller, FourCC("ux64"), bytes.Var()));
+    OpenRequest open;
+    ASSERT_EQ(0, OpenVIRefCore(*caller, open));
+    AutoDSHandle<LStrHandle> text;
+    int32_t processor = 9;
+    CalledMethod flatten(1050, {{}, {GetStringTDR(), text.Var()}, {}, {}, {GetInt32TDR(), &processor}});
+    EXPECT_EQ(0, open.ref->owner->VIDoMethod(*open.ref, flatten));
+    EXPECT_EQ(std::string(reinterpret_cast<char*>(*bytes.Get()), DSGetHandleSize(bytes.Get())), StrOf(text.Get()));
+    processor = 8;
+    EXPECT_EQ(53, open.ref->owner->VIDoMethod(*open.ref, flatten)) << "nobody here compiles for that one";
+    EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
     ASSERT_EQ(0, ROpenFileNoCache(bytes.Release(), 1, &file, nullptr, nullptr));
     EXPECT_EQ(0, RCloseFile(file));
 }

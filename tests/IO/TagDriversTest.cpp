@@ -20,7 +20,7 @@ TEST_F(TagDriversTest, AClassHasTheLibraryOfItsKind) {
     EXPECT_FALSE(drivers->Knows(0, "Chair"));
     EXPECT_FALSE(drivers->Knows(0, std::string(32, 'x')));
     const NameQuery query{0, "Lamp"};
-    EXPECT_EQ(drivers, GetTagService(0).Find(0, "Lamp", true));
+    EXPECT_EQ(drivers, GetTagService(0).Find(0, "Lamp", true).get());
     TagNames names;
     VariantArrayHandle items = nullptr;
     LStrArrayHandle texts = nullptr;

@@ -8,6 +8,7 @@
 #include "IO/TagRequests.h"
 #include "IO/TagService.h"
 #include "IO/TagTransfer.h"
+#include "context/CompNode.h"
 #include "context/QXContext.h"
 #include "context/UserProcTimer.h"
 #include "mgcore/OccurrenceManager.h"
@@ -205,6 +206,20 @@ TEST_F(TagServiceTest, ProvidersMayAskPurgeAndFail) {
     EXPECT_EQ("none", Names());
     std::exchange(context, nullptr)->CloseNow();
     EXPECT_EQ(1, provider.gone);
+}
+
+TEST_F(TagServiceTest, ATargetOnThisMachineHasItsInstruments) {
+    const struct {
+        const char *address, *askedForNames;
+    } cases[] = {{"127.0.0.1", ""}, {"LocalHost:1234", ""}, {"127.0.0.9", "127.0.0.9"}};
+    for (const auto& c : cases) {
+        MgErr err = -1;
+        QXContext* const target = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem("", true), "Box", kMakeRealTime,
+                                                     {c.address, nullptr, {}}, {});
+        ASSERT_EQ(0, err);
+        EXPECT_EQ(c.askedForNames, RemoteTargetName(target->GetNumber())) << c.address;
+        target->ReleaseRef();
+    }
 }
 
 class TagScansTest : public TagServiceTest {

@@ -9,6 +9,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Fades.h"
 #include "QXManager/Fonts.h"
+#include "QXManager/ImagePort.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/PostScriptPriv.h"
@@ -288,6 +289,23 @@ TEST_F(PrintingTest, AFileOfTheUserGetsAllPagesOnce) {
     EXPECT_EQ(3, count("SetPixel"));
     EXPECT_EQ(3, count("showpage"));
     EXPECT_FALSE(std::filesystem::exists(Document())) << "the printer gets nothing";
+}
+
+TEST_F(PrintingTest, ImagesKeepTheirShadesWhenNothingElseIsPrintedInColor) {
+    static constexpr Rect kPlace = {0, 0, 8, 8};
+    int32_t image = 0;
+    ASSERT_EQ(0, ICreatePixmap(Make('a', 0), &kPlace, 0, &image, 0));
+    {
+        const ImagePort port(image);
+        DSelectNormPen(0x808080, 0);
+        DPaintRect(&kPlace);
+    }
+    const int32_t off = 0, on = 1;
+    PrintConfig().colorPrinting.SetValue(&off);
+    Print([image](int) { IDraw(image, nullptr, &kPlace, kBlackOnWhite, kBlackOnWhite); });
+    PrintConfig().colorPrinting.SetValue(&on);
+    EXPECT_NE(std::string::npos, Printed().find("808080808080"));
+    IRelease(image);
 }
 
 // Another program converts them, of which this one only does what the test needs.

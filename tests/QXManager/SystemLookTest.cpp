@@ -32,6 +32,21 @@ TEST_F(SystemLookTest, ShowsMarks) {
     EXPECT_EQ(std::string(120, '.'), Row(94, 20, 140, 0)) << "the mark stays in its box";
 }
 
+TEST_F(SystemLookTest, ArrowButtonsAreRaisedUntilTheyArePressed) {
+    const Rect r = {20, 20, 36, 36};
+    const auto brightness = [](int h, int v) {
+        XImage* const image = XGetImage(gDisplay, gPort.drawable, h, v, 1, 1, AllPlanes, ZPixmap);
+        const auto green = int(XGetPixel(image, 0, 0) >> 8 & 0xFF);
+        XDestroyImage(image);
+        return green;
+    };
+    SysDrawArrowFace(&r, false, 2);
+    EXPECT_GT(brightness(28, 21), brightness(28, 35));
+    EXPECT_GT(brightness(21, 28), brightness(35, 28));
+    SysDrawArrowFace(&r, true, 2);
+    EXPECT_LE(brightness(28, 20), brightness(28, 35));
+}
+
 TEST_F(SystemLookTest, ProgressIsCutAtTheEnd) {
     const Rect r = {10, 10, 20, 50};
     uint32_t color = kNoColor + 8;

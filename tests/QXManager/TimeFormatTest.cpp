@@ -1,6 +1,7 @@
 #include "QXManager/TimeFormat.h"
 
 #include <cmath>
+#include <tuple>
 
 #include "QXManager/LocaleInfo.h"
 #include "QXManager/TimeManager.h"
@@ -37,6 +38,15 @@ TEST(TimeManager, DatesFrom1600To9999) {
     const QXDateRec none = {0, 0, 0, 0, 1, 13, 2000, 0, 0, -1};
     ATime128 time;
     EXPECT_EQ(1, QXDateRecToATime128(&none, 0, &time));
+    // Day 0 is the last one of the month before, in local time alone.
+    for (const auto& [year, month, last] : {std::tuple{2024, 3, 29}, {2025, 1, 31}, {1899, 3, 28}}) {
+        const QXDateRec zero = {0, 0, 0, 12, 0, month, year, 0, 0, -1};
+        QXDateRec found = {};
+        EXPECT_EQ(1, QXDateRecToATime128(&zero, 1, &time));
+        EXPECT_EQ(0, QXDateRecToATime128(&zero, 0, &time));
+        EXPECT_EQ(0, ATime128ToQXDateRec(&time, 0, &found));
+        EXPECT_EQ(last, found.day) << year;
+    }
     QXDateRec never;
     for (const int64_t seconds : {INT64_MAX, INT64_MIN}) {  // no date has them
         const ATime128 far = {~uint64_t{0}, seconds};

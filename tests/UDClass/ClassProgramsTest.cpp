@@ -34,6 +34,8 @@
 #include "qxrt/Time.h"
 #include "server/References.h"
 #include "tdcore/TDUDClassInst.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/NewVI.h"
 #include "vi/TagDataTable.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -447,6 +449,12 @@ TEST_F(ClassProgramsThreadTest, AProgramThatHasEndedTakesUpItsPlaceholders) {
         EXPECT_EQ(0, err);
     }
     ASSERT_TRUE((*held())->udClass->IsPlaceholder());
+    VirtualInstrument& clipboard = *MakeClipboardVI(*context);
+    FPDCOData* const record = FPDCOData::New(root);
+    ASSERT_EQ(0, record->Init({root, held()}));
+    ASSERT_EQ(0, clipboard.FPData().AddDCO(0, record));
+    record->Release();
+    auto* const copied = static_cast<UDClassInst**>(record->operate.data);
     SaveClass(folder, "Late", {.data = number});
     ReserveUnreserveVI(vi, true);
     LoadState load(id("Late.qxclass"), kLoadSearchesNot);
@@ -457,6 +465,8 @@ TEST_F(ClassProgramsThreadTest, AProgramThatHasEndedTakesUpItsPlaceholders) {
     DeliverWhatIsPosted();
     ASSERT_FALSE((*held())->udClass->IsPlaceholder());
     EXPECT_EQ(7, *static_cast<int64_t*>((*held())->data));
+    EXPECT_FALSE((*copied)->udClass->IsPlaceholder()) << "what the user has copied";
+    DisposeClipboardVI();
 
     EXPECT_EQ(1u, CountUDClassDataInVI(*vi, &ClassOf(**held())));
     EXPECT_EQ(0, ResetUDClassDataInVI(*vi));

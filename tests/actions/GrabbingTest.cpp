@@ -2,6 +2,7 @@
 
 #include "AppTexts.h"
 #include "actions/DragMouse.h"
+#include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/MultiCosmetic.h"
@@ -12,6 +13,7 @@
 #include "tables/OlderTables.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
+#include "tdcore/TDArray.h"
 #include "undo/Transactions.h"
 #include "vi/VIDisposal.h"
 #include "vicontrols/SubPanel.h"
@@ -137,6 +139,23 @@ TEST_F(GrabbingThreadTest, CopiesHaveTheValue) {
         EXPECT_EQ(control, ControlAt(panel, 0));
         EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
     }
+}
+
+TEST_F(GrabbingThreadTest, CopiesOfArraysHaveTheirElements) {
+    const TDImpPtr type = MakeArrayTD(1, GetInt32TDR());
+    const Rect place = {60, 110, 80, 140};
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, place);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, place);
+    const int32_t numbers[] = {5, 6, 7};
+    ASSERT_EQ(0, (QXDataPtr{type, array->owner->DataPtr(array, 0)}.SetNumericArray(kTCInt32, numbers, 3)));
+    EXPECT_EQ(0u, Grab(array, {-50, -50}, kGrabCopies));
+    ASSERT_EQ(3, panel->ElementCount());
+    DDO* copy = nullptr;
+    for (int32_t i = 0; i < 3; i++)
+        if (DDO* const one = ControlAt(panel, i); one != array && one != control) copy = one;
+    const QXDataPtr value{ObjGetTDR(copy), copy->owner->DataPtr(copy, 0)};
+    ASSERT_EQ(3, value.ArrayElementCount());
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(numbers[i], value.Element(i).GetInt32());
 }
 
 TEST_F(GrabbingThreadTest, AnotherPanelGetsCopies) {

@@ -91,7 +91,9 @@ TEST(ClientThreadTest, HostsAndSettingsLoadWhatServesProjects) {
         ASSERT_EQ(0, InitQXClient2(&client, kGenericClient | c.options, nullptr, (folder / "my.conf").c_str()));
         EXPECT_EQ(0, WaitQXClientReady(client));
         const MgErr found = CallOnUIThread([] {
-            return std::ranges::any_of(CProject::All(), &CProject::IsDefaultProject) ? 0 : int32_t{kErrNotFound};
+            const CProject* const its = CProject::GetProjectForContext(*GetMainContext());
+            EXPECT_EQ(its != nullptr, std::ranges::any_of(CProject::All(), &CProject::IsDefaultProject));
+            return its && its->IsDefaultProject() ? 0 : int32_t{kErrNotFound};
         });
         EXPECT_EQ(c.loads ? 0 : int32_t{kErrNotFound}, found) << c.setting << c.options;
         EXPECT_EQ(0, UninitQXClientNoDelay(client));

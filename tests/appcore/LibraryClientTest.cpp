@@ -282,8 +282,8 @@ TEST_F(LibraryClientThreadTest, AssembliesHoldValuesOfClassesByCookies) {
     const TDImpPtr type = own->udClass->InstanceTD();
     const QXHostType its = host.NewTypeHandle(&type);
     EXPECT_EQ(0, host.CheckClassInstance(&own, its));
-    EXPECT_EQ(0, host.HoldClassInstances(values, 1, 1, &cookie));
-    EXPECT_FALSE(own);
+    EXPECT_EQ(0, host.HoldClassInstances(values, 1, 1, nullptr));
+    cookie = static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(std::exchange(own, nullptr)));
     for (const bool take : {false, true}) {
         MagicCookie held = cookie;
         EXPECT_EQ(0, TakeInstanceFromSafeJar(&held, take, &own));
@@ -293,6 +293,7 @@ TEST_F(LibraryClientThreadTest, AssembliesHoldValuesOfClassesByCookies) {
     }
     EXPECT_EQ(1, TakeInstanceFromSafeJar(&cookie, true, &own)) << "it has gone";
     EXPECT_EQ(0, host.HoldClassInstances(values, 1, 1, &cookie));
+    EXPECT_EQ(cookie, reinterpret_cast<uintptr_t>(std::exchange(own, nullptr)));
     MagicCookie valve = 0, copy = cookie;
     EXPECT_EQ(0, GetQXClassInstanceRefByCookie(context, shared, &copy, &elsewhere, 0));
     EXPECT_EQ("Pump.qxclass", ClassOfValue(elsewhere));

@@ -1,5 +1,6 @@
 #include "controls/Collection.h"
 
+#include "UDClass/Above.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/String.h"
@@ -81,6 +82,18 @@ TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
         EXPECT_EQ(one.first, TextAt(first.data)) << one.wanted;
         EXPECT_EQ(one.first, shown(0)) << one.wanted;
     }
+}
+
+// As when a class of its elements gets another form.
+TEST_F(CollectionThreadTest, TheListIsReplacedWithAllOtherValues) {
+    CollectionDDO* const set = AddSet();
+    Insert(set, "b");
+    Open();
+    const auto replace = [](const TDImpPtr& type, void* value, void*) {
+        if (type.IsArray()) QXDataPtr(type, value).Element(0).Element(0).SetString("new");
+    };
+    VisitValuesOfControls(*vi, replace, nullptr);
+    EXPECT_EQ("new", TextAt(set->List()->ElementInCell(set->DataPtr(set->List(), 0), {0, 0})));
 }
 
 TEST_F(CollectionThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {

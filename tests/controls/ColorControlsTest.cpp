@@ -116,6 +116,16 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     EXPECT_NE(before, value());
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ(before, value());
+
+    // The strip beside the numbers, which run from 90 up to 10.
+    AddSwatch(scale, kColorRampPart, {10, 42, 90, 50});
+    ClickAt(45, 50);
+    EXPECT_EQ(5, value());
+    SendMouse(window, ButtonPress, 45, 50);
+    SendMouse(window, MotionNotify, 45, 95);
+    SendMouse(window, ButtonRelease, 45, 95);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, value());
 }
 
 // A click turns the flow on and off. Width and flanges depend on each other.
@@ -255,9 +265,10 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     const auto row = [&](int32_t at) {  // its first eight pixels
         return (*static_cast<const UHandle*>(pixmap->owner->DataPtr(pixmap, 0)))[0][8 + at * 4];
     };
-    const auto drag = [&](Point from, Point to) {
+    const auto drag = [&](Point from, Point to, uint32_t modifiers = 0) {
         WEvent up = {};
         up.what = weMouseUp;
+        up.input.modifiers = modifiers;
         up.window = window;
         up.input.where = to;
         WEvent move = up;
@@ -289,8 +300,12 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     };
     press(vkRight);
     EXPECT_EQ(0x08, row(3));
+    drag({6, 8}, {8, 12}, kShiftModifier);
+    EXPECT_EQ(0x02, row(3)) << "along one axis";
     press(vkDelete);
     EXPECT_EQ(0, row(3));
+    drag({0, 0}, {6, 20}, kShiftModifier);
+    for (int x = 12; x < 20; x++) EXPECT_EQ(0xFFFFFFu, At(x, 0)) << "it is a square";
 
     auto* const black = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {70, 0, 72, 3});
     black->image = GetPanelImage(kBarGlyph);
@@ -310,6 +325,12 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
 
     ClickAt(75, 29);
     ClickAt(2, 2);
+    const auto caretAt = [&](int x) {
+        for (int y = 2; y < 12; y++)
+            if (At(x, y) != 0xFFFFFF) return true;
+        return false;
+    };
+    EXPECT_TRUE(caretAt(2));
     WEvent letter = {};
     letter.what = weKey;
     letter.window = window;

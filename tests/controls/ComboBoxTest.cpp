@@ -152,6 +152,21 @@ TEST_F(ComboBoxThreadTest, OnlyItemsBecomeItsValue) {
     }
 }
 
+TEST_F(ComboBoxThreadTest, TheValueItselfCanBeTyped) {
+    const Label* const value = AddText(combo, kSecondTextPart, {40, 10, 60, 110}, kUnwrapped | kEditable);
+    combo->bounds.bottom = 60;
+    combo->selLabFlags &= ~uint32_t{kTakesOtherTexts};
+    for (const auto& [typed, expected] : {std::pair{"green", "green"}, {"blue", "green"}}) {
+        ClickAt(20, 50);
+        Key(XK_a, ControlMask);
+        Type(typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(expected, TextIn(combo));
+        EXPECT_EQ(expected, StrOf(value->GetText()));
+        EXPECT_EQ(expected, StrOf(text->GetText()));
+    }
+}
+
 TEST_F(ComboBoxThreadTest, WhileTheUserTypesTheValueIsWhatShows) {
     text->objFlags |= kUpdatesAtOnce;
     for (const uint32_t options : {uint32_t{0}, uint32_t{kTakesOtherTexts}}) {
@@ -296,6 +311,28 @@ TEST_F(ComboBoxThreadTest, TypingGoesOnWhileTheListIsOpen) {
     constexpr KeySym kPrevious[] = {XK_g, XK_Up, XK_Up, XK_Return};
     ChooseInMenu(kPrevious, 120, 15);
     EXPECT_EQ("red", TextIn(combo));
+}
+
+TEST_F(ComboBoxThreadTest, TheListShowsInTheTextWhereTheKeysAre) {
+    auto* const next = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {35, 10, 55, 110});
+    AddText(next, kTextPart, next->bounds);
+    std::string shown;
+    const std::function<void()> look = [&] { shown = StrOf(text->GetText()); };
+    const auto press = [&](std::vector<KeySym> keys, KeySym last) {
+        const std::function<void()> go = [&] {
+            for (const KeySym key : keys) SendKey(key);
+            SendKey(last);
+        };
+        WhileMenuIsOpen(go);
+        Click(window, 120, 15);
+        WindowsFixture::Pump();
+    };
+    press({XK_Home, XK_Down}, XK_Escape);
+    EXPECT_EQ("", StrOf(text->GetText())) << "as it was";
+    press({XK_Home, XK_Down}, XK_Tab);
+    EXPECT_FALSE(IsMenuTracked());
+    EXPECT_EQ("green", TextIn(combo));
+    EXPECT_EQ(next, FocusOf(panel->heap));
 }
 
 TEST_F(ComboBoxThreadTest, TheButtonOpensTheList) {

@@ -4,9 +4,11 @@
 #include "controls/ArrayView.h"
 #include "controls/DataRanges.h"
 #include "controls/Numeric.h"
+#include "controls/ObjectImages.h"
 #include "controls/String.h"
 #include "heapobjs/Cluster.h"
 #include "panel/Above.h"
+#include "panel/ObjectClipboard.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
@@ -111,8 +113,22 @@ TEST_F(DataClipboardThreadTest, OfArraysItIsWhatIsSelected) {
     PasteDataInto(array);
     EXPECT_EQ("3:014523", all()) << "behind the others";
     array->objFlags &= ~uint32_t{IndexArray::kShowsSelection};
+    CutDataOf(array);
+    EXPECT_EQ("2:0145", all()) << "it counts, shown or not";
     PasteDataInto(array);
-    EXPECT_EQ("1:23", all()) << "over everything when nothing shows as selected";
+    EXPECT_EQ("1:23", all()) << "over everything when nothing is selected";
+}
+
+TEST_F(DataClipboardThreadTest, AnExportedImageTakesThePlaceOfAValue) {
+    StdNumeric *const from = AddNumber(10), *const to = AddNumber(40);
+    Open();
+    EXPECT_EQ(0u, CopyDataOf(from));
+    EXPECT_TRUE(CanPasteDataInto(to));
+    ObjectExport image;
+    image.isForClipboard = true;
+    EXPECT_EQ(0, ExportObject(from, image));
+    EXPECT_EQ(kPictureCopied, GetClipboardKind());
+    EXPECT_FALSE(CanPasteDataInto(to));
 }
 
 TEST_F(DataClipboardThreadTest, ArraysTakeTheSamplesOfAWaveform) {

@@ -130,9 +130,27 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
 
     provider.second = "new";
-    EXPECT_FALSE(control->IsKnownName("new")) << "nobody has asked again";
-    control->selLabFlags |= StdTag::kSearchesAgain;
-    EXPECT_TRUE(control->IsKnownName("new"));
+    EXPECT_TRUE(control->IsKnownName("new")) << "it has come meanwhile";
+    EXPECT_FALSE(control->IsKnownName("dev2"));
+}
+
+TEST_F(IONameThreadTest, ASingleNameHasNoSeparators) {
+    const struct {
+        uint32_t flags;
+        const char* text;
+    } cases[] = {{0, "x:y"},
+                 {StdTag::kHasRanges, "xy"},
+                 {StdTag::kHoldsList | StdTag::kHasRanges, "x,:y"},
+                 {StdTag::kTakesAnySign, "x,:y"}};
+    ClickAt(50, 15);
+    for (const auto& c : cases) {
+        control->selLabFlags = c.flags | StdTag::kAllowsOtherNames;
+        SelectTextRange(EditedLabel(panel->heap), 0, INT_MAX);
+        Type("x,");
+        Key(XK_colon, ShiftMask);
+        Type("y");
+        EXPECT_EQ(c.text, StrOf(EditedLabel(panel->heap)->GetText())) << c.flags;
+    }
 }
 
 TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {

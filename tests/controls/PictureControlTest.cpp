@@ -102,6 +102,14 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     EXPECT_EQ(0, CallMethod(picture, 0x6331C00, {}));
     EXPECT_EQ(1, picture->zoom);
     EXPECT_EQ(0, picture->srcRect.top);
+    picture->zoom = 3;
+    ActionRecord menu;
+    menu.heap = picture->heap;
+    menu.popUp.phase = kItemChosen;
+    menu.popUp.section = -1;
+    menu.popUp.itemID = kReinitializeItem;
+    oInternalPopUp(picture, menu);
+    EXPECT_EQ(1, picture->zoom) << "in its menu, too";
 }
 
 TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {

@@ -1,6 +1,8 @@
 #include "controls/Pipe.h"
 
 #include "AppTexts.h"
+#include "actions/DragMouse.h"
+#include "actions/Grabbing.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
@@ -86,6 +88,23 @@ TEST_F(PipeThreadTest, PiecesThatAreMovedTakeThePipeAlong) {
         Move(pipe, c.id, c.order, c.by);
         EXPECT_EQ(c.shape, Shape(pipe));
     }
+}
+
+TEST_F(PipeThreadTest, APieceThatIsGrabbedTakesThePipeAlong) {
+    MultiSegmentPipe* const pipe = NewPipe();
+    Open();
+    ActionRecord record;
+    record.event.what = weMouseDown;
+    record.event.input.where = record.event.input.globalWhere = {95, 195};
+    WLocalToGlobal(window, &record.event.input.globalWhere);
+    record.grab.object = FindPart(pipe, kPipeFlangePart, 1);
+    SendMouse(window, ButtonPress, 195, 95);
+    WindowsFixture::Pump();
+    SendMouse(window, MotionNotify, 160, 95);
+    SendMouse(window, ButtonRelease, 160, 75);
+    XSync(gDisplay, 0);
+    EXPECT_EQ(0u, GrabObjects(panel->heap, record));
+    EXPECT_EQ("F 0 0 17 78\nS 17 9 72 69\nF 72 0 89 78\n", Shape(pipe));
 }
 
 TEST_F(PipeThreadTest, AControlClickMakesTurns) {

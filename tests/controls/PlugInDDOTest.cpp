@@ -114,6 +114,26 @@ TEST_F(PlugInDDOThreadTest, ADialIsTurnedByTheMouseAndByItsProgram) {
     EXPECT_EQ(5, *value()) << "only its program turns it now";
 }
 
+TEST_F(PlugInDDOThreadTest, ADialInAClusterHasAValueOfItsOwn) {
+    DescribeDial();
+    const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical();
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {0, 0, 100, 200});
+    cluster->ddoList = NewObjList(cluster->heap, 0);
+    PlugInDDO* dials[2];
+    for (PlugInDDO*& dial : dials) {
+        dial = static_cast<PlugInDDO*>(NewObject(cluster->heap, 0, PlugInDDO::kClass));
+        dial->owner = cluster;
+        dial->typeDesc = AddTypeToVI(cluster->heap, GetFloat64TDR());
+        ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, dial, ObjList::kAtEnd));
+        ASSERT_EQ(0, dial->UseLibrary(P(folder / "PlugInControls/Dial")));
+    }
+    auto* const values = static_cast<double*>(cluster->owner->DataPtr(cluster, 0));
+    for (const int32_t which : {kPlugInNewValue, kPlugInShownValue}) {
+        EXPECT_EQ(&values[0], dials[0]->DataPtr(nullptr, which)) << which;
+        EXPECT_EQ(&values[1], dials[1]->DataPtr(nullptr, which)) << which;
+    }
+}
+
 TEST_F(PlugInDDOThreadTest, WithoutASoundLibraryAControlShowsItsParts) {
     Compile(folder, "PlugInControls/libbad.so",
             "extern \"C\" int Refuse() { return 77; } extern \"C\" int Throw() { throw 1; } "

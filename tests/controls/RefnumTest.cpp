@@ -127,7 +127,7 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     const auto className = [&] { return std::string(IOClassName(GetOMIdPtr(ObjGetTDR(refnum)))); };
     EXPECT_EQ(0, set(refnum, kSetClassOfSession, "Serial Instr"));
     EXPECT_EQ("Serial Instr", className());
-    EXPECT_EQ(0, set(name, kSetClassOfSession, "GPIB Instr"));
+    EXPECT_EQ(0, set(name, 0x43106C00, "GPIB Instr")) << "its second id";
     EXPECT_EQ("GPIB Instr", className());
     EXPECT_NE(0, set(refnum, kSetClassOfDriver, "zdScope"));
     EXPECT_EQ(kErrBadArg, set(refnum, kSetClassOfSession, std::string(254, 'x')));

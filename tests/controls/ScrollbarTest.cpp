@@ -4,6 +4,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/ThThread.h"
 #include "panel/TextOnPanel.h"
 #include "windows/EventQueue.h"
@@ -102,9 +103,44 @@ TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) 
     number.value.SetDouble(-5);
     number.Write(bar, {kVisible});
     EXPECT_EQ(1, bar->scrollbarVis);
+    number.value.SetDouble(2.5);
+    number.Write(bar, {kVisible});
+    EXPECT_EQ(2, bar->scrollbarVis) << "as its value";
+    number.value.SetDouble(0);
+    number.Write(bar, {kVisible});
+    EXPECT_EQ(1, bar->scrollbarVis);
     number.value.SetDouble(50);
     EXPECT_TRUE(number.Write(bar, {kMaximum}) & kReplyValueChanged);
     EXPECT_EQ(49, ValueOf(bar));
+}
+
+struct {
+    StdScroll* bar;
+    WindHandle window;
+    uint32_t colors[2];
+} gHeldPage;
+void ReleaseOnceHeld(uint64_t looks, uint64_t, uint64_t, uint64_t) {
+    if (!GetTrackedObj() && looks < 500) {
+        ThSleep(2);
+        PostUserProcEvent(ReleaseOnceHeld, looks + 1, 0, 0, 0);
+        return;
+    }
+    for (const int i : {0, 1}) gHeldPage.colors[i] = WindowsFixture::PixelAt(gHeldPage.window, i ? 150 : 30, 5);
+    SendButton(gHeldPage.window, ButtonRelease, 150, 10);
+}
+TEST_F(ScrollbarThreadTest, ThePageThatIsPressedIsDarker) {
+    StdScroll* const bar = AddScrollbar(GetInt32TDR());
+    auto* const housing = static_cast<Cosmetic*>(FindPart(bar, kHousingPart));
+    housing->fgColor = housing->bgColor = 0xFFFFFF;
+    QXDataPtr{ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)}.SetInt32(45);
+    Open();
+    SendButton(window, ButtonPress, 150, 10);
+    gHeldPage = {bar, window, {}};
+    PostUserProcEvent(ReleaseOnceHeld, 0, 0, 0, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0xFFFFFFu, gHeldPage.colors[0]);
+    EXPECT_NE(0xFFFFFFu, gHeldPage.colors[1]);
+    EXPECT_EQ(0xFFFFFFu, WindowsFixture::PixelAt(window, 150, 5)) << "until it is let go";
 }
 
 }  // namespace

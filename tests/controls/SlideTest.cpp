@@ -21,8 +21,10 @@
 #include "heapobjs/PropCallHelper.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDNumeric.h"
 #include "windows/TipStrips.h"
 
 namespace {
@@ -89,6 +91,25 @@ TEST_F(SlideThreadTest, ItsThumbShowsTheValueAndChangesIt) {
     ClickAt(60, 50);  // on the track
     EXPECT_EQ(5, ValueOf(slide));
     EXPECT_EQ(50, Middle(Thumb(slide)));
+}
+
+TEST_F(SlideThreadTest, ItsNumbersFollowItsUnit) {
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    units->SetUnit(3, 1);
+    metres.SetUnits(units);
+    StdSlide* const slide = AddSlide(metres.Canonical(), 40);
+    Label* const unit = AddText(slide, kUnitLabelPart, {70, 125, 90, 165}, kEditable);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("m"), 1));
+    slide->bounds.right = 165;
+    Open();
+    ClickAt(135, 80);
+    TSetSelection(unit->textRec, 0, 100);
+    Type("mm");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("mm", StrOf(unit->GetText()));
+    EXPECT_EQ("10000 ", Labels(slide->GetScale()).substr(0, 6));
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(SlideThreadTest, AGreyedOneShowsItsWholeThumbAtTheEnds) {
@@ -277,6 +298,18 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     EXPECT_EQ(11, ValueOf(slide));
     ClickAt(38, 10);  // on a text
     EXPECT_EQ(40, ValueOf(slide));
+    const auto darkPixels = [&] {  // of that text
+        int32_t count = 0;
+        for (int32_t x = 10; x < 42; x++)
+            for (int32_t y = 2; y < 18; y++) count += (WindowsFixture::PixelAt(window, x, y) & 0xFF) < 0x40;
+        return count;
+    };
+    const int32_t whenEnabled = darkPixels();
+    display->DisableItem(2, true);
+    oUpdate(slide, 0);
+    WindowsFixture::Pump();
+    EXPECT_LT(darkPixels(), whenEnabled * 3 / 4) << "it can't be chosen";
+    display->DisableItem(2, false);
 
     // At even distances, whatever their values are.
     auto* const changed = slide->GetScale();
@@ -358,6 +391,10 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     ClickAt(80, 50);                    // to the right: five sixths of the way
     EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
     EXPECT_NEAR(80, needle->bounds.right, 1);
+    for (const int16_t where : {47, 30, 60}) {
+        ClickAt(20, where);
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << where;
+    }
 }
 
 // Neither what the end of its scale becomes as its value nor a narrower range lets it through the gap.
@@ -380,6 +417,22 @@ TEST_F(SlideThreadTest, ColoursLieAlongADial) {
     EXPECT_NEAR(0x80, int(WindowsFixture::PixelAt(window, 50, 20) >> 16), 8);
     EXPECT_GT(WindowsFixture::PixelAt(window, 24, 66) & 0xFF, 0xE0u);
     EXPECT_GT(WindowsFixture::PixelAt(window, 76, 66) >> 16, 0xE0u);
+
+    // They are a part of what one presses to turn the needle, as long as they show.
+    constexpr int32_t kColorRampItem = 172;
+    auto* const value = static_cast<double*>(knob->owner->DataPtr(knob, 0));
+    knob->objFlags |= StdSlide::kFollowsPointer;
+    ClickAt(82, 50);
+    EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
+    ActionRecord record;
+    record.popUp.section = -1;
+    record.popUp.phase = kItemChosen;
+    record.popUp.itemID = kColorRampItem;
+    record.where = {5, 50};
+    EXPECT_NE(0u, knob->InternalPopUp(record));
+    EXPECT_TRUE(ramp->IsHidden());
+    ClickAt(50, 18);
+    EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
 }
 
 TEST_F(SlideThreadTest, ANeedleStopsAtTheEnds) {

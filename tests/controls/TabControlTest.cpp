@@ -11,6 +11,7 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Blinking.h"
+#include "heapobjs/BlinkingImage.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
@@ -136,6 +137,23 @@ TEST_F(TabControlThreadTest, ItsTabsBlink) {
     SetObjBlink(tabs, true);
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(window) != usual; }));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(window) == usual; }));
+}
+
+TEST_F(TabControlThreadTest, ImagesInTabsMove) {
+    AddPage("one");
+    row->objFlags |= TabArray::kImagesOnly;
+    auto* const images = AddPart<MultiCosmetic>(row, kMultiCosmeticClass, kTabImagesPart, {});
+    images->count = 1;
+    images->entries = new MultiCosmetic::Entry[1]();
+    images->entries[0].bounds = {0, 0, 8, 8};
+    images->entries[0].image = BlinkingImage();
+    Open();
+    const Rect tab = row->Layout()[0].place;
+    const int32_t h = (tab.left + tab.right) / 2, v = (tab.top + tab.bottom) / 2;
+    const auto color = [&] { return WindowsFixture::PixelAt(window, h, v); };
+    const uint32_t first = color();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return color() != first; }));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return color() == first; }));
 }
 
 TEST_F(TabControlThreadTest, TabsHaveTheTipsOfTheirPages) {
@@ -460,10 +478,15 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
         }
     }
 
-    tabs->objFlags |= TabControl::kPassesFocusOn;  // from the last control on a page
-    ASSERT_EQ(0, SetKeyFocus(tabs->heap, onPage, 0, nullptr));
-    Key(XK_Tab);
-    EXPECT_EQ(beside, HeapExtension(tabs->heap)->keyFocus);
+    tabs->objFlags |= TabControl::kPassesFocusOn;  // through the page, and back the same way
+    BasicObject* const way[] = {tabs, onPage, beside};
+    for (const int step : {1, -1}) {
+        for (int i = 0, at = 2; i < 6; i++) {
+            Key(step > 0 ? XK_Tab : XK_ISO_Left_Tab, step > 0 ? 0 : ShiftMask);
+            at = (at + step + 3) % 3;
+            EXPECT_EQ(way[at], HeapExtension(tabs->heap)->keyFocus) << step << " " << i;
+        }
+    }
 }
 
 // It would be drawn for ever.
@@ -517,6 +540,22 @@ TEST_F(TabControlThreadTest, TabsAreSeenAndReachedAtEachSide) {
     }
 }
 
+TEST_F(TabControlThreadTest, TabsOfTheDesktopKeepItsColorsAndTheirSide) {
+    constexpr uint32_t kColor = 0x24DEB40A, kOwnColors = 0x24DEB40C, kSide = 0x24DEB411, kColorOfPage = 0x18044C0B;
+    constexpr int32_t kDesktopFrame = 301, kPlainFrame = 346;
+    AddPage("one");
+    auto* const frame = AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kContent);
+    for (const MgErr expected : {1131, 0}) {
+        frame->image = GetPanelImage(expected ? kDesktopFrame : kPlainFrame);
+        int32_t value = 1;
+        for (const uint32_t id : {kColor, kSide})
+            EXPECT_EQ(expected, WriteProperty(tabs, id, {GetInt32TDR(), &value})) << id;
+        EXPECT_EQ(expected, WriteProperty(tabs, kOwnColors, {GetBooleanTDR(), &value}));
+        EXPECT_EQ(expected, WriteProperty(tabs->PageAt(0), kColorOfPage, {GetInt32TDR(), &value}));
+        EXPECT_EQ(bool(expected), bool(row->objFlags & TabArray::kOnTop));
+    }
+}
+
 TEST_F(TabControlThreadTest, TheFarthestOfSeveralRowsLiesAtAFrame) {
     constexpr Rect kSmall = {20, 50, 60, 150};
     for (int i = 0; i < 4; i++) AddPage("i");
@@ -559,10 +598,10 @@ TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
 }
 
 TEST_F(TabControlThreadTest, PagesHaveTheirColors) {
-    enum : uint32_t { kBackColor = 0x24DEB40B, kOwnColors, kPageBackColor = 0x18044C0C };
+    enum : uint32_t { kColor = 0x24DEB40A, kOwnColors = 0x24DEB40C, kPageColor = 0x18044C0B };
     AddPage("one");
     AddPage("two");
-    AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kContent)->image = GetPanelImage(301);
+    AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kContent)->image = GetPanelImage(346);  // a plain area
     Open();
     const auto color = [&] {
         WindowsFixture::Pump();
@@ -570,10 +609,10 @@ TEST_F(TabControlThreadTest, PagesHaveTheirColors) {
     };
     uint8_t yes = 1;
     int32_t green = 0x00FF00, red = 0xFF0000;
-    EXPECT_EQ(0, WriteProperty(tabs, kBackColor, {GetInt32TDR(), &green}));
+    EXPECT_EQ(0, WriteProperty(tabs, kColor, {GetInt32TDR(), &green}));
     EXPECT_EQ(0x00FF00u, color());
     EXPECT_EQ(0, WriteProperty(tabs, kOwnColors, {GetBooleanTDR(), &yes}));
-    EXPECT_EQ(0, WriteProperty(tabs->PageAt(1), kPageBackColor, {GetInt32TDR(), &red}));
+    EXPECT_EQ(0, WriteProperty(tabs->PageAt(1), kPageColor, {GetInt32TDR(), &red}));
     EXPECT_NE(0xFF0000u, color());
     ClickTab(1);
     EXPECT_EQ(0xFF0000u, color());

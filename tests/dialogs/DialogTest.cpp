@@ -382,9 +382,9 @@ TEST_F(DialogThreadTest, ItemsOfRingsStayDisabledWhenOthersComeBeforeThem) {
     ObjectHeap* const files = LoadEngineDialog(1700, nullptr, nullptr);
     ASSERT_TRUE(files);
     EXPECT_EQ(0, DlgClearRingItems(files, kPlaces));
-    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1b"), 0, true));
-    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1c"), INT_MAX, false));
-    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1a"), 0, false));
+    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1b"), nullptr, 0, true));
+    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1c"), nullptr, INT_MAX, false));
+    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1a"), nullptr, 0, false));
     const auto* const ring = static_cast<const StdRing*>(DialogItem(files, kPlaces));
     for (int32_t i = 0; i < 3; i++) EXPECT_EQ(i == 1, ring->RingItemDisabled(i)) << i;
     DlgUnload(files);

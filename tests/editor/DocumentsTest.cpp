@@ -10,6 +10,7 @@
 #include "FakeDesktop.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
+#include "archives/PseudoPaths.h"
 #include "context/Contexts.h"
 #include "debugger/ErrorTools.h"
 #include "editor/AppEvents.h"
@@ -69,6 +70,17 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
     events.Done();
     ASSERT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size());
     EXPECT_EQ("measured.tdx", GetRecentFiles(kRecentFiles).Paths().front().ElementName());
+    GetRecentFiles(kRecentFiles).Clear();
+
+    const PathRef map(testing::TempDir() + "/map", PathRefFormatUnix());
+    std::ofstream(testing::TempDir() + "/map") << "<resource>/its==>" + testing::TempDir() + "/\n";
+    EXPECT_EQ(0, ReadPseudoPathRemapFile(map));
+    EXPECT_EQ(0, PostOpenDocuments({PathRef("/<resource>/its/measured.tdx", PathRefFormatUnix())}, context));
+    WindowsFixture::Pump();
+    ASSERT_EQ(4, events.Take());
+    EXPECT_EQ(file.ToString(PathRefFormatUnix()), events.Event<OSOpenDocD>().path.Get()->ToString(PathRefFormatUnix()));
+    events.Done();
+    ClearPseudoPathCaches();
     GetRecentFiles(kRecentFiles).Clear();
     EndProgram();
 }
@@ -144,6 +156,15 @@ TEST_F(DocumentsThreadTest, TheUserHearsOnceOfARecentFileThatDoesNotOpen) {
         if (file == std::string("empty.vpk")) {
             EXPECT_EQ(0, CreateArchive(AutoPath(path), true));
             EXPECT_EQ(kErrNotSupported, OpenDocument(path, 0, kOnlyOfferDocument)) << "it is there";
+            for (const uint32_t type : {FourCC("QXIN"), FourCC("Text")}) {
+                uint32_t archive = 0;
+                UHandle contents = HandleOf("1 2 3");
+                EXPECT_EQ(0, ROpenFile(AutoPath(path), 0, &archive, nullptr, nullptr));
+                EXPECT_EQ(0, ArchiveAddMemoryFileNow(archive, &contents, PStr("\4Main"), type, 0, nullptr, 1, 0));
+                EXPECT_EQ(0, RCloseFile(archive));
+                const MgErr err = OpenDocument(PathRef(path).Append("Main"), 0, kOnlyOfferDocument);
+                EXPECT_EQ(type == FourCC("Text"), err == kErrNotSupported) << "without an extension its type tells";
+            }
         }
         GetRecentFiles(kRecentFiles).Clear();
         GetRecentFiles(kRecentFiles).Add(path);

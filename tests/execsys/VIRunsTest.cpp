@@ -6,6 +6,7 @@
 
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "context/ExecBehaviors.h"
 #include "execsupp/CallChain.h"
 #include "execsys/CallSteps.h"
 #include "execsys/CleanupProcs.h"
@@ -595,6 +596,34 @@ TEST_F(VIRunsThreadTest, CallsFromOutsideAreAbortedWhole) {
     for (const uint32_t start = MilliSecs(); gDone < 6 && MilliSecs() - start < 20000;) RunLoopOnce();
     ASSERT_EQ(6, gDone) << "a call doesn't end";
     for (std::thread& host : hosts) host.join();
+}
+
+// The buttons of its panel, and who closes it.
+TEST_F(VIRunsThreadTest, WhatIsCalledFromOutsideCanBeAborted) {
+    const Diagram waits = [](DSHeader*, QE* element, int64_t) -> int64_t {
+        element->resumeState = kDiagram + 1;
+        element->callState = kWaits3;  // until the abort
+        gDone++;
+        return 0;
+    };
+    LoadedVI inner(waits, kInAndOut);
+    LoadedVI called(Sums, kInAndOut, {&inner});
+    inner.Init();
+    called.Init({&inner});
+    MgErr err = -1;
+    const auto proxy = ProxyCaller::Make(&err, &called.vi);
+    ASSERT_EQ(0, err);
+    for (LoadedVI* const its : {&called, &inner}) {
+        gDone = 0;
+        std::atomic<MgErr> result = -1;
+        std::thread host([&] { result = proxy->Call(); });
+        WaitFor(1);
+        EXPECT_EQ(0, ExecBehaviorOf(its->vi).AbortVI(its->vi, true));
+        for (const uint32_t start = MilliSecs(); result == -1 && MilliSecs() - start < 20000;) RunLoopOnce();
+        EXPECT_EQ(kErrCallAborted, result);
+        if (result == -1) proxy->Abort(kErrCallAborted);
+        host.join();
+    }
 }
 
 TEST_F(VIRunsThreadTest, ACallFromOutsideNeedNotWait) {

@@ -775,4 +775,25 @@ TEST_F(ChartsThreadTest, EachPlotHasADigitalDisplay) {
     EXPECT_EQ(0u, ShowChartDisplays(graph, false));
 }
 
+TEST_F(ChartsThreadTest, DisplaysGoWithTheirPlots) {
+    AddChart(kStripChart, MakeArrayTD(2, GetFloat64TDR()));
+    record->elementSize = 8;
+    record->dataOffset = 8;
+    element = GetFloat64TDR();
+    elements = 0;
+    AddPart<Cosmetic>(graph, kCosmeticClass, kValueDisplayPart, {10, 255, 20, 270});
+    OpenChart();
+    for (const int32_t plots : {3, 1}) {
+        QXLocalValue block(ObjGetTDR(graph));
+        ASSERT_EQ(0, block.SetArraySize2D(2, plots));
+        SpectroInput input;
+        input.array = block.GetHandle();
+        EXPECT_EQ(0, SpectroAccum(8, 8, input, &record->added, {}));
+        Display();
+        EXPECT_EQ(plots == 3, ShowChartDisplays(graph, true) != 0) << "that of a plot that has gone is hidden already";
+        for (int32_t i = 0; i < 3; i++)
+            EXPECT_EQ(i >= plots, FindPart(graph, kValueDisplayPart, i)->IsHidden()) << plots << " " << i;
+    }
+}
+
 }  // namespace

@@ -17,6 +17,7 @@
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
+#include "mgcore/Settings.h"
 #include "panel/PanelEvents.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
@@ -180,6 +181,33 @@ TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {
     NudgeSelectedCursors(graph, {0, -1});
     EXPECT_LT(Cursor().x, 1e9);
     EXPECT_GT(Cursor().x, 0.999e9) << "it lies far out of sight, and doesn't jump";
+}
+
+// Which may be far away on the other one.
+TEST_F(CursorsThreadTest, ScalesFollowItOnTheAxisOnWhichItMoves) {
+    const int32_t scrolls = GetSetting("#86");
+    SetSetting("#86", 1);
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    graph->objFlags |= kGraphFreeMarks;
+    const auto hold = [&](int32_t event, Point where) {
+        ActionRecord record;
+        record.event.what = event;
+        record.where = where;
+        const ObjCoordSystemScope port(graph);
+        DoitMark(graph, kCursorStep, 0, kTrackAction, record);
+    };
+    hold(weMouseDown, Pixel(0, 0));
+    Cursor().flags |= CursorData::kKeepsX;  // by its level line
+    const double left = x->map.minimum, lower = y->map.minimum;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] {
+        hold(weMouseIdle, {-40, 400});
+        return y->map.minimum > lower;
+    }));
+    EXPECT_EQ(left, x->map.minimum);
+    hold(weMouseUp, {-40, 400});
+    SetTrackedObj(nullptr);
+    SetSetting("#86", scrolls);
 }
 
 // A program is asked before, which may take longer than the user holds the button. What he does meanwhile comes

@@ -15,11 +15,13 @@
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/PlotLegend.h"
+#include "heapobjs/Blinking.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tables/Tree.h"
@@ -270,6 +272,13 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     EXPECT_EQ(0, PlotSampleAt(graph, legend, {30, 110}));  // a click there opens the menu of its plot
     EXPECT_EQ(1, PlotSampleAt(graph, legend, {50, 110}));
     EXPECT_EQ(-1, PlotSampleAt(graph, legend, {30, 70}));
+    // Elsewhere that of the legend, whose rows come and go with the plots.
+    ActionRecord record;
+    DoitPath path;
+    const ToolRecord click = {kPopUpTool, {30, 70}, 0};
+    EXPECT_EQ(kPopUpAction, graph->Mouse(click, path.First(), record));
+    EXPECT_EQ(legend, path.First().Peek()->object);
+    EXPECT_EQ(uint32_t{kObjectItself}, path.First().Peek()->part);
     graph->graphType = kStripChart;  // whose value is no plot
     graph->graphData->minPlots = 2;
     (*graph->graphData->plots)->items[1].color = 0x00FF00;
@@ -347,6 +356,19 @@ TEST_F(GraphDrawingThreadTest, ARunningProgramDrawsInIt) {
     int32_t white = 0;
     for (int32_t v = 55; v < 65; v++) white += ColorAt(150, v) == kWhite;  // in the middle of a ramp
     EXPECT_GE(white, 1);
+}
+
+TEST_F(GraphDrawingThreadTest, TheActivePlotBlinks) {
+    constexpr uint32_t kActivePlot = 0x6343403;
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    GraphInMemoryTest::SetRows<double>(Value(), 3, {0, 0, 0, 5, 5, 5, 10, 10, 10});
+    Show();
+    const uint32_t usual = ColorAt(150, 60);
+    PropRequest active(GetInt32TDR());
+    active.value.SetInt32(1);
+    active.Write(graph, {kActivePlot});
+    SetObjBlink(graph, true);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return ColorAt(150, 60) != usual; }));
 }
 
 // Attributes of waveforms name their plot, and say whether the x scale shows the time of day.

@@ -5,18 +5,25 @@
 
 #include "AppTexts.h"
 #include "TempFolder.h"
+#include "controls/ColorMenu.h"
+#include "controls/ColorPanel.h"
+#include "controls/Ring.h"
 #include "controls/String.h"
+#include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "graphs/Annotations.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
+#include "graphs/GraphDrawing.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/MarkMenus.h"
+#include "graphs/PlotLegend.h"
 #include "graphs/ScaleLegend.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/MenuItems.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuDefinitions.h"
@@ -121,6 +128,42 @@ TEST_F(GraphMenusThreadTest, AnAnnotationIsDeletedInItsMenu) {
     Click(window, 150, 60, 3);
     WindowsFixture::PumpUntil([&] { return !MarksOf(graph, kAnnotationMarks); });
     EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
+}
+
+// The first color is that of the points, the second that of the line. The legend shows those that the pointer passes.
+TEST_F(GraphMenusThreadTest, PlotsHaveTwoColors) {
+    const auto colors = [&] {
+        const PlotData& plot = *ItemAt(graph->graphData->plots, 0);
+        return std::pair(plot.pointColor, plot.color);
+    };
+    const std::pair<uint32_t, uint32_t> before = colors(), others = {0x112233, 0x445566};
+    std::pair<uint32_t, uint32_t> passed;
+    KeysInMenu({XK_Escape}, [&] {
+        const ColorPick& pick = GetColorPick();
+        pick.callback(others.first, others.second, kColorWasShown, pick.context);
+        passed = colors();
+    });
+    ShowPlotMenu(graph, 0, {50, 100});
+    EXPECT_EQ(others, passed);
+    EXPECT_EQ(before, colors());
+    ShowPlotMenu(graph, 0, {50, 100}, {kColorMenu, 1, {others.first, others.second}, "APP_SC_PLOT_COLOR"});
+    EXPECT_EQ(others, colors());
+}
+
+struct User : DialogUserTest {
+    using DialogUserTest::AnswerNext;
+    using DialogUserTest::Press;
+};
+TEST_F(GraphMenusThreadTest, ThereIsAlwaysAPlotToLockAnAnnotationTo) {
+    ASSERT_EQ(0, SetNumPlots(graph, 0));  // as intensity graphs have it
+    constexpr int32_t kPlot = 3;
+    int32_t plots = 0;
+    User::AnswerNext(window, [&](WindHandle dialog) {
+        plots = static_cast<StdRing*>(DialogItem(HeapFromWindow(dialog), kPlot))->RingItemCount();
+        User::Press(dialog, vkEscape);
+    });
+    EXPECT_EQ(0, CreateAnnotationDialog(graph, {60, 150}));
+    EXPECT_EQ(1, plots);
 }
 
 TEST_F(GraphMenusThreadTest, ACursorMayGoWhileItsMenuIsOpen) {

@@ -1,11 +1,13 @@
 // An array of clusters with a graph in each: one graph draws all of them.
 #include <algorithm>
 
+#include "AppTexts.h"
 #include "controls/Array.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/Cluster.h"
 #include "panel/WindowPicture.h"
+#include "panelmenus/MenuDefinitions.h"
 
 namespace {
 
@@ -73,6 +75,27 @@ TEST_F(GraphsInArraysThreadTest, EmptyCellsAddNoElements) {
     Open();
     PixelsLeftBehind(window);
     EXPECT_EQ(1, Plots().ArrayElementCount());
+}
+
+// The array adds what it has for elements.
+TEST_F(GraphsInArraysThreadTest, AGraphHasItsOwnMenuThere) {
+    const AppTexts texts;
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    SetPlots({{1, 2, 3}, {4, 5}, {6}});
+    Open();
+    const auto sizes = [this] {
+        std::vector<int64_t> all;
+        for (int64_t i = 0; i < Plots().ArrayElementCount(); i++)
+            all.push_back(Plots().Element(i).Element(0).ArrayElementCount());
+        return all;
+    };
+    constexpr int kX = 70, kY = 10 + kCellHeight + 20;
+    constexpr KeySym kReinitialize[] = {XK_Home, XK_Return}, kDeleteElement[] = {XK_End, XK_Return};
+    ChooseInMenu(kReinitialize, kX, kY, 3);
+    EXPECT_EQ((std::vector<int64_t>{3, 0, 1}), sizes());
+    ChooseInMenu(kDeleteElement, kX, kY, 3);
+    EXPECT_EQ((std::vector<int64_t>{3, 1}), sizes());
+    ShutDownQXMenuMgr();
 }
 
 TEST_F(GraphsInArraysThreadTest, ScalesFitTheDataOfTheirCell) {

@@ -8,6 +8,7 @@
 #include "graphs/IntensityColors.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/CoordSystems.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/WindowPicture.h"
@@ -68,22 +69,20 @@ TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
 
 TEST_F(IntensityPlotTypeThreadTest, CellsFollowWhatIsTypedOnTheColorScale) {
     Scale* const z = AddImage();
-    GraphInMemoryTest::SetRows<double>(Value(), 1, {1});
+    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 3));
+    (*z->map.markers)->markers[1] = {1, 0x0000FF};
+    (*z->map.markers)->markers[2] = {2, 0xFF0000};
+    GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 1, 2, 0});
     Show();
-    Rect label = {};
-    ForEachMarker(z, 0, [&](const ScaleMarkerRecord& marker) {
-        label = marker.label->bounds;
-        return false;  // the first one is the upper end
-    });
-    ClickAt((label.left + label.right) / 2, (label.top + label.bottom) / 2);
-    TSetSelection(static_cast<Label*>(z->partsList->At(0))->textRec, 0, 100);
-    Type("200");
+    ObjRecipe middleMarker = {{kFirstInnerMarker + 1}};
+    ASSERT_EQ(2u, z->LocateObject(middleMarker)) << "its text is edited";
+    Type("0");
     Key(XK_KP_Enter);
-    const double middle = 0.5;
+    const double h = 0.3, v = 1.7;  // in the cell of the 1
     int32_t p[2];
-    ScaleMapValuesToPixels32(x->map, kTCFloat64, &middle, 0, 1, p, 4);
-    ScaleMapValuesToPixels32(y->map, kTCFloat64, &middle, 0, 1, p + 1, 4);
-    EXPECT_LT(ColorAt(p[0], p[1]) >> 16, 8u) << "hardly any red";
+    ScaleMapValuesToPixels32(x->map, kTCFloat64, &h, 0, 1, p, 4);
+    ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, p + 1, 4);
+    EXPECT_NEAR(0x80, ColorAt(p[0], p[1]) >> 16, 8) << "half of the way to red";
 }
 
 // Behind the colours come the settings that all scales of graphs have.

@@ -1,4 +1,5 @@
 #include <array>
+#include <cmath>
 
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
@@ -73,6 +74,21 @@ TEST_F(ScaleOfGraphThreadTest, ALooseFitShowsWhenItIsChosen) {
     EXPECT_EQ(10, y->map.maximum);
     ToggleScaleLooseFit(y);
     EXPECT_EQ(9.3, y->map.maximum);
+}
+
+TEST_F(ScaleOfGraphThreadTest, GridLinesFollowTheMarkersThatAProgramWrites) {
+    constexpr uint32_t kMarkers = 0x6330805;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const double values[] = {0, 5, 10}, markers[] = {0, 3.7, 10};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 3));
+    Show();
+    PropRequest list(MakeArrayTD(1, GetFloat64TDR()));
+    ASSERT_EQ(0, list.value.SetNumericArray(kTCFloat64, markers, 3));
+    list.Write(y, {kMarkers});
+    WindowsFixture::Pump();
+    int32_t lines = 0;
+    for (int32_t v = 68; v < 78; v++) lines += ColorAt(200, v) == kGrid;
+    EXPECT_EQ(1, lines);
 }
 
 TEST_F(ScaleOfGraphThreadTest, WithoutTimesWaveformsStayInSight) {
@@ -364,7 +380,15 @@ TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
     EXPECT_EQ(100, show(100));
     EXPECT_EQ(100, show(50));
     EXPECT_EQ(200, show(200));
-    graph->autoScaleDelay = 0;
+    for (const double none : {-1.0, std::nan("")}) {
+        seconds.value.SetDouble(none);
+        seconds.Write(graph, {kDelay});
+        seconds.value.SetDouble(0);
+        seconds.Read(graph, {kDelay});
+        EXPECT_EQ(std::isnan(none), std::isnan(seconds.value.GetDouble()));
+        EXPECT_EQ(50, show(50));
+        EXPECT_EQ(200, show(200));
+    }
     EXPECT_EQ(50, show(50));
     graph->autoScaleDelay = 1000;
     EXPECT_EQ(50, show(20));

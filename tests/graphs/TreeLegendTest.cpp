@@ -1,5 +1,7 @@
 #include "graphs/TreeLegend.h"
 
+#include <cmath>
+
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphInMemory.h"
@@ -16,6 +18,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "panel/WindowPicture.h"
 #include "tables/Tree.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDMeasureData.h"
 
 namespace {
@@ -23,18 +26,21 @@ namespace {
 class TreeLegendThreadTest : public GraphOnPanelTest {
 protected:
     // Waveforms of two lines, 0 1 and 1 0 in turns, and a tree that lists them.
-    void AddDigitalGraph(int32_t waveforms) {
+    void AddDigitalGraph(int32_t waveforms, uint32_t legend = kGraphTreeLegend) {
         AddGraph(kDigitalGraph, MakeArrayTD(1, MakeDigitalWaveformTD()));
-        graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses;
+        graph->objFlags |= legend | kGraphShowsBuses;
         Entry(1)->flags |= ScaleAttrEntry::kLinesApart;
         Entry(1)->scaleFlavor = ScaleAttrEntry::kDigital;
         tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
-        ASSERT_EQ(0, Value().SetArraySize(waveforms));
-        for (int32_t i = 0; i < waveforms; i++) {
+        SetWaveforms(waveforms);
+        Show();
+    }
+    void SetWaveforms(int32_t count) {
+        ASSERT_EQ(0, Value().SetArraySize(count));
+        for (int32_t i = 0; i < count; i++) {
             const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(i), 2);
             GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0, 0, 1, 1, 0});
         }
-        Show();
     }
     // With a second plot area, for lines.
     void AddMixedGraph(const TDImpPtr& type) {
@@ -87,8 +93,27 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
     EXPECT_NE(0u, Operate([&] { tree->SetOpen(0, false); }));
     EXPECT_EQ((std::vector<int32_t>{4, 3, 0, 0, 2, 1}), Rows());
     EXPECT_EQ(upper - 2, y->map.maximum);
+    EXPECT_EQ(std::ceil(y->map.LowerEnd()), y->map.start) << "names show from there on";
     const Rect sample = static_cast<const ListboxCell*>(tree->GetCellInfo(0, 0))->SymbolRect();
     EXPECT_EQ(29, RectWidth(&sample)) << "a line of a plot needs more room than a symbol";
+}
+
+TEST_F(TreeLegendThreadTest, BusesAreDrawnWithThePlainLegendToo) {
+    AddDigitalGraph(1, 0);
+    EXPECT_EQ((std::vector<int32_t>{3, 2, 1}), Rows());
+    SetWaveforms(2);
+    Display();
+    EXPECT_EQ((std::vector<int32_t>{6, 3, 5, 4, 2, 1}), Rows());
+}
+
+TEST_F(TreeLegendThreadTest, AClosedPlotAreaShowsNoneOfItsPlots) {
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, GetFloat64TDR())).Canonical());
+    tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
+    Show();
+    for (const bool isOpen : {true, false}) {
+        tree->SetOpen(0, isOpen);
+        EXPECT_EQ(isOpen ? 2u : 1u, RowsOfPlotArea(graph, 0, true).size());
+    }
 }
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {
@@ -133,6 +158,21 @@ TEST_F(TreeLegendThreadTest, ScalesFollowTheNamesThatTheyShow) {
     ASSERT_EQ(0, Value().SetArraySize(0));
     Display();
     EXPECT_EQ(0u, PixelsLeftBehind(window)) << "and without data none";
+}
+
+TEST_F(TreeLegendThreadTest, DataNameLinesOnTheScaleAtOnce) {
+    AddDigitalGraph(1);
+    graph->objFlags = (graph->objFlags | kGraphUsesAttributes) & ~uint32_t{kGraphFitY};
+    auto* const place = static_cast<uint8_t*>(Value().Element(0).data);
+    auto** const attributes =
+        reinterpret_cast<QxVariant**>(place + MeasureElementTD(Value().Element(0).type).EltOffset(4));
+    QXLocalValue names(GetStringTDR());
+    names.SetString("a very long name,x");
+    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(attributes, "ZD_LineNames", names.data, names.type));
+    const int32_t before = y->bounds.left;
+    Display();
+    EXPECT_LT(y->bounds.left, before);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(TreeLegendThreadTest, PlotAreasLeaveNothingWhereTheyHaveBeen) {
@@ -252,6 +292,23 @@ TEST_F(TreeLegendThreadTest, TheBarBetweenPlotAreasFollowsTheMouse) {
     EXPECT_EQ(175, lower->bounds.bottom) << "which can be scrolled to";
 }
 
+TEST_F(TreeLegendThreadTest, TheEdgeOfATreeBesideDigitalPlotsFollowsTheMouse) {
+    AddDigitalGraph(1);
+    graph->objFlags |= kObjIndicator;
+    Part *const area = FindPart(graph, kContentPart),
+                *const frame = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendFramePart, {0, 0, 120, 70}),
+                *const legend = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendAreaPart, {10, 10, 110, 60});
+    area->bounds.left = 130;
+    y->OffsetBy({0, 80});
+    PlaceGraphScales(graph);
+    const int32_t scale = y->bounds.left;
+    Drag({{50, 65}, {50, 75}, {50, 85}});
+    EXPECT_EQ(90, frame->bounds.right);
+    EXPECT_EQ(80, legend->bounds.right);
+    EXPECT_EQ(150, area->bounds.left);
+    EXPECT_EQ(scale + 20, y->bounds.left);
+}
+
 TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
     constexpr int32_t kYScaleMenu = 163;
     AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
@@ -269,6 +326,8 @@ TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
     EXPECT_EQ("0AREA 1BUS_0 2PLOT_0 2PLOT_1 ", moveBusToSecond(ScaleAttrEntry::kAnalog));
     EXPECT_EQ("0AREA ", moveBusToSecond(ScaleAttrEntry::kUndecided));
     EXPECT_EQ(ScaleAttrEntry::kDigital, Entry(2)->scaleFlavor);
+    const uint32_t shown = FindScale(graph, kYScalePart, 1)->objFlags;
+    EXPECT_EQ(uint32_t{Scale::kInnerLabels}, shown & (Scale::kInnerLabels | Scale::kAnyTicks)) << "names without ticks";
 }
 
 // The plots before the lines become fewer, so that these get records of curves.

@@ -6,6 +6,7 @@
 #include "Texts.h"
 #include "hosts/HostBridge.h"
 #include "hosts/HostTypes.h"
+#include "libraries/ProjectXMLFormat.h"
 #include "mgcore/MemoryManager.h"
 #include "server/CalledVIs.h"
 #include "server/SerialRequests.h"
@@ -156,7 +157,8 @@ TEST_F(HostFunctionsThreadTest, PropertiesAndMethodsHaveTypes) {
         EXPECT_EQ(1029, qx.SetVIProperty(vi, kExecState, &reserved, text));
         void* const values[] = {guid.Var()};
         EXPECT_EQ(0, qx.InvokeAppMethod(ItsApplication(), kMakeGuid, 1, values, text)) << text;
-        EXPECT_LT(30u, StrOf(guid.Get()).size());
+        QXGuidType made;
+        EXPECT_TRUE(BracedTextToGuid(StrOf(guid.Get()), &made)) << "as projects take it";
         EXPECT_EQ(5u, qx.GetNumberCode(qx.GetVIPropertyType(kReservation)));
         constexpr uint32_t kPanel = 573, kConnectorPane = 574, kXWindow = 671;
         for (const uint32_t id : {kPanel, kConnectorPane}) EXPECT_NE(nullptr, qx.GetVIPropertyType(id)) << id;

@@ -29,6 +29,13 @@ static void Show(PluginInstance* panel) { /* or hear why not */
     NPThreadFunc(panel, 3);
 }
 
+static void Close(PluginInstance* panel) { /* which is free after this */
+    NPThreadFunc(panel, 0);
+    PostUserEvent((WindHandle)-2, kClosePluginPanel, (uint64_t)panel, 0, 0, 0, 0, 0, 0, -1, 0, 0, 0);
+    NPThreadFunc(panel, 1);
+    NPThreadFunc(panel, 3);
+}
+
 static int UseBrowser(const char* vi) {
     char evil[] = "evil.example", lab[] = "LAB7";
     const Window page = XCreateSimpleWindow(gDisplay, DefaultRootWindow(gDisplay), 0, 0, 600, 400, 0, 0, 0);
@@ -47,6 +54,11 @@ static int UseBrowser(const char* vi) {
     CHECK(!panel.error && panel.status == kPluginShows && panel.isPanelShown);
     CHECK(CountWindowsIn(page) == 1);
     if (getenv("PICTURE")) system(getenv("PICTURE"));
+    Close(&panel);
+    CHECK(!CountWindowsIn(page) && !panel.childWindow && !panel.isPanelShown);
+    panel.flags &= ~kPluginMakesWindow; /* which VIs of this machine have in any case */
+    Show(&panel);
+    CHECK(panel.status == kPluginShows && panel.childWindow && CountWindowsIn(page) == 1);
 
     XDestroyWindow(gDisplay, page);
     XSync(gDisplay, False);

@@ -10,6 +10,10 @@ static const struct {
 } kCases[] = {
     {"panel.xml", "s/class=\"scale\"/class=\"scales\"/", "panel.xml:56: no class: \"scales\""},
     {"panel.xml", "11s/<.bounds>//", "panel.xml:11: <bounds> isn't closed"},
+    {"panel.xml", "14s/partID/part/g", "panel.xml:14: no element: <part>"},
+    {"panel.xml", "11s/, 205//", "panel.xml:11: no value for <bounds>"},
+    {"panel.xml", "23s/\"//g", "panel.xml:23: no value for <format>"},
+    {"panel.xml", "s/<scaleDMax>100/<scaleDMax>1,5/", "panel.xml:64: no value for <scaleDMax>"},
     {"panel.xml", "s/ddoList elements=\"4\"/ddoList elements=\"3\"/", "panel.xml:4: it has 4 elements, and says 3"},
     {"panel.xml", "s/TypeID(3)/TypeID(2)/", "panel.xml:136: the type of this control is TypeID(3)"},
     {"terminals.txt", "$d", "panel.xml:170: this control has no line in terminals.txt"},

@@ -136,6 +136,26 @@ TEST_F(LibraryDataTest, NothingComesIntoALibraryUnderANameThatIsTaken) {
     EXPECT_EQ(1u, ListLinkObjs(kLibraryLink).size()) << "what was only asked about is gone";
 }
 
+TEST_F(LibraryDataTest, StatechartsAreLibrariesThatLeaveTheirVIsAlone) {
+    folder.Write("a.vi", "damaged");
+    for (const char* const kind : {"Library", "QXStatechart"}) {
+        const bool isChart = kind[0] == 'Q';
+        const std::string type = isChart ? "QXStatechartVIItem" : "VI";
+        folder.Write("S.qxlib", std::string("<") + kind + " QXVersion=\"22308000\"><Item Name=\"a.vi\" Type=\"" + type +
+                                    "\" URL=\"../a.vi\"/></" + kind + ">");
+        const LinkIdentity identity = Id("S.qxlib", "S.qxlib");
+        LoadState load(identity, kLoadSearchesNot | kLoadQuietly | kLoadFailsSilently);
+        MgErr err;
+        QXLibrary* const library = LoadQXLibraryFile(&err, identity, load);
+        ASSERT_TRUE(library) << kind;
+        EXPECT_EQ(isChart ? FourCC("QXSC") : kLibraryLink, library->GetType());
+        EXPECT_TRUE(library->IsKindOf(kLibraryLink));
+        ASSERT_EQ(1u, library->root.GetChildren().size());
+        EXPECT_EQ(isChart, !library->root.GetChildren()[0]->member->LoadTarget(load)) << kind;
+        CloseUnusedLibraries();
+    }
+}
+
 TEST_F(LibraryDataTest, PropertiesOfALibraryHaveIdentifiersOfTheirOwn) {
     const std::string folderOf = "\" Type=\"Property Folder\">", end = "</Item>";
     const auto named = [](const std::string& text) {

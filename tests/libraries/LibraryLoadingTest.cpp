@@ -15,6 +15,7 @@
 #include "server/References.h"
 #include "tdcore/Values.h"
 #include "vi/BadVI.h"
+#include "vi/VIDependencies.h"
 
 namespace {
 
@@ -99,6 +100,22 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     for (const auto& c : cases)
         EXPECT_EQ(!c.mayUse, IsVIAccessDenied(&c.accessor.program.vi, c.used.program.vi))
             << c.accessor.object->GetIdentity().GetName() << " " << c.used.object->GetIdentity().GetName();
+}
+
+TEST_F(LibraryLoadingTest, AMemberIsMadeOfTheOthersToo) {
+    const StartTypes types;
+    folder.Write("L.qxlib", Lib(VI("a.vi") + VI("b.vi") + "<Item Name=\"Friends List\" Type=\"Friends List\">" +
+                                "<Item Name=\"pal.vi\" Type=\"Friended VI\" URL=\"../pal.vi\"/></Item>"));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    const LinkIdentity owner = library->GetIdentity();
+    const Member a(Id("L.qxlib:a.vi", "a.vi"), owner), b(Id("L.qxlib:b.vi", "b.vi"), owner);
+    const Member pal(Id("pal.vi", "pal.vi"), {});
+    for (const bool others : {false, true}) {
+        std::set<LinkIdentity> found;
+        EXPECT_EQ(0, GetVIDependencies(*a.object, {.standard = true, .others = others}, &found, nullptr));
+        EXPECT_EQ(others ? std::set{b.object->GetIdentity()} : std::set<LinkIdentity>(), found);
+    }
 }
 
 TEST_F(LibraryLoadingTest, WhatIsNoFileMayHaveTheSameNameInTwoFolders) {

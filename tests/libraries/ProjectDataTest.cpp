@@ -304,7 +304,7 @@ TEST(ProjectFileTest, SavingReplacesTheFileAsAWhole) {
         HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
         uint32_t AddRef() override { return 1; }
         uint32_t Release() override { return 1; }
-        HResult OnDocumentEvent(Event event, CProjectData*) override {
+        HResult OnDocumentEvent(Event event, IqxProjectData*) override {
             events.push_back(event);
             return kHResultOK;
         }

@@ -30,6 +30,15 @@ protected:
         EXPECT_EQ(how, locator.GetHow());
         return PathRef(locator.GetFound().GetPath()).ToString(PathRefFormatUnix());
     }
+    void WriteVI(const std::string& name, const std::string& owner) const {  // which belongs to that library
+        uint32_t file = 0;
+        const AutoPath path(PathRef(folder / name, PathRefFormatUnix()));
+        EXPECT_EQ(0, RCreateFile(path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+        EXPECT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
+        const std::string owners = std::string("\0\0\0\1", 4) + static_cast<char>(owner.size()) + owner;
+        EXPECT_EQ(0, RAdd(HandleOf(owners), file, FourCC("LIBN"), 0, nullptr));
+        EXPECT_EQ(0, RCloseFile(file));
+    }
 };
 
 TEST_F(FileLocatorTest, LooksWhereItShouldBeAndThenSearches) {
@@ -112,18 +121,10 @@ TEST_F(FileLocatorTest, NamesMayDifferInTheirCase) {
 
 TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
     EXPECT_EQ(0, GetResourceManagerService()->Acquire());
-    const auto write = [&](const char* name, const std::string& owners) {
-        uint32_t file = 0;
-        const AutoPath path(PathRef(folder / name, PathRefFormatUnix()));
-        EXPECT_EQ(0, RCreateFile(path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
-        EXPECT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
-        EXPECT_EQ(0, RAdd(HandleOf(owners), file, FourCC("LIBN"), 0, nullptr));
-        EXPECT_EQ(0, RCloseFile(file));
-    };
     std::filesystem::create_directories(folder / "a");
     std::filesystem::create_directories(folder / "b");
-    write("a/x.vi", std::string("\0\0\0\1\1M", 6));
-    write("b/x.vi", std::string("\0\0\0\1\1L", 6));
+    WriteVI("a/x.vi", "M");
+    WriteVI("b/x.vi", "L");
     Put("[testRT]\n" + GetConfigTokenName(3) + "=\"" + (folder / "*") + "\"\n");
     const struct {
         const char *name, *path, *found;
@@ -152,7 +153,7 @@ TEST_F(FileLocatorTest, AVIOfAFolderIsFoundByItsName) {
     EXPECT_EQ(7, FindVIFileInFolder(place, &none));
 }
 
-TEST_F(FileLocatorTest, StatechartsDescribeThemselvesWithin) {
+TEST_F(FileLocatorTest, StatechartsHaveTheirDescriptionAndTheirVIs) {
     EXPECT_EQ(0, GetResourceManagerService()->Acquire());
     SetExtensionLists(HandleOf(std::string("\1\0\0\0QXSCqxsc\0\0\0\0", 16)), nullptr);
     PathRef chart(folder / "chart.qxsc", PathRefFormatUnix());
@@ -162,7 +163,17 @@ TEST_F(FileLocatorTest, StatechartsDescribeThemselvesWithin) {
     int32_t id = 0;
     EXPECT_EQ(0, ArchiveAddMemoryFile(archive, HandleOf(std::string("<Library/>")), 5, 4,
                                       ShortText("ZD_Embedded_Library.xml"), FourCC("LIBR"), 0x22308000, &id, 0, 0));
+    WriteVI("piece.vi", "Old.qxsc");  // as the statechart was called then
+    const std::string piece = folder.Read("piece.vi");
+    EXPECT_EQ(0, ArchiveAddMemoryFile(archive, HandleOf(piece), 5, 4, ShortText("piece.vi"), FourCC("QXIN"), 0x22308000,
+                                      &id, 0, 0));
     EXPECT_EQ(0, CloseArchive(archive, 0));
+    {
+        LoadState load(LinkId("top"));
+        ResFileLocator locator(LinkId("chart.qxsc:piece.vi", 1, (folder / "chart.qxsc/piece.vi").c_str()), load);
+        EXPECT_EQ(0, locator.Locate());
+        EXPECT_EQ("chart.qxsc:piece.vi", locator.GetFound().GetDisplayString());
+    }
     {
         LoadState load(LinkId("top"));
         XMLFileLocator locator(LinkId("chart.qxsc", 1, (folder / "chart.qxsc").c_str()), load);

@@ -33,7 +33,7 @@ public:
             writer.WriteUInt8(static_cast<uint8_t>(gSavedFor->identityOf(name)));
             return *this;
         }
-        EXPECT_EQ(0, LinkId(name, 0, path).Flatten(writer, LinkIdentity()));
+        EXPECT_EQ(0, LinkId(name, 0, path).Flatten(writer, holder));
         writer.WriteUInt32(levels);
         return *this;
     }
@@ -61,6 +61,7 @@ public:
         return ReadWith([&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, nullptr); });
     }
 
+    LinkIdentity holder = {};  // paths are relative to its own
     PersistTDData ownTypes{kRunningVersion};
     HandleOutputBuf out{64};
     QXDataWriter writer;

@@ -152,6 +152,22 @@ TEST(VILinkRefsTest, AVIThatRunsBreaksThoseThatNameItForCalls) {
     }
 }
 
+TEST(VILinkRefsTest, ACallerOfAVIThatRunsIsBrokenFromItsLoadingOn) {
+    for (const bool isStatic : {false, true}) {
+        LinkedVI refer("refer.vi"), named("named.vi");
+        named->Execution().SetVIRunning();
+        const TDImpPtr& pane = named->Settings().conPaneType;
+        LinkRef* const ref = isStatic ? static_cast<LinkRef*>(new VIToStaticVILinkRef(
+                                            named->Identity(), *refer.object, pane, VIToStaticVILinkRef::kIsCalled))
+                                      : new VIToVILinkRef(named->Identity(), *refer.object, FourCC("VIVI"), pane);
+        ref->Load(nullptr);
+        EXPECT_EQ(0u, refer->GetExecState()) << isStatic;
+        named->Execution().SetVIIdle();
+        UpdateCallersReservability(named.program.vi, false);
+        EXPECT_EQ(kVIIsIdle, refer->GetExecState()) << isStatic;
+    }
+}
+
 TEST(VILinkRefsTest, ACallThatWaitsForItselfIsRefused) {
     constexpr VIFlags kShared = viCallsRunInClones | viUsesClonePool;
     const struct {

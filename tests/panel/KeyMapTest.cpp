@@ -5,8 +5,11 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "actions/PanelClick.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/PanelImages.h"
+#include "mgcore/Settings.h"
 #include "saveload/HeapStream.h"
 #include "vi/VIFactory.h"
 #include "windows/EventQueue.h"
@@ -78,6 +81,14 @@ TEST_F(KeyMapTest, WhatTheFocusLeavesOfEnterIsReturn) {
     HeapExtension(heap)->keyFocus = one;  // a button, which they press
     EXPECT_EQ(nullptr, map.targetForEvent(enters[0]));
     EXPECT_EQ(other, map.targetForEvent(enters[3]));
+
+    constexpr int32_t kCheckBoxImage = 296;  // of the desktop's look
+    AddPart<Cosmetic>(one, kCosmeticClass, kButtonPart, {})->image = GetPanelImage(kCheckBoxImage);
+    for (const bool onlyButtons : {false, true}) {
+        SetSetting("enterTogglesOnlyButtons", onlyButtons);
+        EXPECT_EQ(onlyButtons ? other : nullptr, map.targetForEvent(enters[2])) << onlyButtons;
+    }
+    SetSetting("enterTogglesOnlyButtons", 0);
 }
 
 TEST_F(KeyMapTest, HelpNamesTheKeysOfAControl) {

@@ -41,6 +41,13 @@ TEST_F(PanelEventsThreadTest, AClickRunsTheCaseForTheNewValue) {
     EXPECT_EQ(-43, events.Take()) << "nothing runs any more";
 }
 
+TEST_F(PanelEventsThreadTest, ANewValueOfTheUserIsSomethingNewOnThePanel) {
+    EventStructure events(Header(), {{8, 0, kVIRedrawEvent, kOfVI, 0}});
+    ::Click(window, 25, 15);
+    EXPECT_TRUE(Ends());
+    for (const int32_t expected : {8, -43}) EXPECT_EQ(expected, events.HandleNext());
+}
+
 TEST_F(PanelEventsThreadTest, OfManyEventsOnlyTheNewestAreHandled) {
     constexpr uint32_t kAtMostTwo = 2 << 8 | 4;
     EventStructure events(Header(), {{1, kAtMostTwo, kKeyDownEvent, kOfVI, 0}});

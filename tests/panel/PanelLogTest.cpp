@@ -26,6 +26,7 @@
 #include "panel/TextOnPanel.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
+#include "qxrt/KeyboardHook.h"
 #include "saveload/Above.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Values.h"
@@ -336,6 +337,14 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     EXPECT_EQ(3, next) << "with which a run would begin";
     typeOneAnd(vkReturn);
     EXPECT_EQ(2, shown());
+    static int32_t offered;
+    offered = 0;
+    EXPECT_EQ(0, SetKeyboardHandlerProc(
+                     1, [](const KeyboardHookRecord*, uint32_t) { return ++offered; }, 0, 0));
+    key.input.virtualKey = vkPageDown;
+    WSendEvent(&key);
+    EXPECT_EQ(1, offered) << "what is no use there may be for somebody else";
+    EXPECT_EQ(0, SetKeyboardHandlerProc(0, nullptr, 0, 0));
     EXPECT_FALSE(AnyRecordMarked(vi));
     MarkRecord(vi, true);
     PurgeMarkedRecords(vi);

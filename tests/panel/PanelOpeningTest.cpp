@@ -118,6 +118,20 @@ TEST_F(PanelOpeningTest, ANewWindowHasRoomForItsButtons) {
     EXPECT_GE(RectWidth(&toolbar), 140);
 }
 
+TEST_F(PanelOpeningTest, AWindowKeepsItsSizeNearTheEdge) {
+    Rect screen, place;
+    WGetScreenRect({0, 0}, &screen);
+    const auto vi = MakeVI();
+    HeapExtension(vi->GetFPHeap())->pBounds = {0, 0, 150, 200};
+    HeapExtension(vi->GetFPHeap())->origin = {int16_t(screen.bottom - 130), int16_t(screen.right - 130)};
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    WGetContentRect(HeapGetWindow(vi->GetFPHeap()), &place);
+    EXPECT_EQ(200, RectWidth(&place));
+    EXPECT_EQ(150, RectHeight(&place));
+    EXPECT_EQ(screen.right - 130, place.left);
+    EXPECT_EQ(screen.bottom - 130, place.top);
+}
+
 // Whatever sizes a file says.
 TEST_F(PanelOpeningTest, AWindowIsNeitherEmptyNorLargerThanTheScreen) {
     Rect screen;
@@ -130,8 +144,8 @@ TEST_F(PanelOpeningTest, AWindowIsNeitherEmptyNorLargerThanTheScreen) {
         WGetContentRect(HeapGetWindow(vi->GetFPHeap()), &place);
         EXPECT_GE(RectWidth(&place), 64);
         EXPECT_GE(RectHeight(&place), 64);
-        EXPECT_LE(place.right, screen.right);
-        EXPECT_LE(place.bottom, screen.bottom);
+        EXPECT_LE(RectWidth(&place), screen.right);
+        EXPECT_LE(RectHeight(&place), screen.bottom);
     }
 }
 

@@ -4,11 +4,13 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/Invalidation.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/Selection.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyFocus.h"
 #include "server/References.h"
 #include "tdcore/TDArray.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -116,6 +118,24 @@ TEST_F(PanelPropertiesTest, MethodsOfPanesOrderAndScaleTheirObjects) {
     EXPECT_EQ(0, run(kGetScaling, mode, object));
     EXPECT_EQ(1, number);
     EXPECT_EQ(0u, refnum);
+}
+
+TEST_F(PanelPropertiesTest, MethodsOfPanelsReorderWhatIsSelected) {
+    constexpr uint32_t kToTop = 0x634840B, kUp = 0x634840D, kOwnReference = 0x6327400;
+    using Objects = std::vector<BasicObject*>;
+    HeapExtension(panel->heap)->selection = NewObjList(panel->heap, 0);
+    ASSERT_EQ(0, SelectObjInHeap(panel->heap, booleans[2], false));
+    EXPECT_EQ(0, CallMethod(panel, kUp, {}));
+    EXPECT_EQ(Objects({booleans[0], booleans[2], booleans[1]}), List(0x18166801, panel->GetPane()));
+    EXPECT_EQ(0, CallMethod(panel, kToTop, {}));
+    EXPECT_EQ(Objects({booleans[2], booleans[0], booleans[1]}), List(0x18166801, panel->GetPane()));
+
+    uint32_t refnum = 0;
+    GetObjInfoTableIdx();
+    EXPECT_EQ(0, CallMethod(booleans[1], kOwnReference, {{GetUInt32TDR(), &refnum}}));
+    DisposeObjInfoTableIdx();
+    ASSERT_NE(0u, refnum);
+    EXPECT_EQ(booleans[1], ResolveQXObjRef(refnum)->GetObject());
 }
 
 TEST_F(PanelPropertiesTest, UpdatesWaitUntilTheyMayBeShown) {

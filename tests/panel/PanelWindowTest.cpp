@@ -51,6 +51,10 @@ TEST_F(PanelWindowThreadTest, AProgramHearsHowItsPanelHasGotAnotherSize) {
     ASSERT_EQ(0, AllocEventQueue(0, &queue));
     const EventRegistration sizes{queue, InterfaceEvent(EventsOfPanel(Panel()), kPanelResizeEvent), true};
     ASSERT_EQ(0, ChangeEventRegistrations({&sizes, 1}));
+    uint32_t others = 0;
+    ASSERT_EQ(0, AllocEventQueue(0, &others));
+    const EventRegistration scrolls{others, InterfaceEvent(EventSource(), kVIScrollEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&scrolls, 1}));
     Rect old, place;
     WGetContentRect(window, &old);
     place = {int16_t(old.top + 10), int16_t(old.left + 15), int16_t(old.top + 310), int16_t(old.left + 415)};
@@ -66,6 +70,10 @@ TEST_F(PanelWindowThreadTest, AProgramHearsHowItsPanelHasGotAnotherSize) {
     EXPECT_EQ(old.left, sized->before.left);
     EXPECT_EQ(old.right, sized->before.right);
     EXPECT_EQ(old.bottom, sized->before.bottom);
+    const auto* const scrolled = static_cast<const VIScrollD*>(FindEventQueue(others)->Look(false).data);
+    ASSERT_TRUE(scrolled) << "other parts of it show now";
+    EXPECT_EQ(400, scrolled->visible.right - scrolled->visible.left);
+    DestroyEventQueue(others);
     FindEventQueue(queue)->Look(true);
     FindEventQueue(queue)->Done(false, false);
     WMove(window, int16_t(place.left + 40), place.top);

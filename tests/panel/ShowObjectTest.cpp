@@ -88,4 +88,13 @@ TEST_F(ShowObjectThreadTest, OneOfSeveralTextsIsShownByItsPlace) {
     EXPECT_EQ("one x 7 2 1", AfterTyping("8"));
 }
 
+// Where panels are edited, Shift and Return go on to a new one.
+TEST_F(ShowObjectThreadTest, ARingGetsMoreItemsByTheKeys) {
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    TextAt(item, 0);
+    Type("a");
+    Key(XK_Return, ShiftMask);
+    EXPECT_EQ("a b two 10 0 0", AfterTyping("b"));
+}
+
 }  // namespace

@@ -119,6 +119,10 @@ TEST_F(MenuTreesTest, OldFilesNameTheirKeys) {
     EXPECT_EQ(uint32_t{vkEnter}, RTMKeyNameToKeyCode("Enter", kLanguageEnglish));
     EXPECT_EQ(0u, RTMKeyNameToKeyCode("Entf", kLanguageEnglish));
     EXPECT_EQ(uint32_t{vkAscii}, RTMKeyNameToKeyCode("q", kLanguageFrench));
+    LongText keypad("Keypad Enter");
+    MenuShortcut shortcut;
+    EXPECT_TRUE(ShortcutFromCluster({0, 1, keypad.Get()}, &shortcut));
+    EXPECT_EQ(uint32_t{vkEnter}, shortcut.virtualKey) << "programs give them so, too";
     ApplicationLanguageCode = kLanguageEnglish;
 }
 

@@ -223,6 +223,8 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfGraphs) {
                                      {3, 0, kPlotAttributeChangeEvent, kOfControl, graph->uid},
                                      {4, 0, kCursorMenuSelectionQuestion, kOfControl, graph->uid},
                                      {5, 0, kCursorMenuSelectionEvent, kOfControl, graph->uid}});
+    (*graph->graphData->plots)->items[0].pointStyle = 13;
+    (*graph->graphData->plots)->items[0].lineStyle = 2;
     const auto isHidden = [&] { return ((*graph->graphData->plots)->items[0].flags & PlotData::kHidden) != 0; };
     for (const bool refuses : {true, false}) {
         ChooseFirst();
@@ -234,6 +236,8 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfGraphs) {
     }
     ASSERT_EQ(3, Next(events));
     EXPECT_EQ(0u, events.Event<PlotAttrChgD>().plot);
+    const auto* const its = reinterpret_cast<const uint8_t*>(&events.Event<PlotAttrChgD>().now);  // as programs see it
+    EXPECT_EQ(std::pair(10, 2), std::pair(int{its[4]}, int{its[6]})) << "the style of its points, and that of its line";
     events.Done();
     ASSERT_EQ(2, Next(events));
     events.Done();

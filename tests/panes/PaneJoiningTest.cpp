@@ -1,5 +1,6 @@
 #include <array>
 
+#include "heapobjs/Adoption.h"
 #include "heapobjs/CoordSystems.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/SplitPanel.h"
@@ -87,6 +88,25 @@ TEST(PaneJoiningTest, ACopiedSplitterHasEmptyPanes) {
         EXPECT_NE(nullptr, pane->Content());
     }
     EXPECT_TRUE(copy->IsVertical());
+}
+
+// The bar that comes to a takes the place of that one, which has its upper half from then on.
+TEST(PaneJoiningTest, ABarDividesThePaneThatItComesTo) {
+    FilledPanel split;
+    auto* const below = AddToPane<Cosmetic>(split.a, kCosmeticClass, {70, 10, 80, 20});
+    const Rect place = InWindow(below);
+    Splitter* const bar = SplitPanel::Make(split.a, false, {48, 0, 52, 100});
+    bar->owner = nullptr;
+    EXPECT_EQ(kAdopted, split.a->Adopt(bar, 0, 1, nullptr));
+    EXPECT_EQ(bar, split.upright->topOrLeft);
+    ASSERT_EQ(split.a, bar->topOrLeft);
+    ASSERT_TRUE(IsPane(bar->botOrRight));
+    EXPECT_RECT((Rect{0, 0, 48, 100}), split.a->bounds);
+    EXPECT_RECT((Rect{52, 0, 100, 100}), static_cast<Pane*>(bar->botOrRight)->bounds);
+    split.ExpectObjectsOn({split.a, split.b, split.c});
+    EXPECT_EQ(bar->botOrRight, below->owner);
+    EXPECT_RECT(place, InWindow(below));
+    EXPECT_TRUE(split.a->paneFlags & Pane::kScalesObjects);
 }
 
 }  // namespace

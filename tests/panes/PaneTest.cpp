@@ -3,8 +3,12 @@
 #include <cstring>
 #include <memory>
 
+#include "QXManager/Images.h"
 #include "QXManager/ScrollBars.h"
+#include "controls/Scrollbar.h"
+#include "controls/Slide.h"
 #include "heapobjs/EventContexts.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/PanelOpening.h"
 #include "panes/GuideLines.h"
@@ -129,6 +133,68 @@ TEST(PaneTest, ObjectsFollowItsSize) {
         EXPECT_RECT(one.beside, beside->bounds);
         EXPECT_RECT(one.below, below->bounds);
         EXPECT_EQ(one.all ? 1 : 5 + 200 - 130, PaneHierCalcSizeRestrictions(pane, false).minimum.v);
+    }
+}
+
+// Controls of 20 by 20 in a pane that becomes twice as high and three times as wide.
+TEST(PaneTest, ControlsKeepTheShapeThatTheyMustHave) {
+    static constexpr struct {
+        int32_t classId;
+        uint32_t flags;
+        int16_t partID;
+        int32_t image, thumb;
+        Point size;  // afterwards
+    } kCases[] = {
+        {kScrollbarClass, StdScroll::kIsHorizontal, kHousingPart, 0, 0, {20, 60}},
+        {kScrollbarClass, 0, kHousingPart, 0, 0, {40, 20}},
+        {kSlideClass, StdSlide::kIsHorizontal, kHousingPart, 640, 628, {20, 60}},
+        {kSlideClass, 0, kHousingPart, 641, 629, {40, 20}},
+        {kSlideClass, 0, kHousingPart, 0, 0, {40, 60}},
+        {kKnobClass, 0, kHousingPart, 0, 0, {40, 40}},
+        {kNumericClass, 0, kFramePart, 0, 0, {20, 60}},
+        {kRingClass, 0, kFramePart, 0, 0, {40, 60}},
+        {kColorBoxClass, 0, kFramePart, 0, 0, {40, 60}},
+    };
+    for (const auto& one : kCases) {
+        const auto vi = MakeVI();
+        Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
+        const Rect place = {30, 40, 50, 60};
+        auto* const control = AddToPane<DDO>(pane, one.classId, place);
+        control->objFlags |= one.flags;
+        if (one.thumb) AddPart<Cosmetic>(control, kCosmeticClass, kThumbPart, {})->image = GetPanelImage(one.thumb);
+        auto* const main = AddPart<Cosmetic>(control, kCosmeticClass, one.partID, place);
+        main->image = GetPanelImage(one.image);
+        pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kScalesObjects;
+        const Rect r = {0, 0, 200, 600};
+        pane->Size(&r, 0);
+        EXPECT_EQ(one.size.v, RectHeight(&main->bounds)) << one.classId << " " << one.flags;
+        EXPECT_EQ(one.size.h, RectWidth(&main->bounds)) << one.classId << " " << one.flags;
+    }
+}
+TEST(PaneTest, LinesStayStraight) {
+    constexpr int32_t kLineGlyph = 232;
+    static constexpr Point kEnds[][2] = {{{50, 10}, {50, 90}}, {{10, 30}, {90, 30}}, {{80, 10}, {20, 70}}};
+    const auto vi = MakeVI();
+    Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
+    Cosmetic* lines[3];
+    for (int i = 0; i < 3; i++) {
+        lines[i] = AddToPane<Cosmetic>(pane, kCosmeticClass, {});
+        lines[i]->image = GetPanelImage(kLineGlyph);
+        IProcImageSetWords(lines[i]->image, PackPoint(kEnds[i][0]), PackPoint(kEnds[i][1]), &lines[i]->bounds);
+    }
+    pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kScalesObjects;
+    for (int16_t width = 200; width <= 400; width++) {  // as a window grows that is dragged
+        const Rect r = {0, 0, 100, width};
+        pane->Size(&r, 0);
+    }
+    for (int i = 0; i < 3; i++) {
+        Point now[2];
+        ASSERT_EQ(0, IProcImagePoints(lines[i]->image, now, nullptr));
+        for (int j = 0; j < 2; j++) {
+            EXPECT_EQ(kEnds[i][j].v, now[j].v) << i;
+            EXPECT_EQ(2 * kEnds[i][j].h, now[j].h) << i;
+            EXPECT_TRUE(DPtInRect(PackPoint(now[j]), &lines[i]->bounds)) << i;
+        }
     }
 }
 

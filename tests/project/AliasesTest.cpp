@@ -6,6 +6,7 @@
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
 #include "IO/Above.h"
+#include "IO/TagVariants.h"
 #include "TempFolder.h"
 #include "Texts.h"
 #include "mgcore/QXExcept.h"
@@ -13,8 +14,8 @@
 
 class AliasesTest : public ConfigTest {
 protected:
-    AliasesTest() { CloseMachineAliases(); }  // of the tests before
-    ~AliasesTest() override { CloseMachineAliases(); }
+    AliasesTest() { CleanupTagSupport(); }  // of the tests before
+    ~AliasesTest() override { CleanupTagSupport(); }
     PathRef File(const std::string& name) const { return PathRef(folder / name, PathRefFormatUnix()); }
     void UseFile(const std::string& name) {
         const std::string path = folder / name;

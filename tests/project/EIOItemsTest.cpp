@@ -10,6 +10,7 @@
 #include "project/ProjectItemUtils.h"
 #include "project/ProjectTexts.h"
 #include "qxrt/Projects.h"
+#include "variable/Above.h"
 
 namespace {
 
@@ -85,6 +86,8 @@ TEST_F(FPGAProjectTest, AnFPGAIsNoMachine) {
     TagNames names;
     EXPECT_EQ(0, RequestNames(query, NameProvider::kSearchAgain, &names));
     EXPECT_EQ(std::vector<std::string>{"rig1"}, ListNames(names));
+    EXPECT_EQ("10.0.0.7", ResolveMachineAlias(query.context, "rig1")) << "programs of the project reach it by that";
+    EXPECT_EQ("rig2", ResolveMachineAlias(query.context, "rig2"));
     project->EndCreation();
     PumpThrice();
 }

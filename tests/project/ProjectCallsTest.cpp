@@ -428,6 +428,35 @@ TEST_F(ProjectCallsTest, LibrariesOpenFromDataWithoutAFile) {
     EXPECT_EQ(Text(refnum, kQualifiedName), "Given.qxlib");
 }
 
+TEST_F(ProjectCallsTest, NewLibrariesLieInNoFile) {
+    constexpr uint32_t kNewXControl = 2097, kNewDAzav = 2098, kNewClass = 2191, kNewInterface = 2461,
+                       kQualifiedName = 0x4D10E81D, kIsInterface = 0x97D7019;
+    const auto make = [&](uint32_t method, const std::string& name, const std::string& file) {
+        uint32_t refnum = 0;
+        QXLocalValue text(GetStringTDR());
+        text.SetString(name);
+        PathRef path(file, PathRefFormatUnix());
+        Path its = &path;
+        CalledMethod call(method, {{GetUInt32TDR(), &refnum},
+                                   {},
+                                   {GetStringTDR(), text.data},
+                                   {GetPathTDR(), file.empty() ? nullptr : &its}});
+        EXPECT_EQ(0, application->AppDoMethod(application->selfRefnum, call)) << method;
+        refnums.push_back(refnum);
+        return refnum;
+    };
+    const uint32_t animal = make(kNewClass, "Animal", ""), dog = make(kNewClass, "", folder / "Dog.qxclass"),
+                   eats = make(kNewInterface, "Eats.qxclass", "");
+    EXPECT_EQ(Text(animal, kQualifiedName), "Animal.qxclass");
+    EXPECT_EQ(Text(dog, kQualifiedName), "Dog.qxclass");
+    EXPECT_EQ(Text(eats, kQualifiedName), "Eats.qxclass");
+    EXPECT_EQ(Bool(animal, kIsInterface), 0);
+    EXPECT_EQ(Bool(eats, kIsInterface), 1);
+    EXPECT_FALSE(std::filesystem::exists(folder / "Dog.qxclass"));
+    for (const uint32_t method : {kNewXControl, kNewDAzav})
+        EXPECT_NE(Text(make(method, "", ""), kQualifiedName), Text(make(method, "", ""), kQualifiedName));
+}
+
 // To load a VI runs events, which may close the project of the item that it belongs to.
 TEST_F(ProjectCallsTest, ProjectsCloseOnceNobodyWorksOnThem) {
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");

@@ -11,6 +11,7 @@
 
 #include "InstalledProject.h"
 #include "context/CompNode.h"
+#include "context/ContextParts.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
 #include "editor/OpenInstrument.h"
@@ -19,6 +20,7 @@
 #include "libraries/ItemTypeNames.h"
 #include "libraries/ProjectData.h"
 #include "linker/LinkIdentity.h"
+#include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
 #include "project/ComObject.h"
 #include "project/FileMonitor.h"
@@ -27,6 +29,8 @@
 #include "project/Project.h"
 #include "project/ProjectCfgAccess.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectDataFace.h"
+#include "project/ProjectItemProperties.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemUI.h"
 #include "project/ProjectItemUtils.h"
@@ -41,6 +45,7 @@
 #include "server/ProjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
@@ -297,7 +302,10 @@ TEST_F(ProjectFrameworkThreadTest, TellsModulesWhatBecomesOfItsFile) {
         HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
         uint32_t AddRef() override { return 1; }
         uint32_t Release() override { return 1; }
-        HResult OnDocumentEvent(Event event, CProjectData*) override {
+        HResult OnDocumentEvent(Event event, IqxProjectData* document) override {
+            uint32_t isModified = 0;
+            EXPECT_EQ(document->IsModified(&isModified), kHResultOK);
+            EXPECT_EQ(isModified, event == kModified);
             events += std::to_string(event) + " ";
             return kHResultOK;
         }
@@ -318,6 +326,64 @@ TEST_F(ProjectFrameworkThreadTest, TellsModulesWhatBecomesOfItsFile) {
     parts->SetName("Parts");
     EXPECT_EQ(observer.events, "");
     project->StartNormalLifetimeManagement();
+}
+
+TEST_F(ProjectFrameworkThreadTest, GivesModulesItsDocument) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    InterfaceRef<IqxProjectItem> wrapper;
+    ASSERT_EQ(CProjectItem::GetWrapper(project, wrapper.Var()), 0);
+    const InterfaceRef<IqxProject> face(QueryFor<IqxProject>(wrapper.Get(), kIqxProjectId));
+    ASSERT_TRUE(face);
+    InterfaceRef<IqxProjectData> document;
+    ASSERT_EQ(face->GetProjectData(document.Var()), kHResultOK);
+    InterfaceRef<IqxProjectDataItem> parts, none, added, placed;
+    EXPECT_EQ(document->FindItemByPath(L"/My Computer/None", none.Var()), kHResultFail);
+    ASSERT_EQ(document->FindItemByPath(L"/My Computer/Parts", parts.Var()), kHResultOK);
+    const auto namesOf = [](IqxProjectDataItem& item) {
+        InterfaceRef<IqxProjectDataItemList> list;
+        std::string names;
+        uint64_t count = 0;
+        EXPECT_EQ(item.GetChildren(list.Var()), kHResultOK);
+        EXPECT_EQ(list->GetCount(&count), kHResultOK);
+        for (uint64_t i = 0; i < count; i++) {
+            IqxProjectDataItem* one = nullptr;
+            wchar_t* name = nullptr;
+            EXPECT_EQ(list->PeekItem(static_cast<int64_t>(i), &one), kHResultOK);
+            EXPECT_EQ(one->GetName(&name), kHResultOK);
+            names += TakeWideStr(name) + " ";
+        }
+        EXPECT_EQ(list->GetItem(static_cast<int64_t>(count), nullptr), kHResultNullPointer);
+        return names;
+    };
+    EXPECT_EQ(namesOf(*parts.Get()), "Read.vi ");
+    ASSERT_EQ(document->CreateItem(L"VI", L"Write.vi", added.Var()), kHResultOK);
+    EXPECT_EQ(parts->AppendChild(added.Get(), placed.Var()), kHResultOK);
+    EXPECT_EQ(namesOf(*parts.Get()), "Read.vi Write.vi ");
+
+    // The properties are those of the item, whose observers hear of changes.
+    const InterfaceRef<IqxProjectPropertyBag3> bag(
+        QueryFor<IqxProjectPropertyBag3>(parts.Get(), kIqxProjectPropertyBag3Id));
+    ASSERT_TRUE(bag);
+    EXPECT_EQ(bag->SetIntegerProperty(L"count", 3, 1), kHResultOK);
+    int32_t count = 0;
+    const CProjectItem* const item = project->FindDescendantByName("Parts");
+    EXPECT_EQ(item->GetDataItem()->GetInt("count", &count), kHResultOK);
+    EXPECT_EQ(count, 3);
+
+    // A reference to an item that has gone is copied, but leads nowhere.
+    const wchar_t* const gone = L"{0DBA2221-0000-4000-8000-000000000001}";
+    wchar_t* text = nullptr;
+    EXPECT_EQ(bag->SetItemReferenceProperty(L"next", gone, 1), kHResultOK);
+    EXPECT_EQ(bag->GetItemReferenceProperty(L"next", &text), kHResultFail);
+    EXPECT_EQ(bag->GetItemReferencePropertyRaw(L"next", &text), kHResultOK);
+    EXPECT_EQ(TakeWideStr(text), "{0DBA2221-0000-4000-8000-000000000001}");
+    const InterfaceRef<IqxProjectPropertyBag> copy(
+        QueryFor<IqxProjectPropertyBag>(placed.Get(), kIqxProjectPropertyBagId));
+    EXPECT_EQ(CopyPropertyBag(bag.Get(), copy.Get(), true), kHResultOK);
+    EXPECT_EQ(copy->HasProperty(L"next"), kHResultOK);
+    project->EndCreation();
+    PumpThrice();
 }
 
 TEST_F(ProjectFrameworkThreadTest, TellsProgramsThatTheUserHasClosedIt) {
@@ -509,6 +575,28 @@ TEST_F(ProjectFrameworkThreadTest, LearnsOfAMachineFromItsModule) {
 }
 
 // It is told by the one module, judged by the other, and taken out when the framework has let go of it.
+TEST_F(ProjectFrameworkThreadTest, GivesAMachineItsNewAddress) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem& item = *project->FindTargetItem();
+    MgErr err = -1;
+    QXContext* const far = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true), "Box", kMakeRealTime,
+                                              {"box.invalid", nullptr, item.GetGUID()}, {});
+    ASSERT_EQ(err, kErrNone);
+    project->RegisterProjectContext(item.GetGUID(), *far);
+    item.GetDataItem()->SetString("alias.value", "box.invalid", true);
+    QxVariant address;
+    const AutoDSHandle<LStrHandle> moved(StdStringToLStrHandle("10.9.9.9:81"));
+    const LStrHandle given = moved.Get();
+    EXPECT_EQ(address.SetContents(&given, GetStringTDR()), kErrNone);
+    EXPECT_EQ(SetItemProperty(item, "alias.value", address, true), kErrNone);
+    EXPECT_EQ(FindTargetOf(far->GetNumber())->GetName(), "10.9.9.9:81") << "its programs go there from now on";
+    EXPECT_EQ(far->Parts().binding->GetPort(), 81u);
+    far->ReleaseRef();
+    project->EndCreation();
+    PumpThrice();
+}
+
 TEST_F(ProjectFrameworkThreadTest, AsksModulesBeforeTheTreeChanges) {
     CProject* const project = Open("<Item Name=\"Old\" Type=\"Folder\"/>", 74);
     EXPECT_FALSE(project) << "a folder cannot stand right below the project";

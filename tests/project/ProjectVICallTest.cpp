@@ -7,13 +7,17 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/Values.h"
+#include "windows/ManagerSettings.h"
 #include "wuq_shared/InterfaceRef.h"
 
 namespace {
 
 constexpr uint16_t kItemRefClass = 74;
 
+uint32_t gHidesAlerts;
+
 int64_t Answer(DSHeader* program, QE*, int64_t) {
+    gHidesAlerts = gManagerSettings.noOneButtonAlerts && gManagerSettings.noTwoButtonAlerts;
     Param<uint8_t>(program, 1) = !Param<uint8_t>(program, 0);
     Param<uint32_t>(program, 3) = Param<uint32_t>(program, 2);
     for (const int32_t in : {4, 6}) std::swap(Param<UHandle>(program, in), Param<UHandle>(program, in + 1));
@@ -65,6 +69,12 @@ TEST_F(ProjectVICallThreadTest, BooleansReferencesAndArraysGoInAndOut) {
         free(back);
     }
     EXPECT_EQ(kHResultBadArg, call->SetU32(0, 1)) << "a byte has no room for it";
+
+    for (const uint32_t hides : {1u, 0u}) {
+        EXPECT_EQ(kHResultOK, call->Run(1, hides));
+        EXPECT_EQ(hides, gHidesAlerts);
+        EXPECT_FALSE(gManagerSettings.noOneButtonAlerts || gManagerSettings.noTwoButtonAlerts);
+    }
 }
 
 }  // namespace

@@ -1,10 +1,14 @@
 // Panels come to their end for those who see them on other machines.
 #include "dialogs/DialogService.h"
+#include "heapobjs/Above.h"
 #include "panel/Above.h"
+#include "panel/PanelLoading.h"
+#include "panel/PanelUnloading.h"
 #include "protocols/AskedQuestion.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
 #include "protocols/ServedPanels.h"
+#include "qxrt/ObjectReferences.h"
 #include "vi/Above.h"
 #include "vi/VIDisposal.h"
 
@@ -61,6 +65,23 @@ TEST_F(PanelClosingThreadTest, APanelOfAProgramThatIsInUseClosesWithoutAQuestion
     ASSERT_TRUE(VIHasRemoteClients(vi));
     EXPECT_EQ(CountViewers(*vi) + 1, CountVIReferences(*vi)) << "the program's own is there, too";
     EXPECT_TRUE(MayClosePanelForViewers(*vi));
+}
+
+TEST_F(PanelClosingThreadTest, AnIdlePanelStaysWhileAProgramRefersToItsControls) {
+    ASSERT_EQ(0, LoadPanelHeap(*vi));
+    BasicObject* const control = VIUIDToObj(vi, kNumber);
+    ASSERT_TRUE(control);
+    uint32_t refnum = 0;
+    EXPECT_EQ(0, QXObjUIDGetImplicitControlRef(vi, kNumber, 0, -1, 0, &refnum));
+    EXPECT_FALSE(HasReferencesToControls(*vi)) << "the engine has made that one";
+    const auto mayGo = [this] {
+        vi->SetInstrState(vi->GetInstrState() | viIsClosed);
+        vi->flags6 &= ~vi6PanelIsReferred;
+        return DisposableHeap(vi->GetFPHeap());
+    };
+    EXPECT_TRUE(mayGo());
+    EXPECT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &refnum));
+    EXPECT_FALSE(mayGo());
 }
 
 TEST_F(PanelClosingThreadTest, AVIThatGoesLeavesItsViewers) {

@@ -491,6 +491,12 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
     EXPECT_EQ(0, ask(kVisible, PropEntry::kRead, {GetBooleanTDR(), &isVisible}));
     EXPECT_EQ(0, isVisible);
 
+    constexpr uint32_t kOfLibrary = 0x80000000;
+    CalledMethod own(kOfLibrary, {{}, {number.type, number.data}});
+    own.pending = &pending;
+    const MgErr called = control->owner->ObjDoMethod(*control, own);
+    EXPECT_NE(1036, Await(called, pending)) << "the control is asked, and not its class";
+
     // Two programs get the same references, and close them.
     const auto get = [&](uint32_t id, int32_t classId) {
         QXLocalValue ref(MakeQXObjRefnumTDWithType(classId, {}, "").Canonical());
@@ -523,6 +529,31 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
     EXPECT_EQ(0, QXAppRefRelease(application));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
     EXPECT_TRUE(PumpUntil([&] { return !ResolveQXObjRef(owner); })) << "they go with the connection";
+}
+
+TEST_F(ProxyAppThreadTest, ParametersOfLibrariesAreReadAsTheyAreWritten) {
+    for (const uint32_t version : {kTSOwnVersion, kTSWithClasses})
+        for (const uint32_t message : {kTSObjDoMethodSend, kTSObjDoMethodSendForPlugInObject,
+                                       kTSObjDoExternalMethodSend, kTSObjAttrVectorSendForPlugInObject}) {
+            const bool isMethod = message != kTSObjAttrVectorSendForPlugInObject;
+            int32_t values[] = {4, 5};
+            PropEntry entries[2];
+            for (int i = 0; i < 2; i++) {
+                entries[i].flags = 0;
+                entries[i].type = GetInt32TDR();
+                entries[i].data = &values[i];
+            }
+            TCPServerPacket packet(message, 0, version);
+            PutParamVector(packet, isMethod, entries, 2);
+            const AutoDSHandle<> bytes = packet.ReleasePacket();
+            ASSERT_TRUE(bytes);
+            TCPPacketInflateHelper body(reinterpret_cast<const uint8_t*>(*bytes) + TSHeader::kSize,
+                                        size_t(DSGetHandleSize(bytes.Get())) - TSHeader::kSize, version, *context);
+            ParamVector read(isMethod);
+            ASSERT_EQ(0, read.Inflate(body, message, {})) << message;
+            ASSERT_EQ(2u, read.Entries().size());
+            EXPECT_EQ(5, *static_cast<const int32_t*>(read.Entries()[1].data)) << message;
+        }
 }
 
 TEST_F(ProxyAppThreadTest, FuzzedAnswersDoNoHarm) {

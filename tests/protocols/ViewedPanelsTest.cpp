@@ -244,8 +244,31 @@ TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
     EXPECT_EQ(page, parent);
     FPBrowserPluginDrawForPrinting(&panel);
 
-    EXPECT_EQ(1144, FPCreateNewPluginClient(&other)) << "one VI has one panel";
-    EXPECT_EQ(1144u, other.error);
+    // Another page has a panel of its own, until its owner or the server closes that.
+    const AppTexts texts;
+    other.flags &= ~uint32_t{kPluginTakesControl};
+    NPThreadFunc(&other, 0);
+    const auto open = [&] {
+        ASSERT_NO_FATAL_FAILURE(Connect([&] { EXPECT_EQ(55, FPCreateNewPluginClient(&other)); }));
+        NPThreadFunc(&other, 1);
+        EXPECT_TRUE(PumpFor([&] { return other.isPanelShown; }));
+        EXPECT_NE(shown, viewer->shown[0]->vi);
+    };
+    open();
+    FPCloseClientInstance(&other);
+    NPThreadFunc(&other, 1);
+    EXPECT_FALSE(other.isPanelShown || other.childWindow);
+    EXPECT_TRUE(panel.isPanelShown);
+    open();
+    AllFPServerConnections().back()->Close();
+    EXPECT_TRUE(PumpFor([&] { return other.status == kPluginClosed; }));
+    EXPECT_EQ(1u, other.error);
+    EXPECT_STREQ("server has closed.", other.errorText);
+    FPCloseClientInstance(&other);
+    NPThreadFunc(&other, 1);
+    NPThreadFunc(&other, 3);
+    EXPECT_EQ(nullptr, other.errorText);
+
     other.viName[0] = 0;
     EXPECT_EQ(1, FPCreateNewPluginClient(&other));
     EXPECT_EQ(1354u, other.error);
@@ -257,6 +280,13 @@ TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
     EXPECT_TRUE(PumpFor([&] { return panel.status == kPluginClosed; }));
     EXPECT_EQ(0u, panel.error);
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
+    EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
+
+    panel.flags = kPluginOwnsInstance;  // the next one would take the page itself, which has gone before it comes
+    panel.status = kPluginLoads;
+    ASSERT_NO_FATAL_FAILURE(Connect([&] { EXPECT_EQ(55, FPCreateNewPluginClient(&panel)); }));
+    EXPECT_TRUE(PumpFor([&] { return panel.status == kPluginClosed || panel.status == kPluginShows; }));
+    EXPECT_EQ(uint32_t{kPluginClosed}, panel.status) << "it must not show on the desktop";
     EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     XCloseDisplay(browser);
 }

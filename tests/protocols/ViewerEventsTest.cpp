@@ -6,6 +6,7 @@
 #include "events/FlatEvents.h"
 #include "execsupp/TextResults.h"
 #include "menus/Menus.h"
+#include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/MenuPrimitives.h"
@@ -106,6 +107,56 @@ TEST_F(ViewerEventsThreadTest, EventsFromElsewhereLeadToTheMenuOfTheirPanel) {
     EXPECT_EQ(menu, events.Event<MenuSelectedD>().menu);
     events.Done();
     CleanUpRTMenus();
+}
+
+// The program changes it by a reference that stands for it; the viewer knows his menu by his own.
+TEST_F(ViewerEventsThreadTest, ProgramsAddToTheShortcutMenuOfAViewer) {
+    constexpr uint32_t kThere = 12345;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    EventStructure events(vi->Execution().DataBlock()->Header(),
+                          {{7, 0, kShortcutMenuActivationQuestion, kOfControl, kNumber}});
+    EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
+    EventOf<PopUpActivationD> asked(MakeEventD(source, kShortcutMenuActivationQuestion), kThere, Point{3, 4}, 1u);
+    Happens(viewer, viKey, asked, &events);
+    const uint32_t menu = events.Event<PopUpActivationD>().menu;
+    ASSERT_TRUE(IsMenuRef(menu));
+
+    const AutoDSHandle<LStrHandle> name(StdStringToLStrHandle("More"));
+    InsertMenuItemsBlock block = {};
+    block.menu = menu;
+    block.kind = kOneMenuItem;
+    block.names = block.tags = reinterpret_cast<UHandle>(name.Get());
+    block.after = kAfterMenuPosition;
+    InsertMenuItems(&block);
+    EXPECT_EQ(0, block.err);
+    const auto told = Next<FPMenuInsertion>(viewer, kFPServerRTMInsertMenuItem);
+    EXPECT_EQ(kThere, told.menu);
+
+    events.Done();
+    const auto answer = Next<FPFilteredEvent>(viewer, kFPServerEventDoneProcessingFilter);
+    EXPECT_EQ(0u, answer.result);
+    EXPECT_FALSE(IsMenuRef(menu));
+    DisposeMenuRefs();
+
+    // He changes that menu, and no other one.
+    BaseMenu* own = nullptr;
+    ASSERT_EQ(0, NewListMenu(&own, nullptr, 0));
+    uint32_t ref = 0;
+    ASSERT_EQ(0, NewPopUpMenuRef(own, 0, vi->GetFPHeap(), nullptr, &ref));
+    MenuChange change{MenuChange::kInsertion, int32_t(told.arguments[1]), int32_t(told.arguments[0]), 1};
+    change.items.assign(told.items.begin(), told.items.end());
+    change.menu = ref;
+    const LoadedVI other(nullptr);
+    ApplyMenuChange(other.vi, change);
+    EXPECT_EQ(0, MenuCountItems(own));
+    ApplyMenuChange(*vi, change);
+    EXPECT_EQ(1, MenuCountItems(own));
+    MenuRefRelease(ref);
+    DisposeMenu(own);
+    DisposeMenuRefs();
 }
 
 // Also of controls that lie in others.

@@ -94,6 +94,49 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
     EXPECT_EQ(1, gFound);
 }
 
+int64_t CallsTheOther(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return state == kDiagram + 1 ? kEndOfDiagram : LoadedVI::Run(program, element, state);
+    static ParamTable call;
+    call.tag = ParamTable::kTag;
+    call.site.number = 1;
+    element->callSite = &call.site;
+    element->savedState = kDiagram + 1;
+    element->codeOwner = (*reinterpret_cast<DataSpace**>(program->dataSpace->Value(kCallee)))->Header();
+    return 1;
+}
+int64_t HasItsCallerAborted(DSHeader* program, QE* element, int64_t state) {
+    if (state < kDiagram) return LoadedVI::Run(program, element, state);
+    const auto abort = [](uint64_t caller, uint64_t, uint64_t, uint64_t) {
+        EXPECT_EQ(0, reinterpret_cast<VirtualInstrument*>(caller)->Execution().Abort());
+    };
+    if (!gFound.exchange(1))
+        PostUserProcEvent(abort, reinterpret_cast<uint64_t>(program->caller.load()->owner->vi), 0, 0, 0);
+    return element->rAction ? kEndOfDiagram : -state;
+}
+TEST_F(LoadInstrumentThreadTest, WhoIsAbortedEndsWhatHeCalls) {
+    SaveVI<CallsTheOther>(folder, "caller.vi", 1, "callee.vi");
+    SaveVI<HasItsCallerAborted>(folder, "callee.vi", 1);
+    VirtualInstrument* const vi = Load("caller.vi");
+    ASSERT_TRUE(vi);
+    RunUntilIdle(*vi);
+    EXPECT_EQ(1, gFound);
+}
+
+// Where those who see its panel on another machine look for them.
+TEST_F(LoadInstrumentThreadTest, ChartsOfAProgramHaveTheirHistories) {
+    SavedMore more;
+    more.value = MakeAlignedBlockTD(sizeof(StripChartRec), 8);
+    more.chart = 1;
+    SaveVI<TellsItsNumber>(folder, "chart.vi", 1, nullptr, 0, true, false, more);
+    VirtualInstrument* const vi = Load("chart.vi");
+    ASSERT_TRUE(vi);
+    const DataSpace* const space = vi->Execution().DataBlock();
+    EXPECT_TRUE(ChartHistoriesOf(space->Header(), 0).empty());
+    const auto histories = ChartHistoriesOf(space->Header(), 1);
+    ASSERT_EQ(1u, histories.size());
+    EXPECT_EQ(space->Value(kMoreValue), reinterpret_cast<uint8_t*>(space->Header()) + histories[0].offset);
+}
+
 // They come from systems that don't mind the case of names.
 TEST_F(LoadInstrumentThreadTest, ProgramsRunWithFilesWhoseNamesDifferInCase) {
     Save("caller.vi", 1, "Callee.VI");

@@ -7,8 +7,10 @@
 #include <string>
 
 #include "TempFolder.h"
+#include "data/ChartHistory.h"
 #include "execsys/CodeBlocks.h"
 #include "execsys/LoadedVI.h"
+#include "execsys/SubVICalls.h"
 #include "linker/SavedLinks.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
@@ -19,7 +21,7 @@
 #include "typedesc/DataSpaceTypes.h"
 
 constexpr uint32_t kSavedNumber = 2;  // the type with the number
-constexpr uint32_t kCallee = 4;       // the type with the memory of what the VI calls
+constexpr uint32_t kCallee = 4;       // the type with the call of the other VI: first the memory of that one
 
 // As files have what they compress.
 inline std::string Packed(const std::string& bytes) {
@@ -49,6 +51,7 @@ struct SavedMore {
     uint8_t menuKind = 0, windowKind = 0, windowFlags = 0;
     bool runsWhereCalled = false;  // otherwise on the thread of the user interface
     bool isReentrant = false;
+    int32_t chart = -1;  // the control that is a chart and has its history in `value`
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -108,12 +111,14 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     value(MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), true);
     value(GetInt32TDR(), true);
     const uint32_t table = value(MakeAlignedBlockTD(sizeof(ParamTable) + 16 * (n + 1), 8));
-    value(GetUInt64TDR());
+    value(MakeAlignedBlockTD(sizeof(SubVICall), 8), true);
     if (more.value) value(more.value);
     uint32_t info[kDSCodeInfoWords] = {};
     info[13] = 1;
     info[14] = table;
-    std::string defaults = std::string(3, '\0') + static_cast<char>(number);
+    info[34] = callee != nullptr;
+    info[36] = kCallee;
+    std::string defaults = std::string(3, '\0') + static_cast<char>(number) + Raw(SubVICall{nullptr, 1, 0});
     TDImpPtr pane = PaneOf(terminals);
     if (controls) {
         info[6] = info[12] = n;
@@ -139,6 +144,14 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
             (isOutput ? goOut : comeIn) += Raw(i);
         }
         defaults += goOut + comeIn + more.firstValue;
+        if (more.chart >= 0) {
+            DSTM layout;
+            for (const TDImpPtr& one : map) EXPECT_EQ(0, layout.AddTD(one, 0, nullptr));
+            info[15] = 1;
+            info[17] = value(MakeAlignedBlockTD(4 + sizeof(ChartHistoryPlace), 4), true);
+            defaults += Raw(static_cast<int16_t>(more.chart)) + Raw(int16_t{1}) +
+                        Raw(ChartHistoryPlace{kMoreValue, layout.Offset(kMoreValue), 0});
+        }
         if (more.kind == kControlVI) pane = terminals[0].type;  // the type that it defines
     }
     value(GetVoidTDR());  // ends the list
@@ -170,7 +183,9 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     std::string calleeName = callee ? callee : "";  // of an item in a packed library it begins with that
     std::replace(calleeName.begin(), calleeName.end(), '/', ':');
     SavedLinks links((callee ? 1 : 0) + more.links, &persist);
+    const LinkIdentity self = LinkId("own.vi", 0, (folder / name).c_str());
     if (more.addLinks) more.addLinks(links);
+    links.holder = self;
     const TDImpPtr calleePane = more.calleeTerminals.empty() ? pane : PaneOf(more.calleeTerminals);
     if (callee) links.Add("VIVI", calleeName.c_str(), 0, calleePane, (folder / callee).c_str()).writer.WriteUInt8(0);
     add("LIvi", links.Release());
@@ -180,6 +195,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
         DSTM layout;
         for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
         SavedLinks calls(1, &persist);
+        calls.holder = self;
         calls.Add("DSDS", calleeName.c_str(), 0, calleePane, (folder / callee).c_str());
         for (const uint32_t word : {1u, layout.Offset(kCallee), 0u}) calls.writer.WriteUInt32(word);
         add("LIds", calls.Release());

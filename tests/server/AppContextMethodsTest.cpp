@@ -2,6 +2,7 @@
 
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
+#include "IO/TagService.h"
 #include "QXManager/Images.h"
 #include "context/CompNode.h"
 #include "context/ContextConfig.h"
@@ -65,6 +66,30 @@ protected:
     const StartTypes types;
     Held<AppRefCore> application;
 };
+
+TEST_F(AppContextMethodsTest, ProgramsAskWhatANameStandsFor) {
+    static struct : NameProvider {
+        MgErr GetIOControlNames(const NameQuery&, uint32_t, TagNames*) override { return 7; }
+        MgErr GetIOControlAttributes(const NameQuery&, LStrHandle name, LStrArrayHandle* out) override {
+            if (LStrHandleToStdString(name) != "rig1") return 1;
+            EXPECT_EQ(0, LStrArraySetSize(out, 1));
+            return StdStringToLStrHandleSafe("10.0.0.7", &(**out)->elt[0]);
+        }
+    } machines;
+    EXPECT_EQ(0, RegisterNameProvider(application->context, "Machine", &machines));
+    QXLocalValue found(MakeArrayTD(1, GetStringTDR())), kind(GetStringTDR()), name(GetStringTDR());
+    EXPECT_EQ(0, kind.SetString("Machine"));
+    for (const std::string known : {"rig1", "rig2"}) {
+        EXPECT_EQ(0, name.SetString(known));
+        const bool isKnown = known == "rig1";
+        const MgErr err = Call(2092, {{found.type, found.data}, {kind.type, kind.data}, {name.type, name.data}});
+        EXPECT_EQ(isKnown ? 0 : 1, err);
+        std::string address;
+        ASSERT_EQ(isKnown ? 1 : 0, found.ArrayElementCount());
+        if (isKnown) found.Element(0).GetString(&address);
+        EXPECT_EQ(isKnown ? "10.0.0.7" : "", address);
+    }
+}
 
 // A program reads them again and again into the same places.
 TEST_F(AppContextMethodsTest, AFailedPropertyOfTheMachineKeepsNoOldAnswer) {

@@ -41,7 +41,7 @@ public:
         *window = offered;
         return word != wantedWord;
     }
-    uint32_t WindowFlagsQuery(uint64_t window, uint32_t, const char*, ConstPStr) override {
+    uint32_t WindowFlagsQuery(uint64_t window, uint32_t, const char*, ConstPStr, uint32_t) override {
         EXPECT_NE(0u, references) << "it may have gone";
         EXPECT_EQ(offered, window);
         return hides;

@@ -147,4 +147,18 @@ TEST_F(AppToolMethodsTest, FilesTellTheirTags) {
     EXPECT_EQ(7, Call(kTagNames, {{GetBooleanTDR(), &isThere}, where, {names.type, names.data}}));
 }
 
+TEST_F(AppToolMethodsTest, FilesOfNewerReleasesAreNamed) {
+    PathRef path = P(folder / "newer.vi");
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateFile(&path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf("\x99\x10\x80\0"s), file, FourCC("QXSR"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+    Path its = &path;
+    int32_t value = 0;
+    CalledMethod request(2107, {{}, {GetPathTDR(), &its}, {GetInt32TDR(), &value}});
+    EXPECT_EQ(1125, application->AppDoMethod(application->selfRefnum, request));
+    EXPECT_NE(std::string::npos, request.errorText.find(folder / "newer.vi")) << request.errorText;
+}
+
 }  // namespace

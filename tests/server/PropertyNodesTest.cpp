@@ -9,6 +9,7 @@
 #include "context/Contexts.h"
 #include "controls/Array.h"
 #include "controls/Boolean.h"
+#include "controls/PlugInDDO.h"
 #include "controls/Refnum.h"
 #include "controls/Ring.h"
 #include "controls/TabControl.h"
@@ -271,6 +272,26 @@ TEST_F(PropertyNodesThreadTest, MethodsFindTheNewestValueOfAPanelThatIsClosed) {
     request.id = kStartDrag;
     EXPECT_NE(kErrNoObjectProperty, ref->owner->ObjDoMethod(*ref, request));
     EXPECT_EQ(1, *static_cast<uint8_t*>(program->vi.FPData().GetOperateDataPtr(0)));
+}
+
+TEST_F(PropertyNodesThreadTest, MethodsThatOnlyALibraryKnowsReachItsControl) {
+    constexpr uint32_t kOwnMethod = 0x47813C05;
+    static PlugInCallbacks can = {};
+    can.method = [](PlugInInstance*, uint32_t id, PlugInValue*, int32_t, MgErr*, uint32_t*) {
+        return uint32_t{id == 5};
+    };
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(program->vi.GetFPHeap())->root);
+    auto* const control = AddControl<PlugInDDO>(panel, PlugInDDO::kClass, GetInt32TDR(), {70, 10, 90, 60});
+    control->callbacks = &can;
+    for (const auto& [uid, err] : {std::pair{control->uid, 0}, std::pair{booleans[0]->uid, 1058}}) {
+        uint32_t refnum = 0;
+        ASSERT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, uid, 0, -1, 0, &refnum));
+        const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+        MethodRequest request;
+        request.id = kOwnMethod;
+        EXPECT_EQ(err, ref->owner->ObjDoMethod(*ref, request));
+    }
+    control->callbacks = nullptr;
 }
 
 // Who releases them meanwhile is another thread.

@@ -3,13 +3,16 @@
 
 #include "IO/NameProvider.h"
 #include "TempFolder.h"
+#include "context/Bindings.h"
 #include "context/ContextConfig.h"
+#include "context/ContextParts.h"
 #include "context/QXContext.h"
 #include "data/MeasurementData.h"
 #include "dataformats/JSONTree.h"
 #include "debugger/VIDebugger.h"
 #include "heapobjs/PropCall.h"
 #include "linker/LinkIds.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
@@ -444,6 +447,19 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
     EXPECT_EQ(1029, read(kVersion, GetUInt32TDR(), &number, 0));
     EXPECT_EQ(1028, read(285, GetUInt32TDR(), &number));
     EXPECT_EQ(1043, read(9, GetUInt32TDR(), &number));
+
+
+    constexpr uint32_t kSettingsSection = 58;
+    EXPECT_EQ(20, read(kSettingsSection, GetStringTDR(), name.data)) << "it has no settings of its own";
+    TempFolder folder;
+    ConfigManager* settings = nullptr;
+    EXPECT_EQ(0, CfgOpenConfigFile(AutoPath(PathRef(folder.Write("its.conf", ""), PathRefFormatUnix())), &settings));
+    settings->SetSectionName("bench");
+    QXContext::Find(*context)->Parts().settings = HoldSettings(settings);
+    settings->Release();
+    EXPECT_EQ(0, read(kSettingsSection, GetStringTDR(), name.data));
+    EXPECT_EQ(0, name.GetString(&found));
+    EXPECT_EQ("bench", found);
 
     EXPECT_EQ(0, name.SetString("speed"));
     QxVariant* value = QxVariant::Create();

@@ -1,5 +1,6 @@
 #include "server/VIProperties.h"
 
+#include "Texts.h"
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
 #include "heapobjs/PropCall.h"
@@ -95,6 +96,73 @@ TEST_F(PlacedPanelTest, TheMemoryOfARunningProgramIsNotCounted) {
     program->vi.Execution().SetExecState(kVIIsIdle);
     EXPECT_EQ(0, AccessVIProperty(*open.ref, entry));
     EXPECT_EQ(1u, count);
+}
+
+TEST_F(PlacedPanelTest, AProgramsMemoryIsThatOfItsValuesToo) {
+    constexpr uint32_t kDataSize = 541;
+    LoadedVI holder(nullptr, {{GetStringTDR(), false}}, {}, {}, "Holder.vi", *context);
+    holder.Init();
+    LongText text(std::string(1000000, 'x'));
+    auto* const value = reinterpret_cast<LStrHandle*>(holder.space->Value(GetFPDCOInfo(holder.Get(), 0)->dataItem));
+    *value = text.Get();
+    OpenRequest its;
+    ASSERT_EQ(0, OpenVIRefCore(holder.vi, its));
+    uint32_t size = 0;
+    PropEntry entry;
+    entry.flags = PropEntry::kRead;
+    entry.id = kDataSize;
+    entry.type = GetUInt32TDR();
+    entry.data = &size;
+    EXPECT_EQ(0, AccessVIProperty(*its.ref, entry));
+    EXPECT_LT(1000000u, size);
+    *value = nullptr;
+    (void)holder.own.release();  // it leaves memory with its reference
+    EXPECT_EQ(0, VIRefRelease(its.ref->refnum));
+}
+
+// For external code in this process.
+TEST_F(PlacedPanelTest, AddressesAndTypesAreGivenAsTheyAre) {
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    uint64_t address = 0;
+    TDImpPtr pane;
+    PropEntry entry;
+    entry.flags = PropEntry::kRead;
+    const auto read = [&](uint32_t id, const TDImpPtr& type, void* data) {
+        entry.id = id;
+        entry.type = type;
+        entry.data = data;
+        return AccessVIProperty(*open.ref, entry);
+    };
+    EXPECT_EQ(0, read(673, GetUInt64TDR(), &address));
+    EXPECT_EQ(reinterpret_cast<uint64_t>(HeapGetWindow(program->vi.GetFPHeap())), address);
+    EXPECT_EQ(0, open.ref->SetReservation(VIRef::kForCalls));
+    EXPECT_EQ(0, read(546, GetUInt64TDR(), &address));
+    EXPECT_EQ(reinterpret_cast<uint64_t>(open.ref->Caller()), address);
+    EXPECT_EQ(0, read(547, {}, &pane));
+    EXPECT_EQ(program->vi.Settings().conPaneType.Get(), pane.Get());
+    EXPECT_EQ(1, read(547, GetUInt64TDR(), &address)) << "programs have no such values";
+}
+
+TEST_F(PlacedPanelTest, WhoCannotOpenAPanelIsToldWhich) {
+    constexpr uint32_t kIsOpen = 534;
+    LoadedVI bare(nullptr, {}, {}, {}, "Bare.vi", *context);
+    bare.Init();
+    OpenRequest its;
+    ASSERT_EQ(0, OpenVIRefCore(bare.vi, its));
+    uint8_t opens = 1;
+    PropEntry entry;
+    entry.flags = 0;
+    entry.id = kIsOpen;
+    entry.type = GetBooleanTDR();
+    entry.data = &opens;
+    VectorRequest request;
+    request.entries = &entry;
+    request.count = 1;
+    EXPECT_EQ(0, its.ref->owner->VIAttrVector(*its.ref, request));
+    EXPECT_EQ(kErrNoPanel, request.error);
+    EXPECT_NE(std::string::npos, request.errorText.find("Bare.vi")) << request.errorText;
+    (void)bare.own.release();  // it leaves memory with its reference
+    EXPECT_EQ(0, VIRefRelease(its.ref->refnum));
 }
 
 TEST_F(PlacedPanelTest, AProgramMayShowIdlePanelsAsRunningOnes) {

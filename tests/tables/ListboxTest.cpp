@@ -210,6 +210,16 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     EXPECT_FALSE(WindowsFixture::PumpUntil([this] { return listbox->IsCellEdited(); }, 700)) << "it has gone";
 }
 
+TEST_F(ListboxThreadTest, NothingScrollsUnderTheMouseWhenAnItemIsEdited) {
+    Make(false, std::vector<std::string>(30, "item"));
+    listbox->listboxFlags |= BaseListbox::kEditsItems;
+    for (int32_t row = 0; row < 5; row++) listbox->SetRowHeight(row, kRowHeight + 1);  // the last one is cut off
+    for (int32_t i = 0; i < 2; i++) ClickRow(4);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return listbox->IsCellEdited(); }));
+    EXPECT_EQ((CellIndex{4, 0}), listbox->EditedCell());
+    EXPECT_EQ(0, listbox->indexPosRow);
+}
+
 TEST_F(ListboxThreadTest, KeysWorkWhateverProgramsDo) {
     Make(false, std::vector<std::string>(30, "item"));
     ClickRow(0);

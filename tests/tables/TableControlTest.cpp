@@ -333,6 +333,17 @@ TEST_F(TableControlThreadTest, RowsHaveRoomForTheirTextsWhereNoHeightIsSaved) {
     EXPECT_EQ(text + 6, looks.At({kHeaderIndex, kEveryIndex}).height) << "above a double line";
 }
 
+TEST_F(TableControlThreadTest, HeadersAreTypedWhereTheUserMayEditThem) {
+    Fill(3, 3);
+    table->objFlags |= BaseTable::kShowsColumnHeaders | BaseTable::kShowsSelection;
+    table->tableFlags |= BaseTable::kHeadersAreEdited;
+    Open();
+    Click(window, 12 + kColumnWidth + 20, 20);
+    WindowsFixture::Pump();
+    EXPECT_EQ((CellIndex{kHeaderIndex, 1}), table->EditedCell());
+    EXPECT_EQ((CellIndex{kEveryIndex, 1}), table->minDataSel);
+}
+
 // Headers select their row or column; what is cut comes back where it is pasted.
 TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     Fill(3, 3);
@@ -386,6 +397,17 @@ TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
     table->maxDataSel = {kNoIndex, kNoIndex};
     CutDataOf(table);
     EXPECT_EQ(2, table->DataSize(true)) << "nothing is selected";
+    table->objFlags &= ~uint32_t{BaseTable::kShowsSelection};  // which changes nothing
+    CutDataOf(table);
+    EXPECT_EQ(2, table->DataSize(true));
+    table->minDataSel = table->maxDataSel = {1, kEveryIndex};
+    CutDataOf(table);
+    EXPECT_EQ(1, table->DataSize(true));
+    EXPECT_EQ("x", table->CellText({0, 0}));
+    CopyTextToClipboard("new");
+    PasteDataInto(table);
+    EXPECT_EQ(1, table->DataSize(false)) << "over everything when nothing is selected";
+    EXPECT_EQ("new", table->CellText({0, 0}));
 }
 
 // From the cell that was clicked to where the mouse is let go; the next Shift moves the other end.

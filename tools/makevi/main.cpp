@@ -5,6 +5,8 @@
 #include <expat.h>
 
 #include <algorithm>
+#include <bit>
+#include <charconv>
 #include <cstring>
 #include <fstream>
 #include <iostream>
@@ -14,10 +16,14 @@
 
 #include "appcore/EngineCore.h"
 #include "heapobjs/HeapLoad.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/Endianizer.h"
 #include "panel/WindowAreas.h"
 #include "qxrt/Numerics.h"
+#include "saveload/HeapReadersPriv.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/TDArray.h"
+#include "vi/VIFactory.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -104,6 +110,7 @@ public:
         if (!m_refusal.why.empty()) throw m_refusal;
     }
     const std::vector<uint64_t>& Controls() const { return m_controls; }  // their lines
+    int32_t Chart() const { return m_chart; }                             // the control that shows a history; -1: none
 
 private:
     struct Element {
@@ -145,6 +152,7 @@ private:
         if (ended.elements >= 0 && ended.elements != ended.children)
             Refuse(ended.line, "it has " + std::to_string(ended.children) + " elements, and says " +
                                    std::to_string(ended.elements));
+        if (name == "histTDOffset") m_chart = int32_t(m_controls.size()) - 1;
         const std::string type = "TypeID(" + std::to_string(m_controls.size()) + ")";
         if (name == "typeDesc" && !m_open.empty() && m_open.back().isControl && ended.text != type)
             Refuse(ended.line, "the type of this control is " + type);
@@ -154,9 +162,89 @@ private:
     const XML_Parser m_parser;
     std::vector<Element> m_open;
     std::vector<uint64_t> m_controls;
+    int32_t m_chart = -1;
     std::set<std::string> m_uids;
     Refusal m_refusal;
 };
+
+// The panel as the engine reads it, which leaves out in silence what it can't use. It takes numbers by the bytes behind
+// them, and people write none.
+class PanelReader final : public LoadXML2 {
+public:
+    PanelReader(LoadContext& in, const std::string& path, const std::string& text)
+        : LoadXML2(in), m_path(path), m_text(text) {}
+    std::string WithBytesOfNumbers() const {
+        std::string all = m_text;
+        for (auto number = m_numbers.rbegin(); number != m_numbers.rend(); ++number)
+            all.replace(number->end, all.find('<', number->end) - number->end, " (%x" + number->bytes + ")");
+        return all;
+    }
+    [[noreturn]] void Refuse(const std::string& why) const { RefuseAt(m_in, why); }
+
+    SaveLoadErr BeginObject(const ISLTagSet& tags, const SLTag** tag, const IAttributeList** attributes) override {
+        LoadContext at = m_in;
+        const SaveLoadErr err = LoadXML2::BeginObject(tags, tag, attributes);
+        if (err != kSLNotFound) return err;
+        char name[256] = "";
+        if (at.Match(" <")) at.ReadName(name, sizeof name);
+        RefuseAt(at, "no element: <" + std::string(name) + ">");
+    }
+    SaveLoadErr SkipObject(const SLTag& tag) override {  // whose value can't be read; elements of lists are passed over
+        if (tag.id != kArrayElementTag) Refuse("no value for <" + std::string(tag.name) + ">");
+        return LoadXML2::SkipObject(tag);
+    }
+    SaveLoadErr ReadFloat64(double* out) override {
+        return ReadNumber(out) ? Keep("%016lX", std::bit_cast<uint64_t>(*out)) : kSLWrongContent;
+    }
+    SaveLoadErr ReadFloat32(float* out) override {  // its bytes stand in the other order
+        double number;
+        if (!ReadNumber(&number)) return kSLWrongContent;
+        *out = static_cast<float>(number);
+        return Keep("%08lX", ReverseBytes(std::bit_cast<uint32_t>(*out)));
+    }
+
+private:
+    struct Number {
+        size_t end;
+        std::string bytes;
+    };
+    [[noreturn]] void RefuseAt(const LoadContext& place, const std::string& why) const {
+        int32_t line, column;
+        place.GetLineAndColumn(&line, &column);
+        throw Refusal{m_path, uint64_t(line), why};
+    }
+    bool ReadNumber(double* out) {
+        BeginValue();
+        m_in.SkipSpace();
+        const char* const end = m_text.data() + m_text.size();
+        const char* const start = end - m_in.BytesLeft();
+        const char* const behind = std::from_chars(start, end, *out).ptr;
+        m_in.Take(size_t(behind - start));
+        m_numbers.push_back({size_t(behind - m_text.data()), ""});
+        m_in.SkipSpace();
+        return behind != start && (m_in.Peek() == '<' || m_in.Match("(%x"));
+    }
+    SaveLoadErr Keep(const char* format, uint64_t bytes) {
+        char text[17];
+        snprintf(text, sizeof text, format, bytes);
+        m_numbers.back().bytes = text;
+        return kSLDone;
+    }
+
+    const std::string m_path, m_text;
+    std::vector<Number> m_numbers;
+};
+
+std::string ReadPanel(const std::string& path, const std::string& text) {
+    LoadContext bytes(text.data(), text.size());
+    PanelReader reader(bytes, path, text);
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+    vi->SetFPHeap(heap);
+    BasicObject* root = HeapExtension(heap);
+    if (HeapLoad(reader, heap, kRunningVersion, nullptr).LoadRoot(&root)) reader.Refuse("the panel ends here");
+    return reader.WithBytesOfNumbers();
+}
 
 // The code.
 
@@ -196,8 +284,10 @@ void MakeVI(const std::string& vi, const std::string& codeFile, const std::strin
     const std::string code = ReadFile(codeFile), panelFile = from + "/panel.xml", terminalsFile = from + "/terminals.txt";
     const Interface its = ReadInterface(terminalsFile);
     SavedMore more;
-    more.panel = ReadFile(panelFile);
-    const std::vector<uint64_t> controls = PanelCheck(panelFile, more.panel).Controls();
+    const std::string text = ReadFile(panelFile);
+    const PanelCheck panel(panelFile, text);
+    more.panel = ReadPanel(panelFile, text);
+    const std::vector<uint64_t>& controls = panel.Controls();
     if (controls.size() > its.lines.size())
         throw Refusal{panelFile, controls[its.lines.size()], "this control has no line in terminals.txt"};
     if (controls.size() < its.lines.size())
@@ -205,6 +295,7 @@ void MakeVI(const std::string& vi, const std::string& codeFile, const std::strin
 
     more.terminals = its.terminals;
     more.value = ChartType();
+    more.chart = panel.Chart();
     more.windowKind = kDecoratedStyle | kCloseBoxStyle | kMinimizableStyle;
     more.windowFlags = kFrameStatePanel;
     more.code = [&](DSTM& types) { return MakeBlock(code, types.Offset(kMoreValue), types.Offset(kCallee)); };

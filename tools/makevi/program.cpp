@@ -92,7 +92,7 @@ void TakeButton(DSHeader* program, int32_t terminal) {
         reinterpret_cast<TransferBuffer*>(reinterpret_cast<uint8_t*>(program) + Info(program, terminal).bufOffset);
     const uint8_t value = *static_cast<uint8_t*>(Value(program, terminal));
     if (value && IsOwn(program, terminal))
-        ENGINE(LatchedBoolTxDataHasBeenRead)(program, terminal, buffer, nullptr, 0, 1, 0);
+        ENGINE(LatchedBoolTxDataHasBeenRead)(program, terminal, buffer, nullptr, 0, 1, 1);
 }
 void AddToChart(DSHeader* program, double value) {
     ENGINE(WriteVectStripChartHistoryDataUID)(program, &value, 1, gChart, 0, nullptr, 0, 0);

@@ -65,6 +65,7 @@ public:
         SetOpened(access, type, readsTime, status);
         if (status->IsError()) m_variable.close();
     }
+    void OpenForNode(uint32_t, const TDImpPtr&, bool, Status*) override {}  // there is nothing to wait for
     void Close(Status* status) override {
         m_variable.close();
         ResetOpenState(status);
@@ -357,14 +358,24 @@ private:
 
 }  // namespace
 
+// Engines and variables are nothing without it. Those of other machines are served by these, then.
+static MgErr FindScanEngine() {
+    const ScanEngineFunctions* engine;
+    return GetScanEngine(&engine);
+}
 IEngine::Ptr OpenIOEngine(const URL& url, Status* status) {
     if (status->IsError()) return nullptr;
     if (url.GetPathKind() != URL::kNoPath)
         DbgMsg(kDWarnInternal) << "Why are we opening an Engine with a non-empty path?" << url.ToString(false).CStr();
-    return std::make_shared<IOVariableEngine>(url.Clone());
+    const ControlEngineFunctions* control;
+    MgErr err = FindScanEngine();
+    if (!err && url.IsLocal() && !EnsureIndustrialRuntime()) err = GetControlEngine(&control);
+    Fail(status, err, __LINE__);
+    return err ? nullptr : std::make_shared<IOVariableEngine>(url.Clone());
 }
 
 IObject::Ptr OpenIOObject(const URL& url, const std::string& className, Status* status) {
+    if (!status->IsError() && IsKindOfClass(className, kVariable)) Fail(status, FindScanEngine(), __LINE__);
     return status->IsError() ? nullptr : NewObject(url.Clone(), className);
 }
 

@@ -1,6 +1,7 @@
 // Objects on other controllers: what programs do with those goes to the service there. Attributes and methods that only
 // this machine's libraries have are answered by a second object here.
 #include <algorithm>
+#include <cstring>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -239,12 +240,24 @@ MethodProc MethodOf(const MethodProc (&methods)[count], int32_t method) {
     return method >= kFirstMethod && index < count ? methods[index] : nullptr;
 }
 
+// The last parameter is the place for the code, as of methods that run here.
+void GiveCode(const TDImpPtr& type, const uintptr_t* parameters, int32_t code) {
+    const uint32_t count = type.NumElts();
+    const TDImpPtr last = count ? GetEltTDR(type, count - 1) : TDImpPtr();
+    if (!code || !last || !last.IsPtrTo() || GetEltTDRFromContainer(last).DataSize() != sizeof code) return;
+    void* const place =
+        *reinterpret_cast<void* const*>(reinterpret_cast<const uint8_t*>(parameters) + type.EltOffset(count - 1));
+    if (place) std::memcpy(place, &code, sizeof code);
+}
 MgErr Invoke(MethodProc here, uint32_t refnum, int32_t method, const VariableRemoteMethod& call, uintptr_t* parameters,
              const DSTM* types, uint32_t type) {
     uint32_t local = 0;
     const MgErr err = WithProxy(refnum, [&](const IOObjectProxied& proxy, Status* status) {
         if (here) local = proxy.localRefnum;
-        if (!local) InvokeThere(proxy, method, call, parameters, types->Get(type).type, status);
+        if (local) return;
+        const TDImpPtr& block = types->Get(type).type;
+        InvokeThere(proxy, method, call, parameters, block, status);
+        GiveCode(block, parameters, status->code);
     });
     return local ? here(local, 0, parameters) : err;
 }

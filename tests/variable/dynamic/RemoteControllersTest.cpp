@@ -212,6 +212,22 @@ TEST_F(RemoteControllersThreadTest, AProgramConfiguresAnotherController) {
     EXPECT_EQ(0,
               zd_variable_dynamic_VariableEngine_InvokeMethodProxied(proxy, 99, &call, block, &types, parameterType));
     EXPECT_EQ(42, number);
+    // When it is gone programs see that in the method's own code, too, and open nothing more there.
+    const auto serve = std::exchange(gServe, [](const Request&) { return Reply{7}; });
+    uint32_t withCode = 0;
+    ASSERT_EQ(0,
+              types.AddTD((MakeClusterTD() << GetInt32TDR() << MakePtrToTD(GetInt32TDR())).Canonical(), 0, &withCode));
+    int32_t code = 0;
+    uintptr_t failing[] = {5, reinterpret_cast<uintptr_t>(&code)};
+    EXPECT_GT(0, zd_variable_dynamic_VariableEngine_InvokeMethodProxied(proxy, 99, &call, failing, &types, withCode));
+    EXPECT_GT(0, code);
+    uint64_t other = 0;
+    EXPECT_GT(0,
+              zd_variable_dynamic_IOVariableEngine_TagOpenProxied(name.Var(), LongText("IOVariableEngine").Var(),
+                                                                  LongText("zd.var.io://rio1").Var(), &call, &other));
+    zd_variable_dynamic_VariableEngine_TagCloseProxied(static_cast<uint32_t>(other), &call.call);
+    gServe = serve;
+
     EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagCloseProxied(proxy, &call.call));
     EXPECT_EQ("DELETE", last.method);
     EXPECT_EQ(1, zd_variable_dynamic_VariableObject_TagCloseProxied(proxy, &call.call));

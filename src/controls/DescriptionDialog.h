@@ -1,0 +1,6 @@
+#pragma once
+
+class DDO;
+
+// Shows what its author has written about a control. Where the panel is edited, it can be changed. For the UI thread.
+void EditDescriptionAndTip(DDO* control);
