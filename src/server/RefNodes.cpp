@@ -77,9 +77,10 @@ void EndOpening(AsyncRef& ended, NodeCallBlock& call) {
     void* const vi = const_cast<void*>(node.vi);
     const auto* const identity = node.kind == kVIByIdentity ? static_cast<const LinkIdentity*>(vi) : nullptr;
     const Path path = identity ? identity->GetPath() : node.kind == kVIByPath ? static_cast<Path>(vi) : nullptr;
-    if (path) return AddServerText(&ended.errorText, kTextPathNotOpened, TextOfPath(path));
-    AddServerText(&ended.errorText, kTextNameNotOpened,
-                  identity ? identity->GetDisplayString() : LStrHandleToStdString(static_cast<LStrHandle>(vi)));
+    if (path) return AddServerText(&ended.errorText, kTextPathNotOpened, {TextOfPath(path)});
+    const std::string name =
+        identity ? identity->GetDisplayString() : LStrHandleToStdString(static_cast<LStrHandle>(vi));
+    AddServerText(&ended.errorText, kTextNameNotOpened, {name});
 }
 uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenVINode*>(block);
