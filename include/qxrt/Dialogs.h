@@ -85,8 +85,8 @@ QX_EXPORT BasicObject* DlgGetItemOfClass(ObjectHeap* dialog, int32_t item, int32
 QX_EXPORT int32_t DlgGetFrontWindowRect(Rect* content);
 
 /* Values. The code says what the value is: 33 a byte for true or false, 48 and 56 a string, 50 a path, 52 a text that a
- * zero byte ends, 53 one with its length in front, 64 an array of i32, and those of numbers. 16 when that is no value
- * for the item; 1 when there is none to read. */
+ * zero byte ends, 53 one with its length in front, 55 a tag, 64 an array of i32, and those of numbers. 16 when that is
+ * no value for the item; 1 when there is none to read. */
 enum {
     kRowValue = 3,
     kNumberValue = 10,
@@ -95,6 +95,7 @@ enum {
     kPathValue = 50,
     kCTextValue = 52,
     kPStrValue = 53,
+    kTagValue = 55,
     kStringByAddressValue = 56,
     kRowsValue = 64
 };

@@ -76,7 +76,7 @@ void DrawArrow(const SBarParts& parts, bool second, bool vertical, const Colors&
                        pressed ? c.light : c.shadow, pressed, direction, c.frame, c.button);
 }
 void DrawTrackAndThumb(const SBarParts& parts, const Colors& c) {
-    PaintDithered(&parts.track, c.light, c.button);
+    if (c.track != kNoColor) PaintDithered(&parts.track, c.light, c.button);
     if (DEmptyRect(&parts.thumb)) return;
     SBarDrawButtonFace(&parts.thumb, c.light, c.shadow, false, kNoArrow, c.frame, c.button);
 }
@@ -201,6 +201,7 @@ bool SBarIsThumbTracking() {
 int32_t TrackSBarEvent(const Rect* r, PackedPoint point, int32_t event, int32_t value, int32_t visible, int32_t total,
                        const uint32_t* colors, const uint32_t* buttonColor, int32_t vertical, int32_t,
                        int32_t feedback) {
+    if (r && !feedback && event != weMouseIdle) WInvalRect(gCurWind, r);  // its owner draws it
     if (!r || visible < 1) return kNoPart;
     if (visible >= total) {  // what was scrolled can be scrolled back
         if (!value) return kNoPart;
@@ -262,7 +263,7 @@ void DrawSBar(const Rect* r, int32_t value, int32_t visible, int32_t total, cons
     if (total <= visible && value) total = int32_t(std::min(std::abs(int64_t{value}) + visible, int64_t{INT32_MAX}));
     const State state = Normalized(value, visible, total);
     SBarParts parts = SBarGetRects(*r, state.value, state.visible, state.total, vertical != 0);
-    if (state.disabled) {
+    if (state.disabled && c.track != kNoColor) {
         parts.thumb = {};
         if (colors || buttonColor) {
             DBlendColor(c.frame, c.track, &c.frame, 0.67);
@@ -342,10 +343,13 @@ void SBarDrawButtonFace(const Rect* r, uint32_t light, uint32_t shadow, bool pre
     if (pressed) {
         DSelectNormPen(light, 0);
         DFrameRect(r);
-    } else if (light == kLight) {
+    } else if (light > kNoColor) {  // one of the desktop's
         DrawFrameStyle(r, kRaisedFrame);
     } else {
-        Edges(*r, light, shadow);
+        DrawShadowFrame(r, 1);
+        Rect inner = *r;
+        DInsetRect(&inner, 1, 1);
+        if (light != kNoColor && !DEmptyRect(&inner)) Edges(inner, light, shadow);
     }
     if (arrow != kNoArrow) SBarDrawArrowGlyph(r, arrow, arrowColor, pressed);
 }

@@ -5,7 +5,9 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "qxrt/Errors.h"
+#include "saveload/Above.h"
 #include "vi/AutoFlag.h"
 
 bool ClassParentRef::MayReferTo(const LinkObj& object) const {
@@ -55,6 +57,20 @@ LinkObj* ClassMemberRef::LoadRefee(LoadState& load, MgErr* err) {
     LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), kVILink, load);
     m_isNotFound = !vi && *err != kErrVIKindNotSupported && !load.isCancelled;
     return vi;
+}
+
+// Calls find a method by its name, in this class and in those around it.
+void ClassMemberRef::IdentityChanged() {
+    if (GetIdentity().GetName() == m_name) return;
+    m_name = GetIdentity().GetName();
+    auto& library = static_cast<UDClassLibrary&>(GetRefer());
+    const MgErr err = TryMgErr([&] {
+        library.MemberChanged(*this);
+        FinishClassLoads(nullptr);
+    });
+    if (err)
+        DbgMsg(kDWarn) << "the class " << library.GetIdentity() << " knows " << GetIdentity()
+                       << " by its former name: " << err;
 }
 
 LinkObj* PrivateDataRef::LoadRefee(LoadState&, MgErr* err) {

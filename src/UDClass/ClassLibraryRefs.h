@@ -30,6 +30,8 @@ protected:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
 
 private:
+    void IdentityChanged() override;
+    std::string m_name = GetIdentity().GetName();
     bool m_isNotFound = false;  // when somebody last tried; not for a kind of VI that does not run here
 };
 

@@ -234,8 +234,8 @@ MgErr ReadOfVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) 
     if (const MgErr err = saved.Read(reader, refer)) return err;
     for (const LinkRef* const known : refer.GetHeldLinkRefs()) {
         if (known->GetType() != kType || !known->GetIdentity().Matches(saved.refee)) continue;
-        DbgMsg(kDWarnInternal) << "Merging duplicate instances of refcounted reference type " << kType << " from ("
-                               << refer.GetIdentity() << ") to (" << saved.refee << ")";
+        DbgMsg(kDWarnInternal) << "Merging duplicate instances of refcounted reference type " << DbgFmtQuadChar(kType)
+                               << " from (" << refer.GetIdentity() << ") to (" << saved.refee << ")";
         return kErrNone;
     }
     return TryMgErr([&] { (new VIToUDClassAPILinkRef(saved, refer, kType))->Load(load); });

@@ -20,6 +20,9 @@
 #include "qxrt/Errors.h"
 #include "qxrt/Time.h"
 #include "tdcore/QXData.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "typedesc/TypeUtilities.h"
+#include "vi/SaveRecord.h"
 
 namespace {
 
@@ -56,8 +59,24 @@ bool IsViOrControl(uint32_t type) {
     return type == FourCC("QXIN") || type == FourCC("QXCC");
 }
 
+// What callers see of a VI. Its file numbers the types of the whole VI, here each stands for itself.
+void CopyPanes(uint32_t file, uint32_t archive, int32_t id, ConstPStr name, uint32_t version) {
+    uint32_t savedVersion = 0;
+    ResFile& its = *FindResFile(file);
+    if (GetSavedVersion(0, its, &savedVersion) != kInSaveRecord) return;
+    ConsolidatedTypeLoader types(its, 0, {.version = savedVersion});
+    if (types.Error()) return;
+    for (const uint32_t type : {FourCC("CONP"), FourCC("CPC2"), FourCC("CPD2")}) {
+        TDImpPtr pane;
+        PersistTDData alone(version);
+        UHandle flat = nullptr;
+        if (UnFlattenOneTypeFromResource(types.Persist(), 0, file, type, &pane) || !pane) continue;
+        if (FlattenOneType(alone, pane, &flat) || RAdd(flat, archive, type, id, name)) return;
+    }
+}
+
 // What a VI shows of itself, besides its file.
-MgErr CopyDescription(uint32_t archive, int32_t id, ConstPStr name, UHandle contents) {
+MgErr CopyDescription(uint32_t archive, int32_t id, ConstPStr name, UHandle contents, uint32_t version) {
     AutoDSHandle<> image(contents);
     MgErr err = DSHandToHand(image.Var());
     uint32_t file = 0;
@@ -68,8 +87,8 @@ MgErr CopyDescription(uint32_t archive, int32_t id, ConstPStr name, UHandle cont
     if (ROpenFileNoCache(image.Get(), 1, &file, nullptr, nullptr))
         return kErrNone;  // it is no VI, whatever its type says
     image.Release();
-    for (const uint32_t type :
-         {FourCC("ICON"), FourCC("icl8"), FourCC("STRG"), FourCC("HLPP"), FourCC("HLPT"), FourCC("TITL")}) {
+    for (const uint32_t type : {FourCC("ICON"), FourCC("icl8"), FourCC("STRG"), FourCC("HLPP"), FourCC("HLPT"),
+                                FourCC("HLPX"), FourCC("TITL")}) {
         UHandle data = nullptr;
         if (RGetInd(file, type, 1, &data)) continue;
         AutoDSHandle<> copy(data);
@@ -81,6 +100,7 @@ MgErr CopyDescription(uint32_t archive, int32_t id, ConstPStr name, UHandle cont
         err = RAdd(copy.Release(), archive, type, id, name);
         if (err) break;
     }
+    if (!err) CopyPanes(file, archive, id, name, version);
     RCloseFile(file);
     return err;
 }
@@ -138,7 +158,7 @@ MgErr WriteEntry(uint32_t archive, NewFile& file, ConstPStr name, int32_t* newId
         if (!err && isNew && !file.noPalette) err = AddPALMEntry(archive, id, file.type, name);
         const bool hasNoPalettes = err == kErrNotInFile;  // not every archive has some
         if (hasNoPalettes) err = kErrNone;
-        if (!err) CopyDescription(archive, id, name, file.contents.Get());  // the file matters
+        if (!err) CopyDescription(archive, id, name, file.contents.Get(), file.version);  // the file matters
     } else if (!err && !isNew) {
         err = RmvPALMEntry(archive, name);
     }
@@ -394,6 +414,17 @@ MgErr RemoveFileOrArchivedFile(Path path) {
                : err;
 }
 
+static MgErr RenameContents(uint32_t archive, int32_t id, ConstPStr name) {
+    for (const uint32_t type : {FourCC("UCRF"), FourCC("ZCRF"), FourCC("CPRF")}) {
+        UHandle data = nullptr;
+        MgErr err = RGet(archive, type, id, &data);
+        if (err == kErrNotInFile) continue;
+        if (!err) err = RRemove(data, archive);
+        return err ? err : RAdd(data, archive, type, id, name);
+    }
+    return kErrNone;
+}
+
 MgErr RenameArchiveEntry(Path path, Path newPath) {
     Parts parts;
     uint8_t newName[256] = {};
@@ -416,6 +447,7 @@ MgErr RenameArchiveEntry(Path path, Path newPath) {
                           : AddPALMEntry(archive.RefNum(), entry.Id(), type, newName);
         if (err == kErrNotInFile) err = kErrNone;  // not every archive has palettes
     }
+    if (!err) err = RenameContents(archive.RefNum(), entry.Id(), newName);
     if (!err) err = directory.Rename(entry, newName);
     const MgErr closed = archive.Close();
     return err ? err : closed;

@@ -35,9 +35,11 @@ MgErr QXContextGetBoundFileAndPath(uint64_t context, uint32_t* file, Path* path)
 }
 MgErr QXContextGetBoundFileTypeAndPath(uint64_t context, Path path, int32_t* kind) {
     if (!path || !kind) return kErrBadArg;
-    const int32_t found = GetBoundFileKind(context, *path);
-    if (found >= 0) *kind = found;
-    return kErrNone;
+    const std::shared_ptr<IBoundFile> bound = GetBoundFile(context);
+    PathRef its;
+    const MgErr err = bound ? bound->GetPath(&its) : MgErr{kErrNone};
+    if (!err && its.Depth() && its.Compare(*path, PathRef::kExact)) *kind = bound->GetKind();
+    return err;
 }
 
 MgErr TargetAppGetConfigSettings(uint32_t application, uint32_t type, ConstPStr name, void* value) {

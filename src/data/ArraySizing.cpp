@@ -123,6 +123,18 @@ MgErr ResizeLike(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t
     return kErrNone;
 }
 
+// Compiled code stores instances of classes into new elements without releasing what is there: those stay null.
+MgErr ResizeForCode(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t** like) {
+    if (!element.IsUDClassInst() || !array || nDims < 1) return ResizeLike(element, nDims, array, like);
+    const auto countOf = [&](const int32_t* sizes) {
+        size_t count;
+        CountArrayElts(nDims, sizes, element.AlignOffset(4 * nDims), element.DataSize(), &count);
+        return count;
+    };
+    const bool grows = countOf(like ? *like : nullptr) > countOf(*array ? ArraySizes(*array) : nullptr);
+    return ResizeLike(grows ? GetUInt64TDR() : element, nDims, array, like);
+}
+
 }  // namespace
 
 HandleAllocationInterface& ArrayAllocator() {
@@ -286,13 +298,13 @@ MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* types, uint32_t index, int32_t 
     return SetArraySzAndInflateNewEltTD(EltType(types, index), nDims, array, count);
 }
 MgErr ArrayResizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int32_t** like) {
-    return ResizeLike(EltType(types, index), nDims, array, like);
+    return ResizeForCode(EltType(types, index), nDims, array, like);
 }
 MgErr ArrayResizeTD(const TDImpPtr* element, int32_t nDims, UHandle* array, int32_t** like) {
     return element ? ResizeLike(*element, nDims, array, like) : MgErr{kErrBadArg};
 }
 MgErr VectorResizeRT(const DSTM* types, uint32_t index, UHandle* array, int32_t** like) {
-    return ResizeLike(EltType(types, index), 1, array, like);
+    return ResizeForCode(EltType(types, index), 1, array, like);
 }
 
 // Filling.

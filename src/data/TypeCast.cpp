@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "InterfaceToData/ArrayInterface.h"
 #include "data/DataManager.h"
 #include "data/datatype.h"
 #include "execsys/DSHeader.h"
@@ -90,6 +91,12 @@ private:
             const QXLocalArray copy(array);
             const MgErr err = type.CopyDataConvert(array, data, copy.data);
             return err ? err : TakeElements(array, copy.data);
+        }
+        if (type.IsArrayInterface()) {
+            UHandle none = nullptr, *array = &none;
+            IQXArray* const interface = Load<IQXArray*>(data);
+            if (interface && FindArrayHandle(interface, &array) < 0) return kErrGeneric;
+            return TakeElements(MakeArrayTDFromArrayBase(type).Canonical(), array);
         }
         if (!type.IsArray()) return Take({type, static_cast<const uint8_t*>(data), 1});
         const UHandle array = Load<UHandle>(data);

@@ -24,6 +24,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDDotNetRefnum.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDOMIdKinds.h"
@@ -588,6 +589,10 @@ uint32_t XMLDataWriter::WriteRefnumInfo(const TDImpPtr& type, bool classIds) {
         OpenLine("RefType", XMLObjectRefnumType(type));
         const char* const classId = classIds ? ObjectClassIdText(type.OMIdKind()) : nullptr;
         if (classId && *classId) OpenLine("RefClsIdStr", classId);
+    } else if (const TDOMIdRead<TDDotNetOMIdImp> id(GetOMIdPtr(type)); id && id->Type()) {
+        Put("<DotNetType>\n");
+        OpenLine("Name", id->Type()->TypeName().c_str());
+        Close("DotNetType");
     }
     return m_length - start;
 }

@@ -29,15 +29,19 @@
 #include "tdcore/TDDataType.h"
 #include "windows/Windows.h"
 
-static QXDataPtr ValueOf(DDO* control) {
-    return {ObjGetTDR(control), control->owner->DataPtr(control, kDataWritten)};
+static QXDataPtr ValueOf(DDO* control) {  // a tag is a text
+    const TDImpPtr& type = ObjGetTDR(control);
+    return {type.IsTag() ? GetStringTDR() : type, control->owner->DataPtr(control, kDataWritten)};
+}
+static Label* TypedTextOf(DDO* control) {
+    return ObjIsKindOf(control, kStringClass) || ObjIsKindOf(control, kTagClass) ? TextOfBox(control) : nullptr;
 }
 
 // What the user is typing counts.
 std::string DlgGetCtrlValText(ObjectHeap* dialog, int32_t item) {
     DDO* const control = DialogItem(dialog, item);
     if (!control) return {};
-    const Label* const box = ObjIsKindOf(control, kStringClass) ? TextOfBox(control) : nullptr;
+    const Label* const box = TypedTextOf(control);
     if (box && LabelIsEdited(box)) return std::string(TextOf(box->GetText()));
     const QXDataPtr value = ValueOf(control);
     std::string text;
@@ -64,6 +68,7 @@ static TDImpPtr TypeOfCode(uint32_t code) {
             return GetBooleanTDR();
         case kStringValue:
         case kStringByAddressValue:
+        case kTagValue:
             return GetStringTDR();
         case kPathValue:
             return GetPathTDR();
@@ -190,12 +195,11 @@ static void DisableSelection(const Label* text, bool disable) {
 }
 void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
     DDO* const control = DialogItem(dialog, item);
-    if (ObjIsKindOf(control, kStringClass)) DisableSelection(TextOfBox(control), disable);
+    DisableSelection(TypedTextOf(control), disable);
 }
 void DlgSetTextScrollbars(ObjectHeap* dialog, int32_t item, uint32_t vertical, uint32_t horizontal) {
     DDO* const control = DialogItem(dialog, item);
-    const bool hasText = ObjIsKindOf(control, kStringClass) || ObjIsKindOf(control, kTagClass);
-    Label* const text = hasText ? TextOfBox(control) : nullptr;
+    Label* const text = TypedTextOf(control);
     if (!text || !text->textRec) {
         DbgMsg(kDWarnInternal) << "Not a tag or a string";
         return;

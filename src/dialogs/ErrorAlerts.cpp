@@ -9,6 +9,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 
 static constexpr size_t kLongestMessage = 4096;
 static bool gIsOpen;  // the UI thread's
@@ -43,12 +44,14 @@ void ErrDialog(MgErr code, const PathRef* path) {
     ErrDialogWithHelp(code, path, 0, nullptr);
 }
 void ErrDialogStd(MgErr code, const std::string& more) {
-    constexpr int32_t kMemoryHint = 11530, kMemoryDocument = 95;
+    constexpr int32_t kMemoryHint = 11530, kMemoryDocument = 95, kMainDocument = 0;
     ShowError(code, "ErrDialogStd", [&](const std::string& text) {
         const std::string message = text + "\n\n" + more;
         if (code == kErrNoMemory)
             OneButtonAlertWithHelpStd(message + "\n\n" + GetAppIndString(kMemoryHint, 1), {}, kMemoryDocument,
                                       "VI_Memory_Usage.html");
+        else if (code == kErrOlderFile)
+            OneButtonAlertWithHelpStd(message, {}, kMainDocument, "upgrade_issues.html");
         else
             OneButtonAlertStd(message, {}, {});
     });

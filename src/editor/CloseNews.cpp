@@ -12,10 +12,10 @@ namespace {
 class CloseNews final : public Event {
 public:
     struct End {
-        std::function<void()> goOn;
+        std::unique_ptr<std::function<void()>> goOn;  // made before: memory may be short when the last one goes
         ~End() {
             if (!goOn) return;
-            auto* const its = new std::function(std::move(goOn));
+            auto* const its = goOn.release();
             const auto call = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
                 (*std::unique_ptr<std::function<void()>>(reinterpret_cast<std::function<void()>*>(address)))();
             };
@@ -37,7 +37,7 @@ private:
 
 bool TellProgramsOfClose(const AppCloseD& record, std::function<void()> goOn) {
     if (!IsEventRegistered(EventSource(), kAppInstanceCloseEvent)) return false;
-    const auto end = std::make_shared<CloseNews::End>(std::move(goOn));
+    const auto end = std::make_shared<CloseNews::End>(std::make_unique<std::function<void()>>(std::move(goOn)));
     if (OccurEvent(std::make_shared<CloseNews>(record, end))) return true;
     end->goOn = nullptr;
     return false;

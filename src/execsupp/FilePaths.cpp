@@ -6,6 +6,7 @@
 
 #include "QXManager/TimeManager.h"
 #include "archives/DefaultPaths.h"
+#include "archives/QXLibp.h"
 #include "archives/SpecialDirs.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/TextResults.h"
@@ -214,10 +215,14 @@ MgErr FPTypeAndCreator(Path path, LStrHandle newType, LStrHandle newCreator, LSt
         if (code && (*code)->cnt != kCodeSize) return kErrBadArg;
     FExtInfoRec info;
     const MgErr err = FGetExtendedInfo(path, &info, UINT32_MAX);
-    // Of what lies in a packed library nothing is known yet but that it is there.
-    const bool packed = err && !FileInQXLibp(path);
+    ArchivedFileInfo item = {};
+    const bool packed = err && !TryMgErr([&] { return QXLibpFGetInfo(*path, &item); }) && item.type;
     if (newType || newCreator) return !err || (packed && !newCreator) ? kErrNotOnThisPlatform : err;
     if (err) info.type = info.creator = kUnknownCode;
+    if (packed) {
+        info.type = item.type;
+        info.creator = item.creator;
+    }
     const MgErr stored = StoreCode(info.type, type);
     return stored ? stored : err && !packed ? err : StoreCode(info.creator, creator);
 }

@@ -89,7 +89,8 @@ MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, const void* valu
                            LStrHandle* output) try {
     if (!output || !value) return kErrBadArg;
     const auto plain = PlainNumericCode(static_cast<uint16_t>(typeCode));
-    if (typeCode != kTimestampCode && NumTypeClass(plain) > kNumClassReal) {
+    const bool isNumber = typeCode > kTCVoid && typeCode <= kTCUnitComplexExt && NumTypeClass(plain) <= kNumClassReal;
+    if (typeCode != kTimestampCode && !isNumber) {
         DbgMsg(kDWarnInternal) << "FormatDateTimeString called with bad datatype";
         return kErrBadArg;
     }

@@ -14,6 +14,7 @@
 #include "fpga/OldBitfile.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "mgcore/AutoDescriptor.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/MD5.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Errors.h"
@@ -274,6 +275,7 @@ void BitfileParser::Insert(const char* name, std::string text, std::string_view 
 }
 
 std::string ReadWholeBitfile(const std::string& path) {
+    if (access(path.c_str(), R_OK)) ThrowMgErr(ErrnoToMgErr(errno), path.c_str());
     return ReadWholeFile(AutoDescriptor(OpenBitfile(path)));
 }
 std::string GetBitfileContents(const std::string& path) {

@@ -58,7 +58,7 @@ private:
     uint32_t m_depth = 0;
 };
 
-std::string ReadWholeBitfile(const std::string& path);  // its bytes; throws 1 when it can't be opened
+std::string ReadWholeBitfile(const std::string& path);  // its bytes; throws why it can't be opened
 // All of a bitfile as text: as it is, or one that is older than version 4 brought up to that.
 std::string GetBitfileContents(const std::string& path);
 

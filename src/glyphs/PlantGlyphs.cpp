@@ -1,5 +1,6 @@
 // Pipes, and the machines between them. Each piece has a geometry that is drawn and hit. Where the key asks for shading
-// it has gradients, or, for valves, edges in the light; else it is flat, as on black-and-white displays.
+// it has gradients, or, for valves, edges in the light; else it is flat. On black-and-white displays pipes have grey
+// bands.
 #include <algorithm>
 #include <cmath>
 
@@ -13,6 +14,9 @@ constexpr uint32_t kShaded = 0x300;
 
 bool IsShaded(const Glyph& g) {
     return !DIsBW() && g.key & kShaded && !(g.key & 0xC00);
+}
+bool HasGreyBands(const Glyph& g) {
+    return DIsBW() && !(g.key & 0xC00);
 }
 Point At(int32_t h, int32_t v) {
     return {int16_t(v), int16_t(h)};
@@ -69,6 +73,14 @@ uint32_t Orientation(const Glyph& g) {
     return g.IsUpright() ? kUprightShape : kLevelShape;
 }
 
+void DrawGreyBand(const Rect& pipe, bool upright) {
+    const int32_t breadth = std::max(1, (upright ? RectWidth(&pipe) : RectHeight(&pipe)) >> 2);
+    const Rect band = {int16_t(pipe.top + 1), int16_t(upright ? pipe.right - breadth : pipe.left + 1),
+                       int16_t(upright ? pipe.bottom - 1 : pipe.top + breadth), int16_t(pipe.right - 1)};
+    DSelectPen(gGrayPen, 0, 0xFFFFFF);
+    if (!DEmptyRect(&band)) DPaintRect(&band);
+}
+
 struct FlangedPipe {
     Rect body, ends[2];
 };
@@ -93,6 +105,7 @@ void DrawFlangedPipe(const Glyph& g) {
     const Shades shades(g.fill);
     for (const Rect& part : {pipe.body, pipe.ends[0], pipe.ends[1]})
         IsShaded(g) ? ShadePipe(part, Orientation(g), shades, PipeFineness(g.r)) : FramedRect(part, g);
+    if (HasGreyBands(g)) DrawGreyBand(pipe.body, g.IsUpright());
 }
 
 // Bends. A pipe comes in from one side and leaves by another; the outer corner is round.
@@ -108,6 +121,7 @@ int32_t ElbowStart(uint32_t direction) {  // of the arc, in degrees
 struct FlangedElbow {
     Point outline[9];
     Rect arc, flanges[2];
+    int32_t rim, bore;
     Rect bend;        // where the legs meet
     int32_t legs[2];  // how long they are beyond it: the level one first
 };
@@ -131,10 +145,29 @@ bool MakeElbowParts(const Glyph& g, FlangedElbow* out) {
     out->arc = plan.Box(t, t, 2 * t + bore, 2 * t + bore);
     out->flanges[0] = plan.Box(0, height - t, 2 * t + bore, height);
     out->flanges[1] = plan.Box(width - t, 0, width, 2 * t + bore);
+    out->rim = t;
+    out->bore = bore;
     out->bend = plan.Box(t, t, t + bore, t + bore);
     out->legs[0] = std::max(0, width - 2 * t - bore);
     out->legs[1] = std::max(0, height - 2 * t - bore);
     return true;
+}
+// A line within the outer edge of each leg, and more within the inner one, each shorter than the last.
+void DrawGreyLines(const Glyph& g, const FlangedElbow& elbow) {
+    const Rect r = Trimmed(g.r);
+    const Plan plan = ElbowPlan(r, g.Direction());
+    const int32_t t = elbow.rim, inner = t + elbow.bore, rim = std::min(RectWidth(&r), RectHeight(&r)) >> 4;
+    DSelectPen(gGrayPen, 0, 0xFFFFFF);
+    for (const bool level : {false, true}) {
+        const int32_t end = (level ? RectWidth(&r) : RectHeight(&r)) - t;
+        const auto draw = [&](int32_t across, int32_t from) {
+            const Point line[] = {level ? plan.At(from, across) : plan.At(across, from),
+                                  level ? plan.At(end, across) : plan.At(across, end)};
+            if (from < end) DPolyLine(line, 1);
+        };
+        draw(t + 1, (3 * t + elbow.bore) >> 1);
+        for (int32_t i = 0; i < rim + (rim >> 1); i++) draw(inner - 1 - i, inner + t + 2 * i);
+    }
 }
 void DrawFlangedElbow(const Glyph& g) {
     FlangedElbow elbow;
@@ -154,6 +187,7 @@ void DrawFlangedElbow(const Glyph& g) {
     DSelectNormPen(g.frame, 0);
     DFrameArc(&elbow.arc, start, 90);
     DPolyLine(elbow.outline, 7);
+    if (HasGreyBands(g)) DrawGreyLines(g, elbow);
     for (const Rect& flange : elbow.flanges) FramedRect(flange, g);
 }
 bool HitsFlangedElbow(const Glyph& g, PackedPoint p) {
@@ -235,6 +269,13 @@ void DrawTee(const Glyph& g) {
         return ShadePipe(tee.flanges[2], along, shades, fineness);
     }
     FramedPoly(tee.outline, g);
+    if (HasGreyBands(g)) {
+        const Point* const o = tee.outline;  // the first two are the ends of the far side
+        const int32_t down = (o[2].v > o[1].v) - (o[2].v < o[1].v), right = (o[2].h > o[1].h) - (o[2].h < o[1].h);
+        const Point line[] = {At(o[0].h + right, o[0].v + down), At(o[1].h + right, o[1].v + down)};
+        DSelectPen(gGrayPen, 0, 0xFFFFFF);
+        DPolyLine(line, 1);
+    }
     for (const Rect& flange : tee.flanges) FramedRect(flange, g);
 }
 bool HitsTee(const Glyph& g, PackedPoint p) {
@@ -521,6 +562,7 @@ constexpr GlyphKind kPipe = {
             if (DEmptyRect(&g.r)) return;
             const PenScope pen;
             IsShaded(g) ? ShadePipe(g.r, Orientation(g), Shades(g.fill), PipeFineness(g.r)) : FramedRect(g.r, g);
+            if (HasGreyBands(g)) DrawGreyBand(g.r, g.IsUpright());
         },
 };
 constexpr GlyphKind kElbow = {.draw = DrawElbow};

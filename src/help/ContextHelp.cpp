@@ -114,6 +114,7 @@ struct HelpWindow {
     WindHandle window = nullptr;
     bool isActive = false, isLocked = false;
     KeptObject shown, candidate;
+    Point pointedAt = {};  // in the candidate
     Page page;
     Point origin = {};                         // how far it is scrolled
     Rect place = {};                           // that the engine gave it; the user may have moved it since
@@ -420,7 +421,7 @@ int32_t HandleHelpWindow(WEvent* event, uint64_t, Wind_t*) {
             if (event->timer == kTipTimer) ShowCornerTip();
             if (event->timer != kTimer) break;
             WKillTimer(gHelp.window, kTimer);
-            Show(gHelp.candidate);
+            if (!DlgDispatchHelpEvent(gHelp.candidate.Get(), PackPoint(gHelp.pointedAt))) Show(gHelp.candidate);
             break;
         default:
             break;
@@ -482,6 +483,7 @@ void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where) {
     const BasicObject* const now = FindExplained(heap, path, where);
     if (!now || gHelp.candidate.Is(now)) return;
     gHelp.candidate = KeptObject(now);
+    gHelp.pointedAt = where;
     WKillTimer(gHelp.window, kTimer);
     WStartTimer(gHelp.window, kRestMs, kTimer);
 }

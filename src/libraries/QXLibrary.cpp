@@ -4,12 +4,14 @@
 
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
+#include "archives/QXLibp.h"
 #include "context/QXContext.h"
 #include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryData.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
+#include "linker/BrokenVILog.h"
 #include "linker/CloseOperation.h"
 #include "linker/InstanceVIs.h"
 #include "linker/LoadState.h"
@@ -84,7 +86,10 @@ bool QXLibrary::IsWithin(const QXLibrary& other) const {
 }
 // A library without the one that it belongs to can't say who may use it.
 bool QXLibrary::FindOwnErrors() {
-    return MissesRefees();
+    if (!MissesRefees()) return false;
+    const PathRef path(GetIdentity().GetPath());
+    if (QXLibpPathNameIsPackedLibrary(path)) SetFirstBrokenItem(path.ToString(PathRefFormatUnix()));
+    return true;
 }
 
 // Members in memory follow by what they have of it. The files of the others know it by its old name, so they are

@@ -4,7 +4,9 @@
 #include <unordered_set>
 #include <utility>
 
+#include "linker/BrokenVILog.h"
 #include "linker/LinkRef.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 
@@ -146,6 +148,7 @@ void LinkObj::TestBroken() {
     BadStateChange change;
     change.Watch(*this, true);
     if (isBroken == m_isBroken) return;
+    if (isBroken && !IsKindOf(kAnyVILink)) ReportBrokenLinkObj(*this);  // VIs have a log of their own
     m_isBroken = isBroken;
     isBroken ? change.BecameBroken(*this) : change.BecameSound(*this);
 }

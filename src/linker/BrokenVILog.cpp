@@ -124,6 +124,11 @@ std::vector<LinkIdentity> FindCallers(const VirtualInstrument& vi) {
     std::vector<LinkIdentity> callers;
     for (const VirtualInstrument* const caller : vi.Settings().callers.All()) {
         if (IsLeaving(*caller)) continue;
+        if (IsMalleable(vi) && IsMalleableInstance(caller)) {  // made from it for those who call it
+            for (const VirtualInstrument* const user : caller->Settings().callers.All())
+                if (!IsMalleableInstance(user)) callers.push_back(user->Identity());
+            continue;
+        }
         if (const VirtualInstrument* const known = KnownAs(caller))
             callers.push_back(known->Identity());
         else if (const LinkRef* const ref = GetMalleableVILinkRef(*caller))

@@ -27,10 +27,13 @@
 #include "vi/VISettings.h"
 #include "vi/VIState.h"
 
-void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee) {
-    BrokenVILogEntry(&vi, kVINeedsTypeProp, site).Add("refeeIdentity", refee);
+static void TakeCodeAway(VirtualInstrument& vi) {
     vi.flags |= viCodeReleased;
     if (vi.linkObj) vi.linkObj->TestBroken();
+}
+void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee) {
+    BrokenVILogEntry(&vi, kVINeedsTypeProp, site).Add("refeeIdentity", refee);
+    TakeCodeAway(vi);
 }
 void NotifyVIOfBadLink(VirtualInstrument& vi, VIFlags why, const char* site, const LinkIdentity& refee) {
     BrokenVILogEntry(&vi, kVIBroken, site).Add("refeeIdentity", refee).AddText("viFlagToSet", why ? "1" : "0");
@@ -115,7 +118,11 @@ void VIToVIBaseLinkRef::TakeRefee(const char* site) {
     VirtualInstrument* const vi = GetRefer().GetVI();
     if (vi && !FitsRefee()) {
         m_hadOtherRefee = true;
-        NotifyVIOfChangedLink(*vi, site, GetIdentity());
+        BrokenVILogEntry(vi, kVINeedsTypeProp, site)
+            .Add("refeeIdentity", GetIdentity())
+            .Add("refersTDR", m_savedType)
+            .Add("refeesTDR", GetRefeeTD());
+        TakeCodeAway(*vi);
     }
     m_savedType = GetRefeeTD();
 }

@@ -1,5 +1,6 @@
 #include "server/InternalStats.h"
 
+#include <cstring>
 #include <map>
 
 #include "context/QXContext.h"
@@ -9,6 +10,7 @@
 #include "execsupp/UniversalEscapeHatch.h"
 #include "execsys/Above.h"
 #include "execsys/CodeBlock.h"
+#include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/ProgramMemory.h"
@@ -91,6 +93,16 @@ void GivePatches(const Subject& its, JSONGenerator& out) {
     out.CloseArray();
 }
 
+void GiveMember(JSONGenerator& out, const char* key, int64_t value) {
+    out.String(key);
+    out.Integer(value);
+}
+uint32_t CodeWord(const Subject& its, size_t offset) {  // of the block's head, or behind it
+    uint32_t word = 0;
+    if (its.program && its.program->block) std::memcpy(&word, its.program->block->Start() + offset, sizeof word);
+    return word;
+}
+
 using Give = void (*)(const Subject& its, JSONGenerator& out);
 constexpr Give kNotSupported = [](const Subject&, JSONGenerator& out) { out.String("not supported"); };
 template <auto number>
@@ -120,11 +132,34 @@ constexpr struct {
      [](const Subject& its, JSONGenerator& out) {
          out.OpenArray();
          const CProcs* const procs = its.space ? its.space->Header()->cprocs : nullptr;
-         for (size_t i = 0; procs && i < std::size(procs->operations); i++) out.Integer(Address(procs->operations[i]));
+         for (size_t i = 0; procs && i < kRunProcCount; i++) out.Integer(Address(procs->operations[i]));
+         const int64_t count = procs ? Address(procs->operations[kRunProcCount]) : 0;
+         for (int64_t i = 0; i < count; i++) out.Integer(Address(reinterpret_cast<const void*>(procs->runProcs[i])));
          out.CloseArray();
      }},
-    {"code_entry", kCode, kNotSupported},
-    {"code_end", kCode, kNotSupported},
+    {"code_entry", kCode,
+     [](const Subject& its, JSONGenerator& out) {
+         out.OpenMap();
+         GiveMember(out, "sizeof", 48);
+         GiveMember(out, "offset_to_init_ptrs_proc", CodeWord(its, 0));
+         GiveMember(out, "ptab_offset", CodeWord(its, 8));
+         GiveMember(out, "n_basic_blocks", CodeWord(its, 24));
+         GiveMember(out, "code_end_offset", CodeWord(its, 40));
+         out.CloseMap();
+     }},
+    {"code_end", kCode,
+     [](const Subject& its, JSONGenerator& out) {  // a record whose names follow
+         const CodeBlock* const block = its.program ? its.program->block.get() : nullptr;
+         const bool hasNames = block && block->CountNames();
+         out.OpenMap();
+         GiveMember(out, "sizeof", 32);
+         if (hasNames) {
+             out.String("signature_name");
+             out.String(std::string(block->Name(0)));
+         }
+         GiveMember(out, "code_end_offset", hasNames ? CodeWord(its, CodeWord(its, 40) + 24) : 0);
+         out.CloseMap();
+     }},
     {"compiler_vectorNodeIDs", kCompiler, kNotSupported},
     {"compiler_loopInvNodeIDs", kCompiler, kNotSupported},
     {"compiler_constFoldedNodeIDs", kCompiler, kNotSupported},

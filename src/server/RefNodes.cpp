@@ -14,6 +14,7 @@
 #include "server/NodesPriv.h"
 #include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
+#include "server/ServerTexts.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QualifiedName.h"
@@ -68,6 +69,19 @@ template <class Node>
 void DropRefOnError(AsyncRef& ended, NodeCallBlock& call) {
     if (ended.error) reinterpret_cast<Node&>(call).refnum = 0;
 }
+// Of a VI on another machine. When the connection has been lost, nobody there could say what this is about.
+void EndOpening(AsyncRef& ended, NodeCallBlock& call) {
+    const auto& node = reinterpret_cast<const OpenVINode&>(call);
+    DropRefOnError<OpenVINode>(ended, call);
+    if (!ended.error || !ended.errorText.empty()) return;
+    void* const vi = const_cast<void*>(node.vi);
+    const auto* const identity = node.kind == kVIByIdentity ? static_cast<const LinkIdentity*>(vi) : nullptr;
+    const Path path = identity ? identity->GetPath() : node.kind == kVIByPath ? static_cast<Path>(vi) : nullptr;
+    if (path) return AddServerText(&ended.errorText, kTextPathNotOpened, {TextOfPath(path)});
+    const std::string name =
+        identity ? identity->GetDisplayString() : LStrHandleToStdString(static_cast<LStrHandle>(vi));
+    AddServerText(&ended.errorText, kTextNameNotOpened, {name});
+}
 uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenVINode*>(block);
     PostedProcRecord* const record = block->record;
@@ -81,7 +95,7 @@ uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     const uint32_t refnum = request.ref ? request.ref->refnum : 0;
     if (err == kErrInProgress && pending) {
         node.refnum = refnum;  // good when it has ended
-        return SleepUntilEnd(record, node.call, pending, DropRefOnError<OpenVINode>, refnum);
+        return SleepUntilEnd(record, node.call, pending, EndOpening, refnum);
     }
     if (AnswerNode(record, node.call, err, request.errorText))
         node.refnum = refnum;

@@ -371,6 +371,7 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
     if (!record->mustWait) return kDidNotWait;
     if (!parks && !timeoutMs) {
         record->mustWait = 0;
+        TraceRead(clump, refnum, *record, SyncOutcome::kReadEnded);
         return kErrNothingThere;
     }
     TraceRead(clump, refnum, *record, SyncOutcome::kWaits);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "tdcore/TDImpPtr.h"
 #include "tdcore/TDOMIdPtr.h"
 
 struct FlatImage;
@@ -11,6 +12,13 @@ struct FlatImage;
 // What the object manager calls the class of an id, and its kind of sessions. Empty when it knows none.
 std::string OMClassText(const TDOMIdImpPtr& id);
 std::string OMKindText(const TDOMIdImpPtr& id);
+
+// How a program uses the variable of such a refnum: each access is 0 if allowed, 1 required, 2 not wanted.
+struct VariableUse {
+    uint8_t read, write;
+    bool readsTime;
+};
+VariableUse GetVariableUse(const TDImpPtr& refnum);
 
 std::string ContextNameText(uint64_t context);  // empty when there is no such application context
 

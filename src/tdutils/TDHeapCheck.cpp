@@ -17,6 +17,7 @@
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDDotNetRefnum.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
 #include "tdcore/TDMeasureData.h"
@@ -171,7 +172,7 @@ public:
     void VisitUserDefinedTagRefnum(const TDRead<TDUserDefinedTagRefnumImp>& td) override {
         const TDUserDefinedOMIdImp* id = UserDefinedId(td);
         if (id && !std::strcmp(OrElse(id->TypeName(), "").c_str(), "Variable"))
-            AppendVariable(*id);
+            AppendVariable(td, *id);
         else
             VisitRefnum(TDRead<TDRefnumImp>(td));
     }
@@ -209,18 +210,18 @@ private:
                            {std::to_string(TDArrayBaseImp::Limit(code))});
     }
 
-    // Variables are read and written, and have time stamps, unless their type says otherwise.
-    void AppendVariable(const TDUserDefinedOMIdImp& id) {
+    void AppendVariable(const TDImpPtr& type, const TDUserDefinedOMIdImp& id) {
         constexpr size_t kMost = 254;
         constexpr int32_t kNothing = 0, kUserDefinedName = 237, kAccessTexts = 34175, kTimeTexts = 34174;
         const int32_t index = GetHelpStringIndex(id.GetTagTD());
         std::string line = index != kNothing && index != kUserDefinedName
                                ? Name(index)
                                : OrElse(id.ClassName(), "") + " [" + OrElse(id.TypeName(), "") + "]";
-        const std::string parts[] = {GetAppIndString(kAccessTexts, 1), GetAppIndString(kAccessTexts, 4),
-                                     GetAppIndString(kTimeTexts, 1)};
-        const bool isContainer = OrElse(id.ClassName(), "") == "IOVariableContainer";
-        for (size_t i = 0; i < (isContainer ? 2 : 3); i++)
+        const VariableUse use = GetVariableUse(type);
+        const std::string parts[] = {GetAppIndString(kAccessTexts, use.read + 1),
+                                     GetAppIndString(kAccessTexts, use.write + 4), GetAppIndString(kTimeTexts, 1)};
+        const bool hasTime = use.readsTime && OrElse(id.ClassName(), "") != "IOVariableContainer";
+        for (size_t i = 0; i < (hasTime ? 3 : 2); i++)
             if (line.size() + parts[i].size() + 2 <= kMost) line += ", " + parts[i];
         text += line.substr(0, kMost);
     }
@@ -278,7 +279,11 @@ public:
         text += "\n  tag class=" + (name.empty() ? "<no tag class>" : name) +
                 "\n  tag generic type=" + (kind.empty() ? "<class mgr not found>" : kind);
     }
-    void VisitDotNetRefnum(const TDRead<TDDotNetRefnumImp>&) override { text += "Dynamic Type"; }
+    void VisitDotNetRefnum(const TDRead<TDDotNetRefnumImp>& td) override {
+        const TDOMIdRead<TDDotNetOMIdImp> id(td->OMId());
+        text += id && id->Type() ? "Name: " + id->Type()->TypeName() + " " + ContextNameText(id->GetContext())
+                                 : "Dynamic Type";
+    }
 
 private:
     void AppendId(const TDOMIdImpPtr& id) {

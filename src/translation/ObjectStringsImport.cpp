@@ -239,7 +239,12 @@ public:
                 const auto found = FindControl(one, objects);
                 BasicObject* const control = *found;
                 objects.erase(found);
-                Control(one, control);
+                try {
+                    Control(one, control);
+                } catch (StringsFailure& failure) {
+                    if (failure.object.empty()) failure.object = one.Attribute("name");
+                    throw;
+                }
             } else if (one.tag == "LABEL") {
                 const auto found = std::find_if(objects.begin(), objects.end(), [](const BasicObject* object) {
                     return ObjClassId(object) == kLabelClass;

@@ -35,6 +35,7 @@ constexpr int32_t kTexts = 19001;
 enum Message : int32_t {
     kFailed = 1,
     kWarned = 2,
+    kInObject = 3,
     kAtLine = 4,
     kOfOtherVersion = 5,
     kDiagramIsLeftOut = 6,
@@ -176,6 +177,7 @@ StringsImport ImportVISection(VirtualInstrument& vi, const VIStringsFile& file) 
         result.error = failure.code;
         result.text = Message(
             kAtLine, {Message(kFirstError + failure.code), std::to_string(failure.line), file.Excerpt(failure.offset)});
+        if (!failure.object.empty()) result.text = Message(kInObject, {failure.object, result.text});
     }
     return result;
 }

@@ -38,6 +38,7 @@ struct StringsFailure {  // thrown
     int32_t code;
     size_t offset;
     int32_t line;
+    std::string object = {};  // on the panel, by its name
 };
 
 struct StringsElement {

@@ -22,7 +22,7 @@ MgErr Try(Work work) {
     try {
         return work(VariableManager::Instance());
     } catch (const std::exception& caught) {
-        return zd::pemso::exception::ExceptionToErrorCode(caught);
+        return zd::pemso::exception::ReportUnexpectedException(caught, QX_SOURCE_NAME, __LINE__);
     }
 }
 

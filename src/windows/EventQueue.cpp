@@ -1,6 +1,7 @@
 #include "windows/EventQueue.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <deque>
 #include <new>
@@ -11,6 +12,7 @@
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
+#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -102,6 +104,8 @@ MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
         const ThMutexScope lock(gQueue->mutex);
         if (!gQueue->isOpen) return kErrNoMemory;
         std::deque<Entry>& entries = gQueue->entries;
+        if (event.what >= weMouseDown && event.what <= weMouseIdle && IsUIThreadContext() && WIsTracking())
+            DbgMsg(kDPrintf) << "Posted a mouse message during tracking.";
         if (coalesce) {
             const auto same = std::find_if(entries.rbegin(), entries.rend(),
                                            [&](const Entry& one) { return EventsMatch(one.event, entry.event); });
@@ -177,9 +181,13 @@ void DumpEventQueue() {
         const ThMutexScope lock(gQueue->mutex);
         entries = gQueue->entries;
     }
-    for (const auto& [mask, event] : entries)
+    for (const auto& [mask, event] : entries) {
+        const uint64_t* const data = event.data;
+        char text[160];
+        snprintf(text, sizeof text, "(0x%lx,0x%lx,0x%lx,0x%lx,0x%lx)", data[0], data[1], data[2], data[3], data[4]);
         DbgMsg(kDPrintf) << "what(" << event.what << ") who(" << event.window << ") type(" << event.type << ") nest/CI("
-                         << DbgFmtNum("0x%x", mask) << "/" << event.nestLevel << ") ("
-                         << DbgFmtNum("0x%lx", event.data[0]) << "," << DbgFmtNum("0x%lx", event.data[1]) << ")";
-    DbgMsg(kDPrintf) << "nesting=" << LoopNesting() << " tracking=" << int32_t{WIsTracking()};
+                         << DbgFmtNum("0x%x", mask) << "/" << event.nestLevel << ") " << text;
+    }
+    DbgMsg(kDPrintf) << "nesting=" << LoopNesting() << " tracking=" << int32_t{WIsTracking()}
+                     << " modalUp=" << int32_t{gWM.frontModal != nullptr};
 }

@@ -1,6 +1,8 @@
 // Every event reaches its window's handler through WSendEvent. What the focus of X and the window manager's messages
 // mean for the windows stands here, too.
 #include <algorithm>
+#include <cstdio>
+#include <string>
 #include <vector>
 
 #include "mgcore/DebugStream.h"
@@ -107,6 +109,33 @@ int32_t SendNotice(int32_t what, WindHandle window) {
     return WSendEvent(&event);
 }
 
+// As developers read it in the log.
+static std::string DumpOf(const WEvent& event) {
+    uint8_t title[256] = {};
+    WGetTitle(event.window, title);
+    char text[400];
+    snprintf(text, sizeof text, "[WEvent:: who: [Wind\"%.*s\" w=%p os=0x%lx]\n\twhat: %s (%d)\n\tdata:\n", title[0],
+             title + 1, static_cast<void*>(event.window), (*event.window)->xWindow, EventName(event.what), event.what);
+    std::string all = text;
+    const bool isKey = event.what >= weKey && event.what <= weKeyUp,
+               isMouse = (event.what >= weMouseDown && event.what <= weMouseIdle) || event.what == wePopupClick ||
+                         event.what == weEnterWindow || event.what == weLeaveWindow || event.what == weMouseWheel;
+    if (isKey || isMouse) {
+        const InputEvent& in = event.input;
+        snprintf(text, sizeof text,
+                 "\tlwhere: (%d, %d), gwhere: (%d, %d)\n\t%s: %u, vKey: %u, scancode: %u, mods: ", in.where.h,
+                 in.where.v, in.globalWhere.h, in.globalWhere.v, isKey ? "char" : "button", in.character, in.virtualKey,
+                 in.scanCode);
+        all += text;
+        constexpr char kModifiers[] = "OSLDCMANFRldtmr";
+        for (int bit = 0; kModifiers[bit]; bit++)
+            if (in.modifiers >> bit & 1) (all += kModifiers[bit]) += '|';
+    } else {
+        for (int i = 0; i < 5; i++) all += (snprintf(text, sizeof text, "\t0x%lx", event.data[i]), text);
+    }
+    return all + "]";
+}
+
 int32_t WSendEvent(WEvent* event) {
     if (event->what == weUserProc) {
         const uint64_t* const data = event->data;
@@ -123,8 +152,7 @@ int32_t WSendEvent(WEvent* event) {
     Wind_t& w = **window;
     if (w.deferState == 2 && IsInput(event->what)) return 0;
     if (w.disposing) {
-        DbgMsg(kDWarnInternal) << "WSendEvent to disposing window. event:" << EventName(event->what) << " ("
-                               << event->what << ") window: " << window;
+        DbgMsg(kDWarnInternal) << "WSendEvent to disposing window. event:" << DumpOf(*event).c_str();
         return 0;
     }
     if (KeepForTracker(*event) || (IsQuitRequested() && !ComesWhileQuitting(event->what)) || !w.handler) return 0;

@@ -32,6 +32,7 @@
 #include "mgcore/Settings.h"
 #include "panel/PanelLoading.h"
 #include "panelmenus/MenuFiles.h"
+#include "qxrt/Contexts.h"
 #include "qxrt/Loading.h"
 #include "qxrt/References.h"
 #include "qxrt/ResourceLists.h"
@@ -453,6 +454,11 @@ TEST_F(BIMGLoaderThreadTest, VIsLoadFromZips) {
     const AutoPath program(P(folder / "program"));
     ASSERT_EQ(0, ROpenFile(program, 1, &file, nullptr, nullptr));
     SetBoundFile(*context, std::make_shared<RsrcFileBoundFile>(file, 0, PathRef(program)));
+    int32_t kind = -1;
+    EXPECT_EQ(0, QXContextGetBoundFileTypeAndPath(*context, AutoPath(P(folder / "program/sub")), &kind));
+    EXPECT_EQ(-1, kind);
+    EXPECT_EQ(0, QXContextGetBoundFileTypeAndPath(*context, program, &kind));
+    EXPECT_EQ(IBoundFile::kWithItems, kind);
     for (const char* const holder : {"p.zip", "program"}) {
         MgErr err = -1;
         const LinkIdentity item = Id("tool.vi", (std::string(holder) + "/sub/tool.vi").c_str());

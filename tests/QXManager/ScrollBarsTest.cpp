@@ -64,6 +64,16 @@ TEST_F(ScrollBarsTest, UsersChooseTheColorOfItsButtons) {
     EXPECT_EQ(0x336699u, Pixel(25, 8) & 0xFFFFFF) << "the thumb";
 }
 
+TEST_F(ScrollBarsTest, OthersGiveItTheirColors) {
+    constexpr uint32_t kBlue = 0x336699, kNone = 0x01000000;
+    DrawSBar(&m_bar, 0, 10, 40, nullptr, &kBlue, 1, 0);
+    EXPECT_EQ(kBlue, Pixel(25, 8) & 0xFFFFFF);
+    EXPECT_NE(kBlue, Pixel(17, 8) & 0xFFFFFF) << "the second ring of its thumb";
+    Clear();
+    DrawSBar(&m_bar, 0, 10, 40, nullptr, &kNone, 1, 0);
+    for (const int v : {60, 61}) EXPECT_EQ(0xFFFFFFu, Pixel(v, 8) & 0xFFFFFF) << "there is no track";
+}
+
 TEST_F(ScrollBarsTest, FollowsTheDraggedThumb) {
     const auto position = [](int32_t result) { return result < 0 ? result & 0x3FFFFFFF : -1; };
     EXPECT_EQ(1, Track(weMouseDown, 20, 0));

@@ -23,6 +23,7 @@
 #include "libraries/ProjectXMLFormat.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Arrays.h"
 #include "qxrt/ClassValues.h"
 #include "qxrt/Variant.h"
 #include "tdcore/GCollection.h"
@@ -35,6 +36,7 @@
 #include "tdcore/TDString.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/BuiltinTypes.h"
+#include "typedesc/DSTM.h"
 #include "typedesc/Table.h"
 #include "vi/VIFactory.h"
 #include "wuq_shared/TextEncoding.h"
@@ -102,6 +104,27 @@ TEST_F(UDClassInstTest, ValuesShareTheDefaultUntilTheyAreWrittenTo) {
         EXPECT_EQ("other", TextAt(second, 8));
     }
     EXPECT_EQ(0, b->CountInsts());
+}
+
+// Compiled code puts its values into them.
+TEST_F(UDClassInstTest, ArraysThatCodeEnlargesHaveNullsAtTheirEnd) {
+    MadeClass a("A.qxclass", {.data = Number()});
+    DSTM types;
+    uint32_t index;
+    EXPECT_EQ(0, types.AddTD(a->InstanceTD(), 0, &index));
+    UHandle array = nullptr;
+    const auto resize = [&](int32_t count) {
+        int32_t* like = &count;
+        EXPECT_EQ(0, VectorResizeRT(&types, index, &array, &like));
+        return array ? reinterpret_cast<UDClassInst**>(*array + 8) : nullptr;
+    };
+    SetToClassDefault(resize(1), *a);
+    UDClassInst** const insts = resize(3);
+    EXPECT_EQ(a->DefaultInst(), insts[0]);
+    EXPECT_EQ(nullptr, insts[1]);
+    EXPECT_EQ(nullptr, insts[2]);
+    resize(0);
+    DSDisposeHandleVar(&array);
 }
 
 TEST_F(UDClassInstTest, ValuesAreOrderedByTheirClassesToo) {

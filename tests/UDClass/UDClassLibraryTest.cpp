@@ -19,6 +19,7 @@
 #include "libraries/LibraryLoading.h"
 #include "linker/ExplainVI.h"
 #include "linker/LinkInfo.h"
+#include "linker/RenameVI.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "linker/VILoad.h"
@@ -671,6 +672,24 @@ TEST_F(UDClassLibraryTest, SomeCallsRunNoMethodOfTheClassesBelow) {
         EXPECT_EQ(mode ? 1u : 2u, methods.size());
         EXPECT_NE(methods.end(), std::find(methods.begin(), methods.end(), own));
     }
+}
+
+TEST_F(UDClassLibraryTest, ARenamedMethodTakesItsPlaceAmongTheOthers) {
+    SaveClass(folder, "Animal", {.methods = {{.name = "Eat.vi"}}});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}, .methods = {{.name = "Chew.vi"}}});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog);
+    VirtualInstrument* const chew = dog->FindMemberVILinkRef("Chew.vi")->GetRefee()->GetVI();
+    const LinkedVI caller(Id("x.vi", "x.vi"));
+    UDClassVIAPISaveInfo call;
+    call.refee =
+        Id("Animal.qxclass:\x01\x06"
+           "Eat.vi",
+           "Animal.qxclass");
+    caller.Use(call);
+    EXPECT_LT(caller.vi.Settings().callees.Find(chew), 0);
+    EXPECT_EQ(0, ChangeVINameFromString(*chew, "Eat.vi", AutoPath(P(folder / "Dog/Eat.vi"))));
+    EXPECT_GE(caller.vi.Settings().callees.Find(chew), 0) << "calls of the method may run it now";
 }
 
 TEST_F(UDClassLibraryTest, CallersOfAMethodAreKnownWhicheverClassTheyName) {

@@ -9,6 +9,7 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/Values.h"
+#include "typedesc/TDArrayInterface.h"
 #include "typedesc/TypeText.h"
 
 using namespace std::string_literals;
@@ -65,6 +66,13 @@ TEST_F(TypeCasts, ToBytesAndBack) {
         EXPECT_EQ(0, FromText(c.bytes, value)) << c.type;
         EXPECT_EQ(c.bytes, ToText(value)) << c.type;
     }
+}
+
+TEST_F(TypeCasts, ArraysBehindInterfacesGiveTheirElements) {
+    Value array(MakeArrayInterfaceTD(1, GetInt16TDR())), none(array.Type());
+    EXPECT_EQ(0, Load(array.Type(), "\0\0\0\2\0\1\0\2"s, array.Data()));
+    EXPECT_EQ("\0\1\0\2"s, ToText(array));
+    EXPECT_EQ("", ToText(none));
 }
 
 TEST_F(TypeCasts, TooFewAndTooManyBytes) {

@@ -11,6 +11,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCollection.h"
+#include "tdcore/TDDotNetRefnum.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDSimpleRefnums.h"
 #include "tdcore/TDString.h"
@@ -149,6 +150,10 @@ TEST_F(XMLDataWriterTest, RefnumsTellTheirKind) {
     EXPECT_EQ(refnum("<RefKind>QX Object</RefKind>\n<RefType>Application</RefType>\n", "0x000000ab"), Text(MakeQXObjRefnumTDW(1), value));
     EXPECT_EQ(refnum("<RefKind>Tevrin</RefKind>\n", "0x00000000"), Text(NewRefnumTDOfKind(kRefnumTevrin), value));  // a session
     EXPECT_EQ(refnum("<RefKind>VISA</RefKind>\n", ""), Text(NewRefnumTDOfKind(kRefnumVisa), value));  // without a name
+    const TDOMIdImpPtr dotNet = GetOMIdFactory(kRefnumDotNet)->NewOMId(kRefnumDotNet, 1);
+    EXPECT_EQ(0, TDOMIdWrite<TDDotNetOMIdImp>(dotNet)->SetType("A.B", "Lib"));
+    EXPECT_NE(std::string::npos, Text(GetRefnumFactory(kRefnumDotNet)->NewTD(dotNet, 1), value)
+                                     .find("</RefKind>\n<DotNetType>\n<Name>A.B</Name>\n</DotNetType>\n<Val>"));
     EXPECT_EQ(refnum("<RefKind>Unknown</RefKind>\n", ""), Text(TDImpPtr(new TDMenuRefnumImp(TDOMIdImpPtr())), value));
 }
 

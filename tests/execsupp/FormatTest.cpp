@@ -260,7 +260,8 @@ TEST(FormatTest, SingleValues) {
     EXPECT_EQ(0, FormatDateTimeString(timeFormat.Get(), kTCFloat64, &none, 1, out.Var()));
     EXPECT_EQ("NaN", out.Str());
     DebugCapture capture;
-    EXPECT_EQ(1, FormatDateTimeString(timeFormat.Get(), kTCString, &none, 1, out.Var()));
+    for (const int32_t code : {int32_t{kTCBoolean}, int32_t{kTCString}, int32_t{kTCPath}, 100})
+        EXPECT_EQ(1, FormatDateTimeString(timeFormat.Get(), code, &none, 1, out.Var())) << code;
 }
 
 TEST(ScanTest, Numbers) {

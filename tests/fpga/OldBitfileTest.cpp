@@ -1,6 +1,7 @@
 #include "fpga/OldBitfile.h"
 
 #include "Bitfiles.h"
+#include "Texts.h"
 #include "qxrt/Bitfiles.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDCluster.h"
@@ -44,6 +45,11 @@ protected:
     }
     BitfileParser* parser = nullptr;
 };
+
+TEST_F(OldBitfileTest, TellsWhyAFileCannotBeRead) {
+    const LongText missing(folder / "none.bit"), text("");
+    EXPECT_EQ(7, FPGAReadPreVersion1Bitfile(missing.Get(), text.Get()));
+}
 
 TEST_F(OldBitfileTest, TheOldestLayoutReadsLikeANewFile) {
     QXLocalValue old(GetOldBitfileTDR(BitfileLayout::k03));

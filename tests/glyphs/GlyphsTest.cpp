@@ -100,6 +100,24 @@ TEST_F(GlyphsTest, SystemBoxesAreWhiteInBlackAndWhite) {
     for (const int32_t glyph : {379, 491, 492}) EXPECT_EQ(0xFFFFFFu, Drawn(glyph)[25 * 60 + 30]) << glyph;
 }
 
+TEST_F(GlyphsTest, PipesAreRoundInBlackAndWhite) {
+    const auto hasDots = [](int32_t glyph) {  // somewhere every other pixel is black
+        const std::vector<unsigned long> pixels = Drawn(glyph);
+        const auto isBlack = [&](size_t at) { return !pixels[at]; };
+        for (const size_t step : {1, 60})
+            for (size_t at = 0; at + 4 * step < pixels.size(); at++)
+                if (isBlack(at) && !isBlack(at + step) && isBlack(at + 2 * step) && !isBlack(at + 3 * step))
+                    return true;
+        return false;
+    };
+    for (const int32_t glyph : {740, 742, 312, 316, 322}) {
+        gPort.mono = 0;
+        EXPECT_FALSE(hasDots(glyph)) << glyph;
+        gPort.mono = 1;
+        EXPECT_TRUE(hasDots(glyph)) << glyph;
+    }
+}
+
 TEST_F(GlyphsTest, PressedButtonsOfTheDesktopAreFilledUpToTheirFrame) {
     for (const int32_t glyph : {274, 275}) {
         const std::vector<unsigned long> pixels = Drawn(glyph);

@@ -117,6 +117,35 @@ TEST_F(ContextHelpThreadTest, HidesWhileAModalDialogExplainsNothing) {
     EndProgram();
 }
 
+TEST_F(ContextHelpThreadTest, DialogsMayExplainTheirItemsThemselves) {
+    const AppTexts texts;
+    uint8_t on = 1;
+    int32_t asked = 0;
+    ControlHelpWindow(nullptr, &on);
+    const auto explain = [](WEvent* event, ObjectHeap*, void* asked) {
+        if (event->what != weDlgHelp) return 0;
+        *static_cast<int32_t*>(asked) = ItemEventOf(*event).item;
+        return 1;
+    };
+    ObjectHeap* const dialog = LoadEngineDialog(1800, explain, &asked);
+    ASSERT_TRUE(dialog);
+    Describe("Ends it", DialogItem(dialog, 2));
+    DlgShow(dialog, 1);
+    WindowsFixture::Pump();
+    Rect item;
+    DlgGetItemRect(dialog, 2, &item, 0);
+    WEvent move = {};
+    move.what = weMouseMove;
+    move.window = HeapGetWindow(dialog);
+    move.input.where = {int16_t(item.top + 5), int16_t(item.left + 5)};
+    WSendEvent(&move);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return asked == 2; }));
+    DlgUnload(dialog);
+    on = 0;
+    ControlHelpWindow(nullptr, &on);
+    EndProgram();
+}
+
 TEST_F(ContextHelpThreadTest, ProgramsHearOfItWhileItsWindowIsClosed) {
     Describe("Stops it");
     uint32_t queue = 0;

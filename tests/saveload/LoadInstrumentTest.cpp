@@ -5,6 +5,7 @@
 #include "Fuzz.h"
 #include "Texts.h"
 #include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
 #include "editor/ProgressProc.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/LoadingPrograms.h"
@@ -722,6 +723,23 @@ TEST_F(LoadInstrumentThreadTest, VIsComeFromMemory) {
     EXPECT_TRUE(vi->GetFPHeap());
     RunUntilIdle(*vi);
     EXPECT_EQ(42, gFound);
+}
+
+TEST_F(LoadInstrumentThreadTest, ArchivesSayWhatCallersSee) {
+    SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
+    PathRef archive = P(folder / "a.vpk"), vi = P(folder / "a.vi"), inside = P(folder / "a.vpk/a.vi"),
+            renamed = P(folder / "a.vpk/b.vi");
+    EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&inside, &renamed, true, nullptr));
+    uint32_t file = 0;
+    ASSERT_EQ(0, OpenArchive(&archive, &file, kOpenArchiveToRead));
+    PersistTDData alone(kRunningVersion);
+    TDImpPtr pane;
+    EXPECT_EQ(0, UnFlattenOneTypeFromResource(alone, 1, file, FourCC("CONP"), &pane));
+    EXPECT_EQ(2u, pane.NumElts());
+    UHandle contents = nullptr;
+    EXPECT_EQ(0, RGetNamed(file, FourCC("UCRF"), ShortText("b.vi"), &contents));
+    EXPECT_EQ(0, CloseArchive(file, 0));
 }
 
 struct DamagedVIFuzzThreadTest : LoadInstrumentThreadTest {};

@@ -1,9 +1,17 @@
 #include "qxrt/ReferenceNodes.h"
 
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <thread>
+
 #include "archives/OpenArchives.h"
 #include "data/Arrays.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "network/connect.h"
+#include "protocols/TSMessages.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
 #include "saveload/SavedVI.h"
@@ -99,6 +107,46 @@ TEST_F(RefNodesThreadTest, VIsAreOpenedByPathAndByName) {
     EXPECT_EQ(1026, Close(kVI, byPath));
     EXPECT_EQ(0, Close(kApplication, application.refnum));
     EXPECT_EQ(1025, Run(node, kOpenVINodeProc));
+}
+
+// It says good-bye as soon as it is asked for one.
+TEST_F(RefNodesThreadTest, WhoLosesTheOtherMachineHearsWhichVIItWasAbout) {
+    ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
+    ASSERT_EQ(0, listen(listener, 1));
+    ASSERT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
+    std::thread machine([listener] {
+        const int client = accept(listener, nullptr, nullptr);
+        uint8_t header[TSHeader::kSize], greeting[256];
+        recv(client, header, sizeof header, MSG_WAITALL);
+        recv(client, greeting, std::min<size_t>(TSHeader::Read(header).size, sizeof greeting), MSG_WAITALL);
+        TSHeader{0, kTSServerSaysHeaveno, kTSOwnVersion, 0}.Write(header);
+        send(client, header, sizeof header, MSG_NOSIGNAL);
+        recv(client, header, sizeof header, MSG_WAITALL);
+        close(client);
+    });
+    const LongText there("127.0.0.1"), name("b.vi");
+    OpenApplicationNode application = {};
+    application.machine = there.Get();
+    application.port = ntohs(address.sin_port);
+    application.timeoutMs = 20000;
+    EXPECT_EQ(0, Run(application, kOpenApplicationNodeProc)) << m_text;
+    OpenVINode node = {};
+    node.kind = kVIByName;
+    node.vi = name.Get();
+    node.application = application.refnum;
+    EXPECT_NE(0, Run(node, kOpenVINodeProc));
+    EXPECT_EQ(0u, node.refnum);
+    EXPECT_NE(std::string::npos, m_text.find("b.vi")) << m_text;
+    machine.join();
+    Close(kApplication, application.refnum);
+    close(listener);
+    GetConnectionManagerService()->Release();
 }
 
 TEST_F(RefNodesThreadTest, ControlsAreOpenedCastAndClosed) {

@@ -233,6 +233,7 @@ TEST_F(VIMethodsThreadTest, ProgramsAskWhatOthersOfferAndWhatIsInThem) {
     EXPECT_EQ(34u, tree.Root()->length) << all;
     EXPECT_NE(std::string::npos, all.find("function not found in registry"));
     EXPECT_EQ(std::string::npos, all.find("\"ds_deep_size\": 0"));
+    EXPECT_NE(std::string::npos, all.find("\"n_basic_blocks\": 0"));
     EXPECT_EQ(0, VIRefRelease(refnum));
 }
 

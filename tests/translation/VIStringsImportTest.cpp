@@ -333,6 +333,13 @@ TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
     const std::string log = folder.Read("log.txt");
     EXPECT_NE(std::string::npos, log.find("The panel has no object of that name. Line 1, at: <CONTROL ID=80 name"))
         << log;
+    auto* const named = const_cast<BasicObject*>(control);
+    AddText(static_cast<DDO*>(named), kLabelPart, {0, 0, 20, 50})
+        ->SetText(reinterpret_cast<const uint8_t*>("Druck"), 5);
+    EXPECT_EQ(42,
+              Import("<CONTENT><CONTROL ID=80 name=\"Druck\"><PARTS><PART ID=999></PART></PARTS></CONTROL></CONTENT>"));
+    EXPECT_NE(std::string::npos, folder.Read("log.txt").find("\nDruck: ")) << folder.Read("log.txt");
+    static_cast<DDO*>(named)->partsList->count--;
 
     EXPECT_EQ(0,
               Import("<RTM_PATH type=\"custom\"><PATH>menus<SEP>de.rtm</PATH></RTM_PATH><CONTENT size=2></CONTENT>"));

@@ -9,6 +9,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"
+#include "tdutils/Above.h"
 #include "typedesc/DSTM.h"
 #include "variable/dynamic/ClassNames.h"
 #include "variable/dynamic/ObjectBase.h"
@@ -130,3 +131,9 @@ void CompareVariableUserData(bool isStream, const QxVariant* a, const QxVariant*
 }
 
 }  // namespace zd::variable::dynamic
+
+VariableUse GetVariableUse(const TDImpPtr& refnum) {
+    using namespace zd::variable::dynamic;
+    const AccessTriState access = AccessWordToTriState(GetRefnumAccess(refnum).access);
+    return {access.read, access.write, GetRefnumReadTimestamp(refnum)};
+}

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <thread>
 
+#include "AppTexts.h"
 #include "ConfigFixture.h"
 #include "Texts.h"
 #include "data/StartWaveforms.h"
@@ -11,8 +12,11 @@
 #include "mgcore/FilesForTests.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
+#include "objmgr/SessionKinds.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/Values.h"
+#include "tdutils/TDHeapCheck.h"
 #include "typedesc/DSTM.h"
 #include "variable/Status.h"
 #include "variable/TaggerForTests.h"
@@ -346,6 +350,18 @@ TEST_F(DynamicVariablesThreadTest, ConfigurationsOfRefnumsAreCompared) {
         EXPECT_EQ(access, TriStateToAccessWord(AccessWordToTriState(access)));
     EXPECT_EQ(u32.Get(), GetEmbeddedDataType(make(u32, 3, true).get()).Get());
     EXPECT_FALSE(GetRefnumAccess(static_cast<const QxVariant*>(nullptr)).isSet);
+
+    const AppTexts texts;
+    const auto line = [&](uint32_t access, bool readsTime) {
+        const TDImpPtr refnum = MakeEphemeralRefnumTD(MakeSesnKindId(kRefnumUserDefinedTag, "Variable", "Variable"));
+        EXPECT_EQ(0, TDWrite<TDRCRefnumImp>(refnum)->SetUserData(make(none, access, readsTime).get()));
+        LongText text;
+        EXPECT_EQ(0, GetHeapChkString(refnum, text.Var()));
+        return text.Str().substr(text.Str().find(", "));
+    };
+    EXPECT_EQ(", read, if allowed, write, if allowed, time stamp", line(0x3003, true));
+    EXPECT_EQ(", read, no writing", line(1, false));
+    EXPECT_EQ(", no reading, write", line(2, false));
 }
 
 TEST_F(DynamicVariablesThreadTest, NothingIsClosedUnderACall) {
