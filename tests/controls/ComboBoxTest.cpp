@@ -335,6 +335,23 @@ TEST_F(ComboBoxThreadTest, TheListShowsInTheTextWhereTheKeysAre) {
     EXPECT_EQ(next, FocusOf(panel->heap));
 }
 
+TEST_F(ComboBoxThreadTest, TheListLeavesTheTextInSight) {
+    for (const int32_t current : {-1, 2}) {
+        combo->currentItem = current;
+        Rect list = {};
+        const std::function<void()> look = [&] {
+            WGetContentRect(WFirstWindow(), &list);
+            SendKey(XK_Escape);
+        };
+        WhileMenuIsOpen(look);
+        Click(window, 120, 15);
+        WindowsFixture::Pump();
+        Point below = {25, 10};
+        WLocalToGlobal(window, &below);
+        EXPECT_NEAR(below.v, list.top, 3) << current;
+    }
+}
+
 TEST_F(ComboBoxThreadTest, TheButtonOpensTheList) {
     SendButton(window, ButtonPress, 120, 15);
     SendButton(window, ButtonRelease, 120, 15);
