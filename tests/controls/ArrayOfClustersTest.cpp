@@ -3,6 +3,7 @@
 
 #include "AppTexts.h"
 #include "controls/ArrayOnPanel.h"
+#include "controls/Boolean.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "tdcore/TDCluster.h"
 
@@ -37,6 +38,19 @@ TEST_F(ArrayOfClustersThreadTest, TheMenuOfAnInnerArrayIsForWhatTheMousePointsTo
     ChooseInMenu(kClose, kSecond, kMiddle + kNextCell, 3);
     EXPECT_EQ(1, Value(array).ArrayElementCount()) << "a menu that is only opened changes nothing";
     ShutDownQXMenuMgr();
+}
+
+TEST_F(ArrayOfClustersThreadTest, ARadioButtonThatNewElementsHavePressedAddsOne) {
+    IndexArray* const array = AddArrayOfClusters(panel, GetInt32TDR(), {20, 50, 80, 200}, 2, kRadioButtonsClass);
+    for (const int16_t top : {5, 30}) {
+        const Rect place = {top, 10, int16_t(top + 20), 60};
+        auto* const button = AddToClusters<StdBool>(array, kBooleanClass, GetBooleanTDR(), place);
+        AddPart<Cosmetic>(button, kCosmeticClass, kButtonPart, place);
+    }
+    Open();
+    ClickAt(70, 35);
+    ASSERT_EQ(1, Value(array).ArrayElementCount());
+    EXPECT_EQ(0, Value(array).Element(0).GetInt32());
 }
 
 }  // namespace
