@@ -15,6 +15,7 @@
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeProfile.h"
+#include "execsys/SubVICalls.h"
 #include "execsys/VIProgram.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/Above.h"
@@ -438,6 +439,7 @@ private:
         Read(saved, kLoadDataSpace, [&](QXDataReader& reader) {
             return program.space->UnflattenDefaults(reader, m_vi->Settings().fileVersion);
         });
+        for (SubVICall& call : SubVICallsOf(program.space->Header())) call.dataSpace = nullptr;  // whatever the file says
     }
 
     template <class F>

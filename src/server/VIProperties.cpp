@@ -695,7 +695,8 @@ MgErr PaneRecord(const Access& at) {
 
 MgErr GiveAddress(const Access& at, const void* address) {
     const auto number = reinterpret_cast<uint64_t>(address);
-    if (!at.entry.type || at.entry.type.DataSize() != sizeof number) return at.Give(static_cast<uint32_t>(number));
+    const TDImpPtr& type = at.entry.type;
+    if (!type || !type.IsNumeric() || type.DataSize() != sizeof number) return at.Give(static_cast<uint32_t>(number));
     std::memcpy(at.entry.data, &number, sizeof number);
     return kErrNone;
 }

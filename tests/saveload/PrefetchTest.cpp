@@ -135,7 +135,8 @@ TEST_F(PrefetchThreadTest, CodeInABusyDatabaseIsAskedForAgain) {
 
 TEST_F(PrefetchThreadTest, InstancesInTheFileOfAVILeadOn) {
     SaveVI<TellsItsNumber>(folder, "owner.vi", 1);
-    SaveVI<TellsItsNumber>(folder, "instance.vi", 2, "b.vi");
+    std::filesystem::create_directory(folder / "in");  // as far from the callee as within the file
+    SaveVI<TellsItsNumber>(folder, "in/instance.vi", 2, "b.vi");
     Save("b.vi", 3);
     uint32_t file = 0;
     PathRef path = P(folder / "owner.vi");
@@ -143,7 +144,7 @@ TEST_F(PrefetchThreadTest, InstancesInTheFileOfAVILeadOn) {
     std::string list("\0\0\0\1\3One", 8);
     list.resize(4 + 256);
     EXPECT_EQ(0, RAdd(HandleOf(list), file, FourCC("VINS"), 0, nullptr));
-    EXPECT_EQ(0, RAdd(HandleOf(folder.Read("instance.vi")), file, FourCC("VINS"), 1, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(folder.Read("in/instance.vi")), file, FourCC("VINS"), 1, nullptr));
     EXPECT_EQ(0, RCloseFile(file));
     kept.TakeCodeOf(folder / "owner.vi", {"VCDD", "TM8D", "DFDD", "VINS"});
     LoadState load(Id("owner.vi"));
