@@ -17,7 +17,7 @@ protected:
 TEST_F(ArrayOfClustersThreadTest, TheMenuOfAnInnerArrayIsForWhatTheMousePointsTo) {
     constexpr int kSecond = 60 + kArrayCellWidth + 20, kMiddle = 40, kNextCell = 40;
     constexpr Rect kInner = {10, 10, 10 + kArrayCellHeight, 10 + 3 * kArrayCellWidth};
-    constexpr KeySym kDelete[] = {XK_End, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Return};
+    constexpr KeySym kInsert[] = {XK_End, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Return};
     constexpr KeySym kClose[] = {XK_Escape};
     constexpr int32_t kNumbers[] = {1, 2, 3};
     const AppTexts texts;
@@ -31,10 +31,10 @@ TEST_F(ArrayOfClustersThreadTest, TheMenuOfAnInnerArrayIsForWhatTheMousePointsTo
     ASSERT_EQ(0, Value(array).SetArraySize(1));
     ASSERT_EQ(0, Value(array).Element(0).Element(0).SetNumericArray(kTCInt32, kNumbers, 3));
     Open();
-    ChooseInMenu(kDelete, kSecond, kMiddle, 3);
+    ChooseInMenu(kInsert, kSecond, kMiddle, 3);
     const QXDataPtr its = Value(array).Element(0).Element(0);
-    ASSERT_EQ(2, its.ArrayElementCount());
-    EXPECT_EQ(3, its.Element(1).GetInt32());
+    EXPECT_EQ(4, its.ArrayElementCount());
+    EXPECT_EQ(0, its.Element(1).GetInt32());
     ChooseInMenu(kClose, kSecond, kMiddle + kNextCell, 3);
     EXPECT_EQ(1, Value(array).ArrayElementCount()) << "a menu that is only opened changes nothing";
     ShutDownQXMenuMgr();

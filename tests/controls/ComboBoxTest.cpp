@@ -336,19 +336,20 @@ TEST_F(ComboBoxThreadTest, TheListShowsInTheTextWhereTheKeysAre) {
 }
 
 TEST_F(ComboBoxThreadTest, TheListLeavesTheTextInSight) {
-    for (const int32_t current : {-1, 2}) {
-        combo->currentItem = current;
+    for (const char* const before : {"", "grey"}) {
+        EXPECT_EQ(before, TextIn(combo));
         Rect list = {};
         const std::function<void()> look = [&] {
             WGetContentRect(WFirstWindow(), &list);
-            SendKey(XK_Escape);
+            SendKey(XK_End);
+            SendKey(XK_Return);
         };
         WhileMenuIsOpen(look);
         Click(window, 120, 15);
         WindowsFixture::Pump();
         Point below = {25, 10};
         WLocalToGlobal(window, &below);
-        EXPECT_NEAR(below.v, list.top, 3) << current;
+        EXPECT_NEAR(below.v, list.top, 3) << before;
     }
 }
 
