@@ -40,8 +40,8 @@ enum ArrayItem : int32_t {
     kToClipboard = 1501,
 };
 
-static QXDataPtr ValueOf(IndexArray* array) {
-    return {ObjGetTDR(array), array->owner ? array->owner->DataPtr(array, kDataWritten) : nullptr};
+static QXDataPtr ValueOf(IndexArray* array, DataMode mode = kDataShown) {
+    return {ObjGetTDR(array), array->owner ? array->owner->DataPtr(array, mode) : nullptr};
 }
 
 void IndexArray::ShowLastElement() {
@@ -88,7 +88,7 @@ MgErr IndexArray::KeepSelected(const QXDataPtr& copy) const {
     return copy.type.IsArray() ? KeepArrayBlock(copy, SelectedBlock(copy)) : MgErr{kErrNone};
 }
 uint32_t IndexArray::ChangeBlock(const std::function<MgErr(const QXDataPtr& value)>& change) {
-    const QXDataPtr value = ValueOf(this);
+    const QXDataPtr value = ValueOf(this, kDataWritten);
     if (!value.data || !value.type.IsArray() || BkUpDSObject(heap, this, 0) || change(value)) return kReplyFailed;
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
 }
@@ -143,7 +143,7 @@ static uint32_t ChangeTable(IndexArray* array, const QXDataPtr& value, const std
 }
 
 uint32_t IndexArray::ChangeElements(int32_t item) {
-    QXDataPtr value = ValueOf(this);
+    QXDataPtr value = ValueOf(this, kDataWritten);
     if (!value.data || !value.type.IsArray() || !PartIsOperable(this)) return 0;
     // The program may have scrolled while the menu was open.
     std::vector<int64_t> its = std::exchange(View().menuPlace, {});

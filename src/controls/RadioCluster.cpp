@@ -115,10 +115,7 @@ uint32_t RadioCluster::TakePress(DDO* button, bool isPressed) {
     void* const data = DDO::DataPtr(this, kDataWritten);
     const int32_t index = IndexOf(button), before = PressedIndex(data);
     if (!data || index < 0) return kReplyFailed;
-    if (!isPressed && !(objFlags & kMayHaveNone)) {  // one is always pressed
-        DisplayObjNow(this, nullptr, data, 0);
-        return kReplyFailed;
-    }
+    if (!isPressed && !(objFlags & kMayHaveNone)) return DisplayObjNow(this, nullptr, data, 0);  // one always is
     const int32_t now = isPressed ? index : index == before ? -1 : before;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     QXDataPtr{ObjGetTDR(this), data}.SetInt32(now < 0 ? 0 : RadioIndexToValue(this, now));
@@ -146,13 +143,13 @@ uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
     BasicObject* focus = extension ? extension->keyFocus : nullptr;
     while (focus && IndexOf(focus) < 0 && focus != this) focus = focus->owner;
     const int32_t index = focus ? IndexOf(focus) : -1;
-    if (index < 0 || index == PressedIndex(DDO::DataPtr(this, kDataWritten))) return reply & ~uint32_t{kReplyNotTaken};
+    if (index < 0 || index == PressedIndex(DDO::DataPtr(this, kDataShown))) return reply & ~uint32_t{kReplyNotTaken};
     return (reply & ~uint32_t{kReplyNotTaken}) | TakePress(ElementAt(index), true);
 }
 // Tab comes to the pressed button, or to the first.
 uint32_t RadioCluster::OfferFocusToPressed(ActionRecord& record) {
     record.event.input.virtualKey = vkFocusForward;
-    return OfferKeyFocus(ElementAt(std::max(PressedIndex(DDO::DataPtr(this, kDataWritten)), 0)), record);
+    return OfferKeyFocus(ElementAt(std::max(PressedIndex(DDO::DataPtr(this, kDataShown)), 0)), record);
 }
 // Tab leaves the buttons.
 uint32_t RadioCluster::MoveFocusOn(uint32_t reply, ActionRecord& record) {
@@ -175,7 +172,7 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     bool isPressed;
     {
         if (button && action != kPropertyAction)
-            gShown = IndexOf(button) == PressedIndex(DDO::DataPtr(this, kDataWritten));
+            gShown = IndexOf(button) == PressedIndex(DDO::DataPtr(this, kDataShown));
         const PanelStateScope<const BasicObject*> operated(gOperated, action == kPropertyAction ? nullptr : button);
         reply = StdCluster::Doit(at, action, record);
         isPressed = gShown;
@@ -183,7 +180,7 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     if (!self || reply & kReplyFailed || action == kPropertyAction || !(reply & kReplyValueChanged) || !button)
         return reply;
     const uint32_t taken = TakePress(button, isPressed);
-    return taken & kReplyFailed ? (reply & ~uint32_t{kReplyValueChanged}) | taken : reply | taken;
+    return taken & kReplyValueChanged ? reply | taken : (reply & ~uint32_t{kReplyValueChanged}) | taken;
 }
 
 static uint32_t MayHaveNone(RadioCluster* buttons, PropCall& call) {

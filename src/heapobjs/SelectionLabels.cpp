@@ -125,6 +125,11 @@ public:
             Show(m_items[now - 1].name);
         return reply;
     }
+    // Never over the text, which is typed meanwhile.
+    void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
+                   bool below) override {
+        ListMenu::PlaceMenu(launch, placement, screen, out, hasScrollBar ? initialItem : 0, below);
+    }
     bool KeepsEditing() const { return m_isCancelled; }
     const MenuEvent& Tab() const { return m_tab; }  // that has closed it; without a character there was none
 

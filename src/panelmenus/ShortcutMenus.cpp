@@ -405,6 +405,7 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     const int32_t phase = HeapTakesAllInput(heap) ? kBuildMenu : kBuildMenuForRunning;
     record.popUp = {{click->menu, click->menu}, click->level, 0, phase, -1, 0, record.popUp.object};
     const ObjWatcher object(last->object);
+    last->object->GlobalToLocal(&record.where);  // some have more to offer at certain places
     oInternalPopUp(last->object, record);
     if (!object) return 0;  // who knows what the menu has may run programs
     OfferItemsOfArrays(path, record);

@@ -335,6 +335,24 @@ TEST_F(ComboBoxThreadTest, TheListShowsInTheTextWhereTheKeysAre) {
     EXPECT_EQ(next, FocusOf(panel->heap));
 }
 
+TEST_F(ComboBoxThreadTest, TheListLeavesTheTextInSight) {
+    for (const char* const before : {"", "grey"}) {
+        EXPECT_EQ(before, TextIn(combo));
+        Rect list = {};
+        const std::function<void()> look = [&] {
+            WGetContentRect(WFirstWindow(), &list);
+            SendKey(XK_End);
+            SendKey(XK_Return);
+        };
+        WhileMenuIsOpen(look);
+        Click(window, 120, 15);
+        WindowsFixture::Pump();
+        Point below = {25, 10};
+        WLocalToGlobal(window, &below);
+        EXPECT_NEAR(below.v, list.top, 3) << before;
+    }
+}
+
 TEST_F(ComboBoxThreadTest, TheButtonOpensTheList) {
     SendButton(window, ButtonPress, 120, 15);
     SendButton(window, ButtonRelease, 120, 15);

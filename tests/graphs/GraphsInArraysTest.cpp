@@ -2,10 +2,9 @@
 #include <algorithm>
 
 #include "AppTexts.h"
-#include "controls/Array.h"
+#include "controls/ArrayOfClusters.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
-#include "heapobjs/Cluster.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
 
@@ -17,24 +16,10 @@ protected:
 
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(GraphOnPanelTest::SetUp());
-        const TDImpPtr plot = MakeArrayTD(1, GetFloat64TDR()), element = (MakeClusterTD() << plot).Canonical();
-        const Rect cells = {10, 10, 10 + 2 * kCellHeight, 130}, cell = {10, 10, 10 + kCellHeight, 130};
-        array = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, element), cells);
-        AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, cells);
-        array->lastCell = {1, 0};
-        auto* const cluster = Make<StdCluster>(kClusterClass, array, element, cell);
-        array->element = cluster;
-        AddPart<Cosmetic>(cluster, kCosmeticClass, kContentPart, cell);
-        auto* const pane = static_cast<Pane*>(NewObject(panel->heap, 0, kPaneClass));
-        pane->owner = cluster;
-        pane->bounds = cell;
-        pane->zPlaneList = NewObjList(panel->heap, 0);
-        cluster->paneHierarchy = pane;
-        cluster->ddoList = NewObjList(panel->heap, 0);
-
-        graph = Make<StdGraph>(kGraphClass, pane, plot, {0, 0, 65, 115});
-        for (ObjList** const list : {&cluster->ddoList, &pane->zPlaneList})
-            ASSERT_EQ(0, ObjListInsert(list, graph, ObjList::kAtEnd));
+        const TDImpPtr plot = MakeArrayTD(1, GetFloat64TDR());
+        const Rect cell = {10, 10, 10 + kCellHeight, 130};
+        array = AddArrayOfClusters(panel, (MakeClusterTD() << plot).Canonical(), cell, 2);
+        graph = AddToClusters<StdGraph>(array, kGraphClass, plot, {0, 0, 65, 115});
         graph->graphType = kWaveformGraph;
         AddScale(graph, {42, 20, 62, 110}, kScaleFlags | Scale::kHorizontal, kXScalePart);
         AddScale(graph, {0, 0, 46, 30}, kScaleFlags, kYScalePart);
@@ -49,14 +34,6 @@ protected:
         }
         graph->objFlags |= kGraphFitX | kGraphFitY | kGraphDisplayPending;
         ASSERT_EQ(0, PlaceGraphScales(graph));
-    }
-    template <class T>
-    T* Make(int32_t classId, BasicObject* owner, const TDImpPtr& type, Rect place) const {
-        auto* const control = static_cast<T*>(NewObject(panel->heap, 0, classId));
-        control->owner = owner;
-        control->bounds = place;
-        control->typeDesc = AddTypeToVI(panel->heap, type);
-        return control;
     }
     void SetPlots(const std::vector<std::vector<double>>& plots) {
         ASSERT_EQ(0, Plots().SetArraySize(int32_t(plots.size())));

@@ -1,0 +1,56 @@
+// Arrays whose elements have controls in them.
+#include "controls/ArrayOfClusters.h"
+
+#include "AppTexts.h"
+#include "controls/ArrayOnPanel.h"
+#include "controls/Boolean.h"
+#include "panelmenus/MenuDefinitions.h"
+#include "tdcore/TDCluster.h"
+
+namespace {
+
+class ArrayOfClustersThreadTest : public TextOnPanelTest {
+protected:
+    static QXDataPtr Value(IndexArray* array) { return {ObjGetTDR(array), array->owner->DataPtr(array, kDataWritten)}; }
+};
+
+TEST_F(ArrayOfClustersThreadTest, TheMenuOfAnInnerArrayIsForWhatTheMousePointsTo) {
+    constexpr int kSecond = 60 + kArrayCellWidth + 20, kMiddle = 40, kNextCell = 40;
+    constexpr Rect kInner = {10, 10, 10 + kArrayCellHeight, 10 + 3 * kArrayCellWidth};
+    constexpr KeySym kInsert[] = {XK_End, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Return};
+    constexpr KeySym kClose[] = {XK_Escape};
+    constexpr int32_t kNumbers[] = {1, 2, 3};
+    const AppTexts texts;
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    const TDImpPtr numbers = MakeArrayTD(1, GetInt32TDR());
+    IndexArray* const array = AddArrayOfClusters(panel, (MakeClusterTD() << numbers).Canonical(), {20, 50, 60, 200}, 2);
+    auto* const inner = AddToClusters<IndexArray>(array, kArrayClass, numbers, kInner);
+    AddPart<Cosmetic>(inner, kCosmeticClass, kContentPart, kInner);
+    AddNumberTo(inner, 0, 0, {10, 10, 10 + kArrayCellHeight, 10 + kArrayCellWidth});
+    inner->lastCell = {0, 2};
+    ASSERT_EQ(0, Value(array).SetArraySize(1));
+    ASSERT_EQ(0, Value(array).Element(0).Element(0).SetNumericArray(kTCInt32, kNumbers, 3));
+    Open();
+    ChooseInMenu(kInsert, kSecond, kMiddle, 3);
+    const QXDataPtr its = Value(array).Element(0).Element(0);
+    EXPECT_EQ(4, its.ArrayElementCount());
+    EXPECT_EQ(0, its.Element(1).GetInt32());
+    ChooseInMenu(kClose, kSecond, kMiddle + kNextCell, 3);
+    EXPECT_EQ(1, Value(array).ArrayElementCount()) << "a menu that is only opened changes nothing";
+    ShutDownQXMenuMgr();
+}
+
+TEST_F(ArrayOfClustersThreadTest, ARadioButtonThatNewElementsHavePressedAddsOne) {
+    IndexArray* const array = AddArrayOfClusters(panel, GetInt32TDR(), {20, 50, 80, 200}, 2, kRadioButtonsClass);
+    for (const int16_t top : {5, 30}) {
+        const Rect place = {top, 10, int16_t(top + 20), 60};
+        auto* const button = AddToClusters<StdBool>(array, kBooleanClass, GetBooleanTDR(), place);
+        AddPart<Cosmetic>(button, kCosmeticClass, kButtonPart, place);
+    }
+    Open();
+    ClickAt(70, 35);
+    ASSERT_EQ(1, Value(array).ArrayElementCount());
+    EXPECT_EQ(0, Value(array).Element(0).GetInt32());
+}
+
+}  // namespace
