@@ -40,7 +40,9 @@ std::string TextAbout(int32_t entry, const std::string& viName, const std::strin
 
 MgErr LoadAndShow(PluginInstance& instance, const std::string& viName) {
     MgErr err = kErrNone;
-    QXContext* const context = QXContext::Open(&err, "Browser: " + viName, kAutoReleaseWhenEmpty);
+    static uint32_t pages = 0;  // another one may show the same VI, or have shown it until now
+    const std::string contextName = "Browser " + std::to_string(++pages) + ": " + viName;
+    QXContext* const context = QXContext::Open(&err, contextName, kAutoReleaseWhenEmpty);
     if (!context) return err;
     instance.context = context;
     QualifiedName name;

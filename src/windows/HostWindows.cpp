@@ -245,7 +245,7 @@ unsigned long WCreateChildWindow(unsigned long xParent, uint32_t width, uint32_t
 void WDestroyChildWindow(unsigned long xWindow) {
     const IgnoreXErrors ignore;
     XDestroyWindow(gDisplay, xWindow);
-    XFlush(gDisplay);
+    XSync(gDisplay, 0);  // whoever hears of the end finds no window left
 }
 void WTellToRedraw(unsigned long xWindow, uint32_t width, uint32_t height) {
     if (!gDisplay) return;

@@ -1,5 +1,4 @@
 // Pages in a browser want VIs of this machine.
-#include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "project/InstalledProject.h"
 #include "protocols/PluginPanels.h"
@@ -54,7 +53,7 @@ TEST_F(LocalRunsTest, ShowOnlyForServersThatTheUserTrusts) {
         EXPECT_EQ(expected, FPCreateNewPluginClient(&panel)) << settings;
         EXPECT_EQ(uint32_t(expected), panel.error) << settings;
         EXPECT_EQ(!expected, panel.isPanelShown && panel.childWindow) << settings;
-        EXPECT_EQ(!expected, QXContext::FindByName("Browser: a.vi") != nullptr) << "it isn't even loaded " << settings;
+        EXPECT_EQ(!expected, panel.context != nullptr) << "it isn't even loaded " << settings;
         XDestroyWindow(browser, page);
         XSync(browser, 0);
         for (int turn = 0; turn < 100 && panel.status != kPluginClosed; turn++) Pump();
