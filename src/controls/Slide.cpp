@@ -177,6 +177,14 @@ static void MovePart(Part* part, const Rect& to, bool draw) {
     if (draw) oUpdate(part, 0);
 }
 
+// The smooth edges of a line lie beside its place.
+static void UpdateNeedle(Part* needle) {
+    const Rect place = needle->bounds;
+    DInsetRect(&needle->bounds, -1, -1);
+    oUpdate(needle, 0);
+    needle->bounds = place;
+}
+
 bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
     const Scale* const scale = GetScale();
     if (!scale) return false;
@@ -204,9 +212,9 @@ bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
         Point ends[2] = {};
         IProcImagePoints(thumb->image, ends, nullptr);
         if (PackPoint(ends[0]) == PackPoint(base) && PackPoint(ends[1]) == PackPoint(tip)) return false;
-        if (draw) oUpdate(thumb, 0);
+        if (draw) UpdateNeedle(thumb);
         IProcImageSetWords(thumb->image, PackPoint(base), PackPoint(tip), &thumb->bounds);
-        if (draw) oUpdate(thumb, 0);
+        if (draw) UpdateNeedle(thumb);
         return true;
     }
     DOffsetRect(&place, tip.h - width / 2 - place.left, tip.v - height / 2 - place.top);

@@ -391,6 +391,10 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     ClickAt(80, 50);                    // to the right: five sixths of the way
     EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
     EXPECT_NEAR(80, needle->bounds.right, 1);
+    for (const int16_t where : {47, 30, 60}) {
+        ClickAt(20, where);
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << where;
+    }
 }
 
 // Neither what the end of its scale becomes as its value nor a narrower range lets it through the gap.
