@@ -49,6 +49,7 @@ public:
         kNamesUnchanged = 1,
         kNamesNotReady = 2,  // ask again later
         kNotOffered = 4,
+        kNoProvider = 8,  // nobody knows such names
     };
     enum Mode : uint32_t { kIfChanged = 0, kSearchAgain = 1, kAttributesAreNew = 2 };
     virtual MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) = 0;

@@ -112,7 +112,7 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     TagNames names;
     MgErr reply = kErrNone;
     const MgErr thrown = TryMgErr([&] { reply = RequestNames(request->Query(), mode, &names); });
-    if (request->isPurged) return 8;
+    if (request->isPurged) return NameProvider::kNoProvider;
     if (thrown) return thrown;  // 2 means something else here
     if (reply == NameProvider::kNamesNotReady) {
         request->isPosted = !PostUserProcAfterDelay(kPauseMs, AskAgain, request->number);
@@ -134,7 +134,7 @@ MgErr RequestTagNames(const NameQuery& query, uint32_t mode) {
         }) ||
         !request) {
         DbgMsg(kDWarnInternal) << "No IOName Provider Found";
-        return 8;
+        return NameProvider::kNoProvider;
     }
     if (!request->isPosted) return Ask(request, mode);
     return request->hasNames ? kErrNone : MgErr{NameProvider::kNamesNotReady};

@@ -81,7 +81,7 @@ static TargetTagService::Provider ProviderOf(const NameQuery& query) {
 
 MgErr RequestNames(const NameQuery& query, uint32_t mode, TagNames* out) {
     const TargetTagService::Provider provider = ProviderOf(query);
-    return provider ? provider->GetIOControlNames(query, mode, out) : MgErr{8};
+    return provider ? provider->GetIOControlNames(query, mode, out) : MgErr{NameProvider::kNoProvider};
 }
 MgErr ResolveName(const NameQuery& query, LStrHandle name, LStrArrayHandle* out) {
     const TargetTagService::Provider provider = ProviderOf(query);
@@ -89,20 +89,21 @@ MgErr ResolveName(const NameQuery& query, LStrHandle name, LStrArrayHandle* out)
 }
 MgErr GetNameMenuItems(const NameQuery& query, uint32_t control, uint32_t options, VariantArrayHandle* items) {
     const TargetTagService::Provider provider = ProviderOf(query);
-    return provider ? provider->GetIOControlRtClickMenuItems(query, control, options, items) : MgErr{8};
+    return provider ? provider->GetIOControlRtClickMenuItems(query, control, options, items)
+                    : MgErr{NameProvider::kNoProvider};
 }
 int32_t HandleNameMenuItem(const NameQuery& query, uint32_t control, LStrHandle text, int32_t command, bool runs) {
     const TargetTagService::Provider provider = ProviderOf(query);
     return provider ? provider->HandleIOControlMenuItem(query, control, text, command, runs) : 0;
 }
 MgErr GetNameInfo(const NameQuery& query, int32_t kind, const QxVariant* in, QxVariant** out) {
-    if (!query.context) return 7;
+    if (!query.context) return kErrNotFound;
     const TargetTagService::Provider provider = ProviderOf(query);
-    return provider ? provider->GetInfo(query, kind, in, out) : MgErr{8};
+    return provider ? provider->GetInfo(query, kind, in, out) : MgErr{NameProvider::kNoProvider};
 }
 MgErr DoNameAction(const NameQuery& query, uint32_t control, int32_t kind, const QxVariant* in, QxVariant** out) {
     const TargetTagService::Provider provider = ProviderOf(query);
-    return provider ? provider->DoAction(query, control, kind, in, out) : MgErr{8};
+    return provider ? provider->DoAction(query, control, kind, in, out) : MgErr{NameProvider::kNoProvider};
 }
 
 MgErr RegisterNameProvider(uint64_t context, const std::string& tagClass, NameProvider* provider) {

@@ -255,8 +255,8 @@ uint32_t GetTagTypeFromClass(const char* name) {
 // Types.
 
 // What the provider of the names says of two types' data. Its bits: 1 they differ, 2 and 4 so do the names.
-static int32_t CompareTypeUserData(const TDImpPtr& tag, const QxVariant* a, const QxVariant* b, uint64_t contextA,
-                                   uint64_t contextB, uint32_t* status) {
+int32_t TDCallTagBaseComparisonFunc(const TDImpPtr& tag, const QxVariant* a, const QxVariant* b, uint64_t contextA,
+                                    uint64_t contextB, uint32_t* status) {
     *status = 256;
     if (!contextA || contextA != contextB) return 1;
     QxVariant* in = nullptr;
@@ -277,11 +277,7 @@ static int32_t CompareTypeUserData(const TDImpPtr& tag, const QxVariant* a, cons
     return err;
 }
 
-void InitTagSupport() {
-    TDRTagBase::SetComparisonFunc(CompareTypeUserData);
-}
 void CleanupTagSupport() {
-    TDRTagBase::SetComparisonFunc(nullptr);
     for (TagVariant& slot : Table()) QxVariantDestroy(slot.variant);
     Table().clear();
     CloseTagRequests();

@@ -72,5 +72,4 @@ const char* GetTagClass(uint32_t kind);
 std::string GetTagClass(uint32_t kind, const TDImpPtr& type);
 uint32_t GetTagTypeFromClass(const char* name);
 
-void InitTagSupport();     // types of tags are compared by those who know their names from then on
 void CleanupTagSupport();  // after all panels

@@ -476,10 +476,7 @@ namespace {
 class Instruments_Service final : public RefcountedServiceObject_T<Instruments_Service> {
     const char* GetName() const override { return "Instruments"; }
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetRefObjListService()); }
-    MgErr Initialize() override {
-        InitTagSupport();
-        return VisaMgrInit();
-    }
+    MgErr Initialize() override { return VisaMgrInit(); }
     MgErr Uninitialize() override {
         CleanupTagSupport();
         VisaMgrShutdown();

@@ -116,8 +116,7 @@ bool AskForColor(uint32_t* color) {
     ShowNumbers(dialog, chosen);
     ShowSample(dialog, chosen);
     DlgSetKbdFocus(dialog, kRed, 0, 32767);
-    const DialogKey enter = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &enter, -1);
+    SetReturnButton(dialog, kOK);
     const bool isChosen = DlgBoxLoop(dialog) != 0;
     DlgUnload(dialog);
     if (isChosen) *color = chosen;

@@ -53,8 +53,7 @@ void EditDescriptionAndTip(DDO* control) {
     if (isEdited) {
         DlgSetKbdFocus(dialog, kFields[0].item, 0, INT_MAX);
     } else {
-        const DialogKey returnKey = {vkReturn, 0, 0};
-        DlgSetHotKey(dialog, kOK, &returnKey, -1);
+        SetReturnButton(dialog, kOK);
         DlgHideControl(dialog, kCancel);
     }
     const ObjWatcher lives(control);

@@ -518,6 +518,10 @@ MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32
 static QXKey KeyOf(const DialogKey& key) {
     return {key.code, key.character, key.modifiers};
 }
+void SetReturnButton(ObjectHeap* dialog, int32_t item) {
+    const DialogKey returnKey = {vkReturn, 0, 0};
+    DlgSetHotKey(dialog, item, &returnKey, -1);
+}
 void DlgSetHotKey(ObjectHeap* dialog, int32_t item, const DialogKey* key, int32_t action) {
     DDO* const control = DialogItem(dialog, item);
     if (!control) return;

@@ -232,15 +232,18 @@ uint32_t LetGoFirst(PostedProcBlock* posted) {
     return err ? kProcedure(posted) : 1;
 }
 
+// Their numbers in compiled code.
+enum ProgramDialog : int32_t { kFileDialog = 0, kNotice = 1, kQuestion = 2, kKnownQuestion = 8, kFilePathDialog = 13 };
+
 class DialogService final : public RefcountedServiceObject_T<DialogService> {
     const char* GetName() const override { return "Dialog"; }
     MgErr Initialize() override {
         static constexpr std::pair<int32_t, ExecPostedProc> kProcedures[] = {
-            {0, LetGoFirst<AskForFile>},
-            {1, LetGoFirst<ShowNotice>},
-            {2, LetGoFirst<AskQuestion>},
-            {8, LetGoFirst<AskKnownQuestion>},
-            {13, LetGoFirst<FPFilePathUseDialogEventProc>}};
+            {kFileDialog, LetGoFirst<AskForFile>},
+            {kNotice, LetGoFirst<ShowNotice>},
+            {kQuestion, LetGoFirst<AskQuestion>},
+            {kKnownQuestion, LetGoFirst<AskKnownQuestion>},
+            {kFilePathDialog, LetGoFirst<FPFilePathUseDialogEventProc>}};
         for (const auto& [number, procedure] : kProcedures)
             if (const MgErr err = RegisterExecPostedProc(number, procedure)) return err;
         return kErrNone;

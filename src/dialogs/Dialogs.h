@@ -18,3 +18,4 @@ SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null for what i
 DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, for one that there isn't
 int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path);  // 0 for none
 std::string DlgGetCtrlValText(ObjectHeap* dialog, int32_t item);
+void SetReturnButton(ObjectHeap* dialog, int32_t item);  // the key presses it

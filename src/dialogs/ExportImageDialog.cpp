@@ -23,8 +23,7 @@ public:
         ChooseFormat(kBitmap);
         ChooseDestination(kClipboard);
         if (ObjClassId(m_control) != kGraphClass) DlgHideControl(m_dialog, kHideGrid);
-        const DialogKey returnKey = {vkReturn, 0, 0};
-        DlgSetHotKey(m_dialog, kExport, &returnKey, -1);
+        SetReturnButton(m_dialog, kExport);
     }
     void ChooseFormat(int32_t item) const {
         DlgSetRadioGroup(m_dialog, kBitmap, kLastFormat, item);

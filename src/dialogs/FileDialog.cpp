@@ -306,12 +306,11 @@ void FileChooser::UpdateButtons() {
         return isForOpening ? GetAppIndString(kTexts, 5) : wanted.empty() ? GetAppIndString(kTexts, 6) : wanted;
     };
     DlgSetBoolTextStd(m_dialog, kOK, textOf(opens || hasChoose));
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    if (!hasChoose) return DlgSetHotKey(m_dialog, kOK, &returnKey, -1);
+    if (!hasChoose) return SetReturnButton(m_dialog, kOK);
     if (!wanted.empty()) DlgSetBoolTextStd(m_dialog, kChoose, wanted);
     DlgGrayControl(m_dialog, kChoose, CanChoose(kind) ? 0 : 2);
     DlgGrayControl(m_dialog, kOK, opens ? 0 : 2);
-    DlgSetHotKey(m_dialog, opens && !rows.empty() ? kOK : kChoose, &returnKey, -1);
+    SetReturnButton(m_dialog, opens && !rows.empty() ? kOK : kChoose);
 }
 void FileChooser::PressReturnItem() {
     const DialogKey returnKey = {vkReturn, 0, 0};

@@ -16,9 +16,8 @@ bool AskForName(uint32_t dialog, int32_t cancelItem, std::string* name) {
     };
     ObjectHeap* const asked = LoadEngineDialog(dialog, handle, &cancelItem);
     if (!asked) return false;
-    const DialogKey returnKey = {vkReturn, 0, 0};
     DlgSetCtrlValText(asked, kName, *name);
-    DlgSetHotKey(asked, kAccept, &returnKey, -1);
+    SetReturnButton(asked, kAccept);
     DlgSetKbdFocus(asked, kName, 0, INT_MAX);
     const bool isWanted = DlgBoxLoop(asked);
     *name = DlgGetCtrlValText(asked, kName);

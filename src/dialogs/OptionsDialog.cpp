@@ -65,8 +65,7 @@ void ShowOptionsDialog(const std::vector<DialogOption>& options) {
     ObjectHeap* const dialog = LoadEngineDialog(9900, HandleEvent, &choices);
     if (!dialog) return void(DbgMsg(kDWarn) << "Could not load toggle options dialog");
     SetDialogRows(dialog, kList, rows);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    SetReturnButton(dialog, kOK);
     const bool isWanted = DlgBoxLoop(dialog);
     DlgUnload(dialog);
     for (const Choice& choice : choices) {

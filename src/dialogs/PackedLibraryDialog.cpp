@@ -101,8 +101,7 @@ MgErr Ask(const PathRef& library, const FileDialogRequest& request, const Export
     const std::string title = request.prompt.empty() ? library.ElementName() : request.prompt;
     DlgSetTitleStd(dialog, title);
     DlgSetSelectedListItem(dialog, kFiles, 0, true);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    SetReturnButton(dialog, kOK);
     DlgSetKbdFocus(dialog, kFiles, 0, INT_MAX);
     const uint32_t answer = DlgBoxLoop(dialog);
     const std::vector<PathRef> paths = PathsIn(library, files.paths);

@@ -41,8 +41,7 @@ void SetOn(ObjectHeap* dialog, int32_t item, bool on) {
     DlgSetCtrlVal(dialog, item, kBooleanValue, &value);
 }
 uint32_t RunDialog(ObjectHeap* dialog, int32_t okItem) {
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, okItem, &returnKey, -1);
+    SetReturnButton(dialog, okItem);
     return DlgBoxLoop(dialog);
 }
 int32_t ChangedItem(const WEvent& event) {

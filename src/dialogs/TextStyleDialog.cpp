@@ -236,8 +236,7 @@ bool TextStyleDialog(int32_t* font, uint32_t* color, uint32_t* alignment, const 
         }
         style.Show();
         DlgSetData(dialog, &style);
-        const DialogKey returnKey = {vkReturn, 0, 0};
-        DlgSetHotKey(dialog, kOK, &returnKey, -1);
+        SetReturnButton(dialog, kOK);
         DlgSetKbdFocus(dialog, kOK, 0, 0);
         isChosen = DlgBoxLoop(dialog);
         *font = TRetainFont(isChosen ? style.Font() : *font);

@@ -77,8 +77,7 @@ MgErr PickTimeDialog(ATime128* time) {
     if (!dialog) return kErrNoMemory;
     for (const std::string& month : GetLocaleInfo().months)
         DlgInsertRingItem(dialog, kMonth, AsPStr(month), nullptr, INT_MAX, false);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    SetReturnButton(dialog, kOK);
     ShownTime shown;
     Show(dialog, *time, &shown);
     DlgSetData(dialog, &shown);

@@ -131,8 +131,7 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument* vi) {
     DlgSetRingFromStringList(dialog, kPages, kPageNames);
     DlgSetCtrlVal(dialog, kPages, kRowValue, &lastPage);
     pages.ShowPage(lastPage);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    SetReturnButton(dialog, kOK);
     if (DlgBoxLoop(dialog)) lastPage = pages.ShownPage();
     DlgUnload(dialog);
     return kErrNone;

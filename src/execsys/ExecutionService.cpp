@@ -6,7 +6,6 @@
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
-#include "execsys/GDataGenDispatchTable.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "execsys/ThreadChecks.h"
 #include "execsys/UIThreadTime.h"
@@ -32,7 +31,6 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
     const char* GetName() const override { return "Execution"; }
     MgErr Initialize() override {
         static const MgErr callbacks = InitGencodeCallbacks();  // they stay
-        InstallGeneratedDispatch();
         MgErr err = callbacks;
         if (!err) err = InitCleanupProcManager();
         if (!err) err = InitExecSystem();

@@ -1,11 +1,11 @@
-#include "execsys/GDataGenDispatchTable.h"
-
+// Elements of collections whose type has routines of its own in compiled code.
 #include <iterator>
 #include <new>
 
 #include "execsys/CodeRegistry.h"
 #include "execsys/TypeSignature.h"
 #include "mgcore/MemoryManager.h"
+#include "tdcore/Above.h"
 #include "tdcore/GDataDispatchTable.h"
 
 namespace {
@@ -76,12 +76,8 @@ private:
     bool m_isCounted[kRoutines] = {};
 };
 
-GDataDispatchTable* MakeTable(const std::string&, const TDImpPtr& type, const void* operations) {
-    return new (std::nothrow) GDataGenDispatchTable(type, static_cast<const void* const*>(operations));
-}
-
 }  // namespace
 
-void InstallGeneratedDispatch() {
-    gGDataHooks.makeTable = MakeTable;
+GDataDispatchTable* NewGDataDispatchTable(const TDImpPtr& type, const void* operations) {
+    return new (std::nothrow) GDataGenDispatchTable(type, static_cast<const void* const*>(operations));
 }

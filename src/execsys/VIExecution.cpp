@@ -1,6 +1,7 @@
 #include "execsys/VIExecution.h"
 
 #include <algorithm>
+#include <initializer_list>
 
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
@@ -22,13 +23,22 @@
 
 namespace {
 
-constexpr bool IsIn(uint32_t state, uint32_t states) {
-    return states >> state & 1;
-}  // a bit for each
-constexpr uint32_t kCannotStart = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 6 | 1 << 7 | 1 << 8 | 1 << 12 | 1 << 14 | 1 << 15;
-constexpr uint32_t kRunningStates = 1 << 2 | 1 << 6 | 1 << 7 | 1 << 12 | 1 << 15;
-constexpr uint32_t kIdleStates = 1 << 1 | 1 << 5 | 1 << 13;
-constexpr uint32_t kCanAbort = 1 << 2 | 1 << 6 | 1 << 14 | 1 << 15;
+// Sets of states: a bit for each.
+constexpr uint32_t States(std::initializer_list<uint32_t> states) {
+    uint32_t set = 0;
+    for (const uint32_t state : states) set |= 1u << state;
+    return set;
+}
+constexpr bool IsIn(uint32_t state, uint32_t set) {
+    return set >> state & 1;
+}
+constexpr uint32_t kCannotRun = 0;
+constexpr uint32_t kRunningStates =
+    States({kVIRuns, kVIIsReserved | kVIRuns, kVIRunsTopLevel, kVIReservedRunning, kVIIsSuspended});
+constexpr uint32_t kIdleStates = States({kVIIsIdle, kVIIsReserved | kVIIsIdle, kVIReservedRunning | kVIIsIdle});
+constexpr uint32_t kCannotStart =
+    kRunningStates | States({kCannotRun, kVIIsReserved, kVIDataSpaceRuns, kVIReservedRunning | kVIRuns});
+constexpr uint32_t kCanAbort = States({kVIRuns, kVIIsReserved | kVIRuns, kVIReservedRunning | kVIRuns, kVIIsSuspended});
 
 }  // namespace
 

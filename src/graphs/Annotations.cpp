@@ -114,8 +114,7 @@ MgErr CreateAnnotationDialog(StdGraph* graph, Point where) {
     constexpr int32_t kLockTexts = 9750;
     DlgSetRingFromStringList(dialog, kLock, kLockTexts);
     DlgGrayControl(dialog, kPlot, kGrey);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    SetReturnButton(dialog, kOK);
     DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
     const ObjWatcher lives(graph);
     MgErr err = kErrNone;

@@ -86,8 +86,7 @@ bool FixedPointFormatDialog(PlotData* plot) {
     ShowNumber(dialog, kDigits, before.fxpFracDigits);
     DlgSetCtrlVal(dialog, kDigitsMode, kRowValue, &before.fxpStyle);
     ShowLimits(dialog);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    SetReturnButton(dialog, kOK);
     const bool isWanted = DlgBoxLoop(dialog) == kIsWanted;
     PlotData chosen = before;
     if (isWanted) {

@@ -178,7 +178,10 @@ bool IsFlaggedTypeDefContent(const BasicObject* object) {
 // Kinds of objects and parts.
 
 bool ClassTakesKeyFocus(const BasicObject* object) {
-    return IsOneOf(ObjClassId(object), {80, 81, 82, 87, 88, 89, 91, 95, 148, 181, 194, 225, 230, 231});
+    constexpr int32_t kVariantControl = 194;
+    return IsOneOf(ObjClassId(object), {kNumericClass, kStringClass, kArrayClass, kRingClass, kSlideClass, kKnobClass,
+                                        kPathClass, kPictureClass, kTagClass, kComboBoxClass, kVariantControl,
+                                        kTableControlClass, kListboxControlClass, kTreeClass});
 }
 bool IsNotBoolColorRing(const BasicObject* object) {
     return !IsOneOf(ObjClassId(object), {kBooleanClass, kColorBoxClass, kRingClass});
@@ -225,15 +228,24 @@ bool IsFirstPartOfItsId(const BasicObject* object, const Part* part) {
     return first == part;
 }
 bool PartIdIsDataPart(int32_t partID) {
-    return IsOneOf(
-        partID, {10, 11, 16, 17, 18, 19, 27, 65, 68, 71, 72, 73, 100, 116, 8001, 8002, 8006, 8010, 8015, 8022, 8023});
+    return IsOneOf(partID,
+                   {kNumberTextPart,   kTextPart,         kLabelPart,          kScalePart,       kXScalePart,
+                    kYScalePart,       kScaleLabelPart,   kUnitLabelPart,      kZScalePart,      kXUnitLabelPart,
+                    kYUnitLabelPart,   kZUnitLabelPart,   kGridPart,           kScenePart,       kValueDisplayPart,
+                    kIndexDisplayPart, kWrappedValuePart, kTypeDefControlPart, kScaleLegendPart, kCursorLegendPart,
+                    kPlotLegendPart});
 }
 bool PartIdIsOperablePart(int32_t partID) {
-    return IsOneOf(partID, {15,  17,  18,  19,   26,   38,   39,   40,   68,   74,   75,   76,  103,
-                            106, 108, 116, 8002, 8006, 8008, 8010, 8011, 8015, 8022, 8023, 8025});
+    return IsOneOf(partID, {kFormatPart, kScalePart, kXScalePart, kYScalePart, kZScalePart, 26, kMajorTicksPart,
+                            kHorizontalBarPart, kVerticalBarPart, kPanToolPart, kZoomToolPart, kOperateToolPart}) ||
+           IsOneOf(partID, {kLegendVerticalBarPart, kPlotSplitBarPart, kLegendHorizontalBarPart, kScenePart,
+                            kIndexDisplayPart, kWrappedValuePart, kTreeLegendPart, kTypeDefControlPart,
+                            kCursorButtonsPart, kScaleLegendPart, kCursorLegendPart, kPlotLegendPart, kElementPart});
 }
 bool PartIdPassesDoit(int32_t partID) {
-    return IsOneOf(partID, {16, 17, 18, 19, 65, 68, 71, 72, 73, 8002, 8006, 8010, 8015, 8022, 8023});
+    return IsOneOf(partID, {kLabelPart, kScalePart, kXScalePart, kYScalePart, kUnitLabelPart, kZScalePart,
+                            kXUnitLabelPart, kYUnitLabelPart, kZUnitLabelPart, kIndexDisplayPart, kWrappedValuePart,
+                            kTypeDefControlPart, kScaleLegendPart, kCursorLegendPart, kPlotLegendPart});
 }
 bool IsCosmeticLabelPart(const BasicObject* object, int32_t partID) {
     if (partID < kNumberTextPart || partID > kRingTextPart) return false;
@@ -248,7 +260,9 @@ bool PaneClickGoesToObject(const BasicObject* object) {
 bool CosmeticIsOperablePart(const Part* cosmetic) {
     const BasicObject* const owner = cosmetic->owner;
     if (cosmetic->heap->kind != kPanelHeap || !ObjIsKindOf(owner, kDDOClass) || !ObjIsSystemControl(owner)) return true;
-    return IsOneOf(cosmetic->partID, {15, 16, 22, 65, 82, 110});
+    constexpr int32_t kCheckTextPart = 110;
+    return IsOneOf(cosmetic->partID,
+                   {kFormatPart, kLabelPart, kButtonTextPart, kUnitLabelPart, kCaptionPart, kCheckTextPart});
 }
 
 static int32_t FirstRadioValue(const BasicObject* cluster) {

@@ -178,21 +178,10 @@ private:
     std::vector<uint32_t> m_toRead;
 };
 
-bool HasStatechartName(const LinkIdentity& file, int32_t fromEnd) {
-    const QualifiedName& name = file.GetQualifiedName();
-    return name.Size() >= fromEnd && PathStringTypeFromExtension(name[name.Size() - fromEnd]) == FourCC("QXSC");
-}
-
 }  // namespace
 
 bool LibraryTarget::IsInPackedLibrary() const {
     return QXLibpPathInQXLibp(PathRef(identity.GetPath()));
-}
-bool LibraryTarget::IsStatechart() const {
-    return HasStatechartName(identity, 1);
-}
-bool LibraryTarget::IsOfStatechart() const {
-    return HasStatechartName(identity, 2);
 }
 
 MgErr ReadLinkInfo(const std::vector<LinkIdentity>& files, const ReadLinkInfoOptions& options, LoadState& load,

@@ -14,8 +14,6 @@ struct LibraryTarget {
     std::vector<uint32_t> references;  // what it refers to, each once: places in the list
 
     bool IsInPackedLibrary() const;
-    bool IsStatechart() const;    // by its name
-    bool IsOfStatechart() const;  // by that of its owner
 };
 
 struct ReadLinkInfoOptions {

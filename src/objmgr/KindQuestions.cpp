@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "mgcore/DebugStream.h"
-#include "tdcore/TDOMIdRefnum.h"
+#include "tdcore/Above.h"
 
 namespace {
 
@@ -30,15 +30,21 @@ using HasType = MgErr(const void* refnum, uint64_t context, uint32_t* answer);
 using GetType = MgErr(const void* refnum, uint64_t context, QxVariant** type);
 using SetType = MgErr(const void* refnum, uint64_t context, QxVariant* type);
 
-// Whether the user data of two types match. The library's answer has other bits than ours.
-int32_t CompareForTypes(const TDOMIdImpPtr& id, const QxVariant* a, const QxVariant* b, uint64_t contextA,
-                        uint64_t contextB, uint32_t* status) {
+}  // namespace
+
+MgErr GMCompareUserData(const TDOMIdImpPtr& id, const UserDataPair& data, uint32_t* bits) {
+    *bits = 0;
+    return Ask<Compare>(id, kProcCompareUserData, kErrBadArg, data.a, data.b, data.context, bits);
+}
+// The library's answer has other bits than ours.
+int32_t TDCallRCRefnumComparisonFunc(const TDOMIdImpPtr& id, const QxVariant* a, const QxVariant* b, uint64_t contextA,
+                                     uint64_t contextB, uint32_t* status) {
     constexpr uint32_t kDiffers = 256;
     constexpr struct { uint32_t library, comparison; } kBits[] = {{1, kDiffers}, {2, 16}, {4, 2}};
+    *status = 0;
     if (!contextA || contextA != contextB) return kErrBadArg;
     uint32_t answer = 0;
     if (const MgErr err = GMCompareUserData(id, {a, b, contextA}, &answer)) return err;
-    *status = 0;
     for (const auto& [library, comparison] : kBits)
         if (answer & library) *status |= comparison;
     if (answer & ~7u) {
@@ -46,13 +52,6 @@ int32_t CompareForTypes(const TDOMIdImpPtr& id, const QxVariant* a, const QxVari
         *status |= kDiffers;
     }
     return kErrNone;
-}
-
-}  // namespace
-
-MgErr GMCompareUserData(const TDOMIdImpPtr& id, const UserDataPair& data, uint32_t* bits) {
-    *bits = 0;
-    return Ask<Compare>(id, kProcCompareUserData, kErrBadArg, data.a, data.b, data.context, bits);
 }
 MgErr GMWidenUserData(const TDOMIdImpPtr& id, const UserDataPair& data, QxVariant* widened, uint32_t* result) {
     *result = 0;
@@ -76,14 +75,4 @@ MgErr GMGetEmbeddedDataType(const TDOMIdImpPtr& id, const void* refnum, uint64_t
 MgErr GMSetEmbeddedDataType(const TDOMIdImpPtr& id, const void* refnum, uint64_t context, QxVariant* type) {
     return OMIsGenericId(id) ? Ask<SetType>(id, kProcSetEmbeddedDataType, kErrNotSupported, refnum, context, type)
                              : MgErr{kErrBadArg};
-}
-
-void InstallKindQuestions() {
-    const auto any = [](auto* function) { return reinterpret_cast<TDRRCRefnum::Proc>(function); };
-    TDRRCRefnum::SetComparisonFunc(CompareForTypes);
-    TDRRCRefnum::SetWidenFunc(any(GMWidenUserData));
-    TDRRCRefnum::SetGetUserDataErrorFunc(any(GMGetUserDataError));
-    SetEmbeddedDataTypeProc(EmbeddedDataTypeProc::kHas, any(GMHasEmbeddedDataType));
-    SetEmbeddedDataTypeProc(EmbeddedDataTypeProc::kGet, any(GMGetEmbeddedDataType));
-    SetEmbeddedDataTypeProc(EmbeddedDataTypeProc::kSet, any(GMSetEmbeddedDataType));
 }

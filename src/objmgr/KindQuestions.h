@@ -18,5 +18,3 @@ MgErr GMGetUserDataError(const TDOMIdImpPtr& id, const UserDataPair& data, uint6
 MgErr GMHasEmbeddedDataType(const TDOMIdImpPtr& id, const void* refnum, uint64_t context, uint32_t* answer);
 MgErr GMGetEmbeddedDataType(const TDOMIdImpPtr& id, const void* refnum, uint64_t context, QxVariant** type);
 MgErr GMSetEmbeddedDataType(const TDOMIdImpPtr& id, const void* refnum, uint64_t context, QxVariant* type);
-
-void InstallKindQuestions();  // types ask from then on

@@ -67,7 +67,6 @@ MgErr StartSessionKinds() {
     if (const MgErr err = RegisterIsARefnumFunction(
             kRefnumDevice, [](int64_t, int64_t refnum, int64_t) -> int64_t { return refnum != 0; }))
         return err;
-    InstallKindQuestions();
     return kErrNone;
 }
 

@@ -120,8 +120,7 @@ LoginAnswer RunCredentialsDialog(CredentialsSink* sink) {
     if (!dialog) return LoginAnswer::kCancelled;
     DlgSetTitleStd(dialog, GetAppIndString(kLoginTexts, 1));
     DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    SetReturnButton(dialog, kOK);
     DlgBoxLoop(dialog);
     DlgUnload(dialog);
     return login.answer;

@@ -124,8 +124,7 @@ void FPShowConnectionDialog() {
     DlgSetCtrlVal(dialog, kTakesControl, kBooleanValue, &takesControl);
     EnableConnecting(0, 0, 0, 0);
     DlgSetKbdFocus(dialog, kServer, 0, INT32_MAX);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kConnect, &returnKey, -1);
+    SetReturnButton(dialog, kConnect);
     DlgBoxLoop(dialog);
     gRecord.dialog = nullptr;
     DlgUnload(dialog);

@@ -21,7 +21,6 @@
 #include "saveload/VIResourceFile.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
-#include "vi/SaveRecord.h"
 #include "vi/TagDataTable.h"
 
 namespace {
@@ -258,17 +257,6 @@ MgErr ReadVISignatures(Path path, uint8_t (*signature0)[16], uint8_t (*signature
     std::memcpy(*signature0, *record + kFirst, 16);
     std::memcpy(*signature1, *record + kSecond, 16);
     return kErrNone;
-}
-
-MgErr ReadVIKind(Path path, uint16_t* kind) {
-    const VIFile file(path);
-    UHandle saved;
-    VISaveRecord record;
-    MgErr err = file.error;
-    if (!err) err = file.Get("QXSR", &saved);
-    if (!err) err = saved ? ReadSaveRecord(*saved, size_t(DSGetHandleSize(saved)), 0, &record) : MgErr{kErrGeneric};
-    if (!err) *kind = record.kind;
-    return err;
 }
 
 int32_t HasFileCacheOpenedFile(Path) {

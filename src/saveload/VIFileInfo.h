@@ -28,7 +28,6 @@ MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out);  // of one
 MgErr ReadVIMenuPath(Path path, Path* menu);      // of the menus that it shows while it runs; may be relative to the VI
 MgErr ReadVITags(Path path, TagDataTable* tags);  // the values with names that programs keep with it
 MgErr ReadVIIcon(Path path, int32_t* image);      // the caller's; 0 for none
-MgErr ReadVIKind(Path path, uint16_t* kind);      // of VITypes
 MgErr ReadVIRevision(Path path, uint32_t* revision);                            // 42 for a history of another form
 MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // the text as users know versions
 MgErr ReadVIQualifiedNameText(Path path, LStrHandle* name);                     // with its libraries

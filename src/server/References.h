@@ -368,5 +368,4 @@ bool AnyVIRefsOrRequests();
 
 // Of references to it: see typedesc/ObjectClasses.h.
 uint32_t GetVIServerClass(const VirtualInstrument& vi);
-uint32_t GetVIServerClassOfFile(uint64_t context, Path path);  // as for any VI when it can't be read
 bool VIHasReferences(const VirtualInstrument& vi);       // which keep it in memory

@@ -7,21 +7,17 @@
 #include "execsys/EContext.h"
 #include "execsys/Reservations.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/PathRef.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelUnloading.h"
 #include "qxrt/References.h"
-#include "saveload/VIFileInfo.h"
 #include "server/Above.h"
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
-#include "tdcore/QualifiedName.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
-#include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
 static uint32_t ServerClassOfKind(uint16_t kind) {
@@ -40,14 +36,6 @@ static uint32_t ServerClassOfKind(uint16_t kind) {
 }
 uint32_t GetVIServerClass(const VirtualInstrument& vi) {
     return ServerClassOfKind(vi.GetKind());
-}
-uint32_t GetVIServerClassOfFile(uint64_t context, Path path) {
-    QualifiedName name;
-    uint16_t kind = kStandardVI;
-    if (!path || name.Insert(path->ElementName(), 0)) return ServerClassOfKind(kind);
-    const VirtualInstrument* const vi = FindVIByIdentity(LinkIdentity::Intern(name, context, path));
-    if (vi && PathRef(vi->Identity().GetPath()).Compare(PathRef(path), PathRef::kExact)) return GetVIServerClass(*vi);
-    return ServerClassOfKind(ReadVIKind(path, &kind) ? uint16_t{kStandardVI} : kind);
 }
 
 VIRef::VIRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t flags, uint32_t options, uint32_t itsClass)

@@ -3,6 +3,7 @@
 #include "tdcore/TDImpPtr.h"
 #include "tdcore/TDOMIdPtr.h"
 
+class GDataDispatchTable;
 class IMDTManagerForTDCore;
 class QXDataReader;
 class QXDataWriter;
@@ -20,6 +21,17 @@ void DbgPrintQxVariant(const char* prefix, const QxVariant* variant);  // report
 bool HoldsClassInstances(const TDImpPtr& type);
 // Whether a program can have values of the type now: 1527 when a class is not in memory, 1531 when it is broken.
 MgErr TDRContainsUnresolvedForDiagUDClass(const TDImpPtr& type);
+
+// Whether tags, or refnums of one class, match although their types have different user data: 0 when the status that it
+// leaves, a comparison result, is the answer.
+int32_t TDCallTagBaseComparisonFunc(const TDImpPtr& tag, const QxVariant* a, const QxVariant* b, uint64_t contextA,
+                                    uint64_t contextB, uint32_t* status);
+int32_t TDCallRCRefnumComparisonFunc(const TDOMIdImpPtr& id, const QxVariant* a, const QxVariant* b, uint64_t contextA,
+                                     uint64_t contextB, uint32_t* status);
+
+// What the elements of a collection are handled by: with the routines of compiled code, or null for those that have
+// been loaded. Null when memory runs out.
+GDataDispatchTable* NewGDataDispatchTable(const TDImpPtr& type, const void* operations);
 
 // What people read for a queue or a notifier: its name in that application context.
 MgErr RefnumToDisplayText(const TDImpPtr& type, uint32_t refnum, uint64_t context, LStrHandle* text, bool withCounts);

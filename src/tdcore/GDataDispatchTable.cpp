@@ -6,32 +6,17 @@
 
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ThMutex.h"
+#include "tdcore/Above.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDUtilityCompare.h"
 
-GDataHooks gGDataHooks;
-
 namespace {
 
 ThMutex gTDRToGDataDispatchTableMapMutex;  // guards the registry and the last release of a table
-std::map<std::string, GDataDispatchTable*>& Registry() {
-    static std::map<std::string, GDataDispatchTable*> registry;
+std::map<const TDImp*, GDataDispatchTable*>& Registry() {  // by their types, which are interned
+    static std::map<const TDImp*, GDataDispatchTable*> registry;
     return registry;
-}
-
-// Equal for types that can share a table. Interned types are equal when they are the same.
-std::string MakeGDataDispatchTableKey(const TDImpPtr& type) {
-    if (!gGDataHooks.key) {
-        const TDImp* identity = type.Get();
-        return std::string(reinterpret_cast<const char*>(&identity), sizeof identity);
-    }
-    std::string key = "G." + gGDataHooks.key(type);
-    if (const uint64_t context = FindFirstContext(type)) {
-        char text[24];
-        key.append(text, static_cast<size_t>(snprintf(text, sizeof text, ".0x%llx", static_cast<unsigned long long>(context))));
-    }
-    return key;
 }
 
 }  // namespace
@@ -75,19 +60,16 @@ const TriStateCompareFunctor& GDataDispatchTable::GetCompareFunctor() { return m
 GDataDispatchTable* GetGDataDispatchTable(const TDImpPtr& type, const void* operations) {
     const TDImpPtr shared = type.Canonical();
     if (!shared) return nullptr;
-    std::string key = MakeGDataDispatchTableKey(shared);
     ThMutexScope lock(gTDRToGDataDispatchTableMapMutex);
-    const auto found = Registry().find(key);
+    const auto found = Registry().find(shared.Get());
     if (found != Registry().end()) {
         found->second->AddRef();
         return found->second;
     }
-    GDataDispatchTable* table = gGDataHooks.makeTable ? gGDataHooks.makeTable(key, shared, operations)
-                                                      : new (std::nothrow) GDataDispatchTable(shared);
+    GDataDispatchTable* const table = NewGDataDispatchTable(shared, operations);
     if (!table) return nullptr;
     try {
-        table->m_key = key;
-        Registry().emplace(std::move(key), table);
+        Registry().emplace(shared.Get(), table);
     } catch (const std::bad_alloc&) {
         delete table;
         return nullptr;
@@ -99,7 +81,7 @@ void GDataDispatchTable::Release() {
     {
         ThMutexScope lock(gTDRToGDataDispatchTableMapMutex);
         if (__atomic_sub_fetch(&m_references, 1, __ATOMIC_ACQ_REL)) return;
-        Registry().erase(m_key);
+        Registry().erase(m_type.Get());
     }
     delete this;
 }

@@ -1,7 +1,6 @@
 // What collections do with single elements of a type that has no collection of its own. A collection gets the table of
 // its element type once; collections of the same type share it.
 #pragma once
-#include <string>
 
 #include "tdcore/GCollection.h"
 
@@ -38,7 +37,6 @@ private:
     } m_functor;
     const TDImpPtr m_type;
     uint32_t m_references = 1;
-    std::string m_key;  // in the registry
 };
 
 // The table of a type, with a reference for the caller; null when memory runs out. Operations are those that generated
@@ -46,13 +44,6 @@ private:
 GDataDispatchTable* GetGDataDispatchTable(const TDImpPtr& type, const void* operations);
 void InitGDataDispatchTableRegistry();  // while the type manager runs
 void UninitGDataDispatchTableRegistry();
-
-// Installed once at start-up by what makes tables for generated code.
-struct GDataHooks {
-    std::string (*key)(const TDImpPtr& type) = nullptr;
-    GDataDispatchTable* (*makeTable)(const std::string& key, const TDImpPtr& type, const void* operations) = nullptr;
-};
-extern GDataHooks gGDataHooks;
 
 // The order of strings in collections: bytes, a prefix first, null like the empty string.
 int32_t CompareLStrHandles(LStrHandle a, LStrHandle b);

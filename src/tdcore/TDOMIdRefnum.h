@@ -140,21 +140,3 @@ TDImpPtr NewUserDefinedTagRefnum(TDDataReader& reader);  // for a record whose k
 
 bool IsStaticAutoRefnum(const TDImpPtr& type);          // an automation refnum whose class is fixed
 const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type);  // the tag type of a tag refnum's id; null when there is none
-
-// What the object manager installs at start-up. Its own procedures, which only it calls, are kept here untyped.
-class TDRRCRefnum : public TDRead<TDRCRefnumImp> {
-public:
-    using TDRead::TDRead;
-    using Proc = void (*)();
-    static void SetComparisonFunc(TDUserDataComparisonFunc<TDOMIdImpPtr> function);
-    static void SetWidenFunc(Proc function);
-    static void SetGetUserDataErrorFunc(Proc function);
-    static Proc GetWidenFunc();
-    static Proc GetGetUserDataErrorFunc();
-};
-// The registered function's answer; without one 1 and a status of 0.
-int32_t TDCallRCRefnumComparisonFunc(const TDOMIdImpPtr& id, const QxVariant* a, const QxVariant* b, uint64_t contextA,
-                                     uint64_t contextB, uint32_t* status);
-enum class EmbeddedDataTypeProc { kHas, kGet, kSet };
-void SetEmbeddedDataTypeProc(EmbeddedDataTypeProc which, TDRRCRefnum::Proc procedure);
-TDRRCRefnum::Proc GetEmbeddedDataTypeProc(EmbeddedDataTypeProc which);

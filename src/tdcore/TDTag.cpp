@@ -4,6 +4,7 @@
 #include <string>
 
 #include "mgcore/DebugStream.h"
+#include "tdcore/Above.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -17,8 +18,6 @@ namespace {
 
 constexpr uint32_t kFirstWithClassName = 0x08102000;
 bool HasUserData(uint32_t version) { return version >= 0x08208003 && !(version >= 0x08212000 && version < 0x08502031); }
-
-TDUserDataComparisonFunc<TDImpPtr> gComparisonFunc;
 
 TDNameImpPtr NameOf(ConstPStr text) {
     return text && text[0] ? TDNameImpPtr(new (std::nothrow) TDNameImp(text + 1, text[0])) : TDNameImpPtr();
@@ -235,22 +234,6 @@ ConstPStr TDUserDefinedTagImp::ClassName() const { return m_className ? m_classN
 void TDUserDefinedTagImp::SetClassName(const TDNameImpPtr& className) {
     ClearHash();
     m_className = className;
-}
-
-void TDRTagBase::SetComparisonFunc(TDUserDataComparisonFunc<TDImpPtr> function) {
-    if (gComparisonFunc && gComparisonFunc != function)
-        DbgMsg(kDWarn) << "Redefining comparison function in TDRTagBase::SetComparisonFunc";
-    gComparisonFunc = function;
-}
-
-int32_t TDCallTagBaseComparisonFunc(const TDImpPtr& tag, const QxVariant* a, const QxVariant* b, uint64_t contextA,
-                                    uint64_t contextB, uint32_t* status) {
-    if (!status) {
-        DbgMsg(kDWarn) << "status in TDCallTagBaseComparisonFunc cannot be NULL";
-        return 1;
-    }
-    *status = 0;
-    return gComparisonFunc ? gComparisonFunc(tag, a, b, contextA, contextB, status) : 1;
 }
 
 void RegisterTagFactory() {

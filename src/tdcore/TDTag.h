@@ -77,14 +77,7 @@ private:
     TDNameImpPtr m_className;  // null, or with a text
 };
 
-class TDRTagBase : public TDRead<TDTagBaseImp> {
-public:
-    using TDRead::TDRead;
-    static void SetComparisonFunc(TDUserDataComparisonFunc<TDImpPtr> function);  // at start-up
-};
-// The registered function's answer; without one 1 and a status of 0.
-int32_t TDCallTagBaseComparisonFunc(const TDImpPtr& tag, const QxVariant* a, const QxVariant* b, uint64_t contextA,
-                                    uint64_t contextB, uint32_t* status);
+using TDRTagBase = TDRead<TDTagBaseImp>;
 
 void RegisterTagFactory();  // when the type manager starts
 

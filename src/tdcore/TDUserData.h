@@ -28,9 +28,3 @@ public:
 private:
     QxVariant* m_variant = nullptr;
 };
-
-// Decides whether types with different user data match: 0 when the status it leaves, a comparison result, is the answer.
-// The subject is the tag's type, or the refnum's id.
-template <class Subject>
-using TDUserDataComparisonFunc = int32_t (*)(const Subject& subject, const QxVariant* a, const QxVariant* b, uint64_t contextA,
-                                             uint64_t contextB, uint32_t* status);

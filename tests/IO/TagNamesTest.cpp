@@ -14,7 +14,9 @@
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
+#include "tdcore/Above.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDTag.h"
 #include "windows/MainLoop.h"
 
 static std::string Shown(const TagNames& names) {  // "name|name|#command"
@@ -159,6 +161,11 @@ protected:
             return SetNameEntryAttributes(&(*out->attributes)->elt[0], *LongText("one"), 0, 0);
         }
         MgErr GetIOControlAttributes(const NameQuery&, LStrHandle, LStrArrayHandle*) override { return 0; }
+        MgErr GetInfo(const NameQuery&, int32_t kind, const QxVariant*, QxVariant** out) override {
+            const int32_t result = kind == 2 ? 6 : 0;
+            if (const MgErr err = QxVariantAllocateIfNeeded(out)) return err;
+            return (*out)->SetAttribute("result", &result, GetInt32TDR());
+        }
         void ReleasingIOControlNameList(const NameQuery&) override { released++; }
         void ReleasingAppRef(const NameQuery&) override { gone++; }
         int calls = 0, notReady = 0, released = 0, gone = 0;
@@ -206,6 +213,16 @@ TEST_F(TagServiceTest, ProvidersMayAskPurgeAndFail) {
     EXPECT_EQ("none", Names());
     std::exchange(context, nullptr)->CloseNow();
     EXPECT_EQ(1, provider.gone);
+}
+
+TEST_F(TagServiceTest, WhoKnowsTheNamesComparesTheDataOfTheirTypes) {
+    EXPECT_EQ(0, RegisterNameProvider(query.context, "Example", &provider));
+    const TDImpPtr tag = MakeUserDefinedTagTD(ShortText("Example"));
+    const QxVariant data;
+    uint32_t status = 0;
+    EXPECT_EQ(0, TDCallTagBaseComparisonFunc(tag, &data, &data, query.context, query.context, &status));
+    EXPECT_EQ(18u, status);
+    EXPECT_NE(0, TDCallTagBaseComparisonFunc(tag, &data, &data, query.context, 0, &status));
 }
 
 TEST_F(TagServiceTest, ATargetOnThisMachineHasItsInstruments) {

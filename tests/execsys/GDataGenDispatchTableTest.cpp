@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "execsys/GDataGenDispatchTable.h"
 #include "tdcore/GDataDispatchTable.h"
 #include "tdcore/SharedTDs.h"
 
@@ -14,8 +13,6 @@ MgErr ResetToSeven(void* data) {
 }
 
 TEST(GDataGenDispatchTableTest, GeneratedRoutinesTakeThePlaceOfTheUsualOnes) {
-    const GDataHooks before = gGDataHooks;
-    InstallGeneratedDispatch();
     const void* const routines[7] = {nullptr, reinterpret_cast<void*>(ResetToSeven),     nullptr, nullptr,
                                      nullptr, reinterpret_cast<void*>(CompareBackwards), nullptr};
     GDataDispatchTable* const own = GetGDataDispatchTable(GetInt16TDR(), routines);
@@ -36,7 +33,6 @@ TEST(GDataGenDispatchTableTest, GeneratedRoutinesTakeThePlaceOfTheUsualOnes) {
     usual->DisposeData(&data);
     own->Release();
     usual->Release();
-    gGDataHooks = before;
 }
 
 }  // namespace

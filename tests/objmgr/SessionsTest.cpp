@@ -14,6 +14,7 @@
 #include "linker/LinkIds.h"
 #include "objmgr/KindQuestions.h"
 #include "objmgr/OMLinker.h"
+#include "tdcore/Above.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"

@@ -85,13 +85,6 @@ TEST_F(TDTagTest, TypesCompare) {
         {Task(1), Tag(3), 1, 0x10},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, c.a.CmpTD(c.b, c.options)) << &c - cases;
-    TDRTagBase::SetComparisonFunc([](const TDImpPtr&, const QxVariant*, const QxVariant*, uint64_t, uint64_t, uint32_t* status) {
-        *status = 0x40;
-        return 0;
-    });
-    EXPECT_EQ(0x40u, Task(1).CmpTD(Task(2)));
-    DebugCapture capture;
-    TDRTagBase::SetComparisonFunc(nullptr);
 }
 
 TEST_F(TDTagTest, OrderFollowsContentsNotAddresses) {
