@@ -391,8 +391,8 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
         GiveUp(ref);
         Free(ref);
     }
-    // What happens on its panel just now ends first.
-    if (mayClose && CanPurgeVI(*vi) && vi->GetKind() != kClipboardVI) {
+    // What happens on its panel just now ends first. One that shows stays for who sees it.
+    if (mayClose && CanPurgeVI(*vi) && !IsPanelOpen(*vi) && vi->GetKind() != kClipboardVI) {
         if (vi->GetFPHeap())
             PostCloseVI(*vi);
         else

@@ -5,12 +5,14 @@
 #include "context/Contexts.h"
 #include "heapobjs/PropCall.h"
 #include "panel/PanelOpening.h"
+#include "panel/PanelUnloading.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/References.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
+#include "vi/Above.h"
 
 namespace {
 
@@ -118,6 +120,21 @@ TEST_F(PlacedPanelTest, AProgramsMemoryIsThatOfItsValuesToo) {
     *value = nullptr;
     (void)holder.own.release();  // it leaves memory with its reference
     EXPECT_EQ(0, VIRefRelease(its.ref->refnum));
+}
+
+TEST_F(PlacedPanelTest, APanelThatShowsStaysWithoutReferences) {
+    LoadedVI seen(nullptr, {}, {}, {}, "Seen.vi", *context);
+    seen.Init();
+    MakeFullPanel(seen.vi);
+    ASSERT_TRUE(OpenFrontPanel(&seen.vi, true));
+    OpenRequest its;
+    ASSERT_EQ(0, OpenVIRefCore(seen.vi, its));
+    VirtualInstrument* const vi = seen.own.release();
+    EXPECT_EQ(0, VIRefRelease(its.ref->refnum));
+    WindowsFixture::Pump();
+    ASSERT_TRUE(IsPanelOpen(*vi));
+    ClosePanelLater(*vi, true);  // and it goes with that
+    WindowsFixture::Pump();
 }
 
 // For external code in this process.
