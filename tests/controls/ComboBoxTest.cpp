@@ -336,6 +336,8 @@ TEST_F(ComboBoxThreadTest, TheListShowsInTheTextWhereTheKeysAre) {
 }
 
 TEST_F(ComboBoxThreadTest, TheListLeavesTheTextInSight) {
+    WMove(window, 40, 100);  // with room above and below
+    WindowsFixture::Pump();
     for (const char* const before : {"", "grey"}) {
         EXPECT_EQ(before, TextIn(combo));
         Rect list = {};
