@@ -122,8 +122,7 @@ TEST_F(UnhandledErrorsThreadTest, TheInstallationMayHaveAProgramThatTells) {
 TEST_F(UnhandledErrorsThreadTest, AnAbortEndsTheWait) {
     DebugCapture messages;
     const auto isPosted = [] { return CountQueuedEvents() > 0; };
-    WindowsFixture::Pump();
-    ASSERT_FALSE(isPosted());
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return !isPosted(); }));  // some of it is due later
     ASSERT_EQ(0, program->vi.Execution().Go());
     for (int32_t ms = 0; !isPosted() && ms < 20000; ms++) ThSleep(1);
     EXPECT_EQ(0, program->vi.Execution().Abort());
