@@ -80,6 +80,7 @@ private:
     void GreyUnknownName();
     uint32_t MenuOptions(const ActionRecord& record) const;
     const TDImp* m_attributesOf;  // the type that they were taken from
+    size_t m_nameAskedAbout;      // a hash of it
 };
 
 uint32_t DataOfTypeProperty(const TDImpPtr& type, PropCall& call);  // the variant that the type carries

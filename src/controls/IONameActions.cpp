@@ -220,7 +220,9 @@ static bool IsNumber(std::string_view text) {
 // "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
 bool StdTag::IsKnownName(std::string_view text) {
     const ObjWatcher self(this);
-    RequestNames(false);  // an instrument may have come meanwhile
+    // An instrument may have come meanwhile. But the same name is drawn again and again, and drivers may be slow.
+    const size_t name = std::hash<std::string_view>()(text);
+    RequestNames(std::exchange(m_nameAskedAbout, name) == name);
     if (!self) return false;
     const HeldQuery query = Query();
     if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);

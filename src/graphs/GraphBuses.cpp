@@ -256,6 +256,7 @@ MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
         if (first) bus.pData.yScale = first->yScale;
     }
     SyncLegendTrees(graph);
+    ScalesShowPlotNames(graph);
     return kErrNone;
 }
 

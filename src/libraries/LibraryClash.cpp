@@ -9,17 +9,11 @@
 #include "linker/LinkRef.h"
 #include "linker/NameClash.h"
 #include "linker/VILinkObj.h"
-#include "linker/VILoad.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "saveload/LoadInstrument.h"
 #include "tdcore/QualifiedName.h"
 
-static bool HoldsVI(LinkIdentity item) {
-    LoadState load(item, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently | kLoadWithoutProgress);
-    OwnLoadSource source;
-    return !LocateVISource(&item, kAnyVIFile, load, &source.its);
-}
 // kept: how many of its names stay. One that has no others may clash as it is called now, when it comes into memory.
 static bool ClashesBelow(const LinkIdentity& parent, const LinkIdentity& item, int32_t kept, uint32_t type) {
     QualifiedName names = parent.GetQualifiedName();

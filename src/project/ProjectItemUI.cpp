@@ -84,10 +84,8 @@ HResult CProjectItemUI::GetProjectItem(IqxProjectItem** out) {
     return GetItem() ? CProjectItem::GetWrapper(GetItem(), out) : kHResultFail;
 }
 HResult CProjectItemUI::GetPath(wchar_t** out) {
-    const CProjectItem* const item = GetItem();
-    if (!out || !item) return kHResultFail;
-    const PathRef path = item->GetResolvedPath();
-    return GiveWideStr(path.IsAPath() ? path.ToString(PathRefFormatDisplay()) : std::string(), out);
+    InterfaceRef<IqxProjectItem> item;
+    return !out || GetProjectItem(item.Var()) ? kHResultFail : item->GetURL(out);
 }
 HResult CProjectItemUI::GetProvider(IpzProvider3** out) {
     if (!out) return kHResultNullPointer;

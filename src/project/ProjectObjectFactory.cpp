@@ -37,13 +37,6 @@ constexpr struct {
                      {"QXSC", kItemTypeStatechart},   {"QXXC", kItemTypeXControl}, {"XNDI", kItemTypeDAzav},
                      {"LIBP", kItemTypePackedLibrary}};
 
-bool HoldsVI(const PathRef& path) {
-    LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), GetMainContextNumber());
-    LoadState load(identity, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently | kLoadWithoutProgress);
-    OwnLoadSource source;
-    return !LocateVISource(&identity, kAnyVIFile, load, &source.its);
-}
-
 }  // namespace
 
 QXGuidType GetItemTypeForPath(const PathRef& path) {
@@ -59,7 +52,10 @@ QXGuidType GetItemTypeForPath(const PathRef& path) {
     const uint32_t kind = FileKindFromType(fileType);
     if (kind == kVIFile || kind == kControlFile || kind == kPolymorphicVIFile) return kItemTypeVI;
     const int32_t exists = FExistsUseContainer(AutoPath(path), nullptr, 0);
-    if (exists == 1) return HoldsVI(path) ? kItemTypeVI : kItemTypeDocument;
+    if (exists == 1) {
+        const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), GetMainContextNumber());
+        return HoldsVI(file) ? kItemTypeVI : kItemTypeDocument;
+    }
     return name.find('.') == std::string::npos && !exists ? kItemTypeVI : kItemTypeDocument;
 }
 

@@ -8,6 +8,7 @@
 #include "linker/FileLocator.h"
 #include "linker/InstanceVIs.h"
 #include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
@@ -288,6 +289,12 @@ MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load,
         DbgMsg(kDPrintf) << "VI loaded content from " << from << found;
     }
     return kErrNone;
+}
+
+bool HoldsVI(LinkIdentity identity) {
+    LoadState load(identity, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently | kLoadWithoutProgress);
+    OwnLoadSource source;
+    return !LocateVISource(&identity, kAnyVIFile, load, &source.its);
 }
 
 void ReleaseLoadSource(LoadInstrumentSource** source) {

@@ -36,6 +36,7 @@ protected:
     }
     struct Provider final : NameProvider {
         MgErr GetIOControlNames(const NameQuery&, uint32_t mode, TagNames* out) override {
+            requests++;
             searches += mode == kSearchAgain;
             if (onAsked) std::exchange(onAsked, nullptr)();
             EXPECT_EQ(0, VariantArraySetSize(&out->attributes, 4));
@@ -61,7 +62,7 @@ protected:
         }
         std::function<void()> onAsked, onAction, onMenu;  // once
         const char* second = "dev2";
-        int searches = 0;
+        int requests = 0, searches = 0;
         int32_t command = 3, handled = 0;
         const LongText* commandName = nullptr;  // the engine's own
     } provider;
@@ -288,7 +289,9 @@ TEST_F(IONameThreadTest, AnUnknownNameIsGreyAndStaysReadable) {
     control->selLabFlags &= ~uint32_t{StdTag::kAllowsOtherNames};
     oUpdate(control, 0);
     EXPECT_NE(black, PictureOf(window));
+    const int requests = provider.requests;
     for (int i = 0; i < 5; i++) DisplayObjNow(control, nullptr, name, 0);  // a program writes it again
+    EXPECT_EQ(requests, provider.requests) << "a slow driver doesn't slow the panel";
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 

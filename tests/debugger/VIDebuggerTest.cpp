@@ -144,7 +144,9 @@ TEST_F(VIDebuggerThreadTest, ACalledProgramTellsItsCallers) {
     int32_t node = 0;
     EXPECT_EQ(&caller.vi, debugger->state.GetCallerOfFirstPending(&node));
     EXPECT_EQ(1, node);
-    EXPECT_EQ(&caller.vi, GetCallerForStepOut(callee.Get()));
+    node = 0;
+    EXPECT_EQ(&caller.vi, GetCallerForStepOut(callee.Get(), &node));
+    EXPECT_EQ(1, node);
     // The abort of the whole run ends its stop as well.
     EXPECT_EQ(0, caller.vi.Execution().Abort());
     WaitUntilIdle(caller);

@@ -4,6 +4,7 @@
 
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphBuses.h"
+#include "graphs/GraphClearing.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphSplitBar.h"
@@ -114,6 +115,16 @@ TEST_F(TreeLegendThreadTest, AClosedPlotAreaShowsNoneOfItsPlots) {
         tree->SetOpen(0, isOpen);
         EXPECT_EQ(isOpen ? 2u : 1u, RowsOfPlotArea(graph, 0, true).size());
     }
+}
+
+TEST_F(TreeLegendThreadTest, ClearedLinesLeaveNoNamesBehind) {
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, GetFloat64TDR()) << MakeDigitalWaveformTD()).Canonical());
+    const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(1), 2);
+    GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0});
+    Show();
+    EXPECT_EQ(0, ClearGraphData(graph, Value().data));
+    WindowsFixture::Pump();
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {

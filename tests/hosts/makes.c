@@ -12,6 +12,7 @@ static const struct {
     {"panel.xml", "11s/<.bounds>//", "panel.xml:11: <bounds> isn't closed"},
     {"panel.xml", "14s/partID/part/g", "panel.xml:14: no element: <part>"},
     {"panel.xml", "11s/, 205//", "panel.xml:11: no value for <bounds>"},
+    {"panel.xml", "9s/1</0x1</", "panel.xml:9: no value for <objFlags>"},
     {"panel.xml", "23s/\"//g", "panel.xml:23: no value for <format>"},
     {"panel.xml", "s/<scaleDMax>100/<scaleDMax>1,5/", "panel.xml:64: no value for <scaleDMax>"},
     {"panel.xml", "s/ddoList elements=\"4\"/ddoList elements=\"3\"/", "panel.xml:4: it has 4 elements, and says 3"},

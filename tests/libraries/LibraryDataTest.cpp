@@ -1,5 +1,7 @@
 #include "libraries/LibraryData.h"
 
+#include <filesystem>
+
 #include "TempFolder.h"
 #include "execsys/LoadedVI.h"
 #include "libraries/LibraryClash.h"
@@ -7,8 +9,10 @@
 #include "libraries/QXLibrary.h"
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Variant.h"
+#include "saveload/SavedVI.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Values.h"
 #include "wuq_shared/TextEncoding.h"
@@ -109,6 +113,7 @@ TEST_F(LibraryDataTest, ProgramsFindTheValuesThatTheyWereCompiledWith) {
 }
 
 TEST_F(LibraryDataTest, NothingComesIntoALibraryUnderANameThatIsTaken) {
+    EXPECT_EQ(0, GetResourceManagerService()->Acquire());
     WriteLibrary(5);
     folder.Write("Inner.qxlib",
                  "<Library QXVersion=\"22308000\"><Item Name=\"b.vi\" Type=\"VI\" URL=\"../b.vi\"/></Library>");
@@ -117,7 +122,10 @@ TEST_F(LibraryDataTest, NothingComesIntoALibraryUnderANameThatIsTaken) {
     MgErr err;
     QXLibrary* const library = LoadQXLibraryFile(&err, identity, load);
     ASSERT_TRUE(library);
-    const Program known(Id("L.qxlib:c.vi", "c.vi")), inner(Id("L.qxlib:Inner.qxlib:b.vi", "elsewhere/b.vi"));
+    const Program known(Id("L.qxlib:c.vi", "c.vi")), inner(Id("L.qxlib:Inner.qxlib:b.vi", "elsewhere/b.vi")),
+        alone(Id("e.vi", "e.vi"));
+    std::filesystem::create_directory(folder / "other");
+    SaveVI<LoadedVI::Run>(folder, "other/e.vi", 1);
     const struct {
         const char *name, *file;
         uint32_t type;
@@ -128,12 +136,16 @@ TEST_F(LibraryDataTest, NothingComesIntoALibraryUnderANameThatIsTaken) {
         {"c.vi", "other/c.vi", kAnyVILink, true},  // another one is in memory
         {"Else.qxlib:c.vi", "other/c.vi", kAnyVILink, true},
         {"d.vi", "d.vi", kAnyVILink, false},
+        {"e.vi", "e.vi", kAnyVILink, false},
+        {"e.vi", "other/e.vi", kAnyVILink, true},     // which can't come into memory first
+        {"e.vi", "nowhere/e.vi", kAnyVILink, false},  // nor does this one
         {"L.qxlib", "L.qxlib", kLibraryLink, true},
         {"Inner.qxlib", "Inner.qxlib", kLibraryLink, true},  // its member b.vi
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.clashes, WouldClashIn(*library, Id(c.name, c.file), c.type)) << c.name << " in " << c.file;
     EXPECT_EQ(1u, ListLinkObjs(kLibraryLink).size()) << "what was only asked about is gone";
+    GetResourceManagerService()->Release();
 }
 
 TEST_F(LibraryDataTest, StatechartsAreLibrariesThatLeaveTheirVIsAlone) {

@@ -240,7 +240,7 @@ TEST_F(LibraryLoadingTest, WhatAClassProtectsIsKeptFromProgramsOutsideOfClasses)
     ASSERT_TRUE(library);
     const LinkIdentity owner = library->GetIdentity();
     const Member base(Id("C.qxclass:base.vi", "base.vi"), owner), other(Id("C.qxclass:other.vi", "other.vi"), owner);
-    const Member stranger(Id("stranger.vi", "stranger.vi"), {});
+    Member stranger(Id("stranger.vi", "stranger.vi"), {});
     EXPECT_FALSE(IsVIAccessDenied(&other.program.vi, base.program.vi));
     EXPECT_TRUE(IsVIAccessDenied(&stranger.program.vi, base.program.vi));
     EXPECT_TRUE(IsVIAccessDenied(nullptr, base.program.vi));
@@ -250,6 +250,12 @@ TEST_F(LibraryLoadingTest, WhatAClassProtectsIsKeptFromProgramsOutsideOfClasses)
     request.type = base.program.vi.Settings().conPaneType;
     request.opener = &stranger.program.vi;
     EXPECT_EQ(1390, OpenVIRefCore(base.program.vi, request));
+
+    // One that no library concerns may use it, unless it is broken.
+    stranger.program.vi.flags6 |= vi6IgnoresLibrary;
+    EXPECT_FALSE(IsVIAccessDenied(&stranger.program.vi, base.program.vi));
+    stranger.program.vi.SetExecState(0);
+    EXPECT_TRUE(IsVIAccessDenied(&stranger.program.vi, base.program.vi));
 }
 
 TEST_F(LibraryLoadingTest, WithoutItsLibraryAVIIsBroken) {

@@ -18,7 +18,10 @@
 #include "events/EventRecords.h"
 #include "heapobjs/PropCall.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryLoading.h"
 #include "libraries/ProjectData.h"
+#include "libraries/QXLibrary.h"
+#include "linker/CloseOperation.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
@@ -173,6 +176,66 @@ TEST_F(ProjectFrameworkThreadTest, OffersServicesToModules) {
     EXPECT_EQ(CProjectServerSite::FindItemFromTextGuid(bag.Get(), L"absent", &none), 1);
     EXPECT_FALSE(none);
     project->StartNormalLifetimeManagement();
+}
+
+TEST_F(ProjectFrameworkThreadTest, GivesModulesPathsAndContexts) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem& machine = *project->FindTargetItem();
+    CProjectItem* const vi = project->FindDescendantByName("Main.vi");
+    const InterfaceRef face(QueryFor<IpzProjectItemUI>(vi->GetItemUI(), kIpzProjectItemUIId));
+    wchar_t* text = nullptr;
+    EXPECT_EQ(face->GetPath(&text), kHResultOK);
+    EXPECT_EQ(TakeWideStr(text), folder / "Main.vi");
+
+    InterfaceRef<IqxProjectItem> wrapper, parts, added;
+    ASSERT_EQ(CProjectItem::GetWrapper(project, wrapper.Var()), 0);
+    const InterfaceRef settings(QueryFor<IqxProjectLocalSettings>(wrapper.Get(), kIqxProjectLocalSettingsId));
+    const AutoPath stored(PathRef(folder / "here", PathRefFormatUnix()));
+    const Path given = stored;
+    AutoPath read;
+    EXPECT_EQ(settings->SetPath(L"Module", L"Folder", &given), kHResultOK);
+    EXPECT_EQ(settings->GetPath(L"Module", L"Folder", read.Var()), kHResultOK);
+    EXPECT_EQ(PathRef(read).ToString(PathRefFormatUnix()), folder / "here");
+
+    // A library of that name in memory would be mistaken for the file.
+    ASSERT_EQ(CProjectItem::GetWrapper(project->FindDescendantByName("Parts"), parts.Var()), 0);
+    folder.Write("New.qxlib", "<Library QXVersion=\"22308000\"/>");
+    const PathRef file(folder / "New.qxlib", PathRefFormatUnix());
+    const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(file), machine.GetItemAppContext()->GetNumber());
+    const std::wstring wide = WideString(file.ToString(PathRefFormatUnix()).c_str()).CStr();
+    {
+        LoadState load(identity, kLoadQuietly);
+        MgErr err = kErrNone;
+        QXLibrary* const library = LoadQXLibraryFile(&err, identity, load);
+        ASSERT_TRUE(library);
+        EXPECT_EQ(parts->AddNewItemWithPath(*QXGuidNull(), nullptr, wide.c_str(), 0, added.Var()), kHResultFail);
+        TryClose(*library);
+    }
+    EXPECT_EQ(parts->AddNewItemWithPath(*QXGuidNull(), nullptr, wide.c_str(), 0, added.Var()), kHResultOK);
+
+    void* found = nullptr;
+    ASSERT_EQ(project->GetServerSite()->QueryService(kIqxProjectSiteId, kIqxProjectSite11Id, &found), 0);
+    const InterfaceRef services(static_cast<IqxProjectSite11*>(found));
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    ASSERT_EQ(parts->GetPropertyBag(bag.Var()), kHResultOK);
+    EXPECT_EQ(bag->SetBooleanProperty(L"DisableVIs", 1, 0), kHResultOK);
+    SaveVI<LoadedVI::Run>(folder, "Far.vi", 1);
+    InterfaceRef<IqxContext> context;
+    ASSERT_EQ(services->CreateContext(L"Far", L"Box", 0, 0, L"box.invalid", kMakeRealTime, nullptr, nullptr, 0,
+                                      kSiteContextReads | kSiteContextIsPrivate, 0, bag.Get(), nullptr,
+                                      machine.GetGUID(), context.Var()),
+              kHResultOK);
+    const QXContext* const far = machine.GetItemAppContext();
+    EXPECT_EQ(far->GetFlags() & 0xF, uint32_t{kApplyChanges_ReaderContext | kPrivateContext});
+    EXPECT_EQ(OpenInstrument(far->GetNumber(), PathRef(folder / "Far.vi", PathRefFormatUnix()), nullptr, kLoadQuietly),
+              53)
+        << "as the given properties say";
+    EXPECT_EQ(context->GetTargetAddress(&text), kHResultOK);
+    EXPECT_EQ(TakeWideStr(text), "box.invalid");
+    context.Reset();
+    project->EndCreation();
+    PumpThrice();
 }
 
 // Each tells its name and its icon, and a file that is missing shows.
@@ -574,7 +637,6 @@ TEST_F(ProjectFrameworkThreadTest, LearnsOfAMachineFromItsModule) {
     PumpThrice();
 }
 
-// It is told by the one module, judged by the other, and taken out when the framework has let go of it.
 TEST_F(ProjectFrameworkThreadTest, GivesAMachineItsNewAddress) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
@@ -597,6 +659,7 @@ TEST_F(ProjectFrameworkThreadTest, GivesAMachineItsNewAddress) {
     PumpThrice();
 }
 
+// It is told by the one module, judged by the other, and taken out when the framework has let go of it.
 TEST_F(ProjectFrameworkThreadTest, AsksModulesBeforeTheTreeChanges) {
     CProject* const project = Open("<Item Name=\"Old\" Type=\"Folder\"/>", 74);
     EXPECT_FALSE(project) << "a folder cannot stand right below the project";

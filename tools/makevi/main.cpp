@@ -193,6 +193,11 @@ public:
         if (tag.id != kArrayElementTag) Refuse("no value for <" + std::string(tag.name) + ">");
         return LoadXML2::SkipObject(tag);
     }
+    SaveLoadErr ReadInteger(int32_t* out, uint32_t size) override {  // the engine reads "0x10" as 0
+        const SaveLoadErr err = LoadXML2::ReadInteger(out, size);
+        m_in.SkipSpace();
+        return err || m_in.Peek() == '<' ? err : SaveLoadErr{kSLWrongContent};
+    }
     SaveLoadErr ReadFloat64(double* out) override {
         return ReadNumber(out) ? Keep("%016lX", std::bit_cast<uint64_t>(*out)) : kSLWrongContent;
     }
