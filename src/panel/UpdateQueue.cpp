@@ -507,7 +507,7 @@ MgErr FollowProgram(VirtualInstrument& vi) {
     }
     ServePanelsOfPrograms();
     SetFollows(space->Header(), true);
-    TellRunState(space->Header());  // a call may have begun before
+    if (space->Header()->isBusy) TellRunState(space->Header());  // its call has begun before
     ObjectHeap* const heap = vi.GetFPHeap();
     if (!heap) return kErrNone;
     const ObjWatcher panel(HeapExtension(heap));
