@@ -76,6 +76,7 @@ PictureForPage::PictureForPage(const Rect& r)
     if (ICreatePict(gCurWind, &m_bounds, gPort.depth, nullptr, kForPrinting, &m_picture)) return;
     IOpen(m_picture, &m_port);
     DSetOrigin(PackPoint({r.top, r.left}));
+    WSetClipRect(&r, nullptr);
 }
 PictureForPage::~PictureForPage() {
     if (!m_picture) return;

@@ -1,5 +1,8 @@
 #include "controls/DataClipboard.h"
 
+#include <sstream>
+
+#include "TempFolder.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/DataRanges.h"
@@ -7,6 +10,7 @@
 #include "controls/ObjectImages.h"
 #include "controls/String.h"
 #include "heapobjs/Cluster.h"
+#include "mgcore/PathTexts.h"
 #include "panel/Above.h"
 #include "panel/ObjectClipboard.h"
 #include "panel/TextOnPanel.h"
@@ -129,6 +133,26 @@ TEST_F(DataClipboardThreadTest, AnExportedImageTakesThePlaceOfAValue) {
     EXPECT_EQ(0, ExportObject(from, image));
     EXPECT_EQ(kPictureCopied, GetClipboardKind());
     EXPECT_FALSE(CanPasteDataInto(to));
+}
+
+TEST_F(DataClipboardThreadTest, AnExportedDrawingShowsAControlWhereverItStands) {
+    StdNumeric* const number = AddNumber(150);
+    Open();
+    const TempFolder folder;
+    ObjectExport drawing;
+    drawing.isDrawing = true;
+    drawing.path = P(folder / "number.eps");
+    ASSERT_EQ(0, ExportObject(number, drawing));
+    std::istringstream lines(folder.Read("number.eps"));
+    int clips = 0;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("initclip ")) line.erase(0, 9);
+        int left, top, right, bottom, end = 0;
+        if (sscanf(line.c_str(), "%d %d %d %d rect clip%n", &left, &top, &right, &bottom, &end) != 4 || !end) continue;
+        clips++;
+        EXPECT_TRUE(left < right && top < bottom) << line;
+    }
+    EXPECT_GT(clips, 0);
 }
 
 TEST_F(DataClipboardThreadTest, ArraysTakeTheSamplesOfAWaveform) {
