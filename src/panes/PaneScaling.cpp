@@ -167,6 +167,7 @@ static bool ScaleLine(BasicObject* object, const Scaling& by) {
     return true;
 }
 
+static void ScaleObjects(Pane* pane, const Scaling& by);  // each keeps its share of the pane
 static void ScaleOne(BasicObject* object, const Scaling& by) {
     if (ScaleLine(object, by)) return;
     BasicObject* const wrapped = GetSizedContent(object);
@@ -176,6 +177,8 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
     if (DEmptyRect(&r)) return;
     const ExactPlace old = ExactPlaceOf(body, r);
     const ExactPlace place = Scaled(old, by);
+    Pane* const inner = body->IsKindOf(kClusterClass) ? static_cast<StdCluster*>(body)->GetPane() : nullptr;
+    const Rect before = inner ? GetPaneVisibleRect(inner) : Rect();
     oUpdate(object, 0);
     GrowAroundCentre(body, Nearest(place.height - RectHeight(&r)), Nearest(place.width - RectWidth(&r)));
     if (!lives) return;
@@ -189,20 +192,17 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
             if (CanScaleObj(one)) ScaleOne(one, onPages);
         });
     }
-    if (!body->IsKindOf(kClusterClass)) return;
-    if (Pane* const inner = static_cast<StdCluster*>(body)->GetPane()) {
-        const Rect seen = GetPaneVisibleRect(inner);
-        ScalePaneObjects(inner, by.factors,
-                         {int16_t((seen.top + seen.bottom) / 2), int16_t((seen.left + seen.right) / 2)});
+    if (inner) {
+        const Rect seen = GetPaneVisibleRect(inner);  // whichever edge its objects have kept to
+        ScaleObjects(inner, {by.factors, double(before.top), double(before.left), double(seen.top), double(seen.left)});
     }
 }
-void ScalePaneObjects(Pane* pane, const ScaleFactors& factors, Point fixed) {
+static void ScaleObjects(Pane* pane, const Scaling& by) {
     const ObjWatcher self(pane);
     const ObjOperationScope operation(pane->heap);
     for (int32_t i = pane->zPlaneList ? pane->zPlaneList->count : 0; self && i-- > 0;) {
         BasicObject* const object = ControlOf(pane->ObjectAt(i));
-        if (object && CanScaleObj(object))
-            ScaleOne(object, {factors, double(fixed.v), double(fixed.h), double(fixed.v), double(fixed.h)});
+        if (object && CanScaleObj(object)) ScaleOne(object, by);
     }
     if (self) pane->paneFlags |= Pane::kDocBoundsAreOld;
 }
@@ -316,10 +316,10 @@ void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now) {
     };
     const Rect seen = GetPaneVisibleRect(pane);
     // Panes of older panels name no edge; their objects would scale out of the window from its far one.
-    const Point fixed = {pane->paneFlags & Pane::kKeepsBottom ? seen.bottom : seen.top,
-                         pane->paneFlags & Pane::kKeepsRight ? seen.right : seen.left};
-    ScalePaneObjects(pane, {factor(RectHeight(&old), RectHeight(&now)), factor(RectWidth(&old), RectWidth(&now))},
-                     fixed);
+    const double v = pane->paneFlags & Pane::kKeepsBottom ? seen.bottom : seen.top,
+                 h = pane->paneFlags & Pane::kKeepsRight ? seen.right : seen.left;
+    ScaleObjects(pane,
+                 {{factor(RectHeight(&old), RectHeight(&now)), factor(RectWidth(&old), RectWidth(&now))}, v, h, v, h});
 }
 
 void SetPaneGrowObject(Pane* pane, BasicObject* object) {
