@@ -122,11 +122,13 @@ static void ForEachOnPages(BasicObject* tabs, Visitor visit) {
     const ObjWatcher self(tabs);
     for (int32_t i = 0; self && i < PagesOfTabControl(tabs); i++)
         for (int32_t j = ObjectsOnPage(tabs, i); self && j-- > 0;)
-            if (BasicObject* const object = ControlOf(ObjectOnPage(tabs, i, j))) visit(object);
+            if (BasicObject* const object = ObjectOnPage(tabs, i, j)) visit(object);
 }
 static void NoteMoved(BasicObject* tabs, Point by) {  // with all that is on them
     ExactPlaces& places = PlacesByPane()[FindOwningPane(tabs)];
-    ForEachOnPages(tabs, [&](BasicObject* object) {
+    ForEachOnPages(tabs, [&](BasicObject* placed) {
+        BasicObject* const object = ControlOf(placed);
+        if (!object) return;
         BasicObject* const wrapped = GetSizedContent(object);
         BasicObject* const body = wrapped ? wrapped : object;
         if (const auto kept = places.find(body); kept != places.end()) {
@@ -168,8 +170,9 @@ static bool ScaleLine(BasicObject* object, const Scaling& by) {
 }
 
 static void ScaleObjects(Pane* pane, const Scaling& by);  // each keeps its share of the pane
-static void ScaleOne(BasicObject* object, const Scaling& by) {
-    if (ScaleLine(object, by)) return;
+static void ScaleOne(BasicObject* placed, const Scaling& by) {
+    BasicObject* const object = ControlOf(placed);
+    if (!object || !CanScaleObj(placed) || ScaleLine(object, by)) return;
     BasicObject* const wrapped = GetSizedContent(object);
     BasicObject* const body = wrapped ? wrapped : object;
     const ObjWatcher lives(object);
@@ -188,9 +191,7 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
     if (ObjClassId(body) == kTabControlClass) {
         NoteMoved(body, moved);
         const Scaling onPages = {by.factors, old.v + moved.v, old.h + moved.h, place.v, place.h};
-        return ForEachOnPages(body, [&](BasicObject* one) {
-            if (CanScaleObj(one)) ScaleOne(one, onPages);
-        });
+        return ForEachOnPages(body, [&](BasicObject* one) { ScaleOne(one, onPages); });
     }
     if (inner) {
         const Rect seen = GetPaneVisibleRect(inner);  // whichever edge its objects have kept to
@@ -200,10 +201,8 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
 static void ScaleObjects(Pane* pane, const Scaling& by) {
     const ObjWatcher self(pane);
     const ObjOperationScope operation(pane->heap);
-    for (int32_t i = pane->zPlaneList ? pane->zPlaneList->count : 0; self && i-- > 0;) {
-        BasicObject* const object = ControlOf(pane->ObjectAt(i));
-        if (object && CanScaleObj(object)) ScaleOne(object, by);
-    }
+    for (int32_t i = pane->zPlaneList ? pane->zPlaneList->count : 0; self && i-- > 0;)
+        if (BasicObject* const object = pane->ObjectAt(i)) ScaleOne(object, by);
     if (self) pane->paneFlags |= Pane::kDocBoundsAreOld;
 }
 
