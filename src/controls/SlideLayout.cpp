@@ -14,24 +14,29 @@
 #include "heapobjs/SystemControls.h"
 
 // A thermometer: a bulb as its lower end, with the scale from there to just below its top.
-uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
-    const uint32_t reply = StdNumeric::Size(r, changedPart);
-    Part *const housing = FindPart(this, kHousingPart), *const bulb = FindPart(this, kSlideDecrementPart);
-    Scale* const scale = GetScale();
-    const bool isThermometer = bulb && !FindPart(this, kSlideIncrementPart) && objFlags & kEndsAreTrack;
-    if (reply || !isThermometer || !housing || !scale || scale->IsCircular()) return reply;
+static void FitThermometer(StdSlide* slide, Scale* scale) {
+    const Part* const housing = FindPart(slide, kHousingPart);
+    Part* const bulb = FindPart(slide, kSlideDecrementPart);
+    if (!housing || !bulb || FindPart(slide, kSlideIncrementPart) || !(slide->objFlags & StdSlide::kEndsAreTrack))
+        return;
     const Rect& tube = housing->bounds;
     const int32_t width = RectWidth(&tube), margin = width / 8 + 1, top = tube.bottom - width / 2;
     const Rect place = {int16_t(top), PinnedAdd16(tube.left, -margin), PinnedAdd16(top, width + 2 * margin),
                         PinnedAdd16(tube.right, margin)};
     if (!DEqualRect(&place, &bulb->bounds)) bulb->Size(&place, 0);
     const int32_t start = place.top, end = tube.top + width / 3;
-    if (start != scale->map.pixelStart || end != scale->map.pixelEnd) {
-        scale->map.pixelStart = start;
-        scale->map.pixelEnd = end;
-        if (scale->objFlags & Scale::kFollowsSize) CalcScaleMarkers(scale, kNewIncrement);
-        ScaleCalcBounds(scale);
-    }
+    if (start == scale->map.pixelStart && end == scale->map.pixelEnd) return;
+    scale->map.pixelStart = start;
+    scale->map.pixelEnd = end;
+    if (scale->objFlags & Scale::kFollowsSize) CalcScaleMarkers(scale, kNewIncrement);
+    ScaleCalcBounds(scale);
+}
+uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
+    const uint32_t reply = StdNumeric::Size(r, changedPart);
+    Scale* const scale = GetScale();
+    if (reply || !scale || scale->IsCircular()) return reply;
+    FitThermometer(this, scale);
+    MoveThumbs(ShownNumber(this), false);  // its bounds have them where they will be drawn
     bounds = UnionOfPartRects(this);
     return 0;
 }
@@ -115,7 +120,7 @@ uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
     }
     if (scale->masterPart == changedPart) FitDial(scale, dial, from, to);
     if (liesInside) PullInside(scale, housing->bounds);
-    bounds = UnionOfPartRects(this);
     MoveThumbs(ShownNumber(this), false);
+    bounds = UnionOfPartRects(this);
     return 0;
 }

@@ -122,11 +122,13 @@ static void ForEachOnPages(BasicObject* tabs, Visitor visit) {
     const ObjWatcher self(tabs);
     for (int32_t i = 0; self && i < PagesOfTabControl(tabs); i++)
         for (int32_t j = ObjectsOnPage(tabs, i); self && j-- > 0;)
-            if (BasicObject* const object = ControlOf(ObjectOnPage(tabs, i, j))) visit(object);
+            if (BasicObject* const object = ObjectOnPage(tabs, i, j)) visit(object);
 }
 static void NoteMoved(BasicObject* tabs, Point by) {  // with all that is on them
     ExactPlaces& places = PlacesByPane()[FindOwningPane(tabs)];
-    ForEachOnPages(tabs, [&](BasicObject* object) {
+    ForEachOnPages(tabs, [&](BasicObject* placed) {
+        BasicObject* const object = ControlOf(placed);
+        if (!object) return;
         BasicObject* const wrapped = GetSizedContent(object);
         BasicObject* const body = wrapped ? wrapped : object;
         if (const auto kept = places.find(body); kept != places.end()) {
@@ -167,8 +169,10 @@ static bool ScaleLine(BasicObject* object, const Scaling& by) {
     return true;
 }
 
-static void ScaleOne(BasicObject* object, const Scaling& by) {
-    if (ScaleLine(object, by)) return;
+static void ScaleObjects(Pane* pane, const Scaling& by);  // each keeps its share of the pane
+static void ScaleOne(BasicObject* placed, const Scaling& by) {
+    BasicObject* const object = ControlOf(placed);
+    if (!object || !CanScaleObj(placed) || ScaleLine(object, by)) return;
     BasicObject* const wrapped = GetSizedContent(object);
     BasicObject* const body = wrapped ? wrapped : object;
     const ObjWatcher lives(object);
@@ -176,6 +180,8 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
     if (DEmptyRect(&r)) return;
     const ExactPlace old = ExactPlaceOf(body, r);
     const ExactPlace place = Scaled(old, by);
+    Pane* const inner = body->IsKindOf(kClusterClass) ? static_cast<StdCluster*>(body)->GetPane() : nullptr;
+    const Rect before = inner ? GetPaneVisibleRect(inner) : Rect();
     oUpdate(object, 0);
     GrowAroundCentre(body, Nearest(place.height - RectHeight(&r)), Nearest(place.width - RectWidth(&r)));
     if (!lives) return;
@@ -185,25 +191,18 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
     if (ObjClassId(body) == kTabControlClass) {
         NoteMoved(body, moved);
         const Scaling onPages = {by.factors, old.v + moved.v, old.h + moved.h, place.v, place.h};
-        return ForEachOnPages(body, [&](BasicObject* one) {
-            if (CanScaleObj(one)) ScaleOne(one, onPages);
-        });
+        return ForEachOnPages(body, [&](BasicObject* one) { ScaleOne(one, onPages); });
     }
-    if (!body->IsKindOf(kClusterClass)) return;
-    if (Pane* const inner = static_cast<StdCluster*>(body)->GetPane()) {
-        const Rect seen = GetPaneVisibleRect(inner);
-        ScalePaneObjects(inner, by.factors,
-                         {int16_t((seen.top + seen.bottom) / 2), int16_t((seen.left + seen.right) / 2)});
+    if (inner) {
+        const Rect seen = GetPaneVisibleRect(inner);  // whichever edge its objects have kept to
+        ScaleObjects(inner, {by.factors, double(before.top), double(before.left), double(seen.top), double(seen.left)});
     }
 }
-void ScalePaneObjects(Pane* pane, const ScaleFactors& factors, Point fixed) {
+static void ScaleObjects(Pane* pane, const Scaling& by) {
     const ObjWatcher self(pane);
     const ObjOperationScope operation(pane->heap);
-    for (int32_t i = pane->zPlaneList ? pane->zPlaneList->count : 0; self && i-- > 0;) {
-        BasicObject* const object = ControlOf(pane->ObjectAt(i));
-        if (object && CanScaleObj(object))
-            ScaleOne(object, {factors, double(fixed.v), double(fixed.h), double(fixed.v), double(fixed.h)});
-    }
+    for (int32_t i = pane->zPlaneList ? pane->zPlaneList->count : 0; self && i-- > 0;)
+        if (BasicObject* const object = pane->ObjectAt(i)) ScaleOne(object, by);
     if (self) pane->paneFlags |= Pane::kDocBoundsAreOld;
 }
 
@@ -316,10 +315,10 @@ void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now) {
     };
     const Rect seen = GetPaneVisibleRect(pane);
     // Panes of older panels name no edge; their objects would scale out of the window from its far one.
-    const Point fixed = {pane->paneFlags & Pane::kKeepsBottom ? seen.bottom : seen.top,
-                         pane->paneFlags & Pane::kKeepsRight ? seen.right : seen.left};
-    ScalePaneObjects(pane, {factor(RectHeight(&old), RectHeight(&now)), factor(RectWidth(&old), RectWidth(&now))},
-                     fixed);
+    const double v = pane->paneFlags & Pane::kKeepsBottom ? seen.bottom : seen.top,
+                 h = pane->paneFlags & Pane::kKeepsRight ? seen.right : seen.left;
+    ScaleObjects(pane,
+                 {{factor(RectHeight(&old), RectHeight(&now)), factor(RectWidth(&old), RectWidth(&now))}, v, h, v, h});
 }
 
 void SetPaneGrowObject(Pane* pane, BasicObject* object) {

@@ -8,8 +8,6 @@ struct ScaleFactors {
     double vertical, horizontal;
 };
 bool CanScaleObj(const BasicObject* object);
-// Each keeps its share of the pane. The point, in the objects' coordinates, is where nothing moves.
-void ScalePaneObjects(Pane* pane, const ScaleFactors& factors, Point fixed);
 // After the content has got another size, whatever that pane is to do with its objects then.
 void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now);
 void ForgetExactPlaces(const Pane* pane);  // it goes

@@ -471,6 +471,30 @@ TEST_F(ArrayThreadTest, ItGrowsByWholeCells) {
     pane->growObj = nullptr;
 }
 
+TEST_F(ArrayThreadTest, ItScalesWithThePanel) {
+    AddArray(2, 2, 2);
+    Pane* const pane = panel->GetPane();
+    const Rect before = pane->bounds, twice = {before.top, before.left, int16_t(before.top + 2 * RectHeight(&before)),
+                                               int16_t(before.left + 2 * RectWidth(&before))};
+    pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kScalesObjects;
+    const auto middle = [this] {
+        Rect r;
+        array->GetRect(&r, 2);
+        return Point{int16_t((r.top + r.bottom) / 2), int16_t((r.left + r.right) / 2)};
+    };
+    const Point old = middle();
+    pane->Size(&twice, 0);
+    EXPECT_NEAR(2 * old.v, middle().v, 1);
+    EXPECT_NEAR(2 * old.h, middle().h, 1);
+    EXPECT_EQ(3, array->lastCell.v);
+    EXPECT_EQ(3, array->lastCell.h);
+    pane->Size(&before, 0);
+    EXPECT_EQ(old.v, middle().v);
+    EXPECT_EQ(old.h, middle().h);
+    EXPECT_EQ(1, array->lastCell.v);
+    EXPECT_EQ(1, array->lastCell.h);
+}
+
 TEST_F(ArrayThreadTest, BarsShowBesideTheCells) {
     enum { kRows = 0x6338C02, kVertical = 0x6338C0A };
     AddArray(1, 1, 3);

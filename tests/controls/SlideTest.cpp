@@ -20,6 +20,8 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/RectText.h"
+#include "heapobjs/ResizeParts.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tdcore/TDAttributes.h"
@@ -456,6 +458,27 @@ TEST_F(SlideThreadTest, ANeedleStopsAtTheEnds) {
     knob->GetRangeItem(StdNumeric::kMaximum).SetDouble(0.7);
     turnThroughGap();
     EXPECT_EQ(0.7f, *value);
+}
+
+// Else its pane scrolls to where the thumb was.
+TEST_F(SlideThreadTest, ItTakesNoMoreRoomThanItsThumbInItsNewPlace) {
+    for (const int16_t master : {int16_t{0}, int16_t{kHousingPart}}) {
+        StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);  // shows 0, at its lower end
+        Scale* const scale = slide->GetScale();
+        scale->masterPart = kHousingPart;
+        scale->howGrow = kStretchTop | kStretchBottom;
+        Thumb(slide)->masterPart = master;
+        Part* const housing = FindPart(slide, kHousingPart);
+        Rect half = housing->bounds;
+        half.bottom = 50;
+        gPanelState.lastRect = housing->bounds;
+        housing->Size(&half, 0);
+        slide->Size(nullptr, kHousingPart);
+        const Rect all = slide->bounds;
+        slide->DisplayVal(nullptr, slide->owner->DataPtr(slide, 0), 0);
+        EXPECT_GT(70, Middle(Thumb(slide))) << master;
+        EXPECT_EQ(::Text(UnionOfPartRects(slide)), ::Text(all)) << master;
+    }
 }
 
 TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {

@@ -21,6 +21,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/RectText.h"
 #include "menus/Menus.h"
 #include "panel/EventPanel.h"
 #include "panelmenus/MenuDefinitions.h"
@@ -59,17 +60,18 @@ protected:
         PanelProgramsTest::TearDown();
     }
     template <class T>
-    T* AddCluster(int32_t classId, const TDImpPtr& type) {
+    T* AddCluster(int32_t classId, const TDImpPtr& type, int32_t partClass = kPartClass) {
         const Rect place = {10, 20, 110, 120}, inner = {15, 25, 105, 115};
         T* const cluster = AddControl<T>(panel, classId, type, place);
-        AddContent(cluster, place, inner);
+        AddContent(cluster, place, inner, partClass);
         return cluster;
     }
-    static void AddContent(StdCluster* cluster, const Rect& place, const Rect& inner) {
-        Part* const content = AddPart<Part>(cluster, kPartClass, kContentPart, inner);
+    // Only cosmetics grow and shrink without the user; they take the clicks.
+    static void AddContent(StdCluster* cluster, const Rect& place, const Rect& inner, int32_t partClass = kPartClass) {
+        Part* const content = AddPart<Part>(cluster, partClass, kContentPart, inner);
         content->masterPart = kFramePart;
         content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
-        AddPart<Part>(cluster, kPartClass, kFramePart, place);
+        AddPart<Part>(cluster, partClass, kFramePart, place);
         auto* const pane = static_cast<Pane*>(NewObject(cluster->heap, 0, kPaneClass));
         pane->owner = cluster;
         pane->bounds = inner;
@@ -263,6 +265,35 @@ TEST_F(ClusterTest, FitsItselfToItsElements) {
     const int32_t width = RectWidth(&cluster->bounds);
     EXPECT_EQ(uint32_t{kReplyResized}, DisplayObjNow(cluster, nullptr, values, 0));
     EXPECT_EQ(width + 20, RectWidth(&cluster->bounds));
+}
+
+// A window that is dragged by its corner grows by a pixel or two at a time.
+TEST_F(ClusterTest, ElementsKeepTheirShareOfIt) {
+    const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR()).Canonical();
+    Pane* const pane = panel->GetPane();
+    pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kScalesObjects;
+    for (const uint32_t edges : {Pane::kKeepsTop | Pane::kKeepsLeft, Pane::kKeepsBottom | Pane::kKeepsRight, 0u}) {
+        auto* const cluster = AddCluster<StdCluster>(kClusterClass, type, kCosmeticClass);
+        cluster->GetPane()->paneFlags = edges;
+        StdBool* const button = AddButton(cluster, 5);
+        const auto place = [button] {
+            Rect r = button->bounds;
+            ObjLocalToGlobalRect(button, &r);
+            return ::Text(r);
+        };
+        const auto drag = [pane](int16_t from, int16_t to) {
+            for (int16_t height = from; height != to;) {
+                height = int16_t(height + (to > from ? 2 : -2));
+                const Rect r = {0, 0, height, int16_t(height * 3 / 2)};
+                pane->Size(&r, 0);
+            }
+        };
+        const std::string before = place();
+        drag(200, 400);
+        EXPECT_EQ(::Text({35, 55, 75, 135}), place()) << edges;  // twice as far from the corner of the content
+        drag(400, 200);
+        EXPECT_EQ(before, place()) << edges;
+    }
 }
 
 TEST_F(ClusterTest, OneRadioButtonIsPressed) {
