@@ -271,14 +271,17 @@ bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where) {
     return button == kAbort || button == kPause;
 }
 
+void DrawToolbarGround(const Rect& area) {
+    DSelectNormPen(kFace, 0xFFFFFF);
+    DPaintRect(&area);
+    DSelectNormPen(kEdge, 0);
+    DMoveTo(area.left, area.bottom - 1);
+    DLineTo(area.right - 1, area.bottom - 1);
+}
 void DrawToolbar(ObjectHeap* heap, const Rect& toolbar) {
     WClipSave clip;
     WLimitClip(&toolbar, &clip);
-    DSelectNormPen(kFace, 0xFFFFFF);
-    DPaintRect(&toolbar);
-    DSelectNormPen(kEdge, 0);
-    DMoveTo(toolbar.left, toolbar.bottom - 1);
-    DLineTo(toolbar.right - 1, toolbar.bottom - 1);
+    DrawToolbarGround(toolbar);
     Rect all, band;
     if (GetStatePanelRect(heap, &all, &band) && !DrawRetrievalBar(heap, band)) {
         if (HasToolbar(HeapGetVI(heap)))

@@ -15,6 +15,7 @@ enum HiddenButtons : uint16_t {
 };
 
 bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where);  // a button there stops a program that holds its panel
+void DrawToolbarGround(const Rect& area);
 void DrawToolbar(ObjectHeap* heap, const Rect& toolbar);
 void DrawIconPane(ObjectHeap* heap, const Rect& pane, const Rect& icon);  // beside it, with the VI's icon
 bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event);             // until the button is up

@@ -86,7 +86,8 @@ int32_t GetVIIcon(VirtualInstrument& vi) {
     return icon ? icon : GetDefaultVIIcon();
 }
 
-void DrawIconPane(ObjectHeap* heap, const Rect&, const Rect& icon) {
+void DrawIconPane(ObjectHeap* heap, const Rect& pane, const Rect& icon) {
+    DrawToolbarGround(pane);
     constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
     VirtualInstrument* const vi = HeapGetVI(heap);
     const int32_t image = vi ? GetVIIcon(*vi) : 0;

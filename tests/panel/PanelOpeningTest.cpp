@@ -113,9 +113,14 @@ TEST_F(PanelOpeningTest, ANewWindowHasRoomForItsButtons) {
     vi->windowFlags = kFrameMenuBar | kFrameStatePanel | kFrameIconPane;
     HeapExtension(vi->GetFPHeap())->pBounds = {};
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
-    Rect toolbar;
+    Rect toolbar, pane, icon;
     ASSERT_TRUE(GetStatePanelRect(vi->GetFPHeap(), &toolbar));
     EXPECT_GE(RectWidth(&toolbar), 140);
+    ASSERT_TRUE(GetIconPaneRect(vi->GetFPHeap(), &pane, &icon));
+    Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const int icons = pane.left - toolbar.left, buttons = toolbar.top - pane.top;  // from the window's corner
+    EXPECT_EQ(PixelAt(window, 0, buttons), PixelAt(window, icons, 0)) << "the icon has the same ground";
 }
 
 TEST_F(PanelOpeningTest, AWindowKeepsItsSizeNearTheEdge) {
