@@ -184,7 +184,7 @@ TEST_F(PlugInDDOThreadTest, WhatWasSavedWithAControlGoesToItsLibraryAndCopiesGet
             "  can->property = [](PlugInInstance* its, PlugInValue* value, MgErr*, uint32_t*) -> uint32_t {"
             "    return *(int*)value->data = value->id == 3 ? left : -1; };"
             "  return 0; }",
-            "-I" + (std::filesystem::path(__FILE__).parent_path() / "../../include").string());
+            EnginesHeaders());
     Describe("Keeper", "PlugInControl\n-5\nlibkeeper.so\nLoad\nx.ctl");
     ASSERT_EQ(0, GetResourceManagerService()->Acquire());
     uint32_t file = 0;
@@ -247,7 +247,7 @@ TEST_F(PlugInDDOThreadTest, NewControlsGetTheTypeOfTheDefinitionOrWhatTheLibrary
             "    if ((*type)[2] == 10) (*type)[2] = 3;"
             "    return (PlugInInstance*)*type; };"
             "  return 0; }",
-            "-I" + (std::filesystem::path(__FILE__).parent_path() / "../../include").string());
+            EnginesHeaders());
     Describe("Count", "PlugInControl\n1\nlibcount.so\nLoad\nCount.ctl");
     const StartTypes types;
     const AppTexts texts;
