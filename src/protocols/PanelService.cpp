@@ -1,5 +1,7 @@
 #include "protocols/PanelService.h"
 
+#include <cstdio>
+
 #include "context/AppState.h"
 #include "context/Bindings.h"
 #include "context/ContextService.h"
@@ -62,7 +64,9 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
     MgErr Initialize() override {
         // Hosts find a target as soon as the application lives.
         const auto listen = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-            StartRTTarget(GetMainContextNumber(), kRealTimePort);
+            if (const MgErr err = StartRTTarget(GetMainContextNumber(), kRealTimePort))
+                std::fprintf(stderr, "No host can reach this target, as it can't listen on port %d (error %d).\n",
+                             kRealTimePort, err);
         };
         const MgErr err = GetFPProtocolGlobals().Init();
         if (err || !IsRTTarget()) return err;

@@ -370,6 +370,32 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 
+void LoopUntil(std::function<bool()> isOver) {  // asks it again while the main loop is at work
+    static struct {
+        std::function<bool()> isOver;
+        uint32_t start;
+    } its;
+    its = {std::move(isOver), MilliSecs()};
+    struct Turn {
+        static void Look(uint64_t, uint64_t, uint64_t, uint64_t) {
+            if (!its.isOver) return;
+            PostUserProcAfterDelay(20, Look, 0, 0);
+            if (!its.isOver() && MilliSecs() - its.start < 20000) return;
+            its.isOver = nullptr;
+            QuitMainLoop(1);
+        }
+    };
+    PostUserProcAfterDelay(1, Turn::Look, 0, 0);
+    RunMainLoop();
+}
+void PressReturn(WindHandle window) {
+    WEvent event = {};
+    event.what = weKey;
+    event.window = window;
+    event.input.virtualKey = vkReturn;
+    WSendEvent(&event);
+}
+
 // The panel of HearsItsUser, as its user has it here.
 struct HearingPanel {
     VirtualInstrument& vi;
@@ -395,11 +421,7 @@ struct HearingPanel {
             const WindHandle window = WActiveDocWind(0);
             if (!window || window == before) return isOver();
             if (const auto now = std::exchange(first, nullptr)) return now(), false;
-            WEvent event = {};
-            event.what = weKey;
-            event.window = window;
-            event.input.virtualKey = vkReturn;
-            WSendEvent(&event);
+            PressReturn(window);
             return false;
         });
     }
@@ -408,26 +430,6 @@ struct HearingPanel {
         event.what = weCloseBox;
         event.window = HeapGetWindow(Heap());
         LoopUntil([&] { return event.window ? WSendEvent(&event), event.window = nullptr, false : isOver(); });
-    }
-
-private:
-    static void LoopUntil(std::function<bool()> isOver) {  // asks it again while it is at work
-        static struct {
-            std::function<bool()> isOver;
-            uint32_t start;
-        } its;
-        its = {std::move(isOver), MilliSecs()};
-        struct Turn {
-            static void Look(uint64_t, uint64_t, uint64_t, uint64_t) {
-                if (!its.isOver) return;
-                PostUserProcAfterDelay(20, Look, 0, 0);
-                if (!its.isOver() && MilliSecs() - its.start < 20000) return;
-                its.isOver = nullptr;
-                QuitMainLoop(1);
-            }
-        };
-        PostUserProcAfterDelay(1, Turn::Look, 0, 0);
-        RunMainLoop();
     }
 };
 
@@ -508,6 +510,29 @@ TEST_F(RTTargetsTest, ATargetMayGoAtAnyTimeAndComeBack) {
     KillTarget();
     EXPECT_TRUE(PumpFor(hasEnded)) << vi.GetExecState();
     EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
+}
+
+TEST_F(RTTargetsTest, ItsUserIsToldOnlyOfATargetThatWasLost) {
+    SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const Held<VIRef> opened = OpenThere("count.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument& vi = *opened->VI();
+    QXTarget* const its = FindTargetOf(target->GetNumber());
+    for (const bool isLost : {false, true}) {
+        ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, true));
+        const WindHandle panel = HeapGetWindow(vi.GetFPHeap());
+        int alerts = 0, turns = 0;
+        isLost ? KillTarget() : void(its->GoOffline(target->GetNumber()));
+        LoopUntil([&] {
+            const WindHandle window = WActiveDocWind(0);
+            if (window && window != panel) return alerts++, PressReturn(window), false;
+            return vi.GetExecState() == kVIIsIdle && ++turns > 10;
+        });
+        EXPECT_EQ(isLost, alerts > 0);
+        EXPECT_EQ(isLost ? 63 : 0, its->GoOnline(target->GetNumber(), true));
+    }
     EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 
