@@ -549,8 +549,14 @@ void UDClassLibrary::MemberChanged(const LibraryToItemRef& member) {
 
 // Its end. Values need their class, wherever they are, though not its methods.
 
+// A packed library stays with its classes: its file may be another version by now, whose methods expect other data.
 bool IsKeptForValues(const LinkObj& object) {
-    return object.GetType() == kClassLink && static_cast<const UDClassLibrary&>(object).IsKeptForValues();
+    if (object.GetType() == kClassLink) return static_cast<const UDClassLibrary&>(object).IsKeptForValues();
+    const LinkIdentity& library = object.GetIdentity();
+    return object.IsKindOf(FourCC("LIBP")) &&
+           std::ranges::any_of(ListLinkObjs(kClassLink, library.GetContext()), [&](const LinkObj* one) {
+               return library.IsPrefixOf(one->GetIdentity(), false) && IsKeptForValues(*one);
+           });
 }
 bool UDClassLibrary::IsKeptForValues() const {
     const std::vector<const UDClassLibrary*> all = ListRelated(&UDClassLibrary::GetChildren);

@@ -611,7 +611,8 @@ TEST_F(ClassProgramsThreadTest, PackedLibrariesHaveClasses) {
     image.exports = {"Dog.qxclass:Speak.vi"};
     folder.Write("Tools.qxlibp", image.Bytes());
     SaveClass(folder, "Puppy", {.parents = {"Tools.qxlibp:Dog.qxclass"}, .data = data});
-    const auto runs = [&](const std::string& udClass, size_t classes) {
+    Inst kept;  // with which the class and its library stay as they are
+    const auto runs = [&](const std::string& udClass, size_t classes, bool keeps = false) {
         SCOPED_TRACE(udClass);
         const SavedMore uses{InstanceOf(udClass, *context), 2, [&](SavedLinks& links) {
                                  AddClassLink(links, folder, udClass, ":\x01\x08Speak.vi");
@@ -633,10 +634,14 @@ TEST_F(ClassProgramsThreadTest, PackedLibrariesHaveClasses) {
         gHeard = 0;
         RunUntilIdle(*vi);
         EXPECT_EQ(12, gHeard);
+        if (keeps) SetToClassDefault(&kept, *AsClassLibrary(ListLinkObjs(kClassLink)[0])->GetClassObject());
+        if (keeps) kept.At<int64_t>(0) = 7;
         EXPECT_TRUE(TryClose(*vi));
     };
     runs("Tools.qxlibp:Dog.qxclass", 1);
     runs("Puppy.qxclass", 2);
+    runs("Tools.qxlibp:Dog.qxclass", 1, true);
+    folder.Write("Tools.qxlibp", "another version, with other data");
     runs("Tools.qxlibp:Dog.qxclass", 1);
 }
 
