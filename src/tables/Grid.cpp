@@ -244,7 +244,7 @@ void Grid::Draw(void* data, int32_t mode) {
         CellPainter painter(mode == kDrawBlinkOn);
         VisitCells(area, painter);
     });
-    if (IsEditing()) {
+    if (IsEditing() && !gPanelState.arrayElement) {  // other elements of an array show their own cells
         WClipSave clip;
         const Rect area = CellArea();
         WLimitClipRect(&area, &clip);

@@ -4,7 +4,9 @@
 #include "AppTexts.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
+#include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
+#include "tables/TableOnPanel.h"
 #include "tdcore/TDCluster.h"
 
 namespace {
@@ -51,6 +53,30 @@ TEST_F(ArrayOfClustersThreadTest, ARadioButtonThatNewElementsHavePressedAddsOne)
     ClickAt(70, 35);
     ASSERT_EQ(1, Value(array).ArrayElementCount());
     EXPECT_EQ(0, Value(array).Element(0).GetInt32());
+}
+
+TEST_F(ArrayOfClustersThreadTest, WhatIsTypedIntoATableShowsInItsElementAlone) {
+    constexpr Rect kTable = {5, 5, 55, 145};
+    const TDImpPtr texts = MakeArrayTD(2, GetStringTDR());
+    IndexArray* const array = AddArrayOfClusters(panel, (MakeClusterTD() << texts).Canonical(), {20, 50, 80, 200}, 2);
+    auto* const table = AddToClusters<TableControl>(array, kTableControlClass, texts, kTable);
+    const Grid* const grid = AddTableParts(table, kTable, false);
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    Open();
+    ClickAt(70, 93);
+    ClickAt(70, 93);
+    ASSERT_TRUE(grid->IsEditing());
+    const auto first = [&] {
+        std::vector<uint32_t> pixels = PictureOf(window);
+        Rect r;
+        WGetContentRect(window, &r);
+        pixels.resize(size_t(80 * RectWidth(&r)));
+        return pixels;
+    };
+    const std::vector<uint32_t> before = first();
+    Type("www");
+    WInvalRect(window, nullptr);
+    EXPECT_TRUE(before == first());
 }
 
 }  // namespace
