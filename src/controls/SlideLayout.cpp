@@ -36,7 +36,7 @@ uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
     Scale* const scale = GetScale();
     if (reply || !scale || scale->IsCircular()) return reply;
     FitThermometer(this, scale);
-    MoveThumbs(ShownNumber(this), false);  // its bounds have them where they will be drawn
+    MoveThumbs(ShownNumber(this), true);  // its bounds have them in their new places
     bounds = UnionOfPartRects(this);
     return 0;
 }
@@ -120,7 +120,7 @@ uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
     }
     if (scale->masterPart == changedPart) FitDial(scale, dial, from, to);
     if (liesInside) PullInside(scale, housing->bounds);
-    MoveThumbs(ShownNumber(this), false);
+    MoveThumbs(ShownNumber(this), true);
     bounds = UnionOfPartRects(this);
     return 0;
 }

@@ -481,6 +481,24 @@ TEST_F(SlideThreadTest, ItTakesNoMoreRoomThanItsThumbInItsNewPlace) {
     }
 }
 
+// Its scale changes its width with its texts, and the slide its size with that.
+TEST_F(SlideThreadTest, ItsThumbIsDrawnWhereANewRangeHasIt) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = 5;
+    Open();
+    const auto hasThumb = [&](int32_t y) {  // beside the track
+        return (WindowsFixture::PixelAt(window, 52, y) & 0xFFFFFF) == 0x0000FF;
+    };
+    ASSERT_TRUE(hasThumb(50));
+
+    gPanelState.lastRect = slide->GetScale()->bounds;
+    ASSERT_EQ(0, SetScaleRange(slide->GetScale(), 0, 0, 20));
+    ASSERT_EQ(0, slide->Size(nullptr, kScalePart));
+    WindowsFixture::Pump();
+    EXPECT_TRUE(hasThumb(70));
+    EXPECT_FALSE(hasThumb(50));
+}
+
 TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {
     StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
     slide->objFlags |= StdSlide::kEndsAreTrack;
