@@ -10,8 +10,8 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 
-// The default value of the type, in a variant that is made for null. Classes that are not in memory are stood in for only
-// where a setting allows it: 1373 else.
+// The default value of the type, in a variant that is made for null. Classes that are not in memory are stood in for
+// only where a setting allows it: 1373 else.
 MgErr CreateQxVariantFromTDRNoPH(const TDImpPtr& type, QxVariant** variant);
 MgErr PutType(QxVariant** variant, const TDImpPtr& type);  // the same; void empties the variant, and so does a failure
 inline TDImpPtr TypeIn(QxVariant* const* variant) {        // void for an empty one
@@ -44,7 +44,8 @@ MgErr MakeElements(Array*** array, size_t count) {
     constexpr size_t kHeader = offsetof(Array, elt);
     for (int32_t i = 0; *array && i < (**array)->cnt; i++) ReleaseElement((**array)->elt[i]);
     if (*array) (**array)->cnt = 0;
-    if (const MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(array), kHeader + count * sizeof(Element))) return err;
+    if (const MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(array), kHeader + count * sizeof(Element)))
+        return err;
     std::memset(**array, 0, kHeader + count * sizeof(Element));
     (**array)->cnt = static_cast<int32_t>(count);
     return kErrNone;
@@ -64,12 +65,13 @@ MgErr AnswerAbout(QxVariant** variant, bool (TDImpPtr::*isKind)() const, Work wo
     return err;
 }
 
-// Runs change(type) on a writable copy of the variant's type, which then takes its place: with its default value, or with
-// the variant's value. The change may put another type into its reference.
+// Runs change(type) on a writable copy of the variant's type, which then takes its place: with its default value, or
+// with the variant's value. The change may put another type into its reference.
 enum ValueAfterChange { kDefaultValue, kSameValue };
 MgErr PutChangedType(QxVariant** variant, const TDImpPtr& type, MgErr err, ValueAfterChange value);
 template <class Change>
-MgErr Modify(QxVariant** variant, bool (TDImpPtr::*isKind)() const, Change change, ValueAfterChange value = kDefaultValue) {
+MgErr Modify(QxVariant** variant, bool (TDImpPtr::*isKind)() const, Change change,
+             ValueAfterChange value = kDefaultValue) {
     if (!variant) return kErrBadArg;
     TDImpPtr type = TypeIn(variant).StrippedCopy();
     const MgErr err = !type              ? MgErr{kErrGeneric}

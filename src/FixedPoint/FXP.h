@@ -70,8 +70,9 @@ public:
                 bool* overflow = nullptr) const;
 
     // The same of (-1)^negative * magnitude * 2^lsbExponent, which no format may hold.
-    static FXP FromReal(bool negative, uint64_t magnitude, int64_t lsbExponent, int32_t wordLength, int32_t integerWordLength,
-                        bool isSigned, OverflowMode overflowMode, QuantizationMode quantization, bool* overflow);
+    static FXP FromReal(bool negative, uint64_t magnitude, int64_t lsbExponent, int32_t wordLength,
+                        int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
+                        QuantizationMode quantization, bool* overflow);
 
     // The format of these results follows from their value.
     FXP Negate() const;
@@ -90,7 +91,8 @@ public:
 
     // Text. Output is exact; it is cut to fit the buffer, always terminated, and the length of the whole text returned.
     enum Notation : int32_t { kPlain = 0, kScientific = 1, kEngineering = 2, kSI = 3 };
-    size_t ToDecimalText(size_t size, char* buffer, int32_t digits, int32_t notation, char separator) const;  // -1: all digits
+    size_t ToDecimalText(size_t size, char* buffer, int32_t digits, int32_t notation,
+                         char separator) const;  // -1: all digits
     std::string ToDecimalString(int32_t digits, int32_t notation, char separator) const;
     size_t ToHexText(size_t size, char* buffer) const;  // the bits and their weight: "5Ax2^-4"
     size_t ToOctalText(size_t size, char* buffer) const;

@@ -123,7 +123,8 @@ DecimalDigits Expand(const FXP& x) {
         for (int i = 0; i < 9; i++, nine /= 10) result.digits.push_back(static_cast<uint8_t>(nine % 10));
     }
     while (result.digits.size() > 1 && !result.digits.back()) result.digits.pop_back();
-    const auto first = std::find_if(result.digits.begin(), result.digits.end(), [](uint8_t digit) { return digit != 0; });
+    const auto first =
+        std::find_if(result.digits.begin(), result.digits.end(), [](uint8_t digit) { return digit != 0; });
     result.exponent += static_cast<int32_t>(first - result.digits.begin());
     result.digits.erase(result.digits.begin(), first);
     return result;
@@ -149,7 +150,8 @@ std::string RadixText(const FXP& x, int32_t bitsPerDigit) {
     std::string text;
     for (int32_t i = (x.WordLength() + bitsPerDigit - 1) / bitsPerDigit; i-- > 0;) {
         const int32_t shift = i * bitsPerDigit;
-        const uint64_t above = x.IsSigned() ? static_cast<uint64_t>(x.SignedBits() >> shift) : x.Bits() >> shift;  // with signs
+        const uint64_t above =
+            x.IsSigned() ? static_cast<uint64_t>(x.SignedBits() >> shift) : x.Bits() >> shift;  // with signs
         const uint64_t digit = above & ((1u << bitsPerDigit) - 1);
         text += "0123456789ABCDEF"[digit];
     }
@@ -213,7 +215,10 @@ FXP FromRadixText(size_t length, const char* text, const char** end, bool isSign
             continue;
         }
         const char c = *in.at;
-        const int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : 99;
+        const int digit = c >= '0' && c <= '9'   ? c - '0'
+                          : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                          : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                                 : 99;
         if (digit >= 1 << bitsPerDigit) break;
         if (!digits++) topBit = digit >> (bitsPerDigit - 1);
         if (number.BitLength() < 100000)
@@ -313,7 +318,8 @@ size_t FXP::ToBinaryText(size_t size, char* buffer, char separator, bool writeSe
 }
 
 FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int32_t fractionBits) {
-    for (const auto& [word, value] : {std::pair<const char*, double>{"nan", NAN}, {"inf", INFINITY}, {"+inf", INFINITY}, {"-inf", -INFINITY}}) {
+    for (const auto& [word, value] :
+         {std::pair<const char*, double>{"nan", NAN}, {"inf", INFINITY}, {"+inf", INFINITY}, {"-inf", -INFINITY}}) {
         const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c | 0x20 : c; };
         size_t same = 0;  // the beginning of such a word is enough
         while (same < length && word[same] && text[same] && lower(text[same]) == word[same]) same++;

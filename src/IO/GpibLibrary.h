@@ -1,5 +1,5 @@
-// The driver library of GPIB boards, which is loaded when it is first called, and looked for again while there is none. Its
-// functions are those of the public standard for such drivers. Any thread may call them.
+// The driver library of GPIB boards, which is loaded when it is first called, and looked for again while there is none.
+// Its functions are those of the public standard for such drivers. Any thread may call them.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// The machine's VISA library, which is loaded when an instrument is first used, and looked for again while there is none.
-// Its functions, types and codes are those of the public standard. Any thread may use it.
+// The machine's VISA library, which is loaded when an instrument is first used, and looked for again while there is
+// none. Its functions, types and codes are those of the public standard. Any thread may use it.
 //
 //     if (const MgErr err = VisaLoadLibrary()) return err;
 //     return Visa().viClear ? Visa().viClear(session) : kErrNotInFile;

@@ -38,12 +38,13 @@ enum SizeChange : int32_t { kSameSizes, kGrows, kShrinks, kGrowsAndShrinks };
 SizeChange CompareShapes(const SubArrayDim* current, const SubArrayDim* wanted, uint32_t nDims);
 SizeChange CompareArrayDimSizes(const UHandle* array, const uint64_t* sizes, uint32_t nDims);  // no array: it grows
 
-// Moves the elements of an array to where they lie with its new sizes, all of which grow or all shrink; 1 otherwise. The
-// block has room for both. Places between rows that have moved apart are zeros.
-MgErr MoveElementsInArrayForResize(const SubArrayDim* before, const ArraySpecifier* after, uint32_t nDims, bool growing);
+// Moves the elements of an array to where they lie with its new sizes, all of which grow or all shrink; 1 otherwise.
+// The block has room for both. Places between rows that have moved apart are zeros.
+MgErr MoveElementsInArrayForResize(const SubArrayDim* before, const ArraySpecifier* after, uint32_t nDims,
+                                   bool growing);
 
-// Selectors are indices, or IQXArray::kAll for whole dimensions. The destination has those, or one dimension of one element
-// when there is none. The element type makes copies of what elements own.
+// Selectors are indices, or IQXArray::kAll for whole dimensions. The destination has those, or one dimension of one
+// element when there is none. The element type makes copies of what elements own.
 MgErr CopySelectedArrayElements(const uint64_t* selectors, const ArraySpecifier* source, uint32_t sourceDims,
                                 const ArraySpecifier* destination, uint32_t destinationDims, const TDImpPtr& element);
 MgErr IndexArray(const ArraySpecifier* source, const uint64_t* selectors, IQXArrayTypeDescriptor* type, IQXArray** out);

@@ -13,8 +13,8 @@ const QXDataKind kCluster{IID_IQXCluster, IID_IQXCluster,
                           "CQXCluster::CQXCluster(IQXClusterTypeDescriptor*, int32*) : NULL typeDesc"};
 
 bool IsScalar(uint16_t code) {
-    return (code >= kTCInt8 && code <= kTCFloatExt) || (code >= kTCEnumUInt8 && code <= kTCEnumUInt32) || code == kTCBooleanU16 ||
-           code == kTCBoolean;
+    return (code >= kTCInt8 && code <= kTCFloatExt) || (code >= kTCEnumUInt8 && code <= kTCEnumUInt32) ||
+           code == kTCBooleanU16 || code == kTCBoolean;
 }
 
 class CQXCluster final : public CQXDataImpl<IQXCluster, IQXClusterTypeDescriptor, uint8_t> {

@@ -20,8 +20,8 @@ MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value, uint32_t allowed =
 MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination);  // a copy, in the place of what is there
 
 // D is what lies at the value's address. The value is the object's own (the value form), or lies elsewhere (the pointer
-// form). The destructor and SetInternalDataPtr have the slots behind the kind's interface; GetInternalDataPtr has the one
-// that the kind gives it.
+// form). The destructor and SetInternalDataPtr have the slots behind the kind's interface; GetInternalDataPtr has the
+// one that the kind gives it.
 template <class Interface, class TypeInterface, class D>
 class CQXDataImpl : public Interface, public QXDataInterfaceBase {
 public:
@@ -43,7 +43,8 @@ public:
             *out = static_cast<QXDataInterfaceBase*>(this);
             return kHResultOK;
         }
-        if (id != m_kind.interfaceId && id != m_kind.classId && id != IID_IUnknown && id != IID_IQXData) return kHResultNoInterface;
+        if (id != m_kind.interfaceId && id != m_kind.classId && id != IID_IUnknown && id != IID_IQXData)
+            return kHResultNoInterface;
         AddRef();
         *out = static_cast<Interface*>(this);
         return kHResultOK;
@@ -87,7 +88,8 @@ public:
 
     virtual ~CQXDataImpl() {
         if (m_refCount)
-            DbgMsg(kDWarnInternal) << "CQXDataImpl::~CQXDataImpl : Reference Count was not zero (count = " << m_refCount << ")";
+            DbgMsg(kDWarnInternal) << "CQXDataImpl::~CQXDataImpl : Reference Count was not zero (count = " << m_refCount
+                                   << ")";
     }
     MgErr SetInternalDataPtr(void* data) override {
         if (HasOwnValue()) {
@@ -120,16 +122,18 @@ private:
     D m_value{};
 };
 
-// The interface of a value that lies in an array, a cluster or a data space. Where arrays are reached through interfaces,
-// such a value is an interface itself: 1072.
+// The interface of a value that lies in an array, a cluster or a data space. Where arrays are reached through
+// interfaces, such a value is an interface itself: 1072.
 MgErr NewValueInterface(IQXTypeDescriptor* type, void* data, bool copy, bool resizable, IQXData** out);
 
 // The kinds. OwnsData without makeCopy: takes the handle over.
 MgErr QXBooleanInterfaceFactory(IQXBooleanTypeDescriptor* type, void* data, bool makeCopy, IQXData** out);
-MgErr QXNumericInterfaceFactory(uint16_t typeCode, IQXNumericTypeDescriptor* type, void* data, bool makeCopy, IQXData** out);
-MgErr QXStringInterfaceFactory(IQXStringTypeDescriptor* type, LStrHandle* data, bool makeCopy, bool ownsData, IQXString** out);
-MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, bool makeCopy, bool ownsData, bool resizable,
-                                     IQXArray** out);
+MgErr QXNumericInterfaceFactory(uint16_t typeCode, IQXNumericTypeDescriptor* type, void* data, bool makeCopy,
+                                IQXData** out);
+MgErr QXStringInterfaceFactory(IQXStringTypeDescriptor* type, LStrHandle* data, bool makeCopy, bool ownsData,
+                               IQXString** out);
+MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, bool makeCopy, bool ownsData,
+                                     bool resizable, IQXArray** out);
 IQXCluster* NewQXCluster(IQXClusterTypeDescriptor* type, void* data, bool ownsData);
 
 // The object of a kind's class, or 2 when there is no memory for it.

@@ -25,7 +25,8 @@ MgErr HResultToMgErr(HResult result);
 class QXDataInterfaceBase {
 public:
     virtual ~QXDataInterfaceBase() = default;
-    virtual void* GetInternalDataPtr(bool releaseOwnership) = 0;  // true: what the value owns is the caller's from now on
+    virtual void* GetInternalDataPtr(
+        bool releaseOwnership) = 0;  // true: what the value owns is the caller's from now on
     virtual MgErr SetInternalDataPtr(void* data) = 0;             // shows another value; 1 for an object with its own
 };
 constexpr InterfaceId kQXDataInterfaceBaseId = MakeInterfaceId(0xAFB37F5C, 0x8BFC, 0x468D, 0xB5A90D39BC54C55D);

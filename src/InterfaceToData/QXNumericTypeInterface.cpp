@@ -8,7 +8,8 @@ namespace {
 
 class CQXNumericTypeDescriptor final : public CQXTypeDescriptorImpl<IQXNumericTypeDescriptor> {
 public:
-    explicit CQXNumericTypeDescriptor(const TDImpPtr& type) : CQXTypeDescriptorImpl(type, IID_IQXNumericTypeDescriptor) {}
+    explicit CQXNumericTypeDescriptor(const TDImpPtr& type)
+        : CQXTypeDescriptorImpl(type, IID_IQXNumericTypeDescriptor) {}
 
     MgErr GetNumericKind(uint32_t* kind) override {
         const uint16_t code = m_type.TypeCode();

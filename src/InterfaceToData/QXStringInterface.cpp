@@ -34,7 +34,9 @@ public:
         return kErrNone;
     }
 
-    MgErr SetData(const uint8_t* bytes, uint64_t length) override { return Splice(0, Count(), bytes, bytes ? length : 0); }
+    MgErr SetData(const uint8_t* bytes, uint64_t length) override {
+        return Splice(0, Count(), bytes, bytes ? length : 0);
+    }
     MgErr Append(const uint8_t* bytes, uint64_t length) override {
         const uint64_t count = Count(), capacity = Capacity();
         const uint64_t room = capacity < kMostBytes ? capacity : kMostBytes;
@@ -66,7 +68,8 @@ public:
         return WithData(source, [this](const uint8_t* bytes, uint64_t length) { return Append(bytes, length); });
     }
     MgErr InsertString(uint64_t offset, IQXString* source) override {
-        return WithData(source, [=, this](const uint8_t* bytes, uint64_t length) { return Insert(offset, bytes, length); });
+        return WithData(source,
+                        [=, this](const uint8_t* bytes, uint64_t length) { return Insert(offset, bytes, length); });
     }
     MgErr ReplaceString(uint64_t offset, IQXString* source) override {
         return WithData(source, [=, this](const uint8_t* bytes, uint64_t length) {
@@ -112,8 +115,12 @@ public:
 private:
     LStrHandle Text() const { return m_data ? *m_data : nullptr; }
     uint64_t Count() const { return Text() ? static_cast<uint64_t>((*Text())->cnt) : 0; }
-    uint64_t Capacity() const { return Text() ? static_cast<uint64_t>(DSGetHandleSize(reinterpret_cast<UHandle>(Text()))) - 4 : 0; }
-    uint64_t Within(uint64_t offset, uint64_t length) const { return length < Count() - offset ? length : Count() - offset; }
+    uint64_t Capacity() const {
+        return Text() ? static_cast<uint64_t>(DSGetHandleSize(reinterpret_cast<UHandle>(Text()))) - 4 : 0;
+    }
+    uint64_t Within(uint64_t offset, uint64_t length) const {
+        return length < Count() - offset ? length : Count() - offset;
+    }
 
     // Makes room for so many bytes; the string stays as it is.
     MgErr Grow(uint64_t capacity) {
@@ -157,7 +164,8 @@ private:
 
 }  // namespace
 
-MgErr QXStringInterfaceFactory(IQXStringTypeDescriptor* type, LStrHandle* data, bool makeCopy, bool ownsData, IQXString** out) {
+MgErr QXStringInterfaceFactory(IQXStringTypeDescriptor* type, LStrHandle* data, bool makeCopy, bool ownsData,
+                               IQXString** out) {
     if (!out || !data) return kErrBadArg;
     *out = nullptr;
     if (!makeCopy && !ownsData) return AnswerNew<IQXString>(new (std::nothrow) CQXLStrString(type, data), out);

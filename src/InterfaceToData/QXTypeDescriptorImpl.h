@@ -43,8 +43,9 @@ public:
 
     virtual ~CQXTypeDescriptorImpl() {  // behind the operations of the kind
         if (m_refCount)
-            DbgMsg(kDWarnInternal) << "CQXTypeDescriptorImpl::~CQXTypeDescriptorImpl : Reference Count was not zero (count = "
-                                   << m_refCount << ")";
+            DbgMsg(kDWarnInternal)
+                << "CQXTypeDescriptorImpl::~CQXTypeDescriptorImpl : Reference Count was not zero (count = "
+                << m_refCount << ")";
     }
 
 protected:

@@ -147,7 +147,8 @@ JSONGenerator::Status JSONGenerator::Open(char bracket) {
 JSONGenerator::Status JSONGenerator::Close(char bracket) {
     if (m_status) return m_status;
     const Place place = m_places[m_open];
-    const bool fits = bracket == '}' ? place == kFirstKey || place == kKey : place == kFirstElement || place == kElement;
+    const bool fits =
+        bracket == '}' ? place == kFirstKey || place == kKey : place == kFirstElement || place == kElement;
     if (!m_open || !fits) return Fail(kInErrorState);
     m_open--;
     if (m_beautify) {

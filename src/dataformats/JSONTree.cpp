@@ -76,7 +76,8 @@ private:
         return true;
     }
     void Add(JSONNode::Kind kind, const char* from, size_t length, bool hasEscapes = false) {
-        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length), static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
+        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length),
+                           static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
     }
     bool Key() {
         Blanks();
@@ -218,7 +219,8 @@ std::string_view JSONTree::String(const JSONNode& node, std::string* buffer) con
         }
         uint32_t codePoint = number(from);
         from += 4;
-        if (codePoint >> 10 == 0xD800 >> 10 && text.substr(from, 2) == "\\u" && number(from + 2) >> 10 == 0xDC00 >> 10) {
+        if (codePoint >> 10 == 0xD800 >> 10 && text.substr(from, 2) == "\\u" &&
+            number(from + 2) >> 10 == 0xDC00 >> 10) {
             codePoint = 0x10000 + ((codePoint & 0x3FF) << 10 | (number(from + 2) & 0x3FF));
             from += 6;
         } else if (codePoint >> 11 == 0xD800 >> 11) {

@@ -273,7 +273,8 @@ static const SLTag kClassTags[] = {
     {241, "stubDDO"}, {242, "graphSplitBar"}, {247, "subVIFromCodeGenBkUp"}, {257, "keyMapList"}, {258, "dIdereda"},
     {267, "dynamicLink"}, {268, "uDClassDDO"}, {270, "baseRefNum"}, {284, "pane"}, {285, "splitter"},
     {297, "stdScroll"}, {305, "sceneGraph"}, {312, "basicObject"}, {317, "multiSegmentPipe"}, {332, "ternary"},
-    {352, "sceneGraphDisplayPart"}, {375, "attachment"}, {389, "setDDO"}, {390, "mapDDO"}, {402, "collectionDDO"}, kEndOfTags
+    {352, "sceneGraphDisplayPart"}, {375, "attachment"}, {389, "setDDO"}, {390, "mapDDO"}, {402, "collectionDDO"},
+    kEndOfTags
 };
 // clang-format on
 const SLTag* const kHeapClassTags = kClassTags;

@@ -1,5 +1,5 @@
-// The settings of the engine and its programs. The engine reads its switches and numbers by GetSetting (Settings.h), and
-// texts, paths and lists by CfgGetDefault:
+// The settings of the engine and its programs. The engine reads its switches and numbers by GetSetting (Settings.h),
+// and texts, paths and lists by CfgGetDefault:
 //
 //     std::string language;
 //     CfgGetDefault(FourCC("NStr"), "AppLanguage", &language);

@@ -225,7 +225,9 @@ DebugStream& DebugStream::operator<<(const LStr* text) {
     }
     return *this;
 }
-DebugStream& DebugStream::operator<<(LStrHandle text) { return *this << static_cast<const LStr*>(text ? *text : nullptr); }
+DebugStream& DebugStream::operator<<(LStrHandle text) {
+    return *this << static_cast<const LStr*>(text ? *text : nullptr);
+}
 DebugStream& DebugStream::operator<<(const DbgFmtToDebugStream& formatter) {
     formatter.Write(*this);
     return *this;

@@ -1,11 +1,12 @@
-// Replaces a file in one step, when the new one is whole: who reads it finds the old content or the new one, also after a
-// power failure, and who has the old file open keeps that. Without Finish everything stays as it was, and a process that
-// is killed leaves nothing behind.
+// Replaces a file in one step, when the new one is whole: who reads it finds the old content or the new one, also after
+// a power failure, and who has the old file open keeps that. Without Finish everything stays as it was, and a process
+// that is killed leaves nothing behind.
 //
-// Links stay; what they lead to is replaced. The new file gets the rights of the former one. Some files have to keep their
-// place and get the new content there, once it is whole: those with several names, those whose folder takes no new file,
-// and those of another user who would lose a right, because only a privileged process can give files away. A process that
-// ends while it writes over one leaves the new content in a file "qxrt$$.TMP..." beside it, where the folder takes one.
+// Links stay; what they lead to is replaced. The new file gets the rights of the former one. Some files have to keep
+// their place and get the new content there, once it is whole: those with several names, those whose folder takes no
+// new file, and those of another user who would lose a right, because only a privileged process can give files away. A
+// process that ends while it writes over one leaves the new content in a file "qxrt$$.TMP..." beside it, where the
+// folder takes one.
 #pragma once
 #include <ctime>
 #include <string>
@@ -65,11 +66,11 @@ class FileReplacement {
 public:
     FileReplacement() : m_new(-1) {}
     ~FileReplacement();
-    // Starts with an empty file. permissions: of one that replaces none. 7 for a link that leads nowhere, 6 for what is no
-    // file of data.
+    // Starts with an empty file. permissions: of one that replaces none. 7 for a link that leads nowhere, 6 for what is
+    // no file of data.
     MgErr Begin(const std::string& name, uint32_t permissions);
-    // Starts with a copy of an open file, which was in this state when its owner read it. 5 when somebody has replaced or
-    // changed it since, 7 when it has been deleted.
+    // Starts with a copy of an open file, which was in this state when its owner read it. 5 when somebody has replaced
+    // or changed it since, 7 when it has been deleted.
     MgErr BeginWithCopy(int former, const FileState& known);
     // Before Finish, when the new content is there: whoever begins with a copy waits from now on. 5 when the file has
     // changed since it was in this state; then it is somebody else's.

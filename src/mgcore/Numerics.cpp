@@ -21,8 +21,8 @@ constexpr struct {
     {8, kNumClassComplex},  {16, kNumClassComplex},  {20, kNumClassComplex},  {0, kNumClassNone},
 };
 
-// Between the types that the processor converts by itself. The results are those of the way over extended numbers: these
-// hold every such value exactly, so that both ways round once.
+// Between the types that the processor converts by itself. The results are those of the way over extended numbers:
+// these hold every such value exactly, so that both ways round once.
 template <class From, class To>
 void ConvertRun(const uint8_t* from, uint8_t* to, size_t count) {
     for (; count; count--, from += sizeof(From), to += sizeof(To)) {
@@ -70,7 +70,8 @@ uint64_t LoadInteger(int32_t code, const void* value) {
     return Load<uint64_t>(value);
 }
 
-[[gnu::noinline]] static void ConvertOtherRun(int32_t srcCode, const void* src, int32_t dstCode, void* dst, size_t count) {
+[[gnu::noinline]] static void ConvertOtherRun(int32_t srcCode, const void* src, int32_t dstCode, void* dst,
+                                              size_t count) {
     const auto isNumeric = [](int32_t code) { return code > 0 && code <= kLastNumericCode; };
     if (!isNumeric(srcCode) || !isNumeric(dstCode)) DbgMsg(kDAbort) << "ConvertNum called with non-numeric";
     if (!src || !dst) {

@@ -2,8 +2,8 @@
 #pragma once
 #include "mgcore/ThMutex.h"
 
-// While one lives, the messages of its thread wait; the end of the outermost one sends them. Whoever hears a message may
-// call the engine, so none goes out while a lock is held.
+// While one lives, the messages of its thread wait; the end of the outermost one sends them. Whoever hears a message
+// may call the engine, so none goes out while a lock is held.
 class DbgPostpone {
 public:
     DbgPostpone();

@@ -97,7 +97,8 @@ MgErr QXResFile::PlaceLocked(std::vector<Placed>* places, uint32_t* dataSize) {
         place.stays = stays;
         place.offset = static_cast<uint32_t>(offset);
         offset += StoredSpace(place.size);
-        if (offset + m_map.Size() + ResHeader::kSize >= ResHeader::kLimit) return kErrIO;  // as the system says of its own limits
+        if (offset + m_map.Size() + ResHeader::kSize >= ResHeader::kLimit)
+            return kErrIO;  // as the system says of its own limits
     }
     *dataSize = static_cast<uint32_t>(offset);
     return kErrNone;

@@ -47,7 +47,8 @@ MgErr LoadEntries(Binding& binding) {
     };
     const auto load = [&](const char* name, auto* function) {
         for (const auto& one : kRenamed)
-            if (!std::strcmp(one.name, name) && !Resolve(one.successor, binding.openSSL, function)) return MgErr{kErrNone};
+            if (!std::strcmp(one.name, name) && !Resolve(one.successor, binding.openSSL, function))
+                return MgErr{kErrNone};
         const MgErr err = Resolve(name, binding.openSSL, function);
         if (err) DbgMsg(kDWarn) << "Error loading OpenSSL function " << name;
         return err;
@@ -70,18 +71,19 @@ struct ReasonRow {
 enum : uint32_t { kLibSystem = 2, kLibEVP = 6, kLibPEM = 9, kLibX509 = 11, kLibSSL = 20, kLibProvider = 57 };
 constexpr MgErr kUnchanged = INT32_MIN;
 constexpr ReasonRow kReasons[] = {
-    {kLibEVP, 100, 100, -715059},
-    {kLibPEM, 65, 65, 61}, {kLibPEM, 100, 103, 74}, {kLibPEM, 104, 104, -715060}, {kLibPEM, 105, 107, 1},
-    {kLibPEM, 108, 108, -715020}, {kLibPEM, 109, 109, -715058}, {kLibPEM, 110, 110, 74}, {kLibPEM, 111, 111, -715058},
-    {kLibPEM, 112, 112, 74}, {kLibPEM, 113, 114, -715056}, {kLibPEM, 115, 115, -715012}, {kLibPEM, 116, 117, 74},
-    {kLibPEM, 119, 120, -715017}, {kLibPEM, 121, 125, 74}, {kLibPEM, 126, 127, 1},
-    {kLibX509, 100, 100, 1}, {kLibX509, 101, 101, kUnchanged}, {kLibX509, 102, 102, 74}, {kLibX509, 105, 105, -715018},
-    {kLibX509, 107, 108, -715018}, {kLibX509, 110, 110, -715048}, {kLibX509, 111, 111, -715019},
-    {kLibX509, 112, 113, 1}, {kLibX509, 114, 114, -715019}, {kLibX509, 115, 116, -715055},
-    {kLibX509, 117, 117, -715019}, {kLibX509, 118, 118, 74}, {kLibX509, 119, 119, 1}, {kLibX509, 120, 121, -715019},
-    {kLibX509, 122, 123, 1}, {kLibX509, 124, 124, -715019}, {kLibX509, 125, 125, 74}, {kLibX509, 126, 126, -715012},
-    {kLibX509, 127, 127, 1}, {kLibX509, 128, 129, -715048}, {kLibX509, 131, 131, -715050}, {kLibX509, 132, 132, -715013},
-    {kLibSSL, 1040, 1040, -715056},
+    {kLibEVP, 100, 100, -715059},  {kLibPEM, 65, 65, 61},         {kLibPEM, 100, 103, 74},
+    {kLibPEM, 104, 104, -715060},  {kLibPEM, 105, 107, 1},        {kLibPEM, 108, 108, -715020},
+    {kLibPEM, 109, 109, -715058},  {kLibPEM, 110, 110, 74},       {kLibPEM, 111, 111, -715058},
+    {kLibPEM, 112, 112, 74},       {kLibPEM, 113, 114, -715056},  {kLibPEM, 115, 115, -715012},
+    {kLibPEM, 116, 117, 74},       {kLibPEM, 119, 120, -715017},  {kLibPEM, 121, 125, 74},
+    {kLibPEM, 126, 127, 1},        {kLibX509, 100, 100, 1},       {kLibX509, 101, 101, kUnchanged},
+    {kLibX509, 102, 102, 74},      {kLibX509, 105, 105, -715018}, {kLibX509, 107, 108, -715018},
+    {kLibX509, 110, 110, -715048}, {kLibX509, 111, 111, -715019}, {kLibX509, 112, 113, 1},
+    {kLibX509, 114, 114, -715019}, {kLibX509, 115, 116, -715055}, {kLibX509, 117, 117, -715019},
+    {kLibX509, 118, 118, 74},      {kLibX509, 119, 119, 1},       {kLibX509, 120, 121, -715019},
+    {kLibX509, 122, 123, 1},       {kLibX509, 124, 124, -715019}, {kLibX509, 125, 125, 74},
+    {kLibX509, 126, 126, -715012}, {kLibX509, 127, 127, 1},       {kLibX509, 128, 129, -715048},
+    {kLibX509, 131, 131, -715050}, {kLibX509, 132, 132, -715013}, {kLibSSL, 1040, 1040, -715056},
 };
 
 MgErr DecodeOne(unsigned long error, bool isVersion3) {
@@ -166,7 +168,8 @@ const char* TLSCertSigAlgName(const x509_st* certificate) {
 TLSCertText TLSCertSummary(const x509_st* certificate) {
     TLSCertText out = {"(null cert)"};
     const QXSSLAPI* const api = TLSApi();
-    if (certificate && (!api || !api->X509_NAME_oneline(api->X509_get_subject_name(certificate), out.text, sizeof out.text)))
+    if (certificate &&
+        (!api || !api->X509_NAME_oneline(api->X509_get_subject_name(certificate), out.text, sizeof out.text)))
         return {"(error on summarizing cert)"};
     return out;
 }

@@ -173,7 +173,8 @@ MgErr TLSConf_AddPrivateKeyFromMemory(TLSConf* conf, const LStrHandle* key, cons
         if (IsEmpty(&list.elt[i])) return kErrBadArg;
     const QXSSLAPI& api = *TLSApi();
     api.ERR_clear_error();
-    if (api.SSL_CTX_use_certificate_ASN1(conf->context, (*list.elt[0])->cnt, (*list.elt[0])->str) != 1) return Failure();
+    if (api.SSL_CTX_use_certificate_ASN1(conf->context, (*list.elt[0])->cnt, (*list.elt[0])->str) != 1)
+        return Failure();
     for (int32_t i = 1; i < list.cnt; i++) {
         constexpr int kAddToChain = 89;
         Owned<x509_st> link = ReadX509(&list.elt[i]);

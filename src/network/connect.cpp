@@ -1,6 +1,6 @@
-// Connections wait for their sockets without a thread of their own: the monitor's thread tells of a socket or of a time,
-// the operation goes on from there, and its end is put on a list of completions. Callbacks are called from that list,
-// after the connection mutex was let go.
+// Connections wait for their sockets without a thread of their own: the monitor's thread tells of a socket or of a
+// time, the operation goes on from there, and its end is put on a list of completions. Callbacks are called from that
+// list, after the connection mutex was let go.
 #include "network/connect.h"
 
 #include <fcntl.h>
@@ -460,8 +460,8 @@ MgErr NCCloseLow(uint32_t cookie) {
     const MgErr err = gNet->connections.DisposeCookie(cookie);
     if (conn->busy) {
         conn->isClosed = true;
-        // Ends a transfer to the peer. One from there ends by itself; a socket that is shut for reading would not tell the
-        // peer of the room that it makes, and leave him waiting.
+        // Ends a transfer to the peer. One from there ends by itself; a socket that is shut for reading would not tell
+        // the peer of the room that it makes, and leave him waiting.
         shutdown(conn->socket->Descriptor(), SHUT_WR);
     } else {
         if (conn->IsOpen()) conn->socket->Close();

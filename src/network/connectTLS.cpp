@@ -191,7 +191,8 @@ MgErr NCTLSConfDestroy(const uint32_t* configuration) {
         return TLSConf_Destroy(&conf);
     });
 }
-MgErr NCTLSConfAddPrivateKey(const uint32_t* configuration, const LStrHandle* key, const LStrArrayHandle* certificates) {
+MgErr NCTLSConfAddPrivateKey(const uint32_t* configuration, const LStrHandle* key,
+                             const LStrArrayHandle* certificates) {
     return WithConf(configuration ? *configuration : 0,
                     [&](TLSConf* conf) { return TLSConf_AddPrivateKeyFromMemory(conf, key, certificates); });
 }

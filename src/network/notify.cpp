@@ -114,7 +114,8 @@ MgErr SocketMonitor::ArmLocked(uint32_t cookie, Watched& socket) {
     event.data.u64 = cookie;
     if (epoll_ctl(epoll, socket.isKnown ? EPOLL_CTL_MOD : EPOLL_CTL_ADD, socket.descriptor, &event)) {
         const int systemError = errno;
-        DbgMsg(kDWarn) << "ModifyNotify: epoll_ctl: sysErr = " << systemError << ", \"" << strerror(systemError) << "\"";
+        DbgMsg(kDWarn) << "ModifyNotify: epoll_ctl: sysErr = " << systemError << ", \"" << strerror(systemError)
+                       << "\"";
         return kErrNoMemory;
     }
     socket.isKnown = true;
@@ -172,7 +173,8 @@ void* NetLoop(void* argument) {
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) {
             const int systemError = errno;
-            DbgMsg(kDWarn) << "NetLoop: epoll_wait: sysErr = " << systemError << ", \"" << strerror(systemError) << "\"";
+            DbgMsg(kDWarn) << "NetLoop: epoll_wait: sysErr = " << systemError << ", \"" << strerror(systemError)
+                           << "\"";
             if (systemError == EBADF) monitor.OpenAgain();
             ThSleep(10);
         }

@@ -1,5 +1,5 @@
-// Work that adds or changes many items of a project goes into such a scope: their special dependencies are then added once,
-// when the outermost scope ends. The scopes on one project belong to one thread at a time.
+// Work that adds or changes many items of a project goes into such a scope: their special dependencies are then added
+// once, when the outermost scope ends. The scopes on one project belong to one thread at a time.
 #pragma once
 #include "mgcore/MgTypes.h"
 

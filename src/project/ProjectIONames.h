@@ -1,5 +1,5 @@
-// Names that modules of projects know: of their tags, tasks and servers. Panels of programs in the project's contexts list
-// them in their controls.
+// Names that modules of projects know: of their tags, tasks and servers. Panels of programs in the project's contexts
+// list them in their controls.
 #pragma once
 #include <cstdint>
 

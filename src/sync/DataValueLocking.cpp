@@ -1,5 +1,6 @@
-// Programs lock all references that a structure works on in one order, by kind and refnum, so that two of them never wait
-// for each other. A reference that occurs more than once is locked once; its other elements get a copy of the value.
+// Programs lock all references that a structure works on in one order, by kind and refnum, so that two of them never
+// wait for each other. A reference that occurs more than once is locked once; its other elements get a copy of the
+// value.
 #include <algorithm>
 
 #include "execsys/DSHeader.h"
@@ -22,7 +23,8 @@ void Prepare(DVRLockRecord& record) {
         return a.referenceType != b.referenceType ? a.referenceType < b.referenceType : a.refnum < b.refnum;
     };
     for (int32_t i = 1; i < record.count; i++)  // they are few, mostly in order, and this needs no memory
-        for (int32_t j = i; j > 0 && comesFirst(elements[j], elements[j - 1]); j--) std::swap(elements[j], elements[j - 1]);
+        for (int32_t j = i; j > 0 && comesFirst(elements[j], elements[j - 1]); j--)
+            std::swap(elements[j], elements[j - 1]);
     for (int32_t i = 1; i < record.count; i++) {
         if (!IsSameReference(elements[i], elements[i - 1])) continue;
         elements[i - 1].isDuplicate = 1;

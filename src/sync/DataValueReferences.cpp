@@ -43,7 +43,8 @@ MgErr CopyOut(const ExternalDataValueReferenceData& value, const TDImpPtr& expec
     if (!HasDVRType(value, expected) || !expected.IsArrayBase() ||
         static_cast<size_t>(ArrayNumDims(expected)) > std::size(value.dims))
         return kErrReferenceType;
-    return MakeSubArrayTDFromArrayBase(expected).CopyDataConvert(MakeArrayTDFromArrayBase(expected), &value.data, output);
+    return MakeSubArrayTDFromArrayBase(expected).CopyDataConvert(MakeArrayTDFromArrayBase(expected), &value.data,
+                                                                 output);
 }
 
 }  // namespace
@@ -72,8 +73,9 @@ MgErr DeleteDataValueReference(DSHeader* dataSpace, uint32_t refnum, void* outpu
     DVRStores* const stores = refnum && referenceType <= kExternalReference ? GetDVRStoresOf(dataSpace) : nullptr;
     MgErr err = kErrReferenceInvalid;
     if (stores && referenceType == kInternalReference)
-        err = stores->internal.Delete(
-            refnum, output != nullptr, [&](QxVariant* value) { return output ? MoveOut(value, expected, output) : MgErr{kErrNone}; });
+        err = stores->internal.Delete(refnum, output != nullptr, [&](QxVariant* value) {
+            return output ? MoveOut(value, expected, output) : MgErr{kErrNone};
+        });
     else if (stores)
         err = stores->external.Delete(refnum, false, [&](const ExternalDataValueReferenceData& value) {
             return output ? CopyOut(value, expected, output) : MgErr{kErrNone};
@@ -213,7 +215,8 @@ MgErr ExternalDataValueReferenceWriteCopyHelper(const DSTM* types, uint32_t dest
     if (!error || error->code) return kErrNone;
     for (int32_t i = 0; i < ArrayNumDims(to); i++)
         if (DimSize(to, destination, i) != DimSize(from, source, i))
-            return SetErrorIOClustFromRsrc(error, 1, kErrExternalSize, static_cast<int32_t>(errorSource), dataSpace, trace),
+            return SetErrorIOClustFromRsrc(error, 1, kErrExternalSize, static_cast<int32_t>(errorSource), dataSpace,
+                                           trace),
                    kErrNone;
     return kErrNone;
 }

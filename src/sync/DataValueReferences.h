@@ -63,8 +63,8 @@ struct DVRLockRecord {
 };
 static_assert(offsetof(DVRLockRecord, elements) == 16);
 
-// 1: done; 0: the clump waits, and calls again when it runs again. Errors go to the elements' clusters, that of a record
-// with one element to error as well. trace: see SetErrorIOClust.
+// 1: done; 0: the clump waits, and calls again when it runs again. Errors go to the elements' clusters, that of a
+// record with one element to error as well. trace: see SetErrorIOClust.
 extern "C" uint32_t DataValueReferenceLock(DVRLockRecord* record, QE* clump, uint32_t* error, uint32_t trace);
 extern "C" void DataValueReferenceCancelLock(DVRLockRecord* record, QE* clump);  // the wait; then it is unlocked
 extern "C" void DataValueReferenceUnlock(DVRLockRecord* record, QE* clump);

@@ -1,5 +1,5 @@
-// What the engine and libvespril.so, the library that keeps the elements of real-time FIFOs, expect of each other. A FIFO
-// has slots of one size. Who uses it does so through an instance.
+// What the engine and libvespril.so, the library that keeps the elements of real-time FIFOs, expect of each other. A
+// FIFO has slots of one size. Who uses it does so through an instance.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -14,8 +14,8 @@ using CreateCVESPRILInstanceProc = FIFOInstance(FIFOHandle fifo);
 using CVESPRILInstanceProc = void(FIFOInstance instance);
 using CVESPRILCallbackProc = void(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t);
 
-// waitMs: below 0 without end. *noTransfer is false afterwards exactly when an element was transferred. *bytes: the room at
-// data, then what was read.
+// waitMs: below 0 without end. *noTransfer is false afterwards exactly when an element was transferred. *bytes: the
+// room at data, then what was read.
 using ReadCVESPRILProc = MgErr(FIFOInstance instance, void* data, uint32_t* bytes, int32_t waitMs, uint8_t* noTransfer,
                                uint64_t a, uint64_t b, uint64_t c);
 // *noTransfer: whether a full FIFO loses its oldest element when the time is over.

@@ -1,5 +1,6 @@
-// A library keeps the elements; here are the refnums and names of FIFOs. Locks are taken in this order: that of creating
-// and deleting, then that of descriptors. Reads and writes take neither, nor do they count: they mark what they use.
+// A library keeps the elements; here are the refnums and names of FIFOs. Locks are taken in this order: that of
+// creating and deleting, then that of descriptors. Reads and writes take neither, nor do they count: they mark what
+// they use.
 #include "sync/RTFIFO.h"
 
 #include <dlfcn.h>
@@ -47,9 +48,8 @@ struct Library {
     ReadCVESPRILProc* readTimed = [](FIFOInstance, void*, uint32_t*, int32_t, uint8_t*, uint64_t, uint64_t, uint64_t) {
         return MgErr{kErrNoFIFOLibrary};
     };
-    WriteCVESPRILProc* write = [](FIFOInstance, const void*, uint32_t, int32_t, uint8_t*, uint64_t, uint64_t, uint64_t) {
-        return MgErr{kErrNoFIFOLibrary};
-    };
+    WriteCVESPRILProc* write = [](FIFOInstance, const void*, uint32_t, int32_t, uint8_t*, uint64_t, uint64_t,
+                                  uint64_t) { return MgErr{kErrNoFIFOLibrary}; };
     ReadCVESPRILProc* read = readTimed;
     CreateCVESPRILWithNameProc* createWithName = nullptr;  // libraries need not have it
 };
@@ -90,8 +90,8 @@ public:
     }
     void SetType(const TDImpPtr& type, uint32_t bytesPerSample) {
         for (auto* translator : {&reader, &writer})
-            *translator = std::make_unique<VesprilWaveformTranslator>(type, SlotBytes(), elementsPerSlot, bytesPerSample,
-                                                                      arrayOffset != 0);
+            *translator = std::make_unique<VesprilWaveformTranslator>(type, SlotBytes(), elementsPerSlot,
+                                                                      bytesPerSample, arrayOffset != 0);
     }
     MgErr Init(const std::string& itsName) override {
         MgErr err = FIFOID::Init(itsName);
@@ -386,7 +386,8 @@ MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removeCleanup) {
     const ThMutexScope lock(gCreateDeleteMutex);
     const FIFOID* fifo = nullptr;
     const auto end = [&fifo, removeCleanup](uint32_t one) -> MgErr {
-        if (removeCleanup && !RTSetCleanupProc(FIFORefnumCleanup, ArgumentOf(one), kCleanRemove)) return kErrNoFIFORefnum;
+        if (removeCleanup && !RTSetCleanupProc(FIFORefnumCleanup, ArgumentOf(one), kCleanRemove))
+            return kErrNoFIFORefnum;
         const Use use(one);
         if (use.IsOpen()) fifo = use->fifo;
         return use.End() ? MgErr{kErrNone} : kErrNoFIFORefnum;
@@ -440,8 +441,8 @@ MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, uint64_t c, uint8_t*
                 });
 }
 
-MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_t* noTransfer, int32_t waitMs, uint64_t a,
-                      uint64_t b) {
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
+                      uint64_t a, uint64_t b) {
     return With(refnum, noTransfer, true, [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) -> MgErr {
         if (!array || fifo.arrayOffset < sizeof(int32_t)) return kErrBadArg;
         const int64_t size = int64_t{fifo.SlotBytes()} + fifo.arrayOffset;
@@ -455,15 +456,16 @@ MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_
     });
 }
 
-MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_t* noTransfer, int32_t waitMs, uint64_t a,
-                       uint64_t b) {
+MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
+                       uint64_t a, uint64_t b) {
     return With(refnum, noTransfer, LosesOldest(noTransfer),
                 [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) -> MgErr {
                     if (fifo.arrayOffset < sizeof(int32_t)) return kErrBadArg;
                     const int64_t count = array ? std::max(*reinterpret_cast<const int32_t*>(*array), 0) : 0;
                     if (count > fifo.elementsPerSlot) return kErrBadArg;
                     return gLibrary.load()->write(instance, array ? *array + fifo.arrayOffset : nullptr,
-                                                  static_cast<uint32_t>(count) * fifo.elementBytes, waitMs, flag, a, b, c);
+                                                  static_cast<uint32_t>(count) * fifo.elementBytes, waitMs, flag, a, b,
+                                                  c);
                 });
 }
 

@@ -1,7 +1,7 @@
-// The clumps that wait for one direction of a queue or a notifier, first come first served. The object's lock guards the
-// list, and the one of all sends as well when it is a notifier: a clump may wait for several of these. Under them a wait
-// begins and ends. Once it is over the record belongs to the clump again, which may be gone; lists that still have the
-// wait drop it without looking at the record.
+// The clumps that wait for one direction of a queue or a notifier, first come first served. The object's lock guards
+// the list, and the one of all sends as well when it is a notifier: a clump may wait for several of these. Under them a
+// wait begins and ends. Once it is over the record belongs to the clump again, which may be gone; lists that still have
+// the wait drop it without looking at the record.
 #pragma once
 #include <atomic>
 #include <deque>
@@ -41,6 +41,6 @@ private:
     std::deque<std::shared_ptr<Wait>> m_waiting;
 };
 
-// Puts the clump on the lists; a time below 0 has no end. When it succeeds the clump may go on on another thread as soon
-// as the locks are free. When it fails nothing waits. Without lists it only waits for the time.
+// Puts the clump on the lists; a time below 0 has no end. When it succeeds the clump may go on on another thread as
+// soon as the locks are free. When it fails nothing waits. Without lists it only waits for the time.
 MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t timeoutMs);

@@ -36,10 +36,12 @@ GDataDispatchTable* NewGDataDispatchTable(const TDImpPtr& type, const void* oper
 // What people read for a queue or a notifier: its name in that application context.
 MgErr RefnumToDisplayText(const TDImpPtr& type, uint32_t refnum, uint64_t context, LStrHandle* text, bool withCounts);
 
-// Refnums that name a resource or a session: texts and saved data have the name. Values may lie anywhere in packed data.
+// Refnums that name a resource or a session: texts and saved data have the name. Values may lie anywhere in packed
+// data.
 bool UDRefnumDataIsCookie();  // a setting: the values of user-defined ones are cookies, not addresses
 size_t RefnumNameLength(const TDImp& type, const void* value);
-MgErr CopyRefnumName(const TDImp& type, const void* value, LStrHandle* name, int32_t length);  // the string type's length class
+MgErr CopyRefnumName(const TDImp& type, const void* value, LStrHandle* name,
+                     int32_t length);  // the string type's length class
 void WriteRefnumName(const TDImp& type, const void* value, QXDataWriter& writer);              // as a long string
 MgErr FindTagRefnum(const TDImpPtr& type, const LStr* name, void* value);                      // an empty name: none
 
@@ -55,6 +57,6 @@ MgErr GMFlatRefnumDataUnflatten(const TDImpPtr& type, void* value, QXDataReader&
 bool RefnumServesAs(const TDOMIdImpPtr& id, const TDOMIdImpPtr& ancestor);
 bool HasFlaggedParent(const TDOMIdImpPtr& id, const TDOMIdImpPtr& parent);  // IVI classes that serve for each other
 MgErr OMGetParentId(const TDOMIdImpPtr& id, TDOMIdImpPtr* parent);  // null for a class without
-// Which classes of its kind serve for each other. 0: all, 1: related ones, 2: those of one name, 3: as 2, and descendants
-// for their ancestors.
+// Which classes of its kind serve for each other. 0: all, 1: related ones, 2: those of one name, 3: as 2, and
+// descendants for their ancestors.
 uint32_t RefnumInheritance(const TDOMIdImpPtr& id);

@@ -33,8 +33,8 @@ namespace {
 
 constexpr int64_t kMostReadsPerByte = 64, kReadsForNothing = 1000;  // real values need less than ten
 
-// A position in a buffer. Reading past the end gives zeros and fails for good, and so does reading the same descriptions
-// again and again for values that have no bytes.
+// A position in a buffer. Reading past the end gives zeros and fails for good, and so does reading the same
+// descriptions again and again for values that have no bytes.
 struct Cursor {
     const uint8_t* at;
     const uint8_t* start;
@@ -42,7 +42,8 @@ struct Cursor {
     int64_t* reads;  // that are left to all cursors of a buffer
     bool failed = false;
 
-    Cursor(const uint8_t* first, const uint8_t* last, int64_t* readsLeft) : at(first), start(first), end(last), reads(readsLeft) {}
+    Cursor(const uint8_t* first, const uint8_t* last, int64_t* readsLeft)
+        : at(first), start(first), end(last), reads(readsLeft) {}
     int64_t Left() const { return end - at; }
     const uint8_t* Take(int64_t size) {
         if (failed || size < 0 || size > Left() || --*reads < 0) {
@@ -85,8 +86,8 @@ struct Mode {
 int16_t ReadMarker(Cursor value);
 MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode);
 
-// The attributes in front of a value. Their values go to the owner, when there is one. Answers the flavor of measurement
-// data, or 0.
+// The attributes in front of a value. Their values go to the owner, when there is one. Answers the flavor of
+// measurement data, or 0.
 int16_t ReadAttributes(Cursor& cursor, QxVariant* owner, int depth) {
     int16_t flavor = 0;
     for (;;) {
@@ -116,7 +117,8 @@ int16_t ReadAttributes(Cursor& cursor, QxVariant* owner, int depth) {
         if (!owner || key.empty()) continue;
         QxVariant value;
         const QxVariant* held = &value;
-        if (ReadIntoVariant(entry, &value, {true, false, depth + 1}) || owner->SetAttribute(key, &held, GetVariantTDR())) {
+        if (ReadIntoVariant(entry, &value, {true, false, depth + 1}) ||
+            owner->SetAttribute(key, &held, GetVariantTDR())) {
             cursor.failed = true;
             return 0;
         }
@@ -171,7 +173,9 @@ bool ReadFXP(Cursor& cursor, FXP* number) {
     cursor.Take(1);
     const auto wordLength = cursor.Get<uint16_t>();
     const auto integerWordLength = cursor.Get<int32_t>();
-    if (!wordLength || wordLength > FXP::kMaxWordLength || std::abs(int64_t{integerWordLength}) > FXP::kMaxIntegerWordLength) return false;
+    if (!wordLength || wordLength > FXP::kMaxWordLength ||
+        std::abs(int64_t{integerWordLength}) > FXP::kMaxIntegerWordLength)
+        return false;
     const int32_t width = FlexWordLengthToBytes(wordLength);
     uint64_t bits = 0;
     if (const uint8_t* bytes = cursor.Take(width)) std::memcpy(&bits, bytes, static_cast<size_t>(width));
@@ -188,14 +192,16 @@ TDImpPtr ReadFixedPointType(Cursor& cursor, bool withRange) {
     const auto integerWordLength = cursor.Get<int32_t>();
     if (cursor.failed) return {};
     if (integerWordLength >= 32768) {
-        DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with integer word length which doesn't fit in 16 bits.  Value: "
-                               << integerWordLength;
+        DbgMsg(kDWarnInternal)
+            << "Received fixed point flex data packet with integer word length which doesn't fit in 16 bits.  Value: "
+            << integerWordLength;
         return {};
     }
     if (!wordLength || wordLength > FXP::kMaxWordLength || integerWordLength < TDFixedPointImp::kMinIntegerWordLength ||
         integerWordLength > TDFixedPointImp::kMaxIntegerWordLength) {
-        DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with invalid word length (" << static_cast<int32_t>(wordLength)
-                               << ") or integer word length (" << integerWordLength << ").";
+        DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with invalid word length ("
+                               << static_cast<int32_t>(wordLength) << ") or integer word length (" << integerWordLength
+                               << ").";
         return {};
     }
     const TDWFixedPoint type = MakeFixedPointTD();
@@ -268,7 +274,8 @@ bool Describe(Cursor& cursor, int depth, Described* described) {
         described->least = described->nDims ? 4 * described->nDims : described->elements[0].least;
     } else {
         const bool withRange = code == kFlexFixedPointWithRange;
-        described->type = withRange || code == kFlexFixedPoint ? ReadFixedPointType(cursor, withRange) : ScalarType(code);
+        described->type =
+            withRange || code == kFlexFixedPoint ? ReadFixedPointType(cursor, withRange) : ScalarType(code);
         if (described->type) described->least = LeastSize(code, described->type);
     }
     return static_cast<bool>(described->type);
@@ -332,7 +339,8 @@ MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
         inside.inArrayElement = mode.arrayElement;
         if (const MgErr err = ReadIntoVariant(content, fresh, inside)) return err;
         if (content.at != content.end) DbgMsg(kDWarn) << "UnFlattenFromVIFlexDataWorker: screwed up on a variant!!!";
-        if (fresh->Type().IsVariant() && (!mode.lossless || mode.inArrayElement))  // what holds only a variant stands for it
+        if (fresh->Type().IsVariant() &&
+            (!mode.lossless || mode.inArrayElement))  // what holds only a variant stands for it
             owner.reset(std::exchange(*static_cast<QxVariant**>(fresh->Data()), nullptr));
     }
     delete *slot;
@@ -403,7 +411,8 @@ MgErr ReadFixedPoint(Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mo
     uint64_t word = 0;
     if (const uint8_t* bytes = data.Take(width)) std::memcpy(&word, bytes, static_cast<size_t>(width));
     const int unused = 64 - bits;
-    word = type.IsSigned() ? static_cast<uint64_t>(static_cast<int64_t>(word << unused) >> unused) : word << unused >> unused;
+    word = type.IsSigned() ? static_cast<uint64_t>(static_cast<int64_t>(word << unused) >> unused)
+                           : word << unused >> unused;
     std::memcpy(place, &word, sizeof word);
     if (static_cast<const TDFixedPointImp&>(*type).IncludesOverflow()) place[8] = data.Get<uint8_t>() != 0;
     if (mode.even) data.ToEven();
@@ -418,7 +427,8 @@ MgErr ReadArray(const Described& described, Cursor& data, const TDImpPtr& type, 
     for (int i = 0; i < nDims; i++) sizes[i] = data.Get<int32_t>();
     const TDImpPtr& elementType = GetEltTDRFromContainer(type);
     size_t count = 0;
-    if (data.failed || elementType.IsBooleanU16() || !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count))
+    if (data.failed || elementType.IsBooleanU16() ||
+        !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count))
         return kErrGeneric;
     const size_t size = elementType.DataSize();
     const int64_t least = std::max<int64_t>(element.least, size ? 1 : 0);  // what takes memory has a byte
@@ -440,7 +450,8 @@ MgErr ReadArray(const Described& described, Cursor& data, const TDImpPtr& type, 
         Mode inside = mode.In(false);
         inside.arrayElement = true;
         for (size_t i = 0; i < count; i++, place += size) {
-            const MgErr err = same ? ReadFixedPoint(data, elementType, place, inside) : ReadData(element, data, elementType, place, inside);
+            const MgErr err = same ? ReadFixedPoint(data, elementType, place, inside)
+                                   : ReadData(element, data, elementType, place, inside);
             if (err) return err;
         }
     }
@@ -457,7 +468,9 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
         const TDImpPtr cluster = type.IsMeasureData() ? MeasureElementTD(type) : type;
         if (!cluster.IsCluster() || described.elements.size() != cluster.NumElts()) return kErrGeneric;
         for (uint32_t i = 0; i < cluster.NumElts(); i++)
-            if ((err = ReadData(described.elements[i], data, GetEltTDR(cluster, i), place + cluster.EltOffset(i), mode.In(true)))) return err;
+            if ((err = ReadData(described.elements[i], data, GetEltTDR(cluster, i), place + cluster.EltOffset(i),
+                                mode.In(true))))
+                return err;
         return kErrNone;
     }
     if (code == kFlexArray) {
@@ -473,8 +486,11 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
     }
     const bool fixedPoint = code == kFlexFixedPoint || code == kFlexFixedPointWithRange;
     const TDImpPtr& stored = described.type;
-    const auto read = [&](uint8_t* to) { return fixedPoint ? ReadFixedPoint(data, stored, to, mode) : ReadScalar(code, data, to, mode); };
-    if (stored.IsSame(type) || (!fixedPoint && !HasBoundedSize(type) && PlainNumericCode(type.TypeCode()) == stored.TypeCode())) {
+    const auto read = [&](uint8_t* to) {
+        return fixedPoint ? ReadFixedPoint(data, stored, to, mode) : ReadScalar(code, data, to, mode);
+    };
+    if (stored.IsSame(type) ||
+        (!fixedPoint && !HasBoundedSize(type) && PlainNumericCode(type.TypeCode()) == stored.TypeCode())) {
         err = read(place);
     } else {  // another type was expected
         const QXLocalValue value(stored, &err);
@@ -486,7 +502,8 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
 }
 
 // Reads a value into a new block; the cursor ends behind it. The caller releases the block, also after an error.
-MgErr ReadValue(Cursor& cursor, Cursor* values, const TDImpPtr& expected, QxVariant* owner, Mode mode, TDImpPtr* type, void** data) {
+MgErr ReadValue(Cursor& cursor, Cursor* values, const TDImpPtr& expected, QxVariant* owner, Mode mode, TDImpPtr* type,
+                void** data) {
     if (owner) {
         Cursor attributes = cursor;
         ReadAttributes(attributes, owner, mode.depth);
@@ -543,7 +560,8 @@ Cursor Framed(const void* buffer, int64_t length, int64_t* reads) {
 
 }  // namespace
 
-MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length, const FlexReadOptions& options) {
+MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length,
+                              const FlexReadOptions& options) {
     if (!type || !buffer) return kErrBadArg;
     return TryMgErr([&] {
         int64_t reads, valueReads;
@@ -556,8 +574,8 @@ MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, i
         }
         TDImpPtr read;
         void* block = nullptr;
-        MgErr err = ReadValue(cursor, options.values ? &values : nullptr, options.expected, options.owner, {true, options.lossless, 0},
-                              &read, data ? &block : nullptr);
+        MgErr err = ReadValue(cursor, options.values ? &values : nullptr, options.expected, options.owner,
+                              {true, options.lossless, 0}, &read, data ? &block : nullptr);
         if (!err && data && *data) {  // the caller's block takes the value, and only of its own type
             if (type->CmpTD(read))
                 err = kErrGeneric;

@@ -95,8 +95,8 @@ private:
     bool VariantData(const QxVariant* variant, Mode mode, int depth);
     void PathData(Path path);
     bool ArrayData(const TDImpPtr& type, const void* data, Mode mode, int depth);
-    bool Elements(const TDImpPtr& element, const FlexRow& row, const uint8_t* data, const SubArrayDim* dims, int32_t nDims,
-                  Mode mode, int depth);
+    bool Elements(const TDImpPtr& element, const FlexRow& row, const uint8_t* data, const SubArrayDim* dims,
+                  int32_t nDims, Mode mode, int depth);
     bool Image(const TDImpPtr& type, const void* data);
     bool HasNoForm() {
         m_hasNoForm = true;
@@ -291,7 +291,8 @@ bool FlexWriter::VariantData(const QxVariant* variant, Mode mode, int depth) {
         Put(uint32_t{0});
         return true;
     }
-    if (!mode.WrapsVariants() && !variant->Type().IsVariant()) return Data(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
+    if (!mode.WrapsVariants() && !variant->Type().IsVariant())
+        return Data(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
     const Length length(*this);
     if (mode.WrapsVariants() && !Attributes(*variant, depth, true)) return false;
     return Value(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
@@ -389,7 +390,9 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
     }
     for (int32_t i = 0; i < nDims; i++) Put(static_cast<int32_t>(first ? dims[i].size : 0));
     int32_t overflow;
-    if (first && NSubArrayElts(nDims, dims, &overflow) > 0 && !Elements(element, FlexRow(element), first, dims, nDims, mode, depth)) return false;
+    if (first && NSubArrayElts(nDims, dims, &overflow) > 0 &&
+        !Elements(element, FlexRow(element), first, dims, nDims, mode, depth))
+        return false;
     PadToEven();
     return m_size <= INT32_MAX;
 }
@@ -417,7 +420,8 @@ bool FlexWriter::Elements(const TDImpPtr& element, const FlexRow& row, const uin
 void SetFlexImageFlattener(IFlexImageFlattener* flattener) { gImageFlattener = flattener; }
 IFlexImageFlattener* GetFlexImageFlattener() { return gImageFlattener; }
 
-MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data, bool withType, bool withData, bool lossless) {
+MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data, bool withType, bool withData,
+                          bool lossless) {
     if (!blob || (!withType && !withData)) return kErrBadArg;
     const Mode mode{true, false, lossless, false};
     const auto write = [&](FlexWriter& writer) {
@@ -457,7 +461,8 @@ HResult CZDLBlobNoDispose::SetLength(int32_t length, bool reallocate) {
 
 CZDLBlob::~CZDLBlob() { DSDisposeHandle(reinterpret_cast<UHandle>(m_text)); }
 HResult CZDLBlob::SetLength(int32_t length, bool) {
-    if (length < 0 || DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(&m_text), 4 + static_cast<size_t>(length))) return kHResultNoMemory;
+    if (length < 0 || DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(&m_text), 4 + static_cast<size_t>(length)))
+        return kHResultNoMemory;
     (*m_text)->cnt = length;
     return kHResultOK;
 }

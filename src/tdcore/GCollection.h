@@ -2,8 +2,9 @@
 // such an object; null is an empty collection. A pointer to an element is the address of its data as the element's type
 // lays it out. The order of the virtual functions is fixed.
 //
-// The element's type decides how a collection stores its elements. Types that count as the same may decide differently (a
-// number with and without a unit, a text and a name), so collections of different kinds assign and compare by element.
+// The element's type decides how a collection stores its elements. Types that count as the same may decide differently
+// (a number with and without a unit, a text and a name), so collections of different kinds assign and compare by
+// element.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 

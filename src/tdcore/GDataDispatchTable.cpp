@@ -21,7 +21,9 @@ std::map<const TDImp*, GDataDispatchTable*>& Registry() {  // by their types, wh
 
 }  // namespace
 
-void InitGDataDispatchTableRegistry() { ThMutexCreate(&gTDRToGDataDispatchTableMapMutex, "gTDRToGDataDispatchTableMapMutex"); }
+void InitGDataDispatchTableRegistry() {
+    ThMutexCreate(&gTDRToGDataDispatchTableMapMutex, "gTDRToGDataDispatchTableMapMutex");
+}
 void UninitGDataDispatchTableRegistry() {
     ThMutexDestroy(gTDRToGDataDispatchTableMapMutex);
     gTDRToGDataDispatchTableMapMutex = nullptr;
@@ -103,7 +105,8 @@ const TriStateCompareFunctor& GetLStrHandleCompareFunctor() {
     return functor;
 }
 
-MgErr CopyDataByFlattening(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination) {
+MgErr CopyDataByFlattening(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType,
+                           void* destination) {
     const uint32_t version = GetRunningVersion();
     PersistTDData written(version);
     HandleOutputBuf out(4096);

@@ -1,5 +1,5 @@
-// How sets and maps hold their elements. Each class says what is stored for an element, what a pointer to one means, and
-// orders them: it is the comparator of the ordered store.
+// How sets and maps hold their elements. Each class says what is stored for an element, what a pointer to one means,
+// and orders them: it is the comparator of the ordered store.
 #pragma once
 #include "mgcore/MemoryManager.h"
 #include "tdcore/GDataDispatchTable.h"
@@ -75,7 +75,9 @@ public:
         *to = nullptr;
         return DSCopyHandle(reinterpret_cast<UHandle*>(to), reinterpret_cast<UHandle>(from));
     }
-    static size_t FlatSize(QXDataWriter&, LStrHandle value) { return 4 + (value ? static_cast<size_t>((*value)->cnt) : 0); }
+    static size_t FlatSize(QXDataWriter&, LStrHandle value) {
+        return 4 + (value ? static_cast<size_t>((*value)->cnt) : 0);
+    }
     static void Write(QXDataWriter& writer, LStrHandle value) { writer.WriteLStr(value ? *value : nullptr); }
     static MgErr Read(QXDataReader& reader, LStrHandle* value) {
         MgErr err = kErrNone;

@@ -57,7 +57,9 @@ public:
         };
         const MgErr err = TryMgErr([&] {
             const Store* from = StoreOf(source);
-            if (!from) return ForEachGElement(source, [&](GIterator at) { return add(source.IterKey(at), source.IterValue(at)); });
+            if (!from)
+                return ForEachGElement(source,
+                                       [&](GIterator at) { return add(source.IterKey(at), source.IterValue(at)); });
             for (const auto& [key, value] : *from)
                 if (const MgErr failed = add(K::AddressOf(key), value)) return failed;
             return MgErr{kErrNone};
@@ -93,7 +95,8 @@ public:
         return 0;
     }
 
-    MgErr Insert(void* key, uint32_t keyMode, void* value, uint32_t valueMode, bool* alreadyPresent, bool* sameValue) override {
+    MgErr Insert(void* key, uint32_t keyMode, void* value, uint32_t valueMode, bool* alreadyPresent,
+                 bool* sameValue) override {
         if (sameValue) *sameValue = false;
         return TryMgErr([&] {
             const auto at = m_store.lower_bound(K::View(key));
@@ -132,11 +135,13 @@ public:
         m_values.Release(storedValue);
     }
 
-    // On an error the pairs that had their turn stay converted; the others stay as they were, where their keys are free.
+    // On an error the pairs that had their turn stay converted; the others stay as they were, where their keys are
+    // free.
     MgErr Transform(GDataConverter* keys, GDataConverter* values, bool* collided) override {
         if (collided) *collided = false;
         const auto convert = [](GDataConverter* converter, const void* element) {
-            return converter ? TryMgErr([&] { return converter->Convert(const_cast<void*>(element)); }) : MgErr{kErrNone};
+            return converter ? TryMgErr([&] { return converter->Convert(const_cast<void*>(element)); })
+                             : MgErr{kErrNone};
         };
         MgErr err = kErrNone;
         if (!keys) {
@@ -201,7 +206,8 @@ public:
     void IterCopyPair(GIterator iterator, void* pair) const override {
         const uint32_t keySize = Keys().Type().DataSize();
         std::memcpy(pair, IterKey(iterator), keySize);
-        std::memcpy(static_cast<uint8_t*>(pair) + m_values.Type().AlignOffset(keySize), IterValue(iterator), m_values.Type().DataSize());
+        std::memcpy(static_cast<uint8_t*>(pair) + m_values.Type().AlignOffset(keySize), IterValue(iterator),
+                    m_values.Type().DataSize());
     }
     void* IterTakePair(GIterator iterator, void* endResult, void* pair) const override {
         if (IterAtEnd(iterator)) return endResult;
@@ -212,7 +218,8 @@ public:
 
     size_t FlatElementsSize(QXDataWriter& writer) const override {
         size_t size = 0;
-        for (const auto& [key, value] : m_store) size += Keys().FlatSize(writer, key) + m_values.FlatSize(writer, value);
+        for (const auto& [key, value] : m_store)
+            size += Keys().FlatSize(writer, key) + m_values.FlatSize(writer, value);
         return size;
     }
     void WriteElements(QXDataWriter& writer) const override {
@@ -296,7 +303,9 @@ private:
 
 }  // namespace
 
-uint32_t ClassifyGMapKind(const TDImpPtr& key, const TDImpPtr&) { return key.IsStringOrSubString() ? kMapStringKeys : kMapGeneric; }
+uint32_t ClassifyGMapKind(const TDImpPtr& key, const TDImpPtr&) {
+    return key.IsStringOrSubString() ? kMapStringKeys : kMapGeneric;
+}
 
 template <class K>
 static GMap* NewGMapOf(uint64_t context, const K& keys, GDataDispatchTable* values) {
@@ -316,7 +325,8 @@ GMap* NewGMap(uint32_t kind, const TDImpPtr& key, const TDImpPtr& value, uint64_
     if (kind == kMapStringKeys) {
         map = NewGMapOf(context, GStrings(), values);
     } else {
-        switch (key.HasEnum() ? uint16_t{0} : key.PlainCode()) {  // a unit changes nothing about a number; items limit it
+        switch (key.HasEnum() ? uint16_t{0}
+                              : key.PlainCode()) {  // a unit changes nothing about a number; items limit it
             case kTCInt32: map = NewGMapOf(context, GNumbers<int32_t>(), values); break;
             case kTCUInt32: map = NewGMapOf(context, GNumbers<uint32_t>(), values); break;
             case kTCInt64: map = NewGMapOf(context, GNumbers<int64_t>(), values); break;

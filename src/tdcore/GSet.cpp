@@ -11,7 +11,17 @@
 namespace {
 
 enum GSetKind : uint32_t {  // compiled code passes them
-    kSetChosenByType, kSetGeneric, kSetStrings, kSetInt64, kSetUInt64, kSetInt32, kSetUInt32, kSetInt16, kSetUInt16, kSetInt8, kSetUInt8,
+    kSetChosenByType,
+    kSetGeneric,
+    kSetStrings,
+    kSetInt64,
+    kSetUInt64,
+    kSetInt32,
+    kSetUInt32,
+    kSetInt16,
+    kSetUInt16,
+    kSetInt8,
+    kSetUInt8,
 };
 template <class E>
 struct GSetKindOf;
@@ -19,7 +29,10 @@ template <> struct GSetKindOf<GValues> { static constexpr GSetKind kKind = kSetG
 template <> struct GSetKindOf<GStrings> { static constexpr GSetKind kKind = kSetStrings; };
 template <class T>
 struct GSetKindOf<GNumbers<T>> {
-    static constexpr GSetKind kSigned = sizeof(T) == 8 ? kSetInt64 : sizeof(T) == 4 ? kSetInt32 : sizeof(T) == 2 ? kSetInt16 : kSetInt8;
+    static constexpr GSetKind kSigned = sizeof(T) == 8   ? kSetInt64
+                                        : sizeof(T) == 4 ? kSetInt32
+                                        : sizeof(T) == 2 ? kSetInt16
+                                                         : kSetInt8;
     static constexpr uint32_t kKind = kSigned + std::is_unsigned_v<T>;
 };
 
@@ -162,7 +175,8 @@ public:
     void MemoryUsage(uint64_t* blocks, uint64_t* bytes) const override {
         uint64_t moreBlocks = m_store.size() + 1, moreBytes = m_store.size() * kNodeSize + kOwnSize;
         if constexpr (E::kOwns) {
-            for (const Stored& element : m_store) AddSizeOfValue(E::AddressOf(element), Elements().Type(), &moreBlocks, &moreBytes);
+            for (const Stored& element : m_store)
+                AddSizeOfValue(E::AddressOf(element), Elements().Type(), &moreBlocks, &moreBytes);
             if (blocks) *blocks += moreBlocks;
             if (bytes) *bytes += moreBytes;
         } else {

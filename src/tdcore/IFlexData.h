@@ -1,6 +1,6 @@
 // A value as modules see it that know nothing of type descriptors: they set and read it by plain accessors, or move it
-// whole as flex data. The order of the virtual functions is fixed. Accessors answer an MgErr; flex and reserved functions
-// an HResult.
+// whole as flex data. The order of the virtual functions is fixed. Accessors answer an MgErr; flex and reserved
+// functions an HResult.
 #pragma once
 #include "mgcore/Path.h"
 #include "wuq_shared/IUnknown.h"

@@ -8,4 +8,6 @@ T Load(const void* data) {
     std::memcpy(&value, data, sizeof value);
     return value;
 }
-inline const unsigned char* At(const void* data, unsigned long offset) { return static_cast<const unsigned char*>(data) + offset; }
+inline const unsigned char* At(const void* data, unsigned long offset) {
+    return static_cast<const unsigned char*>(data) + offset;
+}

@@ -1,5 +1,5 @@
-// Measurement data: what differs between flavors and no cluster type can say. tdcore/Above.h has the manager. The order of
-// the virtual functions is fixed.
+// Measurement data: what differs between flavors and no cluster type can say. tdcore/Above.h has the manager. The order
+// of the virtual functions is fixed.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 

@@ -44,7 +44,9 @@ public:
     bool UsesSharedTable() const;
     IPersistTDCallback* Callback() const { return m_callback; }
     void SetCallback(IPersistTDCallback* callback) { m_callback = callback; }
-    std::vector<int32_t>& DeferredReferences() { return m_deferred; }  // numbers read, or to be written, first in first out
+    std::vector<int32_t>& DeferredReferences() {
+        return m_deferred;
+    }  // numbers read, or to be written, first in first out
 
 private:
     TMTypeList* m_sharedTable = nullptr;
@@ -93,8 +95,8 @@ public:
     // Of a size that is more than what follows can hold.
     MgErr CutShortError() const { return GetFlags() & kFromFile ? kErrPastEnd : kErrBadFlattened; }
 
-    // Whoever makes room that the data need not fill says so before. Sets 116, and answers false, where all of it together
-    // is too much for the data that there are.
+    // Whoever makes room that the data need not fill says so before. Sets 116, and answers false, where all of it
+    // together is too much for the data that there are.
     bool ChargeMemory(double bytes);
     // Whether so many values in a row, of so many bytes each in the data, can follow. Sets 74 when not.
     bool CheckCount(size_t count, size_t storedSize) {

@@ -21,7 +21,9 @@ struct QXDataPtr {
     MgErr Clear();   // to zeros; what the value owned stays somebody else's
     void Deflate();  // releases what the value owns
     MgErr Dispose();
-    MgErr CopyFrom(const QXDataPtr& source, uint32_t flags = 0) { return source.type.CopyDataConvert(type, source.data, data, flags); }
+    MgErr CopyFrom(const QXDataPtr& source, uint32_t flags = 0) {
+        return source.type.CopyDataConvert(type, source.data, data, flags);
+    }
     UHandle GetHandle() const { return *static_cast<UHandle*>(data); }
 
     // Numbers are converted. Time stamps are seconds.

@@ -49,15 +49,15 @@ public:
     MgErr Copy(const QxVariant* source, uint64_t context = 0, uint32_t copyFlags = 0);
     static MgErr CopyInto(const QxVariant* source, QxVariant** holder, uint64_t context = 0, uint32_t copyFlags = 0);
     static QxVariant* MakeCopy(const QxVariant* source, MgErr* error);
-    static MgErr SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder, uint32_t copyFlags = 0,
-                                       uint64_t context = 0);
+    static MgErr SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder,
+                                       uint32_t copyFlags = 0, uint64_t context = 0);
     static MgErr GetTypedValue(const QxVariant* variant, void* data, const TDImpPtr& type, uint32_t copyFlags = 0);
 
     // Attributes.
     MgErr SetAttribute(const std::string& name, const void* data, const TDImpPtr& type, bool* replaced = nullptr);
     MgErr GetAttribute(const std::string& name, void* data, const TDImpPtr& type) const;
-    static MgErr SetAttributeInHolder(QxVariant** holder, const std::string& name, const void* data, const TDImpPtr& type,
-                                      bool* replaced = nullptr);
+    static MgErr SetAttributeInHolder(QxVariant** holder, const std::string& name, const void* data,
+                                      const TDImpPtr& type, bool* replaced = nullptr);
     static MgErr GetAttributeFromHolder(QxVariant* const* holder, const std::string& name, void* data,
                                         const TDImpPtr& type);
     bool HasAttribute(const std::string& name) const { return m_attributes.count(name) != 0; }

@@ -129,7 +129,9 @@ void QxVariantGetCompleteDataSize(const QxVariant* variant, uint64_t* blocks, ui
     if (variant) variant->GetCompleteDataSize(blocks, bytes);
 }
 int32_t QxVariantCompare(const QxVariant* a, const QxVariant* b) { return QxVariant::Compare(a, b, false, 0, 1); }
-MgErr QxVariantCopy(const QxVariant* source, QxVariant** destination) { return QxVariant::CopyInto(source, destination); }
+MgErr QxVariantCopy(const QxVariant* source, QxVariant** destination) {
+    return QxVariant::CopyInto(source, destination);
+}
 
 MgErr QxVariantSetContents(QxVariant** holder, const void* data, const TDImpPtr* type) {
     return SetOrSwap(holder, const_cast<void*>(data), type, false);
@@ -234,7 +236,8 @@ MgErr QxVariantGetAllAttributes(const QxVariant* variant, UHandle* names, UHandl
     for (const auto& [name, value] : variant->GetAttributes()) {
         if (names) {
             auto* text = &Elements<LStrHandle>(*names)[i];
-            if (const MgErr err = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + name.size()))
+            if (const MgErr err =
+                    DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + name.size()))
                 return err;
             (**text)->cnt = static_cast<int32_t>(name.size());
             std::memcpy((**text)->str, name.data(), name.size());

@@ -81,7 +81,8 @@ MgErr ReadBody(QXDataReader& reader, QxVariant& variant, QxVariant::Attributes& 
     if (const MgErr err = reader.Status()) return err;
     if (type) {
         if (type.DataSize() && (reader.GetFlags() & QXDataReader::kUnflattenFromString))
-            if (const MgErr err = TDRContainsUnresolvedForDiagUDClass(type)) return err;  // compiled code loads no classes
+            if (const MgErr err = TDRContainsUnresolvedForDiagUDClass(type))
+                return err;  // compiled code loads no classes
         if (!reader.ChargeMemory(RoomForDefault(type))) return reader.Status();
         // The default value first, then the data into the variant's own block.
         QxVariant::SetOptions options;
@@ -106,7 +107,8 @@ size_t QxVariantFlattenInternal(const QxVariant* variant, QXDataWriter& writer) 
     if (!variant) variant = &empty;
     QxVariant::CheckSane(variant, false);
     const size_t start = writer.BytesWritten();
-    if (writer.GetVersion() > kLastWithSizeHeader || writer.IsCountingOnly())  // whatever it says, the header has 4 bytes
+    if (writer.GetVersion() > kLastWithSizeHeader ||
+        writer.IsCountingOnly())  // whatever it says, the header has 4 bytes
         writer.WriteUInt32(writer.GetVersion());
     else
         writer.WriteUInt32(static_cast<uint32_t>(4 + SizeOf(writer, [&] { WriteBody(*variant, writer); })));

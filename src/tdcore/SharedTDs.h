@@ -31,4 +31,5 @@ const TDImpPtr& GetErrorIOTDR();  // the cluster "error IO": status, code, sourc
 TDImpPtr MakeNumericTD(uint16_t typeCode, const char* name = nullptr);  // a plain number, codes 1 to 14
 TDImpPtr MakeBooleanTD(const char* name = nullptr);
 TDImpPtr MakeStringTD(const char* name = nullptr, int32_t strlen = -1);  // TDStringBaseImp.h tells of the length
-TDWMultiContainer MakeClusterTD(const char* name = nullptr);  // TDContainer.h: (MakeClusterTD("point") << x << y).Canonical()
+TDWMultiContainer MakeClusterTD(
+    const char* name = nullptr);  // TDContainer.h: (MakeClusterTD("point") << x << y).Canonical()

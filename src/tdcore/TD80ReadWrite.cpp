@@ -318,8 +318,8 @@ TDImpPtr ConstructEltTD(TDDataReader& reader) {
     const TDImpPtr shared = type.Canonical();
     reader.m_extent.hasContext |= shared && shared->HasContext();
     if (!shared || reader.AppendType(shared)) return {};
-    // Some writers state the size a little wrong, so it never decides what is read. Where it is far off, making keys of so
-    // many bytes for short records would take forever.
+    // Some writers state the size a little wrong, so it never decides what is read. Where it is far off, making keys of
+    // so many bytes for short records would take forever.
     const uint64_t read = reader.m_in->Position();
     if (keySize && read == end)
         GetFlattenedTypeCache().Add(record, shared, reader.m_extent);
@@ -406,7 +406,8 @@ MgErr FlattenListOfTypes(PersistTDData& persist, const TMTypeList& list, const i
     HandleOutputBuf buffer(16 * (list.Count() + size_t{1}));
     TDDataWriter writer(&persist, &buffer, order);
     const bool shared = persist.UsesSharedTable();
-    if (const MgErr err = shared ? WriteSharedList(persist, list, extras, writer, one) : WriteOwnList(list, extras, writer))
+    if (const MgErr err =
+            shared ? WriteSharedList(persist, list, extras, writer, one) : WriteOwnList(list, extras, writer))
         return err;
     AutoDSHandle<> flat(buffer.ReleaseHandle(true));
     if (!flat) return kErrNoMemory;

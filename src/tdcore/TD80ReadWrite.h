@@ -57,7 +57,8 @@ public:
 
 private:
     bool MayUseCache() const;
-    // Of the record that follows behind its size field, which says size: the length of its key in m_key; 0 when it has none.
+    // Of the record that follows behind its size field, which says size: the length of its key in m_key; 0 when it has
+    // none.
     size_t MakeKey(size_t size);
     friend TDImpPtr ConstructEltTD(TDDataReader& reader);
 

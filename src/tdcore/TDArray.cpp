@@ -20,7 +20,9 @@ const TDArrayBaseImp& Array(const TDImp& type) { return static_cast<const TDArra
 
 // One of the two is dynamic data and the other one can't become it.
 bool DynamicDataMismatch(const TDImpPtr& a, const TDImpPtr& b) {
-    const auto never = [](const TDImpPtr& type) { return type.IsBoolean() || (type.IsBasicNumeric() && !type.IsComplex()); };
+    const auto never = [](const TDImpPtr& type) {
+        return type.IsBoolean() || (type.IsBasicNumeric() && !type.IsComplex());
+    };
     return a.IsExpressDynamic() != b.IsExpressDynamic() && (never(a) || never(b));
 }
 
@@ -48,7 +50,8 @@ uint32_t SizeOfDim(const ITargetPlatformAlignment* layout) {
 template <class T>
 TDImpPtr MakeArrayLike(const TDImpPtr& source) {
     if (!source.IsArrayBase()) return {};
-    T* array = new (std::nothrow) T(Array(*source).Elt(), Array(*source).Dims(), source->NameAttr(), source->TypedefAttr());
+    T* array =
+        new (std::nothrow) T(Array(*source).Elt(), Array(*source).Dims(), source->NameAttr(), source->TypedefAttr());
     if (array) array->SetFlags(source->Flags());
     return TDImpPtr(array);
 }
@@ -135,13 +138,15 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
     if ((options & kCmpOfValues) && other.IsCluster() && NumDims() == 1 && m_dims[0] == kVariable) {
         const auto& cluster = static_cast<const TDMultiContainerImp&>(other);
         result = Elt() ? kTDConverts : kTDDifferent;
-        for (uint32_t i = 0; Elt() && i < cluster.NumElts(); i++) result |= CompareElements(Elt(), cluster.EltAt(i), options);
+        for (uint32_t i = 0; Elt() && i < cluster.NumElts(); i++)
+            result |= CompareElements(Elt(), cluster.EltAt(i), options);
     } else if (!other.IsArrayBase()) {
         result = kTDDifferent;
     } else {
         const TDArrayBaseImp& theirs = Array(other);
         if ((IsArrayInterface() && other.IsArray()) || (IsArray() && other.IsArrayInterface())) {
-            DbgMsg(kDPrintf) << "TDArrayBaseImp::CmpTD : Should check array dimensions and datatype before setting sConvert.";
+            DbgMsg(kDPrintf)
+                << "TDArrayBaseImp::CmpTD : Should check array dimensions and datatype before setting sConvert.";
             result = kTDConverts;
         }
         const uint32_t sizesDiffer = options & kCmpLengthsMayDiffer ? 0 : uint32_t{kTDLengthsDiffer};
@@ -152,8 +157,8 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
             if (mine == code) continue;
             const bool tooLong = IsFixed(mine) || (IsBounded(mine) && mine < Limit(code));
             result |= tooLong && !(options & kCmpOnlyDimsCount) ? kTDLengthsDiffer | kTDServes : sizesDiffer;
-            if ((options & (kCmpOnlyDimsCount | kCmpTellLosses | kCmpLengthsMayDiffer)) == kCmpTellLosses && mine != kVariable &&
-                (code == kVariable || Limit(mine) < Limit(code)))
+            if ((options & (kCmpOnlyDimsCount | kCmpTellLosses | kCmpLengthsMayDiffer)) == kCmpTellLosses &&
+                mine != kVariable && (code == kVariable || Limit(mine) < Limit(code)))
                 result |= kTDLoses;
         }
         if (!Elt() || !theirs.Elt()) return result | kTDDifferent;
@@ -279,7 +284,9 @@ TD_NUMERIC_ARRAY(Float64)
 
 // What references answer for arrays.
 
-int32_t ArrayNumDims(const TDImpPtr& array) { return array.IsArrayBase() ? static_cast<int32_t>(Array(*array).NumDims()) : 0; }
+int32_t ArrayNumDims(const TDImpPtr& array) {
+    return array.IsArrayBase() ? static_cast<int32_t>(Array(*array).NumDims()) : 0;
+}
 int32_t ArrayDimSize(const TDImpPtr& array, uint32_t dimension) {
     return dimension < array.NumDims() ? Array(*array).Dims()[dimension] : 0;
 }
@@ -309,6 +316,7 @@ MgErr TDImpPtr::SetNumDims(uint32_t count) const {
 bool TDImpPtr::IsColumnVector() const { return m_object && (m_object->Flags() & kTDFlag14); }
 bool TDImpPtr::SetColumnVector(bool on) const {
     const bool before = IsColumnVector();
-    if (m_object && !m_object->IsInterned()) m_object->SetFlags(on ? m_object->Flags() | kTDFlag14 : m_object->Flags() & ~kTDFlag14);
+    if (m_object && !m_object->IsInterned())
+        m_object->SetFlags(on ? m_object->Flags() | kTDFlag14 : m_object->Flags() & ~kTDFlag14);
     return before;
 }

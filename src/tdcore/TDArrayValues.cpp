@@ -64,8 +64,9 @@ public:
     // Destination elements without a source get their default value. The two may lie in the same memory.
     MgErr Run(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
               int32_t nDims) const {
-        return Overlap(source, sourceDims, destination, dims, nDims) ? RunFromCopy(source, sourceDims, destination, dims, nDims)
-                                                                     : Copy(source, sourceDims, destination, dims, nDims);
+        return Overlap(source, sourceDims, destination, dims, nDims)
+                   ? RunFromCopy(source, sourceDims, destination, dims, nDims)
+                   : Copy(source, sourceDims, destination, dims, nDims);
     }
     MgErr Run(const View& source, const View& destination) const {
         return Run(source.data, source.dims.data(), destination.data, destination.dims.data(),
@@ -74,17 +75,18 @@ public:
 
 private:
     // Whether elements would be overwritten before they are read.
-    bool Overlap(const uint8_t* source, const SubArrayDim* sourceDims, const uint8_t* destination, const SubArrayDim* dims,
-                 int32_t nDims) const {
+    bool Overlap(const uint8_t* source, const SubArrayDim* sourceDims, const uint8_t* destination,
+                 const SubArrayDim* dims, int32_t nDims) const {
         if (!source || !destination || !nDims) return false;
         const uint8_t *first, *end, *firstTo, *endTo;
-        if (!Range(source, sourceDims, nDims, m_from.DataSize(), &first, &end) || !Range(destination, dims, nDims, m_size, &firstTo, &endTo) ||
-            first >= endTo || firstTo >= end)
+        if (!Range(source, sourceDims, nDims, m_from.DataSize(), &first, &end) ||
+            !Range(destination, dims, nDims, m_size, &firstTo, &endTo) || first >= endTo || firstTo >= end)
             return false;
         return !(m_plain && SameSizes(sourceDims, dims, nDims) && IsContiguousSubArray(sourceDims, nDims, m_size) &&
                  IsContiguousSubArray(dims, nDims, m_size));  // which move at once
     }
-    static bool Range(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, int64_t size, const uint8_t** first, const uint8_t** end) {
+    static bool Range(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, int64_t size, const uint8_t** first,
+                      const uint8_t** end) {
         *first = data;
         *end = data + size;
         for (int32_t i = 0; i < nDims; i++) {
@@ -93,8 +95,8 @@ private:
         }
         return true;
     }
-    MgErr RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
-                      int32_t nDims) const;
+    MgErr RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination,
+                      const SubArrayDim* dims, int32_t nDims) const;
 
     MgErr Copy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
                int32_t nDims) const {
@@ -103,9 +105,11 @@ private:
             std::memmove(destination, source, static_cast<size_t>(m_size));
             return kErrNone;
         }
-        if (!nDims) return source ? m_from.CopyDataConvert(m_to, source, destination, m_options) : m_to.ResetToDefaultData(destination);
-        if (m_plain && source && SameSizes(sourceDims, dims, nDims) && IsContiguousSubArray(sourceDims, nDims, m_size) &&
-            IsContiguousSubArray(dims, nDims, m_size)) {
+        if (!nDims)
+            return source ? m_from.CopyDataConvert(m_to, source, destination, m_options)
+                          : m_to.ResetToDefaultData(destination);
+        if (m_plain && source && SameSizes(sourceDims, dims, nDims) &&
+            IsContiguousSubArray(sourceDims, nDims, m_size) && IsContiguousSubArray(dims, nDims, m_size)) {
             std::memmove(destination, source, static_cast<size_t>(NSubArrayElts(nDims, dims, nullptr)) * m_size);
             return kErrNone;
         }
@@ -120,13 +124,15 @@ private:
         }
         for (; i < dims->size; i++) {
             const uint8_t* inner = source && i < sourceDims->size ? source + i * sourceDims->stride : nullptr;
-            if (const MgErr err = Copy(inner, sourceDims + 1, destination + i * dims->stride, dims + 1, nDims - 1)) return err;
+            if (const MgErr err = Copy(inner, sourceDims + 1, destination + i * dims->stride, dims + 1, nDims - 1))
+                return err;
         }
         return kErrNone;
     }
 
     // Elements with gaps between them; the compiler knows the commonest size.
-    void MoveElts(const uint8_t* source, int64_t sourceStride, uint8_t* destination, int64_t stride, int64_t count) const {
+    void MoveElts(const uint8_t* source, int64_t sourceStride, uint8_t* destination, int64_t stride,
+                  int64_t count) const {
         const auto move = [=](size_t size) {
             for (int64_t i = 0; i < count; i++) std::memmove(destination + i * stride, source + i * sourceStride, size);
         };
@@ -152,13 +158,15 @@ bool AnySize(const int32_t* sizes, uint32_t nDims) {
 MgErr EnsureCapacity(const TDArrayImp& type, UHandle* array) {
     const auto capacity = static_cast<size_t>(type.Capacity());
     if (!*array) return capacity ? type.InflateDefData(array, false, true, nullptr) : MgErr{kErrNone};
-    if (static_cast<size_t>(DSGetHandleSize(*array)) >= type.HeaderSize() + capacity * type.Elt().DataSize()) return kErrNone;
+    if (static_cast<size_t>(DSGetHandleSize(*array)) >= type.HeaderSize() + capacity * type.Elt().DataSize())
+        return kErrNone;
     DbgMsg(kDWarn) << kTooSmall;
     return kErrNoMemory;
 }
 
 // Copies elements, converted, into an array value.
-MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& arrayType, UHandle* array, uint32_t options) {
+MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& arrayType, UHandle* array,
+                    uint32_t options) {
     const auto& type = static_cast<const TDArrayImp&>(*arrayType);
     const uint32_t nDims = type.NumDims();
     const ShapedCopy copy(from, type.Elt(), options);
@@ -202,8 +210,8 @@ MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& ar
     return err;
 }
 
-MgErr ShapedCopy::RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
-                              int32_t nDims) const {
+MgErr ShapedCopy::RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination,
+                              const SubArrayDim* dims, int32_t nDims) const {
     const TDImpPtr type = MakeArrayTD(static_cast<uint32_t>(nDims), m_from);
     if (!type) return kErrNoMemory;
     UHandle copy = nullptr;
@@ -254,7 +262,8 @@ MgErr ConvertArray(const TDArrayBaseImp& type, const TDImpPtr& destinationType, 
     }
     const View view = ViewOf(type, source);
     if (destinationType.IsSubArray())
-        return CopyIntoView(view, destinationType, destination, type.IsSubArray() ? "CopySubArrayToSubArray" : "CopyArrayToSubArray");
+        return CopyIntoView(view, destinationType, destination,
+                            type.IsSubArray() ? "CopySubArrayToSubArray" : "CopyArrayToSubArray");
     return CopyIntoArray(type.Elt(), view, destinationType, &Value(destination), options);
 }
 
@@ -280,14 +289,16 @@ private:
 // Elements of one array in a stream.
 class EltReader {
 public:
-    EltReader(QXDataReader& reader, const TDImpPtr& element) : m_reader(reader), m_element(element), m_size(element.DataSize()) {}
+    EltReader(QXDataReader& reader, const TDImpPtr& element)
+        : m_reader(reader), m_element(element), m_size(element.DataSize()) {}
 
     bool Packed() const { return m_element.IsBoolean() && m_reader.GetVersion() < kFirstByteBoolean; }
     // Whether the input can hold that many.
     bool Fits(size_t count, size_t packedWords) const {
         if (count <= kUncheckedElts) return true;
         const size_t least = Packed() ? 2 : LeastSavedSize(m_element, m_reader);
-        if (!least) return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});  // such elements charge for themselves
+        if (!least)
+            return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});  // such elements charge for themselves
         return (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least;
     }
     MgErr Read(uint8_t* elements, size_t count) {
@@ -304,7 +315,8 @@ public:
         m_reader.ReadBytes(bits.data(), words * 2);
         if (const MgErr err = m_reader.Status()) return err;
         m_reader.GetEndianizer()->CopyRun(bits.data(), bits.data(), words, 2);
-        return ConvertBoolArrayElts(bits.data(), elements, static_cast<int64_t>(count), static_cast<int64_t>(rowLength), kTCBoolean);
+        return ConvertBoolArrayElts(bits.data(), elements, static_cast<int64_t>(count), static_cast<int64_t>(rowLength),
+                                    kTCBoolean);
     }
     // Into an array of another shape: what has no place is dropped, places without an element get their default value.
     MgErr ReadShaped(const int32_t* read, bool hasInput, uint8_t* elements, const SubArrayDim* dims, int32_t nDims) {
@@ -342,12 +354,14 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     const size_t words = packed ? PackedWords(nDims, sizes.Get()) : 0;
     if (!elements.Fits(count, words)) return reader.CutShortError();
     const auto read = [&](uint8_t* place) {
-        return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words) : elements.Read(place, count);
+        return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words)
+                      : elements.Read(place, count);
     };
     if (!array) return read(nullptr);
 
     if (type.DimSizeCode() == TDArrayBaseImp::kVariable || (reader.GetFlags() & QXDataReader::kFixedSizesVary)) {
-        if (type.Elt().ShapeCode() && !reader.ChargeMemory(static_cast<double>(count) * RoomSetAside(type.Elt()))) return reader.Status();
+        if (type.Elt().ShapeCode() && !reader.ChargeMemory(static_cast<double>(count) * RoomSetAside(type.Elt())))
+            return reader.Status();
         const bool keep = !count && nDims > 1 && AnySize(sizes.Get(), nDims);
         if (SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&type)), array, count, keep)) return kErrPastEnd;
         if (*array) std::memcpy(**array, sizes.Get(), nDims * sizeof(int32_t));
@@ -370,10 +384,13 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     }
     const View places = ViewOfArray(type, *array);
     if (sameShape) return read(places.data);
-    if (!packed) return elements.ReadShaped(sizes.Get(), count != 0, places.data, places.dims.data(), static_cast<int32_t>(nDims));
+    if (!packed)
+        return elements.ReadShaped(sizes.Get(), count != 0, places.data, places.dims.data(),
+                                   static_cast<int32_t>(nDims));
 
     std::vector<uint8_t> booleans(count);
-    if (const MgErr err = elements.ReadPacked(booleans.data(), count, static_cast<size_t>(sizes[nDims - 1]), words)) return err;
+    if (const MgErr err = elements.ReadPacked(booleans.data(), count, static_cast<size_t>(sizes[nDims - 1]), words))
+        return err;
     View all{booleans.data(), std::vector<SubArrayDim>(nDims)};
     LayOutRows(sizes.Get(), static_cast<int32_t>(nDims), 1, all.dims.data());
     if (!count) all.data = nullptr;
@@ -415,7 +432,8 @@ MgErr WriteArray(const TDArrayBaseImp& type, QXDataWriter& writer, UHandle array
     return writer.Status();
 }
 
-MgErr WriteViewElts(QXDataWriter& writer, const TDImpPtr& element, const uint8_t* data, const SubArrayDim* dims, int32_t nDims) {
+MgErr WriteViewElts(QXDataWriter& writer, const TDImpPtr& element, const uint8_t* data, const SubArrayDim* dims,
+                    int32_t nDims) {
     while (nDims && dims->size == 1) dims++, nDims--;
     if (!nDims) return WriteElts(writer, element, data, 1);
     if (IsContiguousSubArray(dims, nDims, element.DataSize()))
@@ -445,7 +463,8 @@ void StoreDefaultSizes(const TDArrayBaseImp& type, UHandle array) {
 }
 
 // Booleans become packed words or the other way round.
-MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target, UHandle source, UHandle* destination) {
+MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target, UHandle source,
+                        UHandle* destination) {
     if (!source) return DSDisposeHandleVar(destination);
     const uint32_t nDims = type.NumDims();
     int32_t overflow;
@@ -454,8 +473,10 @@ MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target
     if (overflow || !nDims) return kErrNoMemory;
     const bool pack = type.Elt().IsBoolean();
     const size_t header = 4 * nDims;  // Booleans of both kinds follow the sizes without a gap
-    const size_t room = static_cast<size_t>(target.Capacity()) * target.Elt().DataSize();  // of fixed and bounded arrays
-    if (const MgErr err = DSSetHandleSizeOrNewHandle(destination, header + std::max(room, pack ? words * 2 : static_cast<size_t>(count))))
+    const size_t room =
+        static_cast<size_t>(target.Capacity()) * target.Elt().DataSize();  // of fixed and bounded arrays
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(
+            destination, header + std::max(room, pack ? words * 2 : static_cast<size_t>(count))))
         return err;
     std::memcpy(**destination, *source, header);
     uint8_t* packed = (pack ? **destination : *source) + header;
@@ -465,17 +486,21 @@ MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target
 }
 
 // Fixed and bounded arrays have one block of one size.
-MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle source, UHandle* destination, uint32_t options,
-                       uint64_t context) {
+MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle source, UHandle* destination,
+                       uint32_t options, uint64_t context) {
     const size_t capacity = static_cast<size_t>(type.Capacity());
-    const auto total = [capacity](const TDArrayImp& array) { return array.HeaderSize() + capacity * array.Elt().DataSize(); };
+    const auto total = [capacity](const TDArrayImp& array) {
+        return array.HeaderSize() + capacity * array.Elt().DataSize();
+    };
     if (!type.Elt().DataSize()) return kErrNone;
     if (source && static_cast<size_t>(DSGetHandleSize(source)) < total(type)) {
-        DbgMsg(kDWarn) << "Attempting to copy from array whose type thinks it needs more memory than what is preallocated.";
+        DbgMsg(kDWarn)
+            << "Attempting to copy from array whose type thinks it needs more memory than what is preallocated.";
         return kErrNoMemory;
     }
     if (*destination && static_cast<size_t>(DSGetHandleSize(*destination)) < total(target)) {
-        DbgMsg(kDWarn) << "Attempting to copy to an array whose type thinks it needs more memory than what is preallocated.";
+        DbgMsg(kDWarn)
+            << "Attempting to copy to an array whose type thinks it needs more memory than what is preallocated.";
         return kErrNoMemory;
     }
     if (!*destination) {
@@ -488,16 +513,18 @@ MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle
         std::memcpy(**destination, *source, 4 * type.NumDims());
     else
         StoreDefaultSizes(target, *destination);
-    return source ? CopyElts(type.Elt(), target.Elt(), *source + type.HeaderSize(), **destination + target.HeaderSize(), capacity, options,
-                             context)
+    return source ? CopyElts(type.Elt(), target.Elt(), *source + type.HeaderSize(), **destination + target.HeaderSize(),
+                             capacity, options, context)
                   : MgErr{kErrNone};
 }
 
 // Target is the type itself, or its like with Booleans of the other style, which the destination has.
-MgErr CopyArray(const TDArrayImp& type, const TDArrayImp& target, UHandle from, UHandle* to, uint32_t options, uint64_t context) {
+MgErr CopyArray(const TDArrayImp& type, const TDArrayImp& target, UHandle from, UHandle* to, uint32_t options,
+                uint64_t context) {
     const bool convert = &type != &target, variable = type.DimSizeCode() == TDArrayBaseImp::kVariable;
     const TDImpPtr& element = type.Elt();
-    if (convert && (element.IsBoolean() || element.IsBooleanU16()) && (from || variable)) return CopyOtherBooleans(type, target, from, to);
+    if (convert && (element.IsBoolean() || element.IsBooleanU16()) && (from || variable))
+        return CopyOtherBooleans(type, target, from, to);
     if (!variable) return CopyPreallocated(type, target, from, to, options, context);
     const auto nDims = static_cast<int32_t>(type.NumDims());
     if (!convert && !element.ShapeCode() && !element.IsBooleanU16())
@@ -507,13 +534,15 @@ MgErr CopyArray(const TDArrayImp& type, const TDArrayImp& target, UHandle from, 
     if (from && !type.CountElts(Sizes(from), &count)) return kErrNoMemory;
     const bool keep = from && !count && nDims > 1 && AnySize(Sizes(from), type.NumDims());
     if (!count && !*to && !keep) return kErrNone;
-    if (const MgErr err = SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&target)), to, count, keep)) return err;
+    if (const MgErr err = SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&target)), to, count, keep))
+        return err;
     if (!from) {
         StoreDefaultSizes(target, *to);
         return kErrNone;
     }
     std::memcpy(**to, *from, 4 * type.NumDims());
-    return CopyElts(element, target.Elt(), *from + type.HeaderSize(), **to + target.HeaderSize(), count, options, context);
+    return CopyElts(element, target.Elt(), *from + type.HeaderSize(), **to + target.HeaderSize(), count, options,
+                    context);
 }
 
 }  // namespace
@@ -534,12 +563,14 @@ MgErr SetArraySizeFromTDPtr(const TDImpPtr& array, UHandle* value, size_t count,
     return ResizeArrayElts(type.Elt(), type.HeaderSize(), value, before, count, keep);
 }
 
-MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destinationType, void* destination, const void* source) {
+MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destinationType, void* destination,
+                         const void* source) {
     if (!source || !destination || ArrayNumDims(sourceType) != ArrayNumDims(destinationType)) return kErrBadArg;
     if (!ArrayNumDims(sourceType)) return kErrNone;
     const View to = ViewOf(Array(destinationType), destination);
     if (!to.data) return kErrNone;
-    return ShapedCopy(Array(sourceType).Elt(), Array(destinationType).Elt(), 0).Run(ViewOf(Array(sourceType), source), to);
+    return ShapedCopy(Array(sourceType).Elt(), Array(destinationType).Elt(), 0)
+        .Run(ViewOf(Array(sourceType), source), to);
 }
 
 MgErr CopySliceElts(const TDImpPtr& element, int32_t nDims, const SliceRec& source, const SliceRec& destination) {
@@ -557,7 +588,8 @@ MgErr TDArrayImp::InflateDefData(void* data, bool initialised, bool, HandleAlloc
     } else {
         if (!CapacityFits()) return kErrNoMemory;
         count = static_cast<size_t>(Capacity());
-        const bool sized = std::any_of(Dims().begin(), Dims().end(), [](int32_t code) { return code != kVariable && Limit(code); });
+        const bool sized =
+            std::any_of(Dims().begin(), Dims().end(), [](int32_t code) { return code != kVariable && Limit(code); });
         if (!initialised && !count && !sized) return kErrNone;
         const size_t bytes = HeaderSize() + count * Elt().DataSize();
         array = DefaultMemory::Take(bytes) ? DSNewHClr(bytes) : nullptr;
@@ -568,7 +600,8 @@ MgErr TDArrayImp::InflateDefData(void* data, bool initialised, bool, HandleAlloc
     const DefaultMemory together;
     const size_t size = Elt().DataSize();
     for (size_t i = 0; i < count; i++)
-        if (const MgErr err = Elt().InflateDefData(*array + HeaderSize() + i * size, initialised, true, allocator)) return err;
+        if (const MgErr err = Elt().InflateDefData(*array + HeaderSize() + i * size, initialised, true, allocator))
+            return err;
     return kErrNone;
 }
 
@@ -698,7 +731,8 @@ size_t TDArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
     const UHandle array = Value(data);
     size_t count = 0, flat = 4 * NumDims();
     if (!array || !CountElts(Sizes(array), &count)) return flat;
-    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean && NumDims()) return flat + 2 * PackedWords(NumDims(), Sizes(array));
+    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean && NumDims())
+        return flat + 2 * PackedWords(NumDims(), Sizes(array));
     if (Elt().IsFixedSize()) return flat + (count ? count * Elt().FlatDataSize(writer, nullptr) : 0);
     const size_t size = Elt().DataSize();
     for (size_t i = 0; i < count; i++) flat += Elt().FlatDataSize(writer, *array + HeaderSize() + i * size);
@@ -728,7 +762,8 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, uint32_t optio
     if (from && from == to) return kErrNone;
     if (!(options & kCopyOtherBooleans)) return CopyArray(*this, *this, from, &to, options, context);
     const TDImpPtr target = OtherBooleansTD(TDImpPtr(const_cast<TDArrayImp*>(this)));
-    return target ? CopyArray(*this, static_cast<const TDArrayImp&>(*target), from, &to, options, context) : MgErr{kErrNoMemory};
+    return target ? CopyArray(*this, static_cast<const TDArrayImp&>(*target), from, &to, options, context)
+                  : MgErr{kErrNoMemory};
 }
 
 MgErr TDArrayImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
@@ -777,7 +812,8 @@ size_t TDSubArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const
         return flat + static_cast<size_t>(count / row * ((row + 15) / 16)) * 2;
     }
     if (Elt().IsFixedSize()) return flat + static_cast<size_t>(count) * Elt().FlatDataSize(writer, nullptr);
-    ForEachViewed(view->data, view->dims, nDims, [&](const uint8_t* element) { flat += Elt().FlatDataSize(writer, element); });
+    ForEachViewed(view->data, view->dims, nDims,
+                  [&](const uint8_t* element) { flat += Elt().FlatDataSize(writer, element); });
     return flat;
 }
 

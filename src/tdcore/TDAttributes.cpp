@@ -410,7 +410,8 @@ bool TDUnitsImp::HasPolymorphicUnit() const { return !m_units.empty() && m_units
 int32_t TDUnitsImp::OrderUnits(const TDUnitsImp& other) const {
     if (const int32_t order = OrderOf(m_units.size(), other.m_units.size())) return order;
     // The lowest code at which the exponents differ decides; a missing one counts as 0.
-    for (auto a = m_units.begin(), b = other.m_units.begin(); a != m_units.end() && b != other.m_units.end(); ++a, ++b) {
+    for (auto a = m_units.begin(), b = other.m_units.begin(); a != m_units.end() && b != other.m_units.end();
+         ++a, ++b) {
         if (a->first < b->first) return OrderOf<int32_t>(a->second, 0);
         if (a->first > b->first) return OrderOf<int32_t>(0, b->second);
         if (a->second != b->second) return OrderOf(a->second, b->second);

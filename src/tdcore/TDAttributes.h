@@ -149,7 +149,8 @@ ITDDictionary& GetTypedefDictionary();
 ITDDictionary& GetEnumDictionary();
 ITDDictionary& GetUnitsDictionary();
 
-// Item by item, or unit by unit: TDWEnum(attr) << "off" << "on". A failure is reported, and the rest of the chain with it.
+// Item by item, or unit by unit: TDWEnum(attr) << "off" << "on". A failure is reported, and the rest of the chain with
+// it.
 class TDWEnum {
 public:
     explicit TDWEnum(TDEnumImpPtr attr) : m_attr(std::move(attr)) {}

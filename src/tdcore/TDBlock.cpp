@@ -17,7 +17,8 @@
 namespace {
 
 // Results of a type comparison after which the bytes of one block cannot serve as the other's.
-constexpr uint32_t kNeedsOtherBytes = kTDEltCountsDiffer | kTDDimsDiffer | kTDDifferent | kTDConverts | kTDLengthsDiffer;
+constexpr uint32_t kNeedsOtherBytes =
+    kTDEltCountsDiffer | kTDDimsDiffer | kTDDifferent | kTDConverts | kTDLengthsDiffer;
 
 void DumpLine(const char* prefix, const char* label, uint32_t number) {
     DbgMsg(kDPrintf) << prefix << label << number;

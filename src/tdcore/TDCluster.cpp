@@ -252,7 +252,8 @@ size_t TDClusterImp::ReadData(QXDataReader& reader, void* data, size_t count, Mg
         const bool hasItems = Answer(kItemsInside, [this] {
             const auto isEnum = [](const TDImpPtr& node) { return int32_t{node.HasEnum()}; };
             const auto descend = [](const TDImpPtr&) { return true; };
-            return std::any_of(Elts().begin(), Elts().end(), [&](const TDImpPtr& e) { return e.Traverse(isEnum, descend) != 0; });
+            return std::any_of(Elts().begin(), Elts().end(),
+                               [&](const TDImpPtr& e) { return e.Traverse(isEnum, descend) != 0; });
         });
         if (!hasItems) return TDImp::ReadData(reader, data, count, status);
     }

@@ -59,7 +59,9 @@ TD_ACCEPT(TDContainerImp, Container)
 TD_ACCEPT(TDSingleContainerImp, SingleContainer)
 TD_ACCEPT(TDMultiContainerImp, MultiContainer)
 
-uint32_t TDSingleContainerImp::ComputeHash() const { return TDImp::ComputeHash() + (m_element ? m_element->Hash() : 0); }
+uint32_t TDSingleContainerImp::ComputeHash() const {
+    return TDImp::ComputeHash() + (m_element ? m_element->Hash() : 0);
+}
 
 MgErr TDSingleContainerImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     if (m_element)

@@ -110,8 +110,8 @@ using TDWSingleContainer = TDWrite<TDSingleContainerImp>;
 const TDImpPtr& GetEltTDRFromContainer(const TDImpPtr& container);
 const TDImpPtr& GetEltTDR(const TDImpPtr& container, uint32_t index);
 
-// For all that holds a type, refnum ids included. Equality of held types: interned ones are equal only when they are the
-// same, which spares the look inside.
+// For all that holds a type, refnum ids included. Equality of held types: interned ones are equal only when they are
+// the same, which spares the look inside.
 bool IsSameTD(const TDImpPtr& a, const TDImpPtr& b);
 // What the holder keeps: an interned type is shared, a writable one copied
 // (null when memory runs out).

@@ -102,7 +102,8 @@ MgErr TDDataValueRefnumImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32
 }
 
 bool TDDataValueRefnumImp::IsEqual(const TDImp& other) const {
-    return TDContainerRefnumImp::IsEqual(other) && m_external == static_cast<const TDDataValueRefnumImp&>(other).m_external;
+    return TDContainerRefnumImp::IsEqual(other) &&
+           m_external == static_cast<const TDDataValueRefnumImp&>(other).m_external;
 }
 
 void TDDataValueRefnumImp::MemberCheckOut(TDImp& target) const {
@@ -132,7 +133,8 @@ void TDDataValueRefnumImp::Dump(const char* prefix) const {
 
 uint32_t TDDataValueRefnumImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const {
     const uint32_t result = TDContainerRefnumImp::CmpTD(other, options, bits);
-    const bool same = other.IsDataValueRefnum() && m_external == static_cast<const TDDataValueRefnumImp&>(other).m_external;
+    const bool same =
+        other.IsDataValueRefnum() && m_external == static_cast<const TDDataValueRefnumImp&>(other).m_external;
     return same ? result : result | kTDDifferent;
 }
 

@@ -16,7 +16,8 @@ public:
 };
 
 const TDImpPtr& RefnumEltTD(const TDImpPtr& type);                  // null for any other type
-MgErr SetRefnumEltTD(const TDImpPtr& type, const TDImpPtr& element);  // 42 for a type that is not a writable one of these
+MgErr SetRefnumEltTD(const TDImpPtr& type,
+                     const TDImpPtr& element);  // 42 for a type that is not a writable one of these
 
 // Files of records of one type.
 class TDDataLogRefnumImp final : public TDRefnumOfKind<TDDataLogRefnumImp, TDContainerRefnumImp> {
@@ -95,7 +96,8 @@ class TDQXObjRefnumImp final : public TDRefnumOfKind<TDQXObjRefnumImp, TDContain
 void RegisterContainerRefnumFactories();  // RegisterRefnumFactories calls it
 
 // The TDW forms, and WithType, answer a new writable type, the others an interned one. Null when memory runs out.
-TDImpPtr MakeContainerRefnumTDW(uint16_t kind, const TDImpPtr& element);  // of any kind but objects; element may be null
+TDImpPtr MakeContainerRefnumTDW(uint16_t kind,
+                                const TDImpPtr& element);  // of any kind but objects; element may be null
 TDImpPtr MakeDataLogRefnumTD(const TDImpPtr& record);
 TDImpPtr MakeDataLogRefnumTDW(const TDImpPtr& record);
 TDImpPtr MakeUserEventRefnumTD(const TDImpPtr& eventData);
@@ -108,8 +110,8 @@ TDWrite<TDDataLogRefnumImp> WritableDataLogRefnumCopy(const TDImpPtr& type);  //
 TDOMIdRead<TDOMIdImp> GetOMIdTDR(const TDImpPtr& type);                      // null when there is none
 TDOMIdWrite<TDOMIdImp> GetOMIdTDW(const TDImpPtr& type);                     // null for a shared one as well
 
-// The application context in which values become names on this thread; 0 when none is set. Queues and notifiers of other
-// contexts have no name there, so whoever makes texts for people sets that of the program whose values they are.
+// The application context in which values become names on this thread; 0 when none is set. Queues and notifiers of
+// other contexts have no name there, so whoever makes texts for people sets that of the program whose values they are.
 uint64_t GetRefnumConversionContext();
 class RefnumConversionContext {  // for as long as it lives
 public:

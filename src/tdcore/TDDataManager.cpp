@@ -217,4 +217,6 @@ const uint8_t* GetNumericSizeIndexTable() {
 
 // Every allocation interface works on the one zone that there is.
 MgErr DisposeValueHandle(HandleAllocationInterface*, UHandle handle) { return DSDisposeHandle(handle); }
-MgErr ResizeValueHandle(HandleAllocationInterface*, UHandle handle, size_t size) { return DSSetHandleSize(handle, size); }
+MgErr ResizeValueHandle(HandleAllocationInterface*, UHandle handle, size_t size) {
+    return DSSetHandleSize(handle, size);
+}

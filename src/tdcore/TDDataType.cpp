@@ -29,7 +29,12 @@ uint16_t KindOfHandle(const TDImpPtr& type) {
 
 // Large blocks start on boundaries that suit vector instructions and pages.
 size_t BlockAlignment(size_t bytes) {
-    return bytes < 1 << 10 ? 8 : bytes < 1 << 14 ? 32 : bytes < 1 << 16 ? 64 : bytes < 1 << 18 ? 256 : bytes < 1 << 20 ? 1024 : 4096;
+    return bytes < 1 << 10   ? 8
+           : bytes < 1 << 14 ? 32
+           : bytes < 1 << 16 ? 64
+           : bytes < 1 << 18 ? 256
+           : bytes < 1 << 20 ? 1024
+                             : 4096;
 }
 
 }  // namespace
@@ -96,7 +101,9 @@ uint64_t FixedArrayEltCount(const TDImpPtr& array) {
     }
     uint64_t count = 1;
     for (const int32_t code : static_cast<const TDArrayBaseImp*>(array.Get())->Dims())
-        if (!TDArrayBaseImp::IsFixed(code) || __builtin_mul_overflow(count, uint64_t(TDArrayBaseImp::Limit(code)), &count)) return 0;
+        if (!TDArrayBaseImp::IsFixed(code) ||
+            __builtin_mul_overflow(count, uint64_t(TDArrayBaseImp::Limit(code)), &count))
+            return 0;
     return count;
 }
 
@@ -134,7 +141,8 @@ double RoomForDefault(const TDImpPtr& type) {
         room += type.RepeatCount() * RoomSetAside(GetEltTDRFromContainer(type));
     } else if (HasBoundedSize(type) && type.IsArrayBase()) {
         double elements = RoomForDefault(GetEltTDRFromContainer(type));
-        for (const int32_t code : static_cast<const TDArrayBaseImp&>(*type).Dims()) elements *= TDArrayBaseImp::Limit(code);
+        for (const int32_t code : static_cast<const TDArrayBaseImp&>(*type).Dims())
+            elements *= TDArrayBaseImp::Limit(code);
         room += elements;
     } else if (HasBoundedSize(type)) {
         room += static_cast<const TDStringBaseImp&>(*type).LengthLimit();
@@ -188,7 +196,8 @@ MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, si
         if (const MgErr err = DSSetAlignedHandleSize(*array, total, BlockAlignment(total), header)) return err;
         std::memset(**array + header + before * size, 0, (after - before) * size);
     }
-    return NeedsInflateForArrayElts(element) ? InflateArrayElts(element, array, header, before, after, made) : MgErr{kErrNone};
+    return NeedsInflateForArrayElts(element) ? InflateArrayElts(element, array, header, before, after, made)
+                                             : MgErr{kErrNone};
 }
 
 // What loops do most: a vector of numbers gets longer and has room. Else false.
@@ -231,8 +240,8 @@ MgErr SetArraySizeLike(const TDImpPtr& element, UHandle* array, UHandle other) {
     return SetArraySize(element, array, count);
 }
 
-void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination,
-                         uint32_t options) {
+void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType,
+                         void* destination, uint32_t options) {
     const uint16_t from = sourceType.BasicNumericCode(), to = destinationType.BasicNumericCode();
     if (from && to) return ConvertNum(from, source, to, destination);
     if (!sourceType.IsNumeric() || !destinationType.IsNumeric()) return;
@@ -292,7 +301,9 @@ bool ConvertBooleanStyleInPlace(TDImpPtr& type, bool toOld) {
 
 TDImpPtr OtherBooleansTD(const TDImpPtr& type) {
     const auto isBoolean = [](const TDImpPtr& node) { return node.IsBoolean() || node.IsBooleanU16(); };
-    const auto descend = [](const TDImpPtr& node) { return !node.IsRefnum() && !node.IsCollection(); };  // values of their own
+    const auto descend = [](const TDImpPtr& node) {
+        return !node.IsRefnum() && !node.IsCollection();
+    };  // values of their own
     if (!type.Traverse([&](const TDImpPtr& node) { return int32_t{isBoolean(node)}; }, descend)) return type;
     TDImpPtr other = type.StrippedCopy();
     bool complete = static_cast<bool>(other);

@@ -42,8 +42,8 @@ public:
         for (const Slot& slot : m_slots)
             if (slot.reference) visit(slot.reference);
     }
-    // Takes the entries out that drop(reference) chooses; they are released with the result. Throws std::bad_alloc and is
-    // then unchanged.
+    // Takes the entries out that drop(reference) chooses; they are released with the result. Throws std::bad_alloc and
+    // is then unchanged.
     template <class Drop>
     std::vector<P> Remove(Drop drop) {
         std::vector<P> dropped;

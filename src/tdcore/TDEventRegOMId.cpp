@@ -56,8 +56,9 @@ TDOMIdImpPtr TDEventRegOMIdImp::Copy(bool canonical) const {
     const TDOMIdImpPtr id(copy);
     if (!copy || copy->Reserve(Count())) return {};
     for (const TDEventRegOMIdInfoImpPtr& event : m_events) {
-        copy->m_events.push_back(canonical ? Shared(*event)
-                                           : NewEvent(event->EventFlags(), event->EventCode(), event->EventType().StrippedCopy()));
+        copy->m_events.push_back(
+            canonical ? Shared(*event)
+                      : NewEvent(event->EventFlags(), event->EventCode(), event->EventType().StrippedCopy()));
         if (!copy->m_events.back()) return {};
     }
     return id;
@@ -139,7 +140,8 @@ uint32_t TDEventRegOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const
     const auto& theirs = static_cast<const TDEventRegOMIdImp&>(other).m_events;
     if (m_events.size() != theirs.size()) return kTDValueDecides;
     for (size_t i = 0; i < theirs.size(); i++)
-        if (m_events[i]->CompareEvents(*theirs[i], kCmpIgnoreHeldTypes | kCmpTypedefAloneIsFine)) return kTDValueDecides;
+        if (m_events[i]->CompareEvents(*theirs[i], kCmpIgnoreHeldTypes | kCmpTypedefAloneIsFine))
+            return kTDValueDecides;
     if (mode & kModeDetails)
         for (size_t i = 0; i < theirs.size(); i++)
             if (const uint32_t result = m_events[i]->CompareEvents(*theirs[i], mode)) return result;

@@ -6,7 +6,8 @@
 
 class TDEventRegOMIdInfoImp final : public TDRefCountedHashedObj {  // one event; never changed
 public:
-    TDEventRegOMIdInfoImp(int16_t flags, uint32_t code, const TDImpPtr& type) : m_flags(flags), m_code(code), m_type(type) {}
+    TDEventRegOMIdInfoImp(int16_t flags, uint32_t code, const TDImpPtr& type)
+        : m_flags(flags), m_code(code), m_type(type) {}
     uint32_t ComputeHash() const override;
     bool IsEqual(const TDEventRegOMIdInfoImp& other) const;
     int32_t CompareOrder(const TDEventRegOMIdInfoImp& other) const;

@@ -74,7 +74,8 @@ public:
     bool AdaptToValue(const IFixedPointLimits* limits, const TDImpPtr& sourceType, const void* data) override;
     bool ConvertTo(const void* source, const TDImpPtr& destinationType, void* destination,
                    uint32_t options) const override;
-    bool ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination, uint32_t options) const override;
+    bool ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination,
+                     uint32_t options) const override;
     int32_t CompareValues(const void* a, const void* b) const override;
     int32_t DecimalExponent(const void* data) const override;
     uint32_t SignificantDigits() const override;
@@ -85,7 +86,8 @@ public:
     bool IncludesOverflow() const { return m_flags & kIncludeOverflow; }
     // Takes a format and its full range.
     void SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionLength = 0);
-    void SetRange(int32_t wordLength, int32_t integerWordLength, const FXP& minimum, const FXP& maximum, const FXP& delta);
+    void SetRange(int32_t wordLength, int32_t integerWordLength, const FXP& minimum, const FXP& maximum,
+                  const FXP& delta);
     // Chooses the format for a range at a resolution. False when the resolution is not above 0.
     enum FitOptions : uint32_t { kQuiet = 1, kRefineDelta = 2, kRoundOutward = 4 };
     bool FitRange(FXP minimum, FXP maximum, FXP delta, const IFixedPointLimits* limits, uint32_t options);

@@ -54,4 +54,5 @@ void RegisterIVIOMIdFactory();
 
 TDOMIdImpPtr MakeCanonicalIVIOMId(const char* className);
 TDIVISubTypeImpPtr MakeCanonicalIVISubType(int16_t subType, const TDOMIdImpPtr& id);
-TDIVISubTypeImpPtr IVISubTypeAt(const TDOMIdImpPtr& id, uint32_t index);  // sub-type 0 of a generic refnum where there is none
+TDIVISubTypeImpPtr IVISubTypeAt(const TDOMIdImpPtr& id,
+                                uint32_t index);  // sub-type 0 of a generic refnum where there is none

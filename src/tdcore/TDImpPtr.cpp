@@ -178,9 +178,11 @@ bool Contains(const TDImpPtr& type, Test test, bool insideRefnums) {
         Test test;
         bool insideRefnums;
     } search{test, insideRefnums};
-    return type.VisitElts([](TDImp& node, void* arg, TDImpPtr*) { return int32_t{static_cast<Search*>(arg)->test(node)}; },
-                          &search,
-                          [](TDImp& node, void* arg) { return static_cast<Search*>(arg)->insideRefnums || !node.IsRefnum(); }) != 0;
+    return type.VisitElts(
+               [](TDImp& node, void* arg, TDImpPtr*) { return int32_t{static_cast<Search*>(arg)->test(node)}; },
+               &search,
+               [](TDImp& node, void* arg) { return static_cast<Search*>(arg)->insideRefnums || !node.IsRefnum(); }) !=
+           0;
 }
 
 }  // namespace

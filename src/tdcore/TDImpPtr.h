@@ -70,7 +70,8 @@ public:
     uint32_t AlignOffset(uint32_t offset, const ITargetPlatformAlignment* layout = nullptr) const {
         return m_object ? m_object->AlignOffset(offset, layout) : offset;
     }
-    MgErr InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator = nullptr) const {
+    MgErr InflateDefData(void* data, bool initialised, bool clear,
+                         HandleAllocationInterface* allocator = nullptr) const {
         return m_object ? m_object->InflateDefData(data, initialised, clear, allocator) : kErrBadArg;
     }
     uint32_t ShapeCode() const { return m_object && !BasicNumericCode() ? m_object->ShapeCode(1) : 0; }
@@ -114,8 +115,9 @@ public:
             Visit& visit;
             Descend& descend;
         } both{visit, descend};
-        return VisitElts([](TDImp& node, void* arg, TDImpPtr*) { return static_cast<Both*>(arg)->visit(TDImpPtr(&node)); },
-                         &both, [](TDImp& node, void* arg) { return static_cast<Both*>(arg)->descend(TDImpPtr(&node)); });
+        return VisitElts(
+            [](TDImp& node, void* arg, TDImpPtr*) { return static_cast<Both*>(arg)->visit(TDImpPtr(&node)); }, &both,
+            [](TDImp& node, void* arg) { return static_cast<Both*>(arg)->descend(TDImpPtr(&node)); });
     }
     // Changes a writable tree: int32_t visit(TDImpPtr& node, bool* replace). With *replace the reference, which the
     // visit may have pointed to another descriptor, takes the node's place.

@@ -69,15 +69,16 @@ TDImpPtr Named(const TDImpPtr& type, const char* name) {
     return type;
 }
 TDImpPtr ErrorCluster() {
-    return MakeClusterTD("error") << MakeBooleanTD("status") << MakeNumericTD(kTCInt32, "code") << MakeStringTD("source");
+    return MakeClusterTD("error") << MakeBooleanTD("status") << MakeNumericTD(kTCInt32, "code")
+                                  << MakeStringTD("source");
 }
 TDImpPtr TwoDoubles() {
     return MakeClusterTD("hi res t0") << MakeNumericTD(kTCFloat64) << MakeNumericTD(kTCFloat64);
 }
 
 TDImpPtr WaveformElement(const TDImpPtr& samples) {
-    return MakeClusterTD() << MakeTimestampTDNamed("t0") << MakeNumericTD(kTCFloat64, "dt") << Named(samples, "Y") << ErrorCluster()
-                           << MakeVariantTD("attributes");
+    return MakeClusterTD() << MakeTimestampTDNamed("t0") << MakeNumericTD(kTCFloat64, "dt") << Named(samples, "Y")
+                           << ErrorCluster() << MakeVariantTD("attributes");
 }
 TDImpPtr WaveformElementBeforeTimestamps(const TDImpPtr& samples) {
     return MakeClusterTD() << MakeNumericTD(kTCFloat64, "t0") << MakeNumericTD(kTCFloat64, "dt") << Named(samples, "Y")
@@ -110,7 +111,8 @@ public:
 bool IsNumberCode(const TDImp& type) { return type.TypeCode() >= 1 && type.TypeCode() <= 30; }
 
 // True when the pair is decided. Reversed: the measurement data are the destination.
-bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint32_t options, bool reversed, uint32_t* result) {
+bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint32_t options, bool reversed,
+                      uint32_t* result) {
     const bool tell = options & kCmpTellLosses;
     const uint32_t converts = tell && !reversed ? kTDConverts | kTDLoses : kTDConverts;
     const auto decide = [result](uint32_t value) {
@@ -121,7 +123,8 @@ bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint3
         if (options & kCmpOnlyWaveforms) return false;
         if (IsNumberCode(other) && (!other.IsComplex() || !options)) return decide(converts);
         if (other.IsBoolean()) return decide(converts);
-        if (other.IsFloat64WaveformArray() && tell) return decide(other.IsSubArray() ? kTDConverts : uint32_t{kTDTypedefsDiffer});
+        if (other.IsFloat64WaveformArray() && tell)
+            return decide(other.IsSubArray() ? kTDConverts : uint32_t{kTDTypedefsDiffer});
         return other.IsFloat64Waveform() && decide(converts);
     }
     if (!measure.IsAnalogWaveform()) return false;
@@ -132,7 +135,8 @@ bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint3
         return decide(kTDConverts | (tell && theirs ? theirs->CmpTD(*samples, options, 0) & kTDLoses : 0));
     }
     if (options & kCmpOnlyWaveforms) return false;
-    if (measure.IsFloat64Waveform() && other.IsExpressDynamic()) return decide(tell && reversed ? kTDConverts | kTDLoses : kTDConverts);
+    if (measure.IsFloat64Waveform() && other.IsExpressDynamic())
+        return decide(tell && reversed ? kTDConverts | kTDLoses : kTDConverts);
     const uint32_t loses = tell && !reversed ? uint32_t{kTDLoses} : 0;
     if (other.IsArrayBase()) {
         const auto& array = static_cast<const TDArrayBaseImp&>(other);
@@ -164,8 +168,10 @@ uint32_t CmpMeasureData(const TDImp& x, const TDImp& y, uint32_t options) {
     }
     if (tell && x.IsVariant()) return kTDConverts;
     if (CompareWithOther(x, Measure(y), options, false, &result)) return result;
-    if (yFlavor == kMDTDigitalTable && xFlavor == kMDTDigitalWaveform) return options & kCmpTablesStay ? uint32_t{kTDDifferent} : kTDConverts;
-    if (yFlavor == kMDTDigitalWaveform && xFlavor == kMDTDigitalTable) return tell ? kTDConverts | kTDLoses : kTDConverts;
+    if (yFlavor == kMDTDigitalTable && xFlavor == kMDTDigitalWaveform)
+        return options & kCmpTablesStay ? uint32_t{kTDDifferent} : kTDConverts;
+    if (yFlavor == kMDTDigitalWaveform && xFlavor == kMDTDigitalTable)
+        return tell ? kTDConverts | kTDLoses : kTDConverts;
     return kTDDifferent;
 }
 
@@ -173,7 +179,9 @@ uint32_t CmpMeasureData(const TDImp& x, const TDImp& y, uint32_t options) {
 
 // What all flavors share.
 
-uint32_t TDMeasureDataImp::ComputeHash() const { return TDImp::ComputeHash() + static_cast<uint32_t>(int32_t{m_flavor}); }
+uint32_t TDMeasureDataImp::ComputeHash() const {
+    return TDImp::ComputeHash() + static_cast<uint32_t>(int32_t{m_flavor});
+}
 
 bool TDMeasureDataImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
@@ -213,7 +221,8 @@ static TDImpPtr ElementForVersion(const TDMeasureDataImp& type, uint32_t version
 
 MgErr TDMeasureDataImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     *size += 2;
-    if (const TDImpPtr element = ElementForVersion(*this, writer.GetVersion())) *size += VariableSizeFieldSize(writer.IndexOf(*element));
+    if (const TDImpPtr element = ElementForVersion(*this, writer.GetVersion()))
+        *size += VariableSizeFieldSize(writer.IndexOf(*element));
     return TDImp::FlatTDSize(size, writer, index);
 }
 MgErr TDMeasureDataImp::FlattenTD(TDDataWriter& writer, int32_t* index) const {
@@ -235,7 +244,8 @@ MgErr TDMeasureDataImp::ReadTDBody(TDDataReader& reader) {
         // Only the layouts that the flavor has ever had will do. Values in memory have the current one.
         const TDImpPtr element = reader.ReadEltTD();
         if (!element || (element.CmpTD(m_elt, kCmpIgnoreTypedefs) &&
-                         (!GetYTD() || element.CmpTD(WaveformElementBeforeTimestamps(GetYTD().StrippedCopy()), kCmpIgnoreTypedefs))))
+                         (!GetYTD() ||
+                          element.CmpTD(WaveformElementBeforeTimestamps(GetYTD().StrippedCopy()), kCmpIgnoreTypedefs))))
             return kErrGeneric;
     }
     return m_elt ? reader.Status() : MgErr{kErrGeneric};
@@ -247,7 +257,9 @@ void TDMeasureDataImp::Dump(const char* prefix) const {
     TDImp::Dump(inner.c_str());
 }
 int32_t TDMeasureDataImp::Compare(const TDImp& other) const { return m_flavor - Measure(other).GetFlavor(); }
-uint32_t TDMeasureDataImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const { return CmpMeasureData(*this, other, options); }
+uint32_t TDMeasureDataImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
+    return CmpMeasureData(*this, other, options);
+}
 bool TDMeasureDataImp::CmpTDOverride(const TDImp& other, uint32_t options, uint32_t* bits) const {
     *bits |= CmpMeasureData(other, *this, options);
     return true;
@@ -263,14 +275,17 @@ IMDTBase* TDMeasureDataImp::GetMDTClass() const {
 // Values lie as the element says.
 
 uint32_t TDMeasureDataImp::DataSize(const ITargetPlatformAlignment* layout) const { return m_elt.DataSize(layout); }
-uint32_t TDMeasureDataImp::Alignment(const ITargetPlatformAlignment* layout) const { return m_elt ? m_elt->Alignment(layout) : 0; }
+uint32_t TDMeasureDataImp::Alignment(const ITargetPlatformAlignment* layout) const {
+    return m_elt ? m_elt->Alignment(layout) : 0;
+}
 
 MgErr TDMeasureDataImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface*) const {
     if (!initialised && clear) std::memset(data, 0, DataSize(nullptr));
     IMDTBase* flavor = GetMDTClass();
     return flavor ? flavor->InflateDefData(data, initialised) : MgErr{kErrGeneric};
 }
-int64_t TDMeasureDataImp::DeflateData(void* begin, void* end, bool dispose, HandleAllocationInterface* allocator) const {
+int64_t TDMeasureDataImp::DeflateData(void* begin, void* end, bool dispose,
+                                      HandleAllocationInterface* allocator) const {
     if (m_elt) return m_elt->DeflateData(begin, end, dispose, allocator);
     DbgMsg(kDWarn) << kNoElement;
     return 0;
@@ -280,11 +295,15 @@ uint32_t TDMeasureDataImp::ShapeCode(uint32_t) const {
     return m_flavor != kMDTTimestamp;
 }
 int64_t TDMeasureDataImp::ShrinkData(void* begin, void* end, bool keep, HandleAllocationInterface* allocator) const {
-    if (m_elt) return m_elt->ShrinkData(begin, std::min<void*>(end, static_cast<uint8_t*>(begin) + m_elt.DataSize()), keep, allocator);
+    if (m_elt)
+        return m_elt->ShrinkData(begin, std::min<void*>(end, static_cast<uint8_t*>(begin) + m_elt.DataSize()), keep,
+                                 allocator);
     DbgMsg(kDWarn) << kNoElement;
     return 0;
 }
-size_t TDMeasureDataImp::FlatDataSize(QXDataWriter& writer, const void* data) const { return m_elt.FlatDataSize(writer, data); }
+size_t TDMeasureDataImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
+    return m_elt.FlatDataSize(writer, data);
+}
 bool TDMeasureDataImp::IsFixedSize() const { return m_elt.IsFixedSize(); }
 MgErr TDMeasureDataImp::ResetToDefaultData(void* data) const {
     const MgErr err = m_elt.ResetToDefaultData(data);
@@ -310,7 +329,8 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     IMDTManagerForTDCore* manager = Manager();
     if (!manager) return kErrGeneric;
     if (destinationType.IsMeasureData())
-        return manager->CopyConvertMeasureData(source, destination, m_flavor, MeasureDataKind(destinationType), options);
+        return manager->CopyConvertMeasureData(source, destination, m_flavor, MeasureDataKind(destinationType),
+                                               options);
     // Dynamic data are an array of signals, whose elements may be converted one by one.
     if (IsExpressDynamic() && destinationType.IsArrayBase())
         return GetEltTDR(m_elt, 0).CopyDataConvert(destinationType, source, destination, options);
@@ -328,17 +348,20 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     if (!array || (number && count < 1)) return destinationType.ResetToDefaultData(destination);
     if (!number) return samples.CopyDataConvert(destinationType, value, destination, options);
     const TDImpPtr& sample = GetEltTDRFromContainer(samples);
-    return sample.CopyDataConvert(destinationType, ArrayElts(samples, array) + size_t(count - 1) * sample.DataSize(), destination, options);
+    return sample.CopyDataConvert(destinationType, ArrayElts(samples, array) + size_t(count - 1) * sample.DataSize(),
+                                  destination, options);
 }
 
-size_t TDMeasureDataImp::ReadDataForWaveformsBeforeTimestamps(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
+size_t TDMeasureDataImp::ReadDataForWaveformsBeforeTimestamps(QXDataReader& reader, void* data, size_t count,
+                                                              MgErr* status) const {
     if (reader.GetVersion() > kLastBeforeTimestamps || *status) return m_elt.ReadData(reader, data, count, status);
     if (!data) {  // skipped values have the old layout, too
         const TDImpPtr skipped = WaveformElementBeforeTimestamps(GetYTD().StrippedCopy());
         return skipped.ReadData(reader, nullptr, count, status);
     }
     const size_t before = reader.BytesLeft();
-    const TDImpPtr old = IsAnalogWaveform() ? GetOldFloat64WaveformTDR() : TDImpPtr(new (std::nothrow) TDDigitalWaveformImp(true));
+    const TDImpPtr old =
+        IsAnalogWaveform() ? GetOldFloat64WaveformTDR() : TDImpPtr(new (std::nothrow) TDDigitalWaveformImp(true));
     if (!old || !Measure(*old).EltTD()) {
         reader.SetStatus(kErrNoMemory);
         *status = reader.Status();
@@ -412,7 +435,9 @@ TDTimestampImp::TDTimestampImp() : TDMeasureDataImp(kMDTTimestamp) {
     for (int i = 0; i < 4; i++) words << MakeNumericTD(kTCInt32);
     SetEltTD(words);
 }
-uint32_t TDTimestampImp::Alignment(const ITargetPlatformAlignment* layout) const { return GetInt64TDR()->Alignment(layout); }
+uint32_t TDTimestampImp::Alignment(const ITargetPlatformAlignment* layout) const {
+    return GetInt64TDR()->Alignment(layout);
+}
 
 // One number of 128 bits.
 size_t TDTimestampImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
@@ -462,8 +487,8 @@ TDDigitalWaveformImp::TDDigitalWaveformImp(bool beforeTimestamps) : TDMeasureDat
 TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kMDTExpressDynamic) {
     SetEltTD(MakeClusterTD() << MakeArrayTDWithDims(1, New<TDFloat64WaveformImp>()));
 }
-bool TDExpressDynamicImp::CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source, void* destination,
-                                                       uint32_t options, MgErr* result) const {
+bool TDExpressDynamicImp::CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source,
+                                                       void* destination, uint32_t options, MgErr* result) const {
     if (sourceType.IsFloat64WaveformArray()) {
         *result = sourceType.CopyDataConvert(GetEltTDR(EltTD(), 0), source, destination, options);
         return true;
@@ -471,7 +496,8 @@ bool TDExpressDynamicImp::CopyDataConvertAsDestination(const TDImpPtr& sourceTyp
     if (!sourceType.IsBoolean() && (!IsNumberCode(*sourceType) || sourceType.IsComplex())) return false;
     IMDTManagerForTDCore* manager = Manager();
     const auto kind = static_cast<int16_t>(-int32_t{sourceType.TypeCode()});
-    *result = manager ? manager->CopyConvertDynamicData(source, destination, kind, kMDTExpressDynamic, options) : MgErr{kErrGeneric};
+    *result = manager ? manager->CopyConvertDynamicData(source, destination, kind, kMDTExpressDynamic, options)
+                      : MgErr{kErrGeneric};
     return true;
 }
 

@@ -79,7 +79,8 @@ public:
 protected:
     // Data from before there were time stamps hold the start of a waveform as a double. They can be read, not written.
     size_t ReadDataForWaveformsBeforeTimestamps(QXDataReader& reader, void* data, size_t count, MgErr* status) const;
-    size_t WriteDataForWaveformsBeforeTimestamps(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const;
+    size_t WriteDataForWaveformsBeforeTimestamps(QXDataWriter& writer, const void* data, size_t count,
+                                                 MgErr* status) const;
     TDImpPtr YElement() const;  // the element's third field; a writable copy while this type may change
 
 private:

@@ -247,7 +247,8 @@ size_t TDBasicNumericImp::ReadData(QXDataReader& reader, void* data, size_t coun
         return 0;
     }
     if (width == 10)
-        for (size_t i = 0; i < components; i++) order->ExtendedIn(bytes + i * stored, static_cast<uint8_t*>(data) + i * 10);
+        for (size_t i = 0; i < components; i++)
+            order->ExtendedIn(bytes + i * stored, static_cast<uint8_t*>(data) + i * 10);
     else
         order->CopyRun(bytes, data, components, width);
     if (m_enum && MayHaveEnum()) {
@@ -277,7 +278,8 @@ size_t TDBasicNumericImp::WriteData(QXDataWriter& writer, const void* data, size
     if (!data)
         std::memset(room, 0, components * stored);
     else if (width == 10)
-        for (size_t i = 0; i < components; i++) order->ExtendedOut(static_cast<const uint8_t*>(data) + i * 10, room + i * stored);
+        for (size_t i = 0; i < components; i++)
+            order->ExtendedOut(static_cast<const uint8_t*>(data) + i * 10, room + i * stored);
     else
         order->CopyRun(data, room, components, width);
     return components * stored;
@@ -371,7 +373,8 @@ uint32_t TDBasicNumericImp::CmpTD(const TDImp& other, uint32_t options, uint32_t
         result |= kTDConverts;
     }
 
-    if (kKinds[PlainCode()].size != kKinds[theirs.PlainCode()].size || GetNumFlag() != theirs.GetNumFlag()) result |= kTDConverts;
+    if (kKinds[PlainCode()].size != kKinds[theirs.PlainCode()].size || GetNumFlag() != theirs.GetNumFlag())
+        result |= kTDConverts;
     if (PlainCode() == theirs.PlainCode()) return result;
     const bool integers = kKinds[PlainCode()].category <= kUnsigned && kKinds[theirs.PlainCode()].category <= kUnsigned;
     result |= integers && kKinds[PlainCode()].rank == kKinds[theirs.PlainCode()].rank ? kTDTypedefsDiffer : kTDConverts;
@@ -488,7 +491,9 @@ void TDBasicNumericImp::CopyValue(const void* source, void* destination) const {
     std::memmove(destination, source, kKinds[PlainCode()].size);
 }
 
-bool TDBasicNumericImp::GetNumFlag() const { return (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) && (m_numFlags & 1); }
+bool TDBasicNumericImp::GetNumFlag() const {
+    return (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) && (m_numFlags & 1);
+}
 void TDBasicNumericImp::SetNumFlag() {
     ClearHash();
     if (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) m_numFlags |= 1;
@@ -581,7 +586,8 @@ void WriteNumericRepresentation(const TDImpPtr& type, const TDImpPtr& outType, v
     else if (representation < 0)
         DbgMsg(kDWarn) << "Invalid numeric representation";
     else
-        GetInt32TDR().ConvertTo(&representation, outType, outData) || outType.ConvertFrom(GetInt32TDR(), &representation, outData);
+        GetInt32TDR().ConvertTo(&representation, outType, outData) ||
+            outType.ConvertFrom(GetInt32TDR(), &representation, outData);
 }
 
 TDImpPtr MakeNumericTDWithCode(const TDImpPtr& source, uint16_t typeCode) {
@@ -590,7 +596,8 @@ TDImpPtr MakeNumericTDWithCode(const TDImpPtr& source, uint16_t typeCode) {
     type.SetNameAttr(source.WritableName());
     type.SetTypedefAttr(source.GetTypedef());
     if (typeCode >= kTCEnumUInt8 && typeCode <= kTCEnumUInt32 && source.HasEnum()) type.SetEnum(source.GetEnum());
-    if (typeCode >= kTCUnitFloat32 && typeCode <= kTCUnitComplexExt && source.HasUnits()) type.SetUnits(source.GetUnits());
+    if (typeCode >= kTCUnitFloat32 && typeCode <= kTCUnitComplexExt && source.HasUnits())
+        type.SetUnits(source.GetUnits());
     return type;
 }
 
@@ -658,7 +665,8 @@ TDUnitsImpPtr TDImpPtr::GetUnits() const {
     return units ? units : TDUnitsImpPtr(new TDUnitsImp);
 }
 MgErr TDImpPtr::SetUnits(const TDUnitsImpPtr& units) const {
-    return Number(*this) && !m_object->IsInterned() ? static_cast<TDNumericImp*>(m_object)->SetUnits(units) : MgErr{kErrGeneric};
+    return Number(*this) && !m_object->IsInterned() ? static_cast<TDNumericImp*>(m_object)->SetUnits(units)
+                                                    : MgErr{kErrGeneric};
 }
 MgErr TDImpPtr::ClearUnits() const { return SetUnits(TDUnitsImpPtr()); }
 

@@ -55,8 +55,8 @@ public:
     static bool IsKind(const TDOMIdImp& id) { return id.IsBasicOMId(); }
 };
 
-// Sessions. Body: class name | u16 whether a tag type follows, and its index. Texts in bodies have a length byte and are
-// padded to an even size.
+// Sessions. Body: class name | u16 whether a tag type follows, and its index. Texts in bodies have a length byte and
+// are padded to an even size.
 class TDIOBaseOMIdImp : public TDTypedOMIdImp {
 public:
     explicit TDIOBaseOMIdImp(uint16_t kind, const char* className = nullptr)
@@ -168,7 +168,8 @@ void RegisterBasicOMIdFactories();  // those of this file
 TDOMIdImpPtr MakeCanonicalBasicOMId(uint16_t kind);
 TDOMIdImpPtr MakeCanonicalContainerOMId(uint16_t kind, const TDImpPtr& element);
 TDOMIdImpPtr MakeCanonicalIOOMId(uint16_t kind, const char* className);
-TDOMIdImpPtr TDSetOMIdFromKind(uint16_t kind, const char* typeName, const char* className);  // user-defined, of any kind
+TDOMIdImpPtr TDSetOMIdFromKind(uint16_t kind, const char* typeName,
+                               const char* className);  // user-defined, of any kind
 TDOMIdImpPtr MakeEphemeralUserDefinedOMId(uint16_t kind, const char* typeName, const char* className);
 
 // Null for an id of another class.

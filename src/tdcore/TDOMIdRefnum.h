@@ -1,5 +1,5 @@
-// Refnums that refer to sessions: of instruments, and of the classes that the object manager loads. Values are a pointer
-// or a cookie of 8 bytes. Sessions of tag refnums have names, which are what saved data hold of them.
+// Refnums that refer to sessions: of instruments, and of the classes that the object manager loads. Values are a
+// pointer or a cookie of 8 bytes. Sessions of tag refnums have names, which are what saved data hold of them.
 #pragma once
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDUserData.h"

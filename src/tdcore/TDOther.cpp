@@ -35,7 +35,8 @@ MgErr RefuseConversion(const TDImp& source, const TDImpPtr& destination) {
 size_t WriteZeros(QXDataWriter& writer, size_t bytes, MgErr* status) {
     static constexpr uint8_t kZeros[64] = {};
     size_t written = 0;
-    while (written < bytes && !writer.Status()) written += writer.WriteBytes(kZeros, std::min(bytes - written, sizeof kZeros));
+    while (written < bytes && !writer.Status())
+        written += writer.WriteBytes(kZeros, std::min(bytes - written, sizeof kZeros));
     *status = writer.Status();
     return written;
 }
@@ -157,7 +158,9 @@ bool TDBooleanU16Imp::ConvertBooleanKind(TDImpPtr* result, bool toOld) {
 void TDBooleanU16Imp::Dump(const char* prefix) const { DumpKind(*this, prefix, "Boolean U16"); }
 
 uint32_t TDPtrImp::DataSize(const ITargetPlatformAlignment* layout) const { return PointerSize(layout); }
-size_t TDPtrImp::FlatDataSize(QXDataWriter& writer, const void*) const { return StoredPointerSize(writer.GetVersion()); }
+size_t TDPtrImp::FlatDataSize(QXDataWriter& writer, const void*) const {
+    return StoredPointerSize(writer.GetVersion());
+}
 size_t TDPtrImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     return ReadAddresses(reader, data, count, StoredPointerSize(reader.GetVersion()), status);
 }
@@ -205,7 +208,8 @@ MgErr TDPolyVIImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index
     return TDImp::FlatTDSize(size, writer, index);
 }
 bool TDPolyVIImp::IsEqual(const TDImp& other) const {
-    return this == &other || (TDImp::IsEqual(other) && m_timeStamp == static_cast<const TDPolyVIImp&>(other).m_timeStamp);
+    return this == &other ||
+           (TDImp::IsEqual(other) && m_timeStamp == static_cast<const TDPolyVIImp&>(other).m_timeStamp);
 }
 MgErr TDPolyVIImp::WriteTDBody(TDDataWriter& writer) const {
     writer.WriteUInt32(m_timeStamp);

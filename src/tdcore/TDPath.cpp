@@ -25,7 +25,9 @@ Path Value(const void* data) { return *static_cast<const Path*>(data); }
 TDImpPtr TDPathImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDPathImp); }
 TD_ACCEPT(TDPathImp, Path)
 void TDPathImp::Dump(const char* prefix) const { DumpStringKind(*this, prefix, "path"); }
-uint32_t TDPathImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const { return CompareTextTypes(*this, other, options); }
+uint32_t TDPathImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
+    return CompareTextTypes(*this, other, options);
+}
 
 uint32_t TDPathImp::VerifyData(const void* data) const {
     constexpr bool kOnlyItsMemory = true;  // it may name nothing that a system has
@@ -61,7 +63,8 @@ MgErr TDPathImp::ResetToDefaultData(void* data) const {
 MgErr TDPathImp::CopyData(const void* source, void* destination, uint32_t, uint64_t) const {
     return CopyPath(Value(source), &Value(destination));
 }
-MgErr TDPathImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination, uint32_t) const {
+MgErr TDPathImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
+                                     uint32_t) const {
     if (destinationType.IsPath()) return CopyPath(Value(source), &Value(destination));
     DbgMsg(kDWarn) << "CopyDataConvert:  destination is not a path!";
     return kErrBadArg;

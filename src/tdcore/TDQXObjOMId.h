@@ -1,5 +1,5 @@
-// The id of refnums to applications, VIs, controls and other objects of a program: the object class, which may be defined
-// by a library, and the type of the object's own data, which makes the refnum strictly typed.
+// The id of refnums to applications, VIs, controls and other objects of a program: the object class, which may be
+// defined by a library, and the type of the object's own data, which makes the refnum strictly typed.
 #pragma once
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDOMIdKinds.h"

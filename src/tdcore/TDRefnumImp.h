@@ -105,7 +105,7 @@ void RegisterRefnumKind() {
 
 void RegisterRefnumFactories();  // of all kinds in this component and their ids, when the type manager starts
 
-TDImpPtr NewRefnumTDOfKind(uint16_t kind);               // writable, with the kind's default id; null for an unknown kind
+TDImpPtr NewRefnumTDOfKind(uint16_t kind);  // writable, with the kind's default id; null for an unknown kind
 uint16_t RefnumKindOf(const TDImpPtr& type);             // kRefnumNone for null
 const TDOMIdImpPtr& GetOMIdPtr(const TDImpPtr& type);    // null when there is none
 MgErr SetOMIdOf(const TDImpPtr& type, const TDOMIdImpPtr& id);

@@ -5,7 +5,9 @@
 
 class TDStringImp final : public TDStringBaseImp {
 public:
-    explicit TDStringImp(int32_t strlen = kVariable) : TDStringBaseImp(kTCString, strlen) { NoteSize(sizeof(LStrHandle)); }
+    explicit TDStringImp(int32_t strlen = kVariable) : TDStringBaseImp(kTCString, strlen) {
+        NoteSize(sizeof(LStrHandle));
+    }
     TDStringImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen)
         : TDStringBaseImp(name, typedefAttr, strlen, kTCString) {
         NoteSize(sizeof(LStrHandle));

@@ -10,7 +10,8 @@ public:
 
     explicit TDStringBaseImp(int32_t strlen = kVariable) : TDStringBaseImp(0, strlen) {}
     TDStringBaseImp(uint16_t plainCode, int32_t strlen) : TDImp(plainCode), m_strlen(strlen) {}
-    TDStringBaseImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen, uint16_t plainCode = 0)
+    TDStringBaseImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen,
+                    uint16_t plainCode = 0)
         : TDImp(name, typedefAttr, plainCode), m_strlen(strlen) {}
 
     uint32_t ComputeHash() const override;

@@ -46,7 +46,8 @@ uint32_t TDSubStringImp::Alignment(const ITargetPlatformAlignment* layout) const
 
 uint32_t TDSubStringImp::VerifyData(const void* data) const {
     const SubStringRec& view = View(data);
-    if (view.length > 0 ? view.data && view.stride == 1 : !view.length && (view.stride == 0 || view.stride == 1)) return 0;
+    if (view.length > 0 ? view.data && view.stride == 1 : !view.length && (view.stride == 0 || view.stride == 1))
+        return 0;
     return LogDataProblem(*this, kBadBlock, data);
 }
 
@@ -131,7 +132,8 @@ const TDImpPtr& GetSubStringTDR() {
 const TDImpPtr& GetSubStringRecTDR() {
     static StaticTDR holder;
     return holder.Get([] {
-        return (MakeClusterTD("SubStringRec") << MakePtrTD("dataPtr") << MakeNumericTD(kTCInt32, "length") << MakePtrTD("stride"))
+        return (MakeClusterTD("SubStringRec")
+                << MakePtrTD("dataPtr") << MakeNumericTD(kTCInt32, "length") << MakePtrTD("stride"))
             .Canonical();
     });
 }

@@ -161,7 +161,8 @@ uint32_t TDTagBaseImp::CompareUserData(const TDImp& other, uint32_t options, uin
     if (options & kCmpNames) return result | kTDConverts;
     uint32_t status = 0;
     const TDImpPtr reference(const_cast<TDTagBaseImp*>(this));
-    if (TDCallTagBaseComparisonFunc(reference, UserData(), tag.UserData(), m_context, tag.m_context, &status)) status = kTDConverts;
+    if (TDCallTagBaseComparisonFunc(reference, UserData(), tag.UserData(), m_context, tag.m_context, &status))
+        status = kTDConverts;
     return result | status;
 }
 
@@ -216,7 +217,8 @@ void TDUserDefinedTagImp::Dump(const char* prefix) const {
 
 uint32_t TDUserDefinedTagImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
     uint32_t result = CompareTagTypes(other, options);
-    if (other.IsUserDefinedTag() && CompareNames(static_cast<const TDUserDefinedTagImp&>(other))) result |= kTDDifferent;
+    if (other.IsUserDefinedTag() && CompareNames(static_cast<const TDUserDefinedTagImp&>(other)))
+        result |= kTDDifferent;
     return CompareUserData(other, options, result);
 }
 

@@ -14,7 +14,8 @@ struct TDSwitches {  // read at start-up, before other threads use types
 extern TDSwitches gTDSwitches;
 
 // Writes what is wrong with a value into the log, and which part of it. Answers the error; 0 says nothing.
-uint32_t LogDataProblem(const TDImp& type, uint32_t error, const void* data, const DbgFmtToDebugStream* offset = nullptr);
+uint32_t LogDataProblem(const TDImp& type, uint32_t error, const void* data,
+                        const DbgFmtToDebugStream* offset = nullptr);
 constexpr uint32_t kBadBlock = 0x400;  // a problem: what the value refers to is no such thing
 
 uint32_t CStrHash(const char* text);  // 0 for null

@@ -4,8 +4,8 @@
 
 // Below 0: a comes first. Ordering asks variants and collections for a total order. Flat lets values without handles be
 // compared as bytes: enough for equality, no order by value. RawNumerics compares numbers as bytes.
-int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering, int32_t flat,
-                    int32_t rawNumerics);
+int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering,
+                    int32_t flat, int32_t rawNumerics);
 inline int32_t CompareDataTDR(const TDImpPtr& type, const void* a, const void* b, int32_t ordering, int32_t flat) {
     return CompareData(type, 0, a, b, ordering, flat, 0);
 }

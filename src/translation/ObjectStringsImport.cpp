@@ -421,7 +421,8 @@ void Import::Text(const StringsElement& element, Label* label) {
     const StringsElement* const styled = element.Child("STEXT");
     if (!styled || !label->textRec) return;
     constexpr std::string_view kBlanks = " \t";  // before the first font they are no text
-    const bool startsWithFont = !styled->children.empty() && styled->text.find_first_not_of(kBlanks) == std::string::npos;
+    const bool startsWithFont =
+        !styled->children.empty() && styled->text.find_first_not_of(kBlanks) == std::string::npos;
     std::string text = startsWithFont ? "" : styled->text;
     auto start = int32_t(text.size());
     for (const StringsElement& run : styled->children) text += run.text;
@@ -507,7 +508,8 @@ void Import::Menu(const StringsElement& element, Annex* annex) {
     for (ProgramMenuItem& item : menu)
         if (!item.name.empty() && item.name != "-" && !item.tag.starts_with("APP_")) names.push_back(&item.name);
     // The first item stands for the menu itself. Nobody sees its name, and files may have a text for it or not.
-    const bool hasRoot = menu.size() > 1 && menu[1].level > menu[0].level && !names.empty() && names[0] == &menu[0].name;
+    const bool hasRoot =
+        menu.size() > 1 && menu[1].level > menu[0].level && !names.empty() && names[0] == &menu[0].name;
     if (hasRoot && element.children.size() < names.size()) names.erase(names.begin());
     if (!Strings(&element, names.size(), false, [&](size_t i) -> std::string& { return *names[i]; })) return;
     constexpr size_t kLongest = 255;

@@ -43,6 +43,7 @@ bool WIsMappedVKey(uint16_t key);     // the keyboard may have it
 // While menus are open they get each click, wherever the mouse is. Null: no longer.
 void WKeepPointer(WindHandle window);
 bool WUsesControlAsMeta();            // its key is that of menus; else Alt is
-// What a key with a letter of another script gives where the keyboard has Latin ones: shortcuts mean that, too. 0: none.
+// What a key with a letter of another script gives where the keyboard has Latin ones: shortcuts mean that, too. 0:
+// none.
 uint32_t WLatinLetterOf(const InputEvent& key);
 void WEventToLocal(WEvent* event);    // gives a key event the window's coordinates of its global point
