@@ -10,13 +10,14 @@
 
 namespace {
 
-constexpr int64_t kWorkNs = 3000000;
-
+double Now() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec + now.tv_nsec * 1e-9;
+}
 int64_t Works(DSHeader*, QE*, int64_t) {
-    timespec start, now;
-    clock_gettime(CLOCK_MONOTONIC, &start);
-    do clock_gettime(CLOCK_MONOTONIC, &now);
-    while ((now.tv_sec - start.tv_sec) * 1000000000 + now.tv_nsec - start.tv_nsec < kWorkNs);
+    const double start = Now();
+    while (Now() - start < 0.003);
     return kEndOfDiagram;
 }
 int64_t CallsTwice(DSHeader* program, QE* element, int64_t state) {
@@ -66,6 +67,7 @@ void VIProfilerThreadTest::TellsWhereTheTimeGoes(bool byReference) {
     std::vector<uint8_t> snapshot;
     EXPECT_EQ(1, GatherSnapshotData(context, &snapshot)) << "it is off";
     for (const bool withMemory : {false, true}) {
+        const double start = Now();
         ASSERT_EQ(0, SetProfilingState(context, true, withMemory));
         RunUntilIdle(top);
         {
@@ -100,7 +102,7 @@ void VIProfilerThreadTest::TellsWhereTheTimeGoes(bool byReference) {
         EXPECT_DOUBLE_EQ(work.seconds[kWholeTime], all.seconds[kCalledTime]);
         EXPECT_GE(all.seconds[kDrawingPanel], 0.003);
         EXPECT_GE(all.seconds[kOwnTime], all.seconds[kDrawingPanel]);
-        EXPECT_LT(all.seconds[kOwnTime], work.seconds[kOwnTime]);
+        EXPECT_LT(all.seconds[kWholeTime], Now() - start) << "no time counts twice";
         ASSERT_EQ(1, in.Read<int32_t>());
         EXPECT_EQ(byReference, in.Read<int16_t>());
         EXPECT_EQ(4, ReadFigures(in, withMemory).count);
