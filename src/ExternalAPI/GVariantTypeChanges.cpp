@@ -24,7 +24,7 @@
 
 namespace {
 
-// The value goes along: both types lay it out alike.
+// Gives the variant a type that lays its value out alike, and keeps the value.
 MgErr KeepValue(QxVariant** variant, const TDImpPtr& type) {
     QXDataPtr value{type};
     MgErr err = value.Allocate();
@@ -38,7 +38,7 @@ MgErr KeepValue(QxVariant** variant, const TDImpPtr& type) {
 
 QxVariant* Held(QxVariant** variant) { return variant ? *variant : nullptr; }
 
-// The texts and the data type of a class of sessions.
+// Sets the texts and the data type of a class of sessions.
 MgErr SetClass(const TDImpPtr& refnum, const char* payload, const char* value, QxVariant** dataType) {
     if (const MgErr err = static_cast<TDRCRefnumImp&>(*refnum).SetUserData(Held(dataType))) return err;
     const TDOMIdImpPtr copy = GetOMIdPtr(refnum) ? GetOMIdPtr(refnum)->MakeEphemeral() : TDOMIdImpPtr();
@@ -50,7 +50,7 @@ MgErr SetClass(const TDImpPtr& refnum, const char* payload, const char* value, Q
     return err ? err : SetOMIdOf(refnum, copy);
 }
 
-// What fixed-point formats may have: the widest there is.
+// The limits of fixed-point formats: as wide as there are.
 class TDContextDescription final : public IFixedPointLimits {
 public:
     explicit TDContextDescription(int32_t value) : m_value(value) {}
@@ -283,7 +283,8 @@ MgErr GVariantTDR_ScrubTypeNames(QxVariant** variant, int32_t onlyItsOwn) {
 
 namespace {
 
-// Where the named element of a cluster lies; with a type only one that takes its values. Null when there is none.
+// Finds the named element of a cluster and its offset; with a type, only an element that takes values of that type.
+// Null when there is none.
 TDImpPtr FindElement(TDImpPtr cluster, LStrArrayHandle names, const TDImpPtr& type, uint32_t* offset) {
     const int32_t count = names ? (*names)->cnt : 0;
     *offset = 0;

@@ -147,7 +147,7 @@ int32_t FXP::Compare(const FXP& other) const {
 
 FXP FXP::Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                  QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) const {
-    // Mostly the value has a place in the target as it is.
+    // Most values fit into the target without rounding.
     const int64_t shift = LsbExponent() - (int64_t{integerWordLength} - wordLength);
     if (shift >= 0 && shift < 64 && !lower && !upper && FitsInt64() && IsMode(quantization) && IsMode(overflowMode) &&
         wordLength > 0 && wordLength <= kMaxWordLength) {
@@ -185,7 +185,7 @@ FXP FXP::Fit(__int128 rounded, int64_t lsbExponent, int32_t wordLength, int32_t 
         }
         const bool negative = rounded < 0;
         Fraction dropped;
-        if (shift < -66) {  // every bit lies far below the delta
+        if (shift < -66) {  // all bits lie far below the delta
             dropped = !rounded ? Fraction::kZero : negative ? Fraction::kAboveHalf : Fraction::kBelowHalf;
             rounded = negative ? -1 : 0;
         } else {
@@ -232,7 +232,7 @@ FXP FXP::Negate() const {
     if (IsZero()) return FXP();
     if (m_wl < 64) return FXP(-m_bits, m_wl + 1, m_iwl + 1, true);
     if (!(m_bits >> 63)) return FXP(-m_bits, m_wl, m_iwl, true);
-    // 65 bits are needed: half the value, a tie going to the even neighbour.
+    // The exact result needs 65 bits: this is half the value, a tie going to the even neighbour.
     const uint64_t half = (m_bits >> 1) + ((m_bits & 1) && (m_bits >> 1 & 1));
     return FXP(-half, 64, m_iwl + 1, true);
 }
@@ -268,17 +268,17 @@ FXP FXP::SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization
     const bool otherNegative = other.IsNegative() != subtract;
     const int64_t lowest = std::min(LsbExponent(), other.LsbExponent());
     if (std::max(m_iwl, other.m_iwl) - 1 - lowest >= 128) {
-        // Wide formats may hold near values.
+        // Wide formats may hold values that are close to each other.
         const FXP a = Minimized(), b = other.Minimized();
         if (std::max(a.m_iwl, b.m_iwl) - 1 - std::min(a.LsbExponent(), b.LsbExponent()) < 128)
             return a.SumOfAny(b, subtract, quantization);
-        // One lies entirely far above the other: only its own last bit can feel it.
+        // One number lies entirely far above the other, which can only change the last bit of the high one.
         const bool thisIsHigh = m_iwl > other.m_iwl;
         const FXP &high = thisIsHigh ? *this : other, &low = thisIsHigh ? other : *this;
         const bool negateHigh = !thisIsHigh && subtract, negateLow = thisIsHigh && subtract;
         if (high.IsZero()) return negateLow ? low.Negate() : low;
         const bool lowNegative = low.IsNegative() != negateLow, highNegative = high.IsNegative() != negateHigh;
-        int step = 0;  // of the high one's last bit
+        int step = 0;  // what the low one adds to the high one's last bit
         if (!low.IsZero()) {
             switch (quantization) {
                 case QuantizationMode::Truncate:

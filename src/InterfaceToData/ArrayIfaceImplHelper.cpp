@@ -31,7 +31,7 @@ SizeChange Compare(uint32_t nDims, Current current, Wanted wanted) {
     return static_cast<SizeChange>(change);
 }
 
-// Rows are runs along the last dimension. They go to places behind them, the last row first, or to places before them.
+// Moves rows, which are runs along the last dimension: the last row first when they move up, else the first row first.
 struct RowMove {
     uint8_t* data;
     size_t rowBytes;
@@ -61,7 +61,7 @@ struct RowMove {
 
 bool IsWhole(uint64_t selector) { return static_cast<uint32_t>(selector) == UINT32_MAX; }
 
-// A view of the selected elements. Without a whole dimension it has one, of one element.
+// Makes a view of the selected elements. Without a whole dimension the view has one dimension of one element.
 MgErr SelectElements(const uint64_t* selectors, const ArraySpecifier& source, uint32_t nDims, ArraySpecifier* view,
                      uint32_t* viewDims) {
     *viewDims = 0;

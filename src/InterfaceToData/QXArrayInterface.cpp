@@ -16,7 +16,7 @@ constexpr InterfaceId kCQXSubArrayId = MakeInterfaceId(0xA952AC0B, 0xDF6C, 0x465
 const QXDataKind kArray{IID_IQXArray, kCQXArrayId, "CQXArray::CQXArray : NULL typeDesc"};
 const QXDataKind kSubArray{IID_IQXArray, kCQXSubArrayId, "CQXSubArray::CQXSubArray : NULL typeDesc"};
 
-// What both have in common.
+// Common to handles and views.
 template <class D>
 class CQXArrayCommonImpl : public CQXDataImpl<IQXArray, IQXArrayTypeDescriptor, D> {
     using Base = CQXDataImpl<IQXArray, IQXArrayTypeDescriptor, D>;
@@ -155,7 +155,7 @@ public:
         if (!CompareArrayDimSizes(m_data, sizes, m_nDims)) return kErrNone;
         if (!Sizes() || std::equal(sizes + 1, sizes + m_nDims, Sizes() + 1,
                                    [](uint64_t a, int32_t b) { return a == static_cast<uint64_t>(b); })) {
-            // Rows come or go at the end: no other one moves.
+            // rows come or go at the end: no other row moves
             const auto elements = Sizes() ? static_cast<size_t>(SizeProduct32(Sizes(), m_nDims)) : 0;
             if (const MgErr err =
                     ResizeArrayElts(GetEltTDRFromContainer(TDR()), m_offset, m_data, elements, count, false))
@@ -170,8 +170,7 @@ public:
         if (room < bytes)
             if (const MgErr err = DSSetHSzOrNewHClr(m_data, bytes)) return err;
 
-        // First the elements that stay go to where they lie without the others, then to where they lie with the new
-        // ones.
+        // Two moves: first the remaining elements close up, then they make room for the new ones.
         GetArraySpecifier(before.Get());
         kept->data = after->data = before->data;
         int64_t keptStride = static_cast<int64_t>(m_elementSize), stride = keptStride;
@@ -237,7 +236,7 @@ private:
         return __builtin_mul_overflow(*count, m_elementSize, &bytes) || bytes > SIZE_MAX / 4 ? kErrNoMemory : kErrNone;
     }
 
-    // Visits the elements of one shape that another one, which is as large or smaller, does not have.
+    // Visits the elements of a shape that lie outside of another one, which is as large or smaller.
     template <class Visit>
     MgErr ForEachOutside(const ArraySpecifier& all, const ArraySpecifier& inner, const Visit& visit) const {
         return VisitOutside(all.data, all.dims, inner.dims, m_nDims, false, visit);

@@ -1,4 +1,4 @@
-// Interfaces of strings. Blocks grow when they must and never shrink.
+// Interfaces of strings. Their blocks grow when necessary, and never shrink.
 #include <cstring>
 #include <memory>
 
@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr uint64_t kMostBytes = 0x7FFFFFFB;  // with its count a string stays below 2 GB
+constexpr uint64_t kMostBytes = 0x7FFFFFFB;  // with its count, a string stays below 2 GB
 const QXDataKind kString{IID_IQXString, IID_IQXString,
                          "CQXLStrString::CQXLStrString(IQXStringTypeDescriptor*, std::string*) : NULL typeDesc"};
 
@@ -42,7 +42,7 @@ public:
         const uint64_t room = capacity < kMostBytes ? capacity : kMostBytes;
         if (!bytes || length > room || count > room - length) return Splice(count, 0, bytes, bytes ? length : 0);
         if (!length) return kErrNone;
-        LStr* text = *Text();  // there is room, so that nothing moves
+        LStr* text = *Text();  // there is room: the text won't move
         std::memmove(text->str + count, bytes, length);
         text->cnt = static_cast<int32_t>(count + length);
         return kErrNone;
@@ -122,7 +122,7 @@ private:
         return length < Count() - offset ? length : Count() - offset;
     }
 
-    // Makes room for so many bytes; the string stays as it is.
+    // Makes room for so many bytes. The string keeps its length.
     MgErr Grow(uint64_t capacity) {
         if (capacity <= Capacity()) return kErrNone;
         if (!m_data) return kErrBadArg;
@@ -132,11 +132,11 @@ private:
         return kErrNone;
     }
 
-    // Puts bytes in the place of others, which lie within the string. On an error nothing has changed.
+    // Replaces a range of the string by other bytes. On an error nothing has changed.
     MgErr Splice(uint64_t offset, uint64_t removed, const uint8_t* bytes, uint64_t length) {
         const uint64_t before = Count(), kept = before - removed;
         if (length > kMostBytes - kept) return kErrBadArg;
-        std::unique_ptr<uint8_t[]> copy;  // of bytes in this string, which move
+        std::unique_ptr<uint8_t[]> copy;  // needed when the new bytes lie in this string, which moves
         if (length && before && bytes >= (*Text())->str && bytes < (*Text())->str + before) {
             copy.reset(new (std::nothrow) uint8_t[length]);
             if (!copy) return kErrNoMemory;

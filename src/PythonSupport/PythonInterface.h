@@ -5,12 +5,12 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
-struct PythonSessionHandle;   // what the library gives out, and who else gives it
-struct PythonObjectHandle;    // as well
-struct PythonTypeHandle;      // as well
-struct PythonSerializer;      // as well
-struct PythonSessionOptions;  // as well
-struct PythonTypeContext;     // the engine's; comes back with the callbacks
+struct PythonSessionHandle;   // these belong to the library, which hands them out
+struct PythonObjectHandle;
+struct PythonTypeHandle;
+struct PythonSerializer;
+struct PythonSessionOptions;
+struct PythonTypeContext;     // the engine's own: callbacks get it back
 
 using PythonAnswerProc = bool (*)();
 using PythonCopyFromUTF8Proc = void (*)(LStrHandle* text, const char* utf8, uint32_t length);
