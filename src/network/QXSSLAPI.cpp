@@ -12,7 +12,7 @@
 namespace {
 
 struct Binding {
-    std::mutex mutex;  // guards everything; a loaded table may be read without it
+    std::mutex mutex;  // guards the binding; a loaded table may be read without it
     std::atomic<bool> wasTried{false};
     std::atomic<const QXSSLAPI*> loaded{nullptr};
     QXSSLAPI table = {};
@@ -21,7 +21,7 @@ struct Binding {
     ExtLib_t* openSSL = nullptr;
 };
 Binding& GetBinding() {
-    static Binding& binding = *new Binding;  // stays until the process ends
+    static Binding& binding = *new Binding;  // lives until the process ends
     return binding;
 }
 
@@ -30,7 +30,7 @@ MgErr Resolve(const char* name, ExtLib_t* library, F* function) {
     return LoadExternalFunc(name, library, reinterpret_cast<ExtProc*>(function));
 }
 
-// A library that prepares OpenSSL for the whole process, where it is installed.
+// Loads a library that prepares OpenSSL for the whole process, if it is installed.
 void LoadPreloader(Binding& binding) {
     void* (*init)() = nullptr;
     if (!LoadExternalLib("libzdsslinit.so.13", &binding.preloader, nullptr) &&
@@ -87,14 +87,14 @@ constexpr ReasonRow kReasons[] = {
 };
 
 MgErr DecodeOne(unsigned long error, bool isVersion3) {
-    constexpr uint32_t kUnexpectedEOF = 294;  // before version 3 that was no error of its own
+    constexpr uint32_t kUnexpectedEOF = 294;  // before version 3 this was reported as another error
     auto library = static_cast<uint32_t>(error >> 24 & 0xFF), reason = static_cast<uint32_t>(error & 0xFFF);
     if (isVersion3) {
         const bool isSystem = error >> 31 & 1;
         library = isSystem ? uint32_t{kLibSystem} : static_cast<uint32_t>(error >> 23 & 0xFF);
         reason = static_cast<uint32_t>(error & (isSystem ? 0x7FFFFFFF : 0x7FFFFF));
         if (library == kLibSSL && reason == kUnexpectedEOF) return kErrConnectionClosed;
-        if (library == kLibProvider && reason == 100) library = kLibEVP;  // a wrong password
+        if (library == kLibProvider && reason == 100) library = kLibEVP;  // this pair means a wrong password
     }
     if (library == kLibSystem) return SockToMgErr(static_cast<int>(reason));
     for (const ReasonRow& row : kReasons)
