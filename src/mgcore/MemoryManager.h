@@ -1,9 +1,10 @@
-// Relocatable handles and pointer blocks; what external code may call stands in the public header.
+// Relocatable handles and pointer blocks for the engine's own code; see also the public header.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/MemoryManager.h"
 
-// Null variable and size 0: nothing; null variable: new handle; size 0: dispose and null the variable; else resize.
+// Null variable and size 0: does nothing. Null variable: makes a handle. Size 0: frees the handle and clears the
+// variable. Otherwise it resizes.
 MgErr DSResizeHandleVar(UHandle* var, size_t size);
 MgErr DSResizeHandleVarClr(UHandle* var, size_t size);
 inline MgErr HandleVarResize(UHandle* var, size_t size) {
@@ -11,13 +12,14 @@ inline MgErr HandleVarResize(UHandle* var, size_t size) {
 }
 MgErr DSSetHandleFromBytes(UHandle* var, const void* bytes, size_t size);
 MgErr DSDisposeHandleVar(UHandle* var);
-MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, size_t offset);  // loses the contents
+MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, size_t offset);  // the contents are lost
 MgErr DSSwapHandles(UHandle a, UHandle b);                                                    // exchanges the data
-bool IsDSHandle(UHandle h);                                                                   // quietly; null is none
-// Changes the length of the bytes at *cursor, which lies in the handle's data and goes with them when they move.
+// Reports nothing; false for null.
+bool IsDSHandle(UHandle h);
+// Changes the length of a range in the handle's data. *cursor points to the range, and is moved with the data.
 MgErr HandleResizeSpan(UHandle* var, uint8_t** cursor, size_t oldLength, size_t newLength);
 
-// How a piece of code gets its handles; the order of the virtual functions is fixed.
+// Makes the handles of a piece of code. The order of the virtual functions is fixed.
 class HandleAllocationInterface {
 public:
     virtual ~HandleAllocationInterface() = default;
