@@ -14,7 +14,7 @@
 namespace {
 
 ThMutex gTDRToGDataDispatchTableMapMutex;  // guards the registry and the last release of a table
-std::map<const TDImp*, GDataDispatchTable*>& Registry() {  // by their types, which are interned
+std::map<const TDImp*, GDataDispatchTable*>& Registry() {  // keyed by types, which are interned
     static std::map<const TDImp*, GDataDispatchTable*> registry;
     return registry;
 }

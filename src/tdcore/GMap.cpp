@@ -40,7 +40,7 @@ public:
         return nullptr;
     }
 
-    // On a failure the map is what it was.
+    // After a failure the map is unchanged.
     MgErr Assign(const GMap& source) override {
         if (&source == this) return kErrNone;
         Store copies{Keys()};
@@ -135,8 +135,8 @@ public:
         m_values.Release(storedValue);
     }
 
-    // On an error the pairs that had their turn stay converted; the others stay as they were, where their keys are
-    // free.
+    // After an error the pairs that have been handled stay converted. The others stay as they were, unless their keys
+    // are in use now.
     MgErr Transform(GDataConverter* keys, GDataConverter* values, bool* collided) override {
         if (collided) *collided = false;
         const auto convert = [](GDataConverter* converter, const void* element) {
@@ -157,7 +157,8 @@ public:
             auto result = m_store.insert(std::move(node));
             if (result.inserted) continue;
             if (collided) *collided = true;
-            if (!err) std::swap(result.position->second, result.node.mapped());  // the later value stays
+            // The later value replaces the earlier one.
+            if (!err) std::swap(result.position->second, result.node.mapped());
             Keys().Release(result.node.key());
             m_values.Release(result.node.mapped());
         }
@@ -239,7 +240,7 @@ public:
                     Keys().Release(key);
                     return err;
                 }
-                const auto at = m_store.lower_bound(key);  // written in order: mostly the end
+                const auto at = m_store.lower_bound(key);  // for sorted input this mostly is the end
                 if (at != m_store.end() && !Keys()(key, at->first)) {
                     Keys().Release(key);
                     m_values.Release(value);
@@ -259,12 +260,12 @@ public:
     uint32_t Kind() const override { return std::is_same_v<K, GStrings> ? kMapStringKeys : kMapGeneric; }
 
 private:
-    static const Store* StoreOf(const GMap& map) {  // null when it stores keys in another way
+    static const Store* StoreOf(const GMap& map) {  // null when the map stores keys in another way
         return typeid(map) == typeid(GMapOf) ? &static_cast<const GMapOf&>(map).m_store : nullptr;
     }
     K Keys() const { return m_store.key_comp(); }
 
-    // A new value for a key that is there. When asked for, an equal value changes nothing.
+    // Replaces the value of an existing key. With sameValue, an equal value changes nothing.
     MgErr Replace(GData stored, void* value, uint32_t mode, bool* sameValue) {
         if (sameValue && !m_values.Table()->Compare(value, stored)) {
             *sameValue = true;
@@ -276,7 +277,7 @@ private:
         if (mode == kGAdopt) m_values.Drop(value);
         return kErrNone;
     }
-    // Adds a pair that the store then owns; releases it when there is no memory for it, or when the key is there.
+    // Adds a pair to the store, which then owns it. Without memory, or for an existing key, the pair is released.
     void Place(Store& store, typename Store::const_iterator at, const Key& key, GData value) const {
         try {
             const size_t before = store.size();
@@ -326,7 +327,7 @@ GMap* NewGMap(uint32_t kind, const TDImpPtr& key, const TDImpPtr& value, uint64_
         map = NewGMapOf(context, GStrings(), values);
     } else {
         switch (key.HasEnum() ? uint16_t{0}
-                              : key.PlainCode()) {  // a unit changes nothing about a number; items limit it
+                              : key.PlainCode()) {  // units don't matter here, but items limit the numbers
             case kTCInt32: map = NewGMapOf(context, GNumbers<int32_t>(), values); break;
             case kTCUInt32: map = NewGMapOf(context, GNumbers<uint32_t>(), values); break;
             case kTCInt64: map = NewGMapOf(context, GNumbers<int64_t>(), values); break;

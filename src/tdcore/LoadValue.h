@@ -1,4 +1,4 @@
-// Values out of data that need not be aligned.
+// Reads values from data that may not be aligned.
 #pragma once
 #include <cstring>
 

@@ -84,7 +84,7 @@ MgErr QXDataPtr::Dispose() {
     return kErrNone;
 }
 
-// The references of programs are numbers, too.
+// True for references of programs, which are numbers.
 static bool IsNumberedRef(const TDImpPtr& type) { return type.IsRefnum() && type.DataSize() == sizeof(uint32_t); }
 
 int32_t QXDataPtr::GetInt32() const {
@@ -203,7 +203,7 @@ MgErr QXDataPtr::InsertElement(const QXDataPtr& value, int32_t index) {
     if (index == -1) index = static_cast<int32_t>(count);
     if (!type.IsArray() || type.NumDims() != 1 || index < 0 || index > count || count == INT32_MAX) return kErrBadArg;
     if (GetEltTDRFromContainer(type).CmpTD(value.type)) return kErrBadArg;
-    // The value may be an element, which moves, so it is copied first.
+    // The value may be an element of the array, whose elements are about to move: so it is copied first.
     MgErr err;
     QXLocalValue copy(GetEltTDRFromContainer(type), &err);
     if (!err) err = copy.InitDefault();

@@ -1,4 +1,4 @@
-// Which data were written before a change, when releases were developed on branches side by side.
+// Decides which data were written before a change, although releases were developed on several branches.
 #include <iterator>
 
 #include "mgcore/DebugStream.h"
@@ -8,13 +8,13 @@
 namespace {
 
 struct Step {
-    uint32_t upTo;  // changes made on the change branch up to this version
-    uint32_t from;  // are in the data branch from this one on
+    uint32_t upTo;  // changes up to this version of the change branch
+    uint32_t from;  // are contained in the data branch from this version on
 };
 struct Branches {
-    uint16_t change;  // decimal major and minor digits of the version word
+    uint16_t change;  // the major and minor digits of the version word
     uint16_t data;
-    Step steps[13];  // the first one whose upTo reaches the change decides; ends with zeros
+    Step steps[13];  // the first step whose upTo reaches the change counts; zeros end the list
 };
 
 constexpr Branches kBranches[] = {
@@ -95,7 +95,7 @@ const Branches* FindDataBranch(uint16_t branch) {
     return nullptr;
 }
 
-// What the steps say of a version, or otherwise.
+// Answers the version that the steps give, or otherwise.
 uint32_t Equivalent(const Branches& row, uint32_t version, uint32_t otherwise) {
     for (const Step& step : row.steps) {
         if (!step.upTo) break;

@@ -18,7 +18,7 @@ int32_t CompareLists(const std::vector<std::string>& a, const std::vector<std::s
     return static_cast<int32_t>(a.size()) - static_cast<int32_t>(b.size());
 }
 
-// "a:b"; "::" counts as one separator, and one at the end adds no name.
+// Parses "a:b". "::" counts as one separator, and a separator at the end adds no name.
 std::vector<std::string> Parse(std::string_view text) {
     std::vector<std::string> names;
     for (size_t start = 0; start < text.size();) {
@@ -119,7 +119,7 @@ MgErr QualifiedName::Unflatten(QXDataReader& reader) {
     const int32_t count = reader.ReadInt32();
     if (const MgErr err = reader.Status()) return err;
     if (count > 0 && static_cast<size_t>(count) > reader.BytesLeft())
-        return kErrPastEnd;  // a name takes a byte at least
+        return kErrPastEnd;  // each name takes at least one byte
     return TryMgErr([&] {
         for (int32_t i = 0; i < count; i++) {
             std::string name;

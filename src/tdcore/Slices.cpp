@@ -13,7 +13,7 @@
 
 namespace {
 
-// How the elements of a sliceable value lie in its handle.
+// The layout of the elements in a value of which slices can be made.
 struct Elements {
     explicit Elements(const TDImpPtr& type) {
         const TDImpPtr whole = GetNonSliceTDR(type);

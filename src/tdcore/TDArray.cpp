@@ -18,7 +18,7 @@ namespace {
 
 const TDArrayBaseImp& Array(const TDImp& type) { return static_cast<const TDArrayBaseImp&>(type); }
 
-// One of the two is dynamic data and the other one can't become it.
+// True when one is dynamic data, and the other one can't be converted to that.
 bool DynamicDataMismatch(const TDImpPtr& a, const TDImpPtr& b) {
     const auto never = [](const TDImpPtr& type) {
         return type.IsBoolean() || (type.IsBasicNumeric() && !type.IsComplex());
@@ -40,7 +40,7 @@ uint32_t PointerSize(const ITargetPlatformAlignment* layout) {
     return layout ? layout->GetPointerSize() : uint32_t{sizeof(void*)};
 }
 
-// Of a view's dimension: a 32-bit size and a stride as wide as a pointer.
+// The size of one dimension in a view: a 32-bit size and a stride as wide as a pointer.
 uint32_t SizeOfDim(const ITargetPlatformAlignment* layout) {
     const uint32_t pointer = PointerSize(layout);
     const uint32_t alignment = layout ? std::max(std::min(pointer, layout->GetMaxDataAlignment()), 1u) : pointer;
@@ -166,7 +166,7 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
     }
 
     if ((options & kCmpUnwrapped) || !((result | bits) & kTDDifferent) || !Elt()) return result;
-    // Whether the element's own element matches makes no difference here, and asking takes forever in deep types.
+    // The bit for a matching element makes no difference here, and asking for it would take very long in deep types.
     return CompareTD(*Elt(), other, options | kCmpUnwrapped) & ~kFitsElement ? result : result | kTDElementMatches;
 }
 
@@ -195,7 +195,7 @@ int32_t TDArrayBaseImp::Capacity() const {
 }
 
 bool TDArrayBaseImp::CapacityFits() const {
-    if (IsSubArray() || IsArrayDataPtr()) return true;  // the elements are another value's
+    if (IsSubArray() || IsArrayDataPtr()) return true;  // the elements belong to another value
     uint64_t bytes = 1;
     bool empty = false;
     for (const int32_t code : m_dims) {
@@ -209,7 +209,7 @@ bool TDArrayBaseImp::CapacityFits() const {
 bool TDArrayBaseImp::CountElts(const int32_t* sizes, size_t* count) const {
     const auto nDims = static_cast<int32_t>(NumDims());
     if (!Elt().IsBooleanU16()) return CheckedArrayElts(nDims, sizes, HeaderSize(), Elt().DataSize(), count);
-    int32_t overflow;  // bits, 16 to an element
+    int32_t overflow;  // a bit for each Boolean, 16 to a word
     *count = static_cast<size_t>(NPackedBoolWords(nDims, sizes, &overflow));
     return !overflow;
 }
@@ -282,7 +282,7 @@ TD_NUMERIC_ARRAY(UInt64)
 TD_NUMERIC_ARRAY(Float32)
 TD_NUMERIC_ARRAY(Float64)
 
-// What references answer for arrays.
+// Questions about types that may be arrays.
 
 int32_t ArrayNumDims(const TDImpPtr& array) {
     return array.IsArrayBase() ? static_cast<int32_t>(Array(*array).NumDims()) : 0;

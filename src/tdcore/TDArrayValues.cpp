@@ -18,8 +18,8 @@
 
 namespace {
 
-constexpr uint32_t kFirstByteBoolean = 0x04502004;  // earlier data hold 16 Booleans to a word
-constexpr size_t kUncheckedElts = 64;               // more must lie in the input before memory is taken
+constexpr uint32_t kFirstByteBoolean = 0x04502004;  // in earlier data a word holds 16 Booleans
+constexpr size_t kUncheckedElts = 64;               // more elements must lie in the input before memory is taken
 constexpr char kTooSmall[] = "Array exists whose type thinks it needs more memory than what is preallocated.";
 
 const TDArrayBaseImp& Array(const TDImpPtr& type) { return static_cast<const TDArrayBaseImp&>(*type); }
@@ -55,13 +55,13 @@ public:
         : m_from(from), m_to(to), m_options(options), m_size(to.DataSize()), m_plain(IsSamePlain(from, to)),
           m_numbers(!m_plain && from.BasicNumericCode() && to.BasicNumericCode() && !to.HasEnum()) {}
 
-    // Same layout and nothing owned: elements can be moved as bytes.
+    // True when elements can be moved as bytes: they have the same layout, and own nothing.
     static bool IsSamePlain(const TDImpPtr& from, const TDImpPtr& to) {
         return !to.ShapeCode() && !(to.CmpTD(from, kCmpTellLosses) & ~kTDTypedefsDiffer) && HasSameLayout(from, to);
     }
     bool Plain() const { return m_plain; }
 
-    // Destination elements without a source get their default value. The two may lie in the same memory.
+    // Destination elements without a source get their default value. Source and destination may overlap.
     MgErr Run(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
               int32_t nDims) const {
         return Overlap(source, sourceDims, destination, dims, nDims)
@@ -74,7 +74,7 @@ public:
     }
 
 private:
-    // Whether elements would be overwritten before they are read.
+    // Whether elements would be overwritten before they have been read.
     bool Overlap(const uint8_t* source, const SubArrayDim* sourceDims, const uint8_t* destination,
                  const SubArrayDim* dims, int32_t nDims) const {
         if (!source || !destination || !nDims) return false;
@@ -83,7 +83,7 @@ private:
             !Range(destination, dims, nDims, m_size, &firstTo, &endTo) || first >= endTo || firstTo >= end)
             return false;
         return !(m_plain && SameSizes(sourceDims, dims, nDims) && IsContiguousSubArray(sourceDims, nDims, m_size) &&
-                 IsContiguousSubArray(dims, nDims, m_size));  // which move at once
+                 IsContiguousSubArray(dims, nDims, m_size));  // contiguous elements are moved at once
     }
     static bool Range(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, int64_t size, const uint8_t** first,
                       const uint8_t** end) {
@@ -130,7 +130,7 @@ private:
         return kErrNone;
     }
 
-    // Elements with gaps between them; the compiler knows the commonest size.
+    // Moves elements with gaps between them. The most frequent size is a constant for the compiler.
     void MoveElts(const uint8_t* source, int64_t sourceStride, uint8_t* destination, int64_t stride,
                   int64_t count) const {
         const auto move = [=](size_t size) {
@@ -147,14 +147,14 @@ private:
     const uint32_t m_options;
     const int64_t m_size;
     const bool m_plain;
-    const bool m_numbers;  // which only need conversion
+    const bool m_numbers;  // true: elements need only a conversion of numbers
 };
 
 bool AnySize(const int32_t* sizes, uint32_t nDims) {
     return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
 }
 
-// The block of an array with room for all that its type allows; made when there is none.
+// Makes the block of an array if it is missing, with room for everything that the type allows.
 MgErr EnsureCapacity(const TDArrayImp& type, UHandle* array) {
     const auto capacity = static_cast<size_t>(type.Capacity());
     if (!*array) return capacity ? type.InflateDefData(array, false, true, nullptr) : MgErr{kErrNone};
@@ -164,7 +164,7 @@ MgErr EnsureCapacity(const TDArrayImp& type, UHandle* array) {
     return kErrNoMemory;
 }
 
-// Copies elements, converted, into an array value.
+// Copies elements into an array value, with conversion.
 MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& arrayType, UHandle* array,
                     uint32_t options) {
     const auto& type = static_cast<const TDArrayImp&>(*arrayType);
@@ -195,7 +195,7 @@ MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& ar
     if (source.data && !type.CountElts(sizes.data(), &count)) return kErrNoMemory;
     const bool keep = !count && nDims > 1 && AnySize(sizes.data(), nDims);
 
-    // A view of the destination itself: its elements go to a new block before the old one changes.
+    // For a view of the destination itself, the elements go to a new block before the old one changes.
     const uint8_t* block = *array ? **array : nullptr;
     UHandle fresh = nullptr;
     const bool inside = block && source.data >= block && source.data < block + DSGetHandleSize(*array);
@@ -225,7 +225,7 @@ MgErr ShapedCopy::RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDi
     return err;
 }
 
-// The size that a view takes of a source's dimension. False: a fixed size is longer than the source.
+// Limits the size of a view's dimension by the source. False: a fixed size is longer than the source.
 bool LimitSize(int32_t code, int64_t sourceSize, int64_t* size, const char* function) {
     const int64_t limit = TDArrayBaseImp::Limit(code);
     *size = code == TDArrayBaseImp::kVariable ? sourceSize : std::min(limit, sourceSize);
@@ -267,7 +267,7 @@ MgErr ConvertArray(const TDArrayBaseImp& type, const TDImpPtr& destinationType, 
     return CopyIntoArray(type.Elt(), view, destinationType, &Value(destination), options);
 }
 
-// Dimension sizes from a stream.
+// Reads the dimension sizes of an array.
 class StreamSizes {
 public:
     StreamSizes(QXDataReader& reader, uint32_t nDims) {
@@ -286,19 +286,20 @@ private:
     int32_t* m_sizes = m_few;
 };
 
-// Elements of one array in a stream.
+// Reads the elements of one array.
 class EltReader {
 public:
     EltReader(QXDataReader& reader, const TDImpPtr& element)
         : m_reader(reader), m_element(element), m_size(element.DataSize()) {}
 
     bool Packed() const { return m_element.IsBoolean() && m_reader.GetVersion() < kFirstByteBoolean; }
-    // Whether the input can hold that many.
+    // Whether the input can contain so many elements.
     bool Fits(size_t count, size_t packedWords) const {
         if (count <= kUncheckedElts) return true;
         const size_t least = Packed() ? 2 : LeastSavedSize(m_element, m_reader);
         if (!least)
-            return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});  // such elements charge for themselves
+            // The elements themselves charge for their memory.
+            return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});
         return (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least;
     }
     MgErr Read(uint8_t* elements, size_t count) {
@@ -318,7 +319,8 @@ public:
         return ConvertBoolArrayElts(bits.data(), elements, static_cast<int64_t>(count), static_cast<int64_t>(rowLength),
                                     kTCBoolean);
     }
-    // Into an array of another shape: what has no place is dropped, places without an element get their default value.
+    // Reads elements into an array of another shape. Elements without a place are dropped; places without an element
+    // get their default value.
     MgErr ReadShaped(const int32_t* read, bool hasInput, uint8_t* elements, const SubArrayDim* dims, int32_t nDims) {
         while (nDims && (!hasInput || *read == 1) && (!elements || dims->size == 1)) read++, dims++, nDims--;
         if (!nDims) {
@@ -450,7 +452,7 @@ void ForEachViewed(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, 
     for (int64_t i = 0; i < dims->size; i++) ForEachViewed(data + i * dims->stride, dims + 1, nDims - 1, visit);
 }
 
-// Sizes of a value of a type that says them itself.
+// The saved size of a value whose type determines it.
 size_t FlatSizeOfType(const TDArrayBaseImp& type, QXDataWriter& writer) {
     const TDImpPtr self(const_cast<TDArrayBaseImp*>(&type));
     const uint64_t count = FixedArrayEltCount(self);
@@ -462,7 +464,7 @@ void StoreDefaultSizes(const TDArrayBaseImp& type, UHandle array) {
         Sizes(array)[i] = TDArrayBaseImp::IsFixed(type.Dims()[i]) ? TDArrayBaseImp::Limit(type.Dims()[i]) : 0;
 }
 
-// Booleans become packed words or the other way round.
+// Copies an array with Booleans of the other style: they are packed into words, or unpacked.
 MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target, UHandle source,
                         UHandle* destination) {
     if (!source) return DSDisposeHandleVar(destination);
@@ -474,7 +476,7 @@ MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target
     const bool pack = type.Elt().IsBoolean();
     const size_t header = 4 * nDims;  // Booleans of both kinds follow the sizes without a gap
     const size_t room =
-        static_cast<size_t>(target.Capacity()) * target.Elt().DataSize();  // of fixed and bounded arrays
+        static_cast<size_t>(target.Capacity()) * target.Elt().DataSize();  // for fixed and bounded arrays
     if (const MgErr err = DSSetHandleSizeOrNewHandle(
             destination, header + std::max(room, pack ? words * 2 : static_cast<size_t>(count))))
         return err;
@@ -485,7 +487,7 @@ MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target
                                 pack ? kTCBooleanU16 : kTCBoolean);
 }
 
-// Fixed and bounded arrays have one block of one size.
+// Copies between fixed and bounded arrays, whose blocks never change their size.
 MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle source, UHandle* destination,
                        uint32_t options, uint64_t context) {
     const size_t capacity = static_cast<size_t>(type.Capacity());
@@ -518,7 +520,7 @@ MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle
                   : MgErr{kErrNone};
 }
 
-// Target is the type itself, or its like with Booleans of the other style, which the destination has.
+// target is the type itself, or the same type with Booleans of the other style, if the destination has those.
 MgErr CopyArray(const TDArrayImp& type, const TDArrayImp& target, UHandle from, UHandle* to, uint32_t options,
                 uint64_t context) {
     const bool convert = &type != &target, variable = type.DimSizeCode() == TDArrayBaseImp::kVariable;
@@ -618,7 +620,7 @@ int64_t TDArrayImp::DeflateData(void* begin, void* end, bool dispose, HandleAllo
             return 0;
         }
         if (IsBounded(code)) count = static_cast<size_t>(Limit(code));
-        // Elements whose bytes go or are cleared below must not keep anything.
+        // Elements whose bytes are dropped or cleared below must own nothing.
         const bool all = dispose || !IsBounded(code);
         for (size_t i = 0; i < count; i++) {
             uint8_t* element = *array + header + i * size;
@@ -807,7 +809,7 @@ size_t TDSubArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const
     const int64_t count = NSubArrayElts(nDims, view->dims, &overflow);
     size_t flat = 4 * NumDims();
     if (!view->data || overflow || !count) return flat;
-    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean) {  // rows start new words
+    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean) {  // each row begins with a new word
         const int64_t row = nDims ? view->dims[nDims - 1].size : 1;
         return flat + static_cast<size_t>(count / row * ((row + 15) / 16)) * 2;
     }
@@ -817,7 +819,7 @@ size_t TDSubArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const
     return flat;
 }
 
-// In the form of arrays, so that it reads back as one.
+// Writes the same form as for arrays, so that it can be read as one.
 size_t TDSubArrayImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     const size_t start = writer.BytesWritten();
     const auto nDims = static_cast<int32_t>(NumDims());
@@ -826,7 +828,7 @@ size_t TDSubArrayImp::WriteData(QXDataWriter& writer, const void* data, size_t c
     const auto* value = static_cast<const uint8_t*>(data);
     for (size_t i = 0; i < count && !*status; i++) {
         const auto* view = reinterpret_cast<const SliceRec*>(value ? value + i * DataSize(nullptr) : nullptr);
-        if (packed && view) {  // rows start new words: pack a copy
+        if (packed && view) {  // each row begins with a new word: so a copy is packed
             UHandle copy = nullptr;
             *status = ConvertArray(*this, array, view, &copy, 0);
             if (!*status) *status = WriteArray(Array(array), writer, copy);

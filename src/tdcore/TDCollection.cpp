@@ -23,7 +23,7 @@ namespace {
 
 uint64_t UsableContext(uint64_t context) { return ~context ? context : 0; }
 
-// What sets and maps share. C is GSet or GMap; a value is a variable that points to one.
+// Common to sets and maps: C is GSet or GMap. A value is a variable with a pointer to one.
 template <class C>
 C*& Value(void* data) {
     return *static_cast<C**>(data);
@@ -122,7 +122,7 @@ size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr
     return before - std::min(before, reader.BytesLeft());
 }
 
-// Stored: the type that the destination has.
+// stored: the type of the destination.
 template <class C, class T>
 MgErr Copy(const T& type, const T& stored, const void* source, void* destination, uint64_t context) {
     const C* from = Value<C>(source);
@@ -153,7 +153,7 @@ MgErr Copy(const T& type, const T& stored, const void* source, void* destination
     return kErrNone;
 }
 
-// The cluster gets the count and an array with room for as many elements; store(iterator, element) fills one.
+// Writes the count, and an array with room for as many elements, into a cluster. store(iterator, element) fills in one.
 template <class C, class Store>
 MgErr Probe(const C* value, const TDImpPtr& clusterType, void* destination, Store store) {
     if (!clusterType.IsCluster()) {
@@ -178,7 +178,7 @@ MgErr Probe(const C* value, const TDImpPtr& clusterType, void* destination, Stor
     });
 }
 
-// Whether elements of one collection can be those of another. An empty one fits every type.
+// Whether elements of one collection fit another one. An empty collection fits every type.
 bool Fits(const TDImp& from, const TDImpPtr& to, bool empty) {
     return empty || !(from.CmpTD(*to, kCmpTellLosses | kCmpOfValues, 0) & kTDUnconvertible);
 }
@@ -200,7 +200,7 @@ uint32_t PointerSize(const ITargetPlatformAlignment* layout) {
 }  // namespace
 
 uint32_t CmpCollectionEltTD(const TDImpPtr& a, const TDImpPtr& b, uint32_t options) {
-    // Elements are never converted, so what is only a difference of typedefs must be told from what is not.
+    // Elements are never converted. So a mere difference of type definitions must be distinguished from others.
     constexpr uint32_t kNeedsConversion = kTDLoses | kTDConverts | kTDLengthsDiffer | kTDTypedefsDiffer;
     const uint32_t result = a.CmpTD(b, (options | kCmpTypedefIs0x20 | kCmpInCollection) & ~kCmpPolymorphicUnitsMatch);
     if (result & kTDUnconvertible) return result;

@@ -20,7 +20,7 @@ MgErr TDContainerRefnumImp::SetElementTD(const TDImpPtr& element) {
     return static_cast<TDContainerOMIdBaseImp*>(id)->SetElementTD(element);
 }
 
-// How the element compares when both belong to one context: classes are told apart by theirs.
+// Compares the element types as if both belonged to one context, since classes of different contexts differ.
 static uint32_t CompareInContext(const TDImpPtr& element, const TDImpPtr& other, uint32_t options) {
     if (element->GetContext() == other->GetContext()) return kTDRefnumKindsDiffer;
     const TDImpPtr copy = other.StrippedCopy();
