@@ -77,7 +77,10 @@ bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load) {
     if (FExistsUseContainer(AutoPath(RealPath(item)), nullptr, 0) == 1 || RealPath(file).IsFolder()) return false;
     const LinkIdentity around = ClassAround(item);
     *err = around.IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
-    if (!*err) LoadQXLibraryFile(err, around, load);
+    const QXLibrary* const its = *err ? nullptr : LoadQXLibraryFile(err, around, load);
+    // A class that has stayed in memory for its values alone has lost the control.
+    if (LinkRef* const control = its ? FindHeldLinkRef(*its, item, kLibraryToItem) : nullptr)
+        *err = control->LoadTarget(load);
     return true;
 }
 static MgErr ReadVIToLibrary(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {

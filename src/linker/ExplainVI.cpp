@@ -7,12 +7,17 @@
 #include "abilities/InterfaceLinkObj.h"
 #include "archives/QXLibp.h"
 #include "execsys/DataSpace.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "libraries/ProjectData.h"
+#include "linker/FileKind.h"
 #include "linker/FileLocator.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/Errors.h"
+#include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
@@ -34,11 +39,13 @@ enum Reason : int32_t {
     kMissingInterface = 8,
     kBrokenInterface = 9,
     kCallsItself = 10,
-    kUnusableLibrary = 11,
+    kUnusableFile = 11,
     kOtherVersion = 12,
     kMissingClass = 14,
     kBrokenClass = 15,
     kMissingOwner = 16,
+    kUnknownToOwner = 17,
+    kPrivate = 18,
 };
 
 // What the lack of something means: 0 when nothing.
@@ -63,19 +70,29 @@ std::string Line(int32_t reason, std::initializer_list<std::string> values, int3
     return text;
 }
 
-// The packed library that has it, when it is where it should be, and of no use. Not-a-path otherwise. The caller may
-// have been moved together with it.
-PathRef UnusableLibraryOf(const LinkIdentity& identity, const VirtualInstrument& caller) {
-    PathRef library;
+bool IsUsable(const PathRef& file) {
+    uint32_t version = 0;
+    std::shared_ptr<CProjectData> library;
+    if (IsLibraryFileKind(FileKindFromType(PathStringTypeFromExtension(file.ElementName()))))
+        return !LoadDomFromURL(file, false, 0, &library);
+    return !ReadSavedVersionAndText(AutoPath(file), &version, nullptr) && !SavedVersionLoadCode(version);
+}
+bool IsUsablePackedLibrary(const PathRef& file) {
     uint32_t version = 0;
     bool isCompatible = false;
-    if (QXLibpDivideQXLibpPath(RealPath(identity), &library, nullptr)) return {};
-    if (!library.IsFile()) library = RealPath(caller.Identity()).Parent().Append(library.ElementName());
-    if (!library.IsFile()) return {};
-    if (QXLibpGetSavedVersion(library, &version)) return library;
-    if (version == kRunningVersion) return {};
-    const MgErr err = QXLibpGetLoadInCompatibleVersion(library, &isCompatible);
-    return !err && isCompatible && IsVersionLoadable(version, kRunningVersion) ? PathRef() : library;
+    if (QXLibpGetSavedVersion(file, &version)) return false;
+    if (version == kRunningVersion) return true;
+    const MgErr err = QXLibpGetLoadInCompatibleVersion(file, &isCompatible);
+    return !err && isCompatible && IsVersionLoadable(version, kRunningVersion);
+}
+// The file that has it, when it is where it should be, and of no use. Not-a-path otherwise. The caller may have been
+// moved together with a packed library.
+PathRef UnusableFileOf(const LinkIdentity& identity, const VirtualInstrument& caller) {
+    PathRef file = RealPath(identity), library;
+    const bool isPacked = !QXLibpDivideQXLibpPath(file, &library, nullptr);
+    if (isPacked)
+        file = library.IsFile() ? library : RealPath(caller.Identity()).Parent().Append(library.ElementName());
+    return !file.IsFile() || (isPacked ? IsUsablePackedLibrary(file) : IsUsable(file)) ? PathRef() : file;
 }
 
 std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) {
@@ -122,9 +139,11 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
     const auto add = [&lines](const std::string& line) {
         if (std::find(lines.begin(), lines.end(), line) == lines.end()) lines.push_back(line);
     };
+    const auto addUnusableFile = [&add](const LinkRef& ref, const VirtualInstrument& vi) {
+        const PathRef file = UnusableFileOf(ref.GetIdentity(), vi);
+        if (file.IsAPath()) add(Line(kUnusableFile, {file.ToString()}));
+    };
     const auto addOwnReason = [&add](VirtualInstrument& vi) {
-        if (FindLibraryError(vi) == kErrIO)
-            return add(Line(kMissingOwner, {OwnerOf(vi.Identity()), vi.Identity().GetName()}));
         const int32_t reason = OwnReason(vi);
         char flags[16];
         snprintf(flags, sizeof flags, "0x%x", vi.flags.GetBits());
@@ -159,16 +178,27 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     std::vector<VirtualInstrument*> methods;
                     if (const int32_t reason = ReasonOfClass(ref, &methods)) {
                         add(Line(reason, {OwnerOf(ref.GetIdentity()), vi.Identity().GetDisplayString()}));
+                        if (reason == kMissingClass) addUnusableFile(ref, vi);
                         isExplained = true;
                     }
                     for (VirtualInstrument* const method : methods) visitVI(*method);
+                } else if (ref.GetType() == kVIToLibrary) {
+                    const MgErr err = FindLibraryError(vi);
+                    if (err != kErrIO && err != kErrNotFound) continue;
+                    add(Line(err == kErrIO ? kMissingOwner : kUnknownToOwner,
+                             {ref.GetIdentity().GetDisplayString(), vi.Identity().GetName()}));
+                    if (err == kErrIO) addUnusableFile(ref, vi);
+                    isExplained = true;
                 } else if (ref.GetRefee()) {
                     VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee());
+                    if (used && IsVIAccessDenied(&vi, *used)) {
+                        add(Line(kPrivate, {used->Identity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                        isExplained = true;
+                    }
                     if (ref.IsKindOf(FourCC("BSVB")) && used && !used->GetExecState()) visitVI(*used);
                 } else if (const int32_t reason = ReasonOf(ref, refer)) {
                     add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
-                    const PathRef library = UnusableLibraryOf(ref.GetIdentity(), vi);
-                    if (library.IsAPath()) add(Line(kUnusableLibrary, {library.ToString()}));
+                    if (reason != kMissingFunction) addUnusableFile(ref, vi);
                     isExplained = true;
                 }
             }

@@ -3,10 +3,12 @@
 #include <string>
 
 #include "QXManager/Above.h"
+#include "linker/Above.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/VersionText.h"
@@ -45,7 +47,10 @@ static bool IsForUser(const LinkIdentity& identity, LoadError error, const LoadS
 class Telling final : public DeferredAction {
 public:
     Telling(MgErr err, const std::string& text) : m_err(err), m_text(text) {}
-    void Run() override { ErrDialogStd(m_err, m_text); }
+    void Run() override {
+        PostLoadProgress(kLoadEnds, LinkIdentity(), PathRef());  // its window would stay until he has read it
+        ErrDialogStd(m_err, m_text);
+    }
 
 private:
     const MgErr m_err;

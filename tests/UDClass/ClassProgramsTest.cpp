@@ -335,12 +335,18 @@ TEST_F(ClassProgramsThreadTest, TheDataOfAClassAreSoughtInItsFileAlone) {
     ClearMissingDependencies();
     MgErr err;
     const LinkIdentity run = LinkId("Dog.qxclass:Run.vi", *context, (folder / "all/Run.vi").c_str());
-    VirtualInstrument* const vi = LoadVIByIdentity(run, kLoadQuietly | kLoadSearchesNot, &err);
-    ASSERT_EQ(0, err);
-    EXPECT_EQ("", GetFirstMissingDependency()) << "then the user would be asked for it, too";
-    EXPECT_TRUE(FindVIByIdentity(LinkId("Dog.qxclass:Dog.ctl", *context, nullptr)));
-    EXPECT_EQ(kVIIsIdle, vi->GetExecState());
-    EXPECT_TRUE(TryClose(*vi));
+    Inst kept;  // with which the class stays, and not its control
+    for (int time = 0; time < 2; time++) {
+        VirtualInstrument* const vi = LoadVIByIdentity(run, kLoadQuietly | kLoadSearchesNot, &err);
+        ASSERT_EQ(0, err);
+        EXPECT_EQ("", GetFirstMissingDependency()) << "then the user would be asked for it, too";
+        EXPECT_TRUE(FindVIByIdentity(LinkId("Dog.qxclass:Dog.ctl", *context, nullptr)));
+        EXPECT_EQ(kVIIsIdle, vi->GetExecState());
+        ReleaseUDClassInst(&kept);
+        if (!time) SetToClassDefault(&kept, *AsClassLibrary(ListLinkObjs(kClassLink)[0])->GetClassObject());
+        if (!time) kept.At<int64_t>(0) = 7;
+        EXPECT_TRUE(TryClose(*vi));
+    }
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
     DisposeExtensionLists();
 }

@@ -5,6 +5,7 @@
 #include "QXManager/PrintSettings.h"
 #include "XServer.h"
 #include "debugger/AlertLog.h"
+#include "editor/ProgressProc.h"
 #include "execsys/DataSpace.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/PanelTransfer.h"
@@ -136,6 +137,27 @@ TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpen) {
     const AlertLog alerts;
     EXPECT_EQ(0, Open("a.vi", &vi, kLoadOpensPanel));
     EXPECT_TRUE(alerts.Has());
+}
+
+TEST_F(OpenInstrumentThreadTest, TheSearchIsOverWhenTheUserHearsWhatIsMissing) {
+    const AppTexts texts;
+    SaveVI<Counts>(folder, "a.vi", 1, "gone.vi", 0, true, true);
+    const AlertLog alerts;
+    struct {
+        const AlertLog& alerts;
+        bool isOver;
+    } seen{alerts, false};
+    const auto step = [](void* data, LoadStep its, const LinkIdentity&, const PathRef&) {
+        auto& now = *static_cast<decltype(seen)*>(data);
+        now.isOver |= its == kLoadEnds && !now.alerts.Has();
+        return int32_t{kNothingStops};
+    };
+    ASSERT_TRUE(InstallProgressProc(step, &seen));
+    VirtualInstrument* vi = nullptr;
+    EXPECT_EQ(0, Open("a.vi", &vi, kLoadOpensPanel));
+    EXPECT_TRUE(seen.isOver);
+    EXPECT_TRUE(alerts.Has("gone.vi"));
+    RemoveProgressProc();
 }
 
 TEST_F(OpenInstrumentThreadTest, TheUserHearsThatATemplateIsOpenAlready) {

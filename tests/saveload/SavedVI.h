@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 
@@ -12,6 +13,7 @@
 #include "execsys/LoadedVI.h"
 #include "execsys/SubVICalls.h"
 #include "linker/SavedLinks.h"
+#include "mgcore/MD5.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 #include "panel/PanelOfVI.h"
@@ -43,6 +45,7 @@ struct SavedMore {
     std::string panel = {};    // its objects, in place of the usual ones; only with controls
     std::function<void(SavedLinks& links)> addPanelLink = {};  // what they refer to: one item
     char kind = kStandardVI;
+    MD5Bytes signature = {};               // by which it is told from other versions of it
     std::vector<Terminal> terminals = {};  // of a VI with controls, in place of the usual ones
     std::vector<Terminal> calleeTerminals = {};  // unless they are the same
     std::string firstValue = {};           // flattened, of the first of them
@@ -91,6 +94,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     record[33] = 1;  // its priority
     record[35] = more.kind;
     if (more.runsWhereCalled) record.replace(36, 4, 4, '\xFF');
+    std::ranges::copy(more.signature, record.begin() + 52);
     add("QXSR", HandleOf(record));
 
     TMTypeList own, map;

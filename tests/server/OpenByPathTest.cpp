@@ -86,12 +86,38 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     std::ofstream(folder / "notes.vi") << "What I did today, in so many words that it could be more than a header.";
     SaveVI<Ends>(folder, "cut.vi", 1, nullptr, FourCC("DFDD"), true);
     SaveVI<Ends>(folder, "caller.vi", 1, "Filter.vi", 0, true);
+    SaveVI<Ends>(folder, "reader.vi", 1, "notes.vi", 0, true);
+    folder.Write("New.qxlib", "<Library QXVersion=\"24308000\"/>");
+    folder.Write("Tools.qxlib", R"(<Library QXVersion="22308000"><Item Name="own.vi" Type="VI" URL="../own.vi">
+        <Property Name="ZD.LibItem.Scope" Type="Int">2</Property></Item></Library>)");
+    const auto saveMember = [&](const char* name, const char* library) {
+        SavedMore more{.links = 1, .owner = library};
+        more.addLinks = [&](SavedLinks& links) { links.AddBasic("VILB", library, 0, (folder / library).c_str()); };
+        SaveVI<Ends>(folder, name, 1, nullptr, 0, true, false, more);
+    };
+    saveMember("lone.vi", "New.qxlib");
+    saveMember("late.vi", "Tools.qxlib");
+    saveMember("own.vi", "Tools.qxlib");
+    const auto callOwn = [&](SavedLinks& links) {
+        const TDImpPtr pane = PaneOf({{GetInt32TDR(), false}, {GetStringTDR(), true}});
+        links.Add("VIVI", "Tools.qxlib:own.vi", 0, pane, (folder / "own.vi").c_str()).writer.WriteUInt8(0);
+    };
+    SaveVI<Ends>(folder, "guest.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = callOwn});
+    const auto unusable = [&](const char* name) {
+        return "\nThe file " + (folder / name) + " is damaged, or was made for another version.";
+    };
     const struct {
-        const char *name, *why;
+        const char* name;
+        std::string why;
         MgErr err;
-    } kCases[] = {{"notes.vi", "Its file cannot be opened, is damaged, or holds no VI.", 1059},
-                  {"cut.vi", "The data of its program cannot be read.", 15},
-                  {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003}};
+    } kCases[] = {
+        {"notes.vi", "Its file cannot be opened, is damaged, or holds no VI.", 1059},
+        {"cut.vi", "The data of its program cannot be read.", 15},
+        {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003},
+        {"reader.vi", "The VI notes.vi, which reader.vi calls, is missing." + unusable("notes.vi"), 1003},
+        {"lone.vi", "The library New.qxlib, to which lone.vi belongs, is missing." + unusable("New.qxlib"), 1003},
+        {"late.vi", "The library Tools.qxlib does not list late.vi, which belongs to it.", 1003},
+        {"guest.vi", "Tools.qxlib:own.vi is private to its library, and guest.vi uses it.", 1003}};
     for (const auto& [name, why, err] : kCases) {
         OpenRequest request;
         request.open = kOpenReserve;

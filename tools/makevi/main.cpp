@@ -18,6 +18,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/Endianizer.h"
+#include "mgcore/MD5.h"
 #include "panel/WindowAreas.h"
 #include "qxrt/Numerics.h"
 #include "saveload/HeapReadersPriv.h"
@@ -294,6 +295,8 @@ void MakeVI(const std::string& vi, const std::string& codeFile, const std::strin
     const std::string text = ReadFile(panelFile);
     const PanelCheck panel(panelFile, text);
     more.panel = ReadPanel(panelFile, text);
+    const std::string all = code + more.panel;
+    more.signature = MD5Of(all.data(), all.size());
     const std::vector<uint64_t>& controls = panel.Controls();
     if (controls.size() > its.lines.size())
         throw Refusal{panelFile, controls[its.lines.size()], "this control has no line in terminals.txt"};
