@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "../../tests/heapobjs/ClusterPane.h"
 #include "../../tests/panel/TextOnPanel.h"
 #include "Bench.h"
 #include "PanelApp.h"
 #include "controls/Numeric.h"
-#include "heapobjs/Cluster.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -77,12 +77,7 @@ BENCH(ClusterValue, "a cluster of 200 numbers gets a value in which one has chan
     const Rect all = {0, 0, 560, 900}, alone = {565, 10, 585, 60};
     auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type.Canonical(), all);
     AddPart<Part>(cluster, kPartClass, kContentPart, all);
-    auto* const pane = static_cast<Pane*>(NewObject(panel->heap, 0, kPaneClass));
-    pane->owner = cluster;
-    pane->bounds = all;
-    pane->zPlaneList = NewObjList(panel->heap, 0);
-    cluster->paneHierarchy = pane;
-    cluster->ddoList = NewObjList(panel->heap, 0);
+    Pane* const pane = GivePane(cluster, all);
     uint32_t number = 0;
     gTypeManager->AddType(vi->Settings(), GetFloat64TDR(), &number);
     for (int32_t i = 0; i < kCount; i++) {

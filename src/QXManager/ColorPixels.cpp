@@ -3,11 +3,11 @@
 #include "QXManager/ColorPixels.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <iterator>
 
 #include "QXManager/Port.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "windows/Display.h"
@@ -20,6 +20,7 @@ constexpr unsigned long kNoPixel = ~0ul;
 
 unsigned long gPixelTable[256];  // of each colour of the palette
 int32_t gPaletteSize;
+Colormap gOwnColors;  // 0: those that all programs share
 
 unsigned long InChannels(uint32_t color) {  // of 15 and 16 bits
     uint32_t pixel = 0;
@@ -30,16 +31,19 @@ unsigned long InChannels(uint32_t color) {  // of 15 and 16 bits
     return pixel;
 }
 
+void SetColor(uint32_t color, XColor* cell) {
+    cell->red = static_cast<unsigned short>((color >> 16 & 0xFF) * 0x101);
+    cell->green = static_cast<unsigned short>((color >> 8 & 0xFF) * 0x101);
+    cell->blue = static_cast<unsigned short>((color & 0xFF) * 0x101);
+    cell->flags = DoRed | DoGreen | DoBlue;
+}
 bool Allocate(uint32_t color, unsigned long* pixel) {
     if (gDisplayColors.depth == 16) {  // the server would say the same, after a round trip for each
         *pixel = InChannels(color);
         return true;
     }
     XColor cell = {};
-    cell.red = static_cast<unsigned short>((color >> 16 & 0xFF) * 0x101);
-    cell.green = static_cast<unsigned short>((color >> 8 & 0xFF) * 0x101);
-    cell.blue = static_cast<unsigned short>((color & 0xFF) * 0x101);
-    cell.flags = DoRed | DoGreen | DoBlue;
+    SetColor(color, &cell);
     if (!XAllocColor(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), &cell)) return false;
     *pixel = cell.pixel;
     return true;
@@ -53,34 +57,34 @@ void DAllocBlackAndWhite() {
     gPixelTable[DColorToIndex(kWhite, depth, nullptr)] = WhitePixel(gDisplay, screen);
 }
 
-// The cells that 8-bit displays have, as they are after our own allocations.
-bool ShareNearest(uint32_t color, unsigned long* pixel) {
-    XColor cells[256];
-    const int count = std::min(256, DisplayCells(gDisplay, DefaultScreen(gDisplay)));
-    for (int i = 0; i < count; i++) cells[i].pixel = static_cast<unsigned long>(i);
-    XQueryColors(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), cells, count);
-    const auto distance = [&](const XColor& cell) {
-        return std::abs((cell.red >> 8) - int(color >> 16 & 0xFF)) +
-               std::abs((cell.green >> 8) - int(color >> 8 & 0xFF)) + std::abs((cell.blue >> 8) - int(color & 0xFF));
-    };
-    std::sort(cells, cells + count, [&](const XColor& a, const XColor& b) { return distance(a) < distance(b); });
-    for (int i = 0; i < count; i++) {
-        XColor& cell = cells[i];
-        if (!XAllocColor(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), &cell))
-            continue;  // another program's own
-        *pixel = cell.pixel;
-        return true;
+// Other programs have taken too many of the 256 colours. Our windows get their own. The first cells stay as they are
+// everywhere, so that the screen changes little when the focus comes and goes.
+void TakeOwnColors() {
+    const int screen = DefaultScreen(gDisplay);
+    const unsigned long black = BlackPixel(gDisplay, screen), white = WhitePixel(gDisplay, screen);
+    const Colormap shared = DefaultColormap(gDisplay, screen);
+    if (!gOwnColors)
+        gOwnColors = XCreateColormap(gDisplay, RootWindow(gDisplay, screen), DefaultVisual(gDisplay, screen), AllocAll);
+    constexpr int kCells = 256;
+    XColor cells[kCells] = {};
+    for (int i = 0; i < kCells; i++) cells[i].pixel = static_cast<unsigned long>(i);
+    XQueryColors(gDisplay, shared, cells, kCells);
+    XColor* cell = cells + kCells;
+    for (int32_t index = 0; index < gPaletteSize; index++) {
+        unsigned long& pixel = gPixelTable[index];
+        if (pixel == black || pixel == white) continue;
+        if (pixel != kNoPixel) XFreeColors(gDisplay, shared, &pixel, 1, 0);
+        do cell--;
+        while (cell->pixel == black || cell->pixel == white);
+        pixel = cell->pixel;
+        SetColor(DIndexToColor(index, gDisplayColors.depth), cell);
     }
-    return false;
+    XStoreColors(gDisplay, gOwnColors, cells, kCells);
 }
 
-void AllocateIndex(int32_t index) {
-    if (index < 0 || index >= gPaletteSize || gPixelTable[index] != kNoPixel) return;
-    const uint32_t color = DIndexToColor(index, gDisplayColors.depth);
-    if (Allocate(color, &gPixelTable[index])) return;
-    if (gDisplayColors.depth == 8 && ShareNearest(color, &gPixelTable[index])) return;
-    DbgMsg(kDWarn) << "problem allocating color " << DbgFmtNum("0x%08x", color);
-    gPixelTable[index] = BlackPixel(gDisplay, DefaultScreen(gDisplay));
+bool AllocateIndex(int32_t index) {
+    if (index < 0 || index >= gPaletteSize || gPixelTable[index] != kNoPixel) return true;
+    return Allocate(DIndexToColor(index, gDisplayColors.depth), &gPixelTable[index]);
 }
 
 void DAllocPalette(UHandle priorityColors) {
@@ -89,21 +93,32 @@ void DAllocPalette(UHandle priorityColors) {
         DbgMsg(kDPrintf) << "Depth < 8, using B&W (?)";
         return;
     }
+    if (gOwnColors) return TakeOwnColors();
     const size_t words = priorityColors ? DSGetHandleSize(priorityColors) / 4 : 0;
     for (size_t word = 2; word < words; word += 2) {
         uint32_t color;
         memcpy(&color, *priorityColors + word * 4, sizeof color);
         if (!color) break;
-        AllocateIndex(static_cast<int32_t>(DColorToIndex(color, gDisplayColors.depth, nullptr)));
+        if (!AllocateIndex(static_cast<int32_t>(DColorToIndex(color, gDisplayColors.depth, nullptr))))
+            return TakeOwnColors();
     }
-    for (int32_t index = gPaletteSize - 1; index >= 0; index--) AllocateIndex(index);
+    for (int32_t index = gPaletteSize - 1; index >= 0; index--)
+        if (!AllocateIndex(index)) return TakeOwnColors();
 }
 
 }  // namespace
 
+unsigned long DGetColormap() {
+    return gOwnColors ? gOwnColors : DefaultColormap(gDisplay, DefaultScreen(gDisplay));
+}
+
 void DInitColormap() {
+    gOwnColors = 0;
     gDisplayColors.depth = gVisualFormat.depth;
     gDisplayColors.mono = gVisualFormat.depth < 8;
+    int32_t isLarge = 1;
+    CfgGetDefault(FourCC("Bool"), "largePalette", &isLarge);
+    gDisplayColors.largePalette = isLarge;
     gPaletteSize = GetPaletteSize(gVisualFormat.depth);
     const bool usesPalette = gVisualFormat.depth <= 8 || gVisualFormat.depth == 16;
     usesPalette ? DAllocPalette(nullptr) : DAllocBlackAndWhite();

@@ -2,7 +2,8 @@
 #pragma once
 #include "QXManager/Colors.h"
 
-void DInitColormap();  // when the display has been opened
+void DInitColormap();          // when the display has been opened
+unsigned long DGetColormap();  // of windows with the display's usual pixels
 // For the current port, or the display when there is none. In pixmaps of one bit, a set bit is a dark pixel.
 unsigned long DColorToXColor(uint32_t color);
 unsigned long DColorToPixel(uint32_t color, int32_t depth);  // of a window or pixmap of that depth

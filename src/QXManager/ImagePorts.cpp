@@ -1,7 +1,5 @@
 // Images as ports: whatever draws, draws on the image that gPort names. IOpen and IClose are brackets; each saves what
 // it finds in the caller's record, so they nest.
-#include <algorithm>
-
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"
@@ -78,7 +76,7 @@ void ISetGPort(int32_t image, WindHandle window) {
     gPort.image = image;
     gPort.kind = kind;
     gPort.depth = static_cast<int32_t>(IGetImageDepth(image));
-    if (kind == kPixmapImage) gPort.depth = std::min(gPort.depth, gVisualFormat.depth);  // as its host pixmap
+    if (kind == kPixmapImage) gPort.depth = HostDepth(gPort.depth);
     gPort.mono = gPort.depth == 1 || gDisplayColors.mono;
     gPort.recording = kind == kPictureImage;
     gPort.printing = (kind == kWindowImage || kind == kPrintPageImage) && (*window)->style == kOffscreenStyle;

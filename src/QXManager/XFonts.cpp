@@ -26,6 +26,7 @@ struct XFont {
     XFontStruct* core = nullptr;
     XFontSet set = nullptr;
     SmoothFont* smooth = nullptr;
+    XFontSet plain = nullptr;  // of a smooth font, for bitmaps; opened when one is drawn on, which takes long
     std::string name;  // what opened it, with its size, slant and weight
     int32_t size = 0;
     bool italic = false;
@@ -254,7 +255,8 @@ void CloseXFont(XFont* font) {
     if (!font) return;
     if (gDisplay) {
         if (font->core) XFreeFont(gDisplay, font->core);
-        if (font->set) XFreeFontSet(gDisplay, font->set);
+        for (const XFontSet set : {font->set, font->plain})
+            if (set) XFreeFontSet(gDisplay, set);
     }
     if (font->smooth) CloseSmoothFont(font->smooth);
     delete font;
@@ -349,13 +351,13 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
     if (font->smooth && gPort.depth == gVisualFormat.depth) {
         return DrawSmoothText(*font->smooth, gc, x, y, text, turn);
     }
-    XFontSet plain = font->set;
-    if (font->smooth) {  // smooth edges need the display's own colours
-        plain = OpenFontSet(Pattern(GetXFontFamily(font), font->size, font->italic, font->weight), font->size,
-                            font->weight);
-        if (!plain) plain = OpenFixedFontSet(font->size, font->weight);
-        if (!plain) return;
+    if (font->smooth && !font->plain) {  // smooth edges need the display's own colours
+        font->plain = OpenFontSet(Pattern(GetXFontFamily(font), font->size, font->italic, font->weight), font->size,
+                                  font->weight);
+        if (!font->plain) font->plain = OpenFixedFontSet(font->size, font->weight);
+        if (!font->plain) return;
     }
+    const XFontSet set = font->smooth ? font->plain : font->set;
     // In pieces that a request and X's coordinates hold.
     const int height = std::max(entry.ascent + entry.descent, 1);
     const size_t most = size_t(std::clamp(8000 / height, 4, 1000));
@@ -367,7 +369,7 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
         const char* const bytes = text.data() + start;
         const int length = int(end - start);
         start = end;
-        const int width = font->core ? XTextWidth(font->core, bytes, length) : XmbTextEscapement(plain, bytes, length);
+        const int width = font->core ? XTextWidth(font->core, bytes, length) : XmbTextEscapement(set, bytes, length);
         Point32 at;
         const bool isSeen = StartOfPiece(x, y, along, width, height, turn, &at);
         along += width;
@@ -377,7 +379,7 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
                 XSetFont(gDisplay, with, font->core->fid);
                 XDrawString(gDisplay, drawable, with, atX, atY, bytes, length);
             } else {
-                XmbDrawString(gDisplay, drawable, plain, with, atX, atY, bytes, length);
+                XmbDrawString(gDisplay, drawable, set, with, atX, atY, bytes, length);
             }
         };
         if (turn == TextTurn::kNone) {
@@ -386,7 +388,6 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
             DrawTurned(at.h, at.v, width, entry.ascent, entry.descent, gc, turn, draw);
         }
     }
-    if (font->smooth) XFreeFontSet(gDisplay, plain);
 }
 
 // Names of the display's fonts, in the form of the X server's.

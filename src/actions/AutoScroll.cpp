@@ -1,45 +1,65 @@
 #include "actions/AutoScroll.h"
 
+#include "QXManager/Rectangles.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
 #include "panes/Pane.h"
+#include "panes/PaneObjects.h"
 #include "qxrt/Time.h"
 
-int32_t AutoScrollStep(int32_t first, int32_t last, int32_t place) {
-    constexpr int32_t kNear = 30, kVeryNear = 15, kSlow = 10, kFast = 20;
+int16_t StepNearEdge(int32_t first, int32_t last, int32_t place) {
+    constexpr int32_t kNear = 30, kVeryNear = 15;
+    constexpr int16_t kSlow = 10, kFast = 20;
     if (place < first + kNear) return place < first + kVeryNear ? -kFast : -kSlow;
     if (place > last - kNear) return place > last - kVeryNear ? kFast : kSlow;
     return 0;
 }
 
+static int16_t StepBeside(int32_t first, int32_t last, int32_t firstObject, int32_t lastObject, int32_t place,
+                          int16_t step) {
+    const int32_t farthest = (last - first) * 5 / 4;
+    if (place < first) return first > firstObject - farthest ? int16_t(-step) : int16_t{0};
+    return place >= last && last < lastObject + farthest ? step : int16_t{0};
+}
+Point StepsBesidePane(const Rect& seen, const Rect& objects, Point where) {
+    constexpr int32_t kFar = 30, kNear = 15;
+    constexpr int16_t kSlow = 10, kFast = 30;
+    const Rect far = InsetRect(seen, -kFar), near = InsetRect(seen, -kNear);
+    if (!DPtInRect(PackPoint(where), &far)) return {};
+    const int16_t step = DPtInRect(PackPoint(where), &near) ? kSlow : kFast;
+    return {StepBeside(seen.top, seen.bottom, objects.top, objects.bottom, where.v, step),
+            StepBeside(seen.left, seen.right, objects.left, objects.right, where.h, step)};
+}
+
 // Who only passes the edge doesn't want to scroll.
-bool AutoScroll::IsDue(bool isNearEdge) {
+bool AutoScroll::IsDue(bool isAtEdge) {
     constexpr uint32_t kIntervalMs = 50, kFirstMs = 4 * kIntervalMs;
-    const bool hasCome = isNearEdge && !m_isNearEdge;
-    m_isNearEdge = isNearEdge;
+    const bool hasCome = isAtEdge && !m_isAtEdge;
+    m_isAtEdge = isAtEdge;
     const uint32_t now = MilliSecs();
     if (hasCome) m_dueMs = now + kFirstMs;
-    if (!isNearEdge || MillisecCmp(now, m_dueMs) < 0) return false;
+    if (!isAtEdge || MillisecCmp(now, m_dueMs) < 0) return false;
     m_dueMs = now + kIntervalMs;
     return true;
 }
-bool AutoScroll::Follow(ObjectHeap* panel, Point where) {
+void AutoScroll::Follow(ObjectHeap* panel, Point where, bool objects) {
     const OHExtension* const extension = HeapExtension(panel);
     const BasicObject* const root = extension ? extension->root : nullptr;
     BasicObject* const panes =
         ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const SuperCluster*>(root)->paneHierarchy : nullptr;
     BasicObject* const found = panes ? panes->PaneAtPoint(where) : nullptr;
-    if (!ObjIsKindOf(found, kPaneClass)) return IsDue(false);
-    auto* const pane = static_cast<Pane*>(found);
-    pane->GlobalToLocal(&where);
-    const Rect seen = pane->ContentRect();
-    const int32_t down = PaneScrolls(pane, true) ? AutoScrollStep(seen.top, seen.bottom, where.v) : 0;
-    const int32_t right = PaneScrolls(pane, false) ? AutoScrollStep(seen.left, seen.right, where.h) : 0;
-    if (!IsDue(down || right)) return false;
-    const Point before = pane->origin;
-    const ObjWatcher watcher(pane);
-    ScrollPane(pane, down, right);
-    return watcher && (before.v != pane->origin.v || before.h != pane->origin.h);
+    Point by = {};
+    if (ObjIsKindOf(found, kPaneClass)) {
+        auto* const pane = static_cast<Pane*>(found);
+        pane->GlobalToLocal(&where);
+        pane->ParentPointToObjCoords(&where);
+        const Rect seen = GetPaneVisibleRect(pane);
+        by = objects
+                 ? StepsBesidePane(seen, BoundsOfObjects(pane), where)
+                 : Point{StepNearEdge(seen.top, seen.bottom, where.v), StepNearEdge(seen.left, seen.right, where.h)};
+        if (!PaneScrolls(pane, true)) by.v = 0;
+        if (!PaneScrolls(pane, false)) by.h = 0;
+    }
+    if (IsDue(by.v || by.h)) ScrollPane(static_cast<Pane*>(found), by.v, by.h);
 }

@@ -436,7 +436,7 @@ void Drag::EndAfterDrop() {
 
 void Drag::Step() {
     const UnderMouse place = PanelAt(m_last.input.globalWhere);
-    if (place.panel) m_scroll.Follow(place.panel, place.where);
+    if (place.panel) m_scroll.FollowData(place.panel, place.where);
     if (!place.panel || place.panel != m_place.panel) Leave();
     if (place.panel) return Over(place);
     m_place = {};

@@ -219,7 +219,7 @@ void Grab::Step() {
         m_copies && (m_limits & kGrabNeverCopies || (!isElsewhere && place.panel && !MayGoTo(place.panel)));
     m_target = KeptHeap(isRefused ? nullptr : place.panel);
     m_where = place.where;
-    if (m_target.Get()) m_scroll.Follow(m_target.Get(), m_where);
+    if (m_target.Get()) m_scroll.FollowObjects(m_target.Get(), m_where);
     OfferToTree();
     DrawOutlines();
 }

@@ -10,7 +10,9 @@
 #include "archives/OpenArchives.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 
@@ -148,6 +150,20 @@ MgErr TakeOff(uint32_t archive, int32_t id, ConstPStr name) {
     return palette.Write();
 }
 
+// What editors show for a palette is the engine's own.
+MgErr AddIcon(uint32_t archive, int32_t palette, ConstPStr name) {
+    constexpr int32_t kViIcon = 6001, kControlIcon = 6002;
+    RFReader engine(MGApp() ? MGApp()->GetAppResFile() : 0);
+    RFReadWrite out(archive);
+    for (const uint32_t type : {FourCC("ICON"), FourCC("icl8")}) {
+        const uint8_t* bytes = nullptr;
+        uint32_t size = 0;
+        if (engine.GetPtr(type, palette == kViPalette ? kViIcon : kControlIcon, &bytes, &size)) continue;
+        if (const MgErr err = out.AddFromPtr(bytes, size, type, palette, name)) return err;
+    }
+    return kErrNone;
+}
+
 }  // namespace
 
 MgErr CreateArchivePalettes(uint32_t archive) {
@@ -158,6 +174,7 @@ MgErr CreateArchivePalettes(uint32_t archive) {
             if (!empty) return kErrNoMemory;
             if (const MgErr err = RAdd(empty, archive, type, id, name)) return err;
         }
+        if (const MgErr err = AddIcon(archive, id, name)) return err;
     }
     return kErrNone;
 }

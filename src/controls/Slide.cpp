@@ -14,6 +14,7 @@
 #include "controls/Ring.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleMenus.h"
+#include "graphs/ScaleSettings.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DisplayText.h"
@@ -32,6 +33,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
+#include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tdcore/TDDataType.h"
@@ -58,6 +60,26 @@ const HeapObjSaveTable& StdKnob::SaveTable() const {
 MgErr StdSlide::EndLoadData(HeapLoad& load) {
     activeThumb = std::clamp(activeThumb, 0, ThumbCount() - 1);
     return StdNumeric::EndLoadData(load);
+}
+
+BasicObject* StdSlide::Init(Point place, int16_t templateId) {
+    constexpr int16_t kBeside = 8;
+    if (!StdNumeric::Init(place, templateId)) return nullptr;
+    Scale* const scale = GetScale();
+    if (scale && SetScaleTCToMatchSlideTC(this, scale, !GetSetting("UseDefaultNumDisplayFormat"))) return nullptr;
+    if (Part* const display = FindPart(this, kValueDisplayPart)) {
+        Rect its, own;
+        display->GetRect(&its, 0);
+        GetRect(&own, 2);
+        display->OffsetBy({int16_t(own.top - its.top), int16_t(own.right + kBeside - its.left)});
+        Size(nullptr, 0);
+    }
+    if (!ObjIsSystemControl(this)) objFlags |= kShowsTip;
+    return this;
+}
+BasicObject* StdKnob::Init(Point, int16_t) {
+    DbgMsg(kDWarn) << "Knobs come with their panels";
+    return nullptr;
 }
 
 // Its value.

@@ -25,6 +25,7 @@ public:
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
     MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
@@ -74,6 +75,7 @@ public:
     int32_t outerR, innerR;  // where its needle ends and begins, from the centre
 
     const HeapObjSaveTable& SaveTable() const override;
+    BasicObject* Init(Point place, int16_t templateId) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
 };

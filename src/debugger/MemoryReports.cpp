@@ -12,12 +12,14 @@
 #include "debugger/LogText.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
 #include "execsys/ProgramMemory.h"
 #include "execsys/VIProgram.h"
 #include "mgcore/FileLoc.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "tdcore/QualifiedName.h"
+#include "vi/Clones.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 
@@ -60,7 +62,7 @@ private:
 
 struct Sums {
     uint64_t vis = 0, spaces = 0, blocks = 0, bytes = 0, size = 0, stateful = 0, invariant = 0, unstructured = 0,
-             structured = 0, padding = 0, code = 0;
+             structured = 0, padding = 0, code = 0, nodes = 0, probes = 0;
 
     void Add(const DataSpace& space, const ProgramMemory& its) {
         spaces++;
@@ -72,6 +74,9 @@ struct Sums {
         unstructured += its.unstructured;
         structured += its.structured;
         padding += its.padding;
+        const Debuggee::TableSizes tables = Debuggee::GetTableSizes(space.Header());
+        nodes += tables.nodes;
+        probes += tables.probes;
     }
     void Add(const Sums& more) {
         vis += more.vis;
@@ -85,11 +90,12 @@ struct Sums {
         structured += more.structured;
         padding += more.padding;
         code += more.code;
+        nodes += more.nodes;
+        probes += more.probes;
     }
-    // Tables for highlighting and probes lie elsewhere: their columns are 0.
     void Write(Report& to) const {
-        to.Write("\t%lu\t%lu\t%lu\t0\t0\t%lu\t%lu\t%lu\t%lu\t%lu\t%lu", blocks, bytes, size, stateful, invariant,
-                 unstructured, structured, padding, code);
+        to.Write("\t%lu\t%lu\t%lu\t%lu\t%lu\t%lu\t%lu\t%lu\t%lu\t%lu\t%lu", blocks, bytes, size, nodes, probes,
+                 stateful, invariant, unstructured, structured, padding, code);
     }
 };
 
@@ -154,10 +160,18 @@ std::string WriteDSStatsFile() {
     return report.Path();
 }
 
-static std::string DescribeClones(const VirtualInstrument& vi) {
+static uint32_t CloneNumberOf(const LinkIdentity& caller) {  // 0 for one that is no clone
+    for (TestSetIterator vis(caller.GetContext()); const VirtualInstrument* const vi = vis.Next();)
+        if (vi->IsClone() && vi->Identity() == caller) return vi->GetCloneNumber();
+    return 0;
+}
+static std::string DescribeClones(VirtualInstrument& vi) {
     char text[96];
     if (vi.IsClone()) {
-        snprintf(text, sizeof text, ": clone : cloneNumber %4u ", vi.GetCloneNumber());
+        const CloneSite* const site = vi.GetMasterVI()->GetCloneNumbers().SiteOf(vi.GetCloneNumber());
+        if (!site) return ": clone : no clone information ?";
+        snprintf(text, sizeof text, ": clone : cloneNumber %4u , callerCloneNumber %4u , callNodeID %4d ",
+                 vi.GetCloneNumber(), CloneNumberOf(site->caller), site->keyA);
     } else if (vi.flags & viReentrant) {
         int32_t count = 0;
         for (const VirtualInstrument* clone = vi.NextClone(); clone; clone = clone->NextClone()) count++;
@@ -175,7 +189,7 @@ std::string WriteContextContentsFile(const QXContext& context, const char* situa
     Report report(name, false);
     if (!report) return name;
     report.Write("%s\n%s\n", situation ? situation : "unknown situation", context.GetName().c_str());
-    for (TestSetIterator vis(context.GetNumber()); const VirtualInstrument* const vi = vis.Next();)
+    for (TestSetIterator vis(context.GetNumber()); VirtualInstrument* const vi = vis.Next();)
         report.Write("\t%s%s\n", QualifiedNameOf(*vi).c_str(), DescribeClones(*vi).c_str());
     return name;
 }

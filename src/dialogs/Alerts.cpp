@@ -83,13 +83,6 @@ static bool Ask(const std::string& message, const std::string& first, const std:
     if (gManagerSettings.noTwoButtonAlerts) return defaultButton == 1;
     return Show({message, title, {first, second}, defaultButton, h, v, 0, nullptr}) == 1;
 }
-static void ShowNoticeWithHelp(const std::string& message, const std::string& button, uint32_t document,
-                               const char* topic, int32_t h, int32_t v) {
-    AlertWindow alert{message, {}, {button, TextOr(11500, 39, "Help")}, 1, h, v, 2, nullptr};
-    const auto number = static_cast<int32_t>(document);
-    if (HelpDocumentExists(number)) alert.otherWork = [=] { OpenHelpTopic(number, topic); };
-    Show(std::move(alert));
-}
 
 void OneButtonAlert(uint32_t kind, const void* message, ConstPStr button, int32_t h, int32_t v, ConstPStr title) {
     const std::string text = MessageText(kind, message);
@@ -100,29 +93,6 @@ int32_t TwoButtonAlert(uint32_t kind, const void* message, ConstPStr first, Cons
     const std::string text = MessageText(kind, message);
     if (IsUnattended(text, "TwoButtonAlert")) return defaultButton == 1;
     return Ask(text, ButtonText(first), ButtonText(second), defaultButton, ButtonText(title), h, v);
-}
-int32_t ThreeButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second, ConstPStr third,
-                         int32_t defaultButton, int32_t h, int32_t v, ConstPStr title) {
-    const std::string text = MessageText(kind, message);
-    if (IsUnattended(text, "ThreeButtonAlert")) return defaultButton;
-    const int32_t answer = Show({text,
-                                 ButtonText(title),
-                                 {ButtonText(first), ButtonText(second), ButtonText(third)},
-                                 defaultButton,
-                                 h,
-                                 v,
-                                 0,
-                                 nullptr});
-    return answer == kAlertClosed ? 3 : answer;
-}
-void OneButtonAlertWithHelp(uint32_t kind, const void* message, ConstPStr button, uint32_t document, const char* topic,
-                            int32_t h, int32_t v) {
-    const std::string text = MessageText(kind, message);
-    if (!IsUnattended(text, "OneButtonAlertWithHelp"))
-        ShowNoticeWithHelp(text, ButtonText(button), document, topic, h, v);
-}
-bool TwoButtonAlertStockButtons(ConstPStr message, int32_t defaultButton, int32_t h, int32_t v) {
-    return TwoButtonAlert(kMessageIsPStr, message, nullptr, nullptr, defaultButton, h, v);
 }
 
 void OneButtonAlertStd(const std::string& message, const std::string& button, const std::string& title, int32_t h,
@@ -137,7 +107,11 @@ bool TwoButtonAlertStd(const std::string& message, const std::string& first, con
 }
 void OneButtonAlertWithHelpStd(const std::string& message, const std::string& button, uint32_t document,
                                const char* topic, int32_t h, int32_t v) {
-    if (!IsUnattended(message, "OneButtonAlertWithHelpStd")) ShowNoticeWithHelp(message, button, document, topic, h, v);
+    if (IsUnattended(message, "OneButtonAlertWithHelpStd")) return;
+    AlertWindow alert{message, {}, {button, TextOr(11500, 39, "Help")}, 1, h, v, 2, nullptr};
+    const auto number = static_cast<int32_t>(document);
+    if (HelpDocumentExists(number)) alert.otherWork = [=] { OpenHelpTopic(number, topic); };
+    Show(std::move(alert));
 }
 int32_t AskUser(const std::string& message, std::initializer_list<std::string> buttons, int32_t defaultButton) {
     if (IsUnattended(message, "a question")) return defaultButton;
@@ -205,8 +179,4 @@ bool PathMessageAlertStd(int32_t list, int32_t entry, const PathRef& path, bool 
     if (!oneButton) return TwoButtonAlertStd(message, first, second, defaultButton, {});
     OneButtonAlertStd(message, first, {});
     return false;
-}
-bool PathMessageAlert(int32_t list, int32_t entry, const PathRef& path, bool oneButton, ConstPStr first,
-                      ConstPStr second, int32_t defaultButton) {
-    return PathMessageAlertStd(list, entry, path, oneButton, ButtonText(first), ButtonText(second), defaultButton);
 }

@@ -13,17 +13,7 @@ void OneButtonAlert(uint32_t kind, const void* message, ConstPStr button = nullp
                     int32_t v = kAnyPlace, ConstPStr title = nullptr);
 int32_t TwoButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second, int32_t defaultButton,
                        int32_t h = kAnyPlace, int32_t v = kAnyPlace, ConstPStr title = nullptr);
-// The number of the button, from 1; 3 when the alert is closed.
-int32_t ThreeButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second, ConstPStr third,
-                         int32_t defaultButton, int32_t h = kAnyPlace, int32_t v = kAnyPlace,
-                         ConstPStr title = nullptr);
 // With a button that opens a topic of a help document.
-void OneButtonAlertWithHelp(uint32_t kind, const void* message, ConstPStr button, uint32_t document, const char* topic,
-                            int32_t h = kAnyPlace, int32_t v = kAnyPlace);
-// With buttons for "OK" and "Cancel".
-bool TwoButtonAlertStockButtons(ConstPStr message, int32_t defaultButton, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
-
-// With strings, as the usual ones in QXManager/Above.h.
 void OneButtonAlertWithHelpStd(const std::string& message, const std::string& button, uint32_t document,
                                const char* topic, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
 
@@ -31,8 +21,4 @@ void OneButtonAlertWithHelpStd(const std::string& message, const std::string& bu
 std::string GetPathMessage(int32_t list, int32_t entry, const PathRef& path);
 bool PathMessageAlertStd(int32_t list, int32_t entry, const PathRef& path, bool oneButton, const std::string& first,
                          const std::string& second, int32_t defaultButton);
-bool PathMessageAlert(int32_t list, int32_t entry, const PathRef& path, bool oneButton, ConstPStr first,
-                      ConstPStr second, int32_t defaultButton);
 MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out);  // bytes
-
-void ErrDialogWithHelp(MgErr code, const PathRef* path, uint32_t document, const char* topic);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "actions/Above.h"
+#include "context/ContextService.h"
 #include "controls/Boolean.h"
 #include "dialogs/Above.h"
 #include "dialogs/DialogPanel.h"
@@ -21,14 +22,20 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/SuperCluster.h"
+#include "linker/LoadState.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelWindow.h"
+#include "panel/WindowAreas.h"
+#include "panes/PaneObjects.h"
 #include "qxrt/Resources.h"
+#include "saveload/LoadInstrument.h"
+#include "saveload/LoadInstrumentSource.h"
 #include "tables/Listbox.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
@@ -115,22 +122,69 @@ static void FollowSize(ObjectHeap* dialog, DialogState& state) {
 
 // Loading.
 
-static bool ReadDialog(uint32_t file, uint32_t id, DialogText* dialog) {
+struct DisposeOfVI {
+    void operator()(VirtualInstrument* vi) const { DisposeInstrument(*vi); }
+};
+using OwnDialogVI = std::unique_ptr<VirtualInstrument, DisposeOfVI>;
+
+// Those of the engine are written down as texts.
+static OwnDialogVI MakeDialogVI(std::string_view text, uint64_t context, DialogText* dialog) {
+    if (!ParseDialog(text, dialog)) return nullptr;
+    const LinkIdentity identity = context ? LinkIdentity::Intern({}, context, nullptr) : LinkIdentity();
+    OwnDialogVI vi(CreateVI(kDialogVI, identity, nullptr));
+    return vi && !MakeDialogPanel(*vi, *dialog) ? std::move(vi) : nullptr;
+}
+
+// Other libraries have VIs in their resource files, which never run. The window is as large as what shows in it.
+static OwnDialogVI LoadDialogVI(std::string_view bytes, const std::string& name, uint64_t context) {
+    constexpr uint64_t kHow =
+        kLoadQuietly | kLoadWithoutProgress | kLoadActivatesNot | kLoadWithoutLinks | kLoadNeedsPanel;
+    constexpr int16_t kMargin = 10;
+    const LinkIdentity identity =
+        LinkIdentity::Intern(QualifiedName(AsPStr(name)), context ? context : QXContextGetDefault(), nullptr);
+    uint32_t file = 0;
+    OwnLoadSource source;
+    MgErr err = OpenCopyAsResFile(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), &file);
+    if (!err) err = LoadInstrumentSource::Create(&source.its, identity, file, true, true);
+    if (err) return nullptr;
+    LoadState load(identity, kHow);
+    OwnDialogVI vi(LoadInstrument(&err, identity, &source.its, load));
+    const SuperCluster* const root = vi ? DialogRoot(vi->GetFPHeap()) : nullptr;
+    Pane* const pane = root ? root->GetPane() : nullptr;
+    if (!pane) return nullptr;
+    for (const bool vertical : {false, true})
+        if (GetPaneScrollbarMode(pane, vertical) == kBarAlways) SetPaneScrollbarMode(pane, kBarNever, vertical);
+    UpdatePaneScrollbars(pane, true);
+    Rect all = BoundsOfObjects(pane);
+    DInsetRect(&all, -kMargin, -kMargin);
+    SetPaneOrigin(pane, {int16_t(-all.top), int16_t(-all.left)});
+    SetHeapPanelBounds(vi->GetFPHeap(), {0, 0, int16_t(RectHeight(&all)), int16_t(RectWidth(&all))});
+    return vi;
+}
+
+static OwnDialogVI ReadDialog(uint32_t file, uint32_t id, uint64_t context, DialogText* dialog) {
     UHandle data = nullptr;
-    if (!file || RGet(file, FourCC("DLG3"), int32_t(id), &data)) return false;
-    const std::string_view text(reinterpret_cast<const char*>(*data), size_t(DSGetHandleSize(data)));
-    const bool isGood = ParseDialog(text, dialog);
-    if (!isGood) DbgMsg(kDWarn) << "dialog " << id << " is damaged";
-    return isGood;
+    if (!file || RGet(file, FourCC("DLG3"), int32_t(id), &data)) return nullptr;
+    const std::string_view bytes(reinterpret_cast<const char*>(*data), size_t(DSGetHandleSize(data)));
+    OwnDialogVI vi;
+    if (bytes.starts_with("RSRC")) {
+        uint8_t name[256] = {};
+        RGetInfo(data, nullptr, nullptr, name);
+        dialog->title = PStrToStdString(name);
+        vi = LoadDialogVI(bytes, dialog->title, context);
+    } else {
+        vi = MakeDialogVI(bytes, context, dialog);
+    }
+    if (!vi) DbgMsg(kDWarn) << "dialog " << id << " is damaged";
+    return vi;
 }
 
 ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, DialogProc procedure, void* data,
                       WindHandle reused, uint64_t context) {
     DialogText text;
-    if (!WStartUserInterface() || !ReadDialog(file, id, &text)) return nullptr;
-    const LinkIdentity identity = context ? LinkIdentity::Intern({}, context, nullptr) : LinkIdentity();
-    std::unique_ptr<VirtualInstrument> vi(CreateVI(kDialogVI, identity, nullptr));
-    if (!vi || MakeDialogPanel(*vi, text)) return nullptr;
+    if (!WStartUserInterface()) return nullptr;
+    OwnDialogVI vi = ReadDialog(file, id, context, &text);
+    if (!vi) return nullptr;
     ObjectHeap* const dialog = vi->GetFPHeap();
     Rect place = HeapExtension(dialog)->pBounds;
     WindHandle window = reused;

@@ -30,18 +30,12 @@ static void ShowError(MgErr code, const char* caller, const Function& show) {
     if (err) DbgMsg(kDWarn) << "Exception in " << caller << ". Err=" << err;
 }
 
-void ErrDialogWithHelp(MgErr code, const PathRef* path, uint32_t document, const char* topic) {
-    ShowError(code, "ErrDialogWithHelp", [&](std::string text) {
+void ErrDialog(MgErr code, const PathRef* path) {
+    ShowError(code, "ErrDialog", [&](std::string text) {
         if (path) text += "\n\n" + path->ToString();
         if (text.size() > kLongestMessage) text.resize(kLongestMessage);
-        if (topic)
-            OneButtonAlertWithHelp(kMessageIsCText, text.c_str(), nullptr, document, topic);
-        else
-            OneButtonAlert(kMessageIsCText, text.c_str());
+        OneButtonAlert(kMessageIsCText, text.c_str());
     });
-}
-void ErrDialog(MgErr code, const PathRef* path) {
-    ErrDialogWithHelp(code, path, 0, nullptr);
 }
 void ErrDialogStd(MgErr code, const std::string& more) {
     constexpr int32_t kMemoryHint = 11530, kMemoryDocument = 95, kMainDocument = 0;

@@ -14,6 +14,7 @@
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
+#include "execsys/Reentrancy.h"
 #include "execsys/SelectiveDeallocation.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
@@ -242,6 +243,13 @@ MgErr NormalVIInitProc(DSHeader* program) {
     program->isInitialised = 1;
     TellObservers<&ExecutionObserver::OnDataSpaceInit>(program);
     return kErrNone;
+}
+
+MgErr FollowReentrancy(DSHeader* program) {
+    if (!program->isInitialised) return kErrNone;  // it will
+    DisposeUnitAccess(program);
+    program->runCategory = RunCategory(program);
+    return InitUnitAccess(program);
 }
 
 void ApplyVIOptions(DSHeader* program) {

@@ -45,6 +45,8 @@ private:
 // Words of what the compiler says, see CodeProcs.cpp.
 enum CodeInfoWord : uint32_t {
     kNodes = 0,
+    kHasProbes = 4,
+    kProbesItem = 5,
     kRecords = 30,
     kRecordsItem = 31,  // a cell for the handle and the address of the records
     kFirstNodes = 42,   // those that a run begins with
@@ -356,6 +358,14 @@ void Debuggee::DisposeUnusedNodes(DSHeader* program) {
             if (Ask(program, i, which)) return;
     DisposeNodes(program);
     UpdatePanelService(program);
+}
+Debuggee::TableSizes Debuggee::GetTableSizes(const DSHeader* program) {
+    const uint32_t* const info = GetDSCodeInfo(program);
+    const auto size = [&](CodeInfoWord has, CodeInfoWord item) {
+        const bool isThere = info && info[has] && DSItemOffset(program, info[item], 0, 1);
+        return isThere ? program->typeMap->Get(info[item]).type.DataSize() : 0;
+    };
+    return {size(kRecords, kRecordsItem), size(kHasProbes, kProbesItem)};
 }
 
 VirtualInstrument* GetCallerForStepOut(const DSHeader* program, int32_t* node) {

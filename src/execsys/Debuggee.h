@@ -67,6 +67,12 @@ void LeaveSubVI(DSHeader* program);
 void InitNodes(DSHeader* program, const uint32_t* codeInfo);
 void DisposeNodes(DSHeader* program);
 void DisposeUnusedNodes(DSHeader* program);  // while it doesn't run, when nobody wants anything
+
+// Of the values through which a program's code finds its nodes' records, and probes find its wires. 0: it has none.
+struct TableSizes {
+    uint32_t nodes, probes;
+};
+TableSizes GetTableSizes(const DSHeader* program);
 }  // namespace Debuggee
 
 // The program that has called this one, and the number of its node; null for none.

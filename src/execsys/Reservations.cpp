@@ -9,6 +9,7 @@
 #include "execsys/ClonePool.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/SubVICalls.h"
 #include "linker/VILinkObj.h"
@@ -108,6 +109,7 @@ private:
         if (const auto clear = CodeOperationOf<void(DSHeader*)>(program, kForgetPanelInput);
             clear && !(program->vi->flags & viCodeReleased))
             clear(program);
+        Debuggee::DisposeUnusedNodes(program);
         if (m_reserve && program->paramTable) program->searchKey = ContextSearchKey(ContextOfVI(program->vi));
         if (m_reserve) StartThreadsFor(program->priority, program->execSystem);  // calls may be queued there
         const VIFlags flags = program->vi->flags;

@@ -1,5 +1,6 @@
 // Menus of running programs, module 29.
 #include "gencode/CallbackModules.h"
+#include "panelmenus/MenuQuestions.h"
 #include "panelmenus/RunTimeMenus.h"
 
 namespace gencode {

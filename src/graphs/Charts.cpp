@@ -160,14 +160,19 @@ int32_t ReachOfSamples(const StdGraph* chart, const ChartHistory& history, const
     return reach;
 }
 
-// A line where the next value of a sweep chart comes.
-void DrawSweepLine(const Scale* x, const Rect& inner, double at) {
+// A line where the next value of a sweep chart comes. Between its plot areas nothing would take it away again.
+void DrawSweepLine(const StdGraph* chart, const Scale* x, double at) {
     const int32_t h = PixelAt(x->map, at);
-    if (h <= inner.left || h >= inner.right - 1) return;
     const PenScope pen;
     DSelectNormPen(0xFF0000, 0);
-    DMoveTo(h, inner.top);
-    DLineTo(h, inner.bottom - 1);
+    chart->ForEachPart([h](const BasicObject* part) {
+        if (!part->IsKindOf(kPartClass) || part->IsHidden()) return;
+        const auto* const area = static_cast<const Part*>(part);
+        const Rect inner = InsetRect(area->bounds, 1);
+        if (area->partID != kContentPart || h <= inner.left || h >= inner.right - 1) return;
+        DMoveTo(h, inner.top);
+        DLineTo(h, inner.bottom - 1);
+    });
 }
 
 struct Columns {  // of pixels, as they show
@@ -235,7 +240,7 @@ private:
             }
             if (IsSweep(m_chart) && m_history.End()) {
                 const double at = m_history.IsTimed() ? m_history.XSpan().last : double(m_history.End());
-                DrawSweepLine(m_x, m_inner, at);
+                DrawSweepLine(m_chart, m_x, at);
             }
         }
         return err;

@@ -5,7 +5,6 @@
 
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
-#include "graphs/GraphBuses.h"
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphUnits.h"

@@ -32,15 +32,3 @@ void ScalesShowPlotNames(StdGraph* graph);  // all of them
 // A plot area shows digital lines or curves, as its y scale says.
 void MakeDigitalPlotArea(StdGraph* graph, int32_t yScale);
 void MakeAnalogPlotArea(StdGraph* graph, int32_t yScale);
-
-// The places of the plot areas and of the trees.
-bool HasTreeLegend(const StdGraph* graph);
-void SettlePlotAreas(StdGraph* graph);                       // they have moved: what belongs to them follows
-bool PlotAreaContainerRect(const StdGraph* graph, Rect* r);  // in which the plot areas of a mixed-signal graph are
-void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight);
-void LayoutMixedSignalLegend(StdGraph* graph);
-void FitLegendTrees(StdGraph* graph, bool widen);
-uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show);
-// Moves the edge between trees and plot areas, or that below a plot area.
-void MoveLegendEdge(StdGraph* graph, int32_t by);
-void MovePlotAreaEdge(StdGraph* graph, int32_t above, int32_t by);

@@ -12,6 +12,7 @@
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphViewport.h"
+#include "graphs/PlotAreaPlaces.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"

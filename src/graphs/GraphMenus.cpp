@@ -14,6 +14,7 @@
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphViewport.h"
 #include "graphs/IntensityColors.h"
+#include "graphs/PlotAreaPlaces.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"

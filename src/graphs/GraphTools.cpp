@@ -4,11 +4,11 @@
 
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
-#include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphSplitBar.h"
 #include "graphs/GraphViewport.h"
 #include "graphs/GraphZoom.h"
+#include "graphs/PlotAreaPlaces.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/CoordSystems.h"

@@ -4,9 +4,9 @@
 
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
-#include "graphs/GraphBuses.h"
 #include "graphs/GraphSplitBar.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/PlotAreaPlaces.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
 #include "heapobjs/FindPart.h"

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "graphs/Graph.h"
-#include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/TreeLegend.h"
 #include "heapobjs/FindPart.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"

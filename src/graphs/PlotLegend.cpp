@@ -16,6 +16,7 @@
 #include "graphs/GraphExport.h"
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/PlotAreaPlaces.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"

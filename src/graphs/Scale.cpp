@@ -23,7 +23,10 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/Templates.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
+#include "panel/NewObjects.h"
 #include "qxrt/Colors.h"
 #include "qxrt/Drawing.h"
 #include "qxrt/Numerics.h"
@@ -73,6 +76,40 @@ const HeapObjSaveTable& Scale::SaveTable() const {
 
 std::string_view Scale::Format() const {
     return format ? TextOf(format) : std::string_view("%#g");
+}
+
+// 12 u16 ScaleMappingMode | 14 i16 type of the values | 16 i16 format of the texts, a KCode | 18 f64 minimum, maximum,
+// start, increment, minorIncrement, multiplier, offset, arcStart, arcSpan | 90 i16 radius | 92 Point arcCentre |
+// 96 i32 pixelStart, pixelEnd | 104 parts, see MakeParts. Places are relative.
+BasicObject* Scale::Init(Point place, int16_t templateId) {
+    ObjTemplate from(FourCC("Scal"), templateId);
+    if (!from) {
+        DbgMsg(kDPrintf) << "Scale doesn't have a partsList";
+        return nullptr;
+    }
+    BinDataReader& in = from.Data();
+    const int32_t parts = int16_t(from.Begin(*this));
+    map.mappingMode = in.ReadUInt16();
+    typeCode = in.ReadInt16();
+    const int16_t ownFormat = in.ReadInt16();
+    const bool isDefault = GetSetting("UseDefaultNumDisplayFormat");
+    const std::string text =
+        isDefault ? DefaultFormat(MakeNumericTD(uint16_t(typeCode)), false) : KCodeToFormatText(ownFormat);
+    for (double* const field : {&map.minimum, &map.maximum, &map.start, &map.increment, &map.minorIncrement,
+                                &map.multiplier, &map.offset, &map.arcStart, &map.arcSpan})
+        *field = in.ReadFloat64();
+    map.radius = in.ReadInt16();
+    map.arcCentre.v = in.ReadInt16();
+    map.arcCentre.h = in.ReadInt16();
+    map.pixelStart = in.ReadInt32();
+    map.pixelEnd = in.ReadInt32();
+    activeMarker = kNoMarker;
+    if (in.Status() || (!text.empty() && SetText(&format, text)) || !MakeParts(*this, parts, from, {})) return nullptr;
+    if (objFlags & kColorScale && SetFirstColorMarkers(this)) return nullptr;
+    OffsetBy(place);
+    CalcScaleMarkers(this, kNewIncrement);
+    Size(nullptr, 0);
+    return this;
 }
 
 // Loading.

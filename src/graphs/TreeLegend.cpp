@@ -16,6 +16,7 @@
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphViewport.h"
 #include "graphs/GraphZoom.h"
+#include "graphs/PlotAreaPlaces.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/Scale.h"
@@ -37,6 +38,10 @@
 #include "windows/ClipScope.h"
 #include "windows/EventQueue.h"
 
+bool HasTreeLegend(const StdGraph* graph) {
+    return graph->graphType == kMixedSignalGraph ||
+           (graph->graphType == kDigitalGraph && graph->objFlags & kGraphTreeLegend);
+}
 Tree* TreeLegendOf(const StdGraph* graph, int32_t plotArea) {
     Part* const part = FindPart(graph, kTreeLegendPart, plotArea);
     return ObjIsKindOf(part, kTreeClass) ? static_cast<Tree*>(part) : nullptr;

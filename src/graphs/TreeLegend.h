@@ -11,6 +11,7 @@ class Part;
 class StdGraph;
 class Tree;
 
+bool HasTreeLegend(const StdGraph* graph);
 Tree* TreeLegendOf(const StdGraph* graph, int32_t plotArea);  // null without one
 Rect TreeLegendArea(const StdGraph* graph);                   // of the legend, where the trees show
 void DrawTreeLegendSamples(StdGraph* graph, Part* tree);

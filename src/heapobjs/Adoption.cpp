@@ -45,7 +45,7 @@ static uint32_t ReportStranger(const BasicObject* object) {
     DbgMsg(kDWarn) << "AdoptGrouperToSupC: incorrect owner of object " << FormatHeapObj(object);
     return 0;
 }
-// In the place of a control its controller.
+// In the place of a control its controller. A subpanel has no value, and needs none.
 static uint32_t AdoptMember(StdCluster* panel, BasicObject* container, ObjList* members, int32_t index) {
     BasicObject* const member = members->At(index);
     if (!member) return kAdopted;
@@ -54,7 +54,7 @@ static uint32_t AdoptMember(StdCluster* panel, BasicObject* container, ObjList* 
         member->owner = container;
         return AdoptGrouperToSupC(panel, static_cast<Grouper*>(member));
     }
-    if (!isController && !member->IsKindOf(kDDOClass)) return kAdopted;
+    if (!isController && (!member->IsKindOf(kDDOClass) || ObjClassId(member) == kSubPanelClass)) return kAdopted;
     if (member->owner != container) return ReportStranger(member);
     BasicObject* const control = isController ? static_cast<FPDCO*>(member)->ddo : member;
     FPDCO* controller = nullptr;

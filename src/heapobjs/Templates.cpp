@@ -55,23 +55,29 @@ int32_t ImageOfTemplate(uint32_t kind, int32_t id) {
     return image;
 }
 
-// 12 for each part: i32 its class | i16 the number of its template | i16 unused
+// i32 its class | i16 the number of its template | i16 unused
+bool MakeParts(Grouper& group, int32_t count, ObjTemplate& from, Point place) {
+    group.partsList = NewObjList(group.heap, 0);
+    if (!group.partsList || count < 0) return false;
+    for (int32_t i = 0; i < count; i++) {
+        const int32_t partClass = from.Data().ReadInt32();
+        const int16_t partTemplate = from.Data().ReadInt16();
+        from.Data().ReadInt16();
+        BasicObject* part = from.Data().Status() ? nullptr : NewObject(group.heap, 0, partClass);
+        if (!part || !part->Init(place, partTemplate)) return false;
+        part->owner = &group;
+        if (ObjListInsert(&group.partsList, part, ObjList::kAtEnd)) return false;
+        if (part->IsKindOf(kLabelClass)) part->Size(nullptr, 0);
+    }
+    return true;
+}
+
+// 12 its parts
 BasicObject* Grouper::Init(Point place, int16_t templateId) {
     ObjTemplate from(FourCC("DDOD"), templateId);
     if (!from) return this;  // without parts
     const int32_t parts = int16_t(from.Begin(*this));
-    partsList = NewObjList(heap, 0);
-    if (!partsList || parts < 0) return nullptr;
-    for (int32_t i = 0; i < parts; i++) {
-        const int32_t partClass = from.Data().ReadInt32();
-        const int16_t partTemplate = from.Data().ReadInt16();
-        from.Data().ReadInt16();
-        BasicObject* part = from.Data().Status() ? nullptr : NewObject(heap, 0, partClass);
-        if (!part || !part->Init(place, partTemplate)) return nullptr;
-        part->owner = this;
-        if (ObjListInsert(&partsList, part, ObjList::kAtEnd)) return nullptr;
-        if (part->IsKindOf(kLabelClass)) part->Size(nullptr, 0);
-    }
+    if (!MakeParts(*this, parts, from, place)) return nullptr;
     Size(nullptr, 0);
     SetIndicator(objFlags & kObjIndicator);
     return this;

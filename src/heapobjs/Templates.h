@@ -20,6 +20,10 @@ private:
     BinDataReader m_in;
 };
 
+// The parts that the template names next, each with a class and a template of its own, begin at the place. False: one
+// of them can't be made.
+bool MakeParts(Grouper& group, int32_t count, ObjTemplate& from, Point place);
+
 // A colour with this bit is one of the panel's: the other bits say which.
 constexpr uint32_t kSymbolicColor = 0x2000000;
 uint32_t RealColor(uint32_t color);

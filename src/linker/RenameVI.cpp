@@ -15,6 +15,7 @@
 #include "vi/Clones.h"
 #include "vi/NewVI.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
 #include "vi/VIState.h"
@@ -27,9 +28,7 @@ void TellCallees(const VirtualInstrument& vi, const LinkIdentity& old) {
         if (callee->IsReentrant()) callee->GetMasterVI()->GetCloneNumbers().RenameCaller(old, vi.Identity());
 }
 
-}  // namespace
-
-MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
+MgErr Rename(VirtualInstrument& vi, const LinkIdentity& identity, bool refersFollow) {
     const LinkIdentity old = vi.Identity();
     if (old.SameRecord(identity)) return kErrNone;
     const VirtualInstrument* const other = FindVIByIdentity(identity);
@@ -47,7 +46,7 @@ MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
         const bool linksFollow = !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere);
         const std::vector<LinkObj*> links = linksFollow ? ListLinkObjsOf(vi) : std::vector<LinkObj*>();
         vi.SetIdentity(identity);
-        for (LinkObj* const link : links) keep(link->UpdateName(identity, true));
+        for (LinkObj* const link : links) keep(link->UpdateName(identity, refersFollow));
         if (hasNewName) {
             for (VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone;
                  clone = clone->NextClone()) {
@@ -61,6 +60,18 @@ MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
         UpdateVIWindowTitle(&vi);
         return result;
     });
+}
+
+}  // namespace
+
+MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
+    return Rename(vi, identity, true);
+}
+MgErr ChangeVINameForRevert(VirtualInstrument& vi, const LinkIdentity& identity, bool isHeld) {
+    if (isHeld) SetPurgeability(vi, false);
+    const MgErr err = Rename(vi, identity, false);
+    if (isHeld == bool(err)) SetPurgeability(vi, true);
+    return err;
 }
 
 LinkIdentity MakeNewNameIdentity(const VirtualInstrument& vi, const std::string& text, Path path) {

@@ -7,6 +7,9 @@ class VirtualInstrument;
 
 // 1 for one of another context, or whose name another VI has; 2 when memory runs out. Clones follow their master.
 MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity);
+// For a VI whose file is loaded anew: its callers leave it, for one that has the name by then. It steps aside and is
+// held in memory, or comes back and may go.
+MgErr ChangeVINameForRevert(VirtualInstrument& vi, const LinkIdentity& identity, bool isHeld);
 // The VI stays in its library. A null path means none.
 MgErr ChangeVINameFromString(VirtualInstrument& vi, const std::string& name, Path path);
 // Null when memory runs out.

@@ -101,12 +101,13 @@ void PlaceLabelByDefault(Part* label, BasicObject* owner) {
 
 // The middle of a control comes to the place.
 static void FinishNew(BasicObject* object, Point place) {
-    const bool isControl = object->IsKindOf(kDDOClass);
+    BasicObject *const subPanel = SubPanelInGroup(object), *const control = subPanel ? subPanel : object;
+    const bool isControl = control->IsKindOf(kDDOClass);
     if (isControl) {
         Rect r;
-        object->GetRect(&r, 2);
+        control->GetRect(&r, 2);
         object->OffsetBy({int16_t(place.v - (r.top + r.bottom) / 2), int16_t(place.h - (r.left + r.right) / 2)});
-        if (Part* const label = FindPart(object, kLabelPart)) PlaceLabelByDefault(label, object);
+        if (Part* const label = FindPart(control, kLabelPart)) PlaceLabelByDefault(label, control);
     }
     constexpr uint32_t kDecorationAdded = 0x80000020;
     SetHeapDocMod(object->heap, isControl ? uint32_t{kHeapChanged} : kDecorationAdded);
@@ -122,12 +123,13 @@ BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, 
     EmptyHeapSelection(heap);
     BasicObject* const object = NewObject(heap, 0, kind->id);
     if (!object) return nullptr;
-    if (!object->Init(place, templateId)) {
+    BasicObject* const made = object->Init(place, templateId);
+    if (!made) {
         object->DisposeAll();
         return nullptr;
     }
-    FinishNew(object, place);
-    return object;
+    FinishNew(made, place);
+    return made;
 }
 
 static BasicObject* CopyControlOf(VirtualInstrument& definition, ObjectHeap* heap) {

@@ -11,7 +11,8 @@
 class Pane;
 
 // A control or a decoration of the class, after one of the engine's templates. Nothing owns it yet. The middle of a
-// control comes to the place, and its label above it. Null when there is no such class or template.
+// control comes to the place, and its label above it. A subpanel comes in its group. Null when there is no such class
+// or template.
 BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId);
 // The same by a qualified name, "library:name", whose last one is the class. With a file, which may be null, the name
 // is that of the control in it, which is copied; what comes from a type definition follows that.

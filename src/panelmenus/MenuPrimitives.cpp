@@ -11,6 +11,7 @@
 #include "mgcore/StringUtils.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/MenuRefs.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "vi/Above.h"

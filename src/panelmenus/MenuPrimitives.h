@@ -1,7 +1,7 @@
 // How compiled code changes menus: four operations that run on the UI thread. Each takes its block and answers in it.
 #pragma once
 #include "execsys/PostedProcedures.h"
-#include "panelmenus/RunTimeMenus.h"
+#include "panelmenus/MenuQuestions.h"
 
 struct MenuBlock : PostedProcBlock {
     uint32_t menu;

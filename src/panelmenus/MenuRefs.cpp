@@ -9,6 +9,7 @@
 #include "mgcore/StringUtils.h"
 #include "objmgr/RefnumPredicates.h"
 #include "panelmenus/AppMenus.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tdcore/TDOMIdImp.h"
@@ -151,6 +152,9 @@ MgErr NewViewersMenuRef(VirtualInstrument* vi, uint32_t menu, uint32_t* ref) {
     return menu ? NewMenuRef(std::make_unique<ViewersRef>(vi, menu), ref) : MgErr{kErrBadArg};
 }
 
+MgErr OutText(const std::string& text, LStrHandle* out) {
+    return out ? StdStringToLStrHandleSafe(text, out) : MgErr{kErrNone};
+}
 std::string Trimmed(LStrHandle text) {
     std::string trimmed = LStrHandleToStdString(text);
     trimmed.erase(0, trimmed.find_first_not_of(' '));

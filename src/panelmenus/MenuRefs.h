@@ -4,8 +4,10 @@
 #include <memory>
 
 #include "menus/MenuItems.h"
+#include "panelmenus/MenuQuestions.h"
 #include "panelmenus/MenuTrees.h"
-#include "panelmenus/RunTimeMenus.h"
+
+class VirtualInstrument;
 
 class MenuRef {
 public:
@@ -28,6 +30,7 @@ void DisposeMenuRefs();                 // at the end
 MenuRef* ResolveMenuRef(uint32_t ref);  // null: 1160
 
 std::string Trimmed(LStrHandle text);  // names and tags that programs give lose the spaces before them
+MgErr OutText(const std::string& text, LStrHandle* out);  // for a program, unless it doesn't want it
 
 // Of a program's shortcut: the key's name or its character, and what is held. False: no menu may have that.
 bool ShortcutFromCluster(const MenuKeyCluster& cluster, MenuShortcut* shortcut);

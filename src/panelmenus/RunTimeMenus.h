@@ -42,14 +42,7 @@ void InitRunTimeMenus();                              // when the engine starts,
 void CleanUpRTMenus();
 
 // Routines of compiled code. 1160 for a reference to nothing. Handles of texts that come out may be null before.
-typedef struct {
-    uint8_t shift, menuKey;
-    LStrHandle key;  // its name, or its character
-} MenuKeyCluster;
 MgErr RTMGetMenuSelection(uint32_t menu, LStrHandle* tag, LStrHandle* path, uint32_t block, uint8_t* timedOut);
-MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_t* enabled, uint8_t* checked,
-                         MenuKeyCluster* key, LStrArrayHandle* below);  // no tag: of the menu itself
-MgErr RTMGetMenuShortcutInfo(uint32_t menu, const MenuKeyCluster* key, LStrHandle* tag, LStrHandle* path);
 // Wakes the element when the user has chosen something, or when the time is over.
 MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie handler, int32_t ignorePast,
                          int32_t timeoutMs, QE* element);

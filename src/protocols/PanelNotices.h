@@ -32,6 +32,7 @@ enum PanelText : int32_t {  // in the application's texts; see there
     kPeerClosedPanel = 35,
     kOnlyViews = 37,
     kOnlyOnServer = 46,
+    kTargetHasGone = 47,
 };
 std::string PanelNotice(PanelText text, std::initializer_list<std::string> arguments = {});
 std::string DurationText(uint32_t seconds);  // "1 day 2 hours 5 seconds"

@@ -302,14 +302,20 @@ uint32_t RTHostConnection::MostData(uint32_t) const {
 }
 
 void RTHostConnection::CloseSelf(MgErr error) {
-    if (const Held<FPClientConnection> panels = std::exchange(m_panels, Held<FPClientConnection>())) {
-        for (VirtualInstrument* const vi : ForgetRemoteChannel(panels->Channel()))
-            if (IsValidVI(vi)) StandStill(*vi);
+    std::string ended;
+    const Held<FPClientConnection> panels = std::exchange(m_panels, Held<FPClientConnection>());
+    if (panels) {
+        for (VirtualInstrument* const vi : ForgetRemoteChannel(panels->Channel())) {
+            if (!IsValidVI(vi)) continue;
+            if (vi->GetExecState() & kVIRuns) ended += (ended.empty() ? "" : ", ") + GetVIDisplayName(vi);
+            StandStill(*vi);
+        }
         panels->CloseNow(error ? error : MgErr{kErrConnectionClosed});
     }
     QXContext* const its = QXContext::Find(context);
     if (!isInUse || !its || its->IsClosing()) return;
     DbgMsg(kDWarn) << "The target " << peerName.c_str() << " has gone: " << error;
+    if (!ended.empty()) FPPutUpClientAlert(*panels, kTargetHasGone, ended);
     SetTargetExecBehavior(*its, std::make_unique<VirtualTargetExecBehavior>());
 }
 

@@ -168,7 +168,9 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     connection.shown.erase(found);
     if (its->vi) ForgetViewedEvents(connection, *its);
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
-        RemoveObserver(*vi, FindRemoteFPObserver(*vi, connection));  // it may stay longer than the connection
+        RemoteFPObserver* const viewer = FindRemoteFPObserver(*vi, connection);
+        if (viewer && connection.showsOwnVIs) SetAlertString(*vi, {});
+        RemoveObserver(*vi, viewer);  // it may stay longer than the connection
         UnlockViewedPanel(*vi);
         if (connection.showsOwnVIs) {
             vi->flags7 &= ~vi7ShowsRemoteVI;
@@ -373,17 +375,6 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
     if (PostUserProcEvent(ask, reinterpret_cast<uint64_t>(question), 0, 0, 0)) delete question;
 }
 
-// Panels close here, and their user hasn't asked for it.
-void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
-    if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())
-        return;
-    const auto show = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(posted));
-        OneButtonAlertStd(*its, {}, {});
-    };
-    auto notice = std::make_unique<std::string>(PanelNotice(text, {connection.peerName, vis}));
-    if (!PostUserProcEvent(show, reinterpret_cast<uint64_t>(notice.get()), 0, 0, 0)) notice.release();
-}
 std::string TitleOf(const VirtualInstrument& vi) {
     return vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
 }
@@ -521,6 +512,17 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
 
 }  // namespace
 
+void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
+    if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())
+        return;
+    const auto show = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(posted));
+        OneButtonAlertStd(*its, {}, {});
+    };
+    auto notice = std::make_unique<std::string>(PanelNotice(text, {connection.peerName, vis}));
+    if (!PostUserProcEvent(show, reinterpret_cast<uint64_t>(notice.get()), 0, 0, 0)) notice.release();
+}
+
 void FPClientConnection::RequestVIs() {
     for (const auto& one : shown) {
         if (one->state != FPClientVIRec::kNew) continue;
@@ -592,7 +594,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
                              PanelNotice(lastError ? kPeerWasTooSlow : kPeerIsClosed, {peerName}));
         else if (one->vi && one->plugin)
             FPSetPluginError(*one->plugin, error ? error : MgErr{kErrConnectionClosed});
-    if (!closed.empty())
+    if (!closed.empty() && !showsOwnVIs)  // those stay
         FPPutUpClientAlert(*this, !hasSaidSo ? kConnectionEnded : lastError ? kPeerEnded : kPeerHasClosed, closed);
     while (!shown.empty()) Remove(*this, *shown.back(), error ? error : MgErr{kErrConnectionClosed});
 }

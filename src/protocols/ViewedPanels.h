@@ -4,6 +4,7 @@
 #pragma once
 #include <string>
 
+#include "protocols/PanelNotices.h"
 #include "qxrt/BrowserPlugin.h"
 
 class AsyncRef;
@@ -35,6 +36,9 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
 // the user operates it. Nothing happens when it does so already.
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi);
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
+
+// Panels close here, or their programs end, and the user hasn't asked for it.
+void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis);
 
 void SendButtonsOfPanels(const FPClientConnection& server);  // such as "Run", of those that it will show
 

@@ -146,10 +146,10 @@ public:
         LoadTypes();
         LoadOfKind();
         m_isLinked = !comesAlone;
-        m_isShownOnly = m_load.flags & kLoadWithoutSubVIs && !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutCode));
+        m_isShownOnly = comesAlone && !(m_load.flags & kLoadWithoutCode);
         if (m_isLinked) LoadClasses();
         if (m_isLinked || m_isShownOnly) LoadProgram();
-        if (m_isShownOnly) MakeLinkObj();
+        if (m_isShownOnly && !(m_load.flags & kLoadWithoutLinks)) MakeLinkObj();
     }
     bool IsLinked() const { return m_isLinked; }
 
@@ -486,7 +486,7 @@ private:
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false, m_isClassData = false, m_hasCodeTypes = false;
     TMTypeList m_codeTypes;      // that all but its panel refers to, when the compiler made a list of its own
-    bool m_isShownOnly = false;  // its panel and values, without its code: it runs on another machine
+    bool m_isShownOnly = false;  // its panel and values, without its code: a dialog, or it runs on another machine
 };
 
 // What the load reads from, for the length of a scope.

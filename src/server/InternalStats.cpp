@@ -102,6 +102,9 @@ uint32_t CodeWord(const Subject& its, size_t offset) {  // of the block's head, 
     if (its.program && its.program->block) std::memcpy(&word, its.program->block->Start() + offset, sizeof word);
     return word;
 }
+Debuggee::TableSizes TableSizes(const Subject& its) {
+    return its.space ? Debuggee::GetTableSizes(its.space->Header()) : Debuggee::TableSizes{};
+}
 
 using Give = void (*)(const Subject& its, JSONGenerator& out);
 constexpr Give kNotSupported = [](const Subject&, JSONGenerator& out) { out.String("not supported"); };
@@ -170,8 +173,8 @@ constexpr struct {
     {"ds_deep_size", kSizes, Number<[](const Subject& its) { return its.stats.Total(); }>},
     {"ds_tm_nitems", kSizes,
      Number<[](const Subject& its) { return its.space ? its.space->Header()->typeMap->Count() : 0; }>},
-    {"ds_hilite_table_size", kSizes, Number<[](const Subject&) { return 0; }>},
-    {"ds_probe_table_size", kSizes, Number<[](const Subject&) { return 0; }>},
+    {"ds_hilite_table_size", kSizes, Number<[](const Subject& its) { return TableSizes(its).nodes; }>},
+    {"ds_probe_table_size", kSizes, Number<[](const Subject& its) { return TableSizes(its).probes; }>},
     {"ds_all_clone_nums", kCloneNumbers,
      [](const Subject& its, JSONGenerator& out) {
          out.OpenArray();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstring>
 #include <numeric>
 #include <ranges>
 #include <unordered_set>
@@ -10,10 +9,9 @@
 
 #include "QXManager/Fonts.h"
 #include "heapobjs/HeapLoad.h"
-#include "heapobjs/SaveTags.h"
 #include "heapobjs/TextProperties.h"
 #include "mgcore/ResourceManager.h"
-#include "saveload/ObjectLoaders.h"
+#include "tables/SavedCellLooks.h"
 
 // Sizes.
 
@@ -450,90 +448,14 @@ void CellLooks::Reorder(int32_t firstRow, const std::vector<int32_t>& places) {
             look.cells.row = places[size_t(look.cells.row - firstRow)];
 }
 
-// As it is saved.
-
-namespace {
-
-enum Item { kRow, kCol, kFont, kMode, kForeground, kBackground, kWidth, kHeight, kFlags, kGlyph };
-// All of these names are those of fields, too, and binary files may number them so.
-const SLTag kItems[] = {{kRow, "cellPosRow"},
-                        {kCol, "cellPosCol"},
-                        {kFont, "font"},
-                        {kMode, "mode"},
-                        {kForeground, "fgColor"},
-                        {kBackground, "bgColor"},
-                        {kWidth, "width"},
-                        {kHeight, "height"},
-                        {kFlags, "flags"},
-                        {kGlyph, "glyphIndex"},  // or bgColor
-                        {SaveTag("cellPosRow"), "cellPosRow"},
-                        {SaveTag("cellPosCol"), "cellPosCol"},
-                        {SaveTag("font"), "font"},
-                        {SaveTag("mode"), "mode"},
-                        {SaveTag("fgColor"), "fgColor"},
-                        {SaveTag("width"), "width"},
-                        {SaveTag("height"), "height"},
-                        {SaveTag("flags"), "flags"},
-                        {SaveTag("glyphIndex"), "glyphIndex"},
-                        kEndOfTags};
-static_assert(SaveTag("bgColor") == kGlyph);
-
-struct LookLoader final : ISpecificObjectLoader {
-    explicit LookLoader(CellLook& to) : ISpecificObjectLoader(nullptr, 0, kItems), look(to) {}
-    SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& item) override {
-        const auto read = [&reader](uint32_t* to) { return reader.ReadInt32(reinterpret_cast<int32_t*>(to)); };
-        m_hasFieldTags |= item.id > kGlyph;  // the first one says so
-        const SLTag* first = kItems;
-        while (std::strcmp(first->name, item.name)) first++;
-        switch (m_hasFieldTags && item.id == kGlyph ? kBackground : first->id) {
-            case kRow:
-                return reader.ReadInt32(&look.cells.row);
-            case kCol:
-                return reader.ReadInt32(&look.cells.col);
-            case kFont:
-                return reader.ReadInt32(&look.font);
-            case kMode:
-                return read(&look.textMode);
-            case kForeground:
-                return reader.ReadColor(&look.textColor);
-            case kBackground:
-                return reader.ReadColor(&look.backColor);
-            case kWidth:
-                return reader.ReadInt32(&look.width);
-            case kHeight:
-                return reader.ReadInt32(&look.height);
-            case kFlags:
-                return read(&look.attributes);
-            default:
-                return reader.ReadInt32(&look.glyph);
-        }
-    }
-    CellLook& look;
-
-private:
-    bool m_hasFieldTags = false;
-};
-struct LooksLoader final : IGenericArrayLoader {
-    SaveLoadErr SetSize(int32_t count) override {
-        looks.assign(size_t(count), {});
-        return kSLDone;
-    }
-    SaveLoadErr LoadElement(LoadFormat& reader, int32_t index) override {
-        return LookLoader(looks[size_t(index)]).Load(reader);
-    }
-    std::vector<CellLook> looks;
-};
-
-}  // namespace
-
 SaveLoadErr CellLooks::Load(HeapLoad& load) {
     ForgetPlaces();
     constexpr uint32_t kFontsAreNumbers = 0x08006062;
-    LooksLoader loader;
-    if (SaveLoadErr err = loader.Load(load.reader)) return err;
+    std::vector<CellLook> saved;
+    if (SaveLoadErr err = LoadCellLooks(load.reader, &saved)) return err;
     const bool hasFonts = gStandardFonts.application >= 0;
     const uint32_t file = load.resources && load.version >= kFontsAreNumbers ? load.resources->GetRefNum() : 0;
-    for (CellLook& look : loader.looks) {
+    for (CellLook& look : saved) {
         if (look.cells.row < kEveryIndex || look.cells.col < kEveryIndex) continue;
         if (look.cells.row > kLastIndex || look.cells.col > kLastIndex) continue;
         look.width = Clamped(look.width);

@@ -160,6 +160,10 @@ private:
     uint32_t UseSelectionMode(uint32_t mode);
     MgErr MayUseSeveral(bool several) const;
 
+    CellIndex CellUnder(Point where, CellZone* zone) const;
+    uint32_t PressCell(ActionRecord& record);
+    uint32_t MoveFromCell(ActionRecord& record);
+    uint32_t LetCellGo(Point where, bool isUp);  // else the press has been taken away
     uint32_t Press(int32_t row, uint32_t modifiers, Sweep* sweep);
     uint32_t SweepOver(int32_t row, int32_t from, Sweep* sweep);
     uint32_t TakeKey(const ActionRecord& record);

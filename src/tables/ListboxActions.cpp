@@ -57,6 +57,7 @@ bool BaseListbox::NextCell(const InputEvent& key, CellIndex* cell) const {
 // The press that is being followed. A click on what was selected already changes nothing until the button is up, since
 // it may begin to drag the items.
 static struct {
+    bool sizes;  // a row or a column; then the others mean nothing
     bool hasLeft, editsLater, drags, selectsLater;
     uint32_t modifiers;
     Sweep sweep;
@@ -111,84 +112,90 @@ void BaseListbox::RaiseDoubleClick(int32_t row, const ActionRecord& record) {
 }
 
 uint32_t BaseListbox::TrackCells(ActionRecord& record) {
-    static bool isSizing;
-    Grid* const grid = GetGrid();
-    if (!grid) return kReplyFailed;
+    if (!GetGrid()) return kReplyFailed;
     const int32_t event = record.event.what;
-    const uint32_t modifiers = record.event.input.modifiers;
-    const bool isMoved = event != weMouseDown && event != weMouseUp && event != weAbortTrack;
+    if (event == weMouseDown) return PressCell(record);
+    if (gPress.sizes) return BaseTable::TrackCells(record);
+    if (event != weMouseUp && event != weAbortTrack) return MoveFromCell(record);
+    return LetCellGo(record.where, event == weMouseUp);
+}
+CellIndex BaseListbox::CellUnder(Point where, CellZone* zone) const {
     CellIndex cell;
+    GetGrid()->CellAt(where, &cell, zone);
+    return FromGrid(cell);
+}
+
+uint32_t BaseListbox::PressCell(ActionRecord& record) {
+    const uint32_t modifiers = record.event.input.modifiers;
     CellZone zone;
-    Point where = record.where;
-    bool isOutside = false;
-    if (isMoved) {
-        Rect cells = grid->CellArea();
-        cells.bottom--;
-        cells.right--;
-        isOutside = !DPtInRect(PackPoint(where), &cells);
-        DPinRect(PackPoint(where), &cells, &where);
+    const CellIndex cell = CellUnder(record.where, &zone);
+    ForgetLaterEdit();
+    gTyped.End();
+    gPress = {};
+    gPress.sizes = IsDivider(cell, zone);
+    const ObjWatcher self(this);
+    const uint32_t stored = EndCellEdit();
+    if (!self || (SetKeyFocus(heap, this, 0, nullptr), !self)) return stored;
+    if (gPress.sizes) return stored | BaseTable::TrackCells(record);
+    gPress.cell = cell;
+    const bool isDouble = modifiers & kDoubleClick && cell.row >= 0 && cell.row < ItemCount();
+    if (!PartIsOperable(this)) {  // nothing is chosen in indicators, but programs may want to know
+        if (!isDouble) return stored | kReplyTrackOn;
+        Data().doubleClickedRow = ItemOfCell(cell).row;
+        RaiseDoubleClick(cell.row, record);
+        return stored;
     }
-    grid->CellAt(where, &cell, &zone);
-    cell = FromGrid(cell);
-    if (event == weMouseDown) {
-        ForgetLaterEdit();
-        gTyped.End();
-        isSizing = IsDivider(cell, zone);
-        gPress = {};
-        const ObjWatcher self(this);
-        const uint32_t stored = EndCellEdit();
-        if (!self || (SetKeyFocus(heap, this, 0, nullptr), !self)) return stored;
-        if (isSizing) return stored | BaseTable::TrackCells(record);
-        gPress.cell = cell;
-        const bool isDouble = modifiers & kDoubleClick && cell.row >= 0 && cell.row < ItemCount();
-        if (!PartIsOperable(this)) {  // nothing is chosen in indicators, but programs may want to know
-            if (!isDouble) return stored | kReplyTrackOn;
-            Data().doubleClickedRow = ItemOfCell(cell).row;
-            RaiseDoubleClick(cell.row, record);
-            return stored;
-        }
-        oUpdate(this, 0);  // the focus moves, or the cell, also where the selection stays
-        Data().clickedCell = cell.row < 0 || cell.col < 0 ? ListboxData().clickedCell : cell;
-        if (cell.row < 0 || zone == kNotInCell) return stored | kReplyTrackOn;
-        gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
-                            !(modifiers & (kDoubleClick | kControlModifier | kShiftModifier));
-        gPress.drags = listboxFlags & kDragsItems && !(listboxFlags & kIgnoresDragging) && IsSelectable(cell.row);
-        gPress.modifiers = modifiers;
-        if (isDouble) {
-            Data().doubleClickedRow = ItemOfCell(cell).row;
-            // The second click may lie on another row than the first.
-            Sweep none;
-            const bool selects = !IsSelected(cell.row) && !(modifiers & (kControlModifier | kShiftModifier));
-            const uint32_t selected = selects ? Press(cell.row, modifiers, &none) : 0;
-            if (selected & kReplyValueChanged) GiveValueAhead(this);
-            RaiseDoubleClick(cell.row, record);
-            return stored | selected | kReplyTrackOn;
-        }
-        gPress.selectsLater = TheListStyle() == ListStyle::kUsual && gPress.drags && IsSelected(cell.row) &&
-                              !(modifiers & kShiftModifier);
-        Sweep sweep = Sweep::kNothing;
-        const uint32_t selected = gPress.selectsLater ? 0 : Press(cell.row, modifiers, &sweep);
-        if (!gPress.drags && !(listboxFlags & kIgnoresDragging)) gPress.sweep = sweep;
+    oUpdate(this, 0);  // the focus moves, or the cell, also where the selection stays
+    Data().clickedCell = cell.row < 0 || cell.col < 0 ? ListboxData().clickedCell : cell;
+    if (cell.row < 0 || zone == kNotInCell) return stored | kReplyTrackOn;
+    gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
+                        !(modifiers & (kDoubleClick | kControlModifier | kShiftModifier));
+    gPress.drags = listboxFlags & kDragsItems && !(listboxFlags & kIgnoresDragging) && IsSelectable(cell.row);
+    gPress.modifiers = modifiers;
+    if (isDouble) {
+        Data().doubleClickedRow = ItemOfCell(cell).row;
+        // The second click may lie on another row than the first.
+        Sweep none;
+        const bool selects = !IsSelected(cell.row) && !(modifiers & (kControlModifier | kShiftModifier));
+        const uint32_t selected = selects ? Press(cell.row, modifiers, &none) : 0;
+        if (selected & kReplyValueChanged) GiveValueAhead(this);
+        RaiseDoubleClick(cell.row, record);
         return stored | selected | kReplyTrackOn;
     }
-    if (isSizing) return BaseTable::TrackCells(record);
-    const bool isUp = event == weMouseUp;
-    if (isMoved) {
-        if (gPress.drags && IsDragGesture(record.track.where, record.where, record.track.startMs))
-            return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
-        const ListboxData& data = Data();
-        const int32_t last = ItemCount() - 1;
-        gPress.hasLeft |= isOutside || !(cell == gPress.cell);
-        if (gPress.cell.row < 0 || last < 0 || !PartIsOperable(this)) return kReplyTrackOn;
-        cell = {std::clamp(cell.row, std::min(indexPosRow, last), last), std::max(cell.col, 0)};
-        if (!(cell == data.clickedCell) && (listboxFlags & kHighlightsCell || gPress.cell.row <= last)) {
-            Data().clickedCell = cell;
-            if (listboxFlags & kHighlightsCell) oUpdate(this, 0);
-        }
-        const uint32_t selected = SweepOver(cell.row, gPress.cell.row, &gPress.sweep);
-        if (gPress.hasLeft && !(listboxFlags & kIgnoresDragging)) ScrollNearEdge(record.where, true);
-        return selected | kReplyTrackOn;
+    gPress.selectsLater =
+        TheListStyle() == ListStyle::kUsual && gPress.drags && IsSelected(cell.row) && !(modifiers & kShiftModifier);
+    Sweep sweep = Sweep::kNothing;
+    const uint32_t selected = gPress.selectsLater ? 0 : Press(cell.row, modifiers, &sweep);
+    if (!gPress.drags && !(listboxFlags & kIgnoresDragging)) gPress.sweep = sweep;
+    return stored | selected | kReplyTrackOn;
+}
+
+uint32_t BaseListbox::MoveFromCell(ActionRecord& record) {
+    Rect cells = GetGrid()->CellArea();
+    cells.bottom--;
+    cells.right--;
+    Point where = record.where;
+    DPinRect(PackPoint(where), &cells, &where);
+    CellZone zone;
+    CellIndex cell = CellUnder(where, &zone);
+    if (gPress.drags && IsDragGesture(record.track.where, record.where, record.track.startMs))
+        return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
+    const int32_t last = ItemCount() - 1;
+    gPress.hasLeft |= !DPtInRect(PackPoint(record.where), &cells) || !(cell == gPress.cell);
+    if (gPress.cell.row < 0 || last < 0 || !PartIsOperable(this)) return kReplyTrackOn;
+    cell = {std::clamp(cell.row, std::min(indexPosRow, last), last), std::max(cell.col, 0)};
+    if (!(cell == Data().clickedCell) && (listboxFlags & kHighlightsCell || gPress.cell.row <= last)) {
+        Data().clickedCell = cell;
+        if (listboxFlags & kHighlightsCell) oUpdate(this, 0);
     }
+    const uint32_t selected = SweepOver(cell.row, gPress.cell.row, &gPress.sweep);
+    if (gPress.hasLeft && !(listboxFlags & kIgnoresDragging)) ScrollNearEdge(record.where, true);
+    return selected | kReplyTrackOn;
+}
+
+uint32_t BaseListbox::LetCellGo(Point where, bool isUp) {
+    CellZone zone;
+    const CellIndex cell = CellUnder(where, &zone);
     Sweep sweep;
     const uint32_t selected = isUp && gPress.selectsLater ? Press(gPress.cell.row, gPress.modifiers, &sweep) : 0;
     Data().clickedHeader = isUp && cell.row < 0 && cell == gPress.cell ? cell.col : kEveryIndex;

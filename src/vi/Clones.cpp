@@ -96,10 +96,15 @@ MgErr CloneNumbers::Take(const CloneSite& site, uint32_t* number) {
     });
 }
 
+static auto HasNumber(uint32_t number) {
+    return [number](const auto& one) { return one.isTaken && static_cast<uint32_t>(one.number) == number; };
+}
+const CloneSite* CloneNumbers::SiteOf(uint32_t number) const {
+    const auto record = std::find_if(m_records.begin(), m_records.end(), HasNumber(number));
+    return record == m_records.end() ? nullptr : &record->site;
+}
 void CloneNumbers::GiveBack(uint32_t number) {
-    const auto record = std::find_if(m_records.begin(), m_records.end(), [number](const Record& one) {
-        return one.isTaken && static_cast<uint32_t>(one.number) == number;
-    });
+    const auto record = std::find_if(m_records.begin(), m_records.end(), HasNumber(number));
     if (record == m_records.end()) return;
     m_records.erase(record);
     TryMgErr([&] { m_free.GiveBack(static_cast<int32_t>(number)); });  // else nobody gets it any more

@@ -34,7 +34,8 @@ private:
 class CloneNumbers {
 public:
     MgErr Take(const CloneSite& site, uint32_t* number);
-    void GiveBack(uint32_t number);  // nothing happens for one that was not taken
+    void GiveBack(uint32_t number);                  // nothing happens for one that was not taken
+    const CloneSite* SiteOf(uint32_t number) const;  // null for one that was not taken
     void RenameCaller(const LinkIdentity& old, const LinkIdentity& now);
 
     // As the resource 'CLNM' of the VI. What is read here is free until its call takes it. On an error nothing is left.

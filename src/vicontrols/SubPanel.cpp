@@ -60,9 +60,22 @@ MgErr StdSubPanel::EndLoadData(HeapLoad& load) {
     subPanelFlags &= ~uint32_t{kHoldsUnseen};
     return DDO::EndLoadData(load);
 }
-BasicObject* StdSubPanel::Init(Point, int16_t) {
-    DbgMsg(kDWarn) << "Subpanels come with their panels";
-    return nullptr;
+// On a panel lies the group, which is the answer: a subpanel has no value, and so no controller that could lie there.
+BasicObject* StdSubPanel::Init(Point place, int16_t templateId) {
+    if (!DDO::Init(place, templateId)) return nullptr;
+    HideBars();
+    constexpr uint32_t kStoredWithSubPanels = 0xC0000;
+    auto* const group = static_cast<Grouper*>(NewObject(heap, 0, kGrouperClass));
+    if (!group) return nullptr;
+    group->objFlags |= kObjNoPopUp | kStoredWithSubPanels;
+    group->partsList = NewObjList(heap, 0);
+    if (!group->partsList || ObjListInsert(&group->partsList, this, 0)) {
+        group->DisposeAll();
+        return nullptr;
+    }
+    owner = group;
+    group->Size(nullptr, 0);
+    return group;
 }
 
 uint32_t SubPanelFlags(const BasicObject* object) {

@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "QXManager/ColorPixels.h"
 #include "QXManager/support.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -101,7 +102,7 @@ void SetXTitle(unsigned long window, ConstPStr title) {
 
 unsigned long ColormapFor(Visual* visual) {
     const int screen = DefaultScreen(gDisplay);
-    if (!visual || visual == DefaultVisual(gDisplay, screen)) return DefaultColormap(gDisplay, screen);
+    if (!visual || visual == DefaultVisual(gDisplay, screen)) return DGetColormap();
     if (!gWM.colormap) gWM.colormap = XCreateColormap(gDisplay, RootWindow(gDisplay, screen), visual, AllocNone);
     return gWM.colormap;
 }

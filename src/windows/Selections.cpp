@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "QXManager/ColorPixels.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Images.h"
@@ -123,7 +124,7 @@ Atom PNGTarget() {
     return XInternAtom(gDisplay, "image/png", false);
 }
 bool GivePixmap(const Offer& offer, const XSelectionRequestEvent& request, Atom property) {
-    const unsigned long colormap = DefaultColormap(gDisplay, DefaultScreen(gDisplay));
+    const unsigned long colormap = DGetColormap();
     const struct {
         Atom target;
         const unsigned long* value;

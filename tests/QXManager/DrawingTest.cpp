@@ -2,6 +2,7 @@
 #include <random>
 #include <set>
 
+#include "ConfigFixture.h"
 #include "PixmapFixture.h"
 #include "QXManager/ColorPixels.h"
 #include "QXManager/Shapes.h"
@@ -399,20 +400,30 @@ TEST_F(DrawingTest, NoPortRefuses) {
 }
 
 // Displays of 16 and 8 bits have pixels for the palette's colours alone.
-TEST(DisplayTest, ShallowOnesApproximateColors) {
-    for (int screen : {1, 2}) {
-        ASSERT_TRUE(StartXServer(screen));
+using ShallowDisplayTest = ConfigTest;
+TEST_F(ShallowDisplayTest, ApproximatesColors) {
+    constexpr struct {
+        int screen, depth;
+        bool isLarge;  // the palette
+        bool isOwn;    // the colormap: the server's has no room for all these colours
+        int near;
+    } kCases[] = {{1, 16, true, false, 26}, {2, 8, true, true, 26}, {2, 8, false, false, 32}};
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(testing::Message() << c.screen << ' ' << c.isLarge);
+        ASSERT_TRUE(StartXServer(c.screen));
+        const int32_t isLarge = c.isLarge;
+        ASSERT_EQ(0, Config().Write(FourCC("Bool"), std::string("largePalette"), &isLarge, true));
         ASSERT_EQ(0, WOpenDisplay());
-        EXPECT_EQ(screen == 1 ? 16 : 8, gVisualFormat.depth);
+        EXPECT_EQ(c.depth, gVisualFormat.depth);
         EXPECT_TRUE(WHasPixmapDepth(gVisualFormat.depth));
-        const int near = screen == 1 ? 26 : 80;  // some of the 256 colours are the server's
+        EXPECT_EQ(c.isOwn, DGetColormap() != DefaultColormap(gDisplay, c.screen));
         for (uint32_t color : {0u, 0xFFFFFFu, 0xFF0000u, 0x336699u, 0x808080u, 0x00CC30u}) {
             XColor cell = {};
             cell.pixel = DColorToXColor(color);
-            XQueryColor(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), &cell);
-            EXPECT_NEAR(cell.red >> 8, color >> 16, near) << screen << ' ' << std::hex << color;
-            EXPECT_NEAR(cell.green >> 8, color >> 8 & 0xFF, near) << screen << ' ' << std::hex << color;
-            EXPECT_NEAR(cell.blue >> 8, color & 0xFF, near) << screen << ' ' << std::hex << color;
+            XQueryColor(gDisplay, DGetColormap(), &cell);
+            EXPECT_NEAR(cell.red >> 8, color >> 16, c.near) << std::hex << color;
+            EXPECT_NEAR(cell.green >> 8, color >> 8 & 0xFF, c.near) << std::hex << color;
+            EXPECT_NEAR(cell.blue >> 8, color & 0xFF, c.near) << std::hex << color;
         }
         WCloseDisplay();
     }

@@ -63,4 +63,19 @@ TEST_F(ImagePortsTest, ImagesAreDrawnOnBetweenOpenAndClose) {
     EXPECT_EQ(kErrNone, IRelease(pixmap));
 }
 
+TEST_F(ImagePortsTest, ImagesOfFewerColorsAreDrawnOnInTheDisplaysOwn) {
+    const Rect bounds = {0, 0, 2, 4};
+    for (const int32_t depth : {4, 8}) {
+        int32_t pixmap;
+        ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &bounds, depth, &pixmap, 0));
+        IPortSave save;
+        IOpen(pixmap, &save);
+        Paint(bounds, 0xFF0000);
+        Paint({0, 1, 1, 3}, 0x00FF00);
+        EXPECT_EQ("rggr\nrrrr\n", Shown(gPort.drawable, 4, 2)) << depth;
+        IClose(pixmap, &save);
+        EXPECT_EQ(kErrNone, IRelease(pixmap));
+    }
+}
+
 }  // namespace

@@ -122,6 +122,30 @@ TEST_F(GrabbingThreadTest, OutlinesShowWhereTheObjectsWouldLie) {
     EXPECT_EQ("60 60 80 100", ::Text(control->bounds)) << "the mouse came back";
 }
 
+TEST_F(GrabbingThreadTest, ThePaneScrollsWhenTheMouseLeavesIt) {
+    static Pane* pane;
+    static WindHandle its;
+    static int32_t looks;
+    pane = panel->GetPane();
+    pane->paneFlags |= Pane::kHasVerticalBar;
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {300, 60, 310, 80});
+    its = window;
+    looks = 0;
+    const UserProc letGo = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        SendMouse(its, ButtonRelease, kPress.h, kPress.v);
+    };
+    const DeferProc untilItHasScrolled = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        return !pane->origin.v && ++looks < 1000;
+    };
+    const ActionRecord record = PressFor(decoration);
+    PostUserProcEvent(letGo, 0, 0, 0, 0, false, untilItHasScrolled);
+    SendMouse(window, MotionNotify, 100, 110);
+    XSync(gDisplay, 0);
+    EXPECT_EQ(0u, GrabObjects(vi->GetFPHeap(), record));
+    WindowsFixture::Pump();
+    EXPECT_GT(0, pane->origin.v);
+}
+
 TEST_F(GrabbingThreadTest, CopiesHaveTheValue) {
     ValueOf(control) = true;
     EXPECT_EQ(0u, Grab(control, {-50, -50}, kGrabCopies, kGrabNeverCopies));

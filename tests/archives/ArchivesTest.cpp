@@ -6,8 +6,10 @@
 
 #include <csignal>
 #include <memory>
+#include <set>
 #include <sstream>
 
+#include "AppTexts.h"
 #include "FuzzTexts.h"
 #include "TempFolder.h"
 #include "archives/ArchiveEditing.h"
@@ -194,6 +196,25 @@ TEST_F(ArchivesTest, NewOnesBelongToThoseWhoShareTheFolder) {
     EXPECT_EQ(0, stat((shared + "/new.vpk").c_str(), &made));
     EXPECT_EQ(kLaboratory, made.st_gid);
     EXPECT_EQ(FGetDefPerm(0666), made.st_mode & 07777);
+}
+
+TEST_F(ArchivesTest, PalettesOfNewOnesHaveIcons) {
+    const TestApp app;
+    const AppTexts texts;
+    EXPECT_EQ(0, CreateArchive(&m_path, true));
+    const uint32_t archive = Open(kOpenArchiveToRead);
+    RFReader reader(archive);
+    std::set<std::string> icons;
+    for (const char* const palette : {"paletteMenu", "ctlMenu"})
+        for (const auto& [type, expected] : {std::pair(FourCC("icl8"), 1024u), std::pair(FourCC("ICON"), 128u)}) {
+            const uint8_t* bytes = nullptr;
+            uint32_t size = 0;
+            ASSERT_EQ(0, reader.GetNamedPtr(type, ShortText(palette), &bytes, &size)) << palette;
+            EXPECT_EQ(expected, size);
+            icons.emplace(reinterpret_cast<const char*>(bytes), size);
+        }
+    EXPECT_EQ(4u, icons.size());
+    EXPECT_EQ(0, CloseArchive(archive, 0));
 }
 
 TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {

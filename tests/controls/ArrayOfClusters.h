@@ -2,9 +2,8 @@
 #pragma once
 #include "actions/PanelClick.h"
 #include "controls/Array.h"
-#include "heapobjs/Cluster.h"
+#include "heapobjs/ClusterPane.h"
 #include "heapobjs/Cosmetic.h"
-#include "panes/Pane.h"
 #include "tdcore/TDArray.h"
 
 template <class T>
@@ -26,12 +25,7 @@ inline IndexArray* AddArrayOfClusters(SuperCluster* panel, const TDImpPtr& eleme
     auto* const cluster = MakeInside<StdCluster>(array, classId, element, cell);
     array->element = cluster;
     AddPart<Cosmetic>(cluster, kCosmeticClass, kContentPart, cell);
-    auto* const pane = static_cast<Pane*>(NewObject(panel->heap, 0, kPaneClass));
-    pane->owner = cluster;
-    pane->bounds = cell;
-    pane->zPlaneList = NewObjList(panel->heap, 0);
-    cluster->paneHierarchy = pane;
-    cluster->ddoList = NewObjList(panel->heap, 0);
+    GivePane(cluster, cell);
     return array;
 }
 // In coordinates of the cluster.

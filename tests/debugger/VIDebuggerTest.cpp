@@ -3,6 +3,7 @@
 #include "debugger/DebuggerEvents.h"
 #include "execsys/Debuggee.h"
 #include "execsys/NodesOfPrograms.h"
+#include "execsys/Reservations.h"
 #include "execsys/RunningVIs.h"
 #include "remote/Counters.h"
 #include "vi/Clones.h"
@@ -267,7 +268,8 @@ TEST_F(VIDebuggerThreadTest, MarksOfNodesAreKeptApart) {
     EXPECT_EQ(3, debugger.RemoveAllProbes());
     EXPECT_FALSE(debugger.state.AnyProbeMark());
     debugger.ChangeNodeFlag(2, 4, false);
-    Debuggee::DisposeUnusedNodes(program.Get());
+    EXPECT_TRUE(program->hasHiliteTable);
+    for (const bool reserve : {true, false}) ReserveUnreserveDS(program.space.get(), reserve);  // a run
     EXPECT_FALSE(program->hasHiliteTable);
 
     MgErr err = kErrNone;

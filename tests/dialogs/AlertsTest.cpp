@@ -27,8 +27,7 @@ protected:
         }
     }
     static int32_t Ask(int32_t defaultButton = 1) {
-        return ThreeButtonAlert(kMessageIsCText, "Stop it?", ConstPStr("\6Cancel"), ConstPStr("\3Run"),
-                                ConstPStr("\5Abort"), defaultButton);
+        return AskUser("Stop it?", {"Cancel", "Run", "Abort"}, defaultButton);
     }
 };
 
@@ -39,13 +38,13 @@ TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
         int32_t answer;
     } kAnswers[] = {
         {"Return", [](WindHandle w) { Press(w, vkReturn); }, 2},
-        {"Escape", [](WindHandle w) { Press(w, vkEscape); }, 3},
-        {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 3},
+        {"Escape", [](WindHandle w) { Press(w, vkEscape); }, 0},
+        {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 0},
         {"Tab and the blank", [](WindHandle w) { SendKey(w, XK_Tab), SendKey(w, XK_space); }, 3},
         {"Tab back", [](WindHandle w) { SendKey(w, XK_Tab, ShiftMask), SendKey(w, XK_space); }, 1},
         {"Tab and Return", [](WindHandle w) { SendKey(w, XK_Tab), SendKey(w, XK_Return); }, 2},
         {"a click", [](WindHandle w) { Click(w, 30, 20); }, 1},
-        {"somebody destroys it", [](WindHandle w) { WDestroy(w); }, 3},
+        {"somebody destroys it", [](WindHandle w) { WDestroy(w); }, 0},
     };
     for (const auto& c : kAnswers) {
         WindHandle alert = nullptr;
@@ -59,9 +58,7 @@ TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
         EXPECT_EQ(MGApp()->GetAppName(), PStrToStdString(title)) << "desktops name others as they like";
         Press(w, vkEscape);
     });
-    EXPECT_FALSE(TwoButtonAlertStockButtons(ConstPStr("\2No"), 1));
-    Answer([](WindHandle w) { Press(w, vkEscape); });
-    EXPECT_EQ(0, AskUser("Really?", {"No", "Yes"}, 1)) << "closing is no answer";
+    EXPECT_FALSE(TwoButtonAlert(kMessageIsPStr, "\2No", nullptr, nullptr, 1));
 }
 
 TEST_F(AlertsThreadTest, AnAlertThatEndsBehindAnotherOneDoesNotStay) {
@@ -72,7 +69,7 @@ TEST_F(AlertsThreadTest, AnAlertThatEndsBehindAnotherOneDoesNotStay) {
         });
         EXPECT_EQ(1, Ask());
     });
-    EXPECT_EQ(3, Ask());
+    EXPECT_EQ(0, Ask());
 }
 
 // Programs go on while the user holds the mouse on a control, and may ask him then.

@@ -4,9 +4,11 @@
 #include <set>
 
 #include "AppTexts.h"
+#include "DebugCapture.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Zone.h"
 #include "TempFolder.h"
+#include "context/ContextService.h"
 #include "controls/ColorMenu.h"
 #include "controls/Ring.h"
 #include "dialogs/Alerts.h"
@@ -24,7 +26,10 @@
 #include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
+#include "saveload/SavedVI.h"
 #include "vi/VIDisposal.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -415,6 +420,49 @@ TEST_F(DialogThreadTest, ADoubleClickOnTheSelectedRowIsAChange) {
     EXPECT_EQ(1, DlgGetDoubleClickListItem(files, kFiles, &row));
     EXPECT_EQ(0, row);
     DlgUnload(files);
+}
+
+int64_t NeverRuns(DSHeader*, QE*, int64_t state) {
+    return state;
+}
+
+TEST_F(DialogThreadTest, OtherLibrariesHaveVIsForTheirs) {
+    const StartTypes types;
+    ASSERT_EQ(0, GetContextService()->Acquire());
+    const TempFolder folder;
+    const SavedMore twoNumbers = {.terminals = {{GetInt32TDR(), false}, {GetInt32TDR(), false}},
+                                  .firstValue = "\0\0\0\7"s};
+    SaveVI<NeverRuns>(folder, "ask.vi", 1, nullptr, 0, true, false, twoNumbers);
+    const std::string bytes = folder.Read("ask.vi");
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateMemFile(&file, 0, 0));
+    ASSERT_EQ(0, RAdd(HandleOf(bytes), file, FourCC("DLG3"), 7, AsPStr("Ask")));
+    ASSERT_EQ(0, RAdd(HandleOf(bytes.substr(0, bytes.size() / 2)), file, FourCC("DLG3"), 8, AsPStr("Half")));
+    ObjectHeap* const two[] = {DlgLoad(file, 7, nullptr, kModalStyle | kDecoratedStyle, Handle, this),
+                               DlgLoad(file, 7, nullptr, kModalStyle | kDecoratedStyle, Handle, this)};
+    ASSERT_TRUE(two[0] && two[1]);
+    int32_t number = 40;
+    EXPECT_EQ(0, DlgSetCtrlVal(two[0], 1, kRowValue, &number));
+    EXPECT_EQ(0, DlgGetCtrlVal(two[1], 1, kRowValue, &number));
+    EXPECT_EQ(7, number) << "as it was saved";
+    EXPECT_EQ(0, DlgGetCtrlVal(two[0], 1, kRowValue, &number));
+    EXPECT_EQ(40, number);
+    Rect item;
+    DlgGetItemRect(two[0], 1, &item, 0);
+    EXPECT_TRUE(item.top == 10 && item.left == 10) << item.top << ' ' << item.left;
+    uint8_t title[256];
+    WGetTitle(HeapGetWindow(two[0]), title);
+    EXPECT_EQ("Ask", PStrToStdString(title));
+    Answer([](WindHandle w) { SendKey(w, XK_Escape), WindowsFixture::Pump(); });
+    EXPECT_EQ(99u, DlgBoxLoop(two[0]));
+    for (ObjectHeap* const one : two) DlgUnload(one);
+    {
+        const DebugCapture capture;
+        EXPECT_FALSE(DlgLoad(file, 8, nullptr, kModalStyle, Handle, this));
+        EXPECT_TRUE(capture.Has(kDWarn, "dialog 8 is damaged"));
+    }
+    EXPECT_EQ(0, RCloseFile(file));
+    GetContextService()->Release();
 }
 
 TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {

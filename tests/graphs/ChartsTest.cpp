@@ -21,6 +21,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/VIPrinting.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
@@ -383,6 +384,19 @@ TEST_F(ChartsThreadTest, UpdatesOfAPartLoseNoNewValues) {
             EXPECT_EQ(0u, PixelsOffWhole()) << kind << ", " << part.top;
         }
     }
+}
+
+// Each plot has an area of its own. Between them the panel shows.
+TEST_F(ChartsThreadTest, SweepsLeaveNothingBetweenPlotAreas) {
+    AddChart(kSweepChart, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    FindPart(graph, kContentPart)->bounds.bottom = 60;
+    AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {60, 50, 110, 250})->partOrder = 1;
+    OpenChart();
+    for (int32_t i = 0; i < 20; i++) {
+        Write({5, 5}, 2);
+        Display();
+    }
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 // A new sweep begins at another value, where the marks needn't come to the same places.

@@ -16,7 +16,7 @@
 #include "graphs/GraphZoom.h"
 #include "graphs/PlotLegend.h"
 #include "heapobjs/Blinking.h"
-#include "heapobjs/Cluster.h"
+#include "heapobjs/ClusterPane.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectData.h"
@@ -245,12 +245,7 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     auto* const cluster = static_cast<StdCluster*>(make(kClusterClass, legend, row, {20, 60, 40, 140}));
     legend->element = cluster;
     AddPart<Cosmetic>(cluster, kCosmeticClass, kFramePart, cluster->bounds);
-    cluster->ddoList = NewObjList(legend->heap, 0);
-    auto* const pane = static_cast<Pane*>(NewObject(legend->heap, 0, kPaneClass));
-    pane->owner = cluster;
-    pane->bounds = cluster->bounds;
-    pane->zPlaneList = NewObjList(legend->heap, 0);
-    cluster->paneHierarchy = pane;
+    Pane* const pane = GivePane(cluster, cluster->bounds);
     for (const int32_t left : {60, 100, 130}) {
         DDO* const control = make(kDDOClass, pane, GetBooleanTDR(), {0, int16_t(left - 60), 20, int16_t(left - 40)});
         AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, control->bounds);

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "graphs/CursorLegend.h"
-#include "graphs/GraphBuses.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"

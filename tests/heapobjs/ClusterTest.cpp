@@ -13,6 +13,7 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphData.h"
 #include "heapobjs/Blinking.h"
+#include "heapobjs/ClusterPane.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -72,12 +73,7 @@ protected:
         content->masterPart = kFramePart;
         content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
         AddPart<Part>(cluster, partClass, kFramePart, place);
-        auto* const pane = static_cast<Pane*>(NewObject(cluster->heap, 0, kPaneClass));
-        pane->owner = cluster;
-        pane->bounds = inner;
-        pane->zPlaneList = NewObjList(cluster->heap, 0);
-        cluster->paneHierarchy = pane;
-        cluster->ddoList = NewObjList(cluster->heap, 0);
+        GivePane(cluster, inner);
     }
     template <class T>
     static T* AddElement(StdCluster* cluster, int32_t classId, Rect place) {

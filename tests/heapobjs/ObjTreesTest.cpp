@@ -4,6 +4,7 @@
 
 #include "actions/PanelClick.h"
 #include "heapobjs/CLStrObj.h"
+#include "heapobjs/ClusterPane.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjNames.h"
@@ -24,12 +25,8 @@ protected:
     ObjTreesTest() {
         cluster = AddToPane<StdCluster>(panel->GetPane(), kClusterClass, {10, 10, 60, 90});
         part = AddPart<Cosmetic>(cluster, kCosmeticClass, kFramePart, {10, 10, 60, 90});
-        auto* const pane = static_cast<Pane*>(NewObject(heap, 0, kPaneClass));
-        pane->owner = cluster;
-        cluster->paneHierarchy = pane;
-        pane->zPlaneList = NewObjList(heap, 0);
+        Pane* const pane = GivePane(cluster);
         number = AddToPane<DDO>(pane, kNumericClass, {1, 2, 3, 4});
-        cluster->ddoList = NewObjList(heap, 0);
         EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, number, 0));
         pane->growObj = panel;  // outside of it
         struct {

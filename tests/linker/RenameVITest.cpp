@@ -5,6 +5,7 @@
 
 #include "../context/Contexts.h"
 #include "ConfigFixture.h"
+#include "linker/RefeeNames.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "vi/Clones.h"
@@ -67,6 +68,46 @@ TEST_F(RenameVITest, WhatKeepsItsNameGoesWithTheVI) {
     EXPECT_EQ(panel, FindHeapLinkObj(*vi, kPanelLink));
     RemoveLinkObjsOf(*vi);
     EXPECT_TRUE(ListLinkObjs(kPanelLink, context).empty());
+}
+
+TEST_F(RenameVITest, AVIStepsAsideForOneThatIsLoadedAnew) {
+    VirtualInstrument *caller = New("caller.vi"), *old = New("callee.vi");
+    const LinkIdentity name = old->Identity();
+    auto* const call = new VIToVILinkRef(name, *caller->linkObj, FourCC("VIVI"), TDImpPtr());
+    call->Load(nullptr);
+    ASSERT_EQ(old->linkObj, call->GetRefee());
+    EXPECT_EQ(kErrBadArg, ChangeVINameForRevert(*old, caller->Identity(), true));
+    EXPECT_EQ(0, old->purgeHoldCount);
+    EXPECT_EQ(0, ChangeVINameForRevert(*old, MakeNewNameIdentity(*old, "old.vi", nullptr), true));
+    EXPECT_EQ(1, old->purgeHoldCount);
+    EXPECT_EQ(nullptr, call->GetRefee());
+    EXPECT_EQ(name, call->GetIdentity());
+    VirtualInstrument* const anew = New("callee.vi");
+    EXPECT_EQ(anew->linkObj, call->GetRefee());
+    EXPECT_EQ(0, ChangeVINameForRevert(*anew, MakeNewNameIdentity(*old, "bad.vi", nullptr), true));
+    EXPECT_EQ(0, ChangeVINameForRevert(*old, name, false));
+    EXPECT_EQ(old->linkObj, call->GetRefee());
+    EXPECT_EQ(0, old->purgeHoldCount);
+}
+
+// Two that need each other are listed once, too.
+TEST_F(RenameVITest, WhatAnItemNeedsIsKnownByItsNames) {
+    VirtualInstrument *top = New("top.vi"), *a = New("L:a.vi"), *b = New("b.vi"), *last = New("last.vi");
+    const auto call = [](VirtualInstrument* from, const VirtualInstrument* to) {
+        (new VIToVILinkRef(to->Identity(), *from->linkObj, FourCC("VIVI"), TDImpPtr()))->Load(nullptr);
+    };
+    call(top, a);
+    call(top, last);
+    call(a, b);
+    call(b, a);
+    call(b, last);
+    std::vector<std::string> names;
+    EXPECT_EQ(0, CollectRefeeNames("top.vi", context, kVILink, FourCC("VIVI"), &names));
+    EXPECT_EQ((std::vector<std::string>{"last.vi", "b.vi", "L:a.vi"}), names);
+    RemoveLinkObjsOf(*last);
+    names.clear();
+    EXPECT_EQ(kErrBadArg, CollectRefeeNames("top.vi", context, kVILink, FourCC("VIVI"), &names));
+    EXPECT_TRUE(names.empty());
 }
 
 // Programs that run ask all the time.

@@ -16,6 +16,7 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
+#include "execsys/Reentrancy.h"
 #include "execsys/Reservations.h"
 #include "extcode/LibraryNames.h"
 #include "linker/DSLinkRefs.h"
@@ -343,6 +344,30 @@ TEST_F(CloneLinksThreadTest, ProgramsHaveThePriorityOfTheirMostUrgentCaller) {
     for (LoadedVI& program : programs)
         for (VirtualInstrument* const callee : std::vector(program.vi.Settings().callees.All()))
             RemoveCallerLink(program.vi, *callee);
+}
+
+TEST_F(CloneLinksThreadTest, CallsRunInClonesOnceTheirVIAllowsIt) {
+    LinkedVI callee("callee.vi"), middle("middle.vi", {}, viCallsRunInClones, {&none}), top("top.vi", {}, {}, {&none});
+    LinkCall(middle, "callee.vi");
+    LinkCall(top, "middle.vi");
+    for (LinkedVI* const one : {&callee, &middle, &top}) {
+        one->program.Init();
+        ASSERT_EQ(0, one->program.vi.Program()->CreateClones());
+    }
+    const uint8_t alone = callee.program->runCategory;
+    for (const bool on : {true, false, true}) {
+        EXPECT_EQ(0, ChangeVIReentrancy(callee.program.vi, on));
+        ASSERT_TRUE(CalleeOf(top.program.Get())->IsClone());
+        EXPECT_EQ(on, CalleeOf(CalleeOf(top.program.Get())->Header())->IsClone());
+        EXPECT_EQ(on, CalleeOf(middle.program.Get())->IsClone());
+        EXPECT_EQ(on, callee->HasClones());
+    }
+    EXPECT_EQ(alone, callee.program->runCategory);
+    top->Execution().SetVIRunning();
+    EXPECT_EQ(kErrBadArg, ChangeVIReentrancy(callee.program.vi, false));
+    EXPECT_TRUE(callee->IsReentrant());
+    top->Execution().SetVIIdle();
+    for (LinkedVI* const one : {&top, &middle}) one->program.vi.Program()->DisposeClones();
 }
 
 TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {

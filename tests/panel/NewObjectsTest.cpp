@@ -1,17 +1,21 @@
 #include "panel/NewObjects.h"
 
+#include <bit>
 #include <memory>
 
 #include "TestApp.h"
 #include "Texts.h"
 #include "actions/PanelClick.h"
+#include "controls/Slide.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Scale.h"
+#include "heapobjs/Adoption.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
+#include "panes/PaneObjects.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIFactory.h"
 #include "windows/EventQueue.h"
@@ -69,6 +73,18 @@ protected:
         frame[19] = 20;
         EXPECT_EQ(0, RFReadWrite(app.resFile).AddFromPtr(frame.data(), uint32_t(frame.size()), type, id, nullptr));
     }
+    void AddTemplate(uint32_t type, int32_t id, const std::string& record) const {
+        EXPECT_EQ(0, RFReadWrite(app.resFile).AddFromPtr(record.data(), uint32_t(record.size()), type, id, nullptr));
+    }
+    static std::string Numbers(int bytes, std::initializer_list<int64_t> numbers) {
+        std::string record;
+        for (const int64_t number : numbers)
+            for (int i = bytes; i-- > 0;) record += char(number >> 8 * i);
+        return record;
+    }
+    static std::string GroupOf(int32_t partClass, int16_t partTemplate) {
+        return Numbers(4, {0}) + Numbers(2, {0, 0, 0, 1}) + Numbers(4, {partClass}) + Numbers(2, {partTemplate, 0});
+    }
     TestApp app;
 };
 
@@ -82,6 +98,41 @@ TEST_F(ObjectTemplatesTest, TheClassHasAName) {
     EXPECT_EQ(80, made->bounds.right);
     EXPECT_EQ(nullptr, make("Cosmetic", 102)) << "no template";
     EXPECT_EQ(nullptr, make("Nope", 101));
+}
+
+TEST_F(ObjectTemplatesTest, SlidesBeginWithTheirScale) {
+    ASSERT_EQ(0, NewTypeManager());
+    std::string range;
+    for (const double value : {0, 50, 0, 10, 5, 1, 0, 0, 0}) range += Numbers(8, {std::bit_cast<int64_t>(value)});
+    AddTemplate(FourCC("Scal"), 7,
+                Numbers(4, {Scale::kAnyTicks}) + Numbers(2, {kScalePart, 0, 0, 1, kLinearMapping, kTCFloat64, 0}) +
+                    range + Numbers(2, {0, 0, 0}) + Numbers(4, {100, 0, kCosmeticClass}) + Numbers(2, {101, 0}));
+    AddTemplate(FourCC("DDOD"), 8, GroupOf(kScaleClass, 7));
+    AddTemplate(FourCC("SNUM"), 50, Numbers(2, {kTCInt32, 0}));
+    auto* const slide = static_cast<StdSlide*>(NewPanelObject(vi->GetFPHeap(), {50, 60}, AsPStr("Slide"), 8));
+    ASSERT_TRUE(slide);
+    Scale* const scale = slide->GetScale();
+    ASSERT_TRUE(scale);
+    EXPECT_EQ(50, scale->map.maximum);
+    EXPECT_EQ(100, scale->map.pixelStart - scale->map.pixelEnd);
+    EXPECT_EQ(10, RectHeight(&static_cast<Part*>(scale->partsList->At(0))->bounds));
+    EXPECT_EQ("%.0f", scale->Format()) << "whole numbers";
+    EXPECT_EQ(nullptr, NewPanelObject(vi->GetFPHeap(), {50, 60}, AsPStr("Scale"), 9)) << "no template";
+    vi.reset();
+    DisposeTypeManager();
+}
+
+TEST_F(ObjectTemplatesTest, ANewSubPanelLiesInItsGroup) {
+    AddTemplate(FourCC("DDOD"), 8, GroupOf(kCosmeticClass, 101));
+    SuperCluster* const panel = MakeFullPanel(*vi);
+    BasicObject* const made = NewPanelObject(vi->GetFPHeap(), {50, 60}, AsPStr("SubPanelControl"), 8);
+    ASSERT_TRUE(SubPanelInGroup(made));
+    EXPECT_EQ(kAdopted, panel->GetPane()->AdoptAndAttach(made, ObjList::kAtEnd));
+    EXPECT_EQ(made, panel->GetPane()->zPlaneList->At(0));
+    EXPECT_EQ(0, panel->ElementCount()) << "it has no value";
+    const Rect place = static_cast<Part*>(SubPanelInGroup(made))->bounds;
+    EXPECT_EQ(45, place.top);
+    EXPECT_EQ(70, place.right);
 }
 
 TEST_F(NewObjectsTest, RampsBeginWithColours) {

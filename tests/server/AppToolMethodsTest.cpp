@@ -6,11 +6,13 @@
 #include "context/ContextService.h"
 #include "context/Contexts.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/Resources.h"
+#include "saveload/KeptCode.h"
 #include "server/MethodCalls.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
@@ -159,6 +161,28 @@ TEST_F(AppToolMethodsTest, FilesOfNewerReleasesAreNamed) {
     CalledMethod request(2107, {{}, {GetPathTDR(), &its}, {GetInt32TDR(), &value}});
     EXPECT_EQ(1125, application->AppDoMethod(application->selfRefnum, request));
     EXPECT_NE(std::string::npos, request.errorText.find(folder / "newer.vi")) << request.errorText;
+}
+
+// As they were when their members were compiled, and only as long as the files are the same.
+TEST_F(AppToolMethodsTest, TextsOfLibrariesAreKeptWithCode) {
+    constexpr uint32_t kCheckCompiled = 2416;
+    KeptCode kept(folder / "kept");
+    Put("[testRT]\n" + kept.Settings());
+    ASSERT_EQ(0, InitDefaultPaths());
+    SetExtensionLists(HandleOf("\1\0\0\0LIBRqxlib\0\0\0"s), nullptr);
+    PathRef path = P(folder.Write("a.qxlib", "<Library/>"));
+    Path its = &path;
+    QXLocalValue text(GetStringTDR());
+    const auto check = [&] { return Call(kCheckCompiled, {{}, {GetPathTDR(), &its}, {GetStringTDR(), text.data}}); };
+    EXPECT_EQ(1580, check());
+    kept.TakeTextOf(folder / "a.qxlib", "its text");
+    EXPECT_EQ(0, check());
+    std::string found;
+    EXPECT_EQ(0, text.GetString(&found));
+    EXPECT_EQ("its text", found);
+    folder.Write("a.qxlib", "<Library />");
+    EXPECT_EQ(1586, check());
+    DisposeExtensionLists();
 }
 
 }  // namespace

@@ -155,6 +155,7 @@ TEST_F(CallsInRequestsThreadTest, SoIsOneThatItCallsWithoutWaiting) {
     gCalled = Open(program, kOpenCallAndForget, program.vi.Settings().conPaneType);
     CallInRequest(starter);
     VIRefRelease(gCalled);
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(program.vi); })) << "the call may still be ending";
 }
 
 TEST_F(SerialRequestsThreadTest, ACancelledOneDoesNotRun) {

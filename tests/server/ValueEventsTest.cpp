@@ -1,7 +1,7 @@
 #include "Texts.h"
 #include "controls/String.h"
 #include "heapobjs/Above.h"
-#include "heapobjs/Cluster.h"
+#include "heapobjs/ClusterPane.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
@@ -104,11 +104,7 @@ TEST_F(ValueEventsThreadTest, ElementsOfClustersAreWrittenByThemselves) {
     auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
     const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical();
     auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {40, 20, 90, 80});
-    cluster->ddoList = NewObjList(Panel(), 0);
-    auto* const pane = static_cast<Pane*>(NewObject(Panel(), 0, kPaneClass));
-    pane->owner = cluster;
-    pane->zPlaneList = NewObjList(Panel(), 0);
-    cluster->paneHierarchy = pane;
+    Pane* const pane = GivePane(cluster);
     StdBool* elements[2];
     for (StdBool*& element : elements) {
         element = AddToPane<StdBool>(pane, kBooleanClass, {0, 0, 20, 20});

@@ -11,7 +11,7 @@
 #include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Annex.h"
-#include "heapobjs/Cluster.h"
+#include "heapobjs/ClusterPane.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjNames.h"
 #include "mgcore/StringUtils.h"
@@ -147,11 +147,7 @@ TEST_F(PanelStringsThreadTest, TextsOfDecorationsComeFromTheBackmost) {
 TEST_F(PanelStringsThreadTest, TextsInClustersHaveDefaultsOfTheirOwn) {
     const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetStringTDR()).Canonical();
     auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {10, 10, 90, 90});
-    auto* const pane = static_cast<Pane*>(NewObject(cluster->heap, 0, kPaneClass));
-    pane->owner = cluster;
-    pane->zPlaneList = NewObjList(cluster->heap, 0);
-    cluster->paneHierarchy = pane;
-    cluster->ddoList = NewObjList(cluster->heap, 0);
+    Pane* const pane = GivePane(cluster);
     for (int32_t i = 0; i < 2; i++) {
         DDO* const element = AddToPane<DDO>(pane, i ? kStringClass : kNumericClass);
         element->typeDesc = AddTypeToVI(cluster->heap, GetEltTDR(type, uint32_t(i)));

@@ -21,6 +21,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuItemText.h"
+#include "qxrt/Colors.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Strings.h"
@@ -124,10 +125,11 @@ std::string Pack(const Texts& texts) {
     return packed;
 }
 
-// Symbols lie beside each other in one picture, from the first number on.
+// Symbols lie beside each other in one picture, from the first number on. Icons are larger, and resources of their own:
+// in 256 colors, and in black and white.
 class Symbols {
 public:
-    static constexpr int32_t kFirst = 2000, kCount = 110, kSize = 16;
+    static constexpr int32_t kFirst = 2000, kCount = 110, kSize = 16, kIconSize = 32;
 
     bool Read(const char* file) {
         std::ifstream stream(file);
@@ -137,10 +139,17 @@ public:
             line++;
             std::istringstream words(word);
             if (!(words >> word) || word[0] == '#') continue;
-            int32_t symbol = -1;
-            bool isGood = word == "symbol" && words >> symbol && symbol >= kFirst && symbol < kFirst + kCount;
-            for (int32_t row = 0; isGood && row < kSize; row++, line++)
-                isGood = std::getline(stream, word) && ReadRow(word, symbol - kFirst, row);
+            int32_t number = -1;
+            words >> number;
+            const bool isIcon = word == "icon";
+            const int32_t size = isIcon ? kIconSize : kSize, rowLength = isIcon ? kIconSize : kCount * kSize;
+            bool isGood = isIcon || (word == "symbol" && number >= kFirst && number < kFirst + kCount);
+            if (isIcon) m_icons[number].resize(size_t{kIconSize} * kIconSize);
+            uint32_t* const pixels = isIcon   ? m_icons[number].data()
+                                     : isGood ? m_pixels.data() + (number - kFirst) * kSize
+                                              : nullptr;
+            for (int32_t row = 0; isGood && row < size; row++, line++)
+                isGood = std::getline(stream, word) && ReadRow(word, size, pixels + row * rowLength);
             if (isGood) continue;
             std::cerr << file << ":" << line << ": no symbol\n";
             return false;
@@ -163,24 +172,37 @@ public:
         add(kCount);
         for (int32_t i = 0; i < kCount; i++)
             for (const int32_t edge : {0, i * kSize, kSize, (i + 1) * kSize}) add(edge);
-        return err ? err : Add(out, FourCC("Rct#"), kPicture, places);
+        if (err) return err;
+        for (const auto& [id, pixels] : m_icons)
+            if (const MgErr failed = WriteIcon(out, id, pixels)) return failed;
+        return Add(out, FourCC("Rct#"), kPicture, places);
     }
 
 private:
-    bool ReadRow(const std::string& row, int32_t symbol, int32_t v) {
+    static MgErr WriteIcon(RFReadWrite& out, int32_t id, const std::vector<uint32_t>& pixels) {
+        std::string colored, dark(pixels.size() / 8, '\0');
+        for (size_t i = 0; i < pixels.size(); i++) {
+            const uint32_t color = pixels[i] ? __builtin_bswap32(pixels[i]) & 0xFFFFFF : 0xFFFFFF;
+            colored += static_cast<char>(DColorToMIndex(color, 8));
+            if (DColorToMIndex(color, 1)) dark[i / 8] = static_cast<char>(dark[i / 8] | 0x80 >> i % 8);
+        }
+        const MgErr err = Add(out, FourCC("icl8"), id, colored);
+        return err ? err : Add(out, FourCC("ICON"), id, dark);
+    }
+    static bool ReadRow(const std::string& row, int32_t size, uint32_t* pixels) {
         static const std::map<char, uint32_t> colors = {
             {'k', 0x000000}, {'w', 0xFFFFFF}, {'d', 0x606060}, {'g', 0xB8B8B8}, {'y', 0xFFE080},
             {'o', 0xB08020}, {'r', 0xD02020}, {'n', 0x20A040}, {'b', 0x2050B0}, {'l', 0xC0D8F8}};
-        if (row.size() != kSize) return false;
-        for (int32_t h = 0; h < kSize; h++) {
-            const auto color = colors.find(row[size_t(h)]);
-            if (color == colors.end() && row[size_t(h)] != '.') return false;
-            m_pixels[size_t((v * kCount + symbol) * kSize + h)] =
-                color == colors.end() ? 0 : __builtin_bswap32(0xFF000000 | color->second);
+        if (row.size() != size_t(size)) return false;
+        for (const char letter : row) {
+            const auto color = colors.find(letter);
+            if (color == colors.end() && letter != '.') return false;
+            *pixels++ = color == colors.end() ? 0 : __builtin_bswap32(0xFF000000 | color->second);
         }
         return true;
     }
     std::vector<uint32_t> m_pixels = std::vector<uint32_t>(size_t{kCount} * kSize * kSize);
+    std::map<int32_t, std::vector<uint32_t>> m_icons;
 };
 
 // "637 "_Save %p" APP_SAVE S", where only the name is needed. Those that tell of a VI have a place for it.

@@ -1,0 +1,22 @@
+// Where the plot areas of a graph lie, and the trees that list the plots of digital and mixed-signal graphs beside
+// them:
+//
+//     legend | plot area 0
+//            |------------
+//            | plot area 1
+//
+// For the UI thread.
+#pragma once
+#include "graphs/GraphData.h"
+
+class StdGraph;
+
+void SettlePlotAreas(StdGraph* graph);                       // they have moved: what belongs to them follows
+bool PlotAreaContainerRect(const StdGraph* graph, Rect* r);  // in which the plot areas of a mixed-signal graph are
+void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight);
+void LayoutMixedSignalLegend(StdGraph* graph);
+void FitLegendTrees(StdGraph* graph, bool widen);
+uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show);
+// Moves the edge between trees and plot areas, or that below a plot area.
+void MoveLegendEdge(StdGraph* graph, int32_t by);
+void MovePlotAreaEdge(StdGraph* graph, int32_t above, int32_t by);
