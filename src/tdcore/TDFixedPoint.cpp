@@ -19,8 +19,8 @@
 
 namespace {
 
-constexpr uint32_t kFirstWithFixedPoint = 0x08208003;  // earlier data hold doubles
-constexpr uint32_t kFirstWithOverflow = 0x08508003;    // earlier data have no status
+constexpr uint32_t kFirstWithFixedPoint = 0x08208003;  // earlier data contain doubles instead
+constexpr uint32_t kFirstWithOverflow = 0x08508003;    // earlier data contain no status
 constexpr size_t kBodySize = 56;
 constexpr size_t kStatusOffset = 8;
 
@@ -61,7 +61,7 @@ FXP ReadFXP(TDDataReader& reader) {
     return FXP(bits, wordLength, integerWordLength, isSigned);
 }
 
-// An extended number has the 64 bits of the largest fixed-point ones, which a double lacks.
+// Converts an extended number, whose 64 bits suffice for the largest fixed-point numbers; those of a double don't.
 FXP FromExtended(long double number) {
     const auto rounded = static_cast<double>(number);
     if (rounded == number || !std::isfinite(rounded) || rounded == 0) return FXP::FromDouble(rounded);
@@ -76,7 +76,7 @@ long double ToExtended(const FXP& value) {
     return std::ldexp(bits, value.IntegerWordLength() - value.WordLength());
 }
 
-// A value of any number type. False for types that have no single value.
+// Converts a value of any number type. False for types without a single value.
 bool ToFXP(const TDImpPtr& type, const void* data, FXP* value) {
     if (type.IsFixedPoint()) {
         if (type.IsComplex()) return false;
@@ -124,7 +124,8 @@ FXP TDFixedPointImp::ValueOf(uint64_t word) const {
 
 void TDFixedPointImp::RangeChanged() {
     ClearHash();
-    for (FXP* number : {&m_min, &m_max, &m_delta}) *number = number->Minimized();  // equal numbers make equal hashes
+    // Equal numbers then have equal hashes.
+    for (FXP* number : {&m_min, &m_max, &m_delta}) *number = number->Minimized();
     m_lowest = m_highest = 0;
     m_scale = 0;
     if (!HasUsableFormat()) return;
@@ -133,7 +134,7 @@ void TDFixedPointImp::RangeChanged() {
     };
     m_lowest = word(m_min, QuantizationMode::RoundTowardPosInf);
     m_highest = word(m_max, QuantizationMode::RoundTowardNegInf);
-    // Whole numbers of up to 52 bits are exact in double, and so is scaling by a power of two.
+    // Whole numbers of up to 52 bits are exact as doubles, and scaling by a power of two is exact, too.
     const double scale = std::ldexp(1.0, -LsbExponent());
     if (m_wordLength <= 52 && std::isnormal(scale) && !IncludesOverflow()) m_scale = scale;
 }
@@ -221,7 +222,7 @@ MgErr TDFixedPointImp::ReadTDBody(TDDataReader& reader) {
     constexpr uint16_t kKept = 0xF8F0, kRangeAsNumbers = 0x10;
     const uint16_t flags = reader.ReadUInt16();
     m_flags =
-        (flags & kKept & ~kRangeMask) | kRangeAsNumbers | 0x0301;  // how the range is saved again, whatever it was
+        (flags & kKept & ~kRangeMask) | kRangeAsNumbers | 0x0301;  // the range is always saved in this form
     m_wordLength = reader.ReadUInt16();
     m_integerWordLength = reader.ReadInt32();
     m_min = m_max = m_delta = FXP();
@@ -401,7 +402,7 @@ uint32_t TDFixedPointImp::SignificantDigits() const {
 
 // Conversion.
 
-// Rounds a number into this type. The status tells an overflow unless the options say otherwise.
+// Rounds a number to this type. The status tells an overflow, unless the options prevent that.
 bool TDFixedPointImp::Store(const FXP& value, bool overflowed, uint32_t options, void* destination) const {
     bool saturated = false;
     uint64_t word = 0;
@@ -450,7 +451,7 @@ bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationT
         const uint64_t word =
             value.Convert(bits, bits, destinationType.IsSigned(), kSaturate, QuantizationMode::RoundHalfEven).Bits();
         std::memcpy(destination, &word, static_cast<size_t>(bits / 8));
-    } else if (code == kTCFloatExt || code == kTCComplexExt) {  // complex numbers get no imaginary part
+    } else if (code == kTCFloatExt || code == kTCComplexExt) {  // the imaginary part becomes 0
         const long double number = ToExtended(value);
         ConvertNum(kTCFloatExt, &number, kTCFloatExt, destination);
     } else {
@@ -462,7 +463,7 @@ bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationT
 
 MgErr TDFixedPointImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                            uint32_t options) const {
-    if (destinationType.HasEnum()) {  // whose items limit the value
+    if (destinationType.HasEnum()) {  // its items limit the value
         int64_t whole = 0;
         ConvertTo(source, GetInt64TDR(), &whole, options);
         return GetInt64TDR().CopyDataConvert(destinationType, &whole, destination);

@@ -22,10 +22,10 @@
 namespace {
 
 constexpr uint32_t kLastBeforeTimestamps = 0x07004033;
-// Its data hold one time stamp whatever the count is. Data of earlier versions hold time stamps only where a program of
-// today asks for that form, and then all of them.
+// In data of this version there is one time stamp, whatever the count. Data of earlier versions contain time stamps
+// only if a newer program has asked for that form; then they contain all of them.
 constexpr uint32_t kSingleTimestampVersion = 0x07004034;
-constexpr uint32_t kFirstWithoutElement = 0x08006128;    // earlier records name the element's type
+constexpr uint32_t kFirstWithoutElement = 0x08006128;    // earlier records contain the element's type
 constexpr size_t kTimestampSize = 16;
 constexpr char kNoElement[] = "MDT element is missing.";
 
@@ -62,7 +62,7 @@ IMDTManagerForTDCore* Manager() {
     return manager;
 }
 
-// The clusters that give the values their layout. What memory runs out for is missing in them, and then the type.
+// Make the clusters that define the layout of values. When memory runs out, parts are missing, and the type is invalid.
 
 TDImpPtr Named(const TDImpPtr& type, const char* name) {
     if (type) type.SetName(name);
@@ -106,11 +106,11 @@ public:
     }
 };
 
-// How values of two types relate, one of them measurement data.
+// The comparison of two types, one of which is measurement data.
 
 bool IsNumberCode(const TDImp& type) { return type.TypeCode() >= 1 && type.TypeCode() <= 30; }
 
-// True when the pair is decided. Reversed: the measurement data are the destination.
+// True when the pair is decided. reversed: the measurement data are the destination.
 bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint32_t options, bool reversed,
                       uint32_t* result) {
     const bool tell = options & kCmpTellLosses;
@@ -148,7 +148,7 @@ bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint3
     return decide(CompareTD(*samples, other, options) | kTDConverts | loses);
 }
 
-// What it takes to store values of y in x.
+// The conversions that are needed to store values of y in x.
 uint32_t CmpMeasureData(const TDImp& x, const TDImp& y, uint32_t options) {
     const int16_t xFlavor = x.IsMeasureData() ? Measure(x).GetFlavor() : int16_t{0};
     const int16_t yFlavor = y.IsMeasureData() ? Measure(y).GetFlavor() : int16_t{0};
@@ -177,7 +177,7 @@ uint32_t CmpMeasureData(const TDImp& x, const TDImp& y, uint32_t options) {
 
 }  // namespace
 
-// What all flavors share.
+// The common part of all flavors.
 
 uint32_t TDMeasureDataImp::ComputeHash() const {
     return TDImp::ComputeHash() + static_cast<uint32_t>(int32_t{m_flavor});
@@ -211,7 +211,7 @@ bool TDMeasureDataImp::UnEphemeralizeTD(bool queryOnly) {
     return (m_elt && m_elt->UnEphemeralizeTD(queryOnly)) || before;
 }
 
-// Saved body: i16 flavor, and for readers of old versions the index of the element's type.
+// Saved body: i16 flavor, and for old versions the index of the element's type.
 
 static TDImpPtr ElementForVersion(const TDMeasureDataImp& type, uint32_t version) {
     if (version >= kFirstWithoutElement) return {};
@@ -238,10 +238,10 @@ MgErr TDMeasureDataImp::WriteTDBody(TDDataWriter& writer) const {
     return writer.Status();
 }
 
-// The flavor has been read by the factory.
+// The factory has read the flavor.
 MgErr TDMeasureDataImp::ReadTDBody(TDDataReader& reader) {
     if (reader.GetVersion() < kFirstWithoutElement) {
-        // Only the layouts that the flavor has ever had will do. Values in memory have the current one.
+        // Only layouts that the flavor has had at some time are valid. Values in memory have the current one.
         const TDImpPtr element = reader.ReadEltTD();
         if (!element || (element.CmpTD(m_elt, kCmpIgnoreTypedefs) &&
                          (!GetYTD() ||
@@ -272,7 +272,7 @@ IMDTBase* TDMeasureDataImp::GetMDTClass() const {
     return manager ? manager->GetMDTClass(m_flavor) : nullptr;
 }
 
-// Values lie as the element says.
+// The element defines the layout of values.
 
 uint32_t TDMeasureDataImp::DataSize(const ITargetPlatformAlignment* layout) const { return m_elt.DataSize(layout); }
 uint32_t TDMeasureDataImp::Alignment(const ITargetPlatformAlignment* layout) const {
@@ -307,7 +307,7 @@ size_t TDMeasureDataImp::FlatDataSize(QXDataWriter& writer, const void* data) co
 bool TDMeasureDataImp::IsFixedSize() const { return m_elt.IsFixedSize(); }
 MgErr TDMeasureDataImp::ResetToDefaultData(void* data) const {
     const MgErr err = m_elt.ResetToDefaultData(data);
-    const double interval = 1;  // as in new waveforms: programs divide by it
+    const double interval = 1;  // the default of new waveforms, since programs divide by it
     if (!err && IsAnalogWaveform())
         std::memcpy(static_cast<uint8_t*>(data) + m_elt.EltOffset(1), &interval, sizeof interval);
     return err;
@@ -331,14 +331,14 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     if (destinationType.IsMeasureData())
         return manager->CopyConvertMeasureData(source, destination, m_flavor, MeasureDataKind(destinationType),
                                                options);
-    // Dynamic data are an array of signals, whose elements may be converted one by one.
+    // Dynamic data are an array of signals, which may be converted one by one.
     if (IsExpressDynamic() && destinationType.IsArrayBase())
         return GetEltTDR(m_elt, 0).CopyDataConvert(destinationType, source, destination, options);
     const auto otherKind = static_cast<int16_t>(-int32_t{destinationType.TypeCode()});
     if (IsExpressDynamic()) return manager->CopyConvertDynamicData(source, destination, m_flavor, otherKind, options);
     if (!IsAnalogWaveform()) return kErrBadArg;
 
-    // A number gets the last sample, everything else the samples.
+    // A number gets the last sample, other types get all samples.
     const TDImpPtr& samples = GetEltTDR(m_elt, 2);
     const auto* value = static_cast<const uint8_t*>(source) + m_elt.EltOffset(2);
     UHandle array;
@@ -423,7 +423,7 @@ TDOldFloat64WaveformImp::TDOldFloat64WaveformImp() : TDFloat64WaveformImp(kMDTOl
     SetEltTD(WaveformElementBeforeTimestamps(SamplesOf(kTCFloat64)));
 }
 size_t TDOldFloat64WaveformImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    return EltTD().ReadData(reader, data, count, status);  // its layout is the old one
+    return EltTD().ReadData(reader, data, count, status);  // the element has the old layout
 }
 const TDImpPtr& GetOldFloat64WaveformTDR() {
     static StaticTDR holder;
@@ -439,7 +439,7 @@ uint32_t TDTimestampImp::Alignment(const ITargetPlatformAlignment* layout) const
     return GetInt64TDR()->Alignment(layout);
 }
 
-// One number of 128 bits.
+// A time stamp is one number of 128 bits.
 size_t TDTimestampImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     if (*status) return 0;
     const bool single = reader.GetVersion() == kSingleTimestampVersion;

@@ -21,7 +21,7 @@
 namespace {
 
 constexpr size_t kValueSize = 8;
-constexpr uint32_t kFirstWithIONames = 0x06002000;  // earlier data hold 4 bytes for every session
+constexpr uint32_t kFirstWithIONames = 0x06002000;  // earlier data have 4 bytes for each session
 constexpr char kPlivexName[] = "QUARV";
 
 bool HasPadByte(const TDImp& type, uint32_t version) {
@@ -284,7 +284,7 @@ uint32_t TDRCRefnumImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bit
 
 namespace {
 
-// Whether the answer is known without a comparison of the ids.
+// Whether the result is known without comparing the ids.
 bool IsSettled(const TDRefnumImp& a, const TDRefnumImp& b, uint32_t options, uint32_t* result) {
     *result = a.OMId() && b.OMId() ? 0 : uint32_t{kTDDifferent};
     return *result || a.OMId().IsSame(b.OMId()) || (options & kCmpSkipIds);

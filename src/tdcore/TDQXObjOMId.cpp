@@ -114,8 +114,8 @@ void TDQXObjOMIdImp::Dump(const char* prefix) const {
     TDContainerOMIdBaseImp::Dump(prefix);
 }
 
-// Comparison. kTDConverts: a reference of this class serves where the other is expected; kTDValueDecides: it does not;
-// kTDPaneDiffers: the strict types differ.
+// Comparison. kTDConverts: a reference of this class can be used where the other class is expected; kTDValueDecides: it
+// can't; kTDPaneDiffers: the strict types differ.
 
 uint32_t TDQXObjOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
     const auto& theirs = static_cast<const TDQXObjOMIdImp&>(other);
@@ -172,7 +172,7 @@ MgErr TDQXObjOMIdImp::SetClassName(const QualifiedName& name) {
 }
 
 void RegisterQXObjOMIdFactory() {
-    static TDOMIdFactoryOf<TDQXObjOMIdImp> factory;  // the kind word stands in for the class id until that is read
+    static TDOMIdFactoryOf<TDQXObjOMIdImp> factory;  // the kind stands in for the class id until that has been read
     RegisterOMIdFactory(kRefnumQXObj, &factory);
 }
 

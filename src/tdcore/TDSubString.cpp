@@ -71,7 +71,7 @@ size_t TDSubStringImp::ReadData(QXDataReader& reader, void*, size_t, MgErr* stat
     return 0;
 }
 
-// In the form of strings, so that it reads back as one.
+// Writes the same form as for strings, so that it can be read as one.
 size_t TDSubStringImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     const auto* views = static_cast<const SubStringRec*>(data);
     const size_t start = writer.BytesWritten();
@@ -105,7 +105,7 @@ MgErr TDSubStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const
     if (destinationType.IsSubString()) {
         auto& copy = *static_cast<SubStringRec*>(destination);
         copy = view;
-        // A view never reaches past the bytes it was made from, whatever length its type asks for.
+        // A view never goes beyond the bytes from which it was made, whatever length its type has.
         if (strlen != kVariable) copy.length = std::min(view.length, strlen & INT32_MAX);
         return kErrNone;
     }

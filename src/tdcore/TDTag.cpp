@@ -12,7 +12,7 @@
 #include "tdcore/TDString.h"
 #include "tdcore/TDTypeFactory.h"
 
-// The body of a record: i32 length class | u16 tag type | [user data] | for user-defined tags [class name, padded]
+// The saved body: i32 length class | u16 tag type | [user data] | for user-defined tags [class name, padded]
 
 namespace {
 
@@ -23,7 +23,7 @@ TDNameImpPtr NameOf(ConstPStr text) {
     return text && text[0] ? TDNameImpPtr(new (std::nothrow) TDNameImp(text + 1, text[0])) : TDNameImpPtr();
 }
 
-// Older programs on machines of the other byte order saved some tag types with their bytes swapped.
+// Old programs on machines of the other byte order have saved some tag types with swapped bytes.
 uint16_t RepairTagType(uint16_t type) {
     if (type && type <= kLastTagType) return type;
     DbgMsg(kDWarnInternal) << "invalid tag type:" << type;
@@ -147,7 +147,7 @@ uint32_t TDTagBaseImp::CompareTagTypes(const TDImp& other, uint32_t options) con
         return options & kCmpTellLosses ? kTDConverts | kTDLoses : kTDConverts;
     }
     const auto& text = static_cast<const TDStringBaseImp&>(other);
-    // Between fixed lengths the cut is all that a conversion does, unless the types do not match at all.
+    // Between fixed lengths the conversion only cuts the text, unless the types don't match at all.
     if (StringKind() != text.StringKind() && IsFixedLength() && text.IsFixedLength()) result &= kTDDifferent;
     return result | CompareTextLengths(*this, text, options);
 }
