@@ -134,8 +134,9 @@ static void BenchReplace(Bench& bench, const char* search, const char* replaceme
     bench.Ours([] {
         LStrHandle string = nullptr;
         LStrFromPtr(&string, static_cast<int32_t>(text.size()), text.data());
-        SearchReplaceString(&string, reinterpret_cast<const uint8_t*>(wanted.data()), static_cast<int32_t>(wanted.size()),
-                            reinterpret_cast<const uint8_t*>(put.data()), static_cast<int32_t>(put.size()), 0, 1, 0, nullptr, nullptr);
+        SearchReplaceString(&string, reinterpret_cast<const uint8_t*>(wanted.data()),
+                            static_cast<int32_t>(wanted.size()), reinterpret_cast<const uint8_t*>(put.data()),
+                            static_cast<int32_t>(put.size()), 0, 1, 0, nullptr, nullptr);
         DSDisposeHandle(reinterpret_cast<UHandle>(string));
     });
     bench.Against("memmem, std::string::append", [] {
@@ -163,7 +164,8 @@ BENCH(CopyStrings, "an array of a million strings copied and freed") {
         UHandle made = DSNewHClr(8 + 8 * kTexts);
         *reinterpret_cast<int32_t*>(*made) = kTexts;
         for (size_t i = 0; i < kTexts; i++)
-            LStrFromPtr(reinterpret_cast<LStrHandle*>(*made + 8) + i, static_cast<int32_t>(texts[i].size()), texts[i].data());
+            LStrFromPtr(reinterpret_cast<LStrHandle*>(*made + 8) + i, static_cast<int32_t>(texts[i].size()),
+                        texts[i].data());
         return made;
     }();
     bench.Ours([] {

@@ -22,7 +22,8 @@ BENCH(MergeErrors, "8000 errors merged into one") {
         std::string all;
         for (int32_t i = 0; i < 8000; i++) {
             const std::string source(kSource);
-            all += "{\n    \"status\": true,\n    \"code\": " + std::to_string(i) + ",\n    \"source\": \"" + source + "\"\n},";
+            all += "{\n    \"status\": true,\n    \"code\": " + std::to_string(i) + ",\n    \"source\": \"" + source +
+                   "\"\n},";
         }
         Keep(all.data());
     });

@@ -65,7 +65,8 @@ void Read(Bench& bench, const TDImpPtr& element, const std::string& text, const 
     const LStrHandle handle = source.Get();
     bench.Ours([&] {
         AutoDSHandle<> array;
-        Keep(UnFlattenJSONDSTM(&types.map, static_cast<int32_t>(types.index), array.Var(), &handle, nullptr, nullptr, nullptr, nullptr));
+        Keep(UnFlattenJSONDSTM(&types.map, static_cast<int32_t>(types.index), array.Var(), &handle, nullptr, nullptr,
+                               nullptr, nullptr));
     });
     bench.Against("std::from_chars by hand", byHand);
 }

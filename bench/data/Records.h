@@ -26,7 +26,8 @@ inline std::vector<double> RandomNumbers() {
 inline std::vector<Record> RandomRecords() {
     std::mt19937 random(1);
     std::vector<Record> records(kRecords);
-    for (Record& record : records) record = {static_cast<int32_t>(random() % 100000), random() / 4294967296.0 * 1000, uint8_t(random() & 1)};
+    for (Record& record : records)
+        record = {static_cast<int32_t>(random() % 100000), random() / 4294967296.0 * 1000, uint8_t(random() & 1)};
     return records;
 }
 template <class T>
@@ -37,7 +38,9 @@ UHandle MakeArray(const std::vector<T>& elements) {
     return array;
 }
 inline TDImpPtr RecordTD() {
-    return (MakeClusterTD("record") << MakeNumericTD(kTCInt32, "id") << MakeNumericTD(kTCFloat64, "value") << MakeBooleanTD("flag")).Canonical();
+    return (MakeClusterTD("record") << MakeNumericTD(kTCInt32, "id") << MakeNumericTD(kTCFloat64, "value")
+                                    << MakeBooleanTD("flag"))
+        .Canonical();
 }
 
 inline LStrHandle MakeText(const std::string& text) {

@@ -14,7 +14,10 @@ namespace {
 void Put(std::string& text, double number) {
     char digits[64];
     const bool small = number != 0 && number < 0.1 && number > -0.1;
-    text.append(digits, std::to_chars(digits, digits + 64, number, small ? std::chars_format::scientific : std::chars_format::fixed, 14).ptr - digits);
+    text.append(digits, std::to_chars(digits, digits + 64, number,
+                                      small ? std::chars_format::scientific : std::chars_format::fixed, 14)
+                                .ptr -
+                            digits);
 }
 std::string NumbersByHand(const std::vector<double>& numbers) {
     std::string text = "<Array>\n<Name></Name>\n<Dimsize>1000000</Dimsize>\n";

@@ -13,7 +13,8 @@
 namespace {
 
 TDImpPtr Task(int number) {
-    return MakeEphemeralRefnumTD(MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, "type", std::to_string(number).c_str()));
+    return MakeEphemeralRefnumTD(
+        MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, "type", std::to_string(number).c_str()));
 }
 
 std::string Record(const TDImpPtr& type) {

@@ -88,9 +88,10 @@ QX_EXPORT MgErr FileInQXLibp(Path path);         /* 0 when the path names a file
 QX_EXPORT int32_t QXLibpPathInQXLibp(Path path); /* 1 when it leads into one that exists */
 /* The library's own file, and what follows, relative to it; each may be null. 1: there is none in the path. */
 QX_EXPORT MgErr QXLibpDivideQXLibpPath(Path path, Path* library, Path* inner);
-/* What a library gives to others: its own name with an empty path, then the names of its items, and where they lie in it.
- * Lists that the variables hold are replaced; either may be null. context: 0 for the application's own. */
-QX_EXPORT MgErr QXLibpGetExportedFileList(Path library, LStrArrayHandle* names, PathListHandle* paths, uint64_t context);
+/* What a library gives to others: its own name with an empty path, then the names of its items, and where they lie in
+ * it. Lists that the variables hold are replaced; either may be null. context: 0 for the application's own. */
+QX_EXPORT MgErr QXLibpGetExportedFileList(Path library, LStrArrayHandle* names, PathListHandle* paths,
+                                          uint64_t context);
 QX_EXPORT MgErr QXLibpGetGUIDString(Path library, LStrHandle* guid);
 QX_EXPORT MgErr QXLibpGetSourceProjPath(Path library, Path* project);
 /* 1 when the path leads into a zip file that exists, whatever that holds. */

@@ -1,5 +1,5 @@
-/* Copies of strings, arrays and paths as data spaces hold them. A destination is the address of the handle variable that
- * gets the copy; null handles are empty. Results are error codes unless a line says otherwise.
+/* Copies of strings, arrays and paths as data spaces hold them. A destination is the address of the handle variable
+ * that gets the copy; null handles are empty. Results are error codes unless a line says otherwise.
  *
  *     LStrHandle copy = NULL;
  *     if (!CopyLStr(text, &copy)) printf("%.*s\n", (*copy)->cnt, (*copy)->str);
@@ -28,7 +28,8 @@ typedef struct {
     SubArrayDim dims[1];
 } SliceRec;
 
-/* Elements of an array with these dimension sizes. The overflow flag may be null; it is set for sizes that cannot be. */
+/* Elements of an array with these dimension sizes. The overflow flag may be null; it is set for sizes that cannot
+ * be. */
 QX_EXPORT int64_t NArrayElts(int32_t nDims, const int32_t* sizes, int32_t* overflow);
 QX_EXPORT int64_t NSubArrayElts(int32_t nDims, const SubArrayDim* dims, int32_t* overflow);
 

@@ -1,5 +1,5 @@
-/* Arrays in memory of external code that programs work on in place. The code makes a reference while a program calls it,
- * fills in the reference's record and returns the refnum to the program.
+/* Arrays in memory of external code that programs work on in place. The code makes a reference while a program calls
+ * it, fills in the reference's record and returns the refnum to the program.
  *
  *     uint32_t ShareSamples(void) {
  *         static double samples[1000];
@@ -35,8 +35,8 @@ struct ExternalDataValueReferenceData {
 /* The application context of the program that the calling thread runs. 1 when it runs none. */
 QX_EXPORT MgErr EDVR_GetCurrentContext(uint32_t* contextId);
 
-/* The reference goes with the program that runs at the top, should it not be deleted before. One without a lock may have
- * several users at a time; who deletes it makes sure that nobody uses it still. */
+/* The reference goes with the program that runs at the top, should it not be deleted before. One without a lock may
+ * have several users at a time; who deletes it makes sure that nobody uses it still. */
 QX_EXPORT MgErr EDVR_CreateReference(uint32_t* refnum, ExternalDataValueReferenceData** record);
 QX_EXPORT MgErr EDVR_CreateReferenceNoLock(uint32_t* refnum, ExternalDataValueReferenceData** record);
 

@@ -194,9 +194,10 @@ QX_EXPORT int32_t DlgSetSelectedListItems(ObjectHeap* dialog, int32_t item, cons
                                           uint32_t scroll);
 #endif
 
-/* The user chooses a file or folder, beginning at the path, which becomes the chosen one. Options: see FileDialogOptions
- * in the engine's dialogs/FileDialog.h; a list of filters is one of the application's, or -1. Patterns stand between
- * semicolons. Texts may be null. 43: cancelled; 6: another such dialog is open. The last argument isn't used any more. */
+/* The user chooses a file or folder, beginning at the path, which becomes the chosen one. Options: see
+ * FileDialogOptions in the engine's dialogs/FileDialog.h; a list of filters is one of the application's, or -1.
+ * Patterns stand between semicolons. Texts may be null. 43: cancelled; 6: another such dialog is open. The last
+ * argument isn't used any more. */
 QX_EXPORT MgErr ExtFileDialog(ConstPStr prompt, Path path, ConstPStr name, ConstPStr pattern, uint32_t options,
                               int32_t filters, void* update);
 

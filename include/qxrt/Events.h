@@ -60,11 +60,11 @@ QX_EXPORT MgErr FlushEventQueue(uint32_t unused, int32_t count, const uint32_t* 
                                 const void* value, uint32_t typeCode, const DSTM* types, uint32_t type, uint32_t before,
                                 int32_t keep, uint32_t* flushed);
 
-/* For whoever watches events. Each call tells of every event structure its name, what has left its queues since the call
- * before (a line of text each: number, queue, time, reference, name, source and data, with tabs between them), and what
- * waits in them (a table with the same seven columns). The occurrence, null or 0 for none, is raised when there is more;
- * recording ends with it. names: an array of strings. data: an array of clusters of an array of strings, and an array of
- * two dimensions. next: the number of the next event. options: 1 tells of time-outs, too. version: 2. */
+/* For whoever watches events. Each call tells of every event structure its name, what has left its queues since the
+ * call before (a line of text each: number, queue, time, reference, name, source and data, with tabs between them), and
+ * what waits in them (a table with the same seven columns). The occurrence, null or 0 for none, is raised when there is
+ * more; recording ends with it. names: an array of strings. data: an array of clusters of an array of strings, and an
+ * array of two dimensions. next: the number of the next event. options: 1 tells of time-outs, too. version: 2. */
 QX_EXPORT MgErr GetQXEventQueueDebugData(const MagicCookie* occurrence, UHandle* names, UHandle* data, uint32_t* next,
                                          uint32_t options, int32_t version);
 

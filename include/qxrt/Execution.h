@@ -93,7 +93,8 @@ QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, Virtu
 
 /* Compiled code has found a fault of its own. */
 QX_EXPORT void VICodeFailure(const DSHeader* program, int32_t procedure);
-/* Stands still until the time has come, which only time-critical threads may do: 0 for others. Spinning is more exact. */
+/* Stands still until the time has come, which only time-critical threads may do: 0 for others. Spinning is more
+ * exact. */
 QX_EXPORT int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins);
 
 /* For tests of programs: of the calling thread, or -1 when it runs no programs. */

@@ -1,5 +1,5 @@
-/* Libraries that are loaded while the engine runs. Names written for other platforms find the library of this one: "foo.dll"
- * opens "libfoo.so". "Qarnix" is the engine itself.
+/* Libraries that are loaded while the engine runs. Names written for other platforms find the library of this one:
+ * "foo.dll" opens "libfoo.so". "Qarnix" is the engine itself.
  *
  *     ExtLib_t* library;
  *     ExtProc start;
@@ -30,7 +30,8 @@ QX_EXPORT void UnloadExternalLib(ExtLib_t* library);
 QX_EXPORT MgErr LoadLibFromResDir(const char* fileName, ExtLib_t** library); /* one of the engine's own */
 QX_EXPORT MgErr InitExtCode(void); /* these two do nothing: the engine looks after itself */
 QX_EXPORT void UninitExtCode(void);
-/* The functions of a library: their names for people, and as the loader knows them. 53 for a file of another platform. */
+/* The functions of a library: their names for people, and as the loader knows them. 53 for a file of another
+ * platform. */
 QX_EXPORT MgErr ListExternalLibFunctions(const char* path, CPStrHandle* names, LStrArrayHandle* symbols);
 
 /* Left from an editor that this platform never had; their arguments are not looked at. Always 53: not supported. */

@@ -36,7 +36,8 @@ QX_EXPORT MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_
                          uint32_t index, MagicCookie* refnum, int32_t convert, const void* dataSpace);
 /* Without a refnum it only tells whether the file can be opened so. */
 QX_EXPORT MgErr FPOpenFilePrim(Path path, uint16_t operation, uint16_t access, MagicCookie* refnum, uint8_t unbuffered);
-/* The refnum is gone afterwards whatever the result. An error says that not all data written before reached the file. */
+/* The refnum is gone afterwards whatever the result. An error says that not all data written before reached the
+ * file. */
 QX_EXPORT MgErr RTFPClose(MagicCookie refnum);
 QX_EXPORT MgErr FPFlush(MagicCookie refnum);                     /* to the disk */
 QX_EXPORT MgErr FPDenyAccess(MagicCookie refnum, uint16_t deny); /* 1 apart, its errors end the refnum */

@@ -1,5 +1,5 @@
-/* Matrices of running programs: arrays with two dimensions, rows first, of doubles (_Real) or complex doubles (_Complex).
- * A null handle is a matrix without rows and columns.
+/* Matrices of running programs: arrays with two dimensions, rows first, of doubles (_Real) or complex doubles
+ * (_Complex). A null handle is a matrix without rows and columns.
  *
  *     UHandle matrix = NULL;
  *     const int32_t size = 3;
@@ -7,9 +7,9 @@
  *     if (!RTResizeMatrix_Real(&matrix, &size, &size)) RTSetMatrixDiagonalScalar_Real(&matrix, NULL, NULL, &one);
  *
  * What changes a matrix takes the address of its handle variable, makes the matrix when there is none, and lets it grow
- * when places outside are written; new cells are 0. Cells that a source doesn't cover, and what is read outside, are NaN.
- * Indices and values by address may be null: the default that a line names, or the value 0. Results are error codes; after
- * one the matrix is empty. Indices that cannot be are no errors. */
+ * when places outside are written; new cells are 0. Cells that a source doesn't cover, and what is read outside, are
+ * NaN. Indices and values by address may be null: the default that a line names, or the value 0. Results are error
+ * codes; after one the matrix is empty. Indices that cannot be are no errors. */
 #ifndef QXRT_MATRICES_H
 #define QXRT_MATRICES_H
 
@@ -46,7 +46,8 @@ QX_MATRIX_ROUTINE(RTBuildMatrixAppendVector, (UHandle * matrix, UHandle vector, 
 QX_MATRIX_ROUTINE(RTBuildMatrixAppendMatrix, (UHandle * matrix, UHandle source, int32_t below));
 
 QX_MATRIX(RTSetMatrixElement,
-          (UHandle * matrix, UHandle rowList, const int32_t* row, UHandle columnList, const int32_t* column, const double* value),
+          (UHandle * matrix, UHandle rowList, const int32_t* row, UHandle columnList, const int32_t* column,
+           const double* value),
           (UHandle * matrix, UHandle rowList, const int32_t* row, UHandle columnList, const int32_t* column,
            const QXComplexD* value));
 /* With one row and one column the source is put there as a block; else its cells go to the selected ones. */

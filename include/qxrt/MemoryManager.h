@@ -6,8 +6,8 @@
  *     DSDisposeHandle(h);
  *
  * Environment variables, read when the library is loaded: QXGuardBytes = off, alloc or check puts guards around all
- * blocks, and with "check" looks at them whenever a block is used; QXGuardBytes_Handle, _Ptr and _NewDelete do so for one
- * kind. QXHandleCheck = all, resize or none says how many functions test their handle. */
+ * blocks, and with "check" looks at them whenever a block is used; QXGuardBytes_Handle, _Ptr and _NewDelete do so for
+ * one kind. QXHandleCheck = all, resize or none says how many functions test their handle. */
 #ifndef QXRT_MEMORYMANAGER_H
 #define QXRT_MEMORYMANAGER_H
 

@@ -11,10 +11,10 @@
  *     }
  *
  * Nothing here holds up its caller but name look-ups and the ...Sync functions. What cannot be done at once answers 55
- * and goes on by itself; then the callback is called, exactly once. Every other answer is final, and the callback is not
- * called. Buffers must stay until then. Callbacks run without any lock and may use all functions that don't wait. For
- * connections that are made with onMonitorThread they run on the thread that watches the sockets, or on one that calls
- * these functions just then; for others on the user interface's, or on one that uses such a connection.
+ * and goes on by itself; then the callback is called, exactly once. Every other answer is final, and the callback is
+ * not called. Buffers must stay until then. Callbacks run without any lock and may use all functions that don't wait.
+ * For connections that are made with onMonitorThread they run on the thread that watches the sockets, or on one that
+ * calls these functions just then; for others on the user interface's, or on one that uses such a connection.
  *
  * Time-outs are in milliseconds: -1 for no limit; 0 never waits. */
 #ifndef QXRT_NETWORK_H
@@ -78,7 +78,8 @@ QX_EXPORT MgErr NCSetOption(uint32_t connection, uint32_t option, uint32_t value
 /* Called once, just before the connection is closed. It can have one. */
 QX_EXPORT MgErr NCSetConnCleanUpCallBack(uint32_t connection, void (*callback)(uint64_t argument), uint64_t argument);
 QX_EXPORT MgErr NCGetLocalIP(uint32_t connection, uint32_t* ip);
-QX_EXPORT MgErr NCGetRawNetObject(uint32_t connection, int32_t* descriptor); /* -1 for none; it stays the connection's */
+QX_EXPORT MgErr NCGetRawNetObject(uint32_t connection,
+                                  int32_t* descriptor); /* -1 for none; it stays the connection's */
 
 /* One datagram each. Writing never waits. */
 QX_EXPORT MgErr NCReadFrom(uint32_t connection, void* buffer, uint32_t* count, int32_t timeoutMs, NCCallback callback,
@@ -102,9 +103,9 @@ QX_EXPORT MgErr NCAddrToStr(const NCAddr* address, PStr text, int32_t numericOnl
 QX_EXPORT int32_t NCAddrEqual(const NCAddr* a, const NCAddr* b);
 QX_EXPORT void NCMakeAnyAddr(NCAddr* address, uint16_t port);
 
-/* 15 numbers since the last call: events, readable, writable, 0, of listeners, of connecting ones, exceptions; calls for
- * receiving, bytes, calls for sending, bytes, accepting, connecting; names and addresses looked up. The first call starts
- * the counting, and a true stop ends it. count is always 15. */
+/* 15 numbers since the last call: events, readable, writable, 0, of listeners, of connecting ones, exceptions; calls
+ * for receiving, bytes, calls for sending, bytes, accepting, connecting; names and addresses looked up. The first call
+ * starts the counting, and a true stop ends it. count is always 15. */
 QX_EXPORT MgErr NCGetStatistics(double* values, uint32_t capacity, uint32_t* count, int32_t stop);
 QX_EXPORT int32_t NCDebugCallbacksEnabled(void);
 QX_EXPORT void NCSetDebugCallbacks(int32_t on); /* reports every error of a socket */

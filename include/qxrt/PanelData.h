@@ -52,7 +52,8 @@ QX_EXPORT void SceneGraphProcessUpdateQueue(const SceneChange* change);
 
 /* Reads a record of the log that a program keeps of its panel; below 0 they count from the end. The outputs, and the
  * number for record 0, may be null; when it fails they get default values, and *invalid 1. */
-QX_EXPORT void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, void* values, uint8_t* invalid);
+QX_EXPORT void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, void* values,
+                               uint8_t* invalid);
 
 /* Shows the window of a program's panel in front of the others. 0: there is none. On the UI thread. */
 QX_EXPORT int32_t OpenSubWindow(VirtualInstrument* vi);

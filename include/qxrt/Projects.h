@@ -14,8 +14,8 @@
  * failures. */
 QX_EXPORT int32_t pzGetProvider(uint32_t fresh, void** provider);
 
-/* By what builds for FPGAs are told apart: the settings of a build, one after the other, and the digest of a VI with all that
- * it calls. item: an object that has the interface of property bags; a reference to an item. Error codes. */
+/* By what builds for FPGAs are told apart: the settings of a build, one after the other, and the digest of a VI with
+ * all that it calls. item: an object that has the interface of property bags; a reference to an item. Error codes. */
 QX_EXPORT MgErr GetBuildSpecSignatureString(void* item, LStrHandle* text);
 QX_EXPORT MgErr GetVISignatureString(const uint32_t* item, LStrHandle* text);
 

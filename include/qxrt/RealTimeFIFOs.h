@@ -1,6 +1,7 @@
-/* Real-time FIFOs: elements of one size whose memory is there from the start. A refnum is one use of a FIFO; those with a
- * name can be opened again by it. Errors: -2201 there is another FIFO of that name, -2202 and -2203 there is none, -2204 it
- * is of another kind, -2206 no such refnum, -2209 the library that keeps them is missing, -2211 it has other options.
+/* Real-time FIFOs: elements of one size whose memory is there from the start. A refnum is one use of a FIFO; those with
+ * a name can be opened again by it. Errors: -2201 there is another FIFO of that name, -2202 and -2203 there is none,
+ * -2204 it is of another kind, -2206 no such refnum, -2209 the library that keeps them is missing, -2211 it has other
+ * options.
  *
  *     uint32_t fifo;
  *     int32_t value = 7;
@@ -27,25 +28,25 @@ QX_EXPORT MgErr RTFIFOUnreserve(uint64_t a, uint64_t b, uint64_t c, uint64_t d, 
 
 /* An element has elementBytes, and for waveforms samples of bytesPerSample. arrayOffset: where the elements of an array
  * begin, or 0. name, created and options, which are two numbers, may be null. */
-QX_EXPORT MgErr RTFIFOCreate(DSHeader* dataSpace, uint32_t type, int32_t depth, int32_t elementsPerSlot, int32_t samples,
-                             const LStrHandle* name, uint32_t kind, int32_t elementBytes, int32_t bytesPerSample,
-                             uint32_t arrayOffset, int32_t create, uint8_t* created, uint32_t* refnum,
-                             const uint16_t* options);
+QX_EXPORT MgErr RTFIFOCreate(DSHeader* dataSpace, uint32_t type, int32_t depth, int32_t elementsPerSlot,
+                             int32_t samples, const LStrHandle* name, uint32_t kind, int32_t elementBytes,
+                             int32_t bytesPerSample, uint32_t arrayOffset, int32_t create, uint8_t* created,
+                             uint32_t* refnum, const uint16_t* options);
 /* all: with the others of its FIFO. removeCleanup: for those that a program made. */
 QX_EXPORT MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removeCleanup);
 
-/* noTransfer may be null; 0 afterwards: an element was transferred. For a write it tells before whether a full FIFO loses
- * its oldest element. a, b and c go to the library. Arrays grow when they must. */
-QX_EXPORT MgErr RTFIFORead(const uint32_t* refnum, void* data, uint64_t c, uint8_t* noTransfer, int32_t waitMs, uint64_t a,
-                           uint64_t b);
+/* noTransfer may be null; 0 afterwards: an element was transferred. For a write it tells before whether a full FIFO
+ * loses its oldest element. a, b and c go to the library. Arrays grow when they must. */
+QX_EXPORT MgErr RTFIFORead(const uint32_t* refnum, void* data, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
+                           uint64_t a, uint64_t b);
 QX_EXPORT MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
                             uint64_t a, uint64_t b);
 QX_EXPORT MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
                                 uint64_t a, uint64_t b);
 QX_EXPORT MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
                                  uint64_t a, uint64_t b);
-QX_EXPORT MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
-                                   uint64_t a, uint64_t b);
+QX_EXPORT MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, uint64_t c, uint8_t* noTransfer,
+                                   int32_t waitMs, uint64_t a, uint64_t b);
 QX_EXPORT MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, uint64_t c, uint8_t* noTransfer,
                                     int32_t waitMs, uint64_t a, uint64_t b);
 

@@ -1,13 +1,13 @@
-/* Points and rectangles in pixels; v grows downwards, h to the right. A rectangle ends in front of its right and bottom edges,
- * and is empty when they do not lie behind the others. Nothing keeps edges in order.
+/* Points and rectangles in pixels; v grows downwards, h to the right. A rectangle ends in front of its right and bottom
+ * edges, and is empty when they do not lie behind the others. Nothing keeps edges in order.
  *
  *     Rect a, b, both;
  *     DSetRect(&a, 0, 0, 100, 50);
  *     DSetRect(&b, 80, 20, 200, 100);
  *     if (DSectRect(&a, &b, &both)) printf("%d by %d\n", RectWidth(&both), RectHeight(&both)); // 20 by 30
  *
- * Points are passed by value as one 32-bit word: v in the low half, h in the high one. Results are 0 or 1 where they answer a
- * question. What leaves the 16 bits is pinned where a line says so, and wraps else. */
+ * Points are passed by value as one 32-bit word: v in the low half, h in the high one. Results are 0 or 1 where they
+ * answer a question. What leaves the 16 bits is pinned where a line says so, and wraps else. */
 #ifndef QXRT_RECTANGLES_H
 #define QXRT_RECTANGLES_H
 
@@ -40,13 +40,14 @@ QX_EXPORT int32_t DRectInRect(const Rect* inner, const Rect* outer);
 
 QX_EXPORT void DOffsetRect(Rect* r, int32_t dh, int32_t dv); /* this one and the next pin each edge */
 QX_EXPORT void DInsetRect(Rect* r, int32_t dh, int32_t dv);
-QX_EXPORT void ScaleRect(const Rect* from, const Rect* to, Rect* r); /* its edges move as from's would to those of to; pinned */
+QX_EXPORT void ScaleRect(const Rect* from, const Rect* to,
+                         Rect* r); /* its edges move as from's would to those of to; pinned */
 QX_EXPORT void PinRectInRect(const Rect* bounds, Rect* r);           /* moves it */
 QX_EXPORT void CenterRect(Rect* r);                                  /* about (0, 0) */
 QX_EXPORT void DMapRect(Rect* r, const Rect* from, const Rect* to);  /* what has a size keeps at least 1 */
 
-/* Whether there is an intersection. The output may be null, or one of the two; an empty one has no size where they miss each
- * other. */
+/* Whether there is an intersection. The output may be null, or one of the two; an empty one has no size where they miss
+ * each other. */
 QX_EXPORT int32_t DSectRect(const Rect* a, const Rect* b, Rect* out);
 QX_EXPORT void DUnionRect(const Rect* source, Rect* destination); /* an empty one counts as nothing */
 QX_EXPORT void DPtAndRect(PackedPoint p, Rect* r);                /* makes it reach the point */

@@ -30,7 +30,8 @@ QX_EXPORT MgErr deserializePropertyValue(uint32_t refnum, uint32_t version, cons
                                          void* value);
 
 /* A block is a cluster of parameters, some of which are pointers to values: those have texts of their own, in order.
- * It and they are DSNewPtr blocks, and go when they are released. -356012: no cluster, -356045: texts of another one. */
+ * It and they are DSNewPtr blocks, and go when they are released. -356012: no cluster, -356045: texts of another
+ * one. */
 QX_EXPORT MgErr serializeInvokeMethodParameters(uint32_t refnum, uint32_t version, uint8_t release, LStrHandle* text,
                                                 LStrArrayHandle* pointerTexts, void* block);
 QX_EXPORT MgErr deserializeInvokeMethodParameters(uint32_t refnum, uint32_t version, uint8_t unused, LStrHandle text,

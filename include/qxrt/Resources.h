@@ -1,6 +1,6 @@
 /* Resource files: data of any size, each found by a type of four characters and an id, some also by a name. Types and
- * other four-character codes are numbers with the first character in the lowest byte. Every function returns an MgErr, 0
- * for success, unless it says otherwise. They may be called from any thread.
+ * other four-character codes are numbers with the first character in the lowest byte. Every function returns an MgErr,
+ * 0 for success, unless it says otherwise. They may be called from any thread.
  *
  *     uint32_t file;
  *     uint8_t title[256];
@@ -14,8 +14,8 @@
 
 #include "qxrt/Paths.h"
 
-/* Open files have a number, which is never 0. Permissions are 0 to read and write and 1 to read only. The file's type and
- * creator may be null. */
+/* Open files have a number, which is never 0. Permissions are 0 to read and write and 1 to read only. The file's type
+ * and creator may be null. */
 QX_EXPORT MgErr ROpenFile(Path path, uint32_t permission, uint32_t* file, uint32_t* type, uint32_t* creator);
 /* Opens the bytes of a file. On success it owns the handle. */
 QX_EXPORT MgErr ROpenFileNoCache(UHandle image, uint32_t permission, uint32_t* file, uint32_t* type, uint32_t* creator);
@@ -33,7 +33,8 @@ QX_EXPORT MgErr RCloseFile(uint32_t file);
 QX_EXPORT MgErr RUpdateFile(uint32_t file); /* a full disk leaves the old file */
 
 QX_EXPORT MgErr RGetFileTypeCreator(Path path, uint32_t* type, uint32_t* creator);
-QX_EXPORT MgErr RGetModDate(Path path, uint32_t file, uint32_t* date, int32_t* readOnly); /* of the path when file is 0 */
+QX_EXPORT MgErr RGetModDate(Path path, uint32_t file, uint32_t* date,
+                            int32_t* readOnly);                     /* of the path when file is 0 */
 QX_EXPORT MgErr RGetFileAttrs(uint32_t file, uint32_t* attributes); /* 32: there are changes to write, 128: read only */
 QX_EXPORT MgErr RSetFileAttrs(uint32_t file, uint32_t attributes);
 /* The bytes of the whole file as a new handle. The first is for files that were opened over a handle: it gives that one

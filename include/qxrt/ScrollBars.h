@@ -1,6 +1,6 @@
 /* Scroll bars, for the user-interface thread only. Each call describes the bar anew: its rectangle, the first position
- * that is shown, how many are, and how many there are in all. colors: the first is that of frames and arrows; buttonColor:
- * of everything else; both may be null for the desktop's.
+ * that is shown, how many are, and how many there are in all. colors: the first is that of frames and arrows;
+ * buttonColor: of everything else; both may be null for the desktop's.
  *
  *     Rect bar;
  *     DSetRect(&bar, 0, 0, 16, 200);

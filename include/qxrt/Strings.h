@@ -158,8 +158,8 @@ QX_EXPORT MgErr LStrArrayToCPStr(const LStrArrayHandle* var, int32_t n, CPStrHan
  * Positions (n$) go from 1 to 10; either all conversions have one or none. Lengths don't count the terminator. */
 QX_EXPORT int32_t SPrintf(char* buffer, const char* format, ...);
 QX_EXPORT int32_t SPrintfp(char* buffer, ConstPStr format, ...);
-/* Into a handle of just that size, a new one for null; the terminator is in it. Null when memory runs out, or the handle
- * as it was. */
+/* Into a handle of just that size, a new one for null; the terminator is in it. Null when memory runs out, or the
+ * handle as it was. */
 QX_EXPORT UHandle HPrintf(UHandle text, const char* format, ...);
 QX_EXPORT int32_t SPrintfN(char* buffer, int32_t size, const char* format, ...); /* cuts the text, always terminated */
 /* No terminator. Size -1 has no limit; a null buffer only counts. */
@@ -168,8 +168,8 @@ QX_EXPORT int32_t PPrintf(PStr p, const char* format, ...);
 QX_EXPORT int32_t PPrintfp(PStr p, ConstPStr format, ...);
 QX_EXPORT MgErr LStrPrintf(LStrHandle h, const char* format, ...);
 
-/* Between UTF-8 and other encodings, by the number of a code page or that of the locale. What cannot be converted becomes "?".
- * The result may be null for an empty text; 1 for a code page that there is not. */
+/* Between UTF-8 and other encodings, by the number of a code page or that of the locale. What cannot be converted
+ * becomes "?". The result may be null for an empty text; 1 for a code page that there is not. */
 QX_EXPORT MgErr ConvertUTF8StringToSystem(LStrHandle source, LStrHandle* destination);
 QX_EXPORT MgErr ConvertSystemStringToUTF8(LStrHandle source, LStrHandle* destination);
 QX_EXPORT MgErr ConvertUTF8StringToCodePage(LStrHandle source, LStrHandle* destination, int32_t codePage);
@@ -185,8 +185,8 @@ QX_EXPORT void SetDecimalPointChar(int32_t c);
  * range. */
 QX_EXPORT MgErr ReplaceSubString(LStrHandle* string, const uint8_t* replacement, int32_t replacementLength,
                                  int32_t offset, int32_t length, LStrHandle* replaced);
-/* Where the search bytes occur from an offset on: once, or everywhere. Empty ones occur before every byte and at the end.
- * count and behind may be null; behind gets the offset behind the last replacement, -1 without one. */
+/* Where the search bytes occur from an offset on: once, or everywhere. Empty ones occur before every byte and at the
+ * end. count and behind may be null; behind gets the offset behind the last replacement, -1 without one. */
 QX_EXPORT MgErr SearchReplaceString(LStrHandle* string, const uint8_t* search, int32_t searchLength,
                                     const uint8_t* replacement, int32_t replacementLength, int32_t offset, int32_t all,
                                     int32_t ignoreCase, int32_t* count, int32_t* behind);

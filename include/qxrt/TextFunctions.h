@@ -48,8 +48,9 @@ QX_EXPORT MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandl
 QX_EXPORT MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* rest, int32_t offset,
                                int32_t* nextOffset, int32_t count, int32_t* badArg, const void* const* defaults,
                                const FormatArg* args, const DSTM* types);
-/* The same with files: "file, isPath" and refnum as in qxrt/FileIO.h. Line ends within strings become those of the system.
- * Scanning starts at the file's position, and leaves it behind what was read. Errors of the file are negated too. */
+/* The same with files: "file, isPath" and refnum as in qxrt/FileIO.h. Line ends within strings become those of the
+ * system. Scanning starts at the file's position, and leaves it behind what was read. Errors of the file are negated
+ * too. */
 QX_EXPORT MgErr DoFilPrintfNode(LStrHandle format, uint64_t file, int32_t isPath, uint32_t* refnum, int32_t count,
                                 int32_t* badArg, const FormatArg* args, const DSTM* types);
 QX_EXPORT MgErr DoFilScanfNode(LStrHandle format, uint64_t file, int32_t isPath, uint32_t* refnum, int32_t count,
@@ -91,20 +92,21 @@ QX_EXPORT MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t*
                              void* match, void* after, int32_t* next, int32_t views);
 QX_EXPORT int32_t LexClass(int32_t c); /* 1 control, 2 blank, 3 digit, 4 upper, 5 lower, 6 mark, 0 not ASCII */
 
-/* Perl-compatible regular expressions. Negative results: -4600 less the number of a mistake in the pattern, -4600 alone for
- * other failures, -4701 when the search would take too much; and -4702, a warning: the pattern ended at a byte of 0. Offsets
- * count bytes. result is a handle to 32-bit numbers: their count, then start and end of the match and of each group, -1 for
- * what took no part and without a match. With literal the pattern is plain text. */
-QX_EXPORT MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine, int32_t literal,
-                            int32_t start, UHandle result);
+/* Perl-compatible regular expressions. Negative results: -4600 less the number of a mistake in the pattern, -4600 alone
+ * for other failures, -4701 when the search would take too much; and -4702, a warning: the pattern ended at a byte of
+ * 0. Offsets count bytes. result is a handle to 32-bit numbers: their count, then start and end of the match and of
+ * each group, -1 for what took no part and without a match. With literal the pattern is plain text. */
+QX_EXPORT MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine,
+                            int32_t literal, int32_t start, UHandle result);
 /* The pattern's handle gets a 0 behind its text, and no copy is made. */
-QX_EXPORT MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine, int32_t start,
-                                     UHandle result);
+QX_EXPORT MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine,
+                                     int32_t start, UHandle result);
 QX_EXPORT MgErr EscapeRegExp(LStrHandle text); /* so that it matches itself */
 /* In the replacement $1 or ${1} stands for a group, and a backslash takes the meaning from what follows. count and next
  * may be null; next gets the offset where another search would begin, -1 without a replacement. */
-QX_EXPORT MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* subject, int32_t caseless, int32_t multiLine,
-                              int32_t literal, int32_t start, int32_t all, int32_t* count, int32_t* next);
+QX_EXPORT MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* subject, int32_t caseless,
+                              int32_t multiLine, int32_t literal, int32_t start, int32_t all, int32_t* count,
+                              int32_t* next);
 
 /* Parts of strings. A rest is a SubStringRec when restIsView is not 0, else the variable of a string, or null. */
 QX_EXPORT MgErr IndexStrip(int32_t length, const uint8_t* text, const SliceRec* prefixes, int32_t* index, void* rest,

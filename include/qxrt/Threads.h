@@ -44,7 +44,8 @@ QX_EXPORT void ThEventDestroy(ThEvent event);
 QX_EXPORT int32_t ThEventSignal(ThEvent event); /* 1, or 0 when it was signalled already */
 QX_EXPORT int32_t ThEventReset(ThEvent event);  /* 1 when it was signalled */
 QX_EXPORT MgErr ThEventWait(ThEvent event);
-QX_EXPORT MgErr ThEventWaitWithTimeout(ThEvent event, int32_t timeoutMs); /* 123 when time runs out; below 0: no limit */
+QX_EXPORT MgErr ThEventWaitWithTimeout(ThEvent event,
+                                       int32_t timeoutMs); /* 123 when time runs out; below 0: no limit */
 /* Calls proc at once, and then every periodMs until the event is signalled. */
 QX_EXPORT MgErr ThEventWaitWithProc(ThEvent event, void (*proc)(void* arg), int32_t periodMs, void* arg);
 

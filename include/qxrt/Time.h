@@ -34,8 +34,8 @@ QX_EXPORT double ATime128SecondsToDouble(const ATime128* t);  /* the whole secon
 QX_EXPORT double ATime128FractionToDouble(const ATime128* t); /* the fraction alone, 0 to 1 */
 QX_EXPORT void ATime128FromFileTime(ATime128* out, uint32_t high, uint32_t low); /* 100 ns ticks since 1601-01-01 */
 
-/* Time stamps and numbers of seconds, which are given by their type code (qxrt/Numerics.h); code 84 is a time stamp. Numbers
- * beyond the range of time stamps give its ends. */
+/* Time stamps and numbers of seconds, which are given by their type code (qxrt/Numerics.h); code 84 is a time stamp.
+ * Numbers beyond the range of time stamps give its ends. */
 QX_EXPORT void AddAbsTime(const ATime128* t, int16_t type, const void* seconds, ATime128* out);
 /* From a time stamp another one is subtracted when type is no number; out is then a double. */
 QX_EXPORT void SubAbsTime(const ATime128* t, int16_t type, const void* subtrahend, void* out);

@@ -19,7 +19,8 @@ QX_EXPORT MgErr zd_variable_SetName(uint32_t variable, LStrHandle name);
 QX_EXPORT MgErr zd_variable_GetVarTypeName(uint32_t variable, LStrHandle* name);
 QX_EXPORT MgErr zd_variable_GetAttribute(uint32_t variable, const char* key, LStrHandle* text); /* "Logging:LogData" */
 QX_EXPORT MgErr zd_variable_ValidateAttributes(uint32_t variable);
-QX_EXPORT MgErr zd_variable_GetVariableQX(uint32_t variable, QxVariant** value); /* of its type; the one it begins with */
+QX_EXPORT MgErr zd_variable_GetVariableQX(uint32_t variable,
+                                          QxVariant** value); /* of its type; the one it begins with */
 QX_EXPORT MgErr zd_variable_IsValidCombo(uint32_t variable, const TDImpPtr* type, uint8_t* valid);
 QX_EXPORT MgErr zd_variable_SingleVariable(uint32_t variable, uint8_t* single);
 /* For types that watch their variables, which none does. */

@@ -92,8 +92,8 @@ QX_EXPORT MgErr QxVariantGetAllAttributes(ConstQxVariantRef variant, UHandle* na
 /* All attributes for a null or empty name. */
 QX_EXPORT MgErr QxVariantAttributeDestroy(QxVariant** holder, LStrHandle name, uint8_t* found);
 
-/* Between variants and values in data spaces, whose types are given by a map of types and an index in it. Swapping moves
- * the value. Where a value cannot be moved out of a variant, it becomes its type's default. */
+/* Between variants and values in data spaces, whose types are given by a map of types and an index in it. Swapping
+ * moves the value. Where a value cannot be moved out of a variant, it becomes its type's default. */
 QX_EXPORT MgErr ConvertGDataToQxVariantExec(const void* data, const DSTM* types, uint32_t index, QxVariant** holder);
 QX_EXPORT MgErr SwapGDataWithQxVariant(void* data, const DSTM* types, uint32_t index, QxVariant** holder);
 QX_EXPORT MgErr ConvertQxVariantToGDataExec(ConstQxVariantRef variant, void* data, const DSTM* types, uint32_t index);
@@ -115,8 +115,10 @@ QX_EXPORT MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVa
 QX_EXPORT MgErr TypeStringToQxVariant(UHandle typeString, QxVariant** holder); /* the type's default value */
 QX_EXPORT MgErr ConvertFlatGDataToQxVariant(LStrHandle data, UHandle typeString, QxVariant** holder,
                                             const void* dataSpace);
-QX_EXPORT MgErr ConvertQxVariantToFlatGData(ConstQxVariantRef variant, LStrHandle* data, UHandle* typeString); /* either may be null */
-/* Whole variants in their saved form. applicationRef: in whose context, 0 for none; 1025 for one that does not exist. */
+QX_EXPORT MgErr ConvertQxVariantToFlatGData(ConstQxVariantRef variant, LStrHandle* data,
+                                            UHandle* typeString); /* either may be null */
+/* Whole variants in their saved form. applicationRef: in whose context, 0 for none; 1025 for one that does not
+ * exist. */
 QX_EXPORT MgErr QxVariantFlattenExp(ConstQxVariantRef variant, LStrHandle* text, uint32_t version);
 QX_EXPORT MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version,
                                       uint32_t applicationRef);

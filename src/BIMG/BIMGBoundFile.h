@@ -28,5 +28,5 @@ private:
     const PathRef m_path;
     const uint64_t m_context;
     const uint32_t m_flags;
-    const LinkIdentity m_identity;  // by which the loader of the image is known
+    const LinkIdentity m_identity;  // the loader of the image is found by it
 };

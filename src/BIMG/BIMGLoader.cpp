@@ -14,7 +14,7 @@
 #include "qxrt/Time.h"
 #include "saveload/LoadScope.h"
 
-constexpr uint32_t kBeforeUI = 7;  // what needs no goal
+constexpr uint32_t kBeforeUI = 7;  // parts that every load needs, whatever its goal
 
 static constexpr uint64_t After(std::initializer_list<ImagePart> parts) {
     uint64_t mask = 0;
@@ -25,7 +25,7 @@ static constexpr uint64_t After(std::initializer_list<ImagePart> parts) {
 struct BIMGLoader::PartInfo {
     const char* name;
     uint8_t quartiles;
-    uint8_t affinity;  // a goal needs those whose bits it has
+    uint8_t affinity;  // a goal needs the parts that share a bit with it
     bool runsOnUIThread = false;
     uint64_t waitsFor = 0;
     MgErr (BIMGLoader::*run)(uint32_t quartile) = nullptr;
@@ -113,7 +113,7 @@ public:
     LoadTask(BIMGLoader& loader, uint32_t part, uint32_t quartile)
         : TaskToDo(&loader, kParts[part].runsOnUIThread), m_loader(loader), m_part(part), m_quartile(quartile) {}
     void Run() override { m_loader.Go(m_part, m_quartile); }
-    int32_t GetPriority() const override {  // others wait for these
+    int32_t GetPriority() const override {  // other parts wait for these
         constexpr int32_t kMore = 1000;
         const bool isUrgent = m_part == kReadSections || m_part == kReadRefees || m_part == kPrepareRefees;
         return std::min(m_loader.GetLoadPriority(), INT32_MAX - kMore) + (isUrgent ? kMore : 0);
@@ -140,7 +140,7 @@ private:
 
 namespace {
 
-// An image has what it needs: who misses a file outside of it isn't shown the search.
+// An image is complete: nobody sees a search for a file outside of it.
 class NoProgressDialog {
 public:
     NoProgressDialog() { SetSetting("ShowLoadProgressDialog", false); }
@@ -185,8 +185,9 @@ void BIMGLoader::Cancel() {
     m_engine->DiscardCancelledTasks();
 }
 
-// Only the first caller opens the file. Without a load it isn't searched for, and somebody with one may try again.
-// While the user is asked where the file is, programs run on, and may ask for the same one on this thread.
+// Only the first caller opens the file. Without a load state the file isn't searched for, and a later caller with one
+// may try again. While the user is asked where the file is, programs run on, and may ask for the same file on this
+// thread.
 MgErr BIMGLoader::Initialize(LoadState* load) {
     const std::lock_guard hold(m_opening);
     if (m_error) return m_error;
@@ -272,7 +273,7 @@ void BIMGLoader::SectionComplete(uint32_t part, uint32_t quartile) {
     MarkComplete(part, quartile);
 }
 
-// Who waits is told of parts that failed, too.
+// Parts that have failed are reported as complete, too: somebody may wait for them.
 void BIMGLoader::Go(uint32_t part, uint32_t quartile) {
     if (!HasLoadFailed()) SetErrorOnce(TryMgErr([&] { return (this->*kParts[part].run)(quartile); }));
     MarkComplete(part, quartile);
@@ -284,7 +285,7 @@ void BIMGLoader::Prepare(int32_t priority) {
     m_priority = std::max(m_priority.load(), priority);
     Allow(kBeforeUI);
     const std::unique_lock hold(m_opening, std::try_to_lock);
-    if (hold) Initialize(nullptr);  // else somebody opens it, who may still ask the user where it is
+    if (hold) Initialize(nullptr);  // else another caller opens it, and may be asking the user where it is
 }
 
 bool BIMGLoader::IsImageAvailable(LoadState* load) {

@@ -1,6 +1,6 @@
-// Loads what the image of a built application or a packed library holds. The work is cut into parts, of which each
-// begins when those that it waits for have ended; most of them run on the pool's threads. Callers name a goal and help
-// until it is reached.
+// Loads the image of a built application or a packed library. The work is cut into parts, and each begins when the
+// parts that it waits for have ended; most of them run on the pool's threads. Callers name a goal and help until it is
+// reached.
 #pragma once
 #include <atomic>
 #include <map>
@@ -24,50 +24,51 @@ class QXDataReader;
 
 class BIMGLoader : public ILoadSectionComplete, public std::enable_shared_from_this<BIMGLoader> {
 public:
-    enum Goal : uint32_t {  // the kinds of parts that it needs
+    enum Goal : uint32_t {  // tells which kinds of parts are needed
         kDirectory = 1,     // identities, exports, other files
-        kResources = 3,     // those of all VIs, types, the libraries as they are saved
+        kResources = 3,     // the resources of all VIs, types, and the libraries in their saved form
         kAllResources = 11,
-        kAllInMemory = 16,  // packed libraries that it needs, libraries and VIs
+        kAllInMemory = 16,  // packed libraries that the image needs, libraries and VIs
     };
-    // Never in one of its tasks: it waits for them.
+    // Never destroy it in one of its tasks: the destructor waits for them.
     virtual ~BIMGLoader();
     BIMGLoader(const BIMGLoader&) = delete;
     BIMGLoader& operator=(const BIMGLoader&) = delete;
 
-    // Those that load answer the first error of all, and it stays. 7: there is no such file.
-    bool IsImageAvailable(LoadState* load);  // load: with it the file is searched for
-    MgErr LoadTo(Goal goal);                 // not kAllInMemory
-    // On the UI thread. *fallback: the image cannot serve, and its items are to be loaded one by one.
+    // The functions that load answer the first error of the whole load, which stays. 7: there is no such file.
+    bool IsImageAvailable(LoadState* load);  // with a load state the file is searched for
+    MgErr LoadTo(Goal goal);                 // not for kAllInMemory
+    // On the UI thread. *fallback: the image can't be used, and its items must be loaded one by one.
     MgErr LoadAndWait(const LinkIdentity& item, LoadState& load, bool* fallback);
-    void Prepare(int32_t priority);  // has it begin, for somebody who will need it
+    void Prepare(int32_t priority);  // begins to load, for somebody who will need the image
     void Cancel();
-    void PrepareLoadState(LoadState& load) const;  // what its VIs are read with
-    std::vector<LinkIdentity> GetNeededLibraries() const;  // packed ones
-    void CloseRefees() const;                              // these, unless somebody else needs them
+    void PrepareLoadState(LoadState& load) const;  // sets what the VIs of the image are read with
+    std::vector<LinkIdentity> GetNeededLibraries() const;  // packed libraries
+    void CloseRefees() const;                              // closes the needed libraries, unless they have other users
 
-    // What it has read; after LoadTo(kDirectory), those of one item after LoadTo(kResources).
+    // Valid after LoadTo(kDirectory); parts of a single item, after LoadTo(kResources).
     const LinkIdentity& GetIdentity() const { return m_identity; }
-    LinkIdentity CopyIdentity() {  // also while the file is still searched for
+    LinkIdentity CopyIdentity() {  // valid while the file is still searched for, too
         const std::lock_guard hold(m_mutex);
         return m_identity;
     }
-    PathRef GetFileAtFault() const;  // after an error of LoadAndWait: itself, or a packed library that it needs
+    PathRef GetFileAtFault() const;  // after an error of LoadAndWait: the image, or a needed packed library
     const ImageHeader& GetHeader() const { return m_header; }
     const std::string& GetGUID() const { return m_guid; }
     const PathRef& GetSourceProject() const { return m_sourceProject; }
-    bool DoCallersAdapt() const { return m_callersAdapt; }  // to connector panes that differ in what need not be wired
-    const std::map<std::string, std::string>& GetExportMap() const { return m_exportMap; }  // name, path inside
+    bool DoCallersAdapt() const { return m_callersAdapt; }  // callers accept changes of optional terminals
+    // Names and paths inside the image.
+    const std::map<std::string, std::string>& GetExportMap() const { return m_exportMap; }
     const std::vector<LinkIdentity>& GetExportList() const { return m_exports; }
     const std::shared_ptr<TMTypeList>& GetTypes() const { return m_types; }
-    int32_t FindVIIndex(const PathRef& path) const;  // -1 when it isn't there
+    int32_t FindVIIndex(const PathRef& path) const;  // -1 for none
     MgErr GetItemInfo(const PathRef& path, ArchivedFileInfo* info) const;
-    MgErr OpenItemResourceFile(const PathRef& path, uint32_t* file);      // the caller closes it
-    MgErr ExtractItemToHandle(const PathRef& path, UHandle* bytes);       // a whole file, which is a new handle
-    std::shared_ptr<CProjectData> GetLibrary(const PathRef& path) const;  // null when it isn't there
+    MgErr OpenItemResourceFile(const PathRef& path, uint32_t* file);      // the caller closes the file
+    MgErr ExtractItemToHandle(const PathRef& path, UHandle* bytes);       // a whole file, in a new handle
+    std::shared_ptr<CProjectData> GetLibrary(const PathRef& path) const;  // null for none
     virtual bool IsPackedLibrary() const = 0;
 
-    // For the source that the VIs are loaded from.
+    // One VI, for ImageLoadSource.
     struct VI {
         LinkIdentity identity;
         uint32_t fileType = 0;
@@ -79,16 +80,16 @@ public:
 
 protected:
     explicit BIMGLoader(const LinkIdentity& identity);
-    void EndTasks() { m_engine->PurgeTasksOf(this); }  // for destructors of derived classes, whose functions they call
-    virtual MgErr OpenImage(LoadState* load) = 0;      // fills m_image; 0 without any: the file has none
+    void EndTasks() { m_engine->PurgeTasksOf(this); }  // for destructors of derived classes: tasks use them
+    virtual MgErr OpenImage(LoadState* load) = 0;      // fills m_image; 0 and no image: the file has none
     virtual MgErr ReadMiscellaneousInfo(QXDataReader& reader) = 0;
     void SetIdentity(const LinkIdentity& found) {
         const std::lock_guard hold(m_mutex);
         m_identity = found;
     }
 
-    LinkIdentity m_identity;  // of the file
-    AutoDSHandle<> m_image;   // until all has been read
+    LinkIdentity m_identity;  // of the image's file
+    AutoDSHandle<> m_image;   // kept until everything has been read
     ImageHeader m_header;
     uint32_t m_visToLoad = 0, m_librariesToLoad = 0;
     std::string m_guid;
@@ -108,7 +109,7 @@ private:
     };
     const ExtraFile* FindExtraFile(const PathRef& path) const;
 
-    // The parts.
+    // Scheduling of the parts.
     void SectionComplete(uint32_t part, uint32_t quartile) override;
     bool IsReadyToDecompress(uint32_t part) const override;
     int32_t GetLoadPriority() const override { return m_priority; }
@@ -123,7 +124,7 @@ private:
     void MarkComplete(uint32_t part, uint32_t quartile);
     void Go(uint32_t part, uint32_t quartile);
 
-    // What they do.
+    // The work of the parts.
     MgErr ReadSections(uint32_t);
     MgErr SizeTables(uint32_t);
     MgErr UnflattenPaths(uint32_t);
@@ -152,7 +153,7 @@ private:
     SectionReader Read(uint32_t section, uint32_t quartile = 0) const;
     template <class F>
     MgErr ReadStream(uint32_t section, uint32_t quartile, F read);
-    // code: gets what the resources hold, when that is code.
+    // code: gets the resources, if they hold code.
     MgErr ReadRun(SectionReader& in, VI& vi, uint32_t type, std::vector<std::unique_ptr<CodeBlock>>* code);
     MgErr LoadVIsUpTo(int32_t last, bool isLastBatch);
     PathRef Absolute(const PathRef& saved) const;
@@ -161,9 +162,9 @@ private:
     }
 
     const std::shared_ptr<MultiThreadEngine> m_engine;
-    std::recursive_mutex m_opening;  // held while the image is opened; comes before the other one
+    std::recursive_mutex m_opening;  // held while the image is opened; lock it before m_mutex
     bool m_isOpening = false, m_isInitialized = false;
-    LoadState* m_load = nullptr;  // this and the next two belong to the UI thread, which loads everything once
+    LoadState* m_load = nullptr;  // this and the next two are for the UI thread alone, which loads everything
     LinkIdentity m_item;
     bool m_isLoadingAll = false;
     std::atomic<MgErr> m_error{kErrNone};
@@ -171,18 +172,18 @@ private:
     std::atomic<bool> m_fallback{false};
     std::atomic<uint32_t> m_allowed{0};
 
-    std::mutex m_mutex;  // guards the states of the parts; the pool's comes after it
+    std::mutex m_mutex;  // guards the states of the parts; lock it before the pool's
     struct PartState {
         uint32_t started = 0, completed = 0;  // a bit for each quartile
     };
     std::vector<PartState> m_states;
     std::vector<std::unique_ptr<LoadTask>> m_tasks;        // by part and quartile
-    std::vector<std::unique_ptr<LoadSection>> m_sections;  // the same; null for parts that are none
+    std::vector<std::unique_ptr<LoadSection>> m_sections;  // the same; null where a part is no section
 
     uint32_t m_date = 0;
     std::vector<VI> m_vis;
     std::vector<LinkIdentity> m_libraryIdentities;
-    std::vector<uint32_t> m_thresholds;  // how many VIs are to be loaded before each library
+    std::vector<uint32_t> m_thresholds;  // how many VIs are loaded before each library
     std::vector<std::shared_ptr<CProjectData>> m_libraries;
     struct PathHash {
         size_t operator()(const PathRef& path) const { return std::hash<const void*>()(path.Element()); }
@@ -190,7 +191,7 @@ private:
     struct SamePath {
         bool operator()(const PathRef& a, const PathRef& b) const { return a.Element() == b.Element(); }
     };
-    using PathIndex = std::unordered_map<PathRef, uint32_t, PathHash, SamePath>;  // real paths
+    using PathIndex = std::unordered_map<PathRef, uint32_t, PathHash, SamePath>;  // by real paths
     static int32_t Find(const PathIndex& index, const PathRef& path);
     PathIndex m_viPaths, m_libraryPaths;
     std::shared_ptr<TMTypeList> m_types;
@@ -203,7 +204,7 @@ private:
     };
     std::vector<Refee> m_refees;
     PathRef m_refeeAtFault;
-    std::vector<ExtraFile> m_extraFiles;  // those for menus last
+    std::vector<ExtraFile> m_extraFiles;  // menus come last
     uint32_t m_plainExtraFiles = 0;
     int32_t m_lastLoaded = -1;
 };

@@ -17,9 +17,9 @@ namespace {
 
 using Loader = std::shared_ptr<BIMGLoader>;
 struct Registry {
-    std::mutex mutex;  // guards the others. No loader ends under it
+    std::mutex mutex;  // guards the other fields; no loader may be destroyed under it
     std::vector<std::weak_ptr<BIMGLoader>> all;
-    std::vector<Loader> kept;  // for the users
+    std::vector<Loader> kept;  // one for each BIMGLoaderManagerUser
     int32_t users = 0;
 };
 Registry& GetRegistry() {
@@ -27,7 +27,7 @@ Registry& GetRegistry() {
     return *only;
 }
 
-// The last to hold a loader may be a task, even its own one, which can't wait for itself.
+// Destroys a loader on another thread: its last holder may be one of its own tasks, for which the destructor waits.
 void End(BIMGLoader* loader) {
     const UserProc endLater = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
         End(reinterpret_cast<BIMGLoader*>(its));
@@ -44,7 +44,7 @@ void DropUnused(uint64_t, uint64_t, uint64_t, uint64_t) {
     std::vector<Loader> dropped;
     const std::lock_guard hold(registry.mutex);
     if (!registry.users) dropped.swap(registry.kept);
-    // They end on their way out, when the lock is free again.
+    // The dropped loaders are destroyed here, after the lock is free.
 }
 
 bool IsOf(BIMGLoader& loader, const LinkIdentity& image) {
@@ -64,14 +64,14 @@ BIMGLoaderManagerUser::~BIMGLoaderManagerUser() {
         const std::lock_guard hold(GetRegistry().mutex);
         if (--GetRegistry().users || GetRegistry().kept.empty()) return;
     }
-    if (PostUserProcEvent(DropUnused, 0, 0, 0, 0, true)) DropUnused(0, 0, 0, 0);  // the engine ends
+    if (PostUserProcEvent(DropUnused, 0, 0, 0, 0, true)) DropUnused(0, 0, 0, 0);  // fails only while the engine ends
 }
 
 std::shared_ptr<BIMGLoader> GetBIMGLoader(const LinkIdentity& asked) {
     const bool hasContext = asked.GetContext() || !GetMainContext();
     Registry& registry = GetRegistry();
     Loader found;
-    std::vector<Loader> passing;  // the last to hold one must not do so under the lock
+    std::vector<Loader> passing;  // keeps loaders alive until the lock is free
     TryMgErr([&] {
         const std::lock_guard hold(registry.mutex);
         std::erase_if(registry.all, [](const std::weak_ptr<BIMGLoader>& one) { return one.expired(); });

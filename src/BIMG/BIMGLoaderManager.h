@@ -1,5 +1,5 @@
-// Finds the loader of an image, or makes it. There is one for each image while anybody uses it: who holds it, who holds
-// a BIMGLoaderManagerUser, and the packed library that came from it.
+// Finds or makes the loader of an image. Each image has one loader, which lives while somebody holds it, a
+// BIMGLoaderManagerUser exists, or the packed library that came from it is in memory.
 #pragma once
 #include <memory>
 
@@ -10,7 +10,7 @@ class LinkIdentity;
 class LoadState;
 class PathRef;
 
-// Loaders live as long as one of these, and a little longer. On any thread.
+// Keeps loaders alive, and a little longer than itself. On any thread.
 class BIMGLoaderManagerUser {
 public:
     BIMGLoaderManagerUser();
@@ -19,20 +19,20 @@ public:
     BIMGLoaderManagerUser& operator=(const BIMGLoaderManagerUser&) = delete;
 };
 
-// Of a packed library, or of the application's own file: their identities have the path and the name of the file. Null
-// when memory runs out.
+// Finds or makes the loader of a packed library, or of the application's own file. The identity has the path and the
+// name of the file. Null when memory runs out.
 std::shared_ptr<BIMGLoader> GetBIMGLoader(const LinkIdentity& image);
-void RemoveBIMGLoader(const LinkIdentity& image);  // the next one reads the file again
+void RemoveBIMGLoader(const LinkIdentity& image);  // the next GetBIMGLoader reads the file again
 
-// On the UI thread: everything in the image comes into memory; item is what it is loaded for. Nothing happens when the
-// image is there already. *fallback: its items are to be loaded one by one.
+// Brings the whole image into memory, for the sake of one item. Nothing happens when it is there already. *fallback:
+// the items must be loaded one by one. On the UI thread.
 MgErr LoadFromImage(const LinkIdentity& image, const LinkIdentity& item, LoadState& load, bool* fallback);
-// The same for an item in a packed library; no error for others, and for those whose library is there.
+// The same for an item in a packed library. Answers 0 for all other items.
 MgErr LoadPackedLibraryOf(const LinkIdentity& item, LoadState& load);
 
-// Items by their paths, which lead through the image's file: of an image that is in use, or of a packed library. Null,
-// and 7, for paths that lead into none.
+// Find an item by its path, which leads through the image's file, in an image that is in use or in a packed library.
+// Null, or 7, when the path leads into no image.
 std::shared_ptr<BIMGLoader> FindImageOfItem(const PathRef& path);
-MgErr OpenImageItem(const PathRef& path, uint32_t* file);  // as a resource file, which the caller closes
+MgErr OpenImageItem(const PathRef& path, uint32_t* file);  // opens a resource file, which the caller closes
 // Whether images are used at all: the setting "LoadFromBIMGIfPresent".
 bool UsesImages();

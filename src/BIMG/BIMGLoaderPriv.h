@@ -1,5 +1,5 @@
-// The parts of the loading of an image: those below kSections are its sections, which are complete when they can be
-// read.
+// The parts into which loading an image is cut. Those below kSections are the image's sections, which are complete once
+// they can be read.
 #pragma once
 #include <cstdint>
 

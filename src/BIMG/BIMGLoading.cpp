@@ -1,4 +1,4 @@
-// Where images come from, and how their libraries and VIs get into memory.
+// Opens images, and brings their libraries and VIs into memory.
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/BIMGLoaderPriv.h"
@@ -20,7 +20,7 @@
 #include "tdcore/QXData.h"
 #include "vi/AutoFlag.h"
 
-// As a resource of the application's own file.
+// The image is a resource of the application's own file.
 MgErr BIMGAppLoader::OpenImage(LoadState*) {
     RFReader file;
     const AutoPath path(RealPath(m_identity));
@@ -54,7 +54,7 @@ MgErr BIMGPPLLoader::OpenImage(LoadState* load) {
     return path.IsFile() ? ReadWholeFile(AutoPath(path), m_image.Var()) : kErrNotFound;
 }
 
-// --- What the image needs
+// --- Needed libraries and code
 
 enum class RefeeKind { kPackedLibrary, kCode, kOther };
 static RefeeKind KindOfRefee(const PathRef& path) {
@@ -116,7 +116,7 @@ void BIMGLoader::CloseRefees() const {
 
 // --- Its libraries and VIs
 
-// For each: length, then as BinaryLibrary.h has it.
+// For each library: its length, then the form that BinaryLibrary.h describes.
 MgErr BIMGLoader::ReadLibraries(uint32_t) {
     SectionReader in = Read(kLibraries);
     m_libraries.resize(m_libraryIdentities.size());

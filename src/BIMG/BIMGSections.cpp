@@ -1,5 +1,4 @@
-// What the sections of an image hold, and where it goes. In all of them VIs and libraries stand in the order in which
-// they are loaded.
+// Reads the sections of an image. In all of them VIs and libraries stand in the order in which they are loaded.
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderPriv.h"
 #include "archives/QXLibp.h"
@@ -17,7 +16,7 @@ SectionReader BIMGLoader::Read(uint32_t section, uint32_t quartile) const {
     return m_sections[section * kQuartiles + quartile]->Read();
 }
 
-// Of most sections: length of 7 bits a byte | so many bytes, as QXDataReader reads them.
+// The form of most sections: the length, 7 bits a byte | so many bytes, as QXDataReader reads them.
 template <class F>
 MgErr BIMGLoader::ReadStream(uint32_t section, uint32_t quartile, F read) {
     SectionReader in = Read(section, quartile);
@@ -70,7 +69,7 @@ MgErr BIMGLoader::SizeTables(uint32_t) {
 
 // --- Resources
 
-// Their readers know some types by the names that those have when they are not compressed.
+// Resources that weren't compressed have other type names for their readers.
 static uint32_t KeyOfType(uint32_t type) {
     return type == FourCC("VICD")   ? FourCC("VCDD")
            : type == FourCC("DFDS") ? FourCC("DFDD")
@@ -78,21 +77,21 @@ static uint32_t KeyOfType(uint32_t type) {
                                     : type;
 }
 
-// Of each VI: u32 types | for each its code, u32 resources
+// For each VI: u32 types | for each its code, u32 resources
 MgErr BIMGLoader::ReadResourceTable(uint32_t) {
     SectionReader in = Read(kResourceTable);
     for (VI& vi : m_vis) {
         for (uint32_t left = in.ReadUInt32(); left && !in.Status(); left--) {
             const uint32_t type = KeyOfType(in.ReadTypeCode()), count = in.ReadUInt32();
             if (in.Status()) break;
-            if (count > GetImage().size()) return kErrPastEnd;  // who counts them would go on for ever
+            if (count > GetImage().size()) return kErrPastEnd;  // counting that many would take for ever
             if (const MgErr err = vi.resources->Expect(type, count)) return err;
         }
     }
     return in.Status();
 }
 
-// u32 count | for each: its size, or all ones for none; the bytes
+// u32 count | for each resource: its size, or all ones for none; the bytes
 MgErr BIMGLoader::ReadRun(SectionReader& in, VI& vi, uint32_t type, std::vector<std::unique_ptr<CodeBlock>>* code) {
     constexpr uint32_t kAbsent = 0xFFFFFFFF;
     const uint32_t count = in.ReadUInt32();
@@ -105,7 +104,8 @@ MgErr BIMGLoader::ReadRun(SectionReader& in, VI& vi, uint32_t type, std::vector<
                                                  : static_cast<const void*>(bytes.data());
         if (const MgErr err = vi.resources->Add(type, i, data, bytes.size())) return err;
         if (!code) continue;
-        // Made ready here, on many threads. What is refused is refused again, and reported, when the VI is loaded.
+        // The code is prepared here, on many threads. Code that is refused is refused again, and reported, when the VI
+        // is loaded.
         MgErr err;
         code->push_back(bytes.empty() ? nullptr : CodeBlock::Create(bytes, &err));
     }
@@ -150,7 +150,7 @@ template MgErr BIMGLoader::FileMixedResources<kNonEssential>(uint32_t);
 
 // --- Names
 
-// Length, then as ObjectConsolidatorReader has it.
+// The length, then the form that ObjectConsolidatorReader describes.
 MgErr BIMGLoader::ReadStrings(uint32_t) {
     SectionReader in = Read(kStrings);
     const std::span<const uint8_t> stream = in.ReadBlock();
@@ -214,7 +214,7 @@ static PathRef ReadPathRef(QXDataReader& in) {
     in.ReadPath(path.Var());
     return path ? PathRef(path.Get()) : PathRef();
 }
-// Each item that a list counts has so many bytes at least.
+// Reads a count, and refuses it when so many items can't fit: each takes at least a number of bytes.
 static MgErr ReadCount(QXDataReader& in, uint32_t* count) {
     constexpr uint32_t kLeast = 8;
     *count = in.ReadUInt32();
@@ -242,7 +242,7 @@ MgErr BIMGLoader::ReadExports(uint32_t) {
     });
 }
 
-// What the image needs: u32 count | for each a path, and a text unless it is not-a-path
+// What the image refers to: u32 count | for each a path, and a text unless it is not-a-path
 MgErr BIMGLoader::ReadRefees(uint32_t) {
     return ReadStream(kRefees, 0, [&](QXDataReader& in) -> MgErr {
         for (uint32_t left = in.ReadUInt32(); left && !in.Status(); left--) {
@@ -266,14 +266,14 @@ MgErr BIMGLoader::ReadMiscellaneous(uint32_t) {
                                                                                     : MgErr{kErrNone};
     });
 }
-// u32 VIs, libraries and refees
+// u32 each: the numbers of VIs, libraries and referred files
 MgErr BIMGAppLoader::ReadMiscellaneousInfo(QXDataReader& in) {
     m_visToLoad = in.ReadUInt32();
     m_librariesToLoad = in.ReadUInt32();
     in.ReadUInt32();
     return kErrNone;
 }
-// u8 whether callers adapt | text that tells it from other ones | path of its project | u32 refees
+// u8 whether callers adapt | text that identifies the library | path of its project | u32 number of referred files
 MgErr BIMGPPLLoader::ReadMiscellaneousInfo(QXDataReader& in) {
     m_callersAdapt = in.ReadUInt8();
     in.ReadLStrString(m_guid);
@@ -282,7 +282,7 @@ MgErr BIMGPPLLoader::ReadMiscellaneousInfo(QXDataReader& in) {
     return kErrNone;
 }
 
-// Those that all VIs of a packed library share.
+// The types that all VIs of a packed library share.
 MgErr BIMGLoader::ReadTypes(uint32_t) {
     SectionReader in = Read(kTypes);
     const std::span<const uint8_t> bytes = in.ReadBlock();
@@ -299,7 +299,7 @@ MgErr BIMGLoader::ReadTypes(uint32_t) {
     return kErrNone;
 }
 
-// u32 count | u32 VI, in rising order, and the digest of its password
+// u32 count | for each, in rising order: u32 VI, the digest of its password
 MgErr BIMGLoader::ReadPasswords(uint32_t) {
     return ReadStream(kPasswords, 0, [&](QXDataReader& in) -> MgErr {
         int64_t last = -1;
@@ -332,7 +332,7 @@ MgErr BIMGLoader::ReadExtraPaths(uint32_t) {
         return kErrNone;
     });
 }
-// For each: u8 whether it is no menu, u32 size, the bytes
+// For each file: u8 whether it is no menu, u32 size, the bytes
 MgErr BIMGLoader::ReadExtraData(uint32_t quartile) {
     return ReadStream(kExtraData, quartile, [&](QXDataReader& in) -> MgErr {
         const ItemRange range = WorkRange(static_cast<uint32_t>(m_extraFiles.size()), quartile);
@@ -365,7 +365,7 @@ const BIMGLoader::ExtraFile* BIMGLoader::FindExtraFile(const PathRef& path) cons
     const PathRef real = RealPath(path);
     for (const ExtraFile& file : m_extraFiles)
         if (file.path.Compare(real, PathRef::kExact)) return &file;
-    for (size_t i = m_plainExtraFiles; i < m_extraFiles.size(); i++)  // menus of an application that was moved
+    for (size_t i = m_plainExtraFiles; i < m_extraFiles.size(); i++)  // finds menus of an application that was moved
         if (real.Depth() && m_extraFiles[i].name == real.ElementName()) return &m_extraFiles[i];
     return nullptr;
 }

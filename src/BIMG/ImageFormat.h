@@ -21,18 +21,18 @@ struct ImageHeader {
     uint8_t system = 0, processor = 0;
     bool loadsInCompatibleVersion = false;
 };
-// 74: it is none, or damaged; 1571: a resource file, or another format.
+// Answers 74 for bytes that are no image, or a damaged one, and 1571 for a resource file or another format.
 MgErr ReadImageHeader(std::span<const uint8_t> image, ImageHeader* header);
 
-// How many items are divided into pieces.
+// The number of pieces into which the items are divided.
 constexpr uint32_t kQuartiles = 12;
 struct ItemRange {
     uint32_t first, end;
 };
 ItemRange WorkRange(uint32_t count, uint32_t index, uint32_t parts = kQuartiles);
-uint32_t ThreadIndexForItem(uint32_t item, uint32_t count, uint32_t parts = kQuartiles);  // whose range holds it
+uint32_t ThreadIndexForItem(uint32_t item, uint32_t count, uint32_t parts = kQuartiles);  // whose range holds the item
 
-// Reads what is in a section, with one error that stays.
+// Reads from a section. The first error stays.
 class SectionReader {
 public:
     explicit SectionReader(std::span<const uint8_t> bytes, MgErr error = kErrNone) : m_bytes(bytes), m_error(error) {}
@@ -49,7 +49,7 @@ public:
         const std::span<const uint8_t> bytes = ReadBytes(4);
         return bytes.empty() ? 0 : GetSwappingEndianizer()->Get32(bytes.data());
     }
-    uint32_t ReadTypeCode();  // as FourCC
+    uint32_t ReadTypeCode();  // in the form of FourCC
     uint32_t ReadVarUInt();   // 7 bits a byte, the lowest first, with the top bit in all but the last one
     std::span<const uint8_t> ReadBlock() { return ReadBytes(ReadVarUInt()); }
     void Fail(MgErr error = kErrPastEnd) {
@@ -61,10 +61,10 @@ private:
     MgErr m_error;
 };
 
-// Whom a section tells that it can be read. Asked under the lock of the pool.
+// Is told when a section can be read. Called under the pool's lock.
 class ILoadSectionComplete {
 public:
-    virtual void SectionComplete(uint32_t part, uint32_t quartile) = 0;  // or failed
+    virtual void SectionComplete(uint32_t part, uint32_t quartile) = 0;  // also when the section can't be read
     virtual bool IsReadyToDecompress(uint32_t part) const = 0;
     virtual int32_t GetLoadPriority() const = 0;
     virtual bool HasLoadFailed() const = 0;
@@ -73,16 +73,16 @@ protected:
     ~ILoadSectionComplete() = default;
 };
 
-// One section. It is unfolded by the pool, once, when its loader wants it.
+// One section. The pool decompresses it, once, when the loader needs it.
 class LoadSection final : public TaskToDo {
 public:
     LoadSection(ILoadSectionComplete& loader, const void* owner, uint32_t part, uint32_t quartile, bool isCompressed)
         : TaskToDo(owner), m_loader(loader), m_part(part), m_quartile(quartile), m_isCompressed(isCompressed) {}
     ~LoadSection() override { FreeData(); }
 
-    MgErr Take(SectionReader& image);  // its bytes, which stay where they are
+    MgErr Take(SectionReader& image);  // the section's bytes, which aren't copied
     void QueueIfReady(MultiThreadEngine& engine);
-    SectionReader Read() const { return SectionReader(m_data, m_error); }  // when it is complete
+    SectionReader Read() const { return SectionReader(m_data, m_error); }  // call it when the section is complete
     void FreeData();
 
     void Run() override;

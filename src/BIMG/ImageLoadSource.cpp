@@ -27,7 +27,7 @@ MgErr ImageLoadSource::QueryPreloadedData(uint32_t type, uint32_t part, void** d
         *found = true;
     } else if (type == kPreloadedCode && part < Current().code.size()) {
         *data = Current().code[part].release();
-        *found = *data;  // else who asks reads the resource
+        *found = *data;  // otherwise the caller reads the resource
     }
     return kErrNone;
 }
@@ -51,5 +51,5 @@ LoadCode ImageLoadSource::GetCodeQXEditorVersion(uint32_t, uint32_t* version) {
     return kLoadOk;
 }
 VirtualInstrument* ImageLoadSource::FindLoadedVI(LinkIdentity* identity) {
-    return FindVIByIdentity(*identity);  // its name is whole
+    return FindVIByIdentity(*identity);  // by its full name
 }

@@ -1,11 +1,11 @@
-// The VIs of an image, one after the other, as a load reads them.
+// Hands out the VIs of an image, one after the other, to a load.
 #pragma once
 #include "BIMG/BIMGLoader.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
 
 class ImageLoadSource final : public LoadInstrumentSourceImpl {
 public:
-    // Those from first to the one before end.
+    // The VIs from first up to, but without, end.
     ImageLoadSource(std::shared_ptr<BIMGLoader> loader, uint32_t first, uint32_t end)
         : m_loader(std::move(loader)), m_first(first), m_end(end) {}
     uint32_t GetVICount() override { return m_end; }

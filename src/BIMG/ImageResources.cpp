@@ -14,11 +14,11 @@
 class ImageResources::Item final : public Resource {
 public:
     Item(ImageResources& its, uint32_t type, int32_t id) : m_its(its), m_type(type), m_id(id) {}
-    AutoDSHandle<> data;  // null: there is none
+    AutoDSHandle<> data;  // null for an id without a resource
 
     MgErr Release() override { return kErrNone; }
     MgErr Changed() override { return kErrNone; }
-    MgErr Detach() override {  // the caller keeps the handle, and others find a copy
+    MgErr Detach() override {  // the caller keeps the handle, and later readers get a copy
         const std::lock_guard hold(m_its.m_mutex);
         AutoDSHandle<> copy;
         if (const MgErr err = DSSetHandleFromBytes(copy.Var(), *data, DataSize())) return err;
@@ -114,7 +114,7 @@ bool ImageResources::Has(uint32_t type, int32_t id) {
     return FindLocked(type, id, &item) != kNowhere;
 }
 
-// Positions beyond those that are filed are there when they may come.
+// More resources may come while not all have been filed: positions beyond the filed ones count as existing.
 int32_t ImageResources::CountLocked(const List& list, int32_t index, int32_t* id) const {
     int32_t count = 0;
     const auto filed = static_cast<int32_t>(list.items.size());
@@ -163,7 +163,7 @@ public:
         *has = m_its->Has(type, id);
         return kErrNone;
     }
-    MgErr GetNamed(uint32_t, ConstPStr, Resource** resource) override {  // they have no names
+    MgErr GetNamed(uint32_t, ConstPStr, Resource** resource) override {  // resources of images have no names
         *resource = nullptr;
         return Unimplemented("RGetNamed");
     }

@@ -38,10 +38,10 @@ std::shared_ptr<MultiThreadEngine> MultiThreadEngine::Acquire() {
 
 MultiThreadEngine::MultiThreadEngine(int32_t threads) {
     m_threads.reserve(static_cast<size_t>(threads));
-    const std::lock_guard hold(m_mutex);  // they look at the list when all are there
+    const std::lock_guard hold(m_mutex);  // new threads wait for it until the list is complete
     for (int32_t i = 0; i < threads; i++) {
         ThThread thread = nullptr;
-        if (!ThThreadCreate(&thread, Work, this, "image")) m_threads.push_back(thread);  // else there are fewer
+        if (!ThThreadCreate(&thread, Work, this, "image")) m_threads.push_back(thread);  // otherwise there are fewer
     }
 }
 
@@ -65,7 +65,7 @@ void MultiThreadEngine::AddTask(TaskToDo& task, bool atFront) {
     if (!task.runOnUIThread) m_work.notify_one();
 }
 
-// One thread less while the UI thread works, which takes a processor, too.
+// One thread less works while the UI thread does, which takes a processor, too.
 int32_t MultiThreadEngine::AllowedLocked() const {
     return std::max(static_cast<int32_t>(m_threads.size()) - !m_uiIsIdle, 1);
 }
@@ -143,7 +143,7 @@ void MultiThreadEngine::RunWorkerTasks(IShouldStopPumpingUITasks* stop) {
             const bool stops = stop->ShouldStopPumping();
             hold.lock();
             if (stops) {
-                m_work.notify_one();  // what is left is for others, who waited while this thread was busy
+                m_work.notify_one();  // other threads take the tasks that are left
                 return;
             }
         }
@@ -171,7 +171,7 @@ void* MultiThreadEngine::Work(void* engine) {
     return nullptr;
 }
 
-// A task that waits doesn't count as one that runs.
+// A task that waits doesn't count as a running one.
 void MultiThreadEngine::PumpWorkerTasks(IShouldStopPumpingUITasks& stop) {
     const bool isInTask = std::exchange(tRunsWorkerTask, false);
     if (isInTask) {

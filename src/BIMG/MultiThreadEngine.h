@@ -1,5 +1,5 @@
-// The threads that read the images of applications and packed libraries: much work in small tasks, of which some belong
-// to the UI thread. Who waits for tasks runs others meanwhile.
+// The threads that read the images of applications and packed libraries. The work comes in many small tasks, some of
+// which only the UI thread can do. A thread that waits for tasks runs others meanwhile.
 #pragma once
 #include <condition_variable>
 #include <memory>
@@ -9,17 +9,17 @@
 #include "mgcore/MgTypes.h"
 #include "qxrt/Threads.h"
 
-// Belongs to its owner, who keeps it until it has run or was purged. What the pool asks of it is asked under the pool's
-// lock: it answers without asking others.
+// Belongs to its owner, who keeps it until it has run or was purged. The pool calls GetPriority and ShouldDiscard under
+// its lock: they must not wait for anything.
 class TaskToDo {
 public:
     explicit TaskToDo(const void* owner, bool runOnUIThread = false) : owner(owner), runOnUIThread(runOnUIThread) {}
     virtual ~TaskToDo() = default;
     TaskToDo(const TaskToDo&) = delete;
     TaskToDo& operator=(const TaskToDo&) = delete;
-    virtual void Run() = 0;                   // throws nothing
-    virtual int32_t GetPriority() const = 0;  // larger ones come first
-    virtual bool ShouldDiscard() const = 0;   // nobody wants its work any more
+    virtual void Run() = 0;                   // must not throw
+    virtual int32_t GetPriority() const = 0;  // the highest priority runs first
+    virtual bool ShouldDiscard() const = 0;   // the result isn't needed any more
 
     const void* const owner;
     bool runOnUIThread;
@@ -40,7 +40,7 @@ protected:
 class MultiThreadEngine {
 public:
     static constexpr int32_t kMostThreads = 32;
-    // The one of the process, which ends with the last who holds it. As many threads as the setting "BIMGThreadCount"
+    // The pool of the process, which ends with its last holder. It has as many threads as the setting "BIMGThreadCount"
     // says, or as there are processors.
     static std::shared_ptr<MultiThreadEngine> Acquire();
     explicit MultiThreadEngine(int32_t threads);
@@ -48,20 +48,20 @@ public:
     MultiThreadEngine(const MultiThreadEngine&) = delete;
     MultiThreadEngine& operator=(const MultiThreadEngine&) = delete;
 
-    void AddTask(TaskToDo& task, bool atFront = false);  // nothing while its owner's tasks are being purged
-    // Runs tasks until the condition says stop, or the pool ends. Whoever changes what the condition looks at calls
-    // WakePumps.
-    void PumpUITasks(IShouldStopPumpingUITasks& stop);      // on the UI thread: all that there are for it
-    void PumpWorkerTasks(IShouldStopPumpingUITasks& stop);  // on any thread: those that any thread may run
+    void AddTask(TaskToDo& task, bool atFront = false);  // ignored while the tasks of its owner are being purged
+    // Runs tasks until the condition says stop, or the pool ends. Call WakePumps after a change of what the condition
+    // looks at.
+    void PumpUITasks(IShouldStopPumpingUITasks& stop);      // for the UI thread: runs its tasks
+    void PumpWorkerTasks(IShouldStopPumpingUITasks& stop);  // for any thread: runs the other tasks
     void WakePumps();
-    void PurgeTasksOf(const void* owner);  // none is queued or runs afterwards. Never call it in one of them
+    void PurgeTasksOf(const void* owner);  // waits for running tasks; never call it in a task of that owner
     void DiscardCancelledTasks();
-    static bool IsInWorkerTask();  // the calling thread
+    static bool IsInWorkerTask();  // of the calling thread
 
 private:
     struct Queue {
         TaskToDo *first = nullptr, *last = nullptr;
-        int32_t top = INT32_MIN;  // no task has a higher priority, unless it has risen in the queue
+        int32_t top = INT32_MIN;  // an upper bound of the queued priorities, unless one has risen meanwhile
         void Insert(TaskToDo& task, bool atFront);
         void Remove(TaskToDo& task);
     };
@@ -74,15 +74,15 @@ private:
     void Finish(TaskToDo& task, bool isWorker);
     void RunWorkerTasks(IShouldStopPumpingUITasks* stop);
 
-    std::mutex m_mutex;  // guards what follows
+    std::mutex m_mutex;  // guards the fields below
     std::condition_variable m_work, m_uiWork, m_finished;
     Queue m_uiQueue, m_workerQueue, m_running;
     const void* m_purged = nullptr;
     uint64_t m_wakes = 0;
-    int32_t m_busy = 0;       // threads that run a worker's task and don't wait in it
-    bool m_uiIsIdle = false;  // it looked for a task and found none
+    int32_t m_busy = 0;       // threads that run a task, without those that wait in it
+    bool m_uiIsIdle = false;  // the UI thread has found no task
     bool m_isEnding = false;
 
-    std::mutex m_purge;  // comes before the other one
+    std::mutex m_purge;  // lock it before m_mutex
     std::vector<ThThread> m_threads;
 };

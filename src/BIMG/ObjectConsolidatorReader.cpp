@@ -52,7 +52,7 @@ MgErr ObjectConsolidatorReader::ReadNames() {
                 const uint32_t text = in.ReadUInt32();
                 if (in.Status() || text >= m_texts.size()) return kErrPastEnd;
                 const std::string_view part = m_texts[text];
-                if (part.size() > 255) return kErrPastEnd;  // no name is longer
+                if (part.size() > 255) return kErrPastEnd;  // names are never longer
                 if (const MgErr err = name.InsertBytes(part.data(), part.size(), name.Size())) return err;
             }
             m_names.push_back(std::move(name));

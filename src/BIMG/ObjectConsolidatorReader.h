@@ -25,16 +25,16 @@ public:
     MgErr ReadTexts(std::span<const uint8_t> stream);
     MgErr AddBasePath(const PathRef& path);
     MgErr ReadPaths();
-    MgErr ReadNames();                     // may run beside the one above
-    MgErr ReadIdentities(uint32_t piece);  // of kQuartiles, in any order and at once
+    MgErr ReadNames();                     // may run at the same time as ReadTexts
+    MgErr ReadIdentities(uint32_t piece);  // pieces below kQuartiles may be read in any order and at the same time
 
     size_t CountTexts() const { return m_texts.size(); }
     size_t CountPaths() const { return m_paths.size(); }
     size_t CountIdentities() const { return m_identities.size(); }
-    // Of numbers that exist.
+    // For existing numbers only.
     std::string_view GetText(uint32_t index) const { return m_texts[index]; }
-    const PathRef& GetPath(uint32_t index) const { return m_paths[index]; }  // to be copied, not asked for its text
-    LinkIdentity GetIdentity(uint32_t index) const {                         // null for others
+    const PathRef& GetPath(uint32_t index) const { return m_paths[index]; }  // copy the path; don't ask it for its text
+    LinkIdentity GetIdentity(uint32_t index) const {                         // null for a number without an identity
         return index < m_identities.size() ? m_identities[index] : LinkIdentity();
     }
 

@@ -24,7 +24,7 @@
 
 namespace {
 
-// The value goes along: both types lay it out alike.
+// Gives the variant a type that lays its value out alike, and keeps the value.
 MgErr KeepValue(QxVariant** variant, const TDImpPtr& type) {
     QXDataPtr value{type};
     MgErr err = value.Allocate();
@@ -38,18 +38,19 @@ MgErr KeepValue(QxVariant** variant, const TDImpPtr& type) {
 
 QxVariant* Held(QxVariant** variant) { return variant ? *variant : nullptr; }
 
-// The texts and the data type of a class of sessions.
+// Sets the texts and the data type of a class of sessions.
 MgErr SetClass(const TDImpPtr& refnum, const char* payload, const char* value, QxVariant** dataType) {
     if (const MgErr err = static_cast<TDRCRefnumImp&>(*refnum).SetUserData(Held(dataType))) return err;
     const TDOMIdImpPtr copy = GetOMIdPtr(refnum) ? GetOMIdPtr(refnum)->MakeEphemeral() : TDOMIdImpPtr();
     const TDOMIdWrite<TDIOBaseOMIdImp> id(copy);
     if (!id) return kErrBadArg;
     MgErr err = id->SetClassName(payload);
-    if (const TDOMIdWrite<TDUserDefinedOMIdImp> userDefined(copy); userDefined && !err) err = userDefined->SetTypeName(value);
+    if (const TDOMIdWrite<TDUserDefinedOMIdImp> userDefined(copy); userDefined && !err)
+        err = userDefined->SetTypeName(value);
     return err ? err : SetOMIdOf(refnum, copy);
 }
 
-// What fixed-point formats may have: the widest there is.
+// The limits of fixed-point formats: as wide as there are.
 class TDContextDescription final : public IFixedPointLimits {
 public:
     explicit TDContextDescription(int32_t value) : m_value(value) {}
@@ -101,7 +102,8 @@ MgErr GVariantTDR_ModifyNumeric(QxVariant** variant, LStrArrayHandle itemNames, 
         MgErr err = kErrNone;
         if (units && (*units)->cnt > 0) {
             const TDUnitsImpPtr all(new TDUnitsImp);
-            for (int32_t i = 0; i < (*units)->cnt && !err; i++) err = all->SetUnit((*units)->elt[i].code, (*units)->elt[i].exponent);
+            for (int32_t i = 0; i < (*units)->cnt && !err; i++)
+                err = all->SetUnit((*units)->elt[i].code, (*units)->elt[i].exponent);
             if (!err) err = type.SetUnits(all);
         } else if (type.HasUnits()) {
             err = type.ClearUnits();
@@ -137,7 +139,8 @@ MgErr GVariantTDR_ModifyArray(QxVariant** variant, QxVariant** element, GInt32Ar
         const int32_t count = (*dimSizes)->cnt;
         if (count < 1) return MgErr{kErrBadArg};
         err = type.SetNumDims(static_cast<uint32_t>(count));
-        for (int32_t i = 0; i < count && !err; i++) err = type.SetDimSize(static_cast<uint32_t>(i), (*dimSizes)->elt[i]);
+        for (int32_t i = 0; i < count && !err; i++)
+            err = type.SetDimSize(static_cast<uint32_t>(i), (*dimSizes)->elt[i]);
         return err;
     });
 }
@@ -151,7 +154,8 @@ MgErr GVariantTDR_ModifyColumnVector(QxVariant** variant, int32_t isColumnVector
 MgErr GVariantTDR_ModifyCluster(QxVariant** variant, GVariantArray** elements) {
     return Modify(variant, &TDImpPtr::IsCluster, [&](const TDImpPtr& type) {
         MgErr err = type.ClearEltTDs();
-        for (int32_t i = 0; elements && i < (*elements)->cnt && !err; i++) err = type.AppendEltTD(TypeIn(&(*elements)->elt[i]));
+        for (int32_t i = 0; elements && i < (*elements)->cnt && !err; i++)
+            err = type.AppendEltTD(TypeIn(&(*elements)->elt[i]));
         return err;
     });
 }
@@ -186,15 +190,26 @@ MgErr GVariantTDR_ModifyRefnum(QxVariant** variant, uint32_t kind, uint32_t clas
             case kRefnumDataLog: case kRefnumNotifier: case kRefnumQueue: case kRefnumUserEvent: case kRefnumDataValue:
                 type = MakeContainerRefnumTDW(static_cast<uint16_t>(kind), inside);
                 break;
-            case kRefnumOccurrence: case kRefnumTCPNetConn: case kRefnumMenu: case kRefnumKelvast: case kRefnumUDPNetConn: case kRefnumIrdaNetConn:
-            case 22: case kRefnumEventReg: case kRefnumDotNet: case kRefnumCallback: case kRefnumBlueTooth: case kRefnumUserDefined:
+            case kRefnumOccurrence:
+            case kRefnumTCPNetConn:
+            case kRefnumMenu:
+            case kRefnumKelvast:
+            case kRefnumUDPNetConn:
+            case kRefnumIrdaNetConn:
+            case 22:
+            case kRefnumEventReg:
+            case kRefnumDotNet:
+            case kRefnumCallback:
+            case kRefnumBlueTooth:
+            case kRefnumUserDefined:
             case kRefnumUserDefinedTag:
                 type = NewRefnumTDOfKind(static_cast<uint16_t>(kind));
                 break;
             case kRefnumQXObj: {
                 type = MakeQXObjRefnumTDW(static_cast<uint16_t>(classId));
                 const bool takesType = type.QXObjRefnumQuery3() ? inside.IsFunction() : type.QXObjRefnumQuery5();
-                if (takesType && !inside.IsVoid()) type = MakeQXObjRefnumTDWithType(static_cast<uint16_t>(classId), inside, nullptr);
+                if (takesType && !inside.IsVoid())
+                    type = MakeQXObjRefnumTDWithType(static_cast<uint16_t>(classId), inside, nullptr);
                 break;
             }
             default: return kErrBadArg;
@@ -205,27 +220,36 @@ MgErr GVariantTDR_ModifyRefnum(QxVariant** variant, uint32_t kind, uint32_t clas
 MgErr GVariantTDR_ModifyRefnumContainedType(QxVariant** variant, QxVariant** contained) {
     return Modify(variant, &TDImpPtr::IsContainerRefnum, [&](const TDImpPtr& type) {
         const TDImpPtr inside = TypeIn(contained);
-        const bool fits = !type.IsQXObjRefnum() || (type.QXObjRefnumQuery3() ? inside.IsFunction() : type.QXObjRefnumQuery5());
+        const bool fits =
+            !type.IsQXObjRefnum() || (type.QXObjRefnumQuery3() ? inside.IsFunction() : type.QXObjRefnumQuery5());
         return contained && fits ? SetRefnumEltTD(type, inside) : MgErr{kErrBadArg};
     });
 }
-MgErr GVariantTDR_ModifyUserDefinedTagRefnum(QxVariant** variant, const char* payload, const char* value, QxVariant** dataType) {
-    return Modify(variant, &TDImpPtr::IsUDTagRefnum, [&](const TDImpPtr& type) { return SetClass(type, payload, value, dataType); }, kSameValue);
+MgErr GVariantTDR_ModifyUserDefinedTagRefnum(QxVariant** variant, const char* payload, const char* value,
+                                             QxVariant** dataType) {
+    return Modify(
+        variant, &TDImpPtr::IsUDTagRefnum,
+        [&](const TDImpPtr& type) { return SetClass(type, payload, value, dataType); }, kSameValue);
 }
-MgErr GVariantTDR_ModifyUserDefinedRefnum(QxVariant** variant, const char* payload, const char* value, QxVariant** dataType) {
-    return Modify(variant, &TDImpPtr::IsRCRefnum, [&](const TDImpPtr& type) { return SetClass(type, payload, value, dataType); }, kSameValue);
+MgErr GVariantTDR_ModifyUserDefinedRefnum(QxVariant** variant, const char* payload, const char* value,
+                                          QxVariant** dataType) {
+    return Modify(
+        variant, &TDImpPtr::IsRCRefnum, [&](const TDImpPtr& type) { return SetClass(type, payload, value, dataType); },
+        kSameValue);
 }
 
-MgErr GVariantTDR_ModifyVI(QxVariant** variant, uint16_t pattern, uint16_t paneVariant, const ATime128* time, GUInt32Array** entries,
-                           GVariantArray** terminals, uint8_t flag8, uint8_t flag9, uint8_t flag10, uint8_t flag11) {
+MgErr GVariantTDR_ModifyVI(QxVariant** variant, uint16_t pattern, uint16_t paneVariant, const ATime128* time,
+                           GUInt32Array** entries, GVariantArray** terminals, uint8_t flag8, uint8_t flag9,
+                           uint8_t flag10, uint8_t flag11) {
     if (!Held(variant)) return kErrBadArg;
     return Modify(variant, &TDImpPtr::operator bool, [&](TDImpPtr& type) {
         const int32_t count = entries ? (*entries)->cnt : 0;
         if (!time || paneVariant > 7 || count != (terminals ? (*terminals)->cnt : 0)) return MgErr{kErrBadArg};
         if (!(type = MakeEmptyFunctionTD())) return MgErr{kErrNoMemory};
         SetFunctionPaneInfo(type, PaneCode::Make(static_cast<int16_t>(pattern), static_cast<int8_t>(paneVariant)));
-        SetFunctionFlags(type, static_cast<uint16_t>((flag8 ? kFunctionFlagBit8 : 0) | (flag9 ? kFunctionFlagBit9 : 0) | (flag10 ? kFunctionFlagBit10 : 0) |
-                                                     (flag11 ? kFunctionHasTimestamp : 0)));
+        SetFunctionFlags(
+            type, static_cast<uint16_t>((flag8 ? kFunctionFlagBit8 : 0) | (flag9 ? kFunctionFlagBit9 : 0) |
+                                        (flag10 ? kFunctionFlagBit10 : 0) | (flag11 ? kFunctionHasTimestamp : 0)));
         const auto milliseconds = static_cast<uint32_t>(static_cast<unsigned __int128>(time->fraction) * 1000 >> 64);
         SetFunctionTimestamp(type, static_cast<uint32_t>(time->seconds), milliseconds);
         MgErr err = kErrNone;
@@ -259,7 +283,8 @@ MgErr GVariantTDR_ScrubTypeNames(QxVariant** variant, int32_t onlyItsOwn) {
 
 namespace {
 
-// Where the named element of a cluster lies; with a type only one that takes its values. Null when there is none.
+// Finds the named element of a cluster and its offset; with a type, only an element that takes values of that type.
+// Null when there is none.
 TDImpPtr FindElement(TDImpPtr cluster, LStrArrayHandle names, const TDImpPtr& type, uint32_t* offset) {
     const int32_t count = names ? (*names)->cnt : 0;
     *offset = 0;
@@ -286,7 +311,9 @@ uint64_t RandomNumber() {
     static std::mutex mutex;  // guards the generator
     const std::lock_guard lock(mutex);
     static std::minstd_rand generator([] {
-        const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch()).count();
+        const auto seconds =
+            std::chrono::duration_cast<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch())
+                .count();
         const auto seed = static_cast<uint32_t>(seconds % 2147483647);
         return seed ? seed : 1u;
     }());
@@ -297,7 +324,10 @@ uint64_t RandomNumber() {
 // The value of a variant as a number of a fixed-point type, or the fallback for one outside of its range.
 uint64_t BoundOf(QxVariant** variant, const TDImpPtr& type, const FXP& fallback) {
     const auto word = [&](const FXP& number) {
-        return number.Convert(static_cast<int32_t>(type.NumBits()), type.IntegerWordLength(), type.IsSigned(), kSaturate, QuantizationMode::RoundHalfEven).Bits();
+        return number
+            .Convert(static_cast<int32_t>(type.NumBits()), type.IntegerWordLength(), type.IsSigned(), kSaturate,
+                     QuantizationMode::RoundHalfEven)
+            .Bits();
     };
     const QxVariant* const held = Held(variant);
     if (!held || !held->Data() || !held->Type().IsNumeric() || held->Type().IsComplex()) return word(fallback);
@@ -318,7 +348,8 @@ MgErr FillRandomly(const TDImpPtr& type, void* data, QxVariant** least, QxVarian
     auto* const bytes = static_cast<uint8_t*>(data);
     if (type.IsCluster()) {
         MgErr err = kErrNone;
-        for (uint32_t i = 0; i < type.NumElts() && !err; i++) err = FillRandomly(GetEltTDR(type, i), bytes + type.EltOffset(i), least, most);
+        for (uint32_t i = 0; i < type.NumElts() && !err; i++)
+            err = FillRandomly(GetEltTDR(type, i), bytes + type.EltOffset(i), least, most);
         return err;
     }
     if (type.IsArray() && type.NumDims() == 1) {
@@ -326,7 +357,9 @@ MgErr FillRandomly(const TDImpPtr& type, void* data, QxVariant** least, QxVarian
         const TDImpPtr& element = GetEltTDRFromContainer(type);
         const int32_t count = array ? *reinterpret_cast<int32_t*>(*array) : 0;
         MgErr err = kErrNone;
-        for (int32_t i = 0; i < count && !err; i++) err = FillRandomly(element, ArrayElts(type, array) + size_t{element.DataSize()} * static_cast<size_t>(i), least, most);
+        for (int32_t i = 0; i < count && !err; i++)
+            err = FillRandomly(element, ArrayElts(type, array) + size_t{element.DataSize()} * static_cast<size_t>(i),
+                               least, most);
         return err;
     }
     if (type.IsBoolean()) {
@@ -352,7 +385,8 @@ MgErr FillRandomly(const TDImpPtr& type, void* data, QxVariant** least, QxVarian
 MgErr GVariantTDR_GetClusterElementValue(QxVariant** cluster, QxVariant** value, LStrArrayHandle names) {
     if (!value) return kErrBadArg;
     uint32_t offset;
-    const TDImpPtr element = Held(cluster) && (*cluster)->Data() ? FindElement(TypeIn(cluster), names, {}, &offset) : TDImpPtr();
+    const TDImpPtr element =
+        Held(cluster) && (*cluster)->Data() ? FindElement(TypeIn(cluster), names, {}, &offset) : TDImpPtr();
     if (element) return QxVariantSetContents(value, static_cast<uint8_t*>((*cluster)->Data()) + offset, &element);
     Clear(value);
     return kErrBadArg;
@@ -361,7 +395,8 @@ MgErr GVariantTDR_SetClusterElementValue(QxVariant** cluster, QxVariant** value,
     if (!Held(cluster) || !(*cluster)->Data() || !Held(value) || !(*value)->Data()) return kErrBadArg;
     uint32_t offset;
     const TDImpPtr element = FindElement(TypeIn(cluster), names, TypeIn(value), &offset);
-    return element ? element.CopyData((*value)->Data(), static_cast<uint8_t*>((*cluster)->Data()) + offset) : MgErr{kErrBadArg};
+    return element ? element.CopyData((*value)->Data(), static_cast<uint8_t*>((*cluster)->Data()) + offset)
+                   : MgErr{kErrBadArg};
 }
 
 MgErr GVariantTDR_GetRandomNumberForType(QxVariant** variant, QxVariant** least, QxVariant** most) {

@@ -39,7 +39,9 @@ bool NeedsPlaceholder(const TDImpPtr& type) {
 MgErr SetText(LStrHandle* text, const char* bytes, size_t length) {
     return LStrFromPtr(text, static_cast<int32_t>(length), bytes);
 }
-MgErr SetText(LStrHandle* text, const char* cstr) { return SetText(text, cstr ? cstr : "", cstr ? std::strlen(cstr) : 0); }
+MgErr SetText(LStrHandle* text, const char* cstr) {
+    return SetText(text, cstr ? cstr : "", cstr ? std::strlen(cstr) : 0);
+}
 MgErr SetText(LStrHandle* text, ConstPStr pstr) {
     return pstr ? SetText(text, reinterpret_cast<const char*>(pstr + 1), *pstr) : SetText(text, "");
 }
@@ -71,7 +73,9 @@ constexpr uint8_t kRepresentations[] = {0, 5, 4, 3, 12, 8, 7, 6, 13, 2, 1, 0, 11
 }  // namespace
 
 std::string ToString(LStrHandle text) {
-    return text && (*text)->cnt > 0 ? std::string(reinterpret_cast<char*>((*text)->str), static_cast<size_t>((*text)->cnt)) : std::string();
+    return text && (*text)->cnt > 0
+               ? std::string(reinterpret_cast<char*>((*text)->str), static_cast<size_t>((*text)->cnt))
+               : std::string();
 }
 
 void Clear(LStrHandle* text) {
@@ -104,7 +108,8 @@ MgErr CreateQxVariantFromTDRNoPH(const TDImpPtr& type, QxVariant** variant) {
     if (!variant) return kErrBadArg;
     MgErr err = NeedsPlaceholder(type) ? kErrClassNotInMemory : QxVariantSetContents(variant, nullptr, &type);
     if (!err) return kErrNone;
-    DbgMsg(kDDump) << "CreateQxVariantFromTDRNoPH (GVariantTypeData) error=" << err << (err == kErrClassNotInMemory ? " (kQXE_UDClassNotInMemory)" : "");
+    DbgMsg(kDDump) << "CreateQxVariantFromTDRNoPH (GVariantTypeData) error=" << err
+                   << (err == kErrClassNotInMemory ? " (kQXE_UDClassNotInMemory)" : "");
     DbgPrintTDR(type);
     if (err == kErrClassNotInMemory && GetSetting("GVariantTDR.AllowVariantsWithPlaceholders"))
         err = QxVariantSetContents(variant, nullptr, &type);
@@ -169,7 +174,8 @@ uint8_t GVariantTDR_ContainsTypeDef(QxVariant** variant) { return variant && Typ
 MgErr GVariantTDR_GetNumericInfo(QxVariant** variant, uint32_t* representation) {
     return AnswerAbout(variant, &TDImpPtr::IsNumeric, [&](const TDImpPtr& type) {
         const uint16_t code = type.TypeCode();
-        *representation = type.IsFixedPoint() ? 14 : kRepresentations[type.HasEnum() ? code - kTCEnumUInt8 + kTCUInt8 : code & 15];
+        *representation =
+            type.IsFixedPoint() ? 14 : kRepresentations[type.HasEnum() ? code - kTCEnumUInt8 + kTCUInt8 : code & 15];
         return kErrNone;
     }, representation);
 }
@@ -199,7 +205,8 @@ MgErr GVariantTDR_GetNumericFxpInfo(QxVariant** variant, void* encoding, void* r
         TDGetProperties(type, kFixedPointEncoding, LazyInitTDRTableEntry(187), encoding);
         TDGetProperties(type, kFixedPointDesiredRange, LazyInitTDRTableEntry(186), range);
         *includeOverflowStatus = 0;
-        if (type.IsFixedPoint()) TDGetProperties(type, kFixedPointIncludeOverflow, GetBooleanTDR(), includeOverflowStatus);
+        if (type.IsFixedPoint())
+            TDGetProperties(type, kFixedPointIncludeOverflow, GetBooleanTDR(), includeOverflowStatus);
         return kErrNone;
     }, includeOverflowStatus);
 }
@@ -270,7 +277,8 @@ MgErr GVariantTDR_GetPolyVIInfo(QxVariant** variant, uint32_t* value) {
     }, value);
 }
 
-MgErr GVariantTDR_GetRefnumInfo(QxVariant** variant, uint16_t* kind, uint32_t* classId, QxVariant** contained, LStrHandle* text) {
+MgErr GVariantTDR_GetRefnumInfo(QxVariant** variant, uint16_t* kind, uint32_t* classId, QxVariant** contained,
+                                LStrHandle* text) {
     return AnswerAbout(variant, &TDImpPtr::IsRefnum, [&](const TDImpPtr& type) {
         *kind = RefnumKindOf(type);
         *classId = type.OMIdKind();
@@ -282,7 +290,8 @@ MgErr GVariantTDR_GetRefnumInfo(QxVariant** variant, uint16_t* kind, uint32_t* c
         return PutType(contained, inside);
     }, kind, classId, contained, text);
 }
-MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(QxVariant** variant, LStrHandle* payload, LStrHandle* value, QxVariant** dataType) {
+MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(QxVariant** variant, LStrHandle* payload, LStrHandle* value,
+                                              QxVariant** dataType) {
     return AnswerAbout(variant, &TDImpPtr::IsUDTagRefnum, [&](const TDImpPtr& type) {
         const TDOMIdRead<TDUserDefinedOMIdImp> id(GetOMIdPtr(type));
         if (!id) return MgErr{kErrBadArg};
@@ -291,7 +300,8 @@ MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(QxVariant** variant, LStrHandle* p
         return err ? err : CopyUserData(UserDataOf(type), dataType);
     }, payload, value, dataType);
 }
-MgErr GVariantTDR_GetUserDefinedRefnumInfo(QxVariant** variant, LStrHandle* payload, LStrHandle* className, QxVariant** dataType) {
+MgErr GVariantTDR_GetUserDefinedRefnumInfo(QxVariant** variant, LStrHandle* payload, LStrHandle* className,
+                                           QxVariant** dataType) {
     return AnswerAbout(variant, &TDImpPtr::IsRCRefnum, [&](const TDImpPtr& type) {
         const TDOMIdRead<TDIOBaseOMIdImp> id(GetOMIdPtr(type));
         const TDOMIdRead<TDUserDefinedOMIdImp> userDefined(id);
@@ -308,8 +318,9 @@ MgErr GVariantTDR_GetUserDefinedRefnumInfo(QxVariant** variant, LStrHandle* payl
     }, payload, className, dataType);
 }
 
-MgErr GVariantTDR_GetUserDefinedClassRelationship(const char* payloadA, const char* classA, const char* payloadB, const char* classB, int32_t* isSame,
-                                                  int32_t* aIsAncestor, int32_t* bIsAncestor) {
+MgErr GVariantTDR_GetUserDefinedClassRelationship(const char* payloadA, const char* classA, const char* payloadB,
+                                                  const char* classB, int32_t* isSame, int32_t* aIsAncestor,
+                                                  int32_t* bIsAncestor) {
     const TDOMIdImpPtr a(new (std::nothrow) TDUserDefinedOMIdImp(kRefnumUserDefinedTag, classA, payloadA));
     const TDOMIdImpPtr b(new (std::nothrow) TDUserDefinedOMIdImp(kRefnumUserDefinedTag, classB, payloadB));
     if (isSame) *isSame = a && b && a->IsEqual(*b);
@@ -318,8 +329,9 @@ MgErr GVariantTDR_GetUserDefinedClassRelationship(const char* payloadA, const ch
     return kErrNone;
 }
 
-MgErr GVariantTDR_GetVIInfo(QxVariant** variant, uint16_t* pattern, uint16_t* paneVariant, ATime128* time, GUInt32Array*** entries,
-                            GVariantArray*** terminals, uint8_t* flag8, uint8_t* flag9, uint8_t* flag10, uint8_t* flag11, GIndexListArray*** followers) {
+MgErr GVariantTDR_GetVIInfo(QxVariant** variant, uint16_t* pattern, uint16_t* paneVariant, ATime128* time,
+                            GUInt32Array*** entries, GVariantArray*** terminals, uint8_t* flag8, uint8_t* flag9,
+                            uint8_t* flag10, uint8_t* flag11, GIndexListArray*** followers) {
     return AnswerAbout(variant, &TDImpPtr::IsFunction, [&](const TDImpPtr& type) {
         const PaneCode pane = FunctionPaneInfo(type);
         *pattern = static_cast<uint16_t>(pane.PatternNumber());
@@ -363,7 +375,9 @@ MgErr GVariantTDR_GetQXClassInfo(QxVariant** variant, LStrHandle* className, LSt
     const MgErr err = AnswerAbout(variant, &TDImpPtr::IsUDClassInst, [&](const TDImpPtr& type) {
         const QualifiedName& name = GetTDQualifiedName(GetOMIdPtr(type));
         const MgErr failed = SetText(className, name.Last().data(), name.Last().size());
-        return failed ? failed : SetTexts(qualifiedName, static_cast<uint32_t>(name.Size()), [&](uint32_t i) { return name[static_cast<int32_t>(i)].c_str(); });
+        return failed ? failed : SetTexts(qualifiedName, static_cast<uint32_t>(name.Size()), [&](uint32_t i) {
+            return name[static_cast<int32_t>(i)].c_str();
+        });
     }, className, qualifiedName);
     if (err && className) DSDisposeHandleVar(reinterpret_cast<UHandle*>(className));
     return err;

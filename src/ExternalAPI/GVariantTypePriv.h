@@ -1,4 +1,4 @@
-// What the sources of the functions for types in variants share. qxrt/VariantTypes.h says what the functions do.
+// Shared by the sources of the functions for types in variants. qxrt/VariantTypes.h says what the functions do.
 #pragma once
 #include <cstddef>
 #include <string>
@@ -10,16 +10,16 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 
-// The default value of the type, in a variant that is made for null. Classes that are not in memory are stood in for only
-// where a setting allows it: 1373 else.
+// Puts the default value of the type into a variant; one is made for null. Unless a setting allows placeholders, 1373
+// for classes that aren't in memory.
 MgErr CreateQxVariantFromTDRNoPH(const TDImpPtr& type, QxVariant** variant);
-MgErr PutType(QxVariant** variant, const TDImpPtr& type);  // the same; void empties the variant, and so does a failure
-inline TDImpPtr TypeIn(QxVariant* const* variant) {        // void for an empty one
+MgErr PutType(QxVariant** variant, const TDImpPtr& type);  // the same; void or a failure empties the variant
+inline TDImpPtr TypeIn(QxVariant* const* variant) {        // void for an empty variant
     return variant && *variant && (*variant)->Type() ? (*variant)->Type() : GetVoidTDR();
 }
 std::string ToString(LStrHandle text);
 
-// Outputs, emptied after a failure.
+// These empty the outputs after a failure.
 template <class T>
 void Clear(T* number) requires std::is_arithmetic_v<T> {
     if (number) *number = 0;
@@ -30,21 +30,22 @@ void Clear(QxVariant** variant);
 void Clear(ATime128* time);
 void Clear(GVariantTypedef* info);
 
-// Arrays. What an element owns goes with it.
+// Frees an array, and what its elements own.
 template <class T>
 void ReleaseElement(T&) {}
 inline void ReleaseElement(QxVariant*& element) { QxVariantDestroy(element); }
 inline void ReleaseElement(GVariantIndexList& element) { DSDisposeHandle(element.indices); }
 void ReleaseElement(GVariantMemberVI& element);
 
-// New elements, cleared, in place of the old ones.
+// Replaces an array by a cleared one of another size.
 template <class Array>
 MgErr MakeElements(Array*** array, size_t count) {
     using Element = std::remove_reference_t<decltype((**array)->elt[0])>;
     constexpr size_t kHeader = offsetof(Array, elt);
     for (int32_t i = 0; *array && i < (**array)->cnt; i++) ReleaseElement((**array)->elt[i]);
     if (*array) (**array)->cnt = 0;
-    if (const MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(array), kHeader + count * sizeof(Element))) return err;
+    if (const MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(array), kHeader + count * sizeof(Element)))
+        return err;
     std::memset(**array, 0, kHeader + count * sizeof(Element));
     (**array)->cnt = static_cast<int32_t>(count);
     return kErrNone;
@@ -54,7 +55,7 @@ void Clear(Array*** array) requires requires(Array a) { a.cnt; } {
     if (array && *array) MakeElements(array, 0);
 }
 
-// Runs work(type) when the variant's type is of the kind, and empties the outputs when anything fails.
+// Runs work(type) when the variant's type is of the kind. Empties the outputs when anything fails.
 template <class Work, class... Outputs>
 MgErr AnswerAbout(QxVariant** variant, bool (TDImpPtr::*isKind)() const, Work work, Outputs*... outputs) {
     const bool complete = variant && *variant && (outputs && ...);
@@ -64,12 +65,13 @@ MgErr AnswerAbout(QxVariant** variant, bool (TDImpPtr::*isKind)() const, Work wo
     return err;
 }
 
-// Runs change(type) on a writable copy of the variant's type, which then takes its place: with its default value, or with
-// the variant's value. The change may put another type into its reference.
+// Runs change(type) on a writable copy of the variant's type, and gives the variant that type with its default value,
+// or with the value that the variant had. change may put another type into its reference.
 enum ValueAfterChange { kDefaultValue, kSameValue };
 MgErr PutChangedType(QxVariant** variant, const TDImpPtr& type, MgErr err, ValueAfterChange value);
 template <class Change>
-MgErr Modify(QxVariant** variant, bool (TDImpPtr::*isKind)() const, Change change, ValueAfterChange value = kDefaultValue) {
+MgErr Modify(QxVariant** variant, bool (TDImpPtr::*isKind)() const, Change change,
+             ValueAfterChange value = kDefaultValue) {
     if (!variant) return kErrBadArg;
     TDImpPtr type = TypeIn(variant).StrippedCopy();
     const MgErr err = !type              ? MgErr{kErrGeneric}

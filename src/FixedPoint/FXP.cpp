@@ -18,7 +18,9 @@ int32_t BitLength(UInt128 value) {
 
 // The ends of a format in units of its delta.
 Int128 LeastBits(int32_t wordLength, bool isSigned) { return isSigned ? -(Int128{1} << (wordLength - 1)) : 0; }
-Int128 MostBits(int32_t wordLength, bool isSigned) { return (Int128{1} << (isSigned ? wordLength - 1 : wordLength)) - 1; }
+Int128 MostBits(int32_t wordLength, bool isSigned) {
+    return (Int128{1} << (isSigned ? wordLength - 1 : wordLength)) - 1;
+}
 
 // What rounding drops, as a part of one unit of the result.
 enum class Fraction { kZero, kBelowHalf, kHalf, kAboveHalf };
@@ -125,9 +127,11 @@ double FXP::DeltaAsDouble() const {
 }
 
 double FXP::ToDouble() const {
-    const double bits = m_signed ? static_cast<double>(SignedBits()) : static_cast<double>(m_bits), delta = DeltaAsDouble();
+    const double bits = m_signed ? static_cast<double>(SignedBits()) : static_cast<double>(m_bits),
+                 delta = DeltaAsDouble();
     if (std::isnormal(delta)) return bits * delta;
-    return std::ldexp(bits, static_cast<int>(std::clamp<int64_t>(LsbExponent(), -4096, 4096)));  // the delta alone may be no double
+    return std::ldexp(
+        bits, static_cast<int>(std::clamp<int64_t>(LsbExponent(), -4096, 4096)));  // the delta alone may be no double
 }
 
 int32_t FXP::Compare(const FXP& other) const {
@@ -143,7 +147,7 @@ int32_t FXP::Compare(const FXP& other) const {
 
 FXP FXP::Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                  QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) const {
-    // Mostly the value has a place in the target as it is.
+    // Most values fit into the target without rounding.
     const int64_t shift = LsbExponent() - (int64_t{integerWordLength} - wordLength);
     if (shift >= 0 && shift < 64 && !lower && !upper && FitsInt64() && IsMode(quantization) && IsMode(overflowMode) &&
         wordLength > 0 && wordLength <= kMaxWordLength) {
@@ -165,7 +169,8 @@ FXP FXP::FromReal(bool negative, uint64_t magnitude, int64_t lsbExponent, int32_
 
 // The value has up to 64 bits and a sign.
 FXP FXP::Fit(__int128 rounded, int64_t lsbExponent, int32_t wordLength, int32_t integerWordLength, bool isSigned,
-             OverflowMode overflowMode, QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) {
+             OverflowMode overflowMode, QuantizationMode quantization, const FXP* lower, const FXP* upper,
+             bool* overflow) {
     if (!IsMode(quantization)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Quantization Mode");
     if (!IsMode(overflowMode)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Overflow Mode");
 
@@ -173,18 +178,23 @@ FXP FXP::Fit(__int128 rounded, int64_t lsbExponent, int32_t wordLength, int32_t 
     int64_t shift = lsbExponent - (int64_t{integerWordLength} - wordLength);
     if (shift < 0) {
         if (quantization == QuantizationMode::ShouldntQuantize) {
-            if (rounded) Report(QX_SOURCE_NAME, __LINE__, "that.m_bits.u == 0", "Quantization possible though caller didn't think so.");
+            if (rounded)
+                Report(QX_SOURCE_NAME, __LINE__, "that.m_bits.u == 0",
+                       "Quantization possible though caller didn't think so.");
             quantization = QuantizationMode::RoundHalfEven;
         }
         const bool negative = rounded < 0;
         Fraction dropped;
-        if (shift < -66) {  // every bit lies far below the delta
+        if (shift < -66) {  // all bits lie far below the delta
             dropped = !rounded ? Fraction::kZero : negative ? Fraction::kAboveHalf : Fraction::kBelowHalf;
             rounded = negative ? -1 : 0;
         } else {
             const Int128 half = Int128{1} << (-shift - 1);
             const Int128 rest = rounded & (half * 2 - 1);
-            dropped = !rest ? Fraction::kZero : rest == half ? Fraction::kHalf : rest < half ? Fraction::kBelowHalf : Fraction::kAboveHalf;
+            dropped = !rest          ? Fraction::kZero
+                      : rest == half ? Fraction::kHalf
+                      : rest < half  ? Fraction::kBelowHalf
+                                     : Fraction::kAboveHalf;
             rounded >>= -shift;
         }
         rounded += RoundsUp(quantization, dropped, negative, rounded & 1);
@@ -211,7 +221,8 @@ FXP FXP::Fit(__int128 rounded, int64_t lsbExponent, int32_t wordLength, int32_t 
     const Int128 most = bound(upper, formatMost, QuantizationMode::RoundTowardNegInf);
     const Int128 result = value < least ? least : value > most ? most : value;
     if (result != value && overflowMode == kShouldntOverflow)
-        Report(QX_SOURCE_NAME, __LINE__, "oMode != kShouldntOverflow", "Overflow possible though caller didn't think so.");
+        Report(QX_SOURCE_NAME, __LINE__, "oMode != kShouldntOverflow",
+               "Overflow possible though caller didn't think so.");
     if (overflow) *overflow = result != value;
     return FXP(static_cast<uint64_t>(result), wordLength, integerWordLength, isSigned);
 }
@@ -221,7 +232,7 @@ FXP FXP::Negate() const {
     if (IsZero()) return FXP();
     if (m_wl < 64) return FXP(-m_bits, m_wl + 1, m_iwl + 1, true);
     if (!(m_bits >> 63)) return FXP(-m_bits, m_wl, m_iwl, true);
-    // 65 bits are needed: half the value, a tie going to the even neighbour.
+    // The exact result needs 65 bits: this is half the value, a tie going to the even neighbour.
     const uint64_t half = (m_bits >> 1) + ((m_bits & 1) && (m_bits >> 1 & 1));
     return FXP(-half, 64, m_iwl + 1, true);
 }
@@ -257,17 +268,17 @@ FXP FXP::SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization
     const bool otherNegative = other.IsNegative() != subtract;
     const int64_t lowest = std::min(LsbExponent(), other.LsbExponent());
     if (std::max(m_iwl, other.m_iwl) - 1 - lowest >= 128) {
-        // Wide formats may hold near values.
+        // Wide formats may hold values that are close to each other.
         const FXP a = Minimized(), b = other.Minimized();
         if (std::max(a.m_iwl, b.m_iwl) - 1 - std::min(a.LsbExponent(), b.LsbExponent()) < 128)
             return a.SumOfAny(b, subtract, quantization);
-        // One lies entirely far above the other: only its own last bit can feel it.
+        // One number lies entirely far above the other, which can only change the last bit of the high one.
         const bool thisIsHigh = m_iwl > other.m_iwl;
         const FXP &high = thisIsHigh ? *this : other, &low = thisIsHigh ? other : *this;
         const bool negateHigh = !thisIsHigh && subtract, negateLow = thisIsHigh && subtract;
         if (high.IsZero()) return negateLow ? low.Negate() : low;
         const bool lowNegative = low.IsNegative() != negateLow, highNegative = high.IsNegative() != negateHigh;
-        int step = 0;  // of the high one's last bit
+        int step = 0;  // what the low one adds to the high one's last bit
         if (!low.IsZero()) {
             switch (quantization) {
                 case QuantizationMode::Truncate:
@@ -316,7 +327,10 @@ FXP FXP::SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization
         const UInt128 half = UInt128{1} << (dropped - 1), rest = sum & (half * 2 - 1);
         // A negative sum is first rounded down, which makes its magnitude larger.
         const bool below = negative ? rest > half : rest < half;
-        const Fraction part = !rest ? Fraction::kZero : rest == half ? Fraction::kHalf : below ? Fraction::kBelowHalf : Fraction::kAboveHalf;
+        const Fraction part = !rest          ? Fraction::kZero
+                              : rest == half ? Fraction::kHalf
+                              : below        ? Fraction::kBelowHalf
+                                             : Fraction::kAboveHalf;
         if (negative && rest) kept++;
         if (RoundsUp(quantization, part, negative, kept & 1)) {
             kept += negative ? -1 : 1;

@@ -27,9 +27,9 @@ enum OverflowMode : int32_t {
 class FXP {
 public:
     static constexpr int32_t kMaxWordLength = 64;
-    static constexpr int32_t kMaxIntegerWordLength = 32767;  // that of the infinities
+    static constexpr int32_t kMaxIntegerWordLength = 32767;  // of the infinities
 
-    constexpr FXP() = default;  // zero
+    constexpr FXP() = default;  // the number 0
     FXP(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned) {
         Init(bits, wordLength, integerWordLength, isSigned);
     }
@@ -41,7 +41,7 @@ public:
         if (s_assertHook && !IsSound()) [[unlikely]]
             CheckNew();
     }
-    void Validate() const;  // reports through the assertion hook what cannot be
+    void Validate() const;  // reports an impossible format or value through the assertion hook
 
     static const FXP& Zero();
     static const FXP& One();
@@ -64,16 +64,18 @@ public:
     double ToDouble() const;
     int32_t Compare(const FXP& other) const;  // -1, 0 or 1
 
-    // In exactly the target format. Saturates to the bounds where they are given. *overflow tells what did not fit.
+    // Converts to exactly the target format. Saturates to the bounds, if there are any. *overflow tells what did not
+    // fit.
     FXP Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                 QuantizationMode quantization, const FXP* lower = nullptr, const FXP* upper = nullptr,
                 bool* overflow = nullptr) const;
 
-    // The same of (-1)^negative * magnitude * 2^lsbExponent, which no format may hold.
-    static FXP FromReal(bool negative, uint64_t magnitude, int64_t lsbExponent, int32_t wordLength, int32_t integerWordLength,
-                        bool isSigned, OverflowMode overflowMode, QuantizationMode quantization, bool* overflow);
+    // The same for the value (-1)^negative * magnitude * 2^lsbExponent, which may fit no format.
+    static FXP FromReal(bool negative, uint64_t magnitude, int64_t lsbExponent, int32_t wordLength,
+                        int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
+                        QuantizationMode quantization, bool* overflow);
 
-    // The format of these results follows from their value.
+    // These results have a format that follows from their value.
     FXP Negate() const;
     FXP Abs() const;
     FXP FractionalPart() const;  // with the value's sign
@@ -90,7 +92,8 @@ public:
 
     // Text. Output is exact; it is cut to fit the buffer, always terminated, and the length of the whole text returned.
     enum Notation : int32_t { kPlain = 0, kScientific = 1, kEngineering = 2, kSI = 3 };
-    size_t ToDecimalText(size_t size, char* buffer, int32_t digits, int32_t notation, char separator) const;  // -1: all digits
+    size_t ToDecimalText(size_t size, char* buffer, int32_t digits, int32_t notation,
+                         char separator) const;  // -1: all digits
     std::string ToDecimalString(int32_t digits, int32_t notation, char separator) const;
     size_t ToHexText(size_t size, char* buffer) const;  // the bits and their weight: "5Ax2^-4"
     size_t ToOctalText(size_t size, char* buffer) const;

@@ -29,7 +29,7 @@ public:
         }
         if (rest) m_words.push_back(static_cast<uint32_t>(rest));
     }
-    uint32_t Divide(uint32_t divisor) {  // the remainder
+    uint32_t Divide(uint32_t divisor) {  // answers the remainder
         uint64_t rest = 0;
         for (size_t i = m_words.size(); i-- > 0;) {
             rest = rest << 32 | m_words[i];
@@ -52,7 +52,7 @@ public:
             if (Bit(i)) return true;
         return false;
     }
-    uint64_t BitsFrom(int64_t index) const {  // the 64 bits above and at index
+    uint64_t BitsFrom(int64_t index) const {  // the 64 bits from index upward
         uint64_t bits = 0;
         for (int i = 63; i >= 0; i--) bits = bits << 1 | Bit(index + i);
         return bits;
@@ -76,7 +76,7 @@ struct DecimalDigits {
     uint8_t At(int32_t position) const {
         return position < exponent || position > Top() ? uint8_t{0} : digits[static_cast<size_t>(position - exponent)];
     }
-    // Keeps what stands at the position and above; ties go to the even digit.
+    // Rounds to the position; ties go to the even digit.
     void Round(int32_t position) {
         if (position <= exponent) return;
         if (position > Top() + 1) {
@@ -116,14 +116,15 @@ DecimalDigits Expand(const FXP& x) {
     if (weight >= 0)
         number.ShiftLeft(weight);
     else
-        Multiply(number, 5, -weight);  // over 10 to the same power
+        Multiply(number, 5, -weight);  // times 2^weight is 5^-weight over 10^-weight
     result.exponent = static_cast<int32_t>(std::min<int64_t>(weight, 0));
     while (!number.IsZero()) {
         uint32_t nine = number.Divide(1000000000);
         for (int i = 0; i < 9; i++, nine /= 10) result.digits.push_back(static_cast<uint8_t>(nine % 10));
     }
     while (result.digits.size() > 1 && !result.digits.back()) result.digits.pop_back();
-    const auto first = std::find_if(result.digits.begin(), result.digits.end(), [](uint8_t digit) { return digit != 0; });
+    const auto first =
+        std::find_if(result.digits.begin(), result.digits.end(), [](uint8_t digit) { return digit != 0; });
     result.exponent += static_cast<int32_t>(first - result.digits.begin());
     result.digits.erase(result.digits.begin(), first);
     return result;
@@ -134,7 +135,7 @@ constexpr struct Prefix {
     std::string_view name;
 } kPrefixes[] = {{-24, "y"}, {-21, "z"}, {-18, "a"}, {-15, "f"}, {-12, "p"}, {-9, "n"}, {-6, "u"}, {-3, "m"},
                  {3, "k"},   {6, "M"},   {9, "G"},   {12, "T"},  {15, "P"},  {18, "E"}, {21, "Z"}, {24, "Y"},
-                 {-2, "c"},  {-1, "d"},  {1, "da"},  {2, "h"}};  // the last four only when reading
+                 {-2, "c"},  {-1, "d"},  {1, "da"},  {2, "h"}};  // the last four are only read, not written
 
 size_t CopyText(const std::string& text, size_t size, char* buffer) {
     if (size) {
@@ -149,7 +150,9 @@ std::string RadixText(const FXP& x, int32_t bitsPerDigit) {
     std::string text;
     for (int32_t i = (x.WordLength() + bitsPerDigit - 1) / bitsPerDigit; i-- > 0;) {
         const int32_t shift = i * bitsPerDigit;
-        const uint64_t above = x.IsSigned() ? static_cast<uint64_t>(x.SignedBits() >> shift) : x.Bits() >> shift;  // with signs
+        const uint64_t above =
+            // Signed numbers are shifted with their sign.
+            x.IsSigned() ? static_cast<uint64_t>(x.SignedBits() >> shift) : x.Bits() >> shift;
         const uint64_t digit = above & ((1u << bitsPerDigit) - 1);
         text += "0123456789ABCDEF"[digit];
     }
@@ -163,15 +166,15 @@ struct Text {
     char Next() const { return at < end ? *at : '\0'; }
     bool Take(char c) { return Next() == c && at < end && ++at; }
     bool AtDigit() const { return Next() >= '0' && Next() <= '9'; }
-    int32_t Number() {  // bounded: more cannot matter
+    int32_t Number() {  // stops growing: larger numbers make no difference
         int32_t value = 0;
         for (; AtDigit(); at++) value = std::min(value * 10 + (*at - '0'), 100000000);
         return value;
     }
 };
 
-// The magnitude times 2^weight, within 64 bits, one of them for a sign; sticky: a little more. Keeps nothing below
-// 2^-fractionBits.
+// The magnitude times 2^weight in at most 64 bits, one of them for a sign, and without bits below 2^-fractionBits.
+// sticky: the magnitude is a little larger.
 FXP Rounded(const Natural& number, int64_t weight, bool sticky, bool negative, int64_t fractionBits) {
     const int64_t drop = std::max<int64_t>({number.BitLength() - (negative ? 63 : 64), -fractionBits - weight, 0});
     uint64_t bits = number.BitsFrom(drop);
@@ -213,13 +216,16 @@ FXP FromRadixText(size_t length, const char* text, const char** end, bool isSign
             continue;
         }
         const char c = *in.at;
-        const int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : 99;
+        const int digit = c >= '0' && c <= '9'   ? c - '0'
+                          : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                          : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                                 : 99;
         if (digit >= 1 << bitsPerDigit) break;
         if (!digits++) topBit = digit >> (bitsPerDigit - 1);
         if (number.BitLength() < 100000)
             number.MultiplyAdd(1u << bitsPerDigit, static_cast<uint32_t>(digit));
         else
-            ignoredBits += bitsPerDigit;  // far below the last bit that counts
+            ignoredBits += bitsPerDigit;  // the digit lies far below the last bit that counts
     }
     const int64_t bits = digits * bitsPerDigit;
     int64_t weight = (integerBits < 0 ? 0 : integerBits - bits) + ignoredBits;
@@ -235,13 +241,14 @@ FXP FromRadixText(size_t length, const char* text, const char** end, bool isSign
     if (bits <= FXP::kMaxWordLength && std::abs(weight + bits) <= FXP::kMaxIntegerWordLength) {
         const uint64_t word = number.BitsFrom(0);
         const auto wl = static_cast<int32_t>(bits), iwl = static_cast<int32_t>(weight + bits);
-        const bool wider = topBit && word != uint64_t{1} << (bits - 1);  // the sign needs a bit
+        const bool wider = topBit && word != uint64_t{1} << (bits - 1);  // the sign needs one more bit
         if (negative && wl + wider <= FXP::kMaxWordLength) return FXP(-word, wl + wider, iwl + wider, true);
         if (negative) return Rounded(number, weight, false, true, INT64_MAX / 4);
         if (marked && topBit) return FXP(bits == 64 ? word : word | ~uint64_t{0} << bits, wl, iwl, true);
         return FXP(word, wl, iwl, marked);
     }
-    if (marked && !negative && topBit && std::abs(weight + bits) <= FXP::kMaxIntegerWordLength) {  // the upper 64 bits
+    // Only the upper 64 bits are kept.
+    if (marked && !negative && topBit && std::abs(weight + bits) <= FXP::kMaxIntegerWordLength) {
         int64_t width = bits;
         while (width > 64 && number.Bit(width - 2)) width--;  // repeated signs
         const int64_t drop = width - 64;
@@ -313,9 +320,10 @@ size_t FXP::ToBinaryText(size_t size, char* buffer, char separator, bool writeSe
 }
 
 FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int32_t fractionBits) {
-    for (const auto& [word, value] : {std::pair<const char*, double>{"nan", NAN}, {"inf", INFINITY}, {"+inf", INFINITY}, {"-inf", -INFINITY}}) {
+    for (const auto& [word, value] :
+         {std::pair<const char*, double>{"nan", NAN}, {"inf", INFINITY}, {"+inf", INFINITY}, {"-inf", -INFINITY}}) {
         const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c | 0x20 : c; };
-        size_t same = 0;  // the beginning of such a word is enough
+        size_t same = 0;  // the beginning of a name is enough
         while (same < length && word[same] && text[same] && lower(text[same]) == word[same]) same++;
         if (same < length && text[same] && word[same]) continue;
         *end = text + same;
@@ -327,9 +335,9 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
     if (negative || in.Next() == '+') in.at++;
     Natural number;
     int64_t power = 0, significant = 0;
-    constexpr int64_t kMostDigits = 40000;  // of the longest number that a format can hold; more only tells ties apart
+    constexpr int64_t kMostDigits = 40000;  // no format holds a longer number; further digits only decide about ties
     bool sticky = false;
-    uint32_t chunk = 0, scale = 1;  // up to nine digits that the number does not have yet
+    uint32_t chunk = 0, scale = 1;  // up to nine digits that haven't been added to the number
     const auto flush = [&] {
         number.MultiplyAdd(scale, chunk);
         chunk = 0;
@@ -378,7 +386,8 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
     const double magnitude = static_cast<double>(significant + power) * 3.3219280948873626;  // about its logarithm
     if (magnitude > kMaxIntegerWordLength + 4.0) return FromDouble(negative ? -INFINITY : INFINITY);
     int64_t keep = fractionBits;
-    if (fractionBits < 0) {  // as many as the digits behind the point demand, wherever an exponent has put it
+    // Keeps as many bits as the digits behind the point demand, wherever an exponent has put it.
+    if (fractionBits < 0) {
         const int64_t places = std::clamp<int64_t>(-power, 0, kMostDigits);
         keep = 1 + static_cast<int64_t>(std::ceil(static_cast<double>(places) * 3.3219280948873626));
     }
@@ -394,7 +403,7 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
         for (; power < 0; power++) sticky |= number.Divide(10) != 0;
     }
     if (fractionBits) return Rounded(number, weight, sticky, negative, keep);
-    for (; weight < 0; weight++) number.Divide(2);  // only the integer part
+    for (; weight < 0; weight++) number.Divide(2);  // drops the fraction
     return Rounded(number, 0, false, negative, 0);
 }
 

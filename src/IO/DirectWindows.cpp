@@ -8,15 +8,15 @@
 
 #include "mgcore/UseMarks.h"
 
-static std::mutex gMutex;  // guards the set
+static std::mutex gMutex;  // guards the set of threads
 static std::set<DirectWindowUser*>& Users() {
     static auto* const users = new std::set<DirectWindowUser*>;
     return *users;
 }
 static std::atomic<uint32_t> gChanges = 1;
 
-// A thread only writes to itself here. That others see it in time is for them to see to: who takes a window away, which
-// is rare, fences all threads.
+// Each thread writes only to its own object. Whoever takes a window away, which is rare, fences all threads so that he
+// sees their writes in time.
 struct DirectWindowUser {
     DirectWindowUser() {
         const std::lock_guard hold(gMutex);
@@ -32,7 +32,7 @@ struct DirectWindowUser {
     }
     std::atomic<bool> isWithin = false;
     bool isKnown = false;
-    uint32_t changes = 0;  // when the window was remembered
+    uint32_t changes = 0;  // the count of changes when the window was remembered
     const void* refnum = nullptr;
     DirectWindow window{};
 };
@@ -61,7 +61,7 @@ void RememberDirectWindow(const void* refnum, const DirectWindow& window) {
 
 void ForgetDirectWindows() {
     gChanges++;
-    if (!CanFenceThreads()) return;  // nobody has remembered one
+    if (!CanFenceThreads()) return;  // no thread has remembered a window
     FenceThreads();
     const std::lock_guard hold(gMutex);
     for (const DirectWindowUser* user : Users())

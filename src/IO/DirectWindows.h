@@ -25,7 +25,7 @@ public:
 
 private:
     DirectWindowUser& m_user;
-    const DirectWindow* m_window;  // null: this thread knows of none
+    const DirectWindow* m_window;  // null: this thread remembers no window of the refnum
 };
 void RememberDirectWindow(const void* refnum, const DirectWindow& window);  // the caller has the refnum's mutex
-void ForgetDirectWindows();  // before the memory of one goes; with that mutex
+void ForgetDirectWindows();  // call it before the memory of a window goes; the caller has the refnum's mutex

@@ -21,7 +21,7 @@ public:
     void SkipBlanks() {
         while (Peek() == ' ' || Peek() == '\t') m_at++;
     }
-    bool ReadNumber(uint32_t* value) {  // without digits it stays; large ones stop growing
+    bool ReadNumber(uint32_t* value) {  // without digits the value stays; large numbers stop growing
         const uint8_t* const start = m_at;
         uint32_t number = 0;
         for (; Peek() >= '0' && Peek() <= '9'; m_at++)
@@ -150,7 +150,7 @@ void ParseMiscString(LStrHandle text, int32_t* board, int32_t* command, uint16_t
     uint32_t secondary = 0;
     *address = uint16_t(number);
     if (!in.Skip('+') || !in.ReadNumber(&secondary)) return;
-    if (secondary > kMostAddress) {  // would be another device's
+    if (secondary > kMostAddress) {  // this would be another device's address
         *address = kGpibBoardItself;
         return fail(kBadCommand);
     }

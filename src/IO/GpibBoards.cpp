@@ -12,7 +12,7 @@
 constexpr int32_t kTimeouts[] = {0,   0,   0,    0,    0,     1,     3,      10,     30,
                                  100, 300, 1000, 3000, 10000, 30000, 100000, 300000, 1000000};
 constexpr int32_t kTimeoutCount = 18, kNoIndex = -1;
-static int32_t gDefaultTimeout = 13;  // atomic
+static int32_t gDefaultTimeout = 13;  // changed by atomic operations
 
 static int32_t TimeoutIndex(int32_t timeoutMs) {
     if (timeoutMs == kGpibDefaultTimeout) return __atomic_load_n(&gDefaultTimeout, __ATOMIC_RELAXED);
@@ -32,7 +32,7 @@ int32_t SetGPIBTimeout(int32_t timeoutMs) {
 
 // The table.
 
-static std::mutex gMutex;  // guards the table; before that of a board
+static std::mutex gMutex;  // guards the table; lock it before the mutex of a board
 static std::map<int32_t, std::shared_ptr<GPIBBoardRecord>>& Boards() {
     static auto* const boards = new std::map<int32_t, std::shared_ptr<GPIBBoardRecord>>;
     return *boards;
@@ -97,7 +97,7 @@ void GPIBBoardRecord::ClearInterface() {
     if (enablesRemote) GpibConfigure(descriptor, kOptionRemoteEnable, 1);
 }
 
-// Sets an option that is not known, and puts back what it was when nobody wants another value.
+// Learns the value of an option by setting it, and sets it back unless the caller wants another value.
 static int32_t Learn(int32_t descriptor, GpibOption option, int32_t value) {
     GpibConfigure(descriptor, option, value);
     const int32_t before = GpibLast().error;
@@ -167,7 +167,7 @@ void GPIBBoardRecord::ApplyLocked(Device& device, const GpibSettings& settings) 
         GpibConfigure(device.descriptor, option, wanted);
         *last = wanted;
     };
-    // Longer than any limit there is: devices have none then, and a board keeps its own.
+    // The time limit is longer than any that the driver knows: devices then have none, and a board keeps its own.
     const int32_t timeout = TimeoutIndex(settings.timeoutMs);
     apply(kOptionTimeout, &device == &m_board ? timeout : std::max(timeout, 0), &device.timeout);
     apply(kOptionEOS, settings.eos, &device.eos);
@@ -194,8 +194,8 @@ void GPIBBoardRecord::ForgetDescriptor() {
     m_board = {};
 }
 
-// The driver has a limited number of descriptors: 16 devices keep theirs, and the one that was not used longest gives
-// way.
+// The driver has a limited number of descriptors: 16 devices keep theirs, and the device that wasn't used for the
+// longest time loses its own.
 int32_t GPIBBoardRecord::DeviceDescriptor(uint16_t address, const GpibSettings& settings) {
     constexpr size_t kMost = 16;
     const std::lock_guard hold(m_mutex);
@@ -253,7 +253,7 @@ void GPIBBoardRecord::Close(bool withBoard) {
         m_devices.clear();
         m_board = {};
     }
-    SetUnitAccessActive(unit, false);  // wakes who waits
+    SetUnitAccessActive(unit, false);  // wakes waiting programs
 }
 
 void GPIBBoardRecord::AddTransfer(GpibTransfer transfer) {

@@ -1,5 +1,5 @@
-// GPIB boards, and the devices that are reached through them. Settings go to the driver when they differ from the last
-// ones. An address has the primary one in its low byte, and 0x60 and the secondary one, if any, in its high byte.
+// GPIB boards, and the devices that are reached through them. Settings go to the driver when they have changed. An
+// address has the primary address in its low byte. Its high byte is 0x60 plus the secondary address, or 0 without one.
 #pragma once
 #include <list>
 #include <memory>
@@ -10,20 +10,20 @@
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Instruments.h"
 
-constexpr uint16_t kGpibBoardItself = 0xFFFF;  // as an address
+constexpr uint16_t kGpibBoardItself = 0xFFFF;  // the address that stands for the board
 constexpr int32_t kGpibBoards = 1000;
 constexpr int32_t kGpibDefaultTimeout = -1, kGpibUnchanged = -1;
 
 struct GpibSettings {
     int32_t timeoutMs = kGpibDefaultTimeout;
-    int32_t eot = kGpibUnchanged;  // whether the last byte is marked
+    int32_t eot = kGpibUnchanged;  // whether the last byte is marked as the end
     int32_t eos = kGpibUnchanged;  // how a byte ends a transfer
 };
 
-struct GpibTransfer {  // that a node waits for
+struct GpibTransfer {  // a transfer for which a node waits
     const GPIBNodeRecord* node = nullptr;
     int32_t descriptor = -1;
-    AutoDSHandle<LStrHandle> data{};  // what the driver reads or writes
+    AutoDSHandle<LStrHandle> data{};  // the bytes that the driver reads or writes
 };
 
 class GPIBBoardRecord {
@@ -33,19 +33,19 @@ public:
     GPIBBoardRecord(const GPIBBoardRecord&) = delete;
     GPIBBoardRecord& operator=(const GPIBBoardRecord&) = delete;
 
-    // Open the descriptor when need be; -1 when that fails.
+    // These open the descriptor when that is necessary. -1 when they fail.
     int32_t BoardDescriptor(uint16_t address, const GpibSettings& settings, bool takesCharge);
     int32_t DeviceDescriptor(uint16_t address, const GpibSettings& settings);
-    bool HasDefaultTimeout();  // and is open
+    bool HasDefaultTimeout();  // false also when the board isn't open
     void CloseDevice(uint16_t address);
     void Close(bool withBoard);
-    void ForgetDescriptor();  // the board was taken off line
-    void ClearInterface();    // and takes the remote-enable line, when that is wanted
+    void ForgetDescriptor();  // call it when the board was taken off line
+    void ClearInterface();    // and takes the remote-enable line, if a setting says so
 
     const int32_t number;
     UnitAccessRecord* const unit;
-    // Plain settings: programs that share a board take its unit.
-    bool isInitialised = false;  // the bus was cleared, or somebody else is in charge
+    // Plain settings. Programs that share a board lock its unit.
+    bool isInitialised = false;  // the bus has been cleared, or another controller is in charge
     bool enablesRemote = true, readdresses = true;
     bool hasAsyncCalls = true;
 
@@ -63,13 +63,13 @@ private:
     int32_t OpenLocked(uint16_t address, const GpibSettings& settings, bool takesCharge);
     void ApplyLocked(Device& device, const GpibSettings& settings);
 
-    std::mutex m_mutex;  // guards what follows
-    Device m_board;      // its own descriptor
+    std::mutex m_mutex;  // guards the fields below
+    Device m_board;      // the board's own descriptor
     std::vector<Device> m_devices;
     uint32_t m_clock = 0;
     std::list<GpibTransfer> m_transfers;
 };
 
 std::shared_ptr<GPIBBoardRecord> GPIBGetBoardRecord(int32_t board);  // null for a number that no board can have
-int32_t GpibTimeoutMs(int32_t timeoutMs);                            // in place of the default
-void CloseGpibBoards();                                              // at the end
+int32_t GpibTimeoutMs(int32_t timeoutMs);                            // a negative time stands for the default
+void CloseGpibBoards();                                              // call it when the engine ends

@@ -6,7 +6,7 @@
 #include "qxrt/ExternalCode.h"
 
 static std::mutex gMutex;                             // guards the loading
-static std::atomic<const GpibFunctions*> gFunctions;  // once there is a library, which stays
+static std::atomic<const GpibFunctions*> gFunctions;  // null until the library has been loaded; it stays loaded
 
 static bool Resolve(ExtLib_t* library, bool isNewer, GpibFunctions* out) {
     const auto find = [library](const char* name, auto* function) {

@@ -1,5 +1,5 @@
-// The driver library of GPIB boards, which is loaded when it is first called, and looked for again while there is none. Its
-// functions are those of the public standard for such drivers. Any thread may call them.
+// The driver library of GPIB boards, which is loaded when it is first called, and looked for again while there is none.
+// Its functions are those of the public standard for such drivers. Any thread may call them.
 #pragma once
 #include <cstdint>
 
@@ -30,7 +30,8 @@ enum GpibOption : int32_t {
     kOptionEOS = 37,
 };
 
-// Of boards and devices by their descriptors. Each answers the status word; the first two a descriptor, or -1.
+// Functions for boards and devices by their descriptors. Each answers the status word; the first two answer a
+// descriptor, or -1.
 #define GPIB_DESCRIPTOR_FUNCTIONS(F)                                                                      \
     F(ibfindA, (const char* name))                                                                        \
     F(ibdev, (int32_t board, int32_t primary, int32_t secondary, int32_t timeout, int32_t eot, int32_t eos)) \
@@ -56,7 +57,7 @@ enum GpibOption : int32_t {
     F(ibcac, (int32_t ud, int32_t flag))                                                                  \
     F(ibcmd, (int32_t ud, const void* bytes, int64_t count))
 
-// Of boards by their numbers. Lists of addresses end with 0xFFFF.
+// Functions for boards by their numbers. Lists of addresses end with 0xFFFF.
 #define GPIB_BOARD_FUNCTIONS(F)                                                                       \
     F(AllSpoll, (int16_t board, const uint16_t* addresses, uint16_t* results))                        \
     F(DevClear, (int16_t board, uint16_t address))                                                    \
@@ -88,7 +89,7 @@ enum GpibOption : int32_t {
     F(TriggerList, (int16_t board, const uint16_t* addresses))                                        \
     F(WaitSRQ, (int16_t board, uint16_t* result))
 
-struct GpibFunctions {  // null for what the library lacks
+struct GpibFunctions {  // null where the library lacks a function
 #define F(name, arguments) int32_t(*name) arguments = nullptr;
     GPIB_DESCRIPTOR_FUNCTIONS(F)
 #undef F
@@ -96,11 +97,11 @@ struct GpibFunctions {  // null for what the library lacks
     GPIB_BOARD_FUNCTIONS(F)
 #undef F
     int32_t (*status[3])() = {};  // status, error and count of the calling thread's last call
-    bool hasOwnEOS = false;       // an option of its own function
+    bool hasOwnEOS = false;       // the end-of-string option has a function of its own
 };
-const GpibFunctions& Gpib();  // those of no library are all null
+const GpibFunctions& Gpib();  // without a library all functions are null
 
-// What the thread's last call left. After ibconfig the error is the value that the option had before.
+// The outcome of the thread's last call. After ibconfig the error is the old value of the option.
 struct GpibOutcome {
     uint16_t status;
     int32_t error, count;

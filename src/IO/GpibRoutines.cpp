@@ -1,5 +1,5 @@
-// What programs do with GPIB. Transfers that nobody waits for use memory of their own, which the driver may go on
-// writing to; the board keeps it until the node that began them has come back.
+// The GPIB functions of programs. Asynchronous transfers use memory of their own, which the driver may still write to
+// after an abort; the board keeps it until the node that began the transfer has returned.
 #include <algorithm>
 #include <cstring>
 #include <vector>
@@ -25,7 +25,7 @@ static MgErr GPIBStatusToBoolArray(UHandle* array, uint16_t status) {
     return kErrNone;
 }
 
-// Every call begins and ends like this.
+// The frame of every call.
 namespace {
 class NodeCall {
 public:
@@ -52,7 +52,7 @@ public:
     }
     bool IsLate() const { return m_record->deadline && MillisecCmp(MilliSecs(), uint32_t(m_record->deadline)) >= 0; }
 
-    const std::shared_ptr<GPIBBoardRecord> board;  // null: there is no such one
+    const std::shared_ptr<GPIBBoardRecord> board;  // null when no such board can exist
 
 private:
     UHandle* const m_status;
@@ -73,13 +73,13 @@ static AutoDSHandle<LStrHandle> NewText(int64_t size) {
     return text;
 }
 
-// Begins a transfer, or makes it when the board cannot do without waiting. True when it is under way.
+// Begins a transfer, or makes it at once when the board can't do so in the background. True when it is under way.
 template <class Bytes>
 static bool Begin(const NodeCall& call, GPIBNodeRecord* record, int32_t descriptor, AutoDSHandle<LStrHandle>& data,
                   int32_t timeoutMs, int32_t (*GpibFunctions::*async)(int32_t, Bytes, int64_t),
                   int32_t (*GpibFunctions::*waiting)(int32_t, Bytes, int64_t)) {
     LStr* const text = *data;
-    GpibTransfer left;  // by a run that was aborted
+    GpibTransfer left;  // a transfer that an aborted run has left
     if (call.board->TakeTransfer(record, &left)) GpibCall(&GpibFunctions::ibstop, left.descriptor);
     GpibCall(async, descriptor, static_cast<void*>(text->str), int64_t{text->cnt});
     if (GpibLast().status & kGpibError && GpibLast().error == kGpibNoCapability) {
@@ -92,9 +92,10 @@ static bool Begin(const NodeCall& call, GPIBNodeRecord* record, int32_t descript
     return true;
 }
 
-// False while it goes on. Otherwise the transfer is the caller's again.
+// False while the transfer goes on. Otherwise it belongs to the caller again.
 static bool HasEnded(const NodeCall& call, const GPIBNodeRecord* record, GpibTransfer& transfer, GpibOutcome* outcome) {
-    // An error alone: somebody has closed the device meanwhile, and the driver knows of no transfer.
+    // An error without the end of the transfer: the device has been closed meanwhile, and the driver knows of no
+    // transfer.
     const auto hasEnded = [outcome] {
         *outcome = GpibLast();
         if (!(outcome->status & kGpibComplete)) outcome->count = 0;
@@ -151,7 +152,7 @@ MgErr TradGPIBWrite(int32_t board, uint16_t address, LStrHandle data, int32_t ti
     return call.Finish();
 }
 
-// As much of it as the driver says has come.
+// Hands over as many bytes as the driver has read.
 static MgErr DeliverData(LStrHandle* data, const GpibOutcome& outcome) {
     const int32_t room = *data ? (**data)->cnt : 0;
     const bool isLost = outcome.status & kGpibError && !outcome.error;
@@ -206,7 +207,7 @@ MgErr TradGPIBRead(int32_t board, uint16_t address, LStrHandle* data, int32_t ti
 
 // Waiting.
 
-// The board's state, and the device's when somebody asks for what it can tell.
+// The board's state, and the device's state when the mask has bits that only a device knows.
 static GpibOutcome AskBus(int32_t board, int32_t device, uint16_t mask, uint16_t* response) {
     const auto ask = [](int32_t descriptor) {
         GpibCall(&GpibFunctions::ibwait, descriptor, 0);
@@ -258,7 +259,8 @@ MgErr TradGPIBWait(int32_t board, uint16_t address, uint16_t* response, int32_t 
     if (isLate) outcome.status |= kGpibTimeout;
     if (wanted && !(outcome.status & wanted) && record->phase != kEnds) return call.CallAgain();
     if (const int32_t seen = wanted & outcome.status & (kGpibClear | kGpibTrigger))
-        GpibCall(&GpibFunctions::ibwait, record->board, seen);  // they stay until somebody has waited for them
+        // The events stay set until somebody has waited for them.
+        GpibCall(&GpibFunctions::ibwait, record->board, seen);
     return call.Finish(outcome);
 }
 
@@ -411,7 +413,7 @@ MgErr TradGPIBInit(int32_t board, uint16_t ownAddress, uint32_t flags, GPIBNodeR
     return call.Finish(outcome);
 }
 
-// The functions of the newer standard, for lists of devices.
+// The functions of the newer standard, which take lists of devices.
 
 static std::vector<uint16_t> AddressList(UHandle array) {
     int32_t count = 0;
@@ -523,7 +525,7 @@ static MgErr CallGPIB4882(const NodeCall& call, int32_t operation, GPIBNodeRecor
         case kTestSys:
             return finishWithResults(listed, [&](uint16_t* to) { GpibCall(&F::TestSys, board, list, to); });
         case kFindLstn: {
-            const int32_t room = std::min(listed, 31) * 30;  // there are no more addresses
+            const int32_t room = std::min(listed, 31) * 30;  // a bus has no more addresses
             const int32_t limit = std::clamp(int32_t{record->limit}, 0, room);
             return finishWithResults(room, [&](uint16_t* to) { GpibCall(&F::FindLstn, board, list, to, limit); });
         }

@@ -7,19 +7,19 @@ constexpr int32_t kTextSize = 256;
 using Store = void*;
 
 static struct {
-    int32_t (*open)(const char* path, Store* store);  // null: the machine's own
+    int32_t (*open)(const char* path, Store* store);  // path null: the machine's own store
     void (*close)(int8_t saves, Store);
     int32_t (*changed)(Store);
     void (*reload)(Store);
     void (*countLogicalNames)(Store, int32_t* count);
-    void (*getLogicalName)(Store, int32_t index, char* name, int32_t size);  // from 1
+    void (*getLogicalName)(Store, int32_t index, char* name, int32_t size);  // index counts from 1
     void (*getInstrument)(Store, const char* logicalName, char* instrument, int32_t size);
     void (*getDriver)(Store, const char* instrument, char* driver, int32_t size);
     void (*getClass)(Store, const char* driver, char* driverClass, int32_t size);
     void (*getPrefix)(Store, const char* driver, char* prefix, int32_t size);
-    // Newer ones alone have these.
+    // Only newer libraries have these.
     int32_t (*countModular)(Store, int32_t* count);
-    int32_t (*getModularName)(Store, int32_t index, char* name, int32_t size);  // from 0
+    int32_t (*getModularName)(Store, int32_t index, char* name, int32_t size);  // index counts from 0
     int32_t (*getModularPrefix)(Store, int32_t index, char* prefix, int32_t size);
 } gIvi;
 static ExtLib_t* gLibrary;  // stays loaded

@@ -1,4 +1,4 @@
-// The names that users gave to their drivers, which the configuration library of the IVI standards keeps.
+// The names that users have given to their drivers. The configuration library of the IVI standards keeps them.
 #pragma once
 #include <string>
 #include <vector>
@@ -9,7 +9,7 @@ struct IVIName {
     std::string name, driverClass, driverPrefix;
 };
 
-// One thread at a time. Without the library there are no names, and each call looks for it again.
+// One thread at a time. Without the library no names are found, and each call looks for it again.
 bool IviIniOpen();
 bool IviIniConfigurationChanged();
 void IviIniReloadConfiguration();

@@ -71,10 +71,10 @@ IVIDriver::~IVIDriver() {
 
 struct DriverSession {
     uint32_t session = 0;
-    std::shared_ptr<const IVIDriver> driver;  // holds its library
+    std::shared_ptr<const IVIDriver> driver;  // keeps its library loaded
 };
 
-// The driver of a session is loaded when it is first needed, without the refnum's mutex.
+// Loads the driver of a session when it is first needed, without the refnum's mutex.
 template <class LoadDriver>
 static MgErr FindDriver(RefObject* refnum, int32_t entry, LoadDriver load, DriverSession* out) {
     std::shared_ptr<const IVIDriver> made;
@@ -186,7 +186,7 @@ static IVIDriver::Status EngineAttribute(const IVIDriver& d, const AttributeCall
     return status;
 }
 
-// What the driver says of its last error.
+// The driver's description of its last error.
 static std::string DescribeError(const IVIDriver& d, uint32_t session, IVIDriver::Status status) {
     IVIDriver::Status first = status, second = 0;
     if (d.getError) {
@@ -215,7 +215,7 @@ MgErr IVIAttribute(uint32_t operation, RefObject* refnum, LStrHandle channel, co
     MgErr status = FindDriver(
         refnum, entry,
         [names](std::shared_ptr<const IVIDriver>* out) {
-            std::string each[4];  // the last two are there for the shared library alone
+            std::string each[4];  // the last two are needed for the shared library alone
             const char* next = names;
             for (int i = 0; i < (each[1] == "ivi.dll" ? 4 : 2); i++) {
                 each[i] = next;
@@ -274,7 +274,7 @@ MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, const DSTM* type
     return IVICookieToSesn(refnum, session, IVIEntryOf(TypeAt(types, index)));
 }
 
-// The session that the driver of the class has with the instrument's own driver.
+// Finds the session that the class driver has opened with the instrument's own driver.
 MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* types, uint32_t specific, uint32_t general) {
     constexpr uint32_t kSpecificPrefix = 1050302;
     const IVIClass of = IVIClassOf(TypeAt(types, general)), to = IVIClassOf(TypeAt(types, specific));

@@ -1,5 +1,5 @@
-// Drivers of instruments after the IVI standards: libraries whose functions begin with the driver's prefix. A session
-// is opened through the driver of its class ("IviDmm"), and has another one through the instrument's own driver.
+// Drivers that follow the IVI standards: libraries whose functions begin with the driver's prefix. A session is opened
+// through the driver of its class ("IviDmm"), and has a second one through the instrument's own driver.
 #pragma once
 #include <memory>
 #include <string>
@@ -8,18 +8,18 @@
 #include "qxrt/Instruments.h"
 #include "tdcore/TDImpPtr.h"
 
-// What a refnum's type says: its class is named like the driver.
+// The class in a refnum's type, which is named like its driver.
 struct IVIClass {
-    std::string prefix;  // empty: any instrument
+    std::string prefix;  // empty for any instrument
     bool isSpecific = false;
     std::string Library() const { return "lib" + prefix + ".so"; }
 };
 IVIClass IVIClassOf(const TDImpPtr& type);
-inline int32_t IVIEntryOf(const TDImpPtr& type) {  // in IVISessionRecord
+inline int32_t IVIEntryOf(const TDImpPtr& type) {  // the index in IVISessionRecord
     return IVIClassOf(type).isSpecific;
 }
 
-// As the exported functions, with the driver that a type names.
+// The exported functions of the same names, with the driver that a type names.
 MgErr IVIAttributeDSTM(uint32_t operation, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute,
                        void* value, uint32_t typeCode, ErrorCluster* error, int32_t argument, DSHeader* dataSpace,
                        uint32_t noError, const DSTM* types, uint32_t index, uint32_t trace);
@@ -35,7 +35,8 @@ public:
     IVIDriver& operator=(const IVIDriver&) = delete;
     ~IVIDriver();
 
-    bool isEngine = false;  // the library that all old drivers share: it has the functions of the first group alone
+    // This is the library that all old drivers share; it has only the functions of the first group.
+    bool isEngine = false;
     Status (*getValue)(uint32_t, const char*, uint32_t, int32_t, void*) = nullptr;
     Status (*setInt)(uint32_t, const char*, uint32_t, int32_t, int32_t) = nullptr;
     Status (*setReal)(uint32_t, const char*, uint32_t, int32_t, double) = nullptr;

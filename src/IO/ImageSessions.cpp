@@ -1,4 +1,4 @@
-// Sessions of cameras: their driver opens and closes them, and gets a number for each that programs hold as a refnum.
+// Sessions of cameras. Their driver opens and closes them, and gives each a number, which programs hold as a refnum.
 #include <map>
 #include <memory>
 #include <mutex>
@@ -10,7 +10,7 @@
 #include "qxrt/ExternalCode.h"
 #include "qxrt/Instruments.h"
 
-constexpr int32_t kImageRefnums = 11;  // their kind
+constexpr int32_t kImageRefnums = 11;  // the kind of these refnums
 
 using AttributeFunction = MgErr (*)(int32_t session, uint32_t attribute, uint64_t value);
 struct ImageSession {
@@ -19,7 +19,7 @@ struct ImageSession {
     std::mutex mutex;  // guards the functions
     AttributeFunction get = nullptr, set = nullptr;
 };
-static std::mutex gMutex;  // guards the following
+static std::mutex gMutex;  // guards the sessions
 static std::map<MagicCookie, std::shared_ptr<ImageSession>>& Sessions() {
     static auto* const sessions = new std::map<MagicCookie, std::shared_ptr<ImageSession>>;
     return *sessions;
@@ -54,11 +54,11 @@ MgErr TevrinUnRegisterSesn(const MagicCookie* cookie, int32_t* session) {
     const auto found = cookie ? Sessions().find(*cookie) : Sessions().end();
     if (found == Sessions().end()) return kErrBadArg;
     if (session) *session = found->second->session;
-    Sessions().erase(found);  // who uses it just now keeps it
+    Sessions().erase(found);  // a call that is using the session keeps it alive
     return kErrNone;
 }
 
-// The library stays loaded.
+// Loads the driver's library, which stays loaded.
 static MgErr LoadFunctions(ImageSession& session, const char* texts) {
     const char* names[4];
     for (const char*& name : names) {

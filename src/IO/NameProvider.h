@@ -1,4 +1,4 @@
-// Who knows the names of one class of I/O resources: instruments, tasks, machines. TagService.h finds the provider of a
+// Knows the names of one class of I/O resources: instruments, tasks, machines. TagService.h finds the provider of a
 // class. UI thread.
 #pragma once
 #include <string>
@@ -33,30 +33,30 @@ struct TagNames {
     LStrArrayHandle names = nullptr;
     VariantArrayHandle attributes = nullptr;
 };
-std::vector<std::string> ListNames(const TagNames& names);  // without commands
+std::vector<std::string> ListNames(const TagNames& names);  // without the commands
 MgErr SetNameEntryAttributes(QxVariant** entry, const LStr* name, uint32_t symbol, int32_t command);
 
 struct NameQuery {
     uint64_t context = 0;  // the application context whose names are wanted
     std::string tagClass;
     const QxVariant* attributes = nullptr;  // as in TagVariants.h; may be null
-    bool takesLater = false;                // who asks does so again when the names aren't there soon
+    bool takesLater = false;                // the caller asks again when the names aren't there soon
 };
 
 class NameProvider {
 public:
-    enum : int32_t {  // what the first one answers beside errors
+    enum : int32_t {  // answers of GetIOControlNames beside errors
         kNamesUnchanged = 1,
         kNamesNotReady = 2,  // ask again later
         kNotOffered = 4,
-        kNoProvider = 8,  // nobody knows such names
+        kNoProvider = 8,  // no provider knows such names
     };
     enum Mode : uint32_t { kIfChanged = 0, kSearchAgain = 1, kAttributesAreNew = 2 };
     virtual MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) = 0;
     virtual MgErr GetIOControlAttributes(const NameQuery&, LStrHandle name,
-                                         LStrArrayHandle* out) = 0;  // what it stands for
+                                         LStrArrayHandle* out) = 0;  // what the name stands for
     virtual void ReleasingIOControlNameList(const NameQuery&) {}     // nobody keeps the names any more
-    // For the menu of a control, whose refnum is given. Not handled: 0.
+    // These serve the menu of a control, whose refnum they get. 0: the provider doesn't know the item.
     enum MenuOption : uint32_t { kMenuOnceMore = 1, kMenuOfPanel = 2, kMenuOfIndicator = 4, kSubMenu = 8 };
     virtual MgErr GetIOControlRtClickMenuItems(const NameQuery&, uint32_t, uint32_t, VariantArrayHandle*) {
         return kNotOffered;
@@ -66,7 +66,7 @@ public:
     virtual MgErr DoAction(const NameQuery&, uint32_t, int32_t, const QxVariant*, QxVariant**) { return kNotOffered; }
     virtual void AddRef() {}
     virtual void Release() {}
-    virtual void ReleasingAppRef(const NameQuery&) {}  // it is asked no more for the context
+    virtual void ReleasingAppRef(const NameQuery&) {}  // the context won't ask any more
 
 protected:
     virtual ~NameProvider() = default;

@@ -6,6 +6,6 @@
 VISASessionRecord::VISASessionRecord() : unitAccess(nullptr), transfers(std::make_shared<VisaTransfers>()) {}
 VISASessionRecord::~VISASessionRecord() {
     if (!unitAccess) return;
-    SetUnitAccessActive(unitAccess, false);  // wakes who waits
+    SetUnitAccessActive(unitAccess, false);  // wakes waiting programs
     DisposeUnitAccessRecord(unitAccess);
 }

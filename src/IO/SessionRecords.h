@@ -1,4 +1,4 @@
-// What the refnum object of an instrument holds while it has a session. The mutex of the object's list guards it.
+// The data of an instrument's refnum object while it has a session. The mutex of the object's list guards it.
 #pragma once
 #include <memory>
 #include <string>
@@ -16,18 +16,18 @@ struct VISASessionRecord final : IRefObjSessionRecord {
     bool HasSession(uint64_t number) const override { return session && session == number; }
     void Release() override { delete this; }
 
-    std::string name;  // of the resource
+    std::string name;  // the resource's name
     uint32_t session = 0;
-    bool isRemote = false;         // on a machine that a server gives access to
+    bool isRemote = false;         // a server gives access to the instrument
     bool isEvent = false;          // the refnum was made for an event, and goes with it
-    int32_t gpibBoard = -1;        // that it talks through
-    UnitAccessRecord* unitAccess;  // of its own; null until somebody asks
+    int32_t gpibBoard = -1;        // the board to which the instrument is connected
+    UnitAccessRecord* unitAccess;  // the refnum's own; null until somebody asks for it
     std::vector<uint32_t> enabledEvents;
     const std::shared_ptr<VisaTransfers> transfers;
 
-    // A window into the instrument's memory.
+    // The state of a window into the instrument's memory.
     bool isMapped = false;
-    bool isDirect = false;    // the memory can be read and written as it is,
+    bool isDirect = false;    // programs may read and write the memory directly,
     bool swapsBytes = false;  // but with the bytes in the other order
     void* window = nullptr;
     uint64_t windowSize = 0, windowBase = 0;
@@ -43,11 +43,12 @@ struct IVISessionRecord final : IRefObjSessionRecord {
     std::string name;
     struct {
         uint32_t session = 0;
-        std::shared_ptr<const IVIDriver> driver;  // once it has been needed
-    } entries[2];                                 // through the driver of its class, and through its own
+        std::shared_ptr<const IVIDriver> driver;  // null until it has been needed
+    // One through the driver of the class, one through the instrument's own driver.
+    } entries[2];
 };
 
-// The number of its VISA session, for those who take no mutex; 0: none.
+// The number of the refnum's VISA session, readable without the mutex; 0: none.
 inline uint32_t OpenSessionOf(const IORefObject& object) {
     return uint32_t(__atomic_load_n(&object.secondCount, __ATOMIC_ACQUIRE));
 }

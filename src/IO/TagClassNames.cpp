@@ -9,7 +9,7 @@
 
 #include "mgcore/Strings.h"
 
-static std::mutex gMutex;  // guards the names, which stay where they are
+static std::mutex gMutex;  // guards the table; the names never move
 static std::deque<std::string>& Names() {
     static auto* const names = new std::deque<std::string>;
     return *names;

@@ -20,8 +20,8 @@ TagCompatibilityNameProvider* TagCompatibilityNameProvider::Instance() {
     return &provider;
 }
 
-// The list, as new as need be: it is searched twice a second at most. Answers whether the filter gets other names than
-// before. The caller has the lock.
+// Finds the list, and searches again when it is too old, but at most twice a second. Answers whether the filter gets
+// other names than before. The caller has the lock.
 static MgErr GetCurrentTagList(uint64_t context, const TagListFilter& filter, bool rescan, TagList** out) {
     const std::string target = RemoteTargetName(context);
     bool isNew = false;
@@ -169,7 +169,8 @@ MgErr TagListNamesForControl(uint64_t context, uint32_t kind, const TagVariantUs
     TagList* list = nullptr;
     const MgErr status = GetCurrentTagList(context, filter, rescan, &list);
     if (!list) return 2;
-    if (status != NameProvider::kNamesUnchanged) list->ForgetServed();  // whoever wants its menu hasn't got that yet
+    // The control that wants the menu hasn't got the new names yet.
+    if (status != NameProvider::kNamesUnchanged) list->ForgetServed();
     MgErr err = LStrArraySetSize(names, int32_t(list->entries.size()));
     for (size_t i = 0; !err && i < list->entries.size(); i++)
         err = StdStringToLStrHandleSafe(list->entries[i].name, &(**names)->elt[i]);

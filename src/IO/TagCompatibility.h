@@ -15,10 +15,10 @@ public:
                                        VariantArrayHandle* items) override;
 };
 
-// "VISA" or "IVI" names which; either array may be null. Entries tell what a session was opened by, and whether it is
-// one of an instrument. 1: they are as they were.
+// The class of the query is "VISA" or "IVI"; either array may be null. Each entry tells the name by which a session was
+// opened, and whether it belongs to an instrument. 1: nothing has changed.
 MgErr TagCompatibility_GetOpenSessions(const NameQuery& query, uint32_t mode, LStrArrayHandle* names,
                                        VariantArrayHandle* entries);
-// All names of a control's kind, whatever its filter lets through.
+// All names of a control's kind, whether or not its filter accepts them.
 MgErr TagListNamesForControl(uint64_t context, uint32_t kind, const TagVariantUser& control, bool rescan,
                              LStrArrayHandle* names);

@@ -13,10 +13,10 @@
 #include "qxrt/ExternalCode.h"
 #include "qxrt/FileIO.h"
 
-// All take the application's refnum and the class of the names first.
+// The library's functions. Their first arguments are the application's refnum and the class of the names.
 struct TagDriver {
     std::string tagClass;
-    ExtLib_t* library = nullptr;  // null: it could not be loaded
+    ExtLib_t* library = nullptr;  // null: the library could not be loaded
     MgErr (*getNames)(uint32_t, ConstPStr, LStrArrayHandle*, VariantArrayHandle*, const QxVariant*, uint32_t, uint32_t);
     MgErr (*getAttributes)(uint32_t, ConstPStr, LStrHandle, LStrArrayHandle*, const QxVariant*, uint32_t);
     MgErr (*getMenuItems)(uint32_t, ConstPStr, uint32_t, const QxVariant*, uint32_t, VariantArrayHandle*);
@@ -26,7 +26,7 @@ struct TagDriver {
     void (*releasingNames)(uint32_t, ConstPStr, uint32_t);
     void (*releasingApplication)(uint32_t, ConstPStr, uint32_t);
 };
-static std::recursive_mutex gMutex;  // guards the table, whose entries stay as they are
+static std::recursive_mutex gMutex;  // guards the table; its entries never move
 static std::deque<TagDriver>& Drivers() {
     static auto* const drivers = new std::deque<TagDriver>;
     return *drivers;
@@ -38,7 +38,7 @@ static TagDriver* FindDriver(const std::string& tagClass) {
     return nullptr;
 }
 
-// Where the library of a class is: as its kind of sessions says, or where the makers of drivers put theirs.
+// The path of a class's library: the kind of its sessions may name it, or it lies in the folder for such drivers.
 static std::string TagDriverLibraryPath(const std::string& tagClass) {
     if (const OMRCGenTypeProps* const props = FindSesnProps(MakeSesnKindId(kRefnumUserDefinedTag, tagClass, "")))
         if (const std::string path = props->Info().LibraryPath(); !path.empty()) return path;
@@ -68,7 +68,7 @@ static void LoadTagDriver(TagDriver& driver, const std::string& path) {
         return;
     }
     const std::string prefix =
-        path == "Qarnix" ? driver.tagClass + "_" : "";  // the engine has those of several classes
+        path == "Qarnix" ? driver.tagClass + "_" : "";  // the engine's library has the functions of several classes
     const auto find = [&](const char* name, auto* function) {
         ExtProc found = nullptr;
         if (LoadExternalFunc((prefix + name).c_str(), driver.library, &found)) {

@@ -1,12 +1,12 @@
-// Names that the libraries of drivers know: one library for each class of names. A library has functions with the names
-// of NameProvider's; what is missing is not offered. Any thread may ask.
+// Names that the libraries of drivers know. Each class of names has one library, whose functions have the names of
+// NameProvider's; missing functions aren't offered. Any thread may ask.
 #pragma once
 #include "IO/NameProvider.h"
 
 class TagDriverNameProvider final : public NameProvider {
 public:
     static TagDriverNameProvider* Instance();
-    bool Knows(uint64_t context, const std::string& tagClass);  // loads the library when it is first asked for
+    bool Knows(uint64_t context, const std::string& tagClass);  // loads the library at the first question
     static void UnloadTagDrivers();
 
     MgErr GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) override;

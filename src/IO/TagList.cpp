@@ -17,7 +17,7 @@ MgErr MakeTagListFilter(const QxVariant* attributes, const char* tagClass, uint3
     return err;
 }
 
-// What kinds of names have in common, and where they differ.
+// The rules by which the kinds of names differ.
 
 using Matches = bool (*)(const TagListEntry& entry, bool showAll, const TagListFilter& filter);
 struct TagListRules {
@@ -26,7 +26,7 @@ struct TagListRules {
     enum Symbols { kNoSymbols, kOfTasks, kOfSessions } symbols;
     bool canBrowse, canRefresh;
     bool hasExactNames;
-    bool (*rebuild)(TagList& list, const TagListFilter& filter);  // null: others fill the list
+    bool (*rebuild)(TagList& list, const TagListFilter& filter);  // null: the list is filled by others
 };
 
 enum Test : uint32_t {
@@ -59,7 +59,7 @@ static bool MatchesSwitch(const TagListEntry& entry, bool showAll, const TagList
         !(filter.bits & TagListFilter::kCategories & entry.flags))
         return false;
     if (PassesClasses(entry, filter, kDevice)) return true;
-    // A switch may stand for several devices.
+    // A switch may belong to several devices.
     const char *const devices = TagClassStringAt(entry.device), *const wanted = TagClassStringAt(filter.device);
     std::vector<std::string> each;
     SplitString(devices ? devices : "", ",", &each, kDropEmptyPieces);
@@ -188,7 +188,8 @@ void TagList::Sort() {
     const uint32_t categories = Rules().categories;
     std::sort(entries.begin(), entries.end(), [categories](const TagListEntry& a, const TagListEntry& b) {
         const uint32_t differing = (a.flags ^ b.flags) & categories;
-        const uint32_t lowest = differing & -differing;  // who has it comes first, but for the highest one
+        // Entries of this category come first; those of the highest bit come last.
+        const uint32_t lowest = differing & -differing;
         if (lowest) return lowest >> 31 ? !(a.flags & lowest) : (a.flags & lowest) != 0;
         return PtrLenStrCaseCmp(reinterpret_cast<const uint8_t*>(a.name.data()), int32_t(a.name.size()),
                                 reinterpret_cast<const uint8_t*>(b.name.data()), int32_t(b.name.size())) < 0;
@@ -210,7 +211,7 @@ uint32_t TagList::SymbolOf(const TagListEntry& entry) const {
     return m_kind == kTagFirstPlivex || m_kind == kTagPlivexChannel ? kTaskSymbol : kOtherSymbol;
 }
 
-// Who has been served.
+// Which clients have the current entries.
 
 bool TagList::Serve(const TagListFilter& wanted) {
     const bool isNew = std::none_of(m_served.begin(), m_served.end(),

@@ -32,16 +32,16 @@ const TagNames* AutoLockedTagNames::Access() {
     return m_key = m_target ? m_target->Lock() : nullptr;
 }
 
-// Who uses a request while its provider runs holds it: the context may go meanwhile.
+// A request. Callers keep it alive while its provider runs: the context may go meanwhile.
 struct TagRequest {
     ~TagRequest() { QxVariantDestroy(attributes); }
     uint64_t context;
     std::string tagClass;
-    QxVariant* attributes = nullptr;  // its own copy
+    QxVariant* attributes = nullptr;  // a copy that belongs to the request
     uint64_t number;
     const std::shared_ptr<LockedTagNames> names = std::make_shared<LockedTagNames>();
-    bool isPosted = false;  // it will ask again by itself,
-    bool hasNames = false;  // and what it had before stands
+    bool isPosted = false;  // the request will ask again by itself;
+    bool hasNames = false;  // the names of the last answer stay valid
     bool isAsking = false;
     bool isPurged = false;
     NameQuery Query() const { return {context, tagClass, attributes, true}; }
@@ -94,7 +94,7 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode);
 static void AskAgain(uint64_t number, uint64_t, uint64_t, uint64_t) {
     const auto found = std::find_if(Requests().begin(), Requests().end(),
                                     [number](const auto& request) { return request->number == number; });
-    if (found == Requests().end()) return;  // it was purged
+    if (found == Requests().end()) return;  // the request was purged
     const std::shared_ptr<TagRequest> request = *found;
     request->isPosted = false;
     const MgErr reply = Ask(request, NameProvider::kIfChanged);
@@ -103,7 +103,7 @@ static void AskAgain(uint64_t number, uint64_t, uint64_t, uint64_t) {
 
 static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     constexpr uint32_t kPauseMs = 250;
-    if (request->isAsking) return NameProvider::kNamesNotReady;  // the provider runs programs that ask as well
+    if (request->isAsking) return NameProvider::kNamesNotReady;  // the provider runs programs, which may ask, too
     struct Asking {
         explicit Asking(TagRequest& theRequest) : request(theRequest) { request.isAsking = true; }
         ~Asking() { request.isAsking = false; }
@@ -113,7 +113,7 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     MgErr reply = kErrNone;
     const MgErr thrown = TryMgErr([&] { reply = RequestNames(request->Query(), mode, &names); });
     if (request->isPurged) return NameProvider::kNoProvider;
-    if (thrown) return thrown;  // 2 means something else here
+    if (thrown) return thrown;  // otherwise an error 2 would mean "not ready"
     if (reply == NameProvider::kNamesNotReady) {
         request->isPosted = !PostUserProcAfterDelay(kPauseMs, AskAgain, request->number);
         return request->hasNames ? kErrNone : reply;

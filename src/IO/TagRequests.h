@@ -1,12 +1,12 @@
-// The names that controls were last given. Controls of a context that want the same share them. A provider that has no
-// names yet is asked again every 250 ms, until it has. UI thread, but for the lock.
+// Keeps the names that controls were last given. Controls of a context share a request when they want the same. A
+// provider without an answer is asked again every 250 ms. UI thread, except for LockedTagNames.
 #pragma once
 #include <memory>
 #include <mutex>
 
 #include "IO/NameProvider.h"
 
-// Names that may be exchanged while somebody reads them: the address that Lock gives is the key to Unlock.
+// Names that may be replaced while another thread reads them: the address that Lock answers is the key to Unlock.
 class LockedTagNames {
 public:
     TagNames* Lock();
@@ -22,15 +22,16 @@ public:
     AutoLockedTagNames(const AutoLockedTagNames&) = delete;
     AutoLockedTagNames& operator=(const AutoLockedTagNames&) = delete;
     ~AutoLockedTagNames();
-    const TagNames* Access();  // once; null without names
+    const TagNames* Access();  // call it once; null without names
 
 private:
     const std::shared_ptr<LockedTagNames> m_target;
     TagNames* m_key = nullptr;
 };
 
-// Asks for the names. 0: there are new ones, or the last ones hold; 2: there are none yet; 8: nobody knows such names.
+// Asks for names. 0: use FindTagNames; 2: there are no names yet; 8: nobody knows such names.
 MgErr RequestTagNames(const NameQuery& query, uint32_t mode);
-std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query);  // the last ones; null when nobody has asked
-void PurgeTagRequests(uint64_t context);                               // its programs have gone
+std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query);  // the last names; null when nobody has asked
+// Call it when the programs of the context have gone.
+void PurgeTagRequests(uint64_t context);
 void CloseTagRequests();

@@ -19,12 +19,12 @@
 
 using Entry = TagListEntry;
 
-// What the library says when it is asked whether there is something new.
+// What the library has found since the last question.
 struct LibraryNews {
     bool hasLibrary = false, hasChanged = false, wasSearched = false;
-    bool isWhole = true;  // else the search broke off
+    bool isWhole = true;  // false: the search broke off
     std::vector<std::string> names = {};
-    bool isThere = false;  // by atomic operations, since another thread asks
+    bool isThere = false;  // written and read by atomic operations, since another thread asks
 };
 
 static bool HaveResourcesChanged(ViSession session) {
@@ -32,7 +32,7 @@ static bool HaveResourcesChanged(ViSession session) {
     return session && !VGetAttributeCover(session, kViResourcesChanged, changed) && uint16_t(changed[0]);
 }
 
-// Resources that the library finds, as a setting says. False when it broke off.
+// Finds the resources that a setting selects. False when the search broke off.
 static bool FindResources(ViSession session, int32_t selection, std::vector<std::string>* names) {
     enum : uint32_t { kFindAll = 3, kFindKnown = 6, kFindUsual = 2 };
     const char* const pattern = selection == 1 ? "?*INSTR" : "?*";
@@ -62,10 +62,11 @@ static bool FindResources(ViSession session, int32_t selection, std::vector<std:
     return isWhole;
 }
 
-static std::shared_ptr<LibraryNews> gAsked[2];  // for drivers the second; not taken yet
+// Finished searches that nobody has taken; the second one is for drivers.
+static std::shared_ptr<LibraryNews> gAsked[2];
 
-// Looking for instruments on the network takes seconds, and one that hangs may keep the library for ever. So another
-// thread asks it. Null: it goes on, and who asks can take the names later.
+// A search for instruments on the network takes seconds, and one that hangs may keep the library for ever: so another
+// thread asks the library. Null: the search goes on, and the client may take the names later.
 static std::shared_ptr<LibraryNews> AskLibrary(SessionKind kind, TagList& list, const TagListFilter& filter,
                                                bool searches) {
     constexpr int32_t kMostMs = 300, kPauseUs = 1000;
@@ -105,7 +106,7 @@ bool HaveSessionsChanged(const TagList& list) {
     return list.sessionsSeen != VOpenSesnsChanged(ListsInstruments(list.filter.kind) ? kVisaSessions : kIVISessions);
 }
 
-// What is open: listed names are marked, others added.
+// Marks the listed names that are open, and adds the others.
 static void MergeOpenSessions(TagList& list, const TagListFilter& filter) {
     const bool isVisa = ListsInstruments(filter.kind);
     const bool hasNames = filter.kind == kTagVISA || filter.kind == kTagIVI;
@@ -152,18 +153,18 @@ static bool Finish(TagList& list, const TagListFilter& filter) {
     return true;
 }
 
-// How often the libraries have had news. Each list compares it with what it has seen.
+// Count the news of the libraries. Each list remembers the last count that it has seen.
 static uint32_t gVisaChanges = 1, gIVIChanges = 1;
 static bool gIVIWasScanned;
 
 bool ScanVisaResources(TagList& list, const TagListFilter& filter) {
     const auto news = AskLibrary(kVisaSessions, list, filter, filter.rescan || list.resourcesSeen != gVisaChanges);
     if (!news) return false;
-    // Without the library there may be sessions of others.
+    // Without the library there may still be sessions that others have opened.
     if (!news->hasLibrary) return HaveSessionsChanged(list) && Finish(list, filter);
     if (news->hasChanged) gVisaChanges++;
     if (!filter.rescan && list.resourcesSeen == gVisaChanges) return HaveSessionsChanged(list) && Finish(list, filter);
-    list.resourcesSeen = news->isWhole ? gVisaChanges : 0;  // the next time finds the rest
+    list.resourcesSeen = news->isWhole ? gVisaChanges : 0;  // otherwise the next search finds the rest
     TryMgErr([&] {
         list.entries.clear();
         for (std::string& name : news->names)

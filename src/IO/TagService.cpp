@@ -24,7 +24,7 @@ TargetTagService::Provider TargetTagService::Find(uint64_t context, const std::s
     }
     if (!create || tagClass.empty()) return nullptr;
     NameProvider* provider = nullptr;
-    if (tagClass == "MachineAlias")  // the one class that programs ask for on threads of their own
+    if (tagClass == "MachineAlias")  // programs ask for this class alone on threads of their own
         provider = GetMachineAliasNameProvider(context);
     else if (auto* const drivers = TagDriverNameProvider::Instance(); drivers->Knows(context, tagClass))
         provider = drivers;
@@ -63,7 +63,7 @@ void TargetTagService::Remove(uint64_t context) {
     }
 }
 
-// Programs run on this machine alone.
+// The service for programs on this machine.
 static TargetTagService*& LocalService() {
     static TargetTagService* service = new TargetTagService;
     return service;

@@ -1,5 +1,5 @@
-// Which provider knows the names of a class, in an application context. Each machine that programs run on has a
-// service. Providers are found when they are first asked for, or registered by who has them.
+// Finds the provider that knows the names of a class, in an application context. Each machine on which programs run has
+// a service. Providers are made at the first question, or registered from outside.
 #pragma once
 #include <map>
 #include <memory>
@@ -17,20 +17,20 @@ public:
     struct Releases {
         void operator()(NameProvider* provider) const { provider->Release(); }
     };
-    using Provider = std::unique_ptr<NameProvider, Releases>;  // it stays while it is asked, whatever closes meanwhile
+    using Provider = std::unique_ptr<NameProvider, Releases>;  // keeps a provider alive while it is asked
     Provider Find(uint64_t context, const std::string& tagClass, bool create);  // null when nobody knows the class
     void Register(uint64_t context, const std::string& tagClass, NameProvider* provider, bool replace);
-    void Remove(uint64_t context);  // which leaves the machine
+    void Remove(uint64_t context);  // call it when the context leaves the machine
 
 private:
-    std::mutex m_mutex;  // guards the table; free while a provider runs
-    std::map<std::pair<uint64_t, std::string>, NameProvider*> m_providers;  // each with a reference
+    std::mutex m_mutex;  // guards the table; not held while a provider runs
+    std::map<std::pair<uint64_t, std::string>, NameProvider*> m_providers;  // holds a reference to each provider
 };
 
-TargetTagService& GetTagService(uint64_t context);  // of the machine that the context's programs run on
+TargetTagService& GetTagService(uint64_t context);  // the service of the machine on which the context's programs run
 void CloseTagServices();
 
-// Find the provider and ask it; the codes are 8, 1, 8, 0, 8 and 8 when there is none.
+// Find the provider and ask it. Without one they answer 8, 1, 8, 0, 8 and 8, in this order.
 MgErr RequestNames(const NameQuery& query, uint32_t mode, TagNames* out);
 MgErr ResolveName(const NameQuery& query, LStrHandle name, LStrArrayHandle* out);
 MgErr GetNameMenuItems(const NameQuery& query, uint32_t control, uint32_t options, VariantArrayHandle* items);
@@ -38,5 +38,5 @@ int32_t HandleNameMenuItem(const NameQuery& query, uint32_t control, LStrHandle 
 MgErr GetNameInfo(const NameQuery& query, int32_t kind, const QxVariant* in, QxVariant** out);  // 7 without a context
 MgErr DoNameAction(const NameQuery& query, uint32_t control, int32_t kind, const QxVariant* in, QxVariant** out);
 
-// 53: no such context.
+// 53 when the context doesn't exist.
 MgErr RegisterNameProvider(uint64_t context, const std::string& tagClass, NameProvider* provider);

@@ -37,7 +37,7 @@ public:
     }
     void Put(const std::string& text) { m_bytes += text; }
     void PutZeros(size_t count) { m_bytes.append(count, '\0'); }
-    int32_t Place(int32_t name) {  // in the table
+    int32_t Place(int32_t name) {  // the position of a name in the table
         if (name < 0) return name;
         const auto found = std::find(m_names.begin(), m_names.end(), name);
         if (found == m_names.end()) m_names.push_back(name);
@@ -93,7 +93,7 @@ std::string FlattenTagList(const TagList& list) {
     return out.Take();
 }
 
-// Reading. What does not fit ends it.
+// Reading. Impossible data ends it.
 
 namespace {
 class MessageReader {
@@ -154,7 +154,7 @@ const uint8_t* ReadTagListFilter(const uint8_t* bytes, const uint8_t* end, TagLi
 
 static void ReadEntries(MessageReader& in, std::vector<TagListEntry>* entries) {
     in.GetTable();
-    in.Take(6 * sizeof(int32_t));  // the filter of the other machine's last question
+    in.Take(6 * sizeof(int32_t));  // skips the filter of the other machine's last question
     const int32_t count = in.GetCount(kEntry);
     for (int32_t i = 0; i < count && in.At(); i++) {
         TagListEntry entry;

@@ -19,7 +19,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDTag.h"
 
-// The table.
+// The table of attributes.
 
 struct TagVariant {
     QxVariant* variant = nullptr;  // owned
@@ -36,7 +36,7 @@ static TagVariant* Slot(int32_t index) {
 
 int32_t GetTagVariantIndex(QxVariant** holder) {
     if (!holder || !*holder) return -1;
-    if (QxVariantIsEmpty(*holder)) {  // the same as none
+    if (QxVariantIsEmpty(*holder)) {  // an empty variant counts as no attributes
         QxVariantDestroy(*holder);
         *holder = nullptr;
         return -1;
@@ -108,7 +108,7 @@ static void ChangeTagVariant(TagVariantUser& control, Change change) {
     if (!variant) return;
     change(*variant);
     SetTagVariant(control, &variant);
-    QxVariantDestroy(variant);  // what the table had no room for
+    QxVariantDestroy(variant);  // the table had no room for the variant
 }
 
 void SetTagStringAttr(TagVariantUser& control, const char* name, LStrHandle text) {
@@ -150,14 +150,14 @@ bool TestTagFilterBits(const TagVariantUser& control, uint32_t mask) {
     return (GetTagUI32Attr(control, "displayFilter") & mask) != 0;
 }
 
-// The same as numbers.
+// Stores a name as its number, too.
 
 static MgErr SetText(QxVariant& variant, const char* name, const std::string& value) {
     AutoDSHandle text(StdStringToLStrHandle(value));
     return variant.SetAttribute(name, text.Var(), GetStringTDR());
 }
 
-// What the object manager calls a class; nothing for a class that it does not know.
+// The object manager's name for a class, or an empty text.
 static std::string ObjectClassName(const char* typeClass) {
     TDOMIdImpPtr id;
     std::string name;
@@ -236,7 +236,7 @@ const char* GetTagClass(uint32_t kind) {
 std::string GetTagClass(uint32_t kind, const TDImpPtr& type) {
     if (kind == kTagOfClass) {
         if (const ConstPStr name = TagClassName(type)) return PStrToStdString(name);
-        // A refnum names its objects' class in its id.
+        // The id of a refnum names the class of its objects.
         std::string name;
         if (type.IsRefnum() && !OMGetClassName(OMGetIdForTD(type), &name)) return name;
         return {};
@@ -254,7 +254,8 @@ uint32_t GetTagTypeFromClass(const char* name) {
 
 // Types.
 
-// What the provider of the names says of two types' data. Its bits: 1 they differ, 2 and 4 so do the names.
+// Asks the provider of the names to compare the data of two types. Bits of the answer: 1 the data differ, 2 and 4 the
+// names differ, too.
 int32_t TDCallTagBaseComparisonFunc(const TDImpPtr& tag, const QxVariant* a, const QxVariant* b, uint64_t contextA,
                                     uint64_t contextB, uint32_t* status) {
     *status = 256;

@@ -18,10 +18,10 @@ enum TagKind : uint32_t {
     kTagOldDAQ = 2,
     kTagIVI = 3,
     kTagVISA = 4,
-    kTagOfClass = 5,  // of the class that the type names
+    kTagOfClass = 5,  // the class that the type names
     kTagRavelunt = 7,
     kTagMotion = 8,
-    kTagFirstPlivex = 9,  // the task
+    kTagFirstPlivex = 9,  // the first kind of this family: tasks
     kTagPlivexChannel = 10,
     kTagPlivexDevice = 12,
     kTagTerminal = 13,
@@ -35,30 +35,31 @@ enum TagKind : uint32_t {
 };
 
 struct TagVariantUser {         // an I/O name control
-    int32_t variantIndex = -1;  // of its attributes; -1: none
+    int32_t variantIndex = -1;  // the index of its attributes; -1: none
     uint64_t refreshFilter = 0;
-    enum : uint64_t { kAttributesChanged = 1 };  // so that its names must be asked for anew
+    enum : uint64_t { kAttributesChanged = 1 };  // the names must be asked for again
 };
 
-// Take the variant over, and leave null. -1 for none, and when memory runs out.
+// These take the variant over, and leave null in its place. -1 for an empty variant, and when memory runs out.
 int32_t GetTagVariantIndex(QxVariant** holder);
 void SetTagVariant(TagVariantUser& control, QxVariant** holder);
-void TransferTagVariant(const TagVariantUser& source, TagVariantUser& copy);  // which has none yet
+void TransferTagVariant(const TagVariantUser& source, TagVariantUser& copy);  // copy has no attributes yet
 void ReleaseTagVariant(int32_t index);
-const QxVariant* GetTagVariant(int32_t index);  // borrowed; null when there is none
-QxVariant* CopyTagVariant(int32_t index);       // the caller's; an empty one when there is none, null without memory
+const QxVariant* GetTagVariant(int32_t index);  // null for an unknown index; don't dispose of it
+// The caller's copy: empty for an unknown index, null when memory runs out.
+QxVariant* CopyTagVariant(int32_t index);
 
-// Single attributes. What is missing is an empty text or 0.
-void SetTagStringAttr(TagVariantUser& control, const char* name, LStrHandle text);  // null takes it away
-LStrHandle GetTagStringAttr(const TagVariantUser& control, const char* name);       // the caller's; never null but
-                                                                                    // without memory
-void SetTagVariantAttr(TagVariantUser& control, const char* name, const QxVariant* value);  // empty: takes it away
+// Single attributes. Missing ones are an empty text or 0.
+void SetTagStringAttr(TagVariantUser& control, const char* name, LStrHandle text);  // null removes the attribute
+// The caller's copy; null only when memory runs out.
+LStrHandle GetTagStringAttr(const TagVariantUser& control, const char* name);
+void SetTagVariantAttr(TagVariantUser& control, const char* name, const QxVariant* value);  // an empty value removes it
 void SetTagUI32Attr(TagVariantUser& control, const char* name, uint32_t value);
 uint32_t GetTagUI32Attr(const TagVariantUser& control, const char* name);
 void SetTagFilterBits(TagVariantUser& control, uint32_t mask, bool on);
 bool TestTagFilterBits(const TagVariantUser& control, uint32_t mask);
 
-// The same attributes as numbers: names are those of TagClassNames.h.
+// The same attributes as numbers, as TagClassNames.h gives them.
 struct TagInfo {
     int32_t typeClass = -1;
     uint32_t displayFilter = 0;
@@ -67,9 +68,9 @@ struct TagInfo {
 MgErr ConvertTagInfoToTagAttrVar(const TagInfo& info, QxVariant* variant);
 MgErr ConvertTagAttrVarToTagInfo(const QxVariant* variant, TagInfo* info);
 
-// The class of a kind; null when it has none. That of kTagOfClass stands in the type, and is valid as long as that.
+// The class of a kind, or null. For kTagOfClass the text belongs to the type, and lives as long.
 const char* GetTagClass(uint32_t kind);
 std::string GetTagClass(uint32_t kind, const TDImpPtr& type);
 uint32_t GetTagTypeFromClass(const char* name);
 
-void CleanupTagSupport();  // after all panels
+void CleanupTagSupport();  // call it after all panels have gone

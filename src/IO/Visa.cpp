@@ -34,14 +34,14 @@ static SessionKind KindOf(const RefObject& object) {
     return object.kind == kRefObjVisa ? kVisaSessions : kIVISessions;
 }
 
-// The caller has the mutex of the list in all that ends in Locked.
+// Callers of functions whose names end in Locked have the mutex of the list.
 
 static void SetSessionLocked(IORefObject& object, VISASessionRecord& record, ViSession session) {
     record.session = session;
     PublishOpenSession(object, session);
 }
 
-struct DetachedRecords {  // freed when the mutex has been released
+struct DetachedRecords {  // freed after the mutex has been released
     std::unique_ptr<VISASessionRecord> visa;
     std::unique_ptr<IVISessionRecord> ivi;
 };
@@ -70,7 +70,7 @@ static MgErr FindOrAddLocked(const std::string& name, const TDImpPtr& type, RefO
                 : MgErr{kErrNoMemory};
 }
 
-// A refnum for one more session of a resource: named like it, with the first number that has none.
+// Makes a refnum for one more session of a resource. It is named like the resource, with the first free number.
 static MgErr AddDuplicateLocked(IORefObject& root, const TDImpPtr& type, IORefObject** out) {
     for (int32_t i = 1;; i++) {
         RefObject* duplicate = nullptr;
@@ -98,7 +98,7 @@ static void AttachLocked(IORefObject& object, ViSession session, const TDImpPtr&
     NoteOpenSesnsChange(KindOf(object));
 }
 
-// The sessions stay open, for others may use them.
+// Forgets sessions without closing them, since others may use them.
 static void LeaveOpen(const DetachedRecords& records) {
     if (records.visa) VisaTransfers::LeaveToLibrary(records.visa->session, records.visa->transfers);
 }
@@ -122,7 +122,7 @@ MgErr VNewSesnCore(const LStr* name, ViSession session, RefObject** refnum, cons
             if (const MgErr failed = AddDuplicateLocked(*object, type, &object)) return failed;
             *refnum = object;
         }
-        // Events, windows and transfers are those of a session, not of its refnum.
+        // events, windows and transfers belong to a session, not to its refnum
         if (object->visaSession && !object->visaSession->HasSession(session)) former = DetachLocked(*object);
         AttachLocked(*object, session, type);
         return kErrNone;
@@ -151,7 +151,7 @@ VisaHold::VisaHold(RefObject* refnum, const TDImpPtr& type) : status(VisaLoadLib
     RefObject* opened = nullptr;
     const MgErr result = VisaOpenCore(refnum, kViLoadConfig, 0, type, &opened, false);
     look();
-    // A warning comes with a session: the instrument may be off.
+    // a warning still comes with a session: the instrument may be off
     if (result < 0 || (!status && !record->session)) status = result;
     if (status) record = nullptr;
 }
@@ -169,7 +169,7 @@ MgErr VRefnumToSesn(RefObject* refnum, const TDImpPtr& type, ViSession* session)
 }
 
 MgErr VGetStringAttribute(ViSession session, uint32_t attribute, std::string* text) {
-    char buffer[4096] = {};  // libraries know of no limit
+    char buffer[4096] = {};  // the library gets no limit for the text
     const MgErr status = VisaCall(Visa().viGetAttribute, session, attribute, static_cast<void*>(buffer));
     buffer[sizeof buffer - 1] = 0;
     *text = status < 0 || status == kErrNotInFile ? "" : buffer;
@@ -204,7 +204,8 @@ static MgErr Probe(ViSession session, SessionTraits* traits) {
     return err;
 }
 
-// What procedures for the end of a program get: the refnum's cookie and its session then, for it may have another one.
+// The argument for cleaning up at the end of a program: the refnum's cookie and its session, since the refnum may have
+// another session by then.
 static void* CleanupArgument(const RefObject& object, ViSession session) {
     return std::bit_cast<void*>(uint64_t{session} << 32 | object.cookie.cookie);
 }
@@ -232,7 +233,7 @@ MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, c
             *out = refnum;
             return kErrNone;
         }
-        name = NameOf(*RootLocked(object));  // a duplicate's own one has a number
+        name = NameOf(*RootLocked(object));  // the name of a duplicate has a number
     }
     if (name.empty()) return kViInvalidName;
     ViSession session = 0;
@@ -248,7 +249,7 @@ MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, c
         if (!object) return kViInvalidObject;
         if (OpenSessionOf(*object) && duplicate) {
             if (const MgErr failed = AddDuplicateLocked(*RootLocked(object), type, &object)) return failed;
-        } else if (OpenSessionOf(*object)) {  // another thread was faster
+        } else if (OpenSessionOf(*object)) {  // another thread has opened the session meanwhile
             *out = refnum;
             return kErrNone;
         }
@@ -414,7 +415,7 @@ MgErr DisposeSesnByTD(const TDImpPtr& type, void* refnumValue) {
     return VDisposeSesn(object);
 }
 
-// All of them.
+// Sessions of all refnums.
 
 template <class Visit>
 static void ForEachIORefObjLocked(Visit visit) {
@@ -454,10 +455,10 @@ void VisaMgrShutdown() {
     if (VisaUnloadLibrary())
         VisaTransfers::FreeThoseLeft();
     else
-        gKeepsHandlesAtEnd = true;  // some are being written
+        gKeepsHandlesAtEnd = true;  // calls may still be writing to handles
 }
 
-// A session or not: that is how refnums of these kinds are valid.
+// A refnum of these kinds is valid with and without a session.
 static int64_t VIsOpenSesnRefnum(int64_t, int64_t refnum, int64_t) {
     RefObject* const address = std::bit_cast<RefObject*>(refnum);
     const RefObjHold hold(address);

@@ -1,4 +1,4 @@
-// Attributes of instruments, what their answers mean, and which there are.
+// The attributes of instruments: their names, types and values.
 #include <cstring>
 #include <mutex>
 
@@ -29,7 +29,7 @@ MgErr VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, uint3
         const MgErr err = text.empty() ? kErrNone : StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(value));
         return err ? err : status;
     }
-    // How much it writes is for the library to decide.
+    // the library decides how many bytes it writes
     uint64_t room[2] = {};
     const MgErr status = VisaCall(Visa().viGetAttribute, session, attribute, static_cast<void*>(room));
     if (typeCode == kTCBoolean) {
@@ -54,7 +54,7 @@ MgErr VisaStatusDesc(RefObject* refnum, const ErrorCluster* error, LStrHandle* t
     return text ? LStrFromPtr(text, length, buffer) : MgErr{kErrNone};
 }
 
-// Searching changes an attribute of the session that all share.
+// searching changes an attribute of the session that all share
 static std::mutex gFindMutex;
 
 MgErr VisaFindRsrc(LStrHandle* pattern, LStrArrayHandle* names, uint32_t* count, uint32_t mode) {

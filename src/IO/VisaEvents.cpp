@@ -1,4 +1,4 @@
-// Events and locks of instruments, and who may talk through a board.
+// Events and locks of instruments, and access to their boards.
 #include <algorithm>
 #include <cstring>
 
@@ -15,7 +15,7 @@
 enum Mechanism : uint16_t { kQueue = 1, kHandler = 2, kSuspendedHandler = 4, kAllMechanisms = 0xFFFF };
 constexpr size_t kMostEventTypes = 50;
 
-// Programs are told of events through queues alone. The completion of transfers is the engine's own event.
+// Programs hear of events through queues alone. The event for finished transfers is reserved for the engine.
 static MgErr CheckEvent(uint32_t type, uint32_t mechanism, bool forEnabling) {
     if (type == kViIOCompletion) return kViInvalidEvent;
     const auto low = uint16_t(mechanism);
@@ -43,7 +43,7 @@ MgErr VisaEnableEvent(RefObject* refnum, uint32_t type, uint32_t mechanism, uint
     if (const MgErr status = VRefnumToSesn(refnum, TypeAt(types, index), &session); status < 0) return status;
     if (const MgErr status = VisaCall(Visa().viEnableEvent, session, type, uint16_t{kQueue}, 0u)) return status;
     const VisaHold hold(refnum);
-    if (!hold.record || hold.record->session != session) return kErrNone;  // it was closed meanwhile
+    if (!hold.record || hold.record->session != session) return kErrNone;  // the session was closed meanwhile
     std::vector<uint32_t>& enabled = hold.record->enabledEvents;
     if (std::count(enabled.begin(), enabled.end(), type)) return kErrNone;
     if (enabled.size() >= kMostEventTypes) return kErrNoMemory;
@@ -84,7 +84,7 @@ MgErr VisaDiscardEvents(RefObject* refnum, uint32_t type, uint32_t mechanism, co
     return status;
 }
 
-// The first event of any of the types.
+// Waits for the first event of any of the types.
 static MgErr WaitOnAny(const EnabledSession& enabled, uint32_t timeoutMs, uint32_t* outType, ViSession* event) {
     const uint32_t start = MilliSecs();
     for (;;) {
@@ -118,7 +118,7 @@ MgErr VisaWaitOnEvent(RefObject* refnum, uint32_t type, uint32_t timeoutMs, cons
     const bool polls = record && (record->phase == 1 || record->phase == 2);
     if (record) record->pending = 0;
     if (eventRefnum) *eventRefnum = nullptr;
-    if (record && record->phase == kAborts) return kViTimeout;  // nobody would close the event
+    if (record && record->phase == kAborts) return kViTimeout;  // otherwise nobody would close the event
     if (const MgErr err = VisaLoadLibrary()) return err;
     if (!refnum) return kErrBadArg;
     const EnabledSession enabled = CopySession(refnum, GetNullTDR());
@@ -142,7 +142,7 @@ MgErr VisaWaitOnEvent(RefObject* refnum, uint32_t type, uint32_t timeoutMs, cons
     if (outType) *outType = found;
     if (!event) return status;
     const MgErr err = eventRefnum ? MakeEventRefnum(enabled.name, event, TypeAt(types, index), eventRefnum) : kErrNone;
-    if (!eventRefnum || err) VisaCall(Visa().viClose, event);  // nobody could
+    if (!eventRefnum || err) VisaCall(Visa().viClose, event);  // without a refnum nobody could close the event
     return err ? err : status;
 }
 
@@ -171,7 +171,7 @@ MgErr VisaUnlock(RefObject* refnum, const DSTM* types, uint32_t index) {
     return CallWithSession(refnum, TypeAt(types, index), &VisaFunctions::viUnlock);
 }
 
-// Boards. Without a session the resource's name tells it.
+// Boards. Without a session the board's number comes from the resource's name.
 
 static MgErr VGetGPIBBoardOfSesn(const IORefObject& object, int32_t* board) {
     *board = -1;

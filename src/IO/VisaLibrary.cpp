@@ -12,7 +12,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 
-static std::mutex gMutex;  // guards the following, while the default session is 0
+static std::mutex gMutex;  // guards the variables below, while the default session is 0
 static ExtLib_t* gLibrary;
 static VisaFunctions gFunctions;
 static ViSession gListSessions[2];
@@ -130,7 +130,7 @@ MgErr VSetAttributeCover(ViSession session, uint32_t attribute, uint64_t value) 
 MgErr VGetAttributeCover(ViSession session, uint32_t attribute, void* value) {
     const MgErr err = Cover(&VisaFunctions::viGetAttribute, session, attribute, value);
     if (err >= 0 || attribute != kViResourcesChanged || !VisaDefaultSession()) return err;
-    *static_cast<uint16_t*>(value) = 0;  // libraries may not tell
+    *static_cast<uint16_t*>(value) = 0;  // some libraries don't write the value
     return kErrNone;
 }
 

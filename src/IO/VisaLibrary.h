@@ -1,5 +1,5 @@
-// The machine's VISA library, which is loaded when an instrument is first used, and looked for again while there is none.
-// Its functions, types and codes are those of the public standard. Any thread may use it.
+// The machine's VISA library, which is loaded when an instrument is first used, and looked for again while there is
+// none. Its functions, types and codes are those of the public standard. Any thread may use it.
 //
 //     if (const MgErr err = VisaLoadLibrary()) return err;
 //     return Visa().viClear ? Visa().viClear(session) : kErrNotInFile;
@@ -8,13 +8,13 @@
 #include "qxrt/ExternalCode.h"
 
 using ViStatus = int32_t;
-using ViSession = uint32_t;  // also events and lists of resources
+using ViSession = uint32_t;  // sessions, events and lists of resources
 using ViJobId = uint32_t;
 using ViBusAddress = uint64_t;
 using ViBusSize = uint64_t;
 
 enum ViStatusCode : ViStatus {
-    kViNullObject = 0x3FFF0082,  // warnings are positive
+    kViNullObject = 0x3FFF0082,  // warnings are positive, errors negative
     kViConfigNotLoaded = 0x3FFF0077,
     kViInvalidObject = int32_t(0xBFFF000E),
     kViInvalidName = int32_t(0xBFFF0012),
@@ -44,7 +44,7 @@ enum ViAttribute : uint32_t {
     kViInterfaceNumber = 0x3FFF0176,
     kViResourcesChanged = 0x3FFF018F,
     kViFindMode = 0x3FFF0190,
-    kViJobId = 0x3FFF4006,  // of events, from here on
+    kViJobId = 0x3FFF4006,  // attributes of events begin here
     kViEventStatus = 0x3FFF4025,
     kViReturnedCount = 0x3FFF4026,
     kViUSBInterruptSize = 0x3FFF41B0,
@@ -151,18 +151,19 @@ constexpr size_t kViTextSize = 256;
                         const uint8_t* bytes))
 // clang-format on
 
-struct VisaFunctions {  // null for what the library lacks
+struct VisaFunctions {  // null where the library lacks a function
 #define F(name, arguments) ViStatus(*name) arguments;
     VISA_FUNCTIONS(F)
 #undef F
 };
 
-MgErr VisaLoadLibrary();      // nothing when that was done; kViNoLibrary
-const VisaFunctions& Visa();  // after that
+MgErr VisaLoadLibrary();      // does nothing when the library is loaded; kViNoLibrary when it is missing
+const VisaFunctions& Visa();  // call it after VisaLoadLibrary has succeeded
 ViSession VisaDefaultSession();
-// With the sessions below; nobody uses the library any more, but for the next. False: it hangs, and stays.
+// Closes the sessions below, too. Nobody may use the library at that time; the next call loads it again. False: the
+// library hangs, and stays loaded.
 bool VisaUnloadLibrary();
-// Of a thread that nobody waits for.
+// Keeps the library loaded for a thread that nobody waits for.
 struct VisaLibraryUse {
     VisaLibraryUse();
     ~VisaLibraryUse();
@@ -175,7 +176,7 @@ MgErr VisaCall(ViStatus (*function)(Parameters...), Arguments... arguments) {
     return function ? function(arguments...) : MgErr{kErrNotInFile};
 }
 
-// For lists of resources, which search with sessions of their own. -2 when the library cannot search.
+// These search with sessions of their own. -2 when the library can't search.
 MgErr VGetVisaListRMSesn(ViSession* session);
 MgErr VGetIVIListRMSesn(ViSession* session);
 MgErr VFindRsrcCover(ViSession session, const char* pattern, ViSession* list, uint32_t* count, char* name);
@@ -184,7 +185,7 @@ MgErr VCloseCover(ViSession session);
 MgErr VSetAttributeCover(ViSession session, uint32_t attribute, uint64_t value);
 MgErr VGetAttributeCover(ViSession session, uint32_t attribute, void* value);
 
-// How often sessions were opened or closed: lists of resources compare it with what they have seen.
-enum SessionKind : int32_t { kVisaSessions = 14, kIVISessions = 15 };  // also the kinds of their refnums
+// Counts how often sessions were opened or closed. Lists of resources remember the last count that they have seen.
+enum SessionKind : int32_t { kVisaSessions = 14, kIVISessions = 15 };  // equal to the kinds of their refnums
 uint32_t VOpenSesnsChanged(SessionKind kind);
 void NoteOpenSesnsChange(SessionKind kind);

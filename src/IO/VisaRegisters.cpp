@@ -1,4 +1,4 @@
-// Registers and memory of instruments on buses that have them, triggers, lines and files.
+// Registers, memory, triggers, lines and files of instruments.
 #include <algorithm>
 #include <cstring>
 
@@ -10,8 +10,7 @@
 #include "mgcore/QXExcept.h"
 #include "qxrt/Instruments.h"
 
-// Calls work with a function of the library for each width, and a number of that width. Other codes of widths do
-// nothing.
+// The library has a function for each width of numbers. Unknown codes of widths do nothing.
 #define VI_FUNCTIONS(name, suffix)                                                                       \
     &VisaFunctions::name##8##suffix, &VisaFunctions::name##16##suffix, &VisaFunctions::name##32##suffix, \
         &VisaFunctions::name##64##suffix
@@ -77,7 +76,7 @@ MgErr VisaOutXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, con
     return WRITE_REGISTER(Load<uint64_t>(offset), Ex);
 }
 
-// A window: who has the refnum's mutex uses it.
+// Windows into memory. Their users have the refnum's mutex.
 
 template <class Function>
 static MgErr MapWindow(RefObject* refnum, uint16_t space, uint64_t offset, uint32_t size, uint32_t access, void* wanted,
@@ -89,7 +88,7 @@ static MgErr MapWindow(RefObject* refnum, uint16_t space, uint64_t offset, uint3
     if (record.window) return kViWindowMapped;
     const MgErr status = VisaCall(Visa().*function, record.session, space, offset, uint64_t{size},
                                   uint16_t((access & 0xFF) != 0), wanted, &record.window);
-    if (status < 0) record.window = nullptr;  // whatever the library left there
+    if (status < 0) record.window = nullptr;  // the library may have left anything there
     if (status) return status;
     record.isMapped = true;
     record.windowSize = size;
@@ -176,7 +175,7 @@ static MgErr Peek(RefObject* refnum, uint32_t offset, void* value, In in, PeekAt
             status = PeekDirect(DirectWindowOf(record), offset, &number);
         } else if (record.isRemote) {
             status = VisaCall(Visa().*in, record.session, record.windowSpace, record.windowBase + offset, &number);
-        } else {  // answers nothing
+        } else {  // operations without a result
             VisaCall(Visa().*peekAt, record.session, static_cast<void*>(static_cast<uint8_t*>(record.window) + offset),
                      &number);
         }
@@ -234,7 +233,7 @@ MgErr VisaPokeXX(RefObject* refnum, uint32_t offset, const void* value, uint32_t
 
 // Blocks.
 
-static int32_t SizeOfWidth(uint32_t width) {  // signed numbers, too
+static int32_t SizeOfWidth(uint32_t width) {  // also of signed numbers
     if (width >= 1 && width <= 8) return 1 << ((width - 1) & 3);
     DbgMsg(kDWarnInternal) << "Bad type code passed to GetLengthAndBufferOfNumericArray.";
     return 4;
@@ -323,7 +322,7 @@ MgErr VisaMemAlloc(RefObject* refnum, uint32_t size, uint32_t* offset, const DST
     const bool fits = at <= UINT32_MAX;
     if (offset) *offset = fits && status >= 0 ? uint32_t(at) : 0;
     if (fits || status < 0 || !offset) return status;
-    CallWithSession(refnum, TypeAt(types, index), &VisaFunctions::viMemFree, at);  // nobody could
+    CallWithSession(refnum, TypeAt(types, index), &VisaFunctions::viMemFree, at);  // the program could not free it
     return kViOffsetNotSupported;
 }
 MgErr VisaMemAllocEx(RefObject* refnum, uint32_t size, uint64_t* offset, const DSTM* types, uint32_t index) {
@@ -355,7 +354,7 @@ MgErr VisaClear(RefObject* refnum, const DSTM* types, uint32_t index) {
     return CallWithSession(refnum, TypeAt(types, index), &VisaFunctions::viClear);
 }
 
-// Buffers of formatted output would mix with what is read and written here.
+// Buffers of formatted output would mix with the bytes that are read and written here.
 static bool IsFormattedMask(uint16_t mask) {
     return (mask & 0xF) != 0;
 }
@@ -449,7 +448,7 @@ MgErr VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t wIndex, int16_t 
     uint16_t returned = 0;
     const MgErr status =
         VisaCall(Visa().viUsbControlIn, session, requestType, request, value, wIndex, length, to, &returned);
-    if (returned >= length) return status;  // a device cannot have sent more
+    if (returned >= length) return status;  // a device can't have sent more than was asked for
     const MgErr err = ResizeArray(kBytes, bytes, returned);
     return err ? err : status;
 }

@@ -49,7 +49,7 @@ ViStatus VisaTransfers::Begin(ViSession session, const void* owner) {
     bool hasQueue;
     {
         const std::lock_guard hold(m_mutex);
-        transfer = FindLocked(owner);  // only its owner takes it away
+        transfer = FindLocked(owner);  // only the owner of a transfer removes it
         hasQueue = m_hasQueue;
     }
     ViStatus status = kErrNone;
@@ -87,7 +87,7 @@ void VisaTransfers::FinishLocked(const Completion& completion, VisaTransfer& tra
     transfer.returned = completion.returned;
 }
 
-// An event tells what has finished. Libraries that don't say which transfer it was have one at a time.
+// Notes which transfer has finished. Libraries that don't say which one run one transfer at a time.
 void VisaTransfers::Note(ViSession event, const void* owner) {
     const auto get = [event](uint32_t attribute, uint32_t* value) {
         uint64_t room[2] = {};
@@ -123,7 +123,7 @@ ViStatus VisaTransfers::Wait(ViSession session, const void* owner, uint32_t time
             const VisaTransfer* const transfer = FindLocked(owner);
             if (!transfer || transfer->isDone) return kErrNone;
         }
-        // Another thread may take the event meanwhile.
+        // Another thread may take the event.
         const int32_t left = std::clamp(MillisecCmp(end, MilliSecs()), 0, 10);
         uint32_t type = 0;
         ViSession event = 0;
@@ -173,7 +173,7 @@ void VisaTransfers::Forget(const void* owner) {
     }
 }
 
-static std::mutex gLeftMutex;  // guards the chain of those that nobody uses
+static std::mutex gLeftMutex;  // guards the chain of abandoned transfers
 static std::shared_ptr<VisaTransfers> gFirstLeft;
 
 void VisaTransfers::LeaveToLibrary(ViSession session, const std::shared_ptr<VisaTransfers>& transfers) {
@@ -193,11 +193,11 @@ void VisaTransfers::FreeThoseLeft() {
     while (gFirstLeft) gFirstLeft = std::exchange(gFirstLeft->m_nextLeft, nullptr);
 }
 
-// What compiled code calls.
+// The functions that compiled code calls.
 
 enum Phase : int32_t { kWaits = 0, kBegins = 1, kPolls = 2, kAborts = 3 };
 
-// count bytes have come; more than there is room for cannot be.
+// Cuts a handle to the bytes that have come. The library can't have written more than there was room for.
 static MgErr TrimData(LStrHandle* data, uint32_t room, uint32_t count) {
     if (count > room) count = 0;
     if (!count) return *data ? DSDisposeHandleVar(reinterpret_cast<UHandle*>(data)) : MgErr{kErrNone};
@@ -220,7 +220,7 @@ static MgErr TransferNow(ViSession session, LStrHandle* data, uint32_t count, ui
     return TrimData(data, count, *returned);
 }
 
-// The library's memory becomes the program's, without a copy.
+// Hands the library's memory to the program without a copy.
 static MgErr Deliver(VisaTransfer& finished, LStrHandle* data, uint32_t* returned, MgErr* status) {
     *status = finished.status;
     *returned = finished.returned;
@@ -302,7 +302,7 @@ static MgErr VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t cou
     if (record->phase == kWaits) {
         if (const MgErr status = VRefnumToSesn(refnum, type, &session); status < 0) return status;
     } else {
-        const VisaHold hold(refnum, goesOn ? GetNullTDR() : type);  // what was closed stays so
+        const VisaHold hold(refnum, goesOn ? GetNullTDR() : type);  // a closed session isn't opened again for this
         if (hold.status < 0 && !goesOn) return hold.status;
         if (!hold.status && hold.record) {
             session = hold.record->session;

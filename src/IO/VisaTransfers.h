@@ -1,5 +1,5 @@
-// Reads and writes of a session that programs don't wait for. The library writes into memory of the transfer, which
-// stays until it has finished or the session is closed, whatever becomes of the program.
+// Reads and writes in the background of a session. The library writes into memory that belongs to the transfer. The
+// memory stays until the transfer has finished or the session is closed, even when the program has gone.
 #pragma once
 #include <list>
 #include <memory>
@@ -10,30 +10,30 @@
 #include "mgcore/MemoryManager.h"
 
 struct VisaTransfer {
-    const void* owner = nullptr;  // whoever waits for it: the record of a node; null: nobody any more
+    const void* owner = nullptr;  // the record of the node that waits; null: nobody waits any more
     bool isRead = false;
     AutoDSHandle<LStrHandle> data{};
-    bool isStarted = false;  // the library had no room before
+    bool isStarted = false;  // false: the library had no room yet
     ViJobId job = 0;
     bool isDone = false;
-    ViStatus status = 0;  // when it is done, here and below
+    ViStatus status = 0;  // valid, as the next fields, when the transfer is done
     uint32_t returned = 0;
 };
 
 class VisaTransfers {
 public:
-    // Answers kViInProgress when the library has no room now: Start may be called again.
+    // Answers kViInProgress when the library has no room now. Then call it again.
     ViStatus Start(ViSession session, const void* owner, bool isRead, AutoDSHandle<LStrHandle> data);
     ViStatus StartAgain(ViSession session, const void* owner);
-    // Takes what has finished from the library, and waits for the owner's. 0: it has finished, or there is none.
+    // Takes finished transfers from the library, and waits for the owner's. 0: it has finished, or there is none.
     ViStatus Wait(ViSession session, const void* owner, uint32_t timeoutMs);
     void Stop(ViSession session, const void* owner, MgErr* status);
-    bool Take(const void* owner, VisaTransfer* finished);  // false while it is under way
+    bool Take(const void* owner, VisaTransfer* finished);  // false while the transfer is under way
     bool Has(const void* owner);
-    void Forget(const void* owner);  // what still runs keeps its memory
+    void Forget(const void* owner);  // a running transfer keeps its memory
 
-    // The session stays open, and nobody waits here any more: what runs is stopped, and keeps its memory until the
-    // library has gone, for some instruments write late.
+    // Call it when the session stays open and nobody waits any more. Running transfers are stopped, and keep their
+    // memory until the library has gone, since some instruments write late.
     static void LeaveToLibrary(ViSession session, const std::shared_ptr<VisaTransfers>& transfers);
     static void FreeThoseLeft();
 
@@ -48,9 +48,9 @@ private:
     void Note(ViSession event, const void* owner);
     void FinishLocked(const Completion& completion, VisaTransfer& transfer);
 
-    std::mutex m_mutex;  // guards what follows; free while the library works
+    std::mutex m_mutex;  // guards the fields below; not held while the library works
     std::list<VisaTransfer> m_transfers;
-    std::vector<Completion> m_early;  // of transfers whose number is not known yet
-    bool m_hasQueue = false;          // the session tells what has finished
+    std::vector<Completion> m_early;  // finished transfers whose number isn't known yet
+    bool m_hasQueue = false;          // the session tells which transfers have finished
     std::shared_ptr<VisaTransfers> m_nextLeft;
 };

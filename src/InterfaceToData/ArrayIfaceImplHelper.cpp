@@ -31,13 +31,14 @@ SizeChange Compare(uint32_t nDims, Current current, Wanted wanted) {
     return static_cast<SizeChange>(change);
 }
 
-// Rows are runs along the last dimension. They go to places behind them, the last row first, or to places before them.
+// Moves rows, which are runs along the last dimension: the last row first when they move up, else the first row first.
 struct RowMove {
     uint8_t* data;
     size_t rowBytes;
     bool growing;
 
-    void Run(const SubArrayDim* from, const SubArrayDim* to, uint32_t nDims, int64_t oldOffset, int64_t newOffset) const {
+    void Run(const SubArrayDim* from, const SubArrayDim* to, uint32_t nDims, int64_t oldOffset,
+             int64_t newOffset) const {
         if (nDims == 1) {
             if (oldOffset != newOffset) MoveRow(data + oldOffset, data + newOffset);
             return;
@@ -60,7 +61,7 @@ struct RowMove {
 
 bool IsWhole(uint64_t selector) { return static_cast<uint32_t>(selector) == UINT32_MAX; }
 
-// A view of the selected elements. Without a whole dimension it has one, of one element.
+// Makes a view of the selected elements. Without a whole dimension the view has one dimension of one element.
 MgErr SelectElements(const uint64_t* selectors, const ArraySpecifier& source, uint32_t nDims, ArraySpecifier* view,
                      uint32_t* viewDims) {
     *viewDims = 0;
@@ -126,10 +127,13 @@ SizeChange CompareShapes(const SubArrayDim* current, const SubArrayDim* wanted, 
 SizeChange CompareArrayDimSizes(const UHandle* array, const uint64_t* sizes, uint32_t nDims) {
     if (!array || !*array) return kGrows;
     const auto* current = reinterpret_cast<const int32_t*>(**array);
-    return Compare(nDims, [=](uint32_t i) { return static_cast<uint64_t>(int64_t{current[i]}); }, [=](uint32_t i) { return sizes[i]; });
+    return Compare(
+        nDims, [=](uint32_t i) { return static_cast<uint64_t>(int64_t{current[i]}); },
+        [=](uint32_t i) { return sizes[i]; });
 }
 
-MgErr MoveElementsInArrayForResize(const SubArrayDim* before, const ArraySpecifier* after, uint32_t nDims, bool growing) {
+MgErr MoveElementsInArrayForResize(const SubArrayDim* before, const ArraySpecifier* after, uint32_t nDims,
+                                   bool growing) {
     if (!before || !after) return kErrBadArg;
     if (nDims < 2) return kErrNone;
     const SizeChange change = CompareShapes(before, after->dims, nDims);
@@ -152,7 +156,8 @@ MgErr CopySelectedArrayElements(const uint64_t* selectors, const ArraySpecifier*
     return CopySliceElts(element, static_cast<int32_t>(viewDims), *view.Get(), *destination);
 }
 
-MgErr IndexArray(const ArraySpecifier* source, const uint64_t* selectors, IQXArrayTypeDescriptor* type, IQXArray** out) {
+MgErr IndexArray(const ArraySpecifier* source, const uint64_t* selectors, IQXArrayTypeDescriptor* type,
+                 IQXArray** out) {
     if (!source || !type || !out) return kErrBadArg;
     *out = nullptr;
     uint32_t nDims, viewDims;
@@ -175,7 +180,8 @@ MgErr IndexArray(const ArraySpecifier* source, const uint64_t* selectors, IQXArr
         if (const MgErr err = resultType->GetTDR(&resultTDR)) return err;
         result->GetArraySpecifier(place.Get());
         const TDImpPtr& element = GetEltTDRFromContainer(*resultTDR);
-        if (const MgErr err = CopySliceElts(element, static_cast<int32_t>(viewDims), *view.Get(), *place.Get())) return err;
+        if (const MgErr err = CopySliceElts(element, static_cast<int32_t>(viewDims), *view.Get(), *place.Get()))
+            return err;
     }
     *out = result.Detach();
     return kErrNone;
@@ -209,6 +215,7 @@ bool IsSameArrayValue(const TDImpPtr& type, UHandle a, UHandle b) {
 bool HaveSameElts(const TDImpPtr& viewType, const ArraySpecifier* a, const ArraySpecifier* b) {
     const TDImpPtr arrayType = ArrayTypeOf(viewType);
     const QXLocalArray first(arrayType), second(arrayType);
-    return !viewType.CopyDataConvert(arrayType, a, first.data) && !viewType.CopyDataConvert(arrayType, b, second.data) &&
+    return !viewType.CopyDataConvert(arrayType, a, first.data) &&
+           !viewType.CopyDataConvert(arrayType, b, second.data) &&
            !CompareDataTDR(arrayType, first.data, second.data, false, false);
 }

@@ -1,9 +1,9 @@
-// Values behind interfaces. An object shows one value in the engine's own layout: its own one, or one that lies elsewhere,
-// which it reads and writes in place.
+// Values behind interfaces. An object shows one value in the engine's own layout: its own one, or one that lies
+// elsewhere, which it reads and writes in place.
 //
-// The order of the virtual functions is fixed. Unless a line says otherwise, results are MgErr codes: 1 for a missing or
-// impossible argument, 2 when memory runs out. Answered interfaces are the caller's. Reference counts are atomic; all else
-// belongs to one thread at a time.
+// The order of the virtual functions is fixed. Unless a line says otherwise, results are MgErr codes: 1 for a missing
+// or impossible argument, 2 when memory runs out. Answered interfaces are the caller's. Reference counts are atomic;
+// all else belongs to one thread at a time.
 #pragma once
 #include "qxrt/DataInterfaces.h"
 #include "wuq_shared/IUnknown.h"
@@ -84,7 +84,8 @@ public:
     virtual MgErr GetByte(uint64_t index, uint8_t* byte) = 0;
 };
 
-// Lists of sizes and indices have one entry for each dimension, the outermost first. kErrArrayIndex for one out of range.
+// Lists of sizes and indices have one entry for each dimension, the outermost first. kErrArrayIndex for one out of
+// range.
 class IQXArray : public IQXData {
 public:
     static constexpr uint64_t kAll = UINT64_MAX;  // in place of an index: the whole dimension

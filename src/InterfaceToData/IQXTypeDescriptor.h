@@ -10,7 +10,8 @@ class TDImpPtr;
 class IQXTypeDescriptor : public IUnknown {
 public:
     virtual MgErr CompareType(IQXTypeDescriptor* other, uint32_t* differences) = 0;  // bits of TDCmpResult
-    virtual MgErr CompareTypeWithFlags(IQXTypeDescriptor* other, uint32_t flags, uint32_t* differences) = 0;  // TDCmpOptions
+    virtual MgErr CompareTypeWithFlags(IQXTypeDescriptor* other, uint32_t flags,
+                                       uint32_t* differences) = 0;  // TDCmpOptions
     virtual MgErr GetTypeCode(uint16_t* code) = 0;
     virtual MgErr GetTDR(const TDImpPtr** type) = 0;  // borrowed: valid as long as this object
 };

@@ -16,7 +16,7 @@ constexpr InterfaceId kCQXSubArrayId = MakeInterfaceId(0xA952AC0B, 0xDF6C, 0x465
 const QXDataKind kArray{IID_IQXArray, kCQXArrayId, "CQXArray::CQXArray : NULL typeDesc"};
 const QXDataKind kSubArray{IID_IQXArray, kCQXSubArrayId, "CQXSubArray::CQXSubArray : NULL typeDesc"};
 
-// What both have in common.
+// Common to handles and views.
 template <class D>
 class CQXArrayCommonImpl : public CQXDataImpl<IQXArray, IQXArrayTypeDescriptor, D> {
     using Base = CQXDataImpl<IQXArray, IQXArrayTypeDescriptor, D>;
@@ -74,7 +74,8 @@ public:
         this->GetArraySpecifier(specifier.Get());
         return Check(*specifier.Get(), nDims, indices, allowWildcards);
     }
-    virtual MgErr CopySliceTo(const uint64_t* selectors, uint32_t nDims, ArraySpecifier* destination, uint32_t destinationDims) {
+    virtual MgErr CopySliceTo(const uint64_t* selectors, uint32_t nDims, ArraySpecifier* destination,
+                              uint32_t destinationDims) {
         const ArraySpecifierBuffer specifier(m_nDims);
         if (!specifier.Get()) return kErrNoMemory;
         if (nDims != m_nDims) return kErrBadArg;
@@ -103,7 +104,9 @@ protected:
         if (const MgErr err = Check(*specifier.Get(), m_nDims, indices, false)) return err;
         return ElementAddress(specifier.Get(), m_nDims, indices, address);
     }
-    MgErr FindElementType() { return m_elementType ? MgErr{kErrNone} : this->m_type->GetElementType(m_elementType.Var()); }
+    MgErr FindElementType() {
+        return m_elementType ? MgErr{kErrNone} : this->m_type->GetElementType(m_elementType.Var());
+    }
 
     uint32_t m_nDims = 0;
     InterfaceRef<IQXTypeDescriptor> m_elementType;  // made on first use
@@ -114,7 +117,8 @@ public:
     CQXArray(IQXArrayTypeDescriptor* type, UHandle* data, bool resizable) : CQXArrayCommonImpl(kArray, type, data) {
         Init(resizable);
     }
-    CQXArray(IQXArrayTypeDescriptor* type, UHandle value, bool resizable) : CQXArrayCommonImpl(kArray, type, value, true) {
+    CQXArray(IQXArrayTypeDescriptor* type, UHandle value, bool resizable)
+        : CQXArrayCommonImpl(kArray, type, value, true) {
         Init(resizable);
     }
     ~CQXArray() override {
@@ -149,10 +153,13 @@ public:
             return kErrNone;
         }
         if (!CompareArrayDimSizes(m_data, sizes, m_nDims)) return kErrNone;
-        if (!Sizes() || std::equal(sizes + 1, sizes + m_nDims, Sizes() + 1, [](uint64_t a, int32_t b) { return a == static_cast<uint64_t>(b); })) {
-            // Rows come or go at the end: no other one moves.
+        if (!Sizes() || std::equal(sizes + 1, sizes + m_nDims, Sizes() + 1,
+                                   [](uint64_t a, int32_t b) { return a == static_cast<uint64_t>(b); })) {
+            // rows come or go at the end: no other row moves
             const auto elements = Sizes() ? static_cast<size_t>(SizeProduct32(Sizes(), m_nDims)) : 0;
-            if (const MgErr err = ResizeArrayElts(GetEltTDRFromContainer(TDR()), m_offset, m_data, elements, count, false)) return err;
+            if (const MgErr err =
+                    ResizeArrayElts(GetEltTDRFromContainer(TDR()), m_offset, m_data, elements, count, false))
+                return err;
             StoreSizes(sizes);
             return kErrNone;
         }
@@ -163,7 +170,7 @@ public:
         if (room < bytes)
             if (const MgErr err = DSSetHSzOrNewHClr(m_data, bytes)) return err;
 
-        // First the elements that stay go to where they lie without the others, then to where they lie with the new ones.
+        // Two moves: first the remaining elements close up, then they make room for the new ones.
         GetArraySpecifier(before.Get());
         kept->data = after->data = before->data;
         int64_t keptStride = static_cast<int64_t>(m_elementSize), stride = keptStride;
@@ -229,18 +236,19 @@ private:
         return __builtin_mul_overflow(*count, m_elementSize, &bytes) || bytes > SIZE_MAX / 4 ? kErrNoMemory : kErrNone;
     }
 
-    // Visits the elements of one shape that another one, which is as large or smaller, does not have.
+    // Visits the elements of a shape that lie outside of another one, which is as large or smaller.
     template <class Visit>
     MgErr ForEachOutside(const ArraySpecifier& all, const ArraySpecifier& inner, const Visit& visit) const {
         return VisitOutside(all.data, all.dims, inner.dims, m_nDims, false, visit);
     }
     template <class Visit>
-    static MgErr VisitOutside(uint8_t* data, const SubArrayDim* all, const SubArrayDim* inner, uint32_t nDims, bool outside,
-                              const Visit& visit) {
+    static MgErr VisitOutside(uint8_t* data, const SubArrayDim* all, const SubArrayDim* inner, uint32_t nDims,
+                              bool outside, const Visit& visit) {
         if (!nDims) return outside ? MgErr{visit(data)} : MgErr{kErrNone};
         for (int64_t i = nDims == 1 && !outside ? inner->size : 0; i < all->size; i++) {
             uint8_t* part = data + i * all->stride;
-            if (const MgErr err = VisitOutside(part, all + 1, inner + 1, nDims - 1, outside || i >= inner->size, visit)) return err;
+            if (const MgErr err = VisitOutside(part, all + 1, inner + 1, nDims - 1, outside || i >= inner->size, visit))
+                return err;
         }
         return kErrNone;
     }
@@ -272,8 +280,8 @@ public:
 
 }  // namespace
 
-MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, bool makeCopy, bool ownsData, bool resizable,
-                                     IQXArray** out) {
+MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, bool makeCopy, bool ownsData,
+                                     bool resizable, IQXArray** out) {
     if (!out || !data) return kErrBadArg;
     *out = nullptr;
     uint16_t code = kTCArray;
@@ -281,14 +289,16 @@ MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, b
         if (const MgErr err = type->GetTypeCode(&code)) return err;
     if (code == kTCSubArray) {
         if (resizable)
-            DbgMsg(kDWarnInternal) << "Cannot create resizable interface from a subarray. The inplacer did something wrong.";
+            DbgMsg(kDWarnInternal)
+                << "Cannot create resizable interface from a subarray. The inplacer did something wrong.";
         auto* view = static_cast<ArraySpecifier*>(data);
         if (makeCopy) return IndexArray(view, nullptr, type, out);
         return AnswerNew<IQXArray>(new (std::nothrow) CQXSubArray(type, view), out);
     }
     auto* array = static_cast<UHandle*>(data);
     if (!makeCopy && !ownsData) return AnswerNew<IQXArray>(new (std::nothrow) CQXArray(type, array, resizable), out);
-    if (!ownsData) DbgMsg(kDWarnInternal) << "QXUHandleArrayInterfaceFactory : Invalid to makeCopy and !interfaceOwnsData";
+    if (!ownsData)
+        DbgMsg(kDWarnInternal) << "QXUHandleArrayInterfaceFactory : Invalid to makeCopy and !interfaceOwnsData";
     if (!makeCopy) return AnswerNew<IQXArray>(new (std::nothrow) CQXArray(type, *array, resizable), out);
     InterfaceRef<CQXArray> copy(new (std::nothrow) CQXArray(type, UHandle{}, resizable));
     if (!copy) return kErrNoMemory;

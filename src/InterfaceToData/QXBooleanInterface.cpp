@@ -2,7 +2,8 @@
 
 namespace {
 
-const QXDataKind kBoolean{IID_IQXBoolean, IID_IQXBoolean, "CQXBoolean::CQXBoolean(IQXBooleanTypeDescriptor) : NULL typeDesc"};
+const QXDataKind kBoolean{IID_IQXBoolean, IID_IQXBoolean,
+                          "CQXBoolean::CQXBoolean(IQXBooleanTypeDescriptor) : NULL typeDesc"};
 
 class CQXBoolean final : public CQXDataImpl<IQXBoolean, IQXBooleanTypeDescriptor, uint8_t> {
 public:

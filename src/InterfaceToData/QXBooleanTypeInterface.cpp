@@ -4,7 +4,8 @@ namespace {
 
 class CQXBooleanTypeDescriptor final : public CQXTypeDescriptorImpl<IQXBooleanTypeDescriptor> {
 public:
-    explicit CQXBooleanTypeDescriptor(const TDImpPtr& type) : CQXTypeDescriptorImpl(type, IID_IQXBooleanTypeDescriptor) {}
+    explicit CQXBooleanTypeDescriptor(const TDImpPtr& type)
+        : CQXTypeDescriptorImpl(type, IID_IQXBooleanTypeDescriptor) {}
 };
 
 }  // namespace

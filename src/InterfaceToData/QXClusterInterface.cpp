@@ -1,4 +1,4 @@
-// Interfaces of clusters. Those of the elements are made on first use and kept.
+// Interfaces of clusters. The interfaces of their elements are made on first use, and kept.
 #include <cstring>
 #include <memory>
 
@@ -13,13 +13,13 @@ const QXDataKind kCluster{IID_IQXCluster, IID_IQXCluster,
                           "CQXCluster::CQXCluster(IQXClusterTypeDescriptor*, int32*) : NULL typeDesc"};
 
 bool IsScalar(uint16_t code) {
-    return (code >= kTCInt8 && code <= kTCFloatExt) || (code >= kTCEnumUInt8 && code <= kTCEnumUInt32) || code == kTCBooleanU16 ||
-           code == kTCBoolean;
+    return (code >= kTCInt8 && code <= kTCFloatExt) || (code >= kTCEnumUInt8 && code <= kTCEnumUInt32) ||
+           code == kTCBooleanU16 || code == kTCBoolean;
 }
 
 class CQXCluster final : public CQXDataImpl<IQXCluster, IQXClusterTypeDescriptor, uint8_t> {
 public:
-    // A cluster that is taken over is a pointer block of the memory manager.
+    // A cluster that is taken over must be a pointer block of the memory manager.
     CQXCluster(IQXClusterTypeDescriptor* type, uint8_t* data, bool ownsData) : CQXDataImpl(kCluster, type, data) {
         m_ownsData = ownsData;
         type->GetNumElements(&m_count);
@@ -47,7 +47,7 @@ public:
         if (const MgErr err = FindElement(index, &held)) return err;
         InterfaceRef<IQXTypeDescriptor> type;
         if (const MgErr err = m_type->GetElementType(index, type.Var())) return err;
-        // Who sets "Speed" of some type definition mostly has a plain number.
+        // A caller that sets an element with a type definition mostly has a plain value.
         if (const MgErr err = CheckValueType(type.Get(), value, kTDTypedefsDiffer)) return err;
         return StoreValue(GetEltTDR(TDR(), index), value, GetElementDataPtr(index));
     }
@@ -75,14 +75,14 @@ public:
     }
 
 private:
-    // The interface of an element in place; borrowed.
+    // The interface of an element in place; it belongs to the cluster.
     MgErr FindElement(uint32_t index, IQXData** element) {
         if (index >= m_count) return kErrClusterIndex;
         if (!m_elements) m_elements.reset(new (std::nothrow) InterfaceRef<IQXData>[m_count]);
         if (!m_elements) return kErrNoMemory;
         InterfaceRef<IQXData>& held = m_elements[index];
         void* data = GetElementDataPtr(index);
-        if (held) {  // the interface may show another cluster by now
+        if (held) {  // the interface may have been made to show another cluster
             void* base;
             if (held->QueryInterface(kQXDataInterfaceBaseId, &base) >= 0) {
                 auto* object = static_cast<QXDataInterfaceBase*>(base);

@@ -8,7 +8,8 @@ namespace {
 
 class CQXClusterTypeDescriptor final : public CQXTypeDescriptorImpl<IQXClusterTypeDescriptor> {
 public:
-    explicit CQXClusterTypeDescriptor(const TDImpPtr& type) : CQXTypeDescriptorImpl(type, IID_IQXClusterTypeDescriptor) {}
+    explicit CQXClusterTypeDescriptor(const TDImpPtr& type)
+        : CQXTypeDescriptorImpl(type, IID_IQXClusterTypeDescriptor) {}
 
     MgErr GetNumElements(uint32_t* count) override { return Answer(count, m_type.NumElts()); }
     MgErr GetTotalNumElements(uint32_t* count) override { return Answer(count, m_type.CountClusterEltsDeep()); }

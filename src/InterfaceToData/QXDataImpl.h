@@ -1,4 +1,4 @@
-// What all data interfaces have in common. For the sources of the kinds, under whose names it reports.
+// The common part of all data interfaces. For the sources of the kinds, which report under their own names.
 #pragma once
 #include <new>
 
@@ -10,18 +10,19 @@
 
 struct QXDataKind {
     const InterfaceId& interfaceId;
-    const InterfaceId& classId;  // answered with the object as well
-    const char* noType;          // the report of an object made without a type
+    const InterfaceId& classId;  // the object also answers to this identifier
+    const char* noType;          // the report for an object without a type
 };
 
 bool HaveSameValue(const TDImpPtr& type, const void* a, const void* b);
-// 1 for a value of another type. allowed: how they may differ, in bits of TDCmpResult.
+// Answers 1 for a value of another type. allowed: the differences that are accepted, as bits of TDCmpResult.
 MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value, uint32_t allowed = 0);
-MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination);  // a copy, in the place of what is there
+// Copies the value over the one at destination.
+MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination);
 
 // D is what lies at the value's address. The value is the object's own (the value form), or lies elsewhere (the pointer
-// form). The destructor and SetInternalDataPtr have the slots behind the kind's interface; GetInternalDataPtr has the one
-// that the kind gives it.
+// form). The destructor and SetInternalDataPtr have the slots behind the kind's interface; GetInternalDataPtr has the
+// one that the kind gives it.
 template <class Interface, class TypeInterface, class D>
 class CQXDataImpl : public Interface, public QXDataInterfaceBase {
 public:
@@ -43,7 +44,8 @@ public:
             *out = static_cast<QXDataInterfaceBase*>(this);
             return kHResultOK;
         }
-        if (id != m_kind.interfaceId && id != m_kind.classId && id != IID_IUnknown && id != IID_IQXData) return kHResultNoInterface;
+        if (id != m_kind.interfaceId && id != m_kind.classId && id != IID_IUnknown && id != IID_IQXData)
+            return kHResultNoInterface;
         AddRef();
         *out = static_cast<Interface*>(this);
         return kHResultOK;
@@ -87,7 +89,8 @@ public:
 
     virtual ~CQXDataImpl() {
         if (m_refCount)
-            DbgMsg(kDWarnInternal) << "CQXDataImpl::~CQXDataImpl : Reference Count was not zero (count = " << m_refCount << ")";
+            DbgMsg(kDWarnInternal) << "CQXDataImpl::~CQXDataImpl : Reference Count was not zero (count = " << m_refCount
+                                   << ")";
     }
     MgErr SetInternalDataPtr(void* data) override {
         if (HasOwnValue()) {
@@ -111,7 +114,7 @@ protected:
     }
 
     D* m_data;
-    bool m_ownsData = false;  // what the value owns goes with the object
+    bool m_ownsData = false;  // the object frees what the value owns
     const QXDataKind& m_kind;
     const InterfaceRef<TypeInterface> m_type;
 
@@ -120,19 +123,21 @@ private:
     D m_value{};
 };
 
-// The interface of a value that lies in an array, a cluster or a data space. Where arrays are reached through interfaces,
-// such a value is an interface itself: 1072.
+// Makes the interface of a value in an array, a cluster or a data space. 1072 for an array there that is an interface
+// itself.
 MgErr NewValueInterface(IQXTypeDescriptor* type, void* data, bool copy, bool resizable, IQXData** out);
 
-// The kinds. OwnsData without makeCopy: takes the handle over.
+// The factories of the kinds. OwnsData without makeCopy takes the handle over.
 MgErr QXBooleanInterfaceFactory(IQXBooleanTypeDescriptor* type, void* data, bool makeCopy, IQXData** out);
-MgErr QXNumericInterfaceFactory(uint16_t typeCode, IQXNumericTypeDescriptor* type, void* data, bool makeCopy, IQXData** out);
-MgErr QXStringInterfaceFactory(IQXStringTypeDescriptor* type, LStrHandle* data, bool makeCopy, bool ownsData, IQXString** out);
-MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, bool makeCopy, bool ownsData, bool resizable,
-                                     IQXArray** out);
+MgErr QXNumericInterfaceFactory(uint16_t typeCode, IQXNumericTypeDescriptor* type, void* data, bool makeCopy,
+                                IQXData** out);
+MgErr QXStringInterfaceFactory(IQXStringTypeDescriptor* type, LStrHandle* data, bool makeCopy, bool ownsData,
+                               IQXString** out);
+MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, bool makeCopy, bool ownsData,
+                                     bool resizable, IQXArray** out);
 IQXCluster* NewQXCluster(IQXClusterTypeDescriptor* type, void* data, bool ownsData);
 
-// The object of a kind's class, or 2 when there is no memory for it.
+// Makes an object of a kind's class; 2 when memory runs out.
 template <class Interface>
 MgErr AnswerNew(Interface* object, Interface** out) {
     *out = object;

@@ -17,11 +17,12 @@ MgErr QXDataInterfaceFactory(IQXTypeDescriptor* type, void* data, uint32_t mode,
     const bool makeCopy = mode == kCopyValue, ownsData = mode != kRefer;
     MgErr err = kErrNone;
     switch (code) {
-        case kTCBoolean: return QXBooleanInterfaceFactory(static_cast<IQXBooleanTypeDescriptor*>(type), data, makeCopy, out);
+        case kTCBoolean:
+            return QXBooleanInterfaceFactory(static_cast<IQXBooleanTypeDescriptor*>(type), data, makeCopy, out);
         case kTCString: {
             IQXString* string = nullptr;
-            err = QXStringInterfaceFactory(static_cast<IQXStringTypeDescriptor*>(type), static_cast<LStrHandle*>(data), makeCopy,
-                                           ownsData, &string);
+            err = QXStringInterfaceFactory(static_cast<IQXStringTypeDescriptor*>(type), static_cast<LStrHandle*>(data),
+                                           makeCopy, ownsData, &string);
             *out = string;
             return err;
         }
@@ -29,8 +30,8 @@ MgErr QXDataInterfaceFactory(IQXTypeDescriptor* type, void* data, uint32_t mode,
         case kTCSubArray:
         case kTCArrayInterface: {
             IQXArray* array = nullptr;
-            err = QXUHandleArrayInterfaceFactory(static_cast<IQXArrayTypeDescriptor*>(type), data, makeCopy, ownsData, resizable,
-                                                 &array);
+            err = QXUHandleArrayInterfaceFactory(static_cast<IQXArrayTypeDescriptor*>(type), data, makeCopy, ownsData,
+                                                 resizable, &array);
             *out = array;
             return err;
         }
@@ -56,8 +57,10 @@ MgErr QXDataInterfaceFactoryFromTDR(const TDImpPtr& type, void* data, uint32_t m
 }
 
 bool HaveSameValue(const TDImpPtr& type, const void* a, const void* b) {
-    if (type.IsSubArray()) return HaveSameElts(type, static_cast<const ArraySpecifier*>(a), static_cast<const ArraySpecifier*>(b));
-    if (type.IsArrayInterface()) return IsSameArrayValue(type, *static_cast<const UHandle*>(a), *static_cast<const UHandle*>(b));
+    if (type.IsSubArray())
+        return HaveSameElts(type, static_cast<const ArraySpecifier*>(a), static_cast<const ArraySpecifier*>(b));
+    if (type.IsArrayInterface())
+        return IsSameArrayValue(type, *static_cast<const UHandle*>(a), *static_cast<const UHandle*>(b));
     return !CompareDataTDR(type, a, b, false, false);
 }
 
@@ -100,7 +103,9 @@ MgErr GetTDRFromTypeDescriptorInterface(IQXTypeDescriptor* type, TDImpPtr* out) 
     return kErrNone;
 }
 
-bool IsAggregateType(const TDImpPtr& type) { return type.IsCluster() || type.IsArrayOrSubArray() || type.IsCollection(); }
+bool IsAggregateType(const TDImpPtr& type) {
+    return type.IsCluster() || type.IsArrayOrSubArray() || type.IsCollection();
+}
 
 HResult MgErrToHResult(MgErr err) {
     switch (err) {

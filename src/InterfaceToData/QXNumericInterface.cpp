@@ -63,12 +63,14 @@ const struct {
 
 }  // namespace
 
-MgErr QXNumericInterfaceFactory(uint16_t typeCode, IQXNumericTypeDescriptor* type, void* data, bool makeCopy, IQXData** out) {
+MgErr QXNumericInterfaceFactory(uint16_t typeCode, IQXNumericTypeDescriptor* type, void* data, bool makeCopy,
+                                IQXData** out) {
     if (!out || (makeCopy && !data)) return kErrBadArg;
     const bool isEnum = typeCode >= kTCEnumUInt8 && typeCode <= kTCEnumUInt32;
     const uint16_t plain = isEnum ? typeCode - kTCEnumUInt8 + kTCUInt8 : typeCode;
     if (plain < kTCInt8 || plain > kTCComplexExt) {
-        DbgMsg(kDWarnInternal) << "QXNumericInterfaceFactory : Unable to Handle Type Code = " << static_cast<int16_t>(typeCode);
+        DbgMsg(kDWarnInternal) << "QXNumericInterfaceFactory : Unable to Handle Type Code = "
+                               << static_cast<int16_t>(typeCode);
         return kErrTypeNotSupported;
     }
     const auto& number = kNumbers[plain - kTCInt8];

@@ -8,7 +8,8 @@ namespace {
 
 class CQXNumericTypeDescriptor final : public CQXTypeDescriptorImpl<IQXNumericTypeDescriptor> {
 public:
-    explicit CQXNumericTypeDescriptor(const TDImpPtr& type) : CQXTypeDescriptorImpl(type, IID_IQXNumericTypeDescriptor) {}
+    explicit CQXNumericTypeDescriptor(const TDImpPtr& type)
+        : CQXTypeDescriptorImpl(type, IID_IQXNumericTypeDescriptor) {}
 
     MgErr GetNumericKind(uint32_t* kind) override {
         const uint16_t code = m_type.TypeCode();
@@ -23,7 +24,7 @@ public:
     }
     MgErr GetEnumItemName(uint32_t index, const char** text, uint64_t* length) override {
         if (!text || !length) return kErrBadArg;
-        // The type holds the attribute as long as this object holds the type.
+        // the type keeps the name alive as long as this object exists
         const ConstPStr name = IsEnum() ? m_type.GetEnum()->ItemName(index) : nullptr;
         if (!name) return kErrGeneric;
         *text = reinterpret_cast<const char*>(name + 1);

@@ -1,4 +1,4 @@
-// Interfaces of strings. Blocks grow when they must and never shrink.
+// Interfaces of strings. Their blocks grow when necessary, and never shrink.
 #include <cstring>
 #include <memory>
 
@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr uint64_t kMostBytes = 0x7FFFFFFB;  // with its count a string stays below 2 GB
+constexpr uint64_t kMostBytes = 0x7FFFFFFB;  // with its count, a string stays below 2 GB
 const QXDataKind kString{IID_IQXString, IID_IQXString,
                          "CQXLStrString::CQXLStrString(IQXStringTypeDescriptor*, std::string*) : NULL typeDesc"};
 
@@ -34,13 +34,15 @@ public:
         return kErrNone;
     }
 
-    MgErr SetData(const uint8_t* bytes, uint64_t length) override { return Splice(0, Count(), bytes, bytes ? length : 0); }
+    MgErr SetData(const uint8_t* bytes, uint64_t length) override {
+        return Splice(0, Count(), bytes, bytes ? length : 0);
+    }
     MgErr Append(const uint8_t* bytes, uint64_t length) override {
         const uint64_t count = Count(), capacity = Capacity();
         const uint64_t room = capacity < kMostBytes ? capacity : kMostBytes;
         if (!bytes || length > room || count > room - length) return Splice(count, 0, bytes, bytes ? length : 0);
         if (!length) return kErrNone;
-        LStr* text = *Text();  // there is room, so that nothing moves
+        LStr* text = *Text();  // there is room: the text won't move
         std::memmove(text->str + count, bytes, length);
         text->cnt = static_cast<int32_t>(count + length);
         return kErrNone;
@@ -66,7 +68,8 @@ public:
         return WithData(source, [this](const uint8_t* bytes, uint64_t length) { return Append(bytes, length); });
     }
     MgErr InsertString(uint64_t offset, IQXString* source) override {
-        return WithData(source, [=, this](const uint8_t* bytes, uint64_t length) { return Insert(offset, bytes, length); });
+        return WithData(source,
+                        [=, this](const uint8_t* bytes, uint64_t length) { return Insert(offset, bytes, length); });
     }
     MgErr ReplaceString(uint64_t offset, IQXString* source) override {
         return WithData(source, [=, this](const uint8_t* bytes, uint64_t length) {
@@ -112,10 +115,14 @@ public:
 private:
     LStrHandle Text() const { return m_data ? *m_data : nullptr; }
     uint64_t Count() const { return Text() ? static_cast<uint64_t>((*Text())->cnt) : 0; }
-    uint64_t Capacity() const { return Text() ? static_cast<uint64_t>(DSGetHandleSize(reinterpret_cast<UHandle>(Text()))) - 4 : 0; }
-    uint64_t Within(uint64_t offset, uint64_t length) const { return length < Count() - offset ? length : Count() - offset; }
+    uint64_t Capacity() const {
+        return Text() ? static_cast<uint64_t>(DSGetHandleSize(reinterpret_cast<UHandle>(Text()))) - 4 : 0;
+    }
+    uint64_t Within(uint64_t offset, uint64_t length) const {
+        return length < Count() - offset ? length : Count() - offset;
+    }
 
-    // Makes room for so many bytes; the string stays as it is.
+    // Makes room for so many bytes. The string keeps its length.
     MgErr Grow(uint64_t capacity) {
         if (capacity <= Capacity()) return kErrNone;
         if (!m_data) return kErrBadArg;
@@ -125,11 +132,11 @@ private:
         return kErrNone;
     }
 
-    // Puts bytes in the place of others, which lie within the string. On an error nothing has changed.
+    // Replaces a range of the string by other bytes. On an error nothing has changed.
     MgErr Splice(uint64_t offset, uint64_t removed, const uint8_t* bytes, uint64_t length) {
         const uint64_t before = Count(), kept = before - removed;
         if (length > kMostBytes - kept) return kErrBadArg;
-        std::unique_ptr<uint8_t[]> copy;  // of bytes in this string, which move
+        std::unique_ptr<uint8_t[]> copy;  // needed when the new bytes lie in this string, which moves
         if (length && before && bytes >= (*Text())->str && bytes < (*Text())->str + before) {
             copy.reset(new (std::nothrow) uint8_t[length]);
             if (!copy) return kErrNoMemory;
@@ -157,7 +164,8 @@ private:
 
 }  // namespace
 
-MgErr QXStringInterfaceFactory(IQXStringTypeDescriptor* type, LStrHandle* data, bool makeCopy, bool ownsData, IQXString** out) {
+MgErr QXStringInterfaceFactory(IQXStringTypeDescriptor* type, LStrHandle* data, bool makeCopy, bool ownsData,
+                               IQXString** out) {
     if (!out || !data) return kErrBadArg;
     *out = nullptr;
     if (!makeCopy && !ownsData) return AnswerNew<IQXString>(new (std::nothrow) CQXLStrString(type, data), out);

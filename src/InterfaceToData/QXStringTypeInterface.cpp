@@ -5,7 +5,8 @@ namespace {
 
 class CQXLStrStringTypeDescriptor final : public CQXTypeDescriptorImpl<IQXStringTypeDescriptor> {
 public:
-    explicit CQXLStrStringTypeDescriptor(const TDImpPtr& type) : CQXTypeDescriptorImpl(type, IID_IQXStringTypeDescriptor) {}
+    explicit CQXLStrStringTypeDescriptor(const TDImpPtr& type)
+        : CQXTypeDescriptorImpl(type, IID_IQXStringTypeDescriptor) {}
 
     int32_t IsVariableLength() override { return Kind() == TDStringBaseImp::kVariable; }
     int32_t IsBoundedLength() override { return Kind() > TDStringBaseImp::kVariable; }

@@ -1,4 +1,4 @@
-// What the type-descriptor interfaces have in common. For the sources of the kinds, under whose names it reports.
+// The common part of the type-descriptor interfaces. For the sources of the kinds, which report under their own names.
 #pragma once
 #include <new>
 
@@ -41,10 +41,11 @@ public:
     MgErr GetTypeCode(uint16_t* code) override { return Answer(code, m_type.TypeCode()); }
     MgErr GetTDR(const TDImpPtr** type) override { return Answer<const TDImpPtr*>(type, &m_type); }
 
-    virtual ~CQXTypeDescriptorImpl() {  // behind the operations of the kind
+    virtual ~CQXTypeDescriptorImpl() {  // its slot must follow the operations of the kind
         if (m_refCount)
-            DbgMsg(kDWarnInternal) << "CQXTypeDescriptorImpl::~CQXTypeDescriptorImpl : Reference Count was not zero (count = "
-                                   << m_refCount << ")";
+            DbgMsg(kDWarnInternal)
+                << "CQXTypeDescriptorImpl::~CQXTypeDescriptorImpl : Reference Count was not zero (count = "
+                << m_refCount << ")";
     }
 
 protected:
@@ -54,18 +55,18 @@ protected:
         *out = value;
         return kErrNone;
     }
-    const TDImpPtr m_type;  // of the kind, never null
+    const TDImpPtr m_type;  // fits the kind, and is never null
 
 private:
     uint32_t m_refCount = 1;
     const InterfaceId& m_id;
 };
 
-// One for each kind; null when memory runs out.
+// Make the type descriptor of a kind; null when memory runs out.
 IQXTypeDescriptor* NewBooleanTypeDescriptor(const TDImpPtr& type);
 IQXTypeDescriptor* NewNumericTypeDescriptor(const TDImpPtr& type);
 IQXTypeDescriptor* NewStringTypeDescriptor(const TDImpPtr& type);
 IQXTypeDescriptor* NewArrayTypeDescriptor(const TDImpPtr& type);
 IQXTypeDescriptor* NewClusterTypeDescriptor(const TDImpPtr& type);
 
-MgErr NewNameString(const void* bytes, size_t length, IQXString** out);  // a string interface that owns a copy
+MgErr NewNameString(const void* bytes, size_t length, IQXString** out);  // the string owns a copy of the bytes

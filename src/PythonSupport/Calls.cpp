@@ -1,4 +1,4 @@
-// The nodes that give values to Python, call functions, and take values back.
+// The nodes that pass values to Python, call functions, and fetch values back.
 #include <cstring>
 
 #include "PythonSupport/PythonSessions.h"
@@ -31,7 +31,7 @@ MgErr QXObjectToPyObjectEx2(uint32_t session, const void* value, const DSTM* typ
     if (!used) return kErrNoPythonSession;
     return TryMgErr([&]() -> MgErr {
         const TDImpPtr& td = types->Get(type).type;
-        struct {  // takes the place of a refnum
+        struct {  // stands in for a refnum
             PythonObjectHandle* object;
             PythonSessionHandle* session;
         } held = {};
@@ -70,7 +70,7 @@ MgErr PyObjectToQXObject(uint32_t session, void* value, const DSTM* types, uint3
         const TDImpPtr& td = types->Get(type).type;
         const PythonType python(td, {});
         const PythonSerializerScope serializer;
-        PythonObjectHandle* held = nullptr;  // of 8 bytes, where the refnum has 4
+        PythonObjectHandle* held = nullptr;  // has 8 bytes, where the refnum has 4
         const bool isObject = td.IsPythonObjectRefnum();
         const int32_t status = Python().MarshallOut(used->handle, given, isObject ? &held : value, python.Get(),
                                                     serializer.Get(), true, error.text, error.kSize);
@@ -104,7 +104,7 @@ MgErr CallPythonFunctionEx(uint32_t session, Path module, LStrHandle function, U
         const PythonType python(types->Get(resultType).type, {false, AllowsNames(named)});
         PythonObjectHandle* object = nullptr;
         PythonErrorText error;
-        const KeptFloatControls kept;  // the module may load such libraries
+        const KeptFloatControls kept;  // the module may load libraries that change the floating-point mode
         const KeptLetters letters;
         const int32_t status = Python().CallPythonFunction(
             &object, used->handle, folder.c_str(), name.c_str(), called.c_str(),

@@ -40,7 +40,7 @@ bool TellsMore(MgErr err) {
     return err == kErrNoPythonPath || err == 1667 || err == 1668 || err == 1671;
 }
 
-// The library of an interpreter that the settings name; mostly the library finds it by itself.
+// The interpreter's library, if the settings name one; mostly Python's library finds it by itself.
 std::string InterpreterLibrary(const std::string& version) {
     std::vector<std::string> parts;
     SplitString(version, ".", &parts, kDropEmptyPieces);
@@ -91,7 +91,7 @@ class PythonSupport_Service final : public RefcountedServiceObject_T<PythonSuppo
     MgErr Uninitialize() override {
         gPythonObjects.Uninit();
         gPythonSessions.Uninit();
-        if (!gLivingSessions) UnloadPythonInterface();  // else a call is still in the library
+        if (!gLivingSessions) UnloadPythonInterface();  // otherwise a call is still using the library
         return kErrNone;
     }
 };
@@ -158,7 +158,7 @@ MgErr OpenPythonSession(uint32_t* session, LStrHandle version, Path interpreter,
             return ReportPythonError(status, error, nullptr, nullptr, errorText);
         }
         const uint32_t refnum = gPythonSessions.Add(opened);
-        if (!refnum) return kErrNoMemory;  // which closes it
+        if (!refnum) return kErrNoMemory;  // disposing of the session closes it
         opened->refnum = refnum;
         *session = refnum;
         CloseWithProgram(CloseSession, refnum);
@@ -170,7 +170,7 @@ MgErr ClosePythonSession(uint32_t session, MgErr err, LStrHandle* errorText) {
     std::shared_ptr<PythonSession> closed = gPythonSessions.Remove(session);
     if (!closed) return err ? err : kErrNoPythonSession;
     RTSetCleanupProc(CloseSession, RefnumArgument(session), kCleanRemove);
-    // A call that still uses it closes it when it returns.
+    // The last call that still uses the session closes it when it returns.
     if (closed.use_count() > 1) return err;
     const MgErr failed = closed->Close(errorText);
     return failed ? failed : err;

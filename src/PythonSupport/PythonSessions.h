@@ -1,5 +1,5 @@
-// Python sessions, and the objects in them that programs hold, both known by refnums. Calls hold what they use: who
-// closes a session meanwhile leaves the end to the last call.
+// Python sessions, and the Python objects in them that programs hold. Refnums stand for both. Calls keep what they use
+// alive: a session that is closed meanwhile ends with the last call.
 #pragma once
 #include <map>
 #include <memory>
@@ -9,30 +9,30 @@
 #include "PythonSupport/PythonInterface.h"
 #include "mgcore/CookieManager.h"
 
-struct PythonErrorText {  // that the library leaves; the last line of a long traceback says what was wrong
+struct PythonErrorText {  // the texts that the library fills in; the last line of a long traceback says what was wrong
     static constexpr uint32_t kSize = 32768;
     char text[kSize];
     PythonErrorText() { text[0] = 0; }
 };
-// The engine's code for the library's status. More about it is appended to *text, which may be null; module and
-// function may be null, too.
+// Answers the engine's error code for the library's status, and appends a description to *text. text, module and
+// function may be null.
 MgErr ReportPythonError(int32_t status, const PythonErrorText& error, const char* module, const char* function,
                         LStrHandle* text);
 
 struct PythonSession {
     PythonSession();
-    ~PythonSession();  // closes it
+    ~PythonSession();  // closes the session
     MgErr Close(LStrHandle* text);
     PythonSessionHandle* handle = nullptr;
     uint32_t refnum = 0;
 };
 struct PythonObject {
-    ~PythonObject();  // lets the library forget it, while its session is open
+    ~PythonObject();  // releases the object in the library while the session is open
     PythonObjectHandle* handle = nullptr;
-    uint32_t session = 0;  // its refnum: a later one may lie where this one was
+    uint32_t session = 0;  // the refnum of its session; its address may be used again by a later one
 };
 
-// Refnums of things that live as long as somebody uses them.
+// Gives refnums to objects, which live as long as somebody uses them.
 template <class T>
 class PythonRefnums {
 public:
@@ -52,7 +52,7 @@ public:
         if (refnum) m_all[refnum] = std::move(thing);
         return refnum;
     }
-    std::shared_ptr<T> Find(uint32_t refnum) {  // null for none
+    std::shared_ptr<T> Find(uint32_t refnum) {  // null for an unknown refnum
         const std::lock_guard lock(m_mutex);
         const auto found = m_all.find(refnum);
         return found == m_all.end() ? nullptr : found->second;
@@ -69,16 +69,16 @@ public:
     }
 
 private:
-    CookieJar<uint64_t> m_jar;  // gives the numbers
+    CookieJar<uint64_t> m_jar;  // makes the numbers
     std::mutex m_mutex;
     std::map<uint32_t, std::shared_ptr<T>> m_all;
 };
 extern PythonRefnums<PythonSession> gPythonSessions;
 extern PythonRefnums<PythonObject> gPythonObjects;
 
-// A refnum for an object that a call has given; it is released with the program.
+// Makes a refnum for an object that a call has returned. It is released when the program ends.
 MgErr NewPythonObjectRefnum(PythonObjectHandle* object, uint32_t session, uint32_t* refnum);
-MgErr ReleasePythonObject(uint32_t refnum);  // 0 also when it is gone
+MgErr ReleasePythonObject(uint32_t refnum);  // 0 also when the object has gone already
 
 class IServiceObject;
 IServiceObject* GetPythonSupportService();

@@ -28,14 +28,14 @@ constexpr struct {
     {kTCString, &PythonFunctions::CreateStringType},
 };
 
-// Strings may hold any bytes: what is no text becomes a replacement character, and the rest stays.
+// Strings may hold any bytes: invalid parts become a replacement character.
 std::string UTF8Of(std::string_view text) {
     std::wstring wide;
     SystemToWString(text, &wide);
     return WStringToUTF8(wide);
 }
 
-// Callbacks. Arrays and strings come as the addresses of their handles.
+// Callbacks. They get arrays and strings as the addresses of their handles.
 
 bool Yes() {
     return true;
@@ -49,14 +49,14 @@ void CopyUTF8StringToQXString(LStrHandle* text, const char* utf8, uint32_t lengt
         DbgMsg(kDWarn) << "CopyUTF8StringToQXString: Expected a non-NULL string handle pointer!";
         return;
     }
-    while (length && utf8 && !utf8[length - 1]) length--;  // the length may count what ends it
+    while (length && utf8 && !utf8[length - 1]) length--;  // the length may include the NUL at the end
     const std::string_view given(utf8, utf8 ? length : 0);
     if (IsASCII(given)) {
         SetText(text, given);
         return;
     }
     std::string own;
-    WStringToStdString(ReadUTF8(given), &own);  // with question marks for what the encoding lacks
+    WStringToStdString(ReadUTF8(given), &own);  // characters that the encoding lacks become question marks
     SetText(text, own);
 }
 uint32_t GetQXStringUTF8Length(const LStrHandle* text) {
@@ -154,7 +154,7 @@ PythonSerializerScope::PythonSerializerScope() : m_serializer(Python().CreateSer
 }
 
 PythonType::PythonType(const TDImpPtr& type, PythonTypeOptions options) : m_options(options) {
-    // Elsewhere refnums are values of 4 bytes, which the library does not know.
+    // Inside of other types refnums are values of 4 bytes, which the library does not know.
     m_type = type.IsPythonObjectRefnum() ? Python().CreatePythonObjectType(NewContext(type)) : Make(type);
 }
 PythonType::~PythonType() {

@@ -7,14 +7,14 @@
 
 struct PythonTypeContext {
     TDImpPtr type;
-    bool* isOutOfMemory;  // of the conversion; set by callbacks
+    bool* isOutOfMemory;  // set by callbacks when the conversion runs out of memory
 };
 
 struct PythonTypeOptions {
     bool numpy = false, named = false;
 };
 
-// The Python type of a type, for one call of the library. Null within it stands for what Python doesn't know.
+// The Python form of a type, for one call of the library. Parts that Python doesn't know are null.
 class PythonType {
 public:
     PythonType(const TDImpPtr& type, PythonTypeOptions options);
@@ -31,12 +31,12 @@ private:
     PythonTypeContext* NewContext(const TDImpPtr& type);
 
     const PythonTypeOptions m_options;
-    std::deque<PythonTypeContext> m_contexts;  // they stay where they are
+    std::deque<PythonTypeContext> m_contexts;  // a deque, since the library keeps their addresses
     bool m_isOutOfMemory = false;
     PythonTypeHandle* m_type;
 };
 
-class PythonSerializerScope {  // with the callbacks
+class PythonSerializerScope {  // a serializer with the engine's callbacks
 public:
     PythonSerializerScope();
     ~PythonSerializerScope() { Python().DestroySerializationDeserializationInterface(m_serializer); }

@@ -1,5 +1,5 @@
-// Time stamps as calendar dates and back, for all years from 1600 to 9999: the C library's rules for local time serve also
-// the years that it cannot handle. Functions for external code stand in qxrt/Time.h.
+// Time stamps as calendar dates and back, for all years from 1600 to 9999: the C library's rules for local time serve
+// also the years that it cannot handle. Functions for external code stand in qxrt/Time.h.
 #pragma once
 #include <ctime>
 #include <string>

@@ -1,18 +1,20 @@
-// What classes need of the panels that show their values, and of the calls that such values are kept for.
+// What classes need from panels that show their values, and from calls whose parameters contain such values.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
 class BasicObject;
 class VirtualInstrument;
 
-// What it shows of a class has changed; objects of other kinds don't care.
+// Draws the object again if it shows a value of a class.
 void RedrawClassObject(BasicObject& object);
-void RedrawClassObjects(VirtualInstrument& vi);  // all of its panel, if that is loaded
-// The values that the loaded panel's controls keep beside those of its program: what new elements of arrays get, and
-// the lists that sets and maps show.
+void RedrawClassObjects(VirtualInstrument& vi);  // for all objects of its panel, if that is loaded
+// Visits values in the controls of the loaded panel that its program doesn't have: the value for new elements of
+// arrays, and the lists that sets and maps show.
 using ControlValueVisit = void (*)(const TDImpPtr& type, void* data, void* argument);
 void VisitValuesOfControls(VirtualInstrument& vi, ControlValueVisit visit, void* argument);
-void VisitStatesOfControls(VirtualInstrument& vi, ControlValueVisit visit, void* argument);  // of those made of VIs
+// Visits the states of controls that are made of VIs.
+void VisitStatesOfControls(VirtualInstrument& vi, ControlValueVisit visit, void* argument);
 
-// Values that are kept for later calls of VIs, the first one of each call; the first error, after all of them.
+// Visits the values that are kept for later calls of VIs, once for each call. Visits all of them, and answers the first
+// error.
 MgErr ForEachRegisteredParams(MgErr (*function)(TDImpPtr& type, void* data, void* argument), void* argument);

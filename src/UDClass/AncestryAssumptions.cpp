@@ -57,7 +57,7 @@ bool AncestryAssumptions::ChainHasChanged() const {
     return above->GetParentClassLibrary() != nullptr;
 }
 
-// The order of the parents is no matter.
+// The order of the parents doesn't count.
 bool AncestryAssumptions::HierarchyHasChanged() const {
     const UDClassLibrary* const library = Library();
     if (!library) return false;

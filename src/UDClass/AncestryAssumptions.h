@@ -1,5 +1,5 @@
-// What the code of a VI, or a cast on a panel, takes for granted about the classes above a class. When it does not hold
-// any more, the code does not fit. For the UI thread.
+// Assumptions of a VI's code, or of a cast on a panel, about the classes above a class. Code whose assumptions no
+// longer hold can't be used. For the UI thread.
 #pragma once
 #include <vector>
 
@@ -11,7 +11,7 @@ class AncestryAssumptions {
 public:
     struct Relation {
         LinkIdentity udClass;
-        bool isAncestor;  // of the class; in a chain they all are
+        bool isAncestor;  // always true in a chain
     };
     struct Parents {
         LinkIdentity udClass;
@@ -19,20 +19,20 @@ public:
     };
 
     explicit AncestryAssumptions(const LinkIdentity& udClass) : m_class(udClass) {}
-    // The first one about a class counts.
+    // A second relation to the same class is ignored.
     void AddRelation(const Relation& relation);
     void AddHierarchyEntry(const Parents& entry);
 
-    // The relations are the parent classes, nearest first, and the entries the parents of all that are above the class.
+    // A chain lists the parent classes, nearest first; its entries are the parents of everything above the class.
     bool isChain = false;
 
-    bool HaveChanged();  // since the last time; about what is not in memory nothing is known
+    bool HaveChanged();  // since the last call; classes that aren't in memory don't count
 
 private:
     bool RelationsHaveChanged();
     bool ChainHasChanged() const;
     bool HierarchyHasChanged() const;
-    UDClassLibrary* Library() const;  // null while it is not in memory
+    UDClassLibrary* Library() const;  // null while the class isn't in memory
 
     const LinkIdentity m_class;
     std::vector<Relation> m_relations;

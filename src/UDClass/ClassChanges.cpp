@@ -1,4 +1,4 @@
-// Classes in memory get new methods, other names, and others above them.
+// Changes to classes in memory: new methods, other names, other parents.
 #include <algorithm>
 
 #include "UDClass/ClassFinishing.h"
@@ -19,7 +19,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 
-// Its item says what it is like when the VI has gone, as the items in class files do.
+// The item keeps what it must know about the VI when that has gone, as the items in class files do.
 void UDClassLibrary::MemberAdded(LibraryItem& item) {
     const VirtualInstrument* const vi = item.member->GetType() == kClassToMemberVI && item.member->GetRefee()
                                             ? item.member->GetRefee()->GetVI()
@@ -44,7 +44,7 @@ void UDClassLibrary::MemberAdded(LibraryItem& item) {
     if (err) DbgMsg(kDWarn) << "the class " << GetIdentity() << " does not know the terminals of a method: " << err;
 }
 
-// It holds for the methods of the classes below, too.
+// The scope of a method holds for those methods in the classes below, too.
 void UDClassLibrary::ScopeChanged(const LibraryItem& item) {
     QXLibrary::ScopeChanged(item);
     for (const UDClassLibrary* const one : ListRelated(&UDClassLibrary::GetChildren))
@@ -62,7 +62,7 @@ MgErr UDClassLibrary::NameChanged() {
     return result;
 }
 
-// Who refers to a class above it may have its values, too.
+// A VI that refers to a class above may have values of this class, too.
 bool UDClassLibrary::IsUsedByRuns() const {
     const auto runs = [](const LinkRef* user) {
         const VirtualInstrument* const vi = user->GetRefer().GetVI();
@@ -74,10 +74,12 @@ bool UDClassLibrary::IsUsedByRuns() const {
     return false;
 }
 
-// New class objects for it and for all below it, whose values have its data: all of them, or none.
+// Makes new class objects for this class and all classes below it, whose values contain its data. Either all are made,
+// or none.
 MgErr UDClassLibrary::RenewClassObjects() {
     return TryMgErr([this]() -> MgErr {
-        std::vector<std::pair<size_t, UDClassLibrary*>> family;  // with so many above it: ancestors come first
+        // The number of classes above it, and the class: ancestors come first.
+        std::vector<std::pair<size_t, UDClassLibrary*>> family;
         for (const UDClassLibrary* const one : ListRelated(&UDClassLibrary::GetChildren))
             if (one->m_object)
                 family.emplace_back(one->ListRelated(&UDClassLibrary::GetParents).size(),
@@ -91,7 +93,7 @@ MgErr UDClassLibrary::RenewClassObjects() {
             err = OMUDClassMgr::Get()->MakeUDClass(*family[i].second, family[i].second->m_object.Get(), &made);
             if (err) break;
             changes.push_back({family[i].second->m_object, made});
-            family[i].second->m_object = made;  // those below it take it for their parent
+            family[i].second->m_object = made;  // the classes below it take it as their parent
         }
         if (!err) err = OMUDClassMgr::Get()->ReplaceUDClasses(changes);
         for (size_t i = 0; i < changes.size(); i++)

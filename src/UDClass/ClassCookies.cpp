@@ -1,4 +1,4 @@
-// A cookie's record is the address of a variable on the heap, which holds the value.
+// The record of a cookie is the address of a variable on the heap, which holds the value.
 #include "UDClass/ClassCookies.h"
 
 #include <algorithm>
@@ -23,13 +23,13 @@
 
 namespace {
 
-std::mutex gMutex;  // guards the jars, and what is in them while it is looked at
+std::mutex gMutex;  // guards the jars, and the values in them while they are being used
 std::set<MagicCookieJar>& Jars() {
     static Lasting<std::set<MagicCookieJar>> jars;
     return *jars;
 }
 
-struct Value {  // on its way
+struct Value {  // a value that belongs to no variable yet
     Value() = default;
     ~Value() { ReleaseUDClassInst(&inst); }
     Value(const Value&) = delete;
@@ -37,7 +37,7 @@ struct Value {  // on its way
     UDClassInst* inst = nullptr;
 };
 
-// The variable is empty then, unless it fails.
+// Moves the value into the jar, and leaves the variable empty. After a failure the variable keeps it.
 MgErr PutIntoJar(UDClassInst** value, MagicCookieJar jar, MagicCookie* cookie, UDClassInst*** holder = nullptr) {
     auto made = std::make_unique<UDClassInst*>(*value);
     UDClassInst** const record = made.get();
@@ -78,7 +78,7 @@ MgErr LoadDefault(Path path, LStrHandle name, uint64_t context, UDClassInst** va
 bool IsOfContext(const OMUDClass& udClass, uint64_t context) {
     return udClass.IsRoot() || udClass.Context() == context;
 }
-// The default of the class, or of the one that the context has in its place.
+// The default of the class, or of the class that takes its place in the context.
 MgErr GetDefault(OMUDClass& udClass, uint64_t context, UDClassInst** value) {
     if (udClass.CheckInstantiable()) return kErrClassIsBroken;
     if (!IsOfContext(udClass, context)) return LoadDefault(udClass.Identity().GetPath(), nullptr, context, value);
@@ -172,7 +172,7 @@ MgErr GetQXClassInstanceRefByCookie(uint64_t context, MagicCookieJar jar, MagicC
     constexpr char kFunction[] = "GetQXClassInstanceRefByCookie";
     if (const MgErr err = CheckContext(context, kFunction)) return err;
     if (!jar || !cookie || !value) return RefuseNull(kFunction);
-    Value other;  // as somebody may release the cookie meanwhile
+    Value other;  // a copy, since another thread may release the cookie
     {
         const std::lock_guard hold(gMutex);
         UDClassInst** holder = nullptr;
@@ -205,7 +205,7 @@ MgErr ReleaseQXClassCookie(MagicCookie cookie, MagicCookieJar jar, uint32_t, uin
 
 // --- The safe jar
 
-static std::unique_ptr<ClassJar> gSafeJar;  // changed while no host can call
+static std::unique_ptr<ClassJar> gSafeJar;  // changed only while no host can call
 
 MagicCookieJar GetSafeClassJar() {
     return gSafeJar ? gSafeJar->Get() : nullptr;

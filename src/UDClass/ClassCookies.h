@@ -1,4 +1,4 @@
-// Jars of values of classes, which hosts hold by cookies: see also the public header. Any thread.
+// Jars with values of classes, for which hosts hold cookies: see also the public header. Any thread.
 #pragma once
 #include "qxrt/ClassCookies.h"
 #include "tdcore/TDImpPtr.h"
@@ -9,7 +9,7 @@ public:
     ~ClassJar() { Close(); }
     ClassJar(const ClassJar&) = delete;
     ClassJar& operator=(const ClassJar&) = delete;
-    void Close();  // its values go, and it is refused from now on
+    void Close();  // releases the values, and refuses new ones
     MagicCookieJar Get() const { return m_jar; }
 
 private:
@@ -17,12 +17,12 @@ private:
 };
 
 // That of the functions for hosts, while the classes' service runs.
-MagicCookieJar GetSafeClassJar();  // null without it
+MagicCookieJar GetSafeClassJar();  // the jar of the functions for hosts; null unless the service of classes runs
 void CreateSafeClassJar();
 void DisposeSafeClassJar();
-// See qxrt/Hosts.h. 53 without that jar.
+// See qxrt/Hosts.h. 53 when there is no safe jar.
 MgErr AddInstancesToSafeJar(UDClassInst** const* values, int32_t count, int32_t take, MagicCookie* cookies);
-// The variable gets the value, which leaves the jar then, or a copy of it. The cookie becomes 0.
+// Moves the value from the jar into the variable, or copies it. The cookie becomes 0.
 MgErr TakeInstanceFromSafeJar(MagicCookie* cookie, bool take, UDClassInst** value);
 MgErr ReleaseSafeJarCookies(CountedCookieHandle cookies);
 MgErr CheckInstanceClass(UDClassInst** value, const TDImpPtr& expected);

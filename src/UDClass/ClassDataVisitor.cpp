@@ -78,7 +78,8 @@ MgErr VisitUDClassData(const TDImpPtr& type, void* data, ClassDataVisitor& visit
             Converter elements(GetEltTDRFromContainer(type), visitor);
             bool isLess = false;
             if (visitor.ReplacesValues()) return set->Transform(elements, &isLess);
-            return ForEachGElement(*set, [&](GIterator at) {  // a value is the same one with memory of its own
+            // A separated value is equal to the old one: the order of the set stays.
+            return ForEachGElement(*set, [&](GIterator at) {
                 return elements.Convert(const_cast<void*>(set->IterElement(at)));
             });
         }
@@ -100,7 +101,7 @@ MgErr VisitUDClassData(const TDImpPtr& type, void* data, ClassDataVisitor& visit
 MgErr SeparateClassData(const TDImpPtr& type, void* data) {
     struct Separate final : ClassDataVisitor {
         MgErr Visit(const TDImpPtr&, UDClassInst** value, bool* descend) override {
-            *descend = false;  // what is in it is separated when somebody writes to that
+            *descend = false;  // the values inside are separated when somebody writes to them
             return SeparateFromDefaultDefault(value);
         }
     } separate;
@@ -111,7 +112,7 @@ bool ContainsPlaceholderData(const TDImpPtr& type, const void* data) {
     struct Find final : ClassDataVisitor {
         MgErr Visit(const TDImpPtr&, UDClassInst** value, bool* descend) override {
             if (!*value) return kErrNone;
-            if (IsDefaultDefault(*value)) {  // those of two classes may hold each other
+            if (IsDefaultDefault(*value)) {  // the defaults of two classes may contain each other
                 *descend = std::find(defaults.begin(), defaults.end(), *value) == defaults.end();
                 if (*descend) defaults.push_back(*value);
             }

@@ -1,4 +1,4 @@
-// When a class is broken, and why: the debug log tells. Who uses a broken class is broken, too.
+// Finds out whether a class is broken, and tells the debug log why. Users of a broken class are broken, too.
 #include <algorithm>
 #include <set>
 
@@ -40,7 +40,7 @@ public:
         return false;
     }
 
-    // An interface has no data, and a class has a control that says what they are.
+    // An interface must have no data, and a class must have a control that defines them.
     bool HasBadData() const {
         bool hasControl = false;
         for (const LinkRef* const ref : m_library.GetHeldLinkRefs()) {
@@ -60,7 +60,7 @@ public:
             for (const LibraryToItemRef* const demand : m_library.GetMissingOverrides())
                 return Break("parent has must overrides that aren't overriden on ",
                              "method we don't override is " + demand->GetIdentity().GetDisplayString());
-        // Only interfaces leave it open, however far above.
+        // Only interfaces may leave a method to the classes below, at any distance.
         std::set<std::string> names;
         std::vector<const UDClassLibrary*> above{&m_library};
         std::set<const UDClassLibrary*> seen;
@@ -77,8 +77,8 @@ public:
         return false;
     }
 
-    // A property has one method that reads it, or one that writes it, or both. What is a property in a class is the
-    // same one in the classes below it.
+    // Each property has one method to read it, one to write it, or both. A class below must treat the item as the same
+    // property.
     bool HasBadMembers(const LibraryItem& folder) {
         for (const auto& item : folder.GetChildren()) {
             if (IsProperty(*item) && IsBadProperty(*item)) return true;
@@ -121,7 +121,7 @@ private:
                HasOtherTypes(property);
     }
 
-    // The same one in the most distant class above that has it, or else itself.
+    // The property in the most distant class above that has it, or else the property itself.
     const LibraryItem& FindBaseDefinition(const LibraryItem& property) const {
         std::vector<std::string> path;
         for (const LibraryItem* at = &property; at->GetParent(); at = at->GetParent()) path.push_back(at->GetName());
@@ -153,9 +153,9 @@ private:
                Break(("overriding " + what + " prop has private/community ancestor on ").c_str(), detail);
     }
 
-    // What is read is of the type that is written.
+    // The methods for reading and writing must have the same type.
     bool HasOtherTypes(const LibraryItem& property) const {
-        constexpr uint32_t kReadValue = 2, kWrittenValue = 10, kSameIds = 0x200,  // of references to objects
+        constexpr uint32_t kReadValue = 2, kWrittenValue = 10, kSameIds = 0x200,  // bits for references to objects
             kSameType = kCmpGeneric | kCmpTypedefAloneIsFine | kCmpNamesBelow | kSameIds;
         const LibraryItem *const read = Accessor(property, AccessorKind::kRead), *const write = Accessor(
                                                                                      property, AccessorKind::kWrite);

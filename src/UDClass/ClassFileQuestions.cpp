@@ -1,5 +1,5 @@
-// What programs ask of the class file behind a wire, by the numbers of runtime_ueh. Both take the address of a variant
-// with an object, whose type names the class: 1109 without a type, 1373 while there is no such class in memory.
+// Questions of programs about the class file behind a wire, by the numbers of runtime_ueh. Both take the address of a
+// variant with an object, whose type names the class. 1109 without a type, 1373 while that class isn't in memory.
 #include "UDClass/ClassTypes.h"
 #include "archives/QXLibp.h"
 #include "execsupp/UniversalEscapeHatch.h"
@@ -25,7 +25,7 @@ int64_t GetClassFilePathOfClassType(uint64_t, uint64_t holder, uint64_t path) {
     return (file ? PathRef(file) : PathRef(PathRef::kAbsolute)).CopyToPath(reinterpret_cast<Path*>(path));
 }
 
-// Whether programs outside its packed library may use it. A class that lies in none is free.
+// Whether programs outside of the class's packed library may use the class. True for a class in no packed library.
 int64_t IsClassExportedFromPackedLibrary(uint64_t, uint64_t holder, uint64_t flag) {
     if (!holder || !flag) return kErrBadArg;
     OMUDClassRef udClass;

@@ -19,7 +19,7 @@
 #include "vi/VISettings.h"
 
 static int32_t gDepth;
-static std::vector<UDClassLibrary*>& Waiting() {  // null for those that have gone meanwhile
+static std::vector<UDClassLibrary*>& Waiting() {  // null for libraries that have gone meanwhile
     static auto* const waiting = new std::vector<UDClassLibrary*>;
     return *waiting;
 }
@@ -41,15 +41,15 @@ static void LoadMethods(const UDClassLibrary& library, LoadState& load) {
         if (LinkRef* const ref = methods.refs[i]) ref->Load(&load);
 }
 
-// A method that is not as its class says needs to be compiled: callers go by what the class says. What an old file does
-// not say is no matter.
+// Checks that a method is as its class says, since callers rely on that. Otherwise the VI must be compiled again. Data
+// that an old file lacks aren't compared.
 static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
     const auto saved = [&](std::string_view name, int64_t now) {
         const auto found = item.GetProperties().find(name);
         return found == item.GetProperties().end() ? now : int64_t{int32_t(found->second.GetInteger())};
     };
     const auto differs = [&](std::string_view name, int64_t now) { return saved(name, now) != now; };
-    // Either mark of reentrant ones: which one it is depends on what was done with the VI before it was saved.
+    // One flag for reentrancy is enough: which one is set depends on what was done with the VI before it was saved.
     constexpr VIFlags kKept = viSubroutine | viUsesClonePool;
     const bool isStatic = FunctionFirstDynamicInput(vi.Settings().interfaceType) == 0xFFFF;
     const VIFlags flags = MakeVIFlags(uint32_t(saved("ZD.ClassItem.Flags", vi.flags.GetBits())));
@@ -58,7 +58,8 @@ static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
                                          : kCmpTerminalsOnly | kCmpTypedefAloneIsFine | kCmpUserRefnums;
     const bool hasPane = !pane || !IsStandardLikeVI(vi.GetKind()) ||
                          !pane.CmpTD(vi.Settings().conPaneType, comparison) ||
-                         !pane.CmpTD(vi.Settings().interfaceType, comparison);  // as callers see it
+                         // Compares the panes as callers see them.
+                         !pane.CmpTD(vi.Settings().interfaceType, comparison);
     if (!differs("ZD.ClassItem.IsStaticMethod", isStatic) && (flags & kKept) == (vi.flags & kKept) &&
         bool(flags & viReentrant) == vi.IsReentrant() &&
         !differs("ZD.ClassItem.ExecutionSystem", vi.Settings().execSystem) &&
@@ -73,11 +74,11 @@ static void CheckMethods(const UDClassLibrary& library) {
             ref->GetType() == kClassToMemberVI && ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
         const LibraryItem* const item = vi ? static_cast<const LibraryToItemRef*>(ref)->GetItem() : nullptr;
         if (item && !(vi->flags & viCodeReleased)) CheckMethod(*item, *vi);
-        if (vi) ref->GetRefee()->TestBroken();  // those above it are there now
+        if (vi) ref->GetRefee()->TestBroken();  // the classes above are in memory now
     }
 }
 
-// Who is below another changed class is done with that one.
+// Rebuilds the tables of methods. A class below another changed one is rebuilt with that.
 static void PublishMethods(const std::vector<UDClassLibrary*>& changed) {
     for (const UDClassLibrary* const library : changed) {
         OMUDClass* const udClass = library ? library->GetClassObject() : nullptr;
@@ -92,8 +93,8 @@ static void PublishMethods(const std::vector<UDClassLibrary*>& changed) {
 static void FinishAll(LoadState* load) {
     std::vector<UDClassLibrary*>& waiting = Waiting();
     if (load) {
-        const RegisterLoadInProgress all(load);      // the log tells of them at once
-        for (size_t i = 0; i < waiting.size(); i++)  // more come meanwhile
+        const RegisterLoadInProgress all(load);      // has the log report them at once
+        for (size_t i = 0; i < waiting.size(); i++)  // the loop may add more
             if (waiting[i]) LoadMethods(*waiting[i], *load);
     }
     for (const UDClassLibrary* const library : waiting)
@@ -101,7 +102,7 @@ static void FinishAll(LoadState* load) {
     PublishMethods(waiting);
     std::unordered_set<const UDClassLibrary*> done;
     for (size_t i = 0, count = waiting.size(); i < waiting.size(); i++) {
-        if (count != waiting.size()) done.clear();  // those above the one that has come have another method now
+        if (count != waiting.size()) done.clear();  // a newly loaded class may change the methods above the others
         count = waiting.size();
         if (waiting[i]) UpdateInterfaces(*waiting[i], &done);
         if (waiting[i]) waiting[i]->TestBroken();
@@ -128,7 +129,7 @@ void FinishClassLoads(LoadState* load) {
     if (err) ThrowMgErr(err, "classes");
 }
 
-// The class files are those with the extension of classes.
+// Loads the classes to which the links refer: the files with the extension of classes.
 MgErr LoadClassesOf(const LinkIdentity& vi, QXDataReader& links, LoadState& load) {
     std::vector<LinkTarget> targets;
     if (const MgErr err = ReadVILinkInfo(links, vi, &targets)) return err;

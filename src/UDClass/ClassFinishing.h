@@ -1,15 +1,14 @@
-// Classes come into memory while VIs that use them are loaded, and before the values of those are made. Their methods
-// use the classes in turn: so they come when the outermost class is there with all that it needs, and then programs can
-// call them. For the UI thread.
+// Loads classes while VIs that use them are loaded, before values of the classes are made. Since methods use classes in
+// turn, they are loaded when the outermost class is complete. Then programs can call them. For the UI thread.
 #pragma once
 
 class LoadState;
 class UDClassLibrary;
 
-class ClassLoad {  // around the loading of a class
+class ClassLoad {  // must exist while a class is being loaded
 public:
     explicit ClassLoad(LoadState& load);
-    ~ClassLoad();  // the outermost one loads the methods of all that have come
+    ~ClassLoad();  // the outermost one loads the methods of all new classes
     ClassLoad(const ClassLoad&) = delete;
     ClassLoad& operator=(const ClassLoad&) = delete;
 
@@ -17,5 +16,5 @@ private:
     LoadState& m_load;
 };
 
-void ClassToFinish(UDClassLibrary& library);  // it is new, or has got a method
+void ClassToFinish(UDClassLibrary& library);  // call it for a new class, or one with a new method
 void ForgetClassToFinish(const UDClassLibrary& library);

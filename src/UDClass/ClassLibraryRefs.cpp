@@ -22,11 +22,11 @@ LinkObj* ClassParentRef::LoadRefee(LoadState& load, MgErr* err) {
 }
 namespace {
 
-// A call may run the method of any class below: so a bad one makes those above it bad.
+// A call may run the method of any class below: so a broken class below breaks those above it.
 class ClassChildRef final : public LinkRef {
 public:
     using LinkRef::LinkRef;
-    static constexpr uint32_t kType = FourCC("LCHD");  // in memory only
+    static constexpr uint32_t kType = FourCC("LCHD");  // exists only in memory
     uint32_t GetType() const override { return kType; }
     uint32_t GetRefeeType() const override { return kClassLink; }
     bool IsFriendRef() const override { return true; }
@@ -59,7 +59,7 @@ LinkObj* ClassMemberRef::LoadRefee(LoadState& load, MgErr* err) {
     return vi;
 }
 
-// Calls find a method by its name, in this class and in those around it.
+// Calls find a method by its name, in this class and in the classes above and below it.
 void ClassMemberRef::IdentityChanged() {
     if (GetIdentity().GetName() == m_name) return;
     m_name = GetIdentity().GetName();

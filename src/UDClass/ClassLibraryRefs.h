@@ -1,9 +1,9 @@
-// The references of class libraries: to their parents, to their methods, and to the control in which their private data
-// are defined, which lies in the class's own file.
+// The references of a class library: to its parents, to its methods, and to the control that defines its private data
+// and lies in the class's own file.
 #pragma once
 #include "libraries/LibraryLinkRefs.h"
 
-// A bad parent makes a class bad. Classes don't descend from themselves: such a parent is never found.
+// A broken parent breaks a class. A class that descends from itself would never find that parent.
 class ClassParentRef final : public LinkRef {
 public:
     using LinkRef::LinkRef;
@@ -22,7 +22,7 @@ public:
     using LibraryToItemRef::LibraryToItemRef;
     bool IsKindOf(uint32_t type) const override;
     uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
-    bool IsFriendRef() const override { return !GetRefee(); }      // what is there stays with the class
+    bool IsFriendRef() const override { return !GetRefee(); }      // keeps VIs in memory with the class
     bool IsDeploymentDependency() const override { return true; }  // calls by class may need any of them
     virtual bool IsMissing() const { return !GetRefee() && m_isNotFound; }
 
@@ -32,7 +32,7 @@ protected:
 private:
     void IdentityChanged() override;
     std::string m_name = GetIdentity().GetName();
-    bool m_isNotFound = false;  // when somebody last tried; not for a kind of VI that does not run here
+    bool m_isNotFound = false;  // at the last try; not set for a kind of VI that can't run here
 };
 
 class PrivateDataRef final : public ClassMemberRef {

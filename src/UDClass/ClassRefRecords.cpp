@@ -13,22 +13,22 @@ static LinkIdentity ReadRecordIdentity(QXDataReader& reader, const LinkObj& refe
     reader.ReadPath(path.Var());
     return reader.Status() ? LinkIdentity() : LinkIdentity::Intern(name, refer.GetIdentity().GetContext(), path.Get());
 }
-// As many as the data can hold.
+// Refuses a count that is larger than the data can hold.
 static uint32_t ReadCount(QXDataReader& reader, size_t leastSize) {
     const uint32_t count = reader.ReadUInt32();
     return reader.CheckCount(count, leastSize) ? count : 0;
 }
 
-// What every reference begins with, which names the item in the class, and the path of the class | padding to 4 |
-// 4 u16 version | bool: the refer is a member | bool: it may use the item | u8 mode | i32 size, and a type |
-// u32 relations: an identity and a bool each | bool | u32 classes: an identity and u32 parents, an identity each
+// The beginning of every reference, which names the item and the path of the class | padding to 4 | 4 u16 version |
+// bool: the refer is a member | bool: it may use the item | u8 mode | i32 size, and a type | u32 relations: an identity
+// and a bool each | bool | u32 classes: an identity and u32 parents, an identity each
 MgErr UDClassVIAPISaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     if (const MgErr err = LinkSaveInfo::Read(reader, refer)) return err;
     return TryMgErr([&]() -> MgErr {
         reader.Align(4);
         for (uint16_t* part : {&version.major, &version.minor, &version.fix, &version.build})
             *part = reader.ReadUInt16();
-        reader.ReadBytes(nullptr, 2);  // of these the linker asks the class
+        reader.ReadBytes(nullptr, 2);  // skipped: the linker asks the class for these two
         mode = static_cast<Mode>(reader.ReadUInt8());
         const int32_t size = reader.ReadInt32();
         if (const MgErr err = reader.Status()) return err;
@@ -58,7 +58,7 @@ MgErr UDClassVIAPISaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     });
 }
 
-// That | padding to 4 | i32 count | i32 each
+// The record above | padding to 4 | i32 count | i32 each
 MgErr UDClassHeapAPISaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     if (const MgErr err = UDClassVIAPISaveInfo::Read(reader, refer)) return err;
     return TryMgErr([&]() -> MgErr {

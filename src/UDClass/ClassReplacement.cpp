@@ -24,8 +24,8 @@
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
-// The data of each class that is still among those above it, as its history says. What was as the class has it, still
-// is.
+// Takes over the data of each class that is still among the parents, converted as its history says. Data of the current
+// version stay as they are.
 static MgErr TakeUpLevels(const UDClassInst& kept, OMUDClass& udClass, UDClassInst** made) {
     SetToClassDefault(made, udClass);
     for (const OMUDClass* before = &ClassOf(kept); !before->IsRoot(); before = before->GetParentClass()) {
@@ -48,7 +48,7 @@ static MgErr TakeUpLevels(const UDClassInst& kept, OMUDClass& udClass, UDClassIn
     return kErrNone;
 }
 
-// The same value, of the class that is there now. 7: there is none still.
+// Makes the same value for the class that is in memory now. 7: there is still none.
 static MgErr TakeUp(const UDClassInst& kept, UDClassInst** made) {
     const OMUDClass& former = ClassOf(kept);
     OMUDClassRef udClass;
@@ -77,8 +77,10 @@ public:
 private:
     MgErr Visit(const TDImpPtr& type, UDClassInst** value, bool* descend) override {
         if (*value && (*value)->udClass == &m_former)
-            if (const MgErr err = Replace(type, value); !result) result = err;  // the others have their turn
-        *descend = !IsDefaultDefault(*value);                                   // those are their classes'
+            // Continues with the other values after an error.
+            if (const MgErr err = Replace(type, value); !result) result = err;
+        // Defaults belong to their classes, and are replaced there.
+        *descend = !IsDefaultDefault(*value);
         return kErrNone;
     }
     MgErr Replace(const TDImpPtr& type, UDClassInst** value) const {
@@ -120,7 +122,7 @@ private:
     const OMUDClass* const m_class;
 };
 
-// In the memory of its program, and in its panel; the first error.
+// Visits the values in the VI's data space and on its panel. Answers the first error.
 MgErr VisitUDClassDataInVI(VirtualInstrument& vi, ClassDataVisitor& visitor) {
     struct Walk {
         ClassDataVisitor& visitor;
@@ -134,7 +136,7 @@ MgErr VisitUDClassDataInVI(VirtualInstrument& vi, ClassDataVisitor& visitor) {
     for (const uint32_t table : {uint32_t{0}, DSTM::kSecondTable})
         for (uint32_t i = table ? 0 : 1; types && i < (table ? types->SecondCount() : types->Count()); i++) {
             const DSTMEntry& entry = types->Get(i | table);
-            if (entry.flags & kDSNoDeflate || !entry.type) continue;  // what is there is another one's
+            if (entry.flags & kDSNoDeflate || !entry.type) continue;  // the value belongs to another entry
             if (uint8_t* const value = space->Value(i | table)) walk.Visit(entry.type, value);
         }
     for (int32_t i = 0; i < vi.FPData().GetCount(); i++)
@@ -179,12 +181,12 @@ MgErr ResetUDClassDataInVI(VirtualInstrument& vi) {
     return err;
 }
 
-// Other threads may just be reading the default: it gets new data, and the old ones stay as long as the class.
+// Other threads may be reading the default: it gets new data, and the old ones stay as long as the class.
 MgErr OMUDClass::TakeUpFormer(const OMUDClass& former) {
     if (m_kind != kRegular) return kErrNone;
     {
         const std::lock_guard hold(m_historyMutex);
-        m_history.reset();  // the defaults in it are read anew
+        m_history.reset();  // the defaults in the history are read again
     }
     if (!CountUDClassData(m_dataTD, m_default->data, &former)) return kErrNone;
     UDClassInst* fresh = m_default;
@@ -194,7 +196,7 @@ MgErr OMUDClass::TakeUpFormer(const OMUDClass& former) {
     m_formerDefaults.push_back(fresh);
     return err;
 }
-// Each pair has the data of the other one.
+// Each pair holds the other one's data.
 void OMUDClass::DropFormerDefaults() {
     for (; !m_formerDefaults.empty(); m_formerDefaults.pop_back()) {
         std::swap(m_default->data, m_formerDefaults.back()->data);
@@ -202,13 +204,13 @@ void OMUDClass::DropFormerDefaults() {
     }
 }
 
-// Programs that run keep theirs until they have ended.
+// Replaces the values of a running program when it has ended.
 static void ReplaceAfterRun(VirtualInstrument& vi) {
     const CleanupProc ended = [](void* its) {
         const UserProc again = [](uint64_t argument, uint64_t, uint64_t, uint64_t) {
             auto* const master = reinterpret_cast<VirtualInstrument*>(argument);
             if (!OMUDClassMgr::Get()) return;
-            if (IsValidVI(master) && IsVIInUse(*master)) return ReplaceAfterRun(*master);  // it has begun anew
+            if (IsValidVI(master) && IsVIInUse(*master)) return ReplaceAfterRun(*master);  // the program runs again
             OMUDClassMgr::Get()->ReplaceKeptByRuns();
             ReplaceAllClassData();
         };

@@ -98,12 +98,12 @@ void UDClassInstGetDispatchIndexInterfaceOrClass(UDClassInst* const* value, Cons
     if (word) *word = 0;
 }
 
-// Nobody can call a method of a class that isn't there: the user hears its name, and the run ends.
+// A method of a missing class can't be called: an alert names the class, and the run ends.
 static void StopForMissingClass(const OMUDClass& missing, int32_t source, DSHeader* caller) {
     EndRunOfCallers(caller, source, kErrMissingClass);
     const UserProc tell = [](uint64_t name, uint64_t, uint64_t, uint64_t) {
         const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(name));
-        ErrDialogStd(kErrMissingClass, *its);  // once, also when several calls fail
+        ErrDialogStd(kErrMissingClass, *its);  // one alert is enough, even if several calls fail
     };
     auto name = std::make_unique<std::string>(missing.Identity().GetDisplayString());
     if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(name.get()), 0, 0, 0)) (void)name.release();
@@ -131,7 +131,7 @@ MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* const* value,
     }
     return *program ? MgErr{kErrNone} : FailDispatch(*value, isFound, source, caller);
 }
-// Short, as every call of a method passes here; the other one says why it fails.
+// Kept short, since every call of a method passes here. The function below finds out why a call fails.
 MgErr UDClassInstGetDispatchReservedDSH(UDClassInst* const* value, int32_t index, DataSpace** program, int32_t source,
                                         DSHeader* caller) {
     if (program && *value) {

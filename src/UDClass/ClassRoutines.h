@@ -1,13 +1,14 @@
-// What only compiled code calls, beside qxrt/ClassValues.h.
+// Functions for compiled code alone; see also qxrt/ClassValues.h.
 #pragma once
 #include "qxrt/ClassValues.h"
 #include "tdcore/QualifiedName.h"
 
-MgErr UDClassInstGetParentDefault(UDClassInst* const* value, UDClassInst** parentDefault);  // which is borrowed
-// Calls of methods that run in clones take one when they begin, as other calls do: the data space stays as it is.
+// The default stays the class's.
+MgErr UDClassInstGetParentDefault(UDClassInst* const* value, UDClassInst** parentDefault);
+// Does nothing: a call of a method that runs in clones takes a clone when it begins, as other calls do.
 MgErr UDClassGetDSFromHTable(DataSpace** program, void** clones);
 void UDClassDisposeDSHTable(void** clones);
 
-// Of the class in a file. An empty name stands for that of the file. On the UI thread.
+// Loads the class in a file. Without a name the file's own name is used. On the UI thread.
 MgErr LoadDefaultInstance(Path path, const QualifiedName& name, uint64_t context, uint32_t options,
                           UDClassInst** value);

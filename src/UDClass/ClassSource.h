@@ -1,5 +1,5 @@
-// Where a class object comes from: what it reads of the library that defines the class. UI thread only, but for what
-// says otherwise.
+// What a class object needs to know from the library that defines the class. For the UI thread, unless a line says
+// otherwise.
 #pragma once
 #include <string>
 #include <vector>
@@ -15,16 +15,16 @@ class VirtualInstrument;
 struct ClassVersion {
     uint16_t major = 0, minor = 0, fix = 0, build = 0;
     bool operator==(const ClassVersion&) const = default;
-    bool IsNone() const { return *this == ClassVersion(); }  // stands for the default value, in saved data
+    bool IsNone() const { return *this == ClassVersion(); }  // in saved data, this version stands for the default value
 };
 
-// A method of which the value's own class has one that runs.
+// A method that runs for values of the class.
 struct ClassMethod {
-    std::string name;                 // of its VI, without the libraries
-    VirtualInstrument* vi = nullptr;  // null while it is not in memory
+    std::string name;                 // the name of the VI, without its libraries
+    VirtualInstrument* vi = nullptr;  // null while the VI isn't in memory
 };
 
-// A class's wire has a core over an edge. An edge without a color: both are those of the parent.
+// A class's wire has a core over an edge. Without a color for the edge, both come from the parent.
 struct ClassWirePens {
     PenState edge = {kNoColor, 0, {}, 0, 0, 0, 0, 0}, core = edge;
 };
@@ -33,23 +33,23 @@ class ClassSource {
 public:
     virtual const LinkIdentity& GetClassIdentity() const = 0;
     virtual std::string GetClassDisplayName() const = 0;
-    virtual bool IsInterface() const = 0;  // what has methods, but no data
+    virtual bool IsInterface() const = 0;  // an interface has methods, but no data
     virtual ClassVersion GetClassVersion() const = 0;
-    // Classes and interfaces, as the file has them; none for a class without. 1: one has no class object.
+    // The parent classes and interfaces, in the file's order. 1: one of them has no class object.
     virtual MgErr GetParentClasses(std::vector<OMUDClass*>* parents) const = 0;
 
-    // What it adds to the data of those above it: a cluster, which may be empty.
+    // The type of the data that this class adds: a cluster, which may be empty.
     virtual MgErr GetPrivateDataType(TDImpPtr* type) = 0;
-    // Into a value that holds the defaults of its type, which it keeps where the class has none of its own.
+    // Writes the class's defaults over a value that holds the defaults of its type.
     virtual MgErr GetPrivateDataDefaults(const TDImpPtr& type, void* level) = 0;
 
     virtual std::string GetGenealogy() const { return {}; }  // see MutationHistory.h
 
-    virtual std::vector<ClassMethod> GetMethods() const = 0;  // in an order that stays
+    virtual std::vector<ClassMethod> GetMethods() const = 0;  // always in the same order
     virtual std::vector<UDClassMemberVI> GetMembers() const { return {}; }
     virtual bool IsNameShownInProbes() const { return true; }
     virtual ClassWirePens GetWirePens() const { return {}; }
-    virtual MgErr CheckInstantiable() const { return kErrNone; }  // 1527, 1531
+    virtual MgErr CheckInstantiable() const { return kErrNone; }  // 1527 or 1531 when values can't be made
 
 protected:
     ~ClassSource() = default;

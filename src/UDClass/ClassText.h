@@ -1,11 +1,11 @@
-// Values of classes as people see them: "(Shapes.qxlib:Circle.qxclass)". The data are the class's own business.
+// Shows values of classes as "(Shapes.qxlib:Circle.qxclass)". Their data stay hidden.
 #pragma once
 #include <string>
 
 #include "tdcore/IUDClass.h"
 
-// The class that the type names, or the one below it that the value has: as far as classes show their names.
+// Names the class of the value, or that of the type, as far as the classes allow it.
 std::string UDClassInstText(const TDImpPtr& type, const UDClassInst* inst);
 
-MgErr RegisterUDClassNodes();  // with the printer of typed data
+MgErr RegisterUDClassNodes();  // registers the text with the printer of typed data
 void UnregisterUDClassNodes();

@@ -1,13 +1,13 @@
-// What classes a type names, at any depth.
+// Finds the classes that a type names, at any depth.
 #pragma once
 #include <vector>
 
 #include "UDClass/OMUDClass.h"
 
-std::vector<TDOMIdImpPtr> ListClassIds(const TDImpPtr& type);  // each once
+std::vector<TDOMIdImpPtr> ListClassIds(const TDImpPtr& type);  // each class once
 
-// Whether values of the type hold values of the class, maybe in those of others; as far as these are in memory.
+// Whether values of the type contain values of the class, also within the data of other classes in memory.
 bool HoldsValuesOf(const TDImpPtr& type, const LinkIdentity& udClass);
 
-// The class of a type of instances; null while it is not in memory, or when the type is another one.
+// Null for any other type, and while the class isn't in memory.
 OMUDClassRef FindClassOfType(const TDImpPtr& type);

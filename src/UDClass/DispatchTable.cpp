@@ -14,7 +14,7 @@ int32_t DispatchRow::Find(std::string_view name) const {
 
 namespace {
 
-// The class's own row has every method that its values know, in the order in which they came.
+// Builds a table. The first row has all methods that the class's values have, in the order in which they were added.
 struct Builder {
     std::vector<DispatchEntry>& own;
 
@@ -23,8 +23,8 @@ struct Builder {
             std::find_if(own.begin(), own.end(), [&](const DispatchEntry& entry) { return entry.name == name; });
         return found == own.end() ? nullptr : &*found;
     }
-    // What the class above has comes before what interfaces bring. Of two interfaces neither is right: the class must
-    // have a method of its own.
+    // Methods of the parent class come before those of interfaces. When two interfaces have the same method, neither
+    // counts: the class must have a method of its own.
     void Inherit(const DispatchEntry& entry, size_t ofClass) {
         DispatchEntry* const known = Find(entry.name);
         if (!known) return own.push_back(entry);
@@ -48,7 +48,7 @@ static std::vector<DispatchRow> RowsOf(const OMUDClass& udClass) {
 std::unique_ptr<const DispatchTable> MakeDispatchTable(const OMUDClass& udClass) {
     auto table = std::make_unique<DispatchTable>();
     if (!udClass.GetSource() && !udClass.IsRoot() && !udClass.IsPlaceholder())
-        return table;  // nobody knows its methods
+        return table;  // a placeholder has no known methods
     std::vector<DispatchRow>& rows = table->rows;
     const OMUDClass* const parentClass = udClass.GetParentClass();
     if (parentClass && !udClass.IsInterface()) rows = RowsOf(*parentClass);

@@ -16,29 +16,29 @@ class OMUDClass;
 class VirtualInstrument;
 
 struct DispatchEntry {
-    std::string name;  // of the method
+    std::string name;  // the method's name
     VirtualInstrument* vi = nullptr;
-    DataSpace* space = nullptr;  // where it runs
+    DataSpace* space = nullptr;  // the data space in which the method runs
 };
 
 struct DispatchRow {
-    uint32_t id;  // of an interface; 0 for the class's own
+    uint32_t id;  // the number of an interface; 0 for the class itself
     std::vector<DispatchEntry> entries;
     int32_t Find(std::string_view name) const;  // -1 when there is no such method
 };
 
 struct DispatchTable {
     std::vector<DispatchRow> rows;
-    std::vector<DataSpace*> spaces;  // those of the first row once more, side by side: every call looks here
+    std::vector<DataSpace*> spaces;  // a copy of the first row's data spaces, side by side, since every call looks here
     const DispatchRow* FindRow(uint32_t id) const {
         for (const DispatchRow& row : rows)
             if (row.id == id) return &row;
         return nullptr;
     }
-    const DispatchEntry* Find(uint32_t id, int32_t index) const {  // null for a place that does not exist
+    const DispatchEntry* Find(uint32_t id, int32_t index) const {  // null for a place that doesn't exist
         const DispatchRow* const row = id || rows.empty() ? FindRow(id) : &rows.front();
         return row && uint32_t(index) < row->entries.size() ? &row->entries[uint32_t(index)] : nullptr;
     }
 };
 
-std::unique_ptr<const DispatchTable> MakeDispatchTable(const OMUDClass& udClass);  // its parents have theirs
+std::unique_ptr<const DispatchTable> MakeDispatchTable(const OMUDClass& udClass);  // the parents must have their tables

@@ -40,14 +40,14 @@ MgErr WriteBlocks(QXDataWriter& writer, const OMUDClass& udClass, const UDClassI
     return err ? err : writer.Status();
 }
 
-// What all values of the class begin with that are not its default.
+// Writes the part that all values of the class have in common, unless they are the default.
 void WriteHead(QXDataWriter& writer, const OMUDClass& udClass, const std::string& packedName) {
     writer.WriteUInt32(udClass.CountLevels());
     writer.WritePStrString(packedName, 4);
     for (const OMUDClass* at = &udClass; !at->IsRoot(); at = at->GetParentClass()) WriteVersion(writer, at->Version());
 }
 
-// The value's own, or that of the type; then found holds it.
+// The class of the value, or of the type without a value. found keeps it alive if necessary.
 const OMUDClass* ClassToWrite(const UDClassInst* inst, const TDImpPtr& type, OMUDClassRef* found) {
     if (inst) return &ClassOf(*inst);
     *found = FindClassOfType(type);
@@ -64,7 +64,7 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
         return kErrGeneric;
     }
     if (const LStrHandle kept = inst ? GetPlaceholderFlatData(*inst) : nullptr) {
-        // Nobody knows which of the bytes are numbers.
+        // the byte order of unknown data can't be changed
         if (!writer.GetEndianizer()->IsSwapping()) return kErrNotInstantiable;
         writer.WriteBytes((*kept)->str, size_t((*kept)->cnt));
         return writer.Status();
@@ -76,7 +76,7 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
         writer.WritePStrString(udClass->PackedName(), 4);
         WriteVersion(writer, {});
     } else {
-        if (udClass->FlatHead().empty()) return kErrPastEnd;  // it would be read as the default
+        if (udClass->FlatHead().empty()) return kErrPastEnd;  // otherwise it would be read as the default
         if (writer.GetEndianizer()->IsSwapping())
             writer.WriteBytes(udClass->FlatHead().data(), udClass->FlatHead().size());
         else

@@ -9,11 +9,11 @@
 #include "UDClass/OMUDClass.h"
 #include "tdcore/QXData.h"
 
-// Without a value: the default of the type's class. 42: that is not in memory.
+// A null value stands for the default of the type's class. 42 when that class isn't in memory.
 MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
-// What the class itself adds to the value's data; null where they are those of its default.
+// The data that the class itself adds to the value; null where they are equal to the default's.
 const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst);
-// The first line above, of what is no default; empty for none.
+// The first line of the format above for values that aren't the default; empty for none.
 std::string MakeFlatHead(const OMUDClass& udClass, const std::string& packedName);
 size_t FlatUDClassSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
 
@@ -22,5 +22,5 @@ MgErr UnflattenUDClassData(QXDataReader& reader, OMUDClass& expected, UDClassIns
                            bool store = true);
 
 class UDClassReader;
-// The versions and the data behind the name, as they are; without a writer they are passed over.
+// Copies the versions and the data behind the name without changes. Without a writer they are skipped.
 MgErr CopyFlatUDClassLevels(UDClassReader& reader, QXDataWriter* writer, uint32_t levels);

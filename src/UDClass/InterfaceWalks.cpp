@@ -38,7 +38,7 @@ MgErr RecurseMarkAPILinkObjs(const UDClassAPILinkObj& interface, InterfaceSet* a
         MgErr err = kErrNone;
         UDClassAPILinkObj* const its = LoadUDClassAPILinkObj(&err, identity, load.Get());
         if (err && err != kErrNotFound) return err;
-        if (its) all->insert(its);  // a class may lack what an interface asks for
+        if (its) all->insert(its);  // a class may lack a method that an interface demands
     }
     return kErrNone;
 }

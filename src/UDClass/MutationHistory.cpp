@@ -89,8 +89,8 @@ MgErr MutationRecord::Write(QXDataWriter& writer, const LinkIdentity& udClass) c
 
 namespace {
 
-// Goes through the new cluster and the map together. A cluster that is kept has an entry of its own, and one for each
-// element.
+// Goes through the new cluster and the map together. A cluster that is kept has an entry in the map for itself, and one
+// for each element.
 template <class Sources>
 struct Mutation {
     const std::vector<uint32_t>& map;
@@ -123,12 +123,13 @@ struct Mutation {
 
 MgErr MutationRecord::Mutate(const void* before, void* now) const {
     if (IsUnchanged()) return m_before.CopyDataConvert(type, before, now);
-    if (!m_before.IsCluster() || !type.IsCluster()) return kErrPastEnd;  // others have elements elsewhere
+    // Only clusters have elements in the same places.
+    if (!m_before.IsCluster() || !type.IsCluster()) return kErrPastEnd;
     return Mutation<decltype(m_sources)>{map, m_sources, before}.Run(type, now, defaults.data);
 }
 
-// The text of a value in XML, in which six bits are a character: the class's identity | padding to 4 | i32 records |
-// u8 former names, long texts. Each is read with the class as it is known so far.
+// The text is a value in XML, with six bits for each character: the class's identity | padding to 4 | i32 records | u8
+// former names, long texts. Each record is read with the help of the earlier ones.
 MgErr MutationHistory::Read(const std::string& text, const LinkIdentity& udClass) {
     AutoDSHandle<LStrHandle> value;
     XMLDataReader xml(text.data(), text.size(), kRunningVersion, udClass.GetContext());
@@ -209,7 +210,7 @@ static void ListElements(const TDImpPtr& cluster, uint32_t base, std::vector<std
     }
 }
 
-// Each record learns where the data of the one before have what it takes.
+// Finds for each record where the data of the record before have the elements that it takes.
 void MutationHistory::Link(const OMUDClass& udClass) {
     m_endsAsClass = !m_records.back().type.CmpTD(udClass.LevelTD());
     for (size_t i = 1; i < m_records.size(); i++) {
@@ -252,7 +253,7 @@ std::shared_ptr<const MutationHistory> MutationHistory::Make(const std::string& 
 
 MgErr MutationHistory::MutateToPresent(const MutationRecord& record, const void* value, const TDImpPtr& type,
                                        void* now) const {
-    std::unique_ptr<QXLocalValue> last;  // holds the value
+    std::unique_ptr<QXLocalValue> last;  // owns the value
     const MutationRecord *at = &record, *const present = &m_records.back();
     while (at != present) {
         at++;

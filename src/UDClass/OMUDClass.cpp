@@ -45,7 +45,7 @@ MgErr OMUDClass::Init() {
     return MakeDefault();
 }
 
-// The parents know of it when the manager does.
+// The parents learn of this class when it is entered in the manager.
 MgErr OMUDClass::TakeParents() {
     if (m_kind == kRoot) return kErrNone;
     std::vector<OMUDClass*> parents;
@@ -54,14 +54,14 @@ MgErr OMUDClass::TakeParents() {
     OMUDClass& root = OMUDClassMgr::Get()->Root();
     if (parents.empty()) parents.push_back(&root);
     for (OMUDClass* const parent : parents) {
-        // Values have the data of one line of classes, and those of interfaces none.
+        // A value has the data of one line of classes; interfaces have no data.
         if (!parent->m_isInterface && !parent->IsRoot() && (m_isInterface || m_parentClass)) return kErrBadArg;
         m_parentRefs.emplace_back(parent);
         m_ancestors.push_back(parent);
         m_ancestors.insert(m_ancestors.end(), parent->m_ancestors.begin(), parent->m_ancestors.end());
         if (!parent->m_isInterface && !m_parentClass) m_parentClass = parent;
     }
-    if (!m_parentClass) m_parentClass = &root;  // the manager keeps it
+    if (!m_parentClass) m_parentClass = &root;  // the manager keeps the root alive
     std::sort(m_ancestors.begin(), m_ancestors.end());
     m_ancestors.erase(std::unique(m_ancestors.begin(), m_ancestors.end()), m_ancestors.end());
     return kErrNone;
@@ -95,7 +95,7 @@ MgErr OMUDClass::MakeDataTypes() {
     m_isLevelPlain = m_kind == kRoot;
     if (m_kind == kRoot) return kErrNone;
     TDImpPtr own;
-    if (m_kind == kPlaceholder) {  // the value as it was saved
+    if (m_kind == kPlaceholder) {  // the value in its saved form
         own = (MakeClusterTD("mOneLvlTDR") << MakeStringTD("flatData").Canonical()).Canonical();
     } else if (!m_isInterface) {
         if (const MgErr err = m_source->GetPrivateDataType(&own)) return err;
@@ -191,7 +191,7 @@ std::shared_ptr<const MutationHistory> OMUDClass::GetHistory() const {
     std::shared_ptr<const MutationHistory> made = MutationHistory::Make(m_genealogy, *this);
     reading.pop_back();
     const std::lock_guard hold(m_historyMutex);
-    if (!m_history) m_history = std::move(made);  // another thread may have been first
+    if (!m_history) m_history = std::move(made);  // another thread may have made one meanwhile
     return m_history;
 }
 
@@ -225,7 +225,7 @@ bool OMUDClass::IsNameShownInProbes() const {
     return !m_source || m_source->IsNameShownInProbes();
 }
 
-// A class has pens of its own, or those of its parent.
+// The color of a wire whose class and parents define none.
 static constexpr uint32_t kUsualWireColor = 0xC10061;
 static constexpr PenState SolidPen(uint32_t color, int16_t width) {
     return {color, 0xFFFFFF, {255, 255, 255, 255, 255, 255, 255, 255}, width, 0, 0, 0, 0};
@@ -272,12 +272,12 @@ void OMUDClass::PublishDispatch() {
 }
 
 void OMUDClass::VisitFamily(const std::function<void(OMUDClass&)>& visit) {
-    const std::lock_guard hold(s_family);  // none of them goes meanwhile
+    const std::lock_guard hold(s_family);  // so that no class of the family goes meanwhile
     std::vector<OMUDClass*> all{this};
     for (size_t i = 0; i < all.size(); i++)
         for (OMUDClass* const child : all[i]->m_children)
             if (std::find(all.begin(), all.end(), child) == all.end()) all.push_back(child);
-    // Whoever is above another one has fewer above itself.
+    // A class has more classes above itself than each of its ancestors has.
     std::stable_sort(all.begin(), all.end(), [](const OMUDClass* a, const OMUDClass* b) {
         return a->m_ancestors.size() < b->m_ancestors.size();
     });

@@ -31,7 +31,7 @@ public:
     void ReleaseRef() const override { OMClass::ReleaseRef(); }
     const QualifiedName& Name() const override { return Identity().GetQualifiedName(); }
     const TDImpPtr& InstanceTD() const override { return Present().instanceTD; }
-    bool IsValid() const override;  // while the classes are in memory whose values its data hold
+    bool IsValid() const override;  // false when a class whose values its data contain has gone from memory
     bool IsPlaceholder() const override { return m_kind == kPlaceholder; }
     bool IsAncestorOf(const IUDClass& other) const override {
         return static_cast<const OMUDClass&>(other).IsDescendantOf(*this);
@@ -43,69 +43,75 @@ public:
     bool IsNameShownInProbes() const override;
 
     const LinkIdentity& Identity() const { return Present().identity; }
-    const LinkIdentity& FirstIdentity() const { return m_identity; }  // as its file has it
+    const LinkIdentity& FirstIdentity() const { return m_identity; }  // the identity in the class's file
     uint64_t Context() const { return m_identity.GetContext(); }
     const TDOMIdImpPtr& Id() const override { return Present().id; }
     const OMNames& Names() const override { return Present().names; }
     bool MatchesId(const TDOMIdImpPtr& id) const override;
 
     // The hierarchy.
-    bool IsRoot() const { return m_kind == kRoot; }  // "Qarnix Object", which all others descend from
+    bool IsRoot() const { return m_kind == kRoot; }  // "Qarnix Object", from which all others descend
     bool IsInterface() const { return m_isInterface; }
-    OMUDClass* GetParentClass() const { return m_parentClass; }  // the one whose data it takes on; null for the root
-    bool IsDescendantOf(const OMUDClass& other) const;           // not of itself
-    // Nearest to a; null when a placeholder is among them.
+    // The parent whose data the class inherits; null for the root.
+    OMUDClass* GetParentClass() const { return m_parentClass; }
+    bool IsDescendantOf(const OMUDClass& other) const;           // false for the class itself
+    // The common ancestor nearest to a; null when a placeholder is among the classes.
     static const OMUDClass* FindCommonAncestor(const OMUDClass& a, const OMUDClass& b);
-    const std::vector<TDCountedRef<OMUDClass>>& GetParentRefs() const { return m_parentRefs; }  // as its file has them
-    void VisitFamily(const std::function<void(OMUDClass&)>& visit);  // itself and all below it, ancestors first
-    uint32_t CountLevels() const;                                    // it and the classes above it, without the root
+    // In the order of the file.
+    const std::vector<TDCountedRef<OMUDClass>>& GetParentRefs() const { return m_parentRefs; }
+    // Visits the class and all classes below it, ancestors first.
+    void VisitFamily(const std::function<void(OMUDClass&)>& visit);
+    uint32_t CountLevels() const;                                    // the class and its ancestors, without the root
 
     // Its data.
-    const TDImpPtr& DataTD() const { return m_dataTD; }    // a cluster with a level for each class that has data
-    const TDImpPtr& LevelTD() const { return m_levelTD; }  // what it adds; an empty cluster for nothing
-    int32_t LevelIndex() const { return m_levelIndex; }    // in DataTD; -1 for nothing
+    // The type of its values' data: a cluster with a level for each class that has data.
+    const TDImpPtr& DataTD() const { return m_dataTD; }
+    const TDImpPtr& LevelTD() const { return m_levelTD; }  // the data that this class adds; an empty cluster for none
+    int32_t LevelIndex() const { return m_levelIndex; }    // the place of LevelTD in DataTD; -1 for none
     int32_t LevelOffset() const { return m_levelOffset; }
     static uint32_t
-    LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
-    bool IsLevelValid() const { return m_isLevelPlain || m_levelTD.IsValid(); }  // classes in it may come and go
-    const std::string& PackedName() const { return Names().dataName; }           // as in saved data
+    LevelOffsetOffset();  // the offset of m_levelOffset in the IUDClass: compiled code reads that field
+    bool IsLevelValid() const { return m_isLevelPlain || m_levelTD.IsValid(); }  // classes in the data may come and go
+    const std::string& PackedName() const { return Names().dataName; }           // the name in saved data
     const std::string& FlatHead() const { return Present().flatHead; }           // see FlatClassData.h
-    bool HoldsInsts() const { return m_holdsInsts; }                             // values of classes, maybe in variants
+    // The data contain values of classes, perhaps in variants.
+    bool HoldsInsts() const { return m_holdsInsts; }
     const ClassVersion& Version() const { return m_version; }
-    // Of its data in earlier versions; null for none, and while this thread is reading it.
+    // The history of its data; null for none, and while this thread is reading the history.
     std::shared_ptr<const MutationHistory> GetHistory() const;
 
-    // Values in its default, of a class that is another one now.
+    // Replaces values in the default whose class has been replaced.
     MgErr TakeUpFormer(const OMUDClass& former);
 
-    // Values that are its instances, each with its own or with the default.
+    // The number of the class's values, those that use the default included.
     int32_t CountInsts() const { return m_insts.load(std::memory_order_acquire) >> 1; }
     void CountInst() { m_insts.fetch_add(kOneInst, std::memory_order_relaxed); }
     void InstWent();
-    // Whether there are any. When the last one goes, the manager closes what is not needed any more.
+    // Whether there are values. After the last one has gone, the manager closes what is no longer needed.
     bool IsKeptByInsts();
 
-    // Where it comes from; null for the root, for placeholders, and when the library has gone.
+    // The library that defines the class; null for the root, for placeholders, and when the library has gone.
     ClassSource* GetSource() const { return m_source; }  // for the UI thread
     MgErr CheckInstantiable() const;
 
-    // Of an interface its number, which calls through it name. 0 for classes.
+    // The number by which calls name an interface; 0 for classes.
     uint32_t DispatchId() const { return m_dispatchId; }
-    // The table of its methods, which stays as long as the answer lives; null when memory runs out. One at a time.
+    // The present table of methods, which stays valid as long as the answer exists; null when memory runs out. Hold one
+    // at a time.
     UseMark<const DispatchTable> Dispatch() const {
         return UseMark<const DispatchTable>([this] { return m_dispatch.load(std::memory_order_acquire); });
     }
-    void RebuildDispatch();  // and those of its descendants: a method has come or gone
+    void RebuildDispatch();  // call it when a method has come or gone; includes the descendants
 
 private:
     friend class OMUDClassMgr;
     enum Kind : uint8_t { kRoot, kRegular, kPlaceholder };
     OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* source);
-    MgErr Init();  // what does not need its parents to know of it; throws when memory runs out
+    MgErr Init();  // does the part for which the parents needn't know the class; throws when memory runs out
     MgErr TakeParents();
     MgErr MakeDataTypes();
     MgErr MakeDefault();
-    // What it is called. Types in memory may have a former name, and threads may just be reading it: so those stay.
+    // The class's names. Old ones are kept, since types in memory may have them, and other threads may be reading them.
     struct Called {
         LinkIdentity identity;
         TDImpPtr instanceTD = {};
@@ -114,36 +120,37 @@ private:
         std::string flatHead = {};
     };
     const Called& Present() const { return *m_present.load(std::memory_order_acquire); }
-    MgErr Fill(Called* called) const;  // from its identity
+    MgErr Fill(Called* called) const;  // takes the names from its identity
     void Take(std::unique_ptr<Called> called);
     bool WasCalled(const QualifiedName& name) const;
-    void Detach();  // from its library; its values stay good
+    void Detach();  // call it when the library goes; values stay valid
     void ClearDefault();
     void DropFormerDefaults();
     void PublishDispatch();
 
-    const LinkIdentity m_identity;  // the first one
+    const LinkIdentity m_identity;  // the identity in the file
     const Kind m_kind;
     bool m_isInterface = false, m_isLevelPlain = false, m_holdsInsts = false;
     ClassSource* m_source;
-    mutable std::mutex m_sourceMutex;              // the source stays as long as another thread asks it something
-    std::vector<std::unique_ptr<Called>> m_names;  // guarded as the manager's table is
+    mutable std::mutex m_sourceMutex;              // held while another thread asks the source something
+    std::vector<std::unique_ptr<Called>> m_names;  // guarded like the manager's table
     std::atomic<const Called*> m_present;
     TDImpPtr m_levelTD, m_dataTD;
     int32_t m_levelIndex = -1, m_levelOffset = 0;
-    // Twice their number; and 1 while somebody waits for the last one to go. Then the class may go at once, too.
+    // Counts the values in twos. The lowest bit is set while somebody waits for the last value to go; then the class
+    // may go at once, too.
     static constexpr int64_t kOneInst = 2;
     std::atomic<int64_t> m_insts{0};
     UDClassInst* m_default = nullptr;
-    std::vector<UDClassInst*> m_formerDefaults;  // other threads may have looked at them
-    OMUDClass* m_parentClass = nullptr;          // m_parents hold it
+    std::vector<UDClassInst*> m_formerDefaults;  // kept, since other threads may be reading them
+    OMUDClass* m_parentClass = nullptr;          // kept alive by m_parents
     std::vector<TDCountedRef<OMUDClass>> m_parentRefs;
-    std::vector<const OMUDClass*> m_ancestors;  // all of them, by their addresses
-    std::vector<OMUDClass*> m_children;         // none of the root
-    static std::mutex s_family;  // guards those lists: the last reference to a class may go on any thread
+    std::vector<const OMUDClass*> m_ancestors;  // all of them, ordered by address
+    std::vector<OMUDClass*> m_children;         // not maintained for the root
+    static std::mutex s_family;  // guards these lists: the last reference to a class may be released on any thread
     ClassVersion m_version;
     std::string m_genealogy;
-    mutable std::mutex m_historyMutex;  // guards the next one; histories are read without it
+    mutable std::mutex m_historyMutex;  // guards m_history; the history itself is read without it
     mutable std::shared_ptr<const MutationHistory> m_history;
     uint32_t m_dispatchId = 0;
     std::atomic<const DispatchTable*> m_dispatch;  // owned

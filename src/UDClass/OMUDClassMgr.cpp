@@ -26,11 +26,11 @@ static bool IsRootName(const QualifiedName& name) {
     return name.Size() == 1 && name[0] == kRootName;
 }
 
-// Classes by their names. Threads look at the same time, each marking its own line of memory, while nobody writes; who
-// writes waits until all have looked.
+// Finds classes by their names. Readers run at the same time, each with a mark in its own cache line. A writer waits
+// until all readers are done.
 class OMUDClassMgr::Names {
 public:
-    OMUDClass* Find(const QualifiedName& name, uint64_t context) const {  // the caller reads or writes
+    OMUDClass* Find(const QualifiedName& name, uint64_t context) const {  // call it while reading or writing
         return First(name, [&](const OMUDClass& one) {
             return (!context || one.Context() == context) && one.Name() == name;
         });
@@ -41,7 +41,7 @@ public:
             return (!context || one.Context() == context) && one.WasCalled(name);
         });
     }
-    OMUDClass* FindOfNoContext(const QualifiedName& name) const {  // a placeholder for data that say none
+    OMUDClass* FindOfNoContext(const QualifiedName& name) const {  // finds a placeholder for data without a context
         return First(name, [&](const OMUDClass& one) { return !one.Context() && one.Name() == name; });
     }
     template <class Look>
@@ -57,7 +57,7 @@ public:
         readers.fetch_sub(1, std::memory_order_release);
     }
     template <class Change>
-    auto Write(Change change) {  // under the mutex
+    auto Write(Change change) {  // call it with the mutex
         struct Mark {
             explicit Mark(Names& names) : its(names) {
                 its.m_isWritten.store(true, std::memory_order_seq_cst);
@@ -69,7 +69,7 @@ public:
         } mark(*this);
         return change();
     }
-    void Add(OMUDClass& udClass) {  // once for all its names that end alike
+    void Add(OMUDClass& udClass) {  // call it once for all names with the same ending
         const auto isIt = [&](const auto& entry) { return entry.second == &udClass; };
         for (const auto& called : udClass.m_names) {
             const size_t hash = Hash(called->identity.GetQualifiedName());
@@ -84,7 +84,7 @@ public:
         }
     }
 
-    mutable std::mutex mutex;  // of who changes something; readers take it while somebody does
+    mutable std::mutex mutex;  // for writers; readers take it only while there is one
 
 private:
     template <class Fits>
@@ -103,7 +103,7 @@ private:
     struct alignas(64) Slot {
         std::atomic<int32_t> count{0};
     };
-    std::unordered_multimap<size_t, OMUDClass*> m_classes;  // the manager's list holds them
+    std::unordered_multimap<size_t, OMUDClass*> m_classes;  // the manager's list keeps them alive
     mutable Slot m_readers[kSlots];
     std::atomic<bool> m_isWritten{false};
 };
@@ -115,7 +115,8 @@ OMUDClassMgr* OMUDClassMgr::Get() {
 OMUDClassMgr::OMUDClassMgr() : m_names(std::make_unique<Names>()) {}
 OMUDClassMgr::~OMUDClassMgr() {
     if (gManager != this) return;
-    // Their defaults may hold values of other classes, or share their defaults: those go first, while all are there.
+    // The defaults may contain values of other classes, or share their defaults: they are released first, while all
+    // classes exist.
     const auto classes = GetClasses();
     for (const auto& one : *classes) static_cast<OMUDClass&>(*one).ClearDefault();
     for (const OMUDClassRef& one : m_removed) one->ClearDefault();
@@ -143,7 +144,7 @@ MgErr OMUDClassMgr::Initialise() {
     return kErrNone;
 }
 
-// Objects are values.
+// Refnums of objects are values, and always valid.
 static const RefnumTest gTest({kRefnumUDClassInst}, [](int64_t, int64_t, int64_t) -> int64_t {
     DbgMsg(kDWarn) << "Should not be passing UDClass to FPIsARefnum ";
     return 0;
@@ -152,7 +153,7 @@ bool OMUDClassMgr::AcceptsKind(uint16_t kind) const {
     return kind == kRefnumUDClassInst;
 }
 
-// Classes come and go.
+// Adding and removing classes.
 
 MgErr OMUDClassMgr::Enter(OMUDClass& udClass) {
     for (const OMUDClassRef& parent : udClass.m_parentRefs) {
@@ -166,8 +167,9 @@ MgErr OMUDClassMgr::Enter(OMUDClass& udClass) {
     return kErrNone;
 }
 
-// Of a class that nobody finds any more, and that the caller holds once. Who found it before may be about to make a
-// value of it: he lets go of the class after that, so his reference is looked for first.
+// Whether a class that can no longer be found is still used. The caller holds one reference. A thread that found the
+// class earlier may be about to make a value of it, and releases its reference afterwards: so references are checked
+// before values.
 static bool IsStillUsed(OMUDClass& udClass) {
     const bool isHeld = udClass.RefCount() > 1;
     return udClass.IsKeptByInsts() || isHeld;
@@ -300,11 +302,11 @@ void OMUDClassMgr::CollectUnusedLater() {
         CloseUnusedLibraries();
         gManager->CollectUnused();
     };
-    PostUserProcEvent(collect, 0, 0, 0, 0, true);  // without a main loop they stay until the next one is removed
+    PostUserProcEvent(collect, 0, 0, 0, 0, true);  // without a main loop this waits for the next removal
 }
 void OMUDClassMgr::CollectUnused() {
-    for (bool goesOn = true; goesOn;) {    // a class holds those above it
-        std::vector<OMUDClassRef> unused;  // a class may hold values of others
+    for (bool goesOn = true; goesOn;) {    // repeated, since a class holds its ancestors
+        std::vector<OMUDClassRef> unused;  // released outside of the lock: a class may contain values of others
         const std::lock_guard hold(m_names->mutex);
         const auto end = std::partition(m_removed.begin(), m_removed.end(),
                                         [](const OMUDClassRef& udClass) { return IsStillUsed(*udClass); });
@@ -314,7 +316,8 @@ void OMUDClassMgr::CollectUnused() {
     }
 }
 
-// Data from outside may name any number of classes. Who looks for one holds it from then on.
+// Drops unused placeholders, since data from outside may name any number of classes. A thread that is looking for one
+// holds a reference.
 void OMUDClassMgr::DropPlaceholdersLocked() {
     std::vector<OMClass*> unused;
     const std::shared_ptr<const Classes::Items> all = GetClasses();
@@ -337,7 +340,7 @@ void OMUDClassMgr::DropPlaceholdersLocked() {
 MgErr OMUDClassMgr::MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made) {
     return TryMgErr([&]() -> MgErr {
         const std::lock_guard hold(m_names->mutex);
-        if (OMUDClass* const known = m_names->FindByAnyName(name, context)) {  // another thread was first
+        if (OMUDClass* const known = m_names->FindByAnyName(name, context)) {  // another thread has made it meanwhile
             made->Assign(known);
             return kErrNone;
         }
@@ -415,7 +418,7 @@ MgErr OMUDClassMgr::ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t 
 
 const IUDClass& OMUDClassMgr::ClassToShow(const UDClassInst& inst, const IUDClass& declared) {
     const auto* shown = static_cast<const OMUDClass*>(&declared);
-    std::vector<const OMUDClass*> below;  // the value's own first
+    std::vector<const OMUDClass*> below;  // from the value's own class upwards
     for (const OMUDClass* at = &ClassOf(inst); at && at->IsDescendantOf(*shown); at = at->GetParentClass())
         below.push_back(at);
     for (; !below.empty() && shown->IsNameShownInProbes(); below.pop_back()) shown = below.back();

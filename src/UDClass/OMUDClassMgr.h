@@ -1,47 +1,47 @@
-// All classes that programs define, in every application context, and the one that all descend from. It finds a class
-// by its name, on any thread and without waiting. Files are not its business: a class comes with its library, or as a
-// placeholder, which stands for a class that somebody has data of. When the library comes later, the class takes the
-// placeholder's place, and values that are there already stay with the placeholder.
+// Knows all classes that programs define, in every application context, and the class from which they all descend. It
+// finds a class by its name, on any thread and without waiting. It doesn't read files: a class is added by its library,
+// or as a placeholder for a class of which there are data. When the library is loaded later, its class takes the
+// placeholder's place; existing values stay with the placeholder until they are replaced.
 #pragma once
 #include "UDClass/OMUDClass.h"
 
 class IServiceObject;
-IServiceObject* GetUDClassService();  // types reach their classes from then on
+IServiceObject* GetUDClassService();  // while it runs, types find their classes
 
 class OMUDClassMgr final : public OMClassMgr, public IUDClassMgr {
 public:
-    static OMUDClassMgr* Get();  // null when the service does not run
+    static OMUDClassMgr* Get();  // null while the service doesn't run
 
     OMUDClass& Root() const { return *m_root; }  // "Qarnix Object"
 
-    // Of a class whose parents have theirs; on the UI thread. 42: there is another class of the name.
+    // Adds the class of a source, whose parents must have their class objects. On the UI thread. 42: another class has
+    // the name.
     MgErr RegisterUDClass(ClassSource& source, OMUDClassRef* made);
-    // The same, for classes that have changed, in two steps: they are made, maybe in the place of former ones, and then
-    // found instead of those. Their values follow with ReplaceAllClassData.
+    // The same for changed classes, which may replace former ones: all are made first, and then they are found under
+    // their names. ReplaceAllClassData converts the existing values.
     struct Change {
         OMUDClassRef former, now;
     };
     MgErr MakeUDClass(ClassSource& source, const OMUDClass* former, OMUDClassRef* made);
-    MgErr ReplaceUDClasses(const std::vector<Change>& changes);  // ancestors first; all of them, or none
-    // Its library has another name. Whoever knows the class by a former one still finds it, unless another one has
-    // that.
+    MgErr ReplaceUDClasses(const std::vector<Change>& changes);  // ancestors first; either all are replaced, or none
+    // Call it when the library has been renamed. Former names still lead to the class, unless another class has them.
     MgErr RenameUDClass(OMUDClass& udClass, const LinkIdentity& identity);
-    // Its library goes. The class is there as long as it has values, but nobody finds it.
+    // Call it when the library goes. The class exists as long as it has values, but can't be found any more.
     void RemoveUDClass(OMUDClassRef udClass);
-    static void CollectUnusedLater();  // those that have been removed, when their values have gone
+    static void CollectUnusedLater();  // frees removed classes whose values have gone
 
     struct Replaced {
-        OMUDClassRef former;  // a placeholder, or a class that has changed; it has values, or is about to have some
-        uint64_t context;     // in which the class has come
+        OMUDClassRef former;  // a placeholder, or a class that has changed; it has values, or may get some
+        uint64_t context;     // the context of the new class
     };
-    std::vector<Replaced> TakeReplaced();        // since the last time
-    void KeepForRuns(const Replaced& replaced);  // programs that run may have values of it
-    void ReplaceKeptByRuns();                    // these come with the next ones
+    std::vector<Replaced> TakeReplaced();        // since the last call
+    void KeepForRuns(const Replaced& replaced);  // for values of programs that still run
+    void ReplaceKeptByRuns();                    // returns those to the list of TakeReplaced
 
-    // Context 0: any. Placeholders are found, and made, only by kLoad.
+    // Context 0: any. Only kLoad finds and makes placeholders.
     MgErr FindUDClassByName(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, OMUDClassRef* found);
 
-    // IUDClassMgr
+    // Functions of IUDClassMgr.
     using OMClassMgr::FindClass;
     MgErr FindClass(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, UDClassPtr* found) override;
     int64_t ReleaseInst(UDClassInst* inst, bool notify) override;
@@ -52,7 +52,7 @@ public:
     MgErr ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) override;
     const IUDClass& ClassToShow(const UDClassInst& inst, const IUDClass& declared) override;
 
-    // OMClassMgr
+    // Functions of OMClassMgr.
     MgErr Initialise() override;
     bool AcceptsKind(uint16_t kind) const override;
     OMClass* FindClassById(const TDOMIdImpPtr& id) const override;
@@ -64,20 +64,20 @@ public:
 
 private:
     class Names;
-    MgErr Enter(OMUDClass& udClass);  // it is whole: others may find it
+    MgErr Enter(OMUDClass& udClass);  // makes a complete class visible to others
     void LeaveLocked(OMUDClass& udClass);
     MgErr MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made);
     MgErr ReplacePlaceholdersLocked(const LinkIdentity& identity,
-                                    const OMUDClass* but);  // 42: of a class that is there
+                                    const OMUDClass* but);  // 42 when a class exists that isn't but
     void ReplacePlaceholderLocked(OMUDClass& placeholder, uint64_t context);
-    void DropPlaceholdersLocked();  // those without values
+    void DropPlaceholdersLocked();  // drops placeholders without values
     void CollectUnused();
 
     const std::unique_ptr<Names> m_names;
     OMUDClassRef m_root;
-    std::vector<OMUDClassRef> m_removed;  // with values, or still held by somebody; guarded by the mutex of m_names
-    std::vector<Replaced> m_replaced, m_keptByRuns;  // guarded like those
+    std::vector<OMUDClassRef> m_removed;  // with values, or held by somebody; guarded by the mutex of m_names
+    std::vector<Replaced> m_replaced, m_keptByRuns;  // guarded by that mutex, too
     static constexpr size_t kMostPlaceholders = 256;
-    size_t m_placeholders = 0, m_mostPlaceholders = kMostPlaceholders;  // made since the last look at them
+    size_t m_placeholders = 0, m_mostPlaceholders = kMostPlaceholders;  // counted since the last clean-up
     uint32_t m_lastDispatchId = 0;
 };

@@ -16,12 +16,13 @@
 
 namespace {
 
-// What becomes of the saved blocks, in their order, for the classes of today, the root-most first.
+// How the saved blocks become data of today's classes. The steps follow the order of the blocks, the root-most class
+// first.
 struct Step {
     enum Kind {
-        kMutate,   // the next block is that of the next class, as it was in the record's version
-        kSkip,     // so many blocks are of classes that are no longer there
-        kDefault,  // so many classes were not there yet
+        kMutate,   // the next block belongs to the next class, and has the form of the record's version
+        kSkip,     // so many blocks belong to classes that aren't there any more
+        kDefault,  // so many classes did not exist then
     } kind;
     uint32_t count;
     const OMUDClass* udClass = nullptr;
@@ -34,7 +35,7 @@ public:
     InstReader(UDClassReader& reader, OMUDClass& expected) : m_reader(reader), m_expected(expected) {}
 
     MgErr Read(UDClassInst** value) {
-        if (value && !m_classes.empty() && m_reader.TakeFlatHead(m_classes[0]->FlatHead())) {  // as most do
+        if (value && !m_classes.empty() && m_reader.TakeFlatHead(m_classes[0]->FlatHead())) {  // true for most values
             if (m_reader.ReadsForProgram())
                 if (const MgErr err = m_class->CheckInstantiable()) return err;
             SetToClassDefault(value, *m_class);
@@ -78,7 +79,7 @@ private:
         return kErrDamagedClassData;
     }
 
-    // Values in a row mostly have the same class.
+    // Values in a row mostly have the same class, which is then kept.
     MgErr FindClass() {
         const bool inProgram = m_reader.ReadsForProgram();
         if (!m_class || m_name != m_lastName) {
@@ -107,7 +108,7 @@ private:
         return SetPlaceholderFlatData(value, out.ReleaseHandle(true));
     }
 
-    // The saved levels, the class's own first, beside the classes of today from it upwards.
+    // Compares the saved levels with today's classes, from the value's own class upwards.
     MgErr PlanLevels(uint32_t levels, bool* isDefault) {
         if (m_classes.empty() || m_classes[0] != m_class.Get()) {
             m_classes.clear();
@@ -189,7 +190,7 @@ private:
         return step.history->IsLikePresent(*step.record) ? ReadBlock(udClass, value) : ReadOldBlock(step, value);
     }
 
-    // Reads the next block into what room says, unless it is empty; then *isThere stays false.
+    // Reads the next block into the memory that room provides. *isThere stays false for an empty block.
     template <class Room>
     MgErr ReadNext(const TDImpPtr& type, bool* isThere, Room room) {
         m_blocksLeft--;
@@ -222,7 +223,8 @@ private:
         bool isThere = false;
         err = ReadNext(record->type, &isThere, [&](void** data) {
             *data = old.data;
-            return record->type.CopyData(record->defaults.data, old.data);  // text says only what is different
+            // XML contains only the elements that differ from the default.
+            return record->type.CopyData(record->defaults.data, old.data);
         });
         if (err || !isThere || udClass.LevelIndex() < 0) return err;
         void* level = nullptr;
@@ -232,11 +234,11 @@ private:
 
     UDClassReader& m_reader;
     OMUDClass& m_expected;
-    OMUDClassRef m_class;  // of the last value
+    OMUDClassRef m_class;  // the class of the last value
     std::string m_name, m_lastName;
-    std::vector<OMUDClass*> m_classes;  // it, and those above it but the root
-    size_t m_direct = 0;                // so many of these have the data that were saved
-    std::vector<Step> m_plan;           // for the others, the last step first
+    std::vector<OMUDClass*> m_classes;  // this class and its ancestors without the root
+    size_t m_direct = 0;                // the first so many classes have the same data as the saved ones
+    std::vector<Step> m_plan;           // the steps for the others, the last step first
     uint32_t m_blocksLeft = 0;
 };
 

@@ -1,28 +1,29 @@
-// Reads values of classes that were saved in whatever form and version. The class may have had other data then, another
-// name, and other classes above it: its history, and theirs, say how the saved levels become those of today.
+// Reads saved values of classes in any form and version. At that time the class may have had other data, another name
+// and other parents: the histories of the classes tell how the saved levels become today's.
 #pragma once
 #include <string>
 
 #include "UDClass/OMUDClass.h"
 
-// A saved value, piece by piece: how many levels it has; its class; the version of that, and of each class above it;
-// and then a block of data for each, the root-most first.
+// Delivers a saved value piece by piece: the number of its levels, its class, the versions of that class and of each
+// one above it, and then a block of data for each, the root-most class first.
 class UDClassReader {
 public:
-    // Whether the value begins as those of a class do now, see FlatClassData.h: then only the blocks are left.
+    // Whether the value begins with this text, see FlatClassData.h. Then it is skipped, and only the blocks are left.
     virtual bool TakeFlatHead(const std::string&) { return false; }
-    virtual uint32_t ReadNumLevels() = 0;  // not more than can follow
+    virtual uint32_t ReadNumLevels() = 0;  // never more than can follow
     virtual void ReadClassNameText(std::string* text) = 0;
     virtual MgErr ReadQualifiedName(const std::string& text, QualifiedName* name) const = 0;
     virtual ClassVersion ReadVersion() = 0;
-    virtual int32_t ReadLevelSize() = 0;                                 // -1 for one that cannot be; 0: the defaults
-    virtual size_t ReadLevelData(const TDImpPtr& type, void* data) = 0;  // the bytes that it took
-    virtual void ReadBytes(void* data, size_t count) = 0;                // without data they are passed over
+    virtual int32_t ReadLevelSize() = 0;                                 // -1 for an impossible size; 0: the defaults
+    virtual size_t ReadLevelData(const TDImpPtr& type, void* data) = 0;  // answers the number of bytes that were read
+    virtual void ReadBytes(void* data, size_t count) = 0;                // data null: skips the bytes
     virtual MgErr Status() const = 0;
-    virtual uint64_t Context() const = 0;  // of the classes; 0 for that of the expected one
+    virtual uint64_t Context() const = 0;  // the context of the classes; 0 for that of the expected class
     virtual uint32_t FormatVersion() const = 0;
-    virtual bool ReadsForProgram() const = 0;      // which has the text: it means classes that are in memory and sound
-    virtual bool RejectsPlaceholders() const = 0;  // a placeholder keeps what it cannot read, as bytes
+    // A program has the text, and means classes that are in memory and can be used.
+    virtual bool ReadsForProgram() const = 0;
+    virtual bool RejectsPlaceholders() const = 0;  // a placeholder keeps data that it can't read, as bytes
 
 protected:
     ~UDClassReader() = default;

@@ -14,7 +14,7 @@
 
 namespace {
 
-// To a VI that runs when somebody calls the method. It is nobody's business to load it.
+// Refers to a VI that may run when the method is called. The reference never loads it.
 class APIToVIRef final : public LinkRef {
 public:
     using LinkRef::LinkRef;
@@ -26,7 +26,7 @@ private:
     MgErr AfterPatch(LinkObj*) override { return GetRefer().NotifyRefersOfChange(); }
 };
 
-// A broken class cannot be used.
+// Makes callers of a broken class broken.
 class APIToClassRef final : public LinkRef {
 public:
     using LinkRef::LinkRef;
@@ -36,7 +36,7 @@ public:
 
 }  // namespace
 
-// The last name of its identity: the kind, a length byte, and the item's name.
+// The last name of the identity consists of the kind, a length byte, and the item's name.
 
 LinkIdentity UDClassAPILinkObj::UDClassIdentToAPIIdent(const LinkIdentity& udClass, APIKind kind,
                                                        const std::string& name) {
@@ -94,7 +94,7 @@ std::vector<const UDClassLibrary*> UDClassAPILinkObj::ListClassesBelow() const {
     return below;
 }
 
-// An interface may leave it to the classes that implement it.
+// An interface may leave a method to the classes that implement it.
 bool UDClassAPILinkObj::FindOwnErrors() {
     return !m_ownerClass || (GetKind() != APIKind::kClass && !GetMemberLinkRef());
 }
@@ -105,7 +105,7 @@ void UDClassAPILinkObj::FindImplementations(std::vector<LinkIdentity>* all) cons
     all->push_back(own->GetIdentity());
     if (!IsDispatching(GetKind())) return;
     for (const UDClassLibrary* const below : m_ownerClass->ListRelated(&UDClassLibrary::GetChildren)) {
-        // A class that implements an interface may have the method from its parent.
+        // A class that implements an interface may inherit the method from its parent.
         const LibraryToItemRef* const one = below->FindInheritedMemberVILinkRef(GetItemName());
         if (one && std::none_of(all->begin(), all->end(),
                                 [&](const auto& known) { return known.Matches(one->GetIdentity()); }))
@@ -177,7 +177,7 @@ UDClassAPILinkObj* LoadUDClassAPILinkObj(MgErr* err, const LinkIdentity& interfa
     const auto find = [&] { return static_cast<UDClassAPILinkObj*>(LookupLinkObj(interface, kInterfaceLink)); };
     if (UDClassAPILinkObj* const known = find()) return known;
     UDClassLibrary* const library = LoadUDClassLibrary(UDClassAPILinkObj::APIIdentToUDClassIdent(interface), load);
-    if (library && find()) return find();  // its methods use it, too
+    if (library && find()) return find();  // the methods of the class use the link object, too, and may have made it
     if (library) {
         auto* const made = new UDClassAPILinkObj(interface, *library);
         made->Update();

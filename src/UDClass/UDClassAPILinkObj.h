@@ -17,14 +17,14 @@ class UDClassLibrary;
 
 constexpr uint32_t kInterfaceLink = FourCC("UDPI"), kClassCallToVI = FourCC("AP2I");
 
-enum class APIKind : uint8_t {  // as files have it
+enum class APIKind : uint8_t {  // the values in files
     kMethod = 1,
     kStaticRead = 2,
     kStaticWrite = 3,
     kDynamicRead = 4,
     kDynamicWrite = 5,
     kOther = 6,
-    kClass = 7,  // its data type
+    kClass = 7,  // the class as a data type
 };
 constexpr bool IsDispatching(APIKind kind) {
     return kind == APIKind::kMethod || kind == APIKind::kDynamicRead || kind == APIKind::kDynamicWrite;
@@ -36,17 +36,20 @@ public:
 
     uint32_t GetType() const override { return kInterfaceLink; }
     APIKind GetKind() const;
-    std::string GetItemName() const;                                // of the VI; empty for the class
-    UDClassLibrary* GetOwnerClass() const { return m_ownerClass; }  // null when it has gone
-    LibraryToItemRef* GetMemberLinkRef() const;                     // null when no class has it
-    VirtualInstrument* GetMemberVI() const;                         // of that; null while it is not in memory
-    std::vector<VirtualInstrument*> GetImplementations() const;     // that calls may run
-    std::vector<const UDClassLibrary*> ListClassesBelow() const;    // that have the item, too; none for the class
+    std::string GetItemName() const;                                // the name of the VI; empty for the class
+    UDClassLibrary* GetOwnerClass() const { return m_ownerClass; }  // null when the class has gone
+    // The reference of the nearest class with the item; null for none.
+    LibraryToItemRef* GetMemberLinkRef() const;
+    // The VI of that reference; null while it isn't in memory.
+    VirtualInstrument* GetMemberVI() const;
+    std::vector<VirtualInstrument*> GetImplementations() const;     // all VIs that a call may run
+    // The classes below that have the item, too; empty for kClass.
+    std::vector<const UDClassLibrary*> ListClassesBelow() const;
 
-    void Update();            // the hierarchy has changed, or a method
-    MgErr FollowClassName();  // users were compiled for the former one: they cannot run any more
+    void Update();            // call it when the hierarchy or a method has changed
+    MgErr FollowClassName();  // users were compiled for the former name, and can't run any more
 
-    // The class and the item as one identity, and back.
+    // Put the class and the item into one identity, and take them apart again.
     static LinkIdentity UDClassIdentToAPIIdent(const LinkIdentity& udClass, APIKind kind, const std::string& name);
     static LinkIdentity APIIdentToUDClassIdent(const LinkIdentity& interface);
 
@@ -59,9 +62,9 @@ private:
     UDClassLibrary* m_ownerClass;
 };
 
-// Its own, and those of the classes above it, but for the classes that are done.
+// Updates the link objects of the class and of its ancestors, except for classes in done.
 void UpdateInterfaces(const UDClassLibrary& library, std::unordered_set<const UDClassLibrary*>* done);
 
 UDClassLibrary* LoadUDClassLibrary(const LinkIdentity& udClass, LoadState& load);  // null for none
-// The one in memory, or made for a class that is loaded. 7: there is no such class, or it has no such item.
+// Answers the link object in memory, or makes it after loading its class. 7: the class or the item doesn't exist.
 UDClassAPILinkObj* LoadUDClassAPILinkObj(MgErr* err, const LinkIdentity& interface, LoadState& load);

@@ -1,4 +1,4 @@
-// What typed data and external code ask about classes.
+// Answers questions of typed data and external code about classes.
 #include "UDClass/ClassText.h"
 #include "UDClass/ClassTypes.h"
 #include "UDClass/OMUDClassMgr.h"
@@ -17,7 +17,7 @@
 
 namespace {
 
-bool HasClasses() {  // else values are none of this component's
+bool HasClasses() {  // false: no value can belong to a class
     return OMUDClassMgr::Get();
 }
 
@@ -50,8 +50,8 @@ static int32_t Order(const void* a, const void* b) {
     return int32_t{a > b} - int32_t{a < b};
 }
 
-// The classes of two contexts are different ones even when they are the same library. Their values are equal when the
-// classes have the same name and layout and the data are equal.
+// In two contexts the same library defines different classes. Their values are equal when the classes have the same
+// name and layout, and the data are equal.
 static int32_t CompareAcrossContexts(const UDClassInst& a, const UDClassInst& b, uint8_t mode, int32_t ordering,
                                      int32_t flat, int32_t rawNumerics) {
     const int32_t classes = Order(a.udClass, b.udClass);

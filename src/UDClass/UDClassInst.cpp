@@ -12,7 +12,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUtilityCompare.h"
 
-static constexpr size_t kRecordSize = 16;  // the data stand behind it, in the same block
+static constexpr size_t kRecordSize = 16;  // the data follow in the same block
 static_assert(sizeof(UDClassInst) <= kRecordSize);
 
 MgErr NewUDClassInst(OMUDClass& udClass, UDClassInst** made) {
@@ -41,11 +41,11 @@ int64_t ReleaseUDClassInst(UDClassInst** variable) {
     if (!inst) return 0;
     OMUDClass& udClass = ClassOf(*inst);
     const int64_t bytes = IsDefaultDefault(inst) ? 0 : DisposeUDClassInst(inst);
-    udClass.InstWent();  // the class may go now
+    udClass.InstWent();  // the class may be freed now
     return bytes;
 }
 
-static void Replace(UDClassInst** variable, UDClassInst* inst) {  // which is counted
+static void Replace(UDClassInst** variable, UDClassInst* inst) {  // inst: has been counted already
     UDClassInst* old = std::exchange(*variable, inst);
     ReleaseUDClassInst(&old);
 }
@@ -76,7 +76,7 @@ MgErr AssignUDClassInst(const UDClassInst* source, UDClassInst** destination) {
         SetToClassDefault(destination, udClass);
         return kErrNone;
     }
-    // The memory serves again, unless the source may lie within the value that it is to take the place of.
+    // Uses the old value's memory again, unless the source may lie within the old value.
     if (old && old->udClass == source->udClass && !IsDefaultDefault(old) && !udClass.HoldsInsts())
         return udClass.DataTD().CopyData(source->data, old->data, 0, udClass.Context());
     UDClassInst* made;
@@ -90,7 +90,7 @@ MgErr SeparateFromDefaultDefault(UDClassInst** variable) {
     if (!*variable || !IsDefaultDefault(*variable)) return kErrNone;
     UDClassInst* made;
     if (const MgErr err = Duplicate(**variable, &made)) return err;
-    *variable = made;  // it counts as before
+    *variable = made;  // the reference count stays
     return kErrNone;
 }
 
@@ -108,13 +108,13 @@ MgErr SetPlaceholderFlatData(UDClassInst** variable, LStrHandle data) {
     return kErrNone;
 }
 
-// Other contexts.
+// Copies between contexts.
 
 static bool IsAnyContext(uint64_t context) {
     return !context || context == ~uint64_t{0};
 }
 
-// To the class of the same name in the context.
+// Converts the value to the class of the same name in the context.
 static MgErr Carry(const UDClassInst& source, OMUDClass& target, uint64_t context, UDClassInst** made) {
     OMUDClass& from = ClassOf(source);
     if (IsDefaultDefault(&source)) {

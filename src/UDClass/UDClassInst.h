@@ -6,27 +6,29 @@
 #pragma once
 #include "UDClass/OMUDClass.h"
 
-MgErr NewUDClassInst(OMUDClass& udClass, UDClassInst** made);  // with zeros; not counted yet
-int64_t DisposeUDClassInst(UDClassInst* inst);                 // the record, counted or not; the bytes freed
+MgErr NewUDClassInst(OMUDClass& udClass, UDClassInst** made);  // filled with zeros; not counted yet
+// Frees the record, counted or not; answers the number of bytes.
+int64_t DisposeUDClassInst(UDClassInst* inst);
 
-bool IsDefaultDefault(const UDClassInst* inst);  // true for null
+bool IsDefaultDefault(const UDClassInst* inst);  // also true for null
 int64_t ReleaseUDClassInst(UDClassInst** variable);
 void SetToClassDefault(UDClassInst** variable, OMUDClass& udClass);
 MgErr AssignUDClassInst(const UDClassInst* source, UDClassInst** destination);
-MgErr SeparateFromDefaultDefault(UDClassInst** variable);  // before somebody writes to it
+MgErr SeparateFromDefaultDefault(UDClassInst** variable);  // call it before writing to the value
 
-constexpr uint32_t kCopyFindsOnly = 0x20;  // an option: a class that is not in memory is not made up
-// Context 0: that of the destination's class. Between contexts a value goes in its saved form. 1373: its class does not
-// exist there.
+// An option: fail for a class that isn't in memory, rather than making a placeholder.
+constexpr uint32_t kCopyFindsOnly = 0x20;
+// Context 0: that of the destination's class. Between contexts the value is copied in its saved form. 1373: the class
+// doesn't exist in the other context.
 MgErr CopyUDClassInstToContext(const UDClassInst* source, UDClassInst** destination, uint64_t context,
                                uint32_t options);
-// The value's class must be the target or below it: 53.
+// 53 unless the value's class is the target, or below it.
 MgErr CopyUDClassInstToClass(const UDClassInst* source, OMUDClass& target, UDClassInst** destination, uint32_t options);
 
-// What a placeholder's values keep of data whose class is not in memory: all of it, as it was saved.
+// Values of placeholders, whose class isn't in memory, keep all their data in saved form.
 LStrHandle GetPlaceholderFlatData(const UDClassInst& inst);             // null for none
-MgErr SetPlaceholderFlatData(UDClassInst** variable, LStrHandle data);  // which it takes, whatever it answers
+MgErr SetPlaceholderFlatData(UDClassInst** variable, LStrHandle data);  // takes data over, even when it fails
 
-// Below 0, 0, above 0. An ancestor comes before its descendants, null first.
+// Answers below 0, 0 or above 0. Null comes first, and an ancestor before its descendants.
 int32_t CompareUDClassInst(const UDClassInst* a, const UDClassInst* b);
 bool UDClassInstDiffer(const UDClassInst* a, const UDClassInst* b);

@@ -132,7 +132,7 @@ LibraryToItemRef* UDClassLibrary::FindInheritedMemberVILinkRef(const std::string
     Inherited known;
     return FindInherited(name, &known);
 }
-// Of interfaces it counts only when there is no doubt whose it is.
+// A member of an interface counts only when no other interface has one of that name.
 LibraryToItemRef* UDClassLibrary::FindInherited(const std::string& name, Inherited* known) const {
     if (LibraryToItemRef* const own = FindMemberVILinkRef(name)) return own;
     if (const auto found = known->find(this); found != known->end()) return found->second;
@@ -165,7 +165,7 @@ bool UDClassLibrary::IsMustOverride(const LibraryItem& item) {
     return !IsStatic(item) && item.GetNumber("ZD.ClassItem.MustOverride", library.m_isInterface);
 }
 
-// As the class's file has it, while the VI is not in memory.
+// The terminals that the class's file records, for the time while the VI isn't in memory.
 TDImpPtr UDClassLibrary::GetMethodPane(const LibraryItem& item) {
     if (const VirtualInstrument* const vi = item.member ? VIOf(*item.member) : nullptr) return TerminalsOf(*vi);
     return GetSavedPane(item);
@@ -181,13 +181,13 @@ TDImpPtr UDClassLibrary::GetSavedPane(const LibraryItem& item) {
     return err || !types.Count() ? TDImpPtr() : types.GetTD(0);
 }
 
-bool UDClassLibrary::IsNamedBy(const TDImpPtr& type) const {  // maybe by a former name
+bool UDClassLibrary::IsNamedBy(const TDImpPtr& type) const {  // the type may have a former name
     return type.IsUDClassInst() && (GetTDQualifiedName(GetOMIdPtr(type)) == GetIdentity().GetQualifiedName() ||
                                     (m_object && FindClassOfType(type).IsSame(m_object)));
 }
 
-// The terminals of a method that reads or writes a property: 3 and 11 are the object, 0 and 8 the error, 2 the value
-// that is read, 10 the one that is written.
+// Recognises a method that reads or writes a property by its terminals: 3 and 11 are the object, 0 and 8 the error, 2
+// the value that is read, 10 the value that is written.
 AccessorKind UDClassLibrary::GetAccessorKind(const LibraryItem& item) {
     const TDImpPtr pane = GetMethodPane(item);
     if (!pane.IsFunction() || pane.NumElts() != 12) return AccessorKind::kNone;
@@ -226,7 +226,7 @@ std::vector<const LibraryToItemRef*> UDClassLibrary::FindRootMemberVILinkRefs(co
     return roots;
 }
 
-// Who may use a method, its first declaration says: a class below cannot change that.
+// The first declaration of a method tells who may use it; classes below can't change that.
 ItemScope UDClassLibrary::GetScopeOfMember(const LibraryItem& item) const {
     ItemScope scope = ItemScope::kNone;
     if (!IsStatic(item))
@@ -238,7 +238,7 @@ ItemScope UDClassLibrary::GetScopeOfMember(const LibraryItem& item) const {
     return scope == ItemScope::kNone ? item.GetScope() : scope;
 }
 
-// Calls go by what the first declaration has: so all methods that they may run have the same.
+// Callers rely on the first declaration: all methods that a call may run must match it.
 MgErr UDClassLibrary::FindMemberError(const VirtualInstrument& vi) const {
     constexpr uint32_t kSameForCallers =
         kCmpDispatchMayDiffer | kCmpTerminalsOnly | kCmpTypedefAloneIsFine | kCmpUserRefnums;
@@ -271,7 +271,7 @@ const std::vector<const LibraryToItemRef*>& UDClassLibrary::FindMissingOverrides
             if (IsMustOverride(item)) demands.push_back(&ref);
         });
         for (const LibraryToItemRef* const demand : demands) {
-            // What a class above it has counts, unless that is a demand itself.
+            // An inherited method counts, unless it is itself only a demand.
             const LibraryToItemRef* const mine = FindMemberVILinkRef(demand->GetIdentity().GetName());
             const UDClassLibrary* const above = mine ? nullptr : GetParentClassLibrary();
             const LibraryToItemRef* const inherited =
@@ -301,9 +301,9 @@ std::vector<UDClassMemberVI> UDClassLibrary::GetMembers() const {
     return members;
 }
 
-// Its file.
+// The class's file.
 
-// Its path begins at the class's own file.
+// The path of a parent is relative to the class's own file.
 static MgErr ReadParent(const std::string& bytes, const QXLibrary& library, LinkIdentity* parent) {
     const LinkIdentity& own = library.GetIdentity();
     MemInputBuf in(bytes.data(), bytes.size());
@@ -350,7 +350,7 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
         const TDImpPtr& type = LazyInitTDRTableEntry(kPenType);
         PenState pen = {};
         MgErr err = kErrNone;
-        if (type.DataSize() != sizeof pen || type.ShapeCode()) return kErrNone;  // the usual pens serve
+        if (type.DataSize() != sizeof pen || type.ShapeCode()) return kErrNone;  // otherwise the usual pens are used
         UnflattenDataFromBuffer(bytes.data(), bytes.size(), type, &pen, {fileVersion}, &err);
         if (err) return err;
         PenState& its = name == "ZD.QXClass.EdgeWirePen" ? m_pens.edge : m_pens.core;
@@ -361,12 +361,12 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
         sscanf(bytes.c_str(), "%5u.%5u.%5u.%5u", &parts[0], &parts[1], &parts[2], &parts[3]);
         lowestCompatibleVersion = {uint16_t(parts[0]), uint16_t(parts[1]), uint16_t(parts[2]), uint16_t(parts[3])};
     } else if (name != "ZD.QXClass.IsInterface") {
-        *isKnown = false;  // it is kept
+        *isKnown = false;  // the property is kept as it is
     }
     return kErrNone;
 }
 
-// Two of them: of all levels, which the parents say better, and of its own.
+// The file has two types: that of all levels, which the parents know better, and that of the class's own level.
 MgErr UDClassLibrary::TakeSavedTypes(const std::string& bytes) {
     if (bytes.empty()) return kErrNone;
     PersistTDData persist(sharedTypes.get(), GetIdentity().GetContext(), fileVersion);
@@ -388,7 +388,7 @@ bool IsClassFileName(const std::string& name) {
     return name.ends_with(kExtension) || PathStringTypeFromExtension(name) == kClassLink;
 }
 
-// The control is called like the class, and lies in the class's file.
+// The control has the name of the class, and lies in the class's file.
 static LinkIdentity PrivateDataIdentity(const LinkIdentity& udClass) {
     std::string own = udClass.GetName();
     if (own.ends_with(kExtension)) own.resize(own.size() - kExtension.size());
@@ -400,7 +400,7 @@ static LinkIdentity PrivateDataIdentity(const LinkIdentity& udClass) {
     return LinkIdentity::Intern(name, udClass.GetContext(), path.IsAPath() ? AutoPath(path).Get() : nullptr);
 }
 
-// The file has been renamed or copied: its versions are those of another class.
+// The file was renamed or copied: the versions in its history belong to another class.
 void UDClassLibrary::StartHistoryAnew() {
     std::ranges::copy(std::initializer_list<uint16_t>{1, 0, 0, 0}, version);
     lowestCompatibleVersion = {1, 0, 0, 0};
@@ -443,7 +443,7 @@ LinkObj* UDClassLibrary::LoadPrivateData(const LinkIdentity& identity, MgErr* er
 void UDClassLibrary::FinishLoading(LoadState& load) {
     const ClassLoad scope(load);
     ClassToFinish(*this);
-    LinkRefWalk needed;  // its parents before its own data
+    LinkRefWalk needed;  // the parents must come before the class's own data
     for (const uint32_t type : {kClassToParent, kClassToPrivateData})
         for (LinkRef* const ref : GetHeldLinkRefs())
             if (ref->GetType() == type && (type == kClassToParent || !m_savedType || !m_privateData.empty()))
@@ -454,7 +454,7 @@ void UDClassLibrary::FinishLoading(LoadState& load) {
     TestBroken();
 }
 
-// Its class object.
+// The class object.
 
 MgErr UDClassLibrary::GetParentClasses(std::vector<OMUDClass*>* parents) const {
     for (const LinkRef* const ref : GetInheritanceRefs()) {
@@ -466,7 +466,7 @@ MgErr UDClassLibrary::GetParentClasses(std::vector<OMUDClass*>* parents) const {
     return kErrNone;
 }
 
-// Such a value would have no end.
+// Whether the class's data contain a value of the class: such a value would have no end.
 bool UDClassLibrary::HoldsItself() {
     TDImpPtr type;
     return !m_isInterface && HasDataDefinition() && !GetPrivateDataType(&type) && HoldsValuesOf(type, GetIdentity());
@@ -484,7 +484,7 @@ void UDClassLibrary::MakeClassObject() {
     for (UDClassLibrary* const child : GetChildren()) child->ParentHasCome();
 }
 
-// A value that the control has as a tag holds what the panel cannot say.
+// The control may have a tag with a value that the panel can't show.
 static const QxVariant* FindTag(const VirtualInstrument& vi, const char* name) {
     const TagDataTable* const tags = GetVITagTable(vi);
     const TagDataTable::Tag* const tag = tags ? tags->Find(name) : nullptr;
@@ -544,10 +544,10 @@ void UDClassLibrary::MemberChanged(const LibraryToItemRef& member) {
     if (member.GetType() == kClassToPrivateData && isWhole) MakeClassObject();
     if (member.GetType() != kClassToMemberVI) return;
     if (member.GetRefee()) return ClassToFinish(*this);
-    if (m_object) m_object->RebuildDispatch();  // it is gone at once
+    if (m_object) m_object->RebuildDispatch();  // the VI must disappear from the tables at once
 }
 
-// Its end. Values need their class, wherever they are, though not its methods.
+// The end of a library. Existing values need their class, but not its methods.
 
 // A packed library stays with its classes: its file may be another version by now, whose methods expect other data.
 bool IsKeptForValues(const LinkObj& object) {

@@ -25,43 +25,46 @@ public:
     bool IsKindOf(uint32_t type) const override { return type == kClassLink || QXLibrary::IsKindOf(type); }
 
     // The hierarchy, as far as it is in memory. References to parents never make a circle.
-    std::vector<LinkRef*> GetInheritanceRefs() const;  // as the file has them
+    std::vector<LinkRef*> GetInheritanceRefs() const;  // in the order of the file
     std::vector<UDClassLibrary*> GetParents() const;
     std::vector<UDClassLibrary*> GetChildren() const;
-    UDClassLibrary* GetParentClassLibrary() const;  // no interface; null when that is "Qarnix Object", or missing
+    // Null for "Qarnix Object" and while the parent is missing; never an interface.
+    UDClassLibrary* GetParentClassLibrary() const;
     bool IsSelfOrDescendantOf(const UDClassLibrary& other) const;
-    OMUDClass* GetClassObject() const { return m_object.Get(); }  // null until it has one
+    OMUDClass* GetClassObject() const { return m_object.Get(); }  // null until it has been made
 
     // Members.
     LibraryToItemRef* FindMemberVILinkRef(const std::string& name) const;
-    LibraryToItemRef* FindInheritedMemberVILinkRef(const std::string& name) const;  // its own, or the nearest above it
+    // The class's own member, or the one of the nearest ancestor.
+    LibraryToItemRef* FindInheritedMemberVILinkRef(const std::string& name) const;
     static bool IsStatic(
-        const LibraryItem& item);  // each class has its own of the name, else its own or an inherited one
+        const LibraryItem& item);  // static members aren't inherited: each class may have its own of that name
     static bool IsMustOverride(const LibraryItem& item);
-    static AccessorKind GetAccessorKind(const LibraryItem& item);  // of a property, by its terminals
-    static TDImpPtr GetMethodPane(const LibraryItem& item);        // null when nobody knows them
-    static TDImpPtr GetSavedPane(const LibraryItem& item);         // those that the class's file says
-    // Where the classes above it declare a method first, one on each line upwards.
+    static AccessorKind GetAccessorKind(const LibraryItem& item);  // recognises a property's method by its terminals
+    static TDImpPtr GetMethodPane(const LibraryItem& item);        // null when the terminals aren't known
+    static TDImpPtr GetSavedPane(const LibraryItem& item);         // the terminals that the class's file records
+    // The first declarations of a method above the class: one for each line of ancestors.
     std::vector<const LibraryToItemRef*> FindRootMemberVILinkRefs(const std::string& name) const;
     VirtualInstrument* GetPrivateDataControl() const;
-    bool HoldsItself();                                                // among its data, or in values there
-    std::vector<const LibraryToItemRef*> GetMissingOverrides() const;  // that its parents demand
+    // Whether its data contain a value of the class, at any depth.
+    bool HoldsItself();
+    std::vector<const LibraryToItemRef*> GetMissingOverrides() const;  // methods that the parents demand
 
-    // What others link to: a method, or the class as a type. They belong to it.
+    // The link objects of its methods, and of the class as a type. They belong to the class.
     const std::vector<UDClassAPILinkObj*>& GetInterfaces() const { return m_interfaces; }
 
-    // Makes the class object when everything that it needs is there, and then those of the classes below it.
+    // Makes the class object when everything that it needs is in memory, and then those of the classes below.
     void MakeClassObject();
 
-    // Another class above it, or "Qarnix Object". Its values, and those of the classes below it, keep what data they
-    // still have. 1073: a program runs that uses them; 1: an interface, a class that descends from this one,
-    // or one of another context.
+    // Gives the class another parent, or "Qarnix Object". Its values, and those of the classes below it, keep the data
+    // that remain. 1073: a running program uses them; 1: the parent is an interface, descends from this class, or is of
+    // another context.
     MgErr SetParentClassObject(OMUDClass& parent);
     void ParentHasCome();
 
-    void LoadMethodsAgain();  // which had gone while it was kept for its values
+    void LoadMethodsAgain();  // after the class was kept only for its values
 
-    // QXLibrary
+    // Functions of QXLibrary.
     MgErr TakeProperty(const std::string& name, const CProjectDataProperty& value, bool* isKnown) override;
     MgErr AddParent(const LinkIdentity& parent) override;
     LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item) override;
@@ -73,9 +76,9 @@ public:
     ItemScope GetScopeOfMember(const LibraryItem& item) const override;
     MgErr FindMemberError(const VirtualInstrument& vi) const override;
     bool IsKeptForValues() const;
-    bool PassesDemandsOn() const { return m_passesDemandsOn; }  // what its parents demand, its children must have
+    bool PassesDemandsOn() const { return m_passesDemandsOn; }  // its children must have what its parents demand
 
-    // ClassSource
+    // Functions of ClassSource.
     const LinkIdentity& GetClassIdentity() const override { return GetIdentity(); }
     std::string GetClassDisplayName() const override { return displayName; }
     bool IsInterface() const override { return m_isInterface; }
@@ -90,8 +93,8 @@ public:
     ClassWirePens GetWirePens() const override { return m_pens; }
     MgErr CheckInstantiable() const override;
 
-    ClassVersion lowestCompatibleVersion{1, 0, 0, 0};            // whose users need not be compiled again
-    bool isLimitedToSelf = false, isLimitedForChildren = false;  // references to its data, to members
+    ClassVersion lowestCompatibleVersion{1, 0, 0, 0};            // users of later versions needn't be compiled again
+    bool isLimitedToSelf = false, isLimitedForChildren = false;  // limits references: to its data, to members
 
 private:
     friend class UDClassAPILinkObj;
@@ -107,27 +110,27 @@ private:
     bool IsNamedBy(const TDImpPtr& type) const;
     bool HasDataDefinition() const { return GetPrivateDataControl() || m_savedType; }
     LinkObj* LoadPrivateData(const LinkIdentity& identity, MgErr* err);
-    // It and those that one comes to from it, each once: interfaces may be reached in very many ways.
+    // The class, and everything that next reaches from it, each once: interfaces may be reached in very many ways.
     std::vector<const UDClassLibrary*> ListRelated(std::vector<UDClassLibrary*> (UDClassLibrary::*next)() const) const;
     using Inherited = std::unordered_map<const UDClassLibrary*, LibraryToItemRef*>;
     LibraryToItemRef* FindInherited(const std::string& name, Inherited* known) const;
     using Demands = std::unordered_map<const UDClassLibrary*, std::vector<const LibraryToItemRef*>>;
     const std::vector<const LibraryToItemRef*>& FindMissingOverrides(Demands* known) const;
     template <class Visit>
-    void ForEachMember(Visit visit) const;  // its VIs, in the order of the file
+    void ForEachMember(Visit visit) const;  // visits the member VIs in the order of the file
 
     const bool m_isInterface;
     bool m_isNameShown = true, m_passesDemandsOn;
     mutable bool m_isKeptForValues = false;
     ClassWirePens m_pens;
     std::string m_genealogy;
-    std::string m_privateData;    // the file of the control
-    TDImpPtr m_savedType;         // in built applications, which have no control
-    std::string m_savedDefaults;  // of that type; empty: its own
+    std::string m_privateData;    // the file of the control with the private data
+    TDImpPtr m_savedType;         // for built applications, which lack the control
+    std::string m_savedDefaults;  // the defaults of m_savedType; empty: those of the type
     OMUDClassRef m_object;
     std::vector<UDClassAPILinkObj*> m_interfaces;
 };
 
-UDClassLibrary* AsClassLibrary(LinkObj* object);  // null for anything else
+UDClassLibrary* AsClassLibrary(LinkObj* object);  // null for any other link object
 UDClassLibrary* GetOwningClass(const VirtualInstrument& vi);
 bool IsClassFileName(const std::string& name);

@@ -1,4 +1,4 @@
-// What the library of a class that a program defines has: the classes above it, and the VIs in it.
+// Lists the classes above a class, and the VIs in it.
 #pragma once
 #include <string>
 #include <vector>
@@ -8,9 +8,9 @@
 
 struct UDClassMemberVI {
     std::string name;
-    Path path;       // borrowed; null when it has none
-    uint32_t scope;  // its access scope, 0 to 3; others for none
-    bool isDynamic;  // which VI of the name runs depends on the value's class
+    Path path;       // don't dispose of it; null for none
+    uint32_t scope;  // the access scope, 0 to 3; other numbers for none
+    bool isDynamic;  // the class of the value decides which VI of that name runs
 };
 
 MgErr UDClassParentInterfaces(const IUDClass& udClass, std::vector<TDImpPtr>* interfaces);

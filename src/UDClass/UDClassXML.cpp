@@ -85,7 +85,7 @@ public:
         const uint32_t length = m_reader.ElementLength();
         return length > INT32_MAX ? -1 : int32_t(length);
     }
-    // The elements are found by their names.
+    // XML lists elements by name.
     size_t ReadLevelData(const TDImpPtr& type, void* data) override {
         const size_t before = m_reader.Left();
         m_reader.ReadClusterByName(type, data, nullptr);

@@ -56,7 +56,7 @@ const UDClassAPILinkObj* ClassUse::Check(const LinkRef& ref) {
 
 bool ClassUse::Update(const UDClassAPILinkObj& interface) {
     const VirtualInstrument* const member = interface.GetMemberVI();
-    if (!member && interface.GetKind() != APIKind::kClass) return false;  // it comes later
+    if (!member && interface.GetKind() != APIKind::kClass) return false;  // the member will be loaded later
     const bool byAncestry = GetSetting("EnableInheritanceLinkRefs");
     bool hasChanged = byAncestry && m_ancestry && m_ancestry->HaveChanged();
 
@@ -72,7 +72,7 @@ bool ClassUse::Update(const UDClassAPILinkObj& interface) {
     return (compiledFor && compiledFor.CmpTD(type, kSameTerminals | detail)) || hasChanged;
 }
 
-// Those of VIs.
+// References of VIs.
 
 bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
     return type == kVIToInterface || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -81,8 +81,8 @@ LinkObj* VIToUDClassAPILinkRef::LoadRefee(LoadState& load, MgErr* err) {
     return LoadUDClassAPILinkObj(err, GetIdentity(), load);
 }
 
-// With their memory clones reserve what they call, and so, further down, the VI of which others are clones: once each
-// time, however many there are. The shared ones reserve themselves alone.
+// Clones that have their own memory reserve their callees, and with them the VI whose clones they are, once for each
+// clone. Shared clones reserve only themselves.
 static bool ReservesCallees(const VirtualInstrument& clone) {
     const DataSpace* const memory = clone.Execution().DataBlock();
     return clone.IsClone() && memory && !PoolOfClone(memory->Header());
@@ -104,7 +104,8 @@ static uint32_t CountReservedClonesAbove(const VirtualInstrument& callee) {
     return count;
 }
 
-// How often what a VI calls has been reserved with it; rather too low than too high, which would keep that in memory.
+// How often the callees of a VI were reserved with it. The number may be too low, but never too high, which would keep
+// the callees in memory.
 struct CallerReservations {
     uint32_t ofVI = 0;
     int32_t ofMemory = 0;
@@ -120,15 +121,15 @@ static CallerReservations CountReservations(const VirtualInstrument& caller) {
         ofClones = std::max(ofClones, clone->Execution().ReservedCount());
         all.ofMemory = std::max(all.ofMemory, clone->Execution().DataBlock()->Header()->reservationCount.load());
     }
-    const uint32_t known = ofClones ? CountReservedClonesAbove(caller) : 0;  // by the VI's own count
+    const uint32_t known = ofClones ? CountReservedClonesAbove(caller) : 0;  // as the VI itself counts
     if (ofClones > known) all.ofVI += ofClones - known;
     return all;
 }
 
-// Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must
-// be reserved as often.
+// Reserves a method with its caller, like any callee. When the caller runs already, the method is reserved as often.
 static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, const LinkIdentity& interface) {
-    const bool leaves = bool((caller.flags6 | method.flags6) & vi6LeavesMemory);  // others that go tell of changes
+    // Other VIs report changes when they go.
+    const bool leaves = bool((caller.flags6 | method.flags6) & vi6LeavesMemory);
     if (leaves || caller.Settings().callees.Find(&method) >= 0) return;
     if (const MgErr err = LinkVIs(caller, method)) {
         DbgOutVI(DbgMsg(kDWarn) << "nobody knows that it calls a method (" << err << "): ", &caller);
@@ -136,7 +137,7 @@ static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, cons
     }
     method.Execution().UpdatePriority();
     const LoadState* const load = LoadState::Current();
-    if (!load || !(load->flags & (kLoadFromImage | kLoadPackedLibrary)))  // it ran when it was built
+    if (!load || !(load->flags & (kLoadFromImage | kLoadPackedLibrary)))  // images were checked when they were built
         RefuseIllegalRecursion(caller, method, interface);
     const CallerReservations reserved = CountReservations(caller);
     for (uint32_t count = reserved.ofVI; count; count--) ReserveUnreserveVI(&method, true);
@@ -145,7 +146,7 @@ static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, cons
         ReserveUnreserveDS(method.Execution().DataBlock(), true);
 }
 
-// Who is outside this class may not make references to the data of the class. Null: anybody may.
+// The class that limits references to the data of this class; null: anybody may make them.
 static const UDClassLibrary* FindDataReferenceLimit(const UDClassLibrary& library) {
     const UDClassLibrary* limit = library.IsInterface() || library.isLimitedToSelf ? &library : nullptr;
     if (!library.IsInterface())
@@ -165,13 +166,14 @@ MgErr VIToUDClassAPILinkRef::RefeeChanged() {
     }
     if (GetRefer().GetRealLinkObj() != &GetRefer()) return kErrNone;
     const std::vector<VirtualInstrument*> methods = interface->GetImplementations();
-    if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return kErrNone;  // it calls its like
+    // Methods may call others of the same name.
+    if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return kErrNone;
     for (VirtualInstrument* const method : methods)
         if (CallsOverrides() || method == interface->GetMemberVI()) AddCallee(vi, *method, GetIdentity());
     return kErrNone;
 }
 
-// Those of panels.
+// References of panels.
 
 bool HeapToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
     const bool isOfControl = m_type == kPanelHasClass || m_type == kPanelHasValues;

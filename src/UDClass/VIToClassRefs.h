@@ -1,7 +1,6 @@
-// The references of VIs, and of their panels, to classes. A VI refers to each method that it calls by the value's
-// class, to accessors of properties, and to the classes whose values it has; a panel to the classes of its controls and
-// of the values in them. Each remembers what its VI was compiled for: when the class is another one now, the VI cannot
-// run.
+// The references of VIs and their panels to classes. A VI refers to each method that it calls by the value's class, to
+// accessors of properties, and to the classes of its values; a panel refers to the classes of its controls and of the
+// values in them. Each reference remembers what its VI was compiled for. When the class has changed, the VI can't run.
 #pragma once
 #include <memory>
 
@@ -11,34 +10,35 @@
 class OMUDClass;
 class UDClassAPILinkObj;
 
-// What the refer was compiled for.
+// The state of a class for which the refer was compiled.
 class ClassUse {
 public:
     ClassUse(const UDClassVIAPISaveInfo& saved, uint32_t type);
     void AddAssumptions(const UDClassVIAPISaveInfo& saved);
-    // Both tell the refer when it is something else: the name before the reference takes it, and then the rest. What it
-    // uses; null while that, or the refer, is not there.
+    // Both tell the refer when the class has changed. CheckName comes first, before the reference takes a new name.
+    // Check compares the rest, and answers the item that is used; null while that, or the refer, is missing.
     static void CheckName(const LinkRef& ref, const LinkObj& refee);
     const UDClassAPILinkObj* Check(const LinkRef& ref);
 
 private:
-    bool Update(const UDClassAPILinkObj& interface);  // whether it is not what the refer was compiled for
+    // True when the class differs from what the refer was compiled for.
+    bool Update(const UDClassAPILinkObj& interface);
 
     ClassVersion m_version;
-    TDImpPtr m_referType;                             // of the terminals
-    std::unique_ptr<AncestryAssumptions> m_ancestry;  // null for those that assume nothing
+    TDImpPtr m_referType;                             // the type of the terminals
+    std::unique_ptr<AncestryAssumptions> m_ancestry;  // null when nothing is assumed
 };
 
 class VIToUDClassAPILinkRef final : public LinkRef {
 public:
-    // type: VIPI, and RVPI for who makes references to a class's data.
+    // type: VIPI, or RVPI for references to a class's data.
     VIToUDClassAPILinkRef(const UDClassVIAPISaveInfo& saved, LinkObj& refer, uint32_t type)
         : LinkRef(saved.refee, refer), m_type(type), m_mode(saved.mode), m_use(saved, type) {}
     uint32_t GetType() const override { return m_type; }
     uint32_t GetRefeeType() const override { return FourCC("UDPI"); }
     bool IsKindOf(uint32_t type) const override;
     MgErr RefeeChanged() override;
-    bool CallsOverrides() const { return m_mode != UDClassVIAPISaveInfo::kNoOverrides; }  // of the method it names
+    bool CallsOverrides() const { return m_mode != UDClassVIAPISaveInfo::kNoOverrides; }  // of the named method
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
@@ -52,14 +52,15 @@ private:
 
 class HeapToUDClassAPILinkRef final : public HeapLinkRef {
 public:
-    // type: FPPI controls of the class, DDPI values in others, VRPI what names it, TCPI casts to it.
+    // type: FPPI for controls of the class, DDPI for values in other controls, VRPI for a reference by name, TCPI for
+    // casts.
     HeapToUDClassAPILinkRef(const UDClassHeapAPISaveInfo& saved, LinkObj& refer, uint32_t type)
         : HeapLinkRef(saved.refee, refer, saved.objects), m_type(type), m_use(saved, type) {}
     uint32_t GetType() const override { return m_type; }
     uint32_t GetRefeeType() const override { return FourCC("UDPI"); }
     bool IsKindOf(uint32_t type) const override;
     MgErr RefeeChanged() override;
-    void Merge(const UDClassHeapAPISaveInfo& saved);  // another reference of the panel to the same class
+    void Merge(const UDClassHeapAPISaveInfo& saved);  // saved: another reference of the panel to the same class
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
@@ -74,7 +75,7 @@ private:
     ClassUse m_use;
 };
 
-// The panel's reference to the class gets the object; a new one is made when there is none. type: FPPI or DDPI,
-// else 42. Null without an error for "Qarnix Object", which nobody has to load; 1 for a class that is not in memory.
+// Adds the object to the panel's reference to the class, which is made if necessary. type: FPPI or DDPI, else 42. Null
+// without an error for "Qarnix Object", which needs no reference; 1 for a class that isn't in memory.
 HeapToUDClassAPILinkRef* CreateClassTypeRefFromHeap(MgErr* err, uint32_t type, LinkObj& panel, int32_t object,
                                                     const OMUDClass& udClass);

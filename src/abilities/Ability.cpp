@@ -11,7 +11,8 @@
 #include "vi/VICallParams.h"
 #include "vi/VISettings.h"
 
-// Parameters are written as "Point; >Diffs:[]Diff": an output has a >, and a type that isn't the name stands behind it.
+// Parameters are written as "Point; >Diffs:[]Diff": ">" marks an output; a type stands behind ":" unless it is the
+// name.
 struct AbilityRow {
     int32_t number;
     const char* name;
@@ -20,7 +21,7 @@ struct AbilityRow {
     const char* parameters;
 };
 
-// By their numbers. The files of nodes' abilities are called XTD_NAME.vi.
+// In the order of their numbers. The files of nodes' abilities are called XTD_NAME.vi.
 static constexpr AbilityRow kRows[] = {
     {1, "XMutationMapAbility", "", 0, "Map Directory:; >Map:"},
     {2, "XMutateObjectAbility", "", 0,
@@ -186,7 +187,7 @@ static AbilityParam ParamFromText(const std::string& text, const TDImpPtr& state
     static constexpr struct {
         const char* name;
         AbilityParam::Binding binding;
-        const char* type;  // null: the library's
+        const char* type;  // null: the type that the library defines
     } kTypes[] = {
         {"State In", AbilityParam::kState, nullptr},
         {"State Out", AbilityParam::kState, nullptr},
@@ -248,7 +249,7 @@ bool GAbility::CheckVI(const VirtualInstrument* vi, AbilityErrors* errors) const
     const std::vector<AbilityParam> signature = GetSignature();
     if (signature.empty()) return true;
     const TDImpPtr pane = vi->Settings().conPaneType;
-    if (!pane.IsFunction()) return false;  // a control's type may have all the names
+    if (!pane.IsFunction()) return false;  // the type of a control may have the same names
     bool fits = true;
     for (const AbilityParam& param : signature) {
         const bool isOmitted = param.binding == AbilityParam::kIfOptional && !m_hasOptional;

@@ -1,6 +1,6 @@
-// Controls and nodes can be made of VIs: a library holds them, each in a role of its own, as the VI that shows the
-// control, or the one that builds the node's menu. A role is called an ability. Here stands which there are, which file
-// has each, and which terminals its VI must have; see InterfaceLinkObj.h for the libraries.
+// Controls and nodes can be made of VIs. A library holds these VIs, each in a role of its own: one draws the control,
+// another builds the node's menu. A role is called an ability. This header lists the abilities, the file of each, and
+// the terminals that its VI must have; see InterfaceLinkObj.h for the libraries.
 #pragma once
 #include <string>
 #include <vector>
@@ -10,26 +10,26 @@
 class VirtualInstrument;
 struct VICallParams;
 
-// Stored in libraries' link information: never renumber them. 1 to 5 and 7 to 80 are those of nodes.
+// Stored in libraries' link information: never renumber them. 1 to 5 and 7 to 80 are abilities of nodes.
 enum GAEnum : int32_t {
     kNoAbility = 0,
     kDAzavState = 6,
     kFirstDAzavAbility = 7,
     kLastDAzavAbility = 80,
-    kXCtlData = 81,  // the type of the control's value; a type definition, as the next one
+    kXCtlData = 81,  // a type definition: the type of the control's value
     kXCtlState = 82,
     kXCtlFacade = 83,
     kXCtlInit = 84,
     kXCtlUnInit = 85,
     kXCtlConvertState = 86,
-    kXCtlMethod = 87,  // of these three a library has as many as it likes
+    kXCtlMethod = 87,  // a library may have many of this kind and of the next two
     kXCtlPropertyRead = 88,
     kXCtlPropertyWrite = 89,
 };
 constexpr bool IsTypeAbility(int32_t number) {
     return number == kDAzavState || number == kXCtlData || number == kXCtlState;
 }
-// Needed before all other members of a library.
+// These members of a library are loaded before all others.
 constexpr bool IsEssentialAbility(int32_t number) {
     return IsTypeAbility(number);
 }
@@ -42,11 +42,11 @@ enum AbilityFlags : uint32_t {
     kAbilityLoadsLate = 0x20,
 };
 
-// What is wrong with a library or its VIs, for the list of errors. Without one a check ends at the first fault.
+// What is wrong with a library or its VIs, for the list of errors. Without such a list a check ends at the first fault.
 struct AbilityErrors {
     struct Entry {
         MgErr code;
-        std::string name, detail;  // of the ability, the terminal, the property; and of its VI
+        std::string name, detail;  // name: of the ability, the terminal or the property; detail: of its VI
     };
     std::vector<Entry> all;
 };
@@ -54,27 +54,27 @@ struct AbilityErrors {
 struct AbilityParam {
     enum Binding : uint8_t {
         kFixed,
-        kState,  // of what the library makes, as the next one
+        kState,  // the type of the control's state, which the library defines
         kData,
         kErrorOut,
-        kContainer,   // the caller tells there where the control is
-        kIfOptional,  // only there when SetOptionalOutputs says so
+        kContainer,   // tells the VI where the control is
+        kIfOptional,  // the terminal exists only if SetOptionalOutputs says so
     };
-    std::string name;  // of the terminal
-    TDImpPtr type;     // null: not known, which no terminal has
+    std::string name;  // the terminal's name
+    TDImpPtr type;     // null when the type isn't known; no terminal fits then
     Binding binding = kFixed;
     bool isOutput = false;
 };
 
-// A copy is one of its own: what is set there changes no other.
+// Copies are independent: changes to one don't change another.
 class GAbility {
 public:
     GAbility() = default;
-    explicit GAbility(int32_t number);  // none, and a report, for a number that no ability has
+    explicit GAbility(int32_t number);  // an unknown number is reported, and makes an empty ability
 
     bool IsValid() const { return m_row; }
-    int32_t GetGAEnum() const;    // 0 for none, as the flags
-    const char* GetName() const;  // by which its library knows it; null for none
+    int32_t GetGAEnum() const;    // 0 for an empty ability, as the flags
+    const char* GetName() const;  // the name in its library; null for none
     std::string GetMemberFileName() const;
     uint32_t GetFlags() const;
     bool IsOptional() const { return GetFlags() & kAbilityIsOptional; }
@@ -87,10 +87,10 @@ public:
     void SetOptionalOutputs(bool on) { m_hasOptional = on; }
     bool GetOptionalOutputs() const { return m_hasOptional; }
 
-    std::vector<AbilityParam> GetSignature() const;  // with the optional ones
-    // Whether its terminals are those of the signature. Their places on the connector pane are free.
+    std::vector<AbilityParam> GetSignature() const;  // with the optional parameters
+    // Whether the VI has the terminals of the signature. Their places on the connector pane are free.
     bool CheckVI(const VirtualInstrument* vi, AbilityErrors* errors = nullptr) const;
-    // One address for each parameter of the signature; those without are left out. False: it is another number of them.
+    // Takes one address for each parameter of the signature, and leaves out the null ones. False: the count differs.
     bool ConstructCallParams(const std::vector<void*>& data, VICallParams* params) const;
 
 private:

@@ -13,7 +13,7 @@
 #include "typedesc/TDTable.h"
 #include "typedesc/TypeText.h"
 
-// VIs of libraries have terminals of exactly these: names, order and widths never change.
+// The VIs of libraries have terminals of exactly these types: names, order and widths never change.
 static const char kRecords[] = R"(
 type Point cluster { i32 "H", i32 "V" } "Point"
 type Rect cluster { i32 "Left", i32 "Top", i32 "Right", i32 "Bottom" } "Rect"

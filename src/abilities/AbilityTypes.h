@@ -1,8 +1,8 @@
-// The types of what nodes and controls made of VIs tell the VIs that make them: points, menus, terminals, errors.
+// The types that VIs of controls and nodes exchange with the engine: points, menus, terminals, errors.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
-// By the names that the records have, as "Menu Item 2"; "Boolean", "I32", "U32", "string", "path", "picture" and
-// "variant"; "entry 80" of the fixed types; and with "[]" in front an array of any of them. Null, and a report, for
-// others. Valid until the type manager stops; any thread.
+// Finds a type by its name: "Boolean", "I32", "U32", "string", "path", "picture", "variant", a record as "Menu Item 2",
+// or "entry 80" of the fixed types; "[]" in front makes it an array. Unknown names are reported, and give null. Valid
+// until the type manager stops; any thread.
 TDImpPtr GetAbilityTDR(const char* name);

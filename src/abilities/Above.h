@@ -1,4 +1,4 @@
-// What the libraries of controls ask of the floors above.
+// What the libraries of controls ask of the layers above them.
 #pragma once
 #include <memory>
 #include <string>
@@ -8,10 +8,11 @@ class LinkIdentity;
 class OMClass;
 class XCtlInterfaceLinkObj;
 
-// References to the library's controls have a class as long as somebody holds this. Null when no class can be made.
+// Gives references to the library's controls a class, as long as somebody holds the result. Null when no class can be
+// made.
 std::shared_ptr<const OMClass> RegisterOMClass(const LinkIdentity& library, const std::string& fileName,
                                                const std::string& displayName);
 
-// An object of a panel has found the library that makes it, or has lost it: null. The object may be of any class: a
-// file names it.
+// Tells a panel's object which library makes it from now on; null: none any more. The object may be of any class, since
+// a file names it.
 void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library);

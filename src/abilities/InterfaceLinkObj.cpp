@@ -26,14 +26,14 @@
 
 namespace {
 
-uint32_t RefTypeOf(const LibraryItem& item) {  // 0 for what has no role
+uint32_t RefTypeOf(const LibraryItem& item) {  // 0 for an item without a role
     const std::string type = GetItemTypeName(item.type);
     return type == "Ability VI"    ? kInterfaceToAbility
            : type == "Property VI" ? kInterfaceToProperty
            : type == "Method VI"   ? kInterfaceToMethod
                                    : 0;
 }
-int32_t AbilityOf(const LibraryItem& item) {  // 0 for a name that no ability has
+int32_t AbilityOf(const LibraryItem& item) {  // 0 when no ability has the item's name
     const std::string name = item.GetText("ZD.XItem.Name");
     if (name.empty()) return kNoAbility;
     for (const GAbility& ability : GetAbilityList(kXCtlData, kXCtlConvertState))
@@ -41,7 +41,7 @@ int32_t AbilityOf(const LibraryItem& item) {  // 0 for a name that no ability ha
     return kNoAbility;
 }
 
-// What is there stays with the library; what isn't, it tells itself.
+// Refers to a member of the library. Members in memory stay with it; it reports missing ones itself.
 class InterfaceMemberRef final : public LibraryToItemRef {
 public:
     using LibraryToItemRef::LibraryToItemRef;
@@ -50,7 +50,7 @@ public:
     }
     uint32_t GetRefeeType() const override { return kAnyVILink; }
     bool IsFriendRef() const override { return !GetRefee(); }
-    bool IsDeploymentDependency() const override { return true; }  // the control needs them
+    bool IsDeploymentDependency() const override { return true; }  // the control needs the members
     bool IsMissing() const { return !GetRefee() && m_isNotFound; }
 
 private:
@@ -61,25 +61,25 @@ private:
         if (self.one) m_isNotFound = !vi && !load.isCancelled;
         return vi;
     }
-    bool m_isNotFound = false;  // when somebody last tried
+    bool m_isNotFound = false;  // at the last try
 };
 
 VirtualInstrument* VIOf(const LibraryItem* item) {
     return item && item->member && item->member->GetRefee() ? item->member->GetRefee()->GetVI() : nullptr;
 }
-bool IsMissing(const LibraryItem& item) {  // of one with a role; another member may have taken its name
+bool IsMissing(const LibraryItem& item) {  // another member may have taken the item's name
     return !item.member || static_cast<const InterfaceMemberRef*>(item.member)->IsMissing();
 }
 
-// Collects what is wrong. Without a list the first fault ends the check.
+// Collects the faults of a library. Without a list for them, the first one ends the check.
 class Faults {
 public:
     explicit Faults(AbilityErrors* list) : m_list(list) {}
-    bool Add(MgErr code, const std::string& name, const VirtualInstrument* vi = nullptr) {  // false: go no further
+    bool Add(MgErr code, const std::string& name, const VirtualInstrument* vi = nullptr) {  // false: end the check
         m_isSound = false;
         return Tell(code, name, vi);
     }
-    // The library works all the same.
+    // Adds a fault with which the library still works.
     bool Tell(MgErr code, const std::string& name, const VirtualInstrument* vi = nullptr) {
         if (m_list) m_list->all.push_back({code, name, GetVIDisplayName(vi)});
         return m_list;
@@ -111,7 +111,7 @@ bool XCtlInterfaceLinkObj::IsKindOf(uint32_t type) const {
 // Members.
 
 template <class Visit>
-void XCtlInterfaceLinkObj::ForEachItem(Visit visit) const {  // folders as well
+void XCtlInterfaceLinkObj::ForEachItem(Visit visit) const {  // visits folders, too
     std::vector<const LibraryItem*> folders{&root};
     for (size_t i = 0; i < folders.size(); i++)
         for (const auto& item : folders[i]->GetChildren()) {
@@ -148,7 +148,7 @@ MgErr XCtlInterfaceLinkObj::GetAbilityVIType(int32_t ability, TDImpPtr* type) co
     return kErrNone;
 }
 
-// What programs find, in the order of the library. An item may say itself what it is.
+// Members that programs find, in the order of the library. An item may say itself of which kind it is.
 enum MemberKind : int64_t { kIsProperty = 1, kIsMethod = 4, kIsOther = 5 };
 template <class Visit>
 static void ForEachMember(const LibraryItem& folder, Visit visit) {
@@ -168,7 +168,7 @@ static const LibraryItem* FindMemberOfKind(const LibraryItem& folder, MemberKind
     });
     return found;
 }
-// What can be told is told, also with an error.
+// Fills in what it can, also when it answers an error.
 MgErr XCtlInterfaceLinkObj::BuildPropertyInfo(const LibraryItem& folder, Property* out) {
     *out = {};
     out->name = folder.GetName();
@@ -204,7 +204,7 @@ VirtualInstrument* XCtlInterfaceLinkObj::GetMethodVI(uint32_t number) const {
     return VIOf(FindMemberOfKind(root, kIsMethod, number));
 }
 
-// By its title, when it has one. Only the file says that before somebody has opened the panel.
+// The method's title, or else its name. Only the file tells the title before somebody has opened the panel.
 static std::string NameOfMethod(const VirtualInstrument& vi) {
     uint8_t saved[256] = {};
     VIDocumentation out;
@@ -266,7 +266,7 @@ MgErr XCtlInterfaceLinkObj::BuildClassInfo(ClassInfo* out) const {
     return err;
 }
 
-// Coming into memory. The types come first: what others are checked for has them.
+// Loading. The types come first, since the other members are checked against them.
 
 static void LoadMembers(const XCtlInterfaceLinkObj& library, bool essential, LoadState& load) {
     LinkRefWalk members;
@@ -281,7 +281,7 @@ static void LoadMembers(const XCtlInterfaceLinkObj& library, bool essential, Loa
 void XCtlInterfaceLinkObj::FinishLoading(LoadState& load) {
     for (const bool essential : {true, false}) LoadMembers(*this, essential, load);
     if (!IsAnyLoadInProgress()) return BeReady();
-    // What uses it comes with the same load, and may be a part of it.
+    // Its users come with the same load, and may belong to the library.
     DeferInterfaceLoad(*this, [](LinkObj& library, LoadState*) -> MgErr {
         static_cast<XCtlInterfaceLinkObj&>(library).BeReady();
         return kErrNone;
@@ -314,7 +314,7 @@ void XCtlInterfaceLinkObj::MemberChanged(const LibraryToItemRef& member) {
     TestBroken();
 }
 
-// What is wrong with it.
+// The library's own errors.
 
 bool XCtlInterfaceLinkObj::FindOwnErrors() {
     if (QXLibrary::FindOwnErrors()) return true;
@@ -397,7 +397,7 @@ bool XCtlInterfaceLinkObj::Validate(AbilityErrors* errors) const {
     return isSound && faults.IsSound();
 }
 
-// What is wrong with one of its VIs.
+// The errors of one of its VIs.
 
 MgErr XCtlInterfaceLinkObj::FindAbilityError(int32_t number, const VirtualInstrument& vi, AbilityErrors* errors) const {
     GAbility ability(number);
@@ -407,7 +407,7 @@ MgErr XCtlInterfaceLinkObj::FindAbilityError(int32_t number, const VirtualInstru
     if (number == kXCtlData) return data.IsValid() ? MgErr{kErrNone} : MgErr{kErrTypeNotValid};
     if (GetAbilityVIType(kXCtlState, &state)) return kErrStateTypeUnknown;
     if (number == kXCtlState) return state.IsValid() ? MgErr{kErrNone} : MgErr{kErrTypeNotValid};
-    // Each control has a clone of its own of it.
+    // each control has its own clone of this VI
     if (number == kXCtlFacade && (!vi.IsReentrant() || vi.flags & viUsesClonePool)) return kErrFacadeVIFlags;
     ability.SetStateType(state);
     ability.SetDataType(data);

@@ -1,6 +1,6 @@
-// Libraries that make controls out of VIs. Each of its VIs has a role: an ability, a method that programs call, or the
-// access to a property. VIs whose panels have such controls refer to the library, which keeps its own VIs in memory.
-// For the UI thread.
+// Libraries that make controls out of VIs. Each VI has a role: an ability, a method that programs call, or the access
+// to a property. A VI whose panel has such controls refers to the library, which keeps its own VIs in memory. For the
+// UI thread.
 #pragma once
 #include "abilities/Ability.h"
 #include "libraries/QXLibrary.h"
@@ -8,8 +8,8 @@
 class OMClass;
 
 constexpr uint32_t kGInterfaceLink = FourCC("GINT"), kXInterfaceLink = FourCC("XINT"), kXCtlLink = FourCC("QXXC");
-// Of the references: a library's to its VIs, a VI's to the library, and those of a panel: to what an object is of, and
-// to what it only names.
+// The kinds of references: from a library to its VIs, from a VI to the library, and from a panel to the library that
+// makes one of its objects, or that it only names.
 constexpr uint32_t kInterfaceToVI = FourCC("GIVI"), kInterfaceToAbility = FourCC("GIAY"),
                    kInterfaceToProperty = FourCC("XIPY"), kInterfaceToMethod = FourCC("XIMD"),
                    kVIToInterface = FourCC("VIGI"), kVIToXCtl = FourCC("VIXC"), kPanelToInterface = FourCC("HPGI"),
@@ -22,49 +22,49 @@ public:
     bool IsKindOf(uint32_t type) const override;
 
     const LibraryItem* FindAbilityItem(int32_t ability) const;  // null for none
-    VirtualInstrument* GetAbilityVI(int32_t ability) const;     // these two: null for one that is not in memory
+    VirtualInstrument* GetAbilityVI(int32_t ability) const;     // these two: null when the VI isn't in memory
     VirtualInstrument* GetComponent(const std::string& name) const;
     MgErr GetAbilityVIType(int32_t ability, TDImpPtr* type) const;  // of a type definition; 1 when it is unknown
 
-    // What programs find on its controls. They number properties and methods, each in the order of the library.
+    // The properties and methods of its controls are numbered, each in the order of the library.
     struct Property {
         std::string name, longName, identifier, description, helpTag;
-        PathRef path;  // of its folder, if that has one on disk
+        PathRef path;  // of the property's folder, if that exists on disk
         VirtualInstrument *reads = nullptr, *writes = nullptr;
         TDImpPtr type;
-        bool isAsynchronous = false;  // who writes it doesn't wait until it shows
+        bool isAsynchronous = false;  // the writer doesn't wait until the new value shows
     };
-    bool GetProperty(uint32_t number, Property* out) const;  // false: there is none, or it can't be used
+    bool GetProperty(uint32_t number, Property* out) const;  // false: the property doesn't exist, or can't be used
     VirtualInstrument* GetMethodVI(uint32_t number) const;
 
-    // All of it, as editors offer it.
+    // The whole class, as editors offer it.
     struct Parameter {
-        std::string name, label;  // for programs, and on the panel
+        std::string name, label;  // name: for programs; label: on the panel
         TDImpPtr type;
-        int16_t input = -1, output = -1;  // its terminals; -1 for none, as below
+        int16_t input = -1, output = -1;  // the terminals; -1 for none
     };
     struct Method {
         std::string name, returnName;
         VirtualInstrument* vi = nullptr;
-        TDImpPtr returnType;  // void for none
+        TDImpPtr returnType;  // void when nothing is returned
         int32_t returnTerminal = -1;
         std::vector<Parameter> parameters;
-        uint32_t optionalCount = 0;  // of the parameters: behind those that a program should give
+        uint32_t optionalCount = 0;  // the last so many parameters are optional
     };
     struct ClassInfo {
         std::string displayName, fileName;
         std::vector<Property> properties;
         std::vector<Method> methods;
-        std::vector<std::string> otherMembers;  // their names
+        std::vector<std::string> otherMembers;  // the names of further members
     };
-    MgErr BuildClassInfo(ClassInfo* out) const;  // the first error: a VI is missing, or of no use
+    MgErr BuildClassInfo(ClassInfo* out) const;  // answers the first error: a VI is missing, or can't be used
 
-    // Whether all is there that makes a control. With a list also what is wrong with its VIs.
+    // Whether the library has all that makes a control. errors: the faults of its VIs are looked for, too.
     bool Validate(AbilityErrors* errors) const;
-    // Reads or writes a property, of that type. 1: neither.
+    // Tells whether the VI reads or writes a property, and of which type. 1: neither.
     static MgErr ClassifyAccessor(const VirtualInstrument& vi, bool* isWrite, TDImpPtr* type);
 
-    // QXLibrary
+    // Overrides of QXLibrary.
     LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item) override;
     void FinishLoading(LoadState& load) override;
     void MemberChanged(const LibraryToItemRef& member) override;
@@ -84,9 +84,9 @@ private:
     bool CheckAbilities(AbilityErrors* errors) const;
     bool CheckProperty(const LibraryItem& folder, AbilityErrors* errors) const;
 
-    bool m_isFinished = false;               // its members have been loaded
-    std::shared_ptr<const OMClass> m_class;  // of references to its controls; null for none
+    bool m_isFinished = false;               // the members have been loaded
+    std::shared_ptr<const OMClass> m_class;  // the class of references to the library's controls; null for none
 };
-XCtlInterfaceLinkObj* AsXCtlLibrary(LinkObj* object);                          // null for others, and for null
-MgErr AddXCtlObject(LinkObj& panel, const XCtlInterfaceLinkObj& library, int32_t object);  // that it is to make
-XCtlInterfaceLinkObj* FindXCtlInterfaceLinkObj(const LinkIdentity& identity);  // in memory; null for none
+XCtlInterfaceLinkObj* AsXCtlLibrary(LinkObj* object);                          // null for other objects, and for null
+MgErr AddXCtlObject(LinkObj& panel, const XCtlInterfaceLinkObj& library, int32_t object);  // the library makes object
+XCtlInterfaceLinkObj* FindXCtlInterfaceLinkObj(const LinkIdentity& identity);  // finds a library in memory, or null

@@ -33,7 +33,7 @@ private:
 
 class HeapToXCtlInterfaceRef final : public HeapLinkRef {
 public:
-    // type: HXCI names it, XCXI has objects that it makes.
+    // type: HXCI only names the library; with XCXI the library makes the listed objects
     HeapToXCtlInterfaceRef(const LinkIdentity& identity, LinkObj& panel, const std::vector<int32_t>& objects,
                            uint32_t type)
         : HeapLinkRef(identity, panel, objects), m_type(type) {}
@@ -42,7 +42,7 @@ public:
         return type == kPanelToXCtl || type == kPanelToInterface || HeapLinkRef::IsKindOf(type);
     }
     uint32_t GetRefeeType() const override { return kXCtlLink; }
-    bool IsFriendRef() const override { return true; }  // its VI misses it
+    bool IsFriendRef() const override { return true; }  // the VI can't run without the library
     bool KeepsRefee() const override { return true; }
 
 private:
@@ -60,7 +60,8 @@ private:
     const uint32_t m_type;
 };
 
-// Behind what every reference has: the library's version when the VI was saved, and the time of its file. Any will do.
+// Skips the library's version and the time of its file, which stand behind the parts of every reference. Any version
+// will do.
 void SkipVersion(QXDataReader& reader) {
     constexpr size_t kVersionAndTime = 4 * sizeof(uint16_t) + sizeof(uint32_t);
     reader.ReadBytes(nullptr, kVersionAndTime);

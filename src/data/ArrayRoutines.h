@@ -9,9 +9,9 @@ MgErr SetFlatVectorSize(int32_t elementSize, int32_t headerSize, UHandle* array,
 // Every new element gets its default value, also where SetArraySizeFromTDR leaves zeros. The caller stores the sizes.
 MgErr SetArraySzAndInflateNewEltTD(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count);
 
-// Makes an array ready for elements that a text tells, with these sizes and their product. Old elements are released. An array
-// without elements becomes null, unless its sizes are to be kept. Of fixed and bounded arrays the block stays: 1 when it has
-// no room, 42 when other sizes belong into it.
+// Makes an array ready for elements that a text tells, with these sizes and their product. Old elements are released.
+// An array without elements becomes null, unless its sizes are to be kept. Of fixed and bounded arrays the block stays:
+// 1 when it has no room, 42 when other sizes belong into it.
 MgErr SizeArrayToRead(const TDImpPtr& type, UHandle* array, const int32_t* sizes, size_t count, bool keepSizes);
 
 MgErr TransposeConjugate(UHandle* matrix);  // as TransposeArray, of complex doubles, which become their conjugates

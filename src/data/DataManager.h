@@ -5,11 +5,12 @@
 
 class QxVariant;
 
-// True for what a value is before anything is stored into it. A relative path is not, and neither is an array with a size
-// in some dimension.
+// True for what a value is before anything is stored into it. A relative path is not, and neither is an array with a
+// size in some dimension.
 bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data);
 MgErr CopyDataTDRPtr(const TDImpPtr& type, const void* source, void* destination);
-int64_t DeflateArrayElements(const TDImpPtr& element, int32_t nDims, UHandle* array);  // the bytes freed; the array stays
+int64_t DeflateArrayElements(const TDImpPtr& element, int32_t nDims,
+                             UHandle* array);  // the bytes freed; the array stays
 
 // The saved form of values.
 struct FlatForm {
@@ -27,7 +28,8 @@ UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* dat
 // Into a block; the end of what was written, or null when it doesn't fit or fails.
 uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data,
                              const FlatForm& form = {}, MgErr* err = nullptr);
-// The position behind the value. On an error size + 1, and the value owns nothing any more; *err is 116 for damaged data.
+// The position behind the value. On an error size + 1, and the value owns nothing any more; *err is 116 for damaged
+// data.
 size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
                                MgErr* err);
 
@@ -52,8 +54,10 @@ public:
     virtual void GetDataStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles,
                               uint64_t* bytes) = 0;
     virtual bool IsAutoPreallocate(uint64_t context) = 0;
-    virtual UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* data, const FlatForm& form) = 0;
-    virtual MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep) = 0;
+    virtual UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* data,
+                                       const FlatForm& form) = 0;
+    virtual MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count,
+                                      bool keep) = 0;
     virtual MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t version) = 0;
     virtual bool DisconnectTypeFromTypeDefs(const TDImpPtr& type, TDImpPtr* result, bool removeNames,
                                             bool voidObjectRefnums) = 0;

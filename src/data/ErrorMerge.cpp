@@ -28,8 +28,8 @@ struct JSONErrors {
 // Anybody may write a marker into a text: what stands behind it must look like what it says.
 JSONErrors Parse(std::string_view text) {
     const auto inside = [&](std::string_view marker, char first, char last) {
-        return text.size() > marker.size() + 1 && text.substr(0, marker.size()) == marker && text[marker.size()] == first &&
-               text.back() == last;
+        return text.size() > marker.size() + 1 && text.substr(0, marker.size()) == marker &&
+               text[marker.size()] == first && text.back() == last;
     };
     if (inside(kOneMarker, '{', '}')) return {kOneJSONError, text.substr(kOneMarker.size())};
     if (inside(kListMarker, '[', ']'))
@@ -53,7 +53,8 @@ std::string RecordOf(const ErrorCluster& error) {
         const YAJLDataFormat::Map record(json);
         json.GenerateBoolMember("status", error.status);
         json.GenerateIntegerMember("code", error.code);
-        if (hasSubstitution) json.GenerateStringMember("substitutionText", text.data() + mark + 5, text.size() - mark - 5);
+        if (hasSubstitution)
+            json.GenerateStringMember("substitutionText", text.data() + mark + 5, text.size() - mark - 5);
         json.GenerateStringMember("source", source.data(), source.size());
     }
     std::string record = json.GetText();

@@ -1,10 +1,10 @@
-// Errors of programs travel in clusters: whether there is one, its code, and where it comes from. When several meet, the
-// first one stays, and its source lists them all as JSON behind a marker.
+// Errors of programs travel in clusters: whether there is one, its code, and where it comes from. When several meet,
+// the first one stays, and its source lists them all as JSON behind a marker.
 #pragma once
 #include "qxrt/ErrorClusters.h"
 
-// For compiled code. The second cluster may be left with the first one's source. On an error, 1683 for a text that would
-// reach 2 GB, the first one keeps what it had.
+// For compiled code. The second cluster may be left with the first one's source. On an error, 1683 for a text that
+// would reach 2 GB, the first one keeps what it had.
 MgErr MergeErrorClusters(ErrorCluster* first, ErrorCluster* second);
 MgErr MergeErrorsAsJSON(ErrorCluster* first, const ErrorCluster* second);
 

@@ -194,14 +194,16 @@ MgErr ResizeArrayInterface(int32_t elementSize, void*, IQXArray** slot, int32_t*
     return *slot || err ? err : NewArrayInterface(array, GetArrayInterfaceTDR(), slot);
 }
 
-MgErr InsertDefDataIntoArrayInterface(IQXArray** slot, const DSTM* types, int32_t arrayIndex, int32_t nDims, int32_t elementSize,
-                                      int32_t headerSize, int32_t dimension, int32_t position, int32_t count) {
+MgErr InsertDefDataIntoArrayInterface(IQXArray** slot, const DSTM* types, int32_t arrayIndex, int32_t nDims,
+                                      int32_t elementSize, int32_t headerSize, int32_t dimension, int32_t position,
+                                      int32_t count) {
     if (!slot || !*slot) {
         DbgMsg(kDWarnInternal) << "InsertDefDataIntoArrayInterface : NULL arrayIn";
         return kErrBadArg;
     }
     UHandle* array;
-    if (const MgErr err = FindHandle(*slot, "InsertDefDataIntoArrayInterface : arrayIn was not a CQXArray", &array)) return err;
+    if (const MgErr err = FindHandle(*slot, "InsertDefDataIntoArrayInterface : arrayIn was not a CQXArray", &array))
+        return err;
     return InsertDefDataIntoArray(array, types, arrayIndex, nDims, elementSize, headerSize, dimension, position, count);
 }
 
@@ -217,7 +219,8 @@ MgErr CopyArrayInterfaceToHandle(void*, IQXArray* source, UHandle* destination) 
         return kErrBadArg;
     }
     UHandle* array;
-    if (const MgErr err = FindHandle(source, "CopyArrayInterfaceToHandle : aSrcIn was not a CQXArray", &array)) return err;
+    if (const MgErr err = FindHandle(source, "CopyArrayInterfaceToHandle : aSrcIn was not a CQXArray", &array))
+        return err;
     return CopyArrayValue(TypeOf(source), *array, destination);
 }
 
@@ -228,7 +231,8 @@ MgErr CopyArrayHandleToInterface(void*, UHandle source, IQXArray** slot) {
     }
     if (*slot) {
         UHandle* array;
-        if (const MgErr err = FindHandle(*slot, "CopyArrayHandleToInterface : apIn was not a CQXArray", &array)) return err;
+        if (const MgErr err = FindHandle(*slot, "CopyArrayHandleToInterface : apIn was not a CQXArray", &array))
+            return err;
         return CopyArrayValue(TypeOf(*slot), source, array);
     }
     UHandle copy = nullptr;

@@ -30,7 +30,8 @@ std::string_view AnsiStrToUtf8Str(std::string_view text, std::string* buffer) {
         wchar_t* end = wide.data() + wide.size();
         wide.resize(zd::pemso::ConvertToWide(text.data(), text.data() + text.size(), "", wide.data(), &end));
         buffer->resize(6 * wide.size());
-        buffer->resize(zd::pemso::WideToUtf8(wide.data(), wide.data() + wide.size(), buffer->data(), buffer->data() + buffer->size()));
+        buffer->resize(zd::pemso::WideToUtf8(wide.data(), wide.data() + wide.size(), buffer->data(),
+                                             buffer->data() + buffer->size()));
         return *buffer;
     } catch (...) {
         DbgMsg(kDWarnInternal) << "Unexpected exception caught in AnsiStrToUtf8Str() function.";
@@ -47,7 +48,8 @@ JSONKeys::JSONKeys(const TDImpPtr& cluster, bool refuseEqual) : m_different(true
     for (uint32_t i = 0; i < count; i++) {
         const ConstPStr name = GetEltTDR(cluster, i).GetName();
         if (named != (*name != 0)) throw JSONException(kErrJSONBadNames);
-        m_keys.emplace_back(named ? AnsiStrToUtf8Str({reinterpret_cast<const char*>(name + 1), *name}, &buffer) : std::to_string(i));
+        m_keys.emplace_back(named ? AnsiStrToUtf8Str({reinterpret_cast<const char*>(name + 1), *name}, &buffer)
+                                  : std::to_string(i));
         m_different &= known.insert(m_keys.back()).second;
         if (refuseEqual && !m_different) throw JSONException(kErrJSONBadNames);
     }
@@ -70,7 +72,8 @@ public:
             case kTCUInt32: return Integer<uint32_t>(data);
             case kTCUInt64: {
                 char text[24];
-                return Check(m_generator.Number({text, std::to_chars(text, text + sizeof text, Load<uint64_t>(data)).ptr}));
+                return Check(
+                    m_generator.Number({text, std::to_chars(text, text + sizeof text, Load<uint64_t>(data)).ptr}));
             }
             case kTCFloat32: case kTCUnitFloat32: return Double(Load<float>(data));
             case kTCFloat64: case kTCUnitFloat64: return Double(Load<double>(data));
@@ -99,7 +102,8 @@ private:
     void Extended(const void* data) {
         const int32_t kind = ClassifyFloatNumber(data, kNumExtended);
         constexpr double kInfinite = std::numeric_limits<double>::infinity();
-        if (kind != kFloatFinite) return Double(kind == kFloatNaN ? std::nan("") : kind == kFloatPosInf ? kInfinite : -kInfinite);
+        if (kind != kFloatFinite)
+            return Double(kind == kFloatNaN ? std::nan("") : kind == kFloatPosInf ? kInfinite : -kInfinite);
         long double value = 0;
         std::memcpy(&value, data, kExtendedSize);
         const int32_t format = value == 0 ? FixedForm(0) : std::fabs(value) < 0.00001 ? ExponentForm(6) : FixedForm(5);
@@ -109,7 +113,8 @@ private:
     }
     void String(LStrHandle text) {
         if (!text || !*text || (*text)->cnt <= 0) return Check(m_generator.String({}));
-        Check(m_generator.String(AnsiStrToUtf8Str({reinterpret_cast<const char*>((*text)->str), static_cast<size_t>((*text)->cnt)}, &m_buffer)));
+        Check(m_generator.String(AnsiStrToUtf8Str(
+            {reinterpret_cast<const char*>((*text)->str), static_cast<size_t>((*text)->cnt)}, &m_buffer)));
     }
 
     void Array(const TDImpPtr& type, UHandle array) {
@@ -183,7 +188,8 @@ void JSONWriteValue(bool extendedValues, JSONGenerator& generator, const TDImpPt
     Writer(extendedValues, generator).Write(type, data);
 }
 
-MgErr FlattenJSONDSTM(const DSTM* types, LStrHandle* text, int32_t index, const void* data, const uint8_t* extendedValues) {
+MgErr FlattenJSONDSTM(const DSTM* types, LStrHandle* text, int32_t index, const void* data,
+                      const uint8_t* extendedValues) {
     try {
         const TDImpPtr& type = DSTMGetTD(*types, static_cast<uint32_t>(index))->type;
         if (!type.IsCluster() && !type.IsArray()) return kErrJSONBadTopLevelType;
@@ -194,7 +200,8 @@ MgErr FlattenJSONDSTM(const DSTM* types, LStrHandle* text, int32_t index, const 
         const std::string_view written = generator.Text();
         if (!text) return kErrNone;
         if (written.size() > INT32_MAX - sizeof(int32_t)) return kJSONFailed;
-        if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + written.size())) return kJSONFailed;
+        if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + written.size()))
+            return kJSONFailed;
         (**text)->cnt = static_cast<int32_t>(written.size());
         written.copy(reinterpret_cast<char*>((**text)->str), written.size());
         return kErrNone;
@@ -203,7 +210,8 @@ MgErr FlattenJSONDSTM(const DSTM* types, LStrHandle* text, int32_t index, const 
     } catch (const std::exception&) {
         DbgMsg(kDWarnInternal) << "Uncaught std::exception in JSON Flatten.";
     } catch (...) {
-        DbgMsg(kDWarn) << "Uncaught exception in JSON Flatten. Qarnix may be unstable. Please save your work and restart.";
+        DbgMsg(kDWarn)
+            << "Uncaught exception in JSON Flatten. Qarnix may be unstable. Please save your work and restart.";
     }
     return kJSONFailed;
 }

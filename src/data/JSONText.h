@@ -1,6 +1,6 @@
-// Typed values as JSON text and back: numbers, Booleans and strings as such, arrays as arrays in arrays, and clusters as
-// objects with the elements' names, or with "0", "1" and so on when no element has one. Text is UTF-8, strings and names
-// in values have the encoding of the process.
+// Typed values as JSON text and back: numbers, Booleans and strings as such, arrays as arrays in arrays, and clusters
+// as objects with the elements' names, or with "0", "1" and so on when no element has one. Text is UTF-8, strings and
+// names in values have the encoding of the process.
 #pragma once
 #include <exception>
 #include <string>
@@ -28,11 +28,13 @@ private:
 };
 }  // namespace zd::json
 
-// For compiled code. The flags are one byte each, and may be null; extendedValues (null: yes) allows NaN and infinities.
-MgErr FlattenJSONDSTM(const DSTM* types, LStrHandle* text, int32_t index, const void* data, const uint8_t* extendedValues);
-// Reads the value at a path, an array of strings with the keys and indices that lead there; null: the whole text. Without
-// data the text is only checked. nullAsDefault (null: no): a JSON null leaves a value as it is. strict (null: no): objects
-// have no other members than clusters have elements.
+// For compiled code. The flags are one byte each, and may be null; extendedValues (null: yes) allows NaN and
+// infinities.
+MgErr FlattenJSONDSTM(const DSTM* types, LStrHandle* text, int32_t index, const void* data,
+                      const uint8_t* extendedValues);
+// Reads the value at a path, an array of strings with the keys and indices that lead there; null: the whole text.
+// Without data the text is only checked. nullAsDefault (null: no): a JSON null leaves a value as it is. strict (null:
+// no): objects have no other members than clusters have elements.
 MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStrHandle* text, const UHandle* path,
                         const uint8_t* nullAsDefault, const uint8_t* strict, const uint8_t* extendedValues);
 
@@ -43,7 +45,8 @@ struct JSONReadOptions {
     bool strict = false;
     bool extendedValues = true;
 };
-void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type, void* data);
+void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type,
+                   void* data);
 
 // "?" stands for what cannot be converted. Plain ASCII is answered as it is, other text goes into the buffer.
 std::string_view AnsiStrToUtf8Str(std::string_view text, std::string* buffer);

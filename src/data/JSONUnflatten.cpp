@@ -32,10 +32,12 @@ void Utf8StrToLStr(string_view utf8, LStrHandle* text) {
     if (!std::all_of(utf8.begin(), utf8.end(), [](char c) { return static_cast<uint8_t>(c) < 0x80; })) {
         try {
             std::wstring wide(utf8.size(), 0);
-            wide.resize(zd::pemso::Utf8ToWide(utf8.data(), utf8.data() + utf8.size(), wide.data(), wide.data() + wide.size()));
+            wide.resize(
+                zd::pemso::Utf8ToWide(utf8.data(), utf8.data() + utf8.size(), wide.data(), wide.data() + wide.size()));
             converted.resize(8 * wide.size());
             char* end = converted.data() + converted.size();
-            converted.resize(zd::pemso::ConvertToNarrow(wide.data(), wide.data() + wide.size(), "", converted.data(), &end));
+            converted.resize(
+                zd::pemso::ConvertToNarrow(wide.data(), wide.data() + wide.size(), "", converted.data(), &end));
             utf8 = converted;
         } catch (const zd::pemso::exception::InvalidSequence&) {
             throw JSONException(kErrJSONDamaged);
@@ -44,7 +46,8 @@ void Utf8StrToLStr(string_view utf8, LStrHandle* text) {
             throw;
         }
     }
-    if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + utf8.size())) throw JSONException(kJSONFailed);
+    if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + utf8.size()))
+        throw JSONException(kJSONFailed);
     (**text)->cnt = static_cast<int32_t>(utf8.size());
     utf8.copy(reinterpret_cast<char*>((**text)->str), utf8.size());
 }
@@ -66,8 +69,21 @@ public:
         const uint16_t code = type.TypeCode();
         JSONNode::Kind wanted = JSONNode::kNumber;
         switch (code) {
-            case kTCInt8: case kTCInt16: case kTCInt32: case kTCInt64: case kTCUInt8: case kTCUInt16: case kTCUInt32: case kTCUInt64:
-            case kTCFloat32: case kTCFloat64: case kTCFloatExt: case kTCUnitFloat32: case kTCUnitFloat64: case kTCUnitFloatExt: break;
+            case kTCInt8:
+            case kTCInt16:
+            case kTCInt32:
+            case kTCInt64:
+            case kTCUInt8:
+            case kTCUInt16:
+            case kTCUInt32:
+            case kTCUInt64:
+            case kTCFloat32:
+            case kTCFloat64:
+            case kTCFloatExt:
+            case kTCUnitFloat32:
+            case kTCUnitFloat64:
+            case kTCUnitFloatExt:
+                break;
             case kTCBoolean: wanted = node.kind == JSONNode::kTrue ? JSONNode::kTrue : JSONNode::kFalse; break;
             case kTCString: wanted = JSONNode::kString; break;
             case kTCArray: wanted = JSONNode::kArray; break;
@@ -125,7 +141,8 @@ private:
         if ((!IsReal(text) && text != "-0") || !ReadNumberText(text, kNumExtended, &real))
             throw JSONException(kErrJSONOutOfRange);
         real = std::trunc(real);
-        if (real < static_cast<long double>(std::numeric_limits<T>::min()) || real > static_cast<long double>(std::numeric_limits<T>::max()))
+        if (real < static_cast<long double>(std::numeric_limits<T>::min()) ||
+            real > static_cast<long double>(std::numeric_limits<T>::max()))
             throw JSONException(kErrJSONOutOfRange);
         Store(data, static_cast<T>(real));
     }
@@ -140,7 +157,8 @@ private:
     void Extended(string_view text, void* data) const {
         double special;
         long double value = 0;
-        if (Special(text, &special)) value = std::isnan(special) ? FPConstExtNaN() : special > 0 ? FPConstExtPosInf() : FPConstExtNegInf();
+        if (Special(text, &special))
+            value = std::isnan(special) ? FPConstExtNaN() : special > 0 ? FPConstExtPosInf() : FPConstExtNegInf();
         else if (!ReadNumberText(text, kNumExtended, &value)) throw JSONException(kErrJSONOutOfRange);
         if (data) std::memcpy(data, &value, kExtendedSize);
     }
@@ -228,14 +246,16 @@ private:
                 value = m_tree.Member(node, keys[i]);
                 if (!value) throw JSONException(kErrJSONMissingMember);
             }
-            Read(*value, *plan.elements[i].type, data ? static_cast<uint8_t*>(data) + plan.elements[i].offset : nullptr);
+            Read(*value, *plan.elements[i].type,
+                 data ? static_cast<uint8_t*>(data) + plan.elements[i].offset : nullptr);
         }
         if (m_options.strict && node.length != count) throw JSONException(kErrJSONOtherMembers);
     }
 
     struct Plan {  // what all values of a cluster type have in common
         explicit Plan(const TDImpPtr& cluster) : keys(cluster, false) {
-            for (uint32_t i = 0; i < cluster.NumElts(); i++) elements.push_back({&GetEltTDR(cluster, i), cluster.EltOffset(i)});
+            for (uint32_t i = 0; i < cluster.NumElts(); i++)
+                elements.push_back({&GetEltTDR(cluster, i), cluster.EltOffset(i)});
         }
         struct Element {
             const TDImpPtr* type;
@@ -261,12 +281,15 @@ private:
 };
 
 const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step, JSONNode* number) {
-    const string_view text = step && (*step)->cnt > 0 ? string_view(reinterpret_cast<char*>((*step)->str), static_cast<size_t>((*step)->cnt)) : string_view();
+    const string_view text = step && (*step)->cnt > 0
+                                 ? string_view(reinterpret_cast<char*>((*step)->str), static_cast<size_t>((*step)->cnt))
+                                 : string_view();
     std::string buffer;
     if (node->kind == JSONNode::kObject) return tree.Member(*node, AnsiStrToUtf8Str(text, &buffer));
     uint64_t index;
     if (node->kind != JSONNode::kArray || text.empty() || text.size() > 10) return nullptr;
-    if (std::from_chars(text.data(), text.data() + text.size(), index).ec != std::errc() || index >= node->length) return nullptr;
+    if (std::from_chars(text.data(), text.data() + text.size(), index).ec != std::errc() || index >= node->length)
+        return nullptr;
     if (node->isNumbers) {
         tree.ForEachNumber(*node, [&](const JSONNode& element) {
             *number = element;
@@ -288,7 +311,8 @@ bool HoldsOnlyNumbers(const TDImpPtr& type) {
     return true;
 }
 
-void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type, void* data) {
+void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type,
+                   void* data) {
     Reader(options, tree).Read(node, type, data);
 }
 
@@ -318,7 +342,8 @@ MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStr
     } catch (const std::exception&) {
         DbgMsg(kDWarnInternal) << "Uncaught std::exception in JSON UnFlatten.";
     } catch (...) {
-        DbgMsg(kDWarn) << "Uncaught exception in JSON UnFlatten. Qarnix may be unstable. Please save your work and restart.";
+        DbgMsg(kDWarn)
+            << "Uncaught exception in JSON UnFlatten. Qarnix may be unstable. Please save your work and restart.";
     }
     return kJSONFailed;
 }

@@ -26,12 +26,24 @@ constexpr struct {
     int16_t flavor;
     const char* name;
 } kNames[] = {
-    {kMDTOldFloat64Waveform, "OldWaveform"}, {kMDTInt16Waveform, "I16Waveform"},       {kMDTFloat64Waveform, "DBLWaveform"},
-    {kMDTFloat32Waveform, "SGLWaveform"},    {kMDTTimestamp, "Timestamp"},             {kMDTDigitalTable, "DigitalData"},
-    {kMDTDigitalWaveform, "DigitalWaveform"}, {kMDTExpressDynamic, "DynamicData"},     {kMDTFloatExtWaveform, "EXTWaveform"},
-    {kMDTUInt8Waveform, "U8Waveform"},       {kMDTUInt16Waveform, "U16Waveform"},      {kMDTUInt32Waveform, "U32Waveform"},
-    {kMDTInt8Waveform, "I8Waveform"},        {kMDTInt32Waveform, "I32Waveform"},       {kMDTComplex64Waveform, "CSGWaveform"},
-    {kMDTComplex128Waveform, "CDBWaveform"}, {kMDTComplexExtWaveform, "CXTWaveform"},  {kMDTInt64Waveform, "I64Waveform"},
+    {kMDTOldFloat64Waveform, "OldWaveform"},
+    {kMDTInt16Waveform, "I16Waveform"},
+    {kMDTFloat64Waveform, "DBLWaveform"},
+    {kMDTFloat32Waveform, "SGLWaveform"},
+    {kMDTTimestamp, "Timestamp"},
+    {kMDTDigitalTable, "DigitalData"},
+    {kMDTDigitalWaveform, "DigitalWaveform"},
+    {kMDTExpressDynamic, "DynamicData"},
+    {kMDTFloatExtWaveform, "EXTWaveform"},
+    {kMDTUInt8Waveform, "U8Waveform"},
+    {kMDTUInt16Waveform, "U16Waveform"},
+    {kMDTUInt32Waveform, "U32Waveform"},
+    {kMDTInt8Waveform, "I8Waveform"},
+    {kMDTInt32Waveform, "I32Waveform"},
+    {kMDTComplex64Waveform, "CSGWaveform"},
+    {kMDTComplex128Waveform, "CDBWaveform"},
+    {kMDTComplexExtWaveform, "CXTWaveform"},
+    {kMDTInt64Waveform, "I64Waveform"},
     {kMDTUInt64Waveform, "U64Waveform"},
 };
 
@@ -43,7 +55,9 @@ public:
     bool IsComplete() const { return m_type && m_cluster && m_array; }
 
     int16_t GetFlavor() const override { return m_flavor; }
-    MgErr InflateDefData(void* data, bool initialised) override { return m_cluster.InflateDefData(data, initialised, true); }
+    MgErr InflateDefData(void* data, bool initialised) override {
+        return m_cluster.InflateDefData(data, initialised, true);
+    }
     bool IsDefaultData(const void* data) override {
         std::vector<uint8_t> value(m_cluster.DataSize());
         InflateDefData(value.data(), false);
@@ -77,7 +91,8 @@ public:
     MgErr InflateDefData(void* data, bool initialised) override {
         const MgErr err = MDTBuiltIn::InflateDefData(data, initialised);
         const double interval = 1;
-        if (!err && !initialised) std::memcpy(static_cast<uint8_t*>(data) + GetClusterTDR().EltOffset(1), &interval, sizeof interval);
+        if (!err && !initialised)
+            std::memcpy(static_cast<uint8_t*>(data) + GetClusterTDR().EltOffset(1), &interval, sizeof interval);
         return err;
     }
     bool IsDefaultData(const void* data) override {
@@ -93,10 +108,13 @@ public:
 class MDTDigital final : public MDTBuiltIn {
 public:
     using MDTBuiltIn::MDTBuiltIn;
-    TDImpPtr GetElementTDR() const override { return GetFlavor() == kMDTDigitalWaveform ? GetEltTDR(GetClusterTDR(), 2) : TDImpPtr(); }
+    TDImpPtr GetElementTDR() const override {
+        return GetFlavor() == kMDTDigitalWaveform ? GetEltTDR(GetClusterTDR(), 2) : TDImpPtr();
+    }
     MgErr CopyConvert(const IMDTBase& sourceClass, const void* source, void* destination, uint32_t flags) override {
         if (!source || !destination) return kErrBadArg;
-        const bool fromWaveform = sourceClass.GetFlavor() == kMDTDigitalWaveform, toWaveform = GetFlavor() == kMDTDigitalWaveform;
+        const bool fromWaveform = sourceClass.GetFlavor() == kMDTDigitalWaveform,
+                   toWaveform = GetFlavor() == kMDTDigitalWaveform;
         if (fromWaveform == toWaveform) return MDTBuiltIn::CopyConvert(sourceClass, source, destination, flags);
         const TDImpPtr& table = MeasureElementTDOfTable();
         if (fromWaveform) source = static_cast<const uint8_t*>(source) + sourceClass.GetClusterTDR().EltOffset(2);
@@ -134,8 +152,9 @@ MgErr CopyOldWaveform(const void* source, void* destination, const TDImpPtr& fro
         uint32_t source, destination;
     } fields[] = {{1, 1}, {2, 2}, {3, 3}, {fromOld ? 5u : 4u, fromOld ? 4u : 5u}};
     for (const auto& field : fields) {
-        const MgErr err = GetEltTDR(from, field.source).CopyDataConvert(GetEltTDR(to, field.destination), read + from.EltOffset(field.source),
-                                                                        write + to.EltOffset(field.destination));
+        const MgErr err = GetEltTDR(from, field.source)
+                              .CopyDataConvert(GetEltTDR(to, field.destination), read + from.EltOffset(field.source),
+                                               write + to.EltOffset(field.destination));
         if (err) return err;
     }
     return kErrNone;
@@ -261,7 +280,8 @@ MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sour
     }
     const bool fromOld = sourceFlavor == kMDTOldFloat64Waveform, toOld = destinationFlavor == kMDTOldFloat64Waveform;
     if (fromOld != toOld && IsWaveformWithTime(sourceFlavor) && IsWaveformWithTime(destinationFlavor))
-        return destination ? CopyOldWaveform(source, destination, from->GetClusterTDR(), to->GetClusterTDR(), fromOld) : MgErr{kErrBadArg};
+        return destination ? CopyOldWaveform(source, destination, from->GetClusterTDR(), to->GetClusterTDR(), fromOld)
+                           : MgErr{kErrBadArg};
     if (sourceFlavor == kMDTExpressDynamic && destinationFlavor != kMDTExpressDynamic)
         return CopyConvertDynamicData(source, destination, sourceFlavor, destinationFlavor, flags);
     return to->CopyConvert(*from, source, destination, flags);
@@ -271,9 +291,11 @@ MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sour
                              uint32_t flags) {
     if (!source || !destination) return kErrBadArg;
     // An array of signals is laid out like the dynamic data that hold it.
-    if (sourceFlavor == kArrayKind || destinationFlavor == kArrayKind) return SignalsTDR().CopyData(source, destination);
+    if (sourceFlavor == kArrayKind || destinationFlavor == kArrayKind)
+        return SignalsTDR().CopyData(source, destination);
     if (sourceFlavor == kSubArrayKind)
-        return MakeSubArrayTD(1, GetMDTClass(kMDTFloat64Waveform)->GetTDR()).CopyDataConvert(SignalsTDR(), source, destination, flags);
+        return MakeSubArrayTD(1, GetMDTClass(kMDTFloat64Waveform)->GetTDR())
+            .CopyDataConvert(SignalsTDR(), source, destination, flags);
 
     if (sourceFlavor == kMDTExpressDynamic && destinationFlavor < 0) {
         const double value = LastSample(source);
@@ -293,7 +315,8 @@ MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sour
     if (sourceFlavor == kMDTExpressDynamic && IsAnalogWaveformFlavor(destinationFlavor)) {
         int32_t count;
         const WaveformRec* signals = Signals(source, &count);
-        return CopyConvertMeasureData(count > 0 ? signals : nullptr, destination, kMDTFloat64Waveform, destinationFlavor, 0);
+        return CopyConvertMeasureData(count > 0 ? signals : nullptr, destination, kMDTFloat64Waveform,
+                                      destinationFlavor, 0);
     }
     if (sourceFlavor == kMDTTimestamp && destinationFlavor < 0 && destinationFlavor >= -30) {
         ATime128 time;
@@ -312,6 +335,7 @@ MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sour
     }
     if (destinationFlavor == kMDTExpressDynamic && sourceFlavor < 0)
         return ScalarToDynamic(source, static_cast<uint16_t>(-sourceFlavor), destination);
-    DbgMsg(kDWarnInternal) << "CopyConvertDynamicData: " << static_cast<int32_t>(sourceFlavor) << " to " << static_cast<int32_t>(destinationFlavor);
+    DbgMsg(kDWarnInternal) << "CopyConvertDynamicData: " << static_cast<int32_t>(sourceFlavor) << " to "
+                           << static_cast<int32_t>(destinationFlavor);
     return kErrBadArg;
 }

@@ -70,10 +70,11 @@ MgErr SwapQxVariantWithGData(const QxVariant* variant, void* data, const DSTM* t
     return err;
 }
 
-MgErr GetVariantPtrIfValid(const QxVariant* variant, const void** data, const void* fallback, void* copy, const DSTM* types,
-                           uint32_t index) {
+MgErr GetVariantPtrIfValid(const QxVariant* variant, const void** data, const void* fallback, void* copy,
+                           const DSTM* types, uint32_t index) {
     const TDImpPtr& type = TypeOrVariant(types, index);
-    if (variant && variant->Data() && !(variant->Type().CmpTD(type) & ~kTDTypedefsDiffer) && HasSameLayout(variant->Type(), type)) {
+    if (variant && variant->Data() && !(variant->Type().CmpTD(type) & ~kTDTypedefsDiffer) &&
+        HasSameLayout(variant->Type(), type)) {
         *data = variant->Data();
         return kErrNone;
     }

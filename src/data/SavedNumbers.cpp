@@ -81,7 +81,9 @@ bool ReadComplex(std::string_view text, uint16_t part, void* value) {
         if (text[0] != '+' && text[0] != '-') return false;
         text.remove_prefix(text[0] == '+');
         const size_t second = RealLength(text);
-        if (!second || WithoutBlanks(text.substr(second)) != "i" || !ReadPlain(text.substr(0, second), part, parts + size)) return false;
+        if (!second || WithoutBlanks(text.substr(second)) != "i" ||
+            !ReadPlain(text.substr(0, second), part, parts + size))
+            return false;
     }
     std::memcpy(value, parts, 2 * size);
     return true;

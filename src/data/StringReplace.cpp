@@ -182,8 +182,8 @@ MgErr SearchReplaceString(LStrHandle* string, const uint8_t* search, int32_t sea
         replaced.behind = 0;
     else if (searchLength >= 0 && replacementLength >= 0)
         err = Replace(string, {search, static_cast<size_t>(searchLength)},
-                      {replacement, static_cast<size_t>(replacementLength)}, static_cast<size_t>(std::max(offset, 0)), all,
-                      ignoreCase, &replaced);
+                      {replacement, static_cast<size_t>(replacementLength)}, static_cast<size_t>(std::max(offset, 0)),
+                      all, ignoreCase, &replaced);
     if (count) *count = replaced.count;
     if (behind) *behind = replaced.behind;
     return err;

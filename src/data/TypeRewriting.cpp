@@ -24,7 +24,8 @@ bool IsBounded(const TDImpPtr& type) {
     return false;
 }
 bool MayHoldBounds(const TDImpPtr& type) {
-    return IsSizedArray(type) || type.IsCluster() || type.IsCollection() || (type.IsRepeatedBlock() && type.RepeatCount());
+    return IsSizedArray(type) || type.IsCluster() || type.IsCollection() ||
+           (type.IsRepeatedBlock() && type.RepeatCount());
 }
 
 // The types that lie directly in a value of the type, or behind its address.
@@ -53,7 +54,8 @@ bool GetUnboundedTDR(const TDImpPtr& type, TDImpPtr* result) {
     const TDImpPtr copy = type.StrippedCopy();
     const auto removeBounds = [](const TDImpPtr& node) {
         if (IsSizedText(node)) SetStringKind(node, TDStringBaseImp::kVariable);
-        for (uint32_t i = 0; IsSizedArray(node) && i < node.NumDims(); i++) node.SetDimSize(i, TDArrayBaseImp::kVariable);
+        for (uint32_t i = 0; IsSizedArray(node) && i < node.NumDims(); i++)
+            node.SetDimSize(i, TDArrayBaseImp::kVariable);
         return 0;
     };
     copy.Traverse(removeBounds, MayHoldBounds);
@@ -105,7 +107,8 @@ void ClearTypeDecorations(const TDImpPtr& type) {
             SetFunctionFlags(node, FunctionFlags(node) & ~(kFunctionFlagBit8 | kFunctionFlagBit9 | kFunctionFlagBit10 |
                                                            kFunctionHasTimestamp));
             for (uint32_t i = 0; i < FunctionPtabCount(node); i++)
-                SetFunctionPtabEntry(node, FunctionPtabEntry(node, i) & (kPtabOutput | kPtabRequired | kPtabDynamic), i);
+                SetFunctionPtabEntry(node, FunctionPtabEntry(node, i) & (kPtabOutput | kPtabRequired | kPtabDynamic),
+                                     i);
         }
         return 0;
     };

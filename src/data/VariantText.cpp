@@ -221,7 +221,8 @@ void ValueText::AppendArray(const TDImpPtr& type, UHandle array) {
     m_text += "]\n";
     if (!ShowsElements(type)) return;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
-    AppendElements(element, ArrayElts(type, array), array ? *reinterpret_cast<int32_t*>(*array) : 0, element.DataSize());
+    AppendElements(element, ArrayElts(type, array), array ? *reinterpret_cast<int32_t*>(*array) : 0,
+                   element.DataSize());
 }
 
 void ValueText::AppendSubArray(const TDImpPtr& type, const SliceRec* view) {

@@ -4,7 +4,8 @@
 
 #include "tdutils/tdprint/TDPrint.h"
 
-// Values inside the value have one level less; at 0 nothing is shown. mode 3 asks for the long form where there are two.
+// Values inside the value have one level less; at 0 nothing is shown. mode 3 asks for the long form where there are
+// two.
 void AppendDataAsText(std::string& text, const TDImpPtr& type, const void* data, int32_t depth, int32_t mode);
 
 const TDP::AppendTDRDescribedDataToStringFunctor& GetQXVariantStyleUnknownTDRHandler();  // for the typed-data printer

@@ -1,5 +1,5 @@
-// What the XML text of class instances has beside values: the classes' names and versions, and clusters that were saved by
-// another version of a class.
+// What the XML text of class instances has beside values: the classes' names and versions, and clusters that were saved
+// by another version of a class.
 #include <charconv>
 #include <cstring>
 #include <vector>
@@ -98,7 +98,8 @@ MgErr XMLDataReader::ReadClusterByName(const TDImpPtr& type, void* data, const v
         void* const value = static_cast<uint8_t*>(data) + offset;
         Saved* match = nullptr;
         for (Saved& candidate : saved) {
-            if (candidate.used || candidate.element->typeCode != code || (element.HasName() && candidate.name != name)) continue;
+            if (candidate.used || candidate.element->typeCode != code || (element.HasName() && candidate.name != name))
+                continue;
             match = &candidate;
             break;
         }

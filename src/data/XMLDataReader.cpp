@@ -119,14 +119,17 @@ const XMLElementName* FindXMLElementName(string_view name) {
         struct { uint8_t first[256] = {}, next[std::size(kXMLElementNames) + 1] = {}; } table;
         for (size_t i = std::size(kXMLElementNames); i; i--) {
             const string_view known = kXMLElementNames[i - 1].Name();
-            uint8_t& slot = table.first[static_cast<uint8_t>(known.size() * 37 + known[0] * 5 + known.back() + known[known.size() / 2] * 11)];
+            uint8_t& slot = table.first[static_cast<uint8_t>(known.size() * 37 + known[0] * 5 + known.back() +
+                                                             known[known.size() / 2] * 11)];
             table.next[i] = slot;
             slot = static_cast<uint8_t>(i);
         }
         return table;
     }();
     if (name.empty()) return nullptr;
-    for (size_t i = kTable.first[static_cast<uint8_t>(name.size() * 37 + name[0] * 5 + name.back() + name[name.size() / 2] * 11)]; i; i = kTable.next[i])
+    for (size_t i = kTable.first[static_cast<uint8_t>(name.size() * 37 + name[0] * 5 + name.back() +
+                                                      name[name.size() / 2] * 11)];
+         i; i = kTable.next[i])
         if (kXMLElementNames[i - 1].Name() == name) return &kXMLElementNames[i - 1];
     return nullptr;
 }
@@ -412,25 +415,36 @@ MgErr XMLDataReader::ReadData(const TDImpPtr& type, void* data, const void* prot
         const XMLElementName* const element = ReadTypeTag();
         if (!element || !ReadNameElement() || !data) return m_error;
         const uint16_t code = type.TypeCode();
-        if (code == kTCVariant) ReadVariant(static_cast<QxVariant**>(data), prototype ? *static_cast<QxVariant* const*>(prototype) : nullptr, *element, start);
+        if (code == kTCVariant)
+            ReadVariant(static_cast<QxVariant**>(data),
+                        prototype ? *static_cast<QxVariant* const*>(prototype) : nullptr, *element, start);
         else ReadBody(type, code, *element, data, prototype);
     }
     while (wrappers-- && ExpectTag("QxVariant", kEndTag)) {}
     return m_error;
 }
 
-void XMLDataReader::ReadBody(const TDImpPtr& type, uint16_t code, const XMLElementName& element, void* data, const void* prototype) {
+void XMLDataReader::ReadBody(const TDImpPtr& type, uint16_t code, const XMLElementName& element, void* data,
+                             const void* prototype) {
     const uint16_t group = Group(code);
     switch (group) {
-        case kTCBoolean: case kTCString: case kTCPath: case kTCArray: case kTCCluster: case kTCMeasureData: case kTCFixedPoint:
+        case kTCBoolean:
+        case kTCString:
+        case kTCPath:
+        case kTCArray:
+        case kTCCluster:
+        case kTCMeasureData:
+        case kTCFixedPoint:
         case kTCRefnum: case kTCSet: case kTCMap: case kTCArrayInterface: break;
         default:
             if (IsNumber(group)) break;
-            if (code != kTCAlignedBlock) DbgMsg(kDWarnInternal) << "reading unexpected type (" << DbgFmtNum("0x%08x", code) << ")";
+            if (code != kTCAlignedBlock)
+                DbgMsg(kDWarnInternal) << "reading unexpected type (" << DbgFmtNum("0x%08x", code) << ")";
             return SetError(kErrUnwritableType);
     }
     const bool isOldWaveform = code == kTCMeasureData && element.typeCode == kTCMeasureData && !element.flavor;
-    if (group != Group(element.typeCode) || (code == kTCMeasureData && !isOldWaveform && element.flavor != MeasureDataKind(type)) ||
+    if (group != Group(element.typeCode) ||
+        (code == kTCMeasureData && !isOldWaveform && element.flavor != MeasureDataKind(type)) ||
         (code == kTCRefnum && type.IsUDClassInst() != (element.Name() == "Object")))
         return SetError(kErrXMLWrongElement);
 
@@ -493,7 +507,8 @@ void XMLDataReader::ReadText(const TDImpPtr& type, string_view element, void* da
     }
     std::string decoded;
     if (!type.IsPict() && text.find('&') != npos) text = decoded = DecodeXMLEntities(text);
-    if (static_cast<const TDStringBaseImp&>(*type).IsVariableLength()) return StoreLongString(text, &m_error, static_cast<LStrHandle*>(data));
+    if (static_cast<const TDStringBaseImp&>(*type).IsVariableLength())
+        return StoreLongString(text, &m_error, static_cast<LStrHandle*>(data));
     AutoDSHandle<LStrHandle> whole;
     StoreLongString(text, &m_error, whole.Var());
     if (!m_error) m_error = GetStringTDR().CopyDataConvert(type, whole.Var(), data);
@@ -528,7 +543,8 @@ void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* 
     if (err) return SetError(err == kErrGeneric ? MgErr{kErrXMLBadNumber} : err);
 
     const UHandle sample = prototype ? *static_cast<const UHandle*>(prototype) : nullptr;
-    const bool hasSample = sample && NArrayElts(static_cast<int32_t>(nDims), reinterpret_cast<const int32_t*>(*sample), &overflow) > 0;
+    const bool hasSample =
+        sample && NArrayElts(static_cast<int32_t>(nDims), reinterpret_cast<const int32_t*>(*sample), &overflow) > 0;
     const uint8_t* const eltPrototype = hasSample ? ArrayElts(type, sample) : nullptr;
     uint8_t* at = count ? ArrayElts(type, *array) : nullptr;
     const uint32_t step = element.DataSize();
@@ -591,7 +607,9 @@ void XMLDataReader::ReadMap(const TDImpPtr& type, void* data) {
     if (count) m_error = key.Allocate();
     if (count && !m_error) m_error = value.Allocate();
     for (int32_t i = 0; i < count && ExpectTag("KeyValPair", kStartTag); i++) {
-        if (ReadData(key.type, key.data, nullptr) || ReadData(value.type, value.data, nullptr) || !ExpectTag("KeyValPair", kEndTag)) break;
+        if (ReadData(key.type, key.data, nullptr) || ReadData(value.type, value.data, nullptr) ||
+            !ExpectTag("KeyValPair", kEndTag))
+            break;
         bool present = false, same = false;
         m_error = map->Insert(key.data, kGMove, value.data, kGMove, &present, &same);
         if (!m_error && present) m_error = kErrDuplicateKey;
@@ -611,8 +629,8 @@ void XMLDataReader::ReadMeasureData(const TDImpPtr& type, string_view element, v
     ExpectEndTag(element);
 }
 
-// An old waveform begins with a number of seconds, and has a cluster "hi res t0" as its sixth element. It becomes one of
-// five elements that begins with a time stamp.
+// An old waveform begins with a number of seconds, and has a cluster "hi res t0" as its sixth element. It becomes one
+// of five elements that begins with a time stamp.
 bool XMLDataReader::RewriteOldWaveform() {
     const size_t start = Find("<DBL>"), end = start == npos ? npos : Text().find("</DBL>", start);
     if (end == npos) return Fail(kErrXMLWrongElement);
@@ -626,7 +644,8 @@ bool XMLDataReader::RewriteOldWaveform() {
     Fixed128FromDouble(&time, seconds);
     AutoDSHandle<LStrHandle> stamp;
     if (FlattenToXML(stamp.Var(), GetTimestampTDR(), &time, 0, false)) return Fail(kErrXMLWrongElement);
-    m_text.replace(start, end + 6 - start, reinterpret_cast<const char*>((*stamp)->str), static_cast<size_t>((*stamp)->cnt));
+    m_text.replace(start, end + 6 - start, reinterpret_cast<const char*>((*stamp)->str),
+                   static_cast<size_t>((*stamp)->cnt));
     std::fill(std::begin(m_lastEndTags), std::end(m_lastEndTags), 0);
 
     const size_t name = Find("<Name>hi res t0</Name>");
@@ -667,7 +686,8 @@ void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
             }
         }
     }
-    if (type.IsDotNetRefnum() || type.IsAutoRefnum()) m_cursor = std::min(Find("<Val>"), Text().size());  // behind their class
+    if (type.IsDotNetRefnum() || type.IsAutoRefnum())
+        m_cursor = std::min(Find("<Val>"), Text().size());  // behind their class
     if (!ReadVal(&text, "Refnum")) return;
     if (XMLRefnumHasName(kind)) {
         AutoDSHandle<LStrHandle> name;
@@ -688,10 +708,13 @@ bool XMLDataReader::ReadFixedPointFormat(uint32_t* wordLength, int16_t* integerL
     string_view text;
     *wordLength = 0;
     *integerLength = 0;
-    const bool lengths = ReadTextElement("WordLength", &text) && (text.empty() || ReadNumberText(text, kNumU32, wordLength)) &&
-                         ReadTextElement("IntegerLength", &text) && (text.empty() || ReadNumberText(text, kNumI16, integerLength));
+    const bool lengths =
+        ReadTextElement("WordLength", &text) && (text.empty() || ReadNumberText(text, kNumU32, wordLength)) &&
+        ReadTextElement("IntegerLength", &text) && (text.empty() || ReadNumberText(text, kNumI16, integerLength));
     if (lengths && ReadTextElement("Sign", &text)) {
-        const auto is = [text](const char* word) { return text.size() == std::strlen(word) && !strncasecmp(text.data(), word, text.size()); };
+        const auto is = [text](const char* word) {
+            return text.size() == std::strlen(word) && !strncasecmp(text.data(), word, text.size());
+        };
         *isSigned = is("signed");
         if (*isSigned || is("unsigned")) return true;
     }
@@ -704,7 +727,8 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
     int16_t integerLength;
     bool isSigned;
     if (!ReadFixedPointFormat(&wordLength, &integerLength, &isSigned)) return;
-    if (wordLength != type.NumBits() || integerLength != static_cast<int16_t>(type.IntegerWordLength()) || isSigned != type.IsSigned())
+    if (wordLength != type.NumBits() || integerLength != static_cast<int16_t>(type.IntegerWordLength()) ||
+        isSigned != type.IsSigned())
         return SetError(kErrXMLBadNumber);
     string_view text;
     uint64_t value = 0;
@@ -763,6 +787,8 @@ MgErr UnFlattenFromXML(LStrHandle text, const TDImpPtr& type, void* data, const 
     return err;
 }
 
-MgErr UnFlattenQXXMLDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, const void* prototype, const void* owner) {
-    return UnFlattenFromXML(text, DSTMGetTD(*types, index)->type, data, prototype, ContextOfVI(static_cast<const VirtualInstrument*>(owner)));
+MgErr UnFlattenQXXMLDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, const void* prototype,
+                         const void* owner) {
+    return UnFlattenFromXML(text, DSTMGetTD(*types, index)->type, data, prototype,
+                            ContextOfVI(static_cast<const VirtualInstrument*>(owner)));
 }

@@ -1,8 +1,8 @@
-// Reads typed values from XML text. XMLDataFormat.h shows the form. The type of the value decides what is read: the text
-// must fit it. Only a variant takes its type from the text.
+// Reads typed values from XML text. XMLDataFormat.h shows the form. The type of the value decides what is read: the
+// text must fit it. Only a variant takes its type from the text.
 //
-// The reader searches its way through the text and builds no tree. Comments may stand anywhere. The first failure sticks,
-// and nothing is read after it.
+// The reader searches its way through the text and builds no tree. Comments may stand anywhere. The first failure
+// sticks, and nothing is read after it.
 #pragma once
 #include <string>
 #include <string_view>
@@ -28,8 +28,8 @@ public:
     virtual MgErr GetError() const { return m_error; }
     virtual uint32_t GetVersion() const { return m_version; }   // of the data
     virtual uint64_t GetContext() const { return m_context; }   // the application context that types belong to
-    // Replaces the value. Without data it reads no more than where the element begins and its name. The prototype, which
-    // may be null, is a value of the same type: variants get the types that its variants have.
+    // Replaces the value. Without data it reads no more than where the element begins and its name. The prototype,
+    // which may be null, is a value of the same type: variants get the types that its variants have.
     virtual MgErr ReadData(const TDImpPtr& type, void* data, const void* prototype);
     // A cluster whose elements may have come, gone and moved since it was saved: they are found by type and name.
     virtual MgErr ReadClusterByName(const TDImpPtr& type, void* data, const void* prototype);
@@ -91,7 +91,8 @@ private:
     // Most text is numbers as the writer writes them. True when one has been read; else nothing has happened.
     bool ReadPlainNumber(uint16_t code, void* data);
     bool OpenVariantWrappers(uint32_t* count, bool* isEmpty);
-    void ReadBody(const TDImpPtr& type, uint16_t code, const XMLElementName& element, void* data, const void* prototype);
+    void ReadBody(const TDImpPtr& type, uint16_t code, const XMLElementName& element, void* data,
+                  const void* prototype);
     void ReadText(const TDImpPtr& type, std::string_view element, void* data);
     void ReadPath(void* data);
     void ReadEnum(const TDImpPtr& type, std::string_view element, void* data);

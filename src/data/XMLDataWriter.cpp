@@ -90,7 +90,9 @@ int32_t RealFormat(const void* value, uint16_t typeCode) {
     return small ? ExponentForm(decimals + 1) : FixedForm(decimals);
 }
 
-const void* Behind(const void* data, size_t offset) { return data ? static_cast<const uint8_t*>(data) + offset : nullptr; }
+const void* Behind(const void* data, size_t offset) {
+    return data ? static_cast<const uint8_t*>(data) + offset : nullptr;
+}
 
 // Through an iterator of a set or a map.
 template <class Collection, class Visit>
@@ -127,10 +129,13 @@ const char* XMLObjectRefnumType(const TDImpPtr& type) {
 // ---- the text
 
 XMLDataWriter::XMLDataWriter(UHandle text)
-    : m_capacity(static_cast<uint32_t>(std::min<int64_t>(DSGetHandleSize(text), kMostText))), m_text(text ? *text : nullptr),
+    : m_capacity(static_cast<uint32_t>(std::min<int64_t>(DSGetHandleSize(text), kMostText))),
+      m_text(text ? *text : nullptr),
       m_handle(text) {}
-XMLDataWriter::XMLDataWriter(void* text, uint32_t size) : m_capacity(text ? size : 0), m_text(static_cast<uint8_t*>(text)) {}
-XMLDataWriter::XMLDataWriter(LongString text) : m_text(*text.handle + sizeof(int32_t)), m_handle(text.handle), m_offset(sizeof(int32_t)) {}
+XMLDataWriter::XMLDataWriter(void* text, uint32_t size)
+    : m_capacity(text ? size : 0), m_text(static_cast<uint8_t*>(text)) {}
+XMLDataWriter::XMLDataWriter(LongString text)
+    : m_text(*text.handle + sizeof(int32_t)), m_handle(text.handle), m_offset(sizeof(int32_t)) {}
 
 XMLDataWriter::~XMLDataWriter() {
     if (m_error) DbgMsg(kDPrintf) << "XMLDataWriter finished with " << m_error << " error";
@@ -448,7 +453,8 @@ void XMLDataWriter::_WriteArrayInterface(const TDImpPtr& type, IUnknown* array, 
 void XMLDataWriter::WriteCluster(const TDImpPtr& type, const void* data, bool classIds) {
     const uint32_t count = type.NumElts();
     WriteNumElts(static_cast<int32_t>(count));
-    for (uint32_t i = 0; i < count && !m_error; i++) WriteData(GetEltTDR(type, i), Behind(data, data ? type.EltOffset(i) : 0), classIds);
+    for (uint32_t i = 0; i < count && !m_error; i++)
+        WriteData(GetEltTDR(type, i), Behind(data, data ? type.EltOffset(i) : 0), classIds);
 }
 
 void XMLDataWriter::WriteVariant(const QxVariant* const* data, bool classIds) {
@@ -534,7 +540,10 @@ uint32_t XMLDataWriter::WriteFixedPoint(const TDImpPtr& type, const void* data) 
     if (data) {
         // A number of the range in the type's own format.
         const auto bits = [&](const FXP& number, bool asSigned) {
-            return number.Convert(static_cast<int32_t>(wordLength), integerLength, asSigned, kSaturate, QuantizationMode::RoundHalfEven).Bits();
+            return number
+                .Convert(static_cast<int32_t>(wordLength), integerLength, asSigned, kSaturate,
+                         QuantizationMode::RoundHalfEven)
+                .Bits();
         };
         const auto number = [&](const char* tag, uint64_t value, bool withSign) {
             const bool negative = withSign && isSigned && static_cast<int64_t>(value) < 0;
@@ -605,7 +614,9 @@ uint32_t XMLDataWriter::WriteRefnumValue(const TDImpPtr& type, const void* data)
         AutoDSHandle<LStrHandle> name;
         const MgErr err = type.CopyDataConvert(GetStringTDR(), data, name.Var());
         if (err == kErrNoMemory) SetError(err);
-        if (!err && name) line.Put(reinterpret_cast<const char*>((*name)->str), static_cast<size_t>(std::clamp((*name)->cnt, 0, 255)));
+        if (!err && name)
+            line.Put(reinterpret_cast<const char*>((*name)->str),
+                     static_cast<size_t>(std::clamp((*name)->cnt, 0, 255)));
     } else {
         char text[16];
         // A session's value means nothing outside of the process.
@@ -629,7 +640,8 @@ MgErr FlatXMLSize(const TDImpPtr& type, const void* data, uint32_t* size, uint32
 MgErr FlattenToXML(LStrHandle* text, const TDImpPtr& type, const void* data, uint32_t options, bool classIds) {
     uint32_t size;
     if (!text) return FlatXMLSize(type, data, &size, options, classIds);
-    // Written once into a handle of its own: formatting numbers twice, to know the size first, would take twice as long.
+    // Written once into a handle of its own: formatting numbers twice, to know the size first, would take twice as
+    // long.
     AutoDSHandle<> written(DSNewHandle(sizeof(int32_t)));
     if (!written) return kErrNoMemory;
     const MgErr err = TryMgErr([&] {

@@ -1,5 +1,5 @@
-// Writes typed values as XML text: XMLDataFormat.h shows the form. The text goes into a handle that grows, into a block of
-// fixed size, or nowhere: then it is only counted.
+// Writes typed values as XML text: XMLDataFormat.h shows the form. The text goes into a handle that grows, into a block
+// of fixed size, or nowhere: then it is only counted.
 //
 //     XMLDataWriter writer(handle);
 //     writer.WriteData(type, data, false);
@@ -22,8 +22,8 @@ public:
     XMLDataWriter(const XMLDataWriter&) = delete;
     XMLDataWriter& operator=(const XMLDataWriter&) = delete;
 
-    // The order of the virtual functions is fixed. Null data give the form without a value, from which readers learn the
-    // type. The results are lengths of what is written, even after a failure unless a line says otherwise.
+    // The order of the virtual functions is fixed. Null data give the form without a value, from which readers learn
+    // the type. The results are lengths of what is written, even after a failure unless a line says otherwise.
     virtual uint32_t WriteI8(const int8_t* data);
     virtual uint32_t WriteU8(const uint8_t* data);
     virtual uint32_t WriteI16(const int16_t* data);
@@ -46,7 +46,8 @@ public:
     // A complete element; the bytes that went into the text. classIds: with the ids of object refnums' classes, which
     // readers refuse.
     virtual uint32_t WriteData(const TDImpPtr& type, const void* data, bool classIds);
-    virtual uint32_t WriteFormatted(const char* format, ...);  // in the formatter's language, up to 255 bytes; 0 after a failure
+    virtual uint32_t WriteFormatted(const char* format,
+                                    ...);  // in the formatter's language, up to 255 bytes; 0 after a failure
     virtual uint32_t WritePStr(ConstPStr text);                // the next two with escapes
     virtual uint32_t WriteCStr(const char* text);
     virtual uint32_t WriteBytes(const void* bytes, uint32_t count);  // 0 after a failure
@@ -77,7 +78,8 @@ protected:
     explicit XMLDataWriter(LongString text);
 
 private:
-    friend MgErr FlattenToXML(LStrHandle* text, const TDImpPtr& type, const void* data, uint32_t options, bool classIds);
+    friend MgErr FlattenToXML(LStrHandle* text, const TDImpPtr& type, const void* data, uint32_t options,
+                              bool classIds);
 
     bool _Reserve(uint32_t count);
     template <size_t size>
@@ -114,10 +116,12 @@ private:
     uint32_t m_offset = 0;  // of the text in the handle's data
 };
 
-// The text of a value, in a long string that is made or resized to hold just that. Without a string it only tells whether
-// the value can be written. The string stays as it is when it fails.
+// The text of a value, in a long string that is made or resized to hold just that. Without a string it only tells
+// whether the value can be written. The string stays as it is when it fails.
 MgErr FlattenToXML(LStrHandle* text, const TDImpPtr& type, const void* data, uint32_t options, bool classIds);
-inline MgErr WriteDataAsXMLString(LStrHandle* text, const TDImpPtr& type, const void* data) { return FlattenToXML(text, type, data, 0, false); }
+inline MgErr WriteDataAsXMLString(LStrHandle* text, const TDImpPtr& type, const void* data) {
+    return FlattenToXML(text, type, data, 0, false);
+}
 MgErr FlatXMLSize(const TDImpPtr& type, const void* data, uint32_t* size, uint32_t options, bool classIds);
 
 // Pieces of elements that other components write. Without a writer they only count. They answer lengths.

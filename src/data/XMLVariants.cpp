@@ -62,7 +62,8 @@ TDImpPtr Completed(const TDImpPtr& type, const TDImpPtr& other) {
 
 }  // namespace
 
-void XMLDataReader::ReadVariant(QxVariant** variant, const QxVariant* prototype, const XMLElementName& element, size_t start) {
+void XMLDataReader::ReadVariant(QxVariant** variant, const QxVariant* prototype, const XMLElementName& element,
+                                size_t start) {
     if ((m_error = QxVariantAllocateIfNeeded(variant)) || (m_error = (*variant)->SetToVoid())) return;
     (*variant)->ClearAttributes();
     if (element.typeCode != kTCVariant) {  // a plain value where a variant is expected

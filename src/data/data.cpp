@@ -24,7 +24,8 @@ class QXDataManager final : public IQXDataManager {
     size_t GetFlatDataSize(const TDImpPtr& type, const void* data, uint32_t version) override {
         return FlatDataSizeFor(type, data, version);
     }
-    void GetDataStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles, uint64_t* bytes) override {
+    void GetDataStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles,
+                      uint64_t* bytes) override {
         if (!handles && !bytes) return;
         const ValueStats stats = CalcDataSpaceStats(data, size, type);
         if (handles) *handles = stats.handles;
@@ -34,7 +35,8 @@ class QXDataManager final : public IQXDataManager {
     UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* data, const FlatForm& form) override {
         return ::FlattenToNewHandle(handle, type, data, form);
     }
-    MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep) override {
+    MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count,
+                              bool keep) override {
         return ::SetArraySizeFromTDR(element, nDims, array, count, keep);
     }
     MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t version) override {

@@ -14,8 +14,8 @@ bool IsClusterOfAnalogWaveforms(const TDImpPtr& type);
 
 // Changed types. True when there was something to change; then *result, which may be null, gets the new type, interned.
 bool GetUnboundedTDR(const TDImpPtr& type, TDImpPtr* result);  // strings and arrays of fixed or bounded size take any
-// Without type definitions; *result is always set. Labels go when removeNames says so. With voidObjectRefnums refnums of
-// panel and VI objects lose the type of their object.
+// Without type definitions; *result is always set. Labels go when removeNames says so. With voidObjectRefnums refnums
+// of panel and VI objects lose the type of their object.
 bool DisconnectTypeFromTypeDefs(const TDImpPtr& type, TDImpPtr* result, bool removeNames, bool voidObjectRefnums);
 // The same in place, in a tree that is writable all the way down.
 bool DisconnectFromTypeDefs(const TDImpPtr& type, bool removeNames, bool voidObjectRefnums);
@@ -29,6 +29,6 @@ void CopyNumericData(const TDImpPtr& type, const void* source, void* destination
 
 // Targets; null is this machine.
 uint16_t LimitFloatTypeToTarget(uint16_t typeCode, const ExecutionTarget* target);  // to the precision that it has
-bool DataPreallocationEnabled(uint64_t context);                                    // for the VIs of an application context
+bool DataPreallocationEnabled(uint64_t context);  // for the VIs of an application context
 // A flag of VIs that the application server shows as one of their properties.
 constexpr bool VIFlagBit26(uint32_t viFlags) { return viFlags >> 26 & 1; }

@@ -9,7 +9,7 @@ namespace {
 
 constexpr char kHexDigits[] = "0123456789ABCDEF";
 
-// What follows the backslash; 'u' for a number, 0 for a character that needs none.
+// The character that follows the backslash; 'u' for a number, 0 for a character that needs no escape.
 constexpr auto kEscapes = [] {
     struct { char of[256] = {}; } escapes;
     for (int i = 0; i < 0x20; i++) escapes.of[i] = 'u';
@@ -26,9 +26,9 @@ constexpr auto kEscapes = [] {
 constexpr uint64_t kTenToTen = 10000000000;
 constexpr int32_t kDigits = 20;
 
-char* PutDigits(char* out, uint64_t value, int32_t count) {  // exactly so many
+char* PutDigits(char* out, uint64_t value, int32_t count) {  // writes exactly count digits
     char* at = out + count;
-    for (; at - out > 1; value /= 100) {  // two at once: each division waits for the one before
+    for (; at - out > 1; value /= 100) {  // two digits at a time: each division waits for the one before
         const auto two = static_cast<uint32_t>(value % 100);
         *--at = static_cast<char>('0' + two % 10);
         *--at = static_cast<char>('0' + two / 10);
@@ -37,7 +37,7 @@ char* PutDigits(char* out, uint64_t value, int32_t count) {  // exactly so many
     return out + count;
 }
 
-// 20 significant digits of a number from 2^-12 up to 2^63: what is behind its point fits 64 bits, so that products with
+// Writes 20 significant digits of a number from 2^-12 up to 2^63. Its fraction fits 64 bits, so that products with
 // powers of ten are exact.
 char* WriteMedium(double value, char* out) {
     const auto whole = static_cast<uint64_t>(value);
@@ -45,7 +45,7 @@ char* WriteMedium(double value, char* out) {
     char* const wholeEnd = std::to_chars(out, out + kDigits, whole).ptr;
     if (!fraction) return wholeEnd;
 
-    // Digits behind the point, in two steps: the first has 10.
+    // The digits behind the point, in two steps: the first one makes 10 digits.
     const auto step = [](uint64_t* rest, uint64_t power) {
         const unsigned __int128 product = static_cast<unsigned __int128>(*rest) * power;
         *rest = static_cast<uint64_t>(product);
@@ -85,7 +85,7 @@ char* WriteMedium(double value, char* out) {
 
 }  // namespace
 
-// As "%.20g" writes it in the C locale.
+// Writes the same as "%.20g" in the C locale.
 char* JSONGenerator::WriteDouble(double value, char* out) {
     if (std::signbit(value)) {
         *out++ = '-';
@@ -147,7 +147,8 @@ JSONGenerator::Status JSONGenerator::Open(char bracket) {
 JSONGenerator::Status JSONGenerator::Close(char bracket) {
     if (m_status) return m_status;
     const Place place = m_places[m_open];
-    const bool fits = bracket == '}' ? place == kFirstKey || place == kKey : place == kFirstElement || place == kElement;
+    const bool fits =
+        bracket == '}' ? place == kFirstKey || place == kKey : place == kFirstElement || place == kElement;
     if (!m_open || !fits) return Fail(kInErrorState);
     m_open--;
     if (m_beautify) {

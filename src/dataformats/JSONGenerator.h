@@ -1,4 +1,5 @@
-// Writes JSON text in one pass. Each operation answers a status; after a failure all do, and there is no text.
+// Writes JSON text in one pass. Each operation answers a status; after a failure all later operations fail, too, and
+// the text is empty.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -11,10 +12,10 @@ public:
         kKeyNotString = 1,
         kTooDeep = 2,
         kInErrorState = 3,
-        kComplete = 4,       // there is a whole value already
-        kInvalidNumber = 5,  // not a number or infinite, when that is not allowed
+        kComplete = 4,       // the text holds a whole value already
+        kInvalidNumber = 5,  // NaN or an infinity, where that isn't allowed
     };
-    static constexpr uint32_t kMostOpen = 127;  // objects and arrays
+    static constexpr uint32_t kMostOpen = 127;  // objects and arrays within each other
 
     // Beautified text has a line for each member and element, indented by four blanks.
     explicit JSONGenerator(bool beautify = false) : m_beautify(beautify) {}
@@ -24,22 +25,22 @@ public:
     Status CloseMap() { return Close('}'); }
     Status OpenArray() { return Open('['); }
     Status CloseArray() { return Close(']'); }
-    Status String(std::string_view utf8);  // also the keys of objects
-    Status Key(std::string_view quoted);   // a key as Quote makes it, which spares the escapes of one that comes often
+    Status String(std::string_view utf8);  // for values, and for keys of objects
+    Status Key(std::string_view quoted);   // a key that Quote has made: spares the escapes of a key that comes often
     Status Integer(int64_t value);
-    Status Number(std::string_view text);  // as it is
+    Status Number(std::string_view text);  // writes the text as it is
     Status Double(double value);
     Status Bool(bool value);
 
     Status GetStatus() const { return m_status; }
     std::string_view Text() const { return m_status ? std::string_view() : std::string_view(m_text); }
-    static void Quote(std::string_view utf8, std::string* out);  // appends
-    static char* WriteDouble(double value, char* out);           // a finite one, in up to 30 bytes; answers the end
+    static void Quote(std::string_view utf8, std::string* out);  // appends to out
+    static char* WriteDouble(double value, char* out);           // a finite number, in up to 30 bytes; answers the end
 
 private:
     enum Place : uint8_t { kValue, kFirstKey, kKey, kMemberValue, kFirstElement, kElement, kEnd };
-    bool Begin(bool isString);  // what goes before a value
-    void End();                 // and after it
+    bool Begin(bool isString);  // writes what stands before a value
+    void End();                 // writes what stands behind a value
     Status Open(char bracket);
     Status Close(char bracket);
     Status Fail(Status status);
@@ -48,7 +49,7 @@ private:
     std::string m_text;
     Status m_status = kOk;
     uint32_t m_open = 0;
-    Place m_places[kMostOpen + 1] = {};  // by depth
+    Place m_places[kMostOpen + 1] = {};  // one for each depth
     const bool m_beautify;
     bool m_extendedValues = false;
 };

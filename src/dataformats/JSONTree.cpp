@@ -76,7 +76,8 @@ private:
         return true;
     }
     void Add(JSONNode::Kind kind, const char* from, size_t length, bool hasEscapes = false) {
-        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length), static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
+        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length),
+                           static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
     }
     bool Key() {
         Blanks();
@@ -103,7 +104,7 @@ private:
         }
     }
 
-    // The rest of an array, if there are only numbers in it.
+    // Reads the rest of an array, if it holds only numbers.
     bool Numbers(uint32_t* count) {
         const char* const from = m_at;
         uint32_t found = 0;
@@ -143,7 +144,7 @@ private:
         return true;
     }
 
-    bool String() {  // behind the quotation mark
+    bool String() {  // the quotation mark has been read
         const char* const from = m_at;
         bool ascii = true, hasEscapes = false;
         for (; m_at < m_end && *m_at != '"'; m_at++) {
@@ -192,7 +193,7 @@ bool JSONTree::Parse(std::string_view text) {
     SkipUTF8Mark(&text);
     m_text = text;
     m_nodes.clear();
-    m_nodes.reserve(text.size() / 8 + 1);  // what short numbers need; pages that stay unused cost nothing
+    m_nodes.reserve(text.size() / 8 + 1);  // enough for short numbers; unused pages cost nothing
     return Parser(text, &m_nodes).Parse();
 }
 
@@ -218,11 +219,12 @@ std::string_view JSONTree::String(const JSONNode& node, std::string* buffer) con
         }
         uint32_t codePoint = number(from);
         from += 4;
-        if (codePoint >> 10 == 0xD800 >> 10 && text.substr(from, 2) == "\\u" && number(from + 2) >> 10 == 0xDC00 >> 10) {
+        if (codePoint >> 10 == 0xD800 >> 10 && text.substr(from, 2) == "\\u" &&
+            number(from + 2) >> 10 == 0xDC00 >> 10) {
             codePoint = 0x10000 + ((codePoint & 0x3FF) << 10 | (number(from + 2) & 0x3FF));
             from += 6;
         } else if (codePoint >> 11 == 0xD800 >> 11) {
-            codePoint = '?';  // half a character
+            codePoint = '?';  // half of a surrogate pair
         }
         AppendUtf8(codePoint, buffer);
     }

@@ -13,7 +13,7 @@ class YAJLDataFormat {
 public:
     explicit YAJLDataFormat(bool beautify) : m_generator(beautify) {}
 
-    class Map {  // the object is open while this lives
+    class Map {  // the object stays open while this exists
     public:
         explicit Map(YAJLDataFormat& format) : m_generator(format.m_generator) { m_generator.OpenMap(); }
         ~Map() { m_generator.CloseMap(); }
@@ -24,7 +24,7 @@ public:
         JSONGenerator& m_generator;
     };
 
-    // 0, or the generator's status, which is reported.
+    // Answers 0, or the generator's status after reporting it.
     int32_t GenerateStringMember(const std::string& key, const void* utf8, size_t length);
     int32_t GenerateIntegerMember(const std::string& key, int64_t value);
     int32_t GenerateBoolMember(const std::string& key, bool value);

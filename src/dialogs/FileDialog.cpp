@@ -382,7 +382,8 @@ void FileChooser::AcceptName() {
         if (wasTyped && !HasChooseButton()) return;  // it was a folder, which shows now
         const uint32_t kind = KindOfFile(m_folder);
         if (!kind) return List(m_folder);  // it has gone meanwhile
-        if (!CanChoose(kind) && Has(kMustExist)) return List(m_folder);  // Return behind another pattern shows its files
+        if (!CanChoose(kind) && Has(kMustExist))
+            return List(m_folder);  // Return behind another pattern shows its files
         if (!CanChoose(kind)) return void(OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}));
         if (!MayUse(m_folder)) return;
         m_chosen = {m_folder};

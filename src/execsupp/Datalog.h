@@ -71,8 +71,8 @@ MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32
 // is taken then.
 MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position);
 MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count);
-// Writes the log anew without the records whose mark is not 0; those behind the marks stay. When that fails the old file
-// is there as it was.
+// Writes the log anew without the records whose mark is not 0; those behind the marks stay. When that fails the old
+// file is there as it was.
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count);
 // Leaves only the first records. 1 for more than there are.
 MgErr CutDatalog(MagicCookie refnum, uint32_t count);

@@ -150,7 +150,8 @@ MgErr AsFileError(MgErr err) {
 size_t SavedElementSize(const TDImpPtr& element, const FlatForm& form) {
     if (PlainNumberWidth(element)) return element.DataSize();
     if (!element.IsFixedSize()) return 0;
-    QXDataWriter writer(static_cast<OutputBuf*>(nullptr), form.version, form.order);  // extended numbers: 10 or 16 bytes
+    QXDataWriter writer(static_cast<OutputBuf*>(nullptr), form.version,
+                        form.order);  // extended numbers: 10 or 16 bytes
     return element.FlatDataSize(writer, nullptr);
 }
 

@@ -20,8 +20,8 @@ struct FileRefNumInfo {
     uint64_t logStart = 0;
     std::atomic<bool> disposed = false;  // who still uses it is the last
     std::recursive_mutex busy;
-    std::mutex swap;  // after busy; held while the file is exchanged, and while somebody who is not busy with it tells it to
-                      // wait for nothing any more
+    std::mutex swap;  // after busy; held while the file is exchanged, and while somebody who is not busy with it tells
+                      // it to wait for nothing any more
 };
 
 // Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together.

@@ -129,7 +129,8 @@ void FormatReader::TakeAsText() {
 
 int32_t FormatReader::Number() {
     int32_t number = 0;
-    for (; m_at < m_end && *m_at >= '0' && *m_at <= '9'; m_at++) number = std::min(number * 10 + *m_at - '0', kMostDigits);
+    for (; m_at < m_end && *m_at >= '0' && *m_at <= '9'; m_at++)
+        number = std::min(number * 10 + *m_at - '0', kMostDigits);
     return number;
 }
 

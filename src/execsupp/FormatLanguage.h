@@ -103,7 +103,8 @@ class FormatOfOne {
 public:
     FormatOfOne(std::string_view format, FormatReader::Use use);  // the text stays the caller's
     MgErr Write(const TDImpPtr& type, const void* value, std::string* out) const;
-    void Scan(std::string_view text, const TDImpPtr& type, void* value, const DSTM* types) const;  // or the default value
+    void Scan(std::string_view text, const TDImpPtr& type, void* value,
+              const DSTM* types) const;  // or the default value
 
 private:
     const std::string_view m_format;

@@ -359,7 +359,8 @@ void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void*
     if (const uint32_t plain = IsPlainNumber(type) ? PlainNumericCode(type.TypeCode()) : 0) {
         if (const int32_t code = IntegerCode(spec.letter); code && !spec.significant) {  // the most frequent case
             char text[kNumTextSize];
-            const int32_t length = NumToTextEx(data, static_cast<int32_t>(plain), code, text, sizeof text, '.', nullptr);
+            const int32_t length =
+                NumToTextEx(data, static_cast<int32_t>(plain), code, text, sizeof text, '.', nullptr);
             return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
         }
         if (plain == kNumDouble && (spec.letter | 0x20) == 'f' && !spec.significant && !spec.trim && !type.HasUnits()) {

@@ -73,7 +73,8 @@ RefObject* FindRefObjBySession(uint64_t session, bool visa, bool ivi, bool userD
                                uint32_t* serial);
 
 void RefObjDisposeByCookie(RefObjCookie cookie);  // takes it from its list, whose mutex the caller holds
-void FreeRefObj(UserDefinedRefObject* object, bool lock, bool dispose);  // what a duplicate was; else it can be used again
+void FreeRefObj(UserDefinedRefObject* object, bool lock,
+                bool dispose);  // what a duplicate was; else it can be used again
 // A copy with a generation of its own, in place of the given one. Of other classes than variables the same object.
 MgErr DuplicateRefObjByCookie(RefObjCookie* cookie);
 MgErr DuplicateRefObj(RefObject** object);

@@ -64,8 +64,8 @@ void FreeWhenUnread(void* block, void (*free)(void* block)) {
     waiting.clear();
 }
 
-// The pointers in ascending order at the end of the slots; those before them are null. A change moves one slot after the
-// other, so that at any moment the slots are in order and lack none that stays.
+// The pointers in ascending order at the end of the slots; those before them are null. A change moves one slot after
+// the other, so that at any moment the slots are in order and lack none that stays.
 
 constexpr uint32_t kGrowBy = 32;
 
@@ -200,8 +200,8 @@ int32_t RefObjectPtrValidityChecker::ValidateRefObjectPtr(const void* pointer) {
     }
     const bool logOnly = GetSetting("RefObject.ValidityChecker.LogOnly");
     DbgMsg(kDDump) << "RefObjectPtrValidityChecker::ValidateRefObjectPtr p(" << pointer
-                   << ") appears to be INVALID; reporting " << (logOnly ? "VALID" : "INVALID") << "; nTotalTries=" << tries
-                   << "; nRestarts=" << restarts << "; nArbitraryRetries=" << retries
+                   << ") appears to be INVALID; reporting " << (logOnly ? "VALID" : "INVALID")
+                   << "; nTotalTries=" << tries << "; nRestarts=" << restarts << "; nArbitraryRetries=" << retries
                    << "; m_count=" << __atomic_load_n(&m_count, __ATOMIC_RELAXED);
     return logOnly;
 }

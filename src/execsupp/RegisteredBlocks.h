@@ -1,5 +1,5 @@
-// The same boxes of numbers as ValidatedValues.h has, for the engine's own callers. There is a list of them while a module
-// has opened one.
+// The same boxes of numbers as ValidatedValues.h has, for the engine's own callers. There is a list of them while a
+// module has opened one.
 #pragma once
 #include "mgcore/MgTypes.h"
 

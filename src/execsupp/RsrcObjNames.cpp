@@ -38,7 +38,8 @@ MgErr CopyRefObjName(RefObject* const* refnum, LStrHandle* name, uint32_t maxLen
     if (maxLength == kWholeRefObjName) return LStrFromPtr(name, (*text)->cnt, (*text)->str);
     const auto limit = static_cast<int32_t>(maxLength & 0x7FFFFFFF);
     if (limit && *name && DSGetHandleSize(reinterpret_cast<UHandle>(*name)) >= int64_t{limit} + kLStrHeader)
-        return CopyBndFixString(text, name, static_cast<int32_t>(maxLength));  // a string of a bounded type keeps its room
+        return CopyBndFixString(text, name,
+                                static_cast<int32_t>(maxLength));  // a string of a bounded type keeps its room
     return LStrFromPtr(name, std::min((*text)->cnt, limit), (*text)->str);
 }
 MgErr CopyRsrcObjNameToStr(RefObject* const* refnum, LStrHandle* name, uint32_t maxLength) {
@@ -101,7 +102,8 @@ static std::string_view TextOf(const SubStringRec* text) {
 int32_t ResourceObjNameCmp(RefObject* const* a, RefObject* const* b, int32_t caseSensitive, int32_t reverse) {
     return CompareNames(ObjectOf(a), ObjectOf(b), caseSensitive, reverse);
 }
-int32_t ResourceObjNameStrCmp(RefObject* const* refnum, const LStrHandle* text, int32_t caseSensitive, int32_t reverse) {
+int32_t ResourceObjNameStrCmp(RefObject* const* refnum, const LStrHandle* text, int32_t caseSensitive,
+                              int32_t reverse) {
     return CompareWithText(ObjectOf(refnum), TextOf(text), caseSensitive, reverse);
 }
 int32_t ResourceObjNameSubStrCmp(RefObject* const* refnum, const SubStringRec* text, int32_t caseSensitive,
@@ -114,7 +116,8 @@ int32_t RefObjCookieNameCmp(const RefObjCookie* a, const RefObjCookie* b, int32_
 }
 
 // No refnum at all differs from every text but the empty one, in whatever order.
-static int32_t CompareCookie(const RefObjCookie* refnum, std::string_view text, int32_t caseSensitive, int32_t reverse) {
+static int32_t CompareCookie(const RefObjCookie* refnum, std::string_view text, int32_t caseSensitive,
+                             int32_t reverse) {
     if (!refnum || !refnum->cookie) return text.empty() ? 0 : 1;
     return CompareWithText(ObjectOf(refnum), text, caseSensitive, reverse);
 }

@@ -40,7 +40,8 @@ void UniversalEscapeHatch::RegisterImplementation(int32_t selector, Function fun
         const std::lock_guard hold(gMutex);
         Functions()[selector] = function;
     } catch (const std::exception& e) {
-        DbgMsg(kDPrintf) << "UniversalEscapeHatch::RegisterImplementation; caught exception: what=\"" << e.what() << "\"";
+        DbgMsg(kDPrintf) << "UniversalEscapeHatch::RegisterImplementation; caught exception: what=\"" << e.what()
+                         << "\"";
     }
 }
 

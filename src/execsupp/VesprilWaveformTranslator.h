@@ -1,5 +1,6 @@
 // Waveforms as elements of real-time FIFOs, which have one size. An element is made of as many records as there are
-// waveforms in it: 0 t0, a time stamp | 16 dt, a double | 24 the samples, in arrays followed by zeros up to the next record.
+// waveforms in it: 0 t0, a time stamp | 16 dt, a double | 24 the samples, in arrays followed by zeros up to the next
+// record.
 #pragma once
 #include <cstdint>
 #include <memory>

@@ -57,8 +57,8 @@ private:
             if (i >= m_symbols) {
                 address += target;
             } else if (target == kCodeItself) {
-                // With no addend the count's word also has an offset, so 0 may stand for one fix-up. Without any, the next
-                // entry lies there.
+                // With no addend the count's word also has an offset, so 0 may stand for one fix-up. Without any, the
+                // next entry lies there.
                 const bool hasFixup = m_block.size() - at >= kFixupSize && (word || Read<uint16_t>(at));
                 if (hasFixup && !Read<int32_t>(at + 8)) {
                     count = (word & 15) + 1;

@@ -1,5 +1,5 @@
-// On every tick of the countdown: elements that run long are asked to let others run, and a queue gets more threads when
-// those that it has don't let go.
+// On every tick of the countdown: elements that run long are asked to let others run, and a queue gets more threads
+// when those that it has don't let go.
 #pragma once
 
 void CheckExecThreads();  // the tick's hook

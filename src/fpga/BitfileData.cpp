@@ -1,4 +1,4 @@
-// The records of bitfiles as values that programs hold.
+// Converts the records of bitfiles to values of programs.
 #include <cstring>
 
 #include "fpga/BitfileParser.h"
@@ -16,7 +16,7 @@ static void Check(MgErr err, const char* detail) {
 }
 
 void* NewArrayElements(const TDImpPtr& array, UHandle* var, size_t count) {
-    if (!*var) {  // the first element brings the block
+    if (!*var) {  // the block is made for the first element
         Check(SetArraySizeFromTDPtr(array, var, 1, true), "array");
         *reinterpret_cast<int32_t*>(**var) = 1;
     }
@@ -109,7 +109,7 @@ public:
         Set(&to.registers, from.registers);
     }
     void Set(FPGAQxProject& to, const ProjectInfo& from) const {
-        // The declaration goes, but not the line break behind it.
+        // Removes the declaration, but not the line break behind it.
         std::string results = from.compilationResults;
         const size_t begin = results.find("<?"), end = results.find("?>");
         if (begin != results.npos) {
@@ -161,7 +161,7 @@ private:
     const bool m_isUtf8;
 };
 
-// Reads the record, and gives it to the caller.
+// Reads the record, and hands it to give.
 template <class Record, class Give>
 MgErr GetAs(BitfileParser* parser, const void* to, Give give) {
     if (!parser || !to) return kErrBadArg;

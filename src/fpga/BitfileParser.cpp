@@ -27,7 +27,7 @@ constexpr size_t kParseStep = 4096, kLargeText = 1 << 20;
 constexpr uint32_t kMostNested = 256;  // real files have about 20
 constexpr int32_t kNewestCompatible = 5;
 
-// Up to size bytes; fewer only at the end.
+// Reads size bytes, or fewer at the end of the file.
 size_t ReadFully(int file, void* buffer, size_t size) {
     size_t got = 0;
     while (got < size) {
@@ -39,7 +39,8 @@ size_t ReadFully(int file, void* buffer, size_t size) {
     return got;
 }
 int OpenBitfile(const std::string& path) {
-    AutoDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // a pipe would wait for its writer
+    // Without O_NONBLOCK a pipe would wait for its writer.
+    AutoDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat info;
     if (!file || fstat(file, &info) || !S_ISREG(info.st_mode)) ThrowMgErr(kErrBadArg, path.c_str());
     return file.Release();
@@ -50,12 +51,12 @@ struct BitfileVersions {
     bool IsReadable() const { return oldestCompatible <= major && oldestCompatible <= kNewestCompatible; }
 };
 
-// Looks for the versions in the raw bytes, since the oldest bitfiles are no XML. Blanks in the tags hide them.
+// Looks for the versions in the raw bytes, since the oldest bitfiles are no XML. Tags with blanks in them aren't found.
 class VersionScan {
 public:
     explicit VersionScan(int file) : m_file(file) { m_found.fill(kNowhere); }
     BitfileVersions Run() {
-        std::string window;  // what has just been read, and the end of what came before: a tag may lie in both
+        std::string window;  // the last bytes that were read, with the end of those before them: a tag may lie in both
         for (size_t at = 0, count = kBlock; count == kBlock && !IsDone(); at += count) {
             window.erase(0, window.size() - std::min(window.size(), kOverlap));
             const size_t kept = window.size();
@@ -100,7 +101,7 @@ private:
     }
 
     const int m_file;
-    std::array<size_t, kTags> m_found;  // where each is for the first time
+    std::array<size_t, kTags> m_found;  // where each tag begins for the first time
 };
 
 std::string ReadWholeFile(int file) {
@@ -166,7 +167,7 @@ void BitfileParser::EndElement(const char*) {
 }
 void BitfileParser::CharacterData(std::string_view text) {
     std::string& its = m_current->text;
-    if (its.size() > kLargeText && its.capacity() - its.size() < text.size())  // the bitstream, mostly
+    if (its.size() > kLargeText && its.capacity() - its.size() < text.size())  // large texts mostly are the bitstream
         its.reserve(its.size() + std::max(text.size(), std::min(BytesLeft(), 7 * its.size())));
     its.append(text);
 }
@@ -178,7 +179,7 @@ size_t BitfileParser::BytesLeft() const {
     return fstat(m_file, &info) || at > info.st_size ? 0 : static_cast<size_t>(info.st_size - at) + kParseStep;
 }
 
-// The next few KB. After an error every further step fails.
+// Parses the next few KB. After an error every further call fails.
 void BitfileParser::ParseMore() {
     if (m_document.isComplete) return;
     char buffer[kParseStep];
@@ -197,7 +198,7 @@ void BitfileParser::ParseMore() {
     if (isLast) m_memory = std::string();
 }
 
-// Elements only get more children meanwhile, so the search goes on where it had to stop.
+// Elements only get more children meanwhile, so the search continues where it stopped.
 BitfileElement* BitfileParser::FindOptional(std::string_view names, const BitfileElement* start) {
     const BitfileElement* at = start ? start : &m_document;
     for (size_t child = 0;; ParseMore()) {
@@ -237,7 +238,7 @@ void BitfileParser::Load(const std::string& path) {
     UpgradeTo4(versions.major);
 }
 
-// Only since version 2 a bitfile is XML that says how it is encoded.
+// From version 2 on a bitfile is XML with a declared encoding.
 void BitfileParser::ReadDocument(int32_t majorVersion) {
     if (majorVersion >= 2) return;
     const AutoDescriptor file(std::exchange(m_file, -1));

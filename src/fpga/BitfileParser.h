@@ -16,24 +16,24 @@
 #include "wuq_shared/XMLReader.h"
 
 struct BitfileElement {
-    std::string name, text;                                       // the text is UTF-8, without that of elements inside
-    std::vector<std::pair<std::string, std::string>> attributes;  // ordered by name; each once
+    std::string name, text;                                       // text: UTF-8, without the texts of elements inside
+    std::vector<std::pair<std::string, std::string>> attributes;  // ordered by name; each name once
     std::vector<std::unique_ptr<BitfileElement>> children;
     BitfileElement* parent = nullptr;
-    bool isComplete = false;  // all of it has been read
+    bool isComplete = false;  // the whole element has been read
 
     const std::string& GetAttribute(std::string_view attribute) const;
-    void SetAttribute(const char* attribute, const char* value);  // the first one stays
+    void SetAttribute(const char* attribute, const char* value);  // an attribute that exists already stays
 };
 
 class BitfileParser final : zd::pemso::XMLReader {
 public:
     ~BitfileParser() override;
 
-    void Load(const std::string& path);  // once; the path is as the system writes it
+    void Load(const std::string& path);  // call it once; the path is in the system's form
     const std::string& GetPath() const { return m_path; }
 
-    // Below start, or below the document when it is null.
+    // These search below start, or below the document when start is null.
     BitfileElement& Find(std::string_view names, const BitfileElement* start = nullptr);
     BitfileElement* FindOptional(std::string_view names, const BitfileElement* start = nullptr);  // null for none
     const std::string& GetText(std::string_view names, const BitfileElement* start = nullptr);
@@ -44,25 +44,26 @@ private:
     void EndElement(const char* name) override;
     void CharacterData(std::string_view text) override;
     void ParseMore();
-    size_t BytesLeft() const;  // at most
+    size_t BytesLeft() const;  // an upper bound
     void ReadDocument(int32_t majorVersion);
     void UpgradeTo4(int32_t majorVersion);
     void Insert(const char* name, std::string text, std::string_view parent, std::string_view before);
 
     std::string m_path;
     int m_file = -1;
-    std::string m_memory;  // what is parsed in place of the file
-    size_t m_parsed = 0;   // of that
+    std::string m_memory;  // is parsed in place of a file
+    size_t m_parsed = 0;   // how much of m_memory has been parsed
     BitfileElement m_document;
     BitfileElement* m_current = &m_document;
     uint32_t m_depth = 0;
 };
 
-std::string ReadWholeBitfile(const std::string& path);  // its bytes; throws why it can't be opened
-// All of a bitfile as text: as it is, or one that is older than version 4 brought up to that.
+std::string ReadWholeBitfile(const std::string& path);  // all bytes; throws when it can't be opened
+// The whole bitfile as text. Files older than version 4 are converted to version 4.
 std::string GetBitfileContents(const std::string& path);
 
-// Results of exported functions. The shared library's exceptions have codes of their own.
+// The exported functions call it in a catch block for their result. Exceptions of the shared library have codes of
+// their own.
 MgErr BitfileErrorInCatch();
 template <class Work>
 MgErr TryBitfile(Work work) {

@@ -86,7 +86,7 @@ void ReadRecord(BitfileParser& parser, DmaChannelInfo* info) {
     }
 }
 
-// For programs outside.
+// Exported functions.
 
 MgErr FPGABitfile_GetBitfileParser(BitfileParser** parser, const char* path) {
     if (!parser) return kErrBadArg;

@@ -1,4 +1,4 @@
-// What a bitfile says, as records that outlive its parser. Texts are UTF-8. Readers throw what the parser throws.
+// The contents of bitfiles as records that outlive the parser. Texts are UTF-8. Readers throw what the parser throws.
 #pragma once
 #include <string>
 #include <vector>
@@ -25,7 +25,7 @@ struct VIInfo {
 struct ProjectInfo {
     std::string targetClass;
     bool autoRunWhenDownloaded = false;
-    std::string compilationResults;  // a document of its own
+    std::string compilationResults;  // an XML document of its own
     bool multipleUserClocks = false, allowImplicitEnableRemoval = false;
 };
 struct BitfileAll {
@@ -34,7 +34,7 @@ struct BitfileAll {
     ProjectInfo project;
 };
 
-// The numbers of both are fixed; their names stand in bitfiles.
+// The numbers of both enumerations are fixed; their names stand in bitfiles.
 enum DmaElementType : uint32_t {
     kDmaBoolean = 0,
     kDmaI8 = 1,
@@ -63,7 +63,7 @@ struct RegisterMapInfo {
     std::vector<RegisterInfo> registers;
 };
 struct DmaChannelInfo {
-    std::vector<DmaChannel> channels;  // those that users see, and whose type has a number
+    std::vector<DmaChannel> channels;  // the channels that users see and whose type has a number
 };
 struct VIName {
     std::string text;
@@ -72,7 +72,7 @@ struct BitstreamBytes {
     BitfileBytes bytes;
 };
 
-// New elements in place of those that the array has, which are released. Also without elements there is a handle.
+// Releases the array's elements, and makes new ones. The handle exists even without elements.
 void* NewArrayElements(const TDImpPtr& array, UHandle* var, size_t count);
 
 constexpr char kCompilationResults[] = "Bitfile/Project/CompilationResultsTree/CompilationResults";

@@ -54,7 +54,7 @@ static std::string WithoutBlanks(std::string_view text) {
     return dense;
 }
 
-// A digit of another kind ends the number of its pair, as in "1g".
+// A character that is no digit ends the number of its pair, as in "1g".
 BitfileBytes ParseHexBytes(std::string_view text) {
     std::string digits = WithoutBlanks(text);
     if (digits.size() % 2) digits.insert(digits.begin(), '0');

@@ -180,7 +180,7 @@ private:
             isMoved && (made.IsOfRootKind(PathRef::kRelative) || PathIsPseudoPath(path, 0)) ? made.ToString() : "");
     }
 
-    // Internal registers have none of their own.
+    // The type of a register; internal registers have a fixed one.
     static TDImpPtr TypeOf(const RegisterInfo& one) {
         if (!one.internal) {
             TDImpPtr type;
@@ -245,7 +245,7 @@ private:
         }
         Close();
     }
-    // Of a type whose definition is one of those that the registers name.
+    // Writes the definition of a type that one of the registers names.
     void WriteTypeDefinition(const TDImpPtr& type) {
         if (!type.HasTypedef()) return;
         const std::string& name = type.GetTypedef()->Name().Last();
@@ -272,7 +272,7 @@ private:
     }
 
     const BitfileAll& m_all;
-    const PathRef m_folder;  // of the bitfile
+    const PathRef m_folder;  // the folder of the bitfile
     std::vector<std::string> m_definitions;
     zd::pemso::MemBufferOutputBuffer m_out;
     zd::pemso::XMLWriter m_xml;

@@ -1,4 +1,4 @@
-// Values bit by bit, as FPGAs hold them; see the public header.
+// Packs values into bits as FPGAs hold them, and unpacks them; see the public header.
 #include <algorithm>
 #include <cstring>
 #include <vector>
@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr uint32_t kMostFixedBits = 64;  // that a value has; types may say more
+constexpr uint32_t kMostFixedBits = 64;  // a value has at most so many; types may say more
 constexpr uint32_t kOverflowOffset = 8;
 
 const TDFixedPointImp& FixedPointOf(const TDImpPtr& type) {
@@ -29,13 +29,13 @@ uint64_t LowBits(uint64_t value, uint32_t bits) {
     return bits < 64 ? value & ((uint64_t{1} << bits) - 1) : value;
 }
 
-// What all elements of an array have where, so that their types are asked only once.
+// A field that all elements of an array have in the same place. The types are asked only once.
 struct PackedField {
     uint32_t offset, bits;
-    uint64_t mask;  // of the 8 bytes there
+    uint64_t mask;  // selects the field's bits among the 8 bytes there
     bool isBoolean;
 };
-// False when one depends on its value, or is longer than 8 bytes.
+// False when the size of a field depends on its value, or is more than 8 bytes.
 bool ListFields(const TDImpPtr& type, uint32_t offset, std::vector<PackedField>* fields) {
     const auto add = [&](uint32_t at, uint32_t bits, bool isBoolean = false) {
         fields->push_back({at, bits, LowBits(~uint64_t{0}, isBoolean ? 8 : bits), isBoolean});
@@ -58,26 +58,26 @@ bool ListFields(const TDImpPtr& type, uint32_t offset, std::vector<PackedField>*
     return add(offset, 8 * type.DataSize());
 }
 
-// Words that are written or read from the highest bit of the first one on. The position also passes what doesn't fit,
-// so that nothing later does.
+// Writes and reads words from the highest bit of the first word on. The position moves on even when a value doesn't
+// fit, so that no later value does.
 class BitCursor {
 public:
     BitCursor(uint32_t* words, size_t count) : m_words(words), m_end(uint64_t{32} * count) {}
     uint64_t Position() const { return m_position; }
 
-    // Up to 64 bits; those above are zero. The words begin as zeros.
+    // Writes up to 64 bits; the bits above them in value are zero. The words must begin as zeros.
     MgErr Put(uint64_t value, uint32_t bits) {
         const uint64_t at = m_position;
         m_position += bits;
         if (m_position > m_end) return kErrBadArg;
-        if (!bits) return kErrNone;  // maybe behind the last word
+        if (!bits) return kErrNone;  // the position may lie behind the last word
         const uint32_t used = at % 32;
         uint32_t* const word = m_words + at / 32;
         if (used + bits <= 32) {
             *word |= static_cast<uint32_t>(value << (32 - used - bits));
             return kErrNone;
         }
-        const uint32_t later = used + bits - 32;  // behind the first word
+        const uint32_t later = used + bits - 32;  // so many bits go into the next word
         *word |= static_cast<uint32_t>(value >> later);
         if (later <= 32) {
             word[1] = static_cast<uint32_t>(value << (32 - later));
@@ -87,16 +87,16 @@ public:
         }
         return kErrNone;
     }
-    // The same fields of so many values, one behind the other. False, and nothing is written, when they don't fit.
+    // Writes the same fields of so many values. False, with nothing written, when they don't fit.
     bool PutAll(const std::vector<PackedField>& fields, const uint8_t* data, uint64_t count, uint32_t step) {
-        uint64_t bitsOfOne = 0, open = 0;  // the last one holds bits that fill no word yet
+        uint64_t bitsOfOne = 0, open = 0;  // open: bits that don't fill a word yet
         for (const PackedField& field : fields) bitsOfOne += field.bits;
         if (m_position > m_end || (bitsOfOne && count > (m_end - m_position) / bitsOfOne)) return false;
         uint32_t* word = m_words + m_position / 32;
         uint32_t used = m_position % 32;
         if (used) open = *word >> (32 - used);
         m_position += bitsOfOne * count;
-        const auto put = [&](uint64_t value, uint32_t bits) {  // up to 32
+        const auto put = [&](uint64_t value, uint32_t bits) {  // for up to 32 bits
             open = open << bits | value;
             used += bits;
             if (used < 32) return;
@@ -141,7 +141,7 @@ private:
     uint64_t m_position = 0;
 };
 
-// Values into bits.
+// Packs values into bits.
 
 class BitPacker {
 public:
@@ -236,7 +236,8 @@ private:
         return kErrNone;
     }
 
-    // 10 bytes in memory: the significand with its leading 1, then sign and exponent. In 128 bits that 1 isn't there.
+    // In memory an extended number has 10 bytes: the significand with its leading 1, then sign and exponent. The form
+    // of 128 bits leaves that 1 out.
     MgErr PutExtended(const uint8_t* data) {
         const uint64_t significand = Load<uint64_t>(data);
         const uint16_t exponent = Load<uint16_t>(data + 8);
@@ -300,7 +301,7 @@ private:
             err = PackDimension(element, data, dim + 1, left - 1);
         return err;
     }
-    // What has no form of its own goes as it lies in memory.
+    // Writes the bytes of a value without a packed form as they lie in memory.
     MgErr PackBytes(const TDImpPtr& type, const uint8_t* data) {
         uint64_t bits = BitAccurateDataSize(type);
         if (bits > uint64_t{8} * type.DataSize()) return kErrBadArg;
@@ -312,7 +313,7 @@ private:
     BitCursor m_to;
 };
 
-// Bits into values. What doesn't fit leaves its field as it is.
+// Unpacks bits into values. Values that don't fit keep their old contents.
 
 class BitUnpacker {
 public:
@@ -411,7 +412,7 @@ private:
         return err || !isComplex ? err : TakeFixed(number, data + type.DataSize() / 2);
     }
 
-    // The value has its sizes, and room for all elements.
+    // The array has its sizes, and room for all elements.
     MgErr UnpackArray(const TDImpPtr& type, uint8_t* data) {
         const TDRead<TDArrayBaseImp> array(type);
         if (!TDArrayBaseImp::IsFixed(array->DimSizeCode())) return kErrNone;
@@ -472,7 +473,7 @@ MgErr Unpack(const TDImpPtr& type, const UHandle* words, void* data) {
     const int32_t count = room < 0 ? 0 : Load<int32_t>(**words);
     if (count < 0 || count > room) return kErrBadArg;
     if (!count) return kErrNone;
-    uint32_t only = *WordsOf(*words) << (32 - bits % 32) % 32;  // which stands at the low end of its word
+    uint32_t only = *WordsOf(*words) << (32 - bits % 32) % 32;  // the value must stand at the low end of its word
     return BitUnpacker(count == 1 ? &only : WordsOf(*words), static_cast<size_t>(count))
         .Unpack(type, static_cast<uint8_t*>(data));
 }

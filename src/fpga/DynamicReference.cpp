@@ -43,7 +43,7 @@ std::string FormatFpgaResourceName(const char* prefix, std::string_view name, st
     return prefix + Escaped(name, "\\:") + ":" + Escaped(type, std::string_view("\\\0:", 3));
 }
 
-// The record in 16-bit words, as they lie in memory.
+// The type record in 16-bit words, as they lie in memory.
 std::string TypeWords(const TDImpPtr& type) {
     if (!type || type.IsVoid()) return std::string("\4\0\0\0", 4);
     const TDImpPtr plain = type.StrippedCopy();
@@ -64,7 +64,7 @@ TDImpPtr MakeFifoFixedPointType(const DmaChannel& channel) {
     type->SetEncoding(channel.isSigned, bits, integerBits);
     return type.Canonical();
 }
-// As a saved cluster: its code, an array of the words, and the direction.
+// The type in the form of a saved cluster: its code, an array of the words, and the direction.
 std::string FifoType(const DmaChannel& channel) {
     const bool hasType = channel.subType == kDmaFixedPoint || channel.subType == kDmaCustom;
     const std::string words = TypeWords(hasType ? MakeFifoFixedPointType(channel) : TDImpPtr());
@@ -115,7 +115,7 @@ struct ResourceList {
 
 class FpgaOpening {
 public:
-    // The result is a warning, or 0. Throws errors.
+    // Answers a warning or 0, and throws errors.
     int32_t Run(const FpgaLibrary& library, const std::string& device, const PathRef& bitfile, uint32_t* reference,
                 const TDImpPtr* interfaceType, bool runs) {
         constexpr uint32_t kAttributes = 0x88000000, kDoNotRun = 1;
@@ -189,8 +189,8 @@ private:
                                     list.addresses.data(), list.flags.data());
     }
 
-    // The type tells each control by three elements: its name, its own type, and whether it is an indicator. FIFOs are
-    // told alike.
+    // Compares the bitfile with a refnum's type. That type has three elements for each control: its name, its own type,
+    // and whether it is an indicator. The same holds for FIFOs.
     void Compare(const TDImpPtr& refnum) const {
         const TDImpPtr type = UserDataType(refnum), any = UserDataType(GetDynamicFpgaInterfaceType());
         if (!type.Compare(any)) return;
@@ -220,7 +220,7 @@ private:
     BitfileAll m_all;
     DmaChannelInfo m_dma;
     uint32_t m_baseAddress = 0;
-    std::vector<Register> m_registers;  // that programs may name
+    std::vector<Register> m_registers;  // the registers that programs may name
 };
 
 }  // namespace

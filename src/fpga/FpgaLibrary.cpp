@@ -7,7 +7,7 @@
 
 static constinit std::mutex gBindingMutex;  // guards the loading
 static constinit FpgaLibrary gLibrary = {};
-static constinit bool gIsBound = false;  // set last
+static constinit bool gIsBound = false;  // set when everything else is in place
 
 template <class Function>
 static void Bind(ExtLib_t* library, const char* name, Function* function) {

@@ -59,7 +59,7 @@ std::vector<std::string> OldBitfileValue::Texts() const {
 
 namespace {
 
-// A type as an old record in 16-bit words; nothing when it is damaged.
+// Makes a type record from 16-bit words; empty for damaged ones.
 BitfileBytes FlattenOldType(const OldBitfileValue& words) {
     std::string record;
     for (const uint32_t word : words.Numbers()) {
@@ -126,9 +126,9 @@ RegisterInfo ConvertControl(BitfileLayout layout, const OldBitfileValue& control
     return made;
 }
 
-// Later bitfiles list this register; compilers of the first three layouts only put it where the target has it.
+// Adds a register that later bitfiles list. Compilers of the first three layouts knew its place without a list.
 void AppendDiagramResetRegister(std::vector<RegisterInfo>* registers, const std::string& targetClass) {
-    std::string model;  // of the usual target
+    std::string model;  // the usual target
     CfgGetDefault(FourCC("NStr"), "FPGADefaultTargetModel", &model);
     RegisterInfo reset;
     reset.name = "DiagramReset";
@@ -156,7 +156,7 @@ BitfileIcon ConvertIcon(const OldBitfileValue& image) {
     return made;
 }
 
-// Reads one value. The flags are those of the reader.
+// Reads one flattened value. The flags are those of the reader.
 void ReadFlat(const std::string& bytes, uint32_t flags, const QXDataPtr& value) {
     if (!value.data) throw std::bad_alloc();
     MemInputBuf in(bytes.data(), bytes.size());

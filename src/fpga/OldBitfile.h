@@ -1,4 +1,4 @@
-// Bitfiles from before version 1, as the XML that came after them.
+// Converts bitfiles from before version 1 to XML.
 #pragma once
 #include <string>
 
@@ -7,15 +7,16 @@
 
 struct BitfileAll;
 
-std::string ReadOldBitfile(const std::string& path);  // throws; 1 for a version that there never was
+std::string ReadOldBitfile(const std::string& path);  // throws; 1 for an unknown version
 
 void ConvertOldBitfile(BitfileLayout layout, const OldBitfileValue& bitfile, BitfileAll* all);
 
-// What the first four layouts have no fields for stands in a list of provider data: the version of the bitstream, and
-// the DMA channels, which become part of the compilation results. On an error those stay as they are.
+// Applies the list of provider data, which the first four layouts use for things without a field: the version of the
+// bitstream, and the DMA channels, which become part of the compilation results. After an error the outputs stay as
+// they were.
 MgErr ApplyProviderData(const OldBitfileValue& list, uint32_t* bitstreamVersion, bool* multipleUserClocks,
                         std::string* compilationResults);
 
-// As XML of version 3.
+// Writes XML of version 3.
 std::string WriteBitfileVersion30Xml(const BitfileAll& all, std::string_view bitstream, const std::string& path);
-std::string BitfileRealText(double value);  // as many digits as it takes to read the same number
+std::string BitfileRealText(double value);  // the shortest text from which the same number is read

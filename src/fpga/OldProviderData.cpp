@@ -1,4 +1,4 @@
-// What compilers of old bitfiles wrote down as tagged entries, and the compilation results made of it.
+// Reads the tagged entries that the compilers of old bitfiles have left, and makes compilation results of them.
 #include <algorithm>
 #include <cstdio>
 
@@ -14,7 +14,7 @@
 namespace {
 
 struct OldDmaChannel {
-    std::string name;  // as XML has it
+    std::string name;  // the name in XML
     uint32_t depth = 0, number = 0, baseAddress = 0, dataType = kDmaU32, versionMark = 0;
     bool isFromTarget = false;
     TDImpPtr numberType;
@@ -27,7 +27,7 @@ TDImpPtr PlainU32AsFixedPoint() {
     return type;
 }
 
-// The value that a variant holds, as one of the type. Throws 91 and others when it isn't.
+// Converts a variant's value to the given type. Throws 91 and others when it doesn't fit.
 void Convert(const OldBitfileValue& data, const QXDataPtr& value) {
     const QxVariant* const variant = data.Value().data ? *static_cast<QxVariant**>(data.Value().data) : nullptr;
     if (const MgErr err = QxVariant::GetTypedValue(variant, value.data, value.type)) ThrowMgErr(err, "provider data");
@@ -94,7 +94,7 @@ std::string RegisterBlockText(const OldDmaChannel& channel) {
 constexpr std::string_view kListBegin = "<DmaChannelAllocationList>", kListEnd = "</DmaChannelAllocationList>",
                            kFpga = "<ZdFpga>";
 
-// False when the tree has no place for the channels.
+// Inserts the channels into the tree. False when the tree has no place for them.
 bool PutChannelsInto(std::string* tree, const std::vector<OldDmaChannel>& channels, const std::string& text) {
     const size_t begin = tree->find(kListBegin), end = tree->find(kListEnd), fpga = tree->find(kFpga);
     if (begin < end && end != tree->npos)
@@ -142,7 +142,7 @@ MgErr ApplyProviderData(const OldBitfileValue& list, uint32_t* bitstreamVersion,
                 Convert(data, flag);
                 *multipleUserClocks = OldBitfileValue(flag).IsTrue();
             } else if (SameName(what, "DMA Channels")) {
-                const OldBitfileValue number(entry.Value().Element(0));  // "version" or "Version"
+                const OldBitfileValue number(entry.Value().Element(0));  // the element's name is "version" or "Version"
                 OldDmaChannel channel = ReadChannel(data, number.Number());
                 versionMark = channel.versionMark;
                 channels.insert(std::upper_bound(channels.begin(), channels.end(), channel,

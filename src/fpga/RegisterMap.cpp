@@ -19,8 +19,8 @@
 
 namespace {
 
-// A few words of a file can describe a type of any size. Real registers are far smaller. One without a type counts as a
-// bit. The second limit is for all types of a bitfile that are worked out from words.
+// Limits against damaged files: a few words can describe a type of any size. Real registers are far smaller. A register
+// without a type counts as one bit. The second limit is for the sum over a bitfile.
 constexpr uint64_t kMostBits = uint64_t{1} << 23, kMostBitsOfAll = 8 * kMostBits;
 
 uint64_t CountBits(const TDImpPtr& type) {
@@ -191,7 +191,7 @@ private:
     bool Bool(const char* name) { return ParseBitfileBool(Text(name)); }
     uint32_t Number(const char* name) { return ParseBitfileUnsigned(Text(name)); }
 
-    // Null for none. What describes no type is no error.
+    // Null when the words describe no type, which is no error.
     TDImpPtr ReadType(RegisterInfo* made) {
         const std::string& text = Text("FlattenedType");
         if (made->internal && text.empty()) return {};

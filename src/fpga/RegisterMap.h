@@ -1,4 +1,4 @@
-// The controls and indicators of an FPGA's VI: where each lies among the registers, and of which type it is.
+// The controls and indicators of an FPGA's VI: their places among the registers, and their types.
 #pragma once
 #include <string>
 #include <vector>
@@ -13,11 +13,11 @@ struct TypedefRef {
     bool hasTypedef = false;
     std::string path;  // of the file that defines the type
 };
-// Types are a flattened variant each, of which only the type counts, or nothing: see ReadFlattenedTypeBytes.
-struct SubControlInfo {  // an element of a cluster that can be used for itself
+// A type is stored as a flattened variant, or is empty: see ReadFlattenedTypeBytes.
+struct SubControlInfo {  // an element of a cluster that programs can use by itself
     std::string name;
     BitfileBytes flattenedType;
-    std::vector<std::string> nameHierarchy;  // names from the register's down to its own
+    std::vector<std::string> nameHierarchy;  // all names from the register's down to the element's own
     std::vector<uint32_t> itemOrder;
     TypedefRef typeDefinition;
 };
@@ -40,9 +40,10 @@ struct RegisterInfo {
 
 void ReadRegisterMap(BitfileParser& parser, std::vector<RegisterInfo>* registers);
 
-// The type that an element describes. Throws 53 for one that no register has.
+// Reads the type that an element describes. Throws 53 for a type that no register has.
 TDImpPtr ReadBitfileDatatype(BitfileParser& parser, const BitfileElement& element);
-MgErr ReadFlattenedTypeBytes(const BitfileBytes& bytes, TDImpPtr* type, uint32_t version = 0);  // 0: today's
-MgErr FlattenTypeToBytes(const TDImpPtr& type, BitfileBytes* bytes);  // with the type's default value
-// Where the file is: the path itself, or when there is none by its relative path from the bitfile.
+// Version 0: the current one.
+MgErr ReadFlattenedTypeBytes(const BitfileBytes& bytes, TDImpPtr* type, uint32_t version = 0);
+MgErr FlattenTypeToBytes(const TDImpPtr& type, BitfileBytes* bytes);  // as a variant with the type's default value
+// Finds the file that defines a type: by its path, or if that is empty by its relative path from the bitfile.
 TypedefRef ResolveTypedefRef(const std::string& path, const std::string& relativePath, const std::string& bitfile);

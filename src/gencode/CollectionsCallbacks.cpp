@@ -16,21 +16,24 @@ using Element = void*;
 uint64_t Size(const GCollection* collection) { return collection ? collection->Size() : 0; }
 uint8_t IsEmpty(const GCollection* collection) { return !collection || collection->IsEmpty(); }
 
-MgErr CreateSet(GSet** set, uint32_t kind, const DSTM* types, uint32_t element, const void* operations, const void* dataSpace) {
+MgErr CreateSet(GSet** set, uint32_t kind, const DSTM* types, uint32_t element, const void* operations,
+                const void* dataSpace) {
     if (!*set) *set = NewGSet(kind, TypeAt(types, element), DataSpaceContext(dataSpace), operations);
     return *set ? kErrNone : kErrNoMemory;
 }
 MgErr CreateMap(GMap** map, uint32_t kind, const DSTM* types, uint32_t key, uint32_t value, const void* keyOperations,
                 const void* valueOperations, const void* dataSpace) {
     if (!*map)
-        *map = NewGMap(kind, TypeAt(types, key), TypeAt(types, value), DataSpaceContext(dataSpace), keyOperations, valueOperations);
+        *map = NewGMap(kind, TypeAt(types, key), TypeAt(types, value), DataSpaceContext(dataSpace), keyOperations,
+                       valueOperations);
     return *map ? kErrNone : kErrNoMemory;
 }
 
 MgErr SetInsert(GSet* set, Element element, uint32_t mode, bool* present) {
     return set ? set->Insert(element, mode, present) : MgErr{kErrBadArg};
 }
-MgErr MapInsert(GMap* map, Element key, uint32_t keyMode, Element value, uint32_t valueMode, bool* present, bool* same) {
+MgErr MapInsert(GMap* map, Element key, uint32_t keyMode, Element value, uint32_t valueMode, bool* present,
+                bool* same) {
     return map ? map->Insert(key, keyMode, value, valueMode, present, same) : MgErr{kErrBadArg};
 }
 
@@ -120,14 +123,45 @@ int32_t One() { return 1; }
 void Nothing() {}
 
 const gencode::Routine kRoutines[] = {
-    /* 0 */ ROUTINE(Size), ROUTINE(IsEmpty), ROUTINE(CreateSet), ROUTINE(SetInsert), ROUTINE(Copy<GSet>),
-    /* 5 */ ROUTINE(Assign<GSet>), ROUTINE(Compare<GSet>), ROUTINE(SetRemove), ROUTINE(Clear<GSet>), ROUTINE(SetContains),
-    /* 10 */ ROUTINE(FirstLast<GSet>), ROUTINE(Zero), ROUTINE(Nothing), ROUTINE(Next<GSet>), ROUTINE(One),
-    /* 15 */ ROUTINE(Zero), ROUTINE(CreateMap), ROUTINE(MapInsert), ROUTINE(Copy<GMap>), ROUTINE(Assign<GMap>),
-    /* 20 */ ROUTINE(Compare<GMap>), ROUTINE(MapRemove), ROUTINE(Clear<GMap>), ROUTINE(MapLookup), ROUTINE(FirstLast<GMap>),
-    /* 25 */ ROUTINE(Zero), ROUTINE(Nothing), ROUTINE(Next<GMap>), ROUTINE(Zero), ROUTINE(MapPair),
-    /* 30 */ ROUTINE(MapKey), ROUTINE(MapValue), ROUTINE(Begin<GMap>), ROUTINE(Begin<GSet>), ROUTINE(SetTake),
-    /* 35 */ ROUTINE(MapTakePair), ROUTINE(NewSetIterator), ROUTINE(NewMapIterator), ROUTINE(DisposeSetIterator),
+    /* 0 */ ROUTINE(Size),
+    ROUTINE(IsEmpty),
+    ROUTINE(CreateSet),
+    ROUTINE(SetInsert),
+    ROUTINE(Copy<GSet>),
+    /* 5 */ ROUTINE(Assign<GSet>),
+    ROUTINE(Compare<GSet>),
+    ROUTINE(SetRemove),
+    ROUTINE(Clear<GSet>),
+    ROUTINE(SetContains),
+    /* 10 */ ROUTINE(FirstLast<GSet>),
+    ROUTINE(Zero),
+    ROUTINE(Nothing),
+    ROUTINE(Next<GSet>),
+    ROUTINE(One),
+    /* 15 */ ROUTINE(Zero),
+    ROUTINE(CreateMap),
+    ROUTINE(MapInsert),
+    ROUTINE(Copy<GMap>),
+    ROUTINE(Assign<GMap>),
+    /* 20 */ ROUTINE(Compare<GMap>),
+    ROUTINE(MapRemove),
+    ROUTINE(Clear<GMap>),
+    ROUTINE(MapLookup),
+    ROUTINE(FirstLast<GMap>),
+    /* 25 */ ROUTINE(Zero),
+    ROUTINE(Nothing),
+    ROUTINE(Next<GMap>),
+    ROUTINE(Zero),
+    ROUTINE(MapPair),
+    /* 30 */ ROUTINE(MapKey),
+    ROUTINE(MapValue),
+    ROUTINE(Begin<GMap>),
+    ROUTINE(Begin<GSet>),
+    ROUTINE(SetTake),
+    /* 35 */ ROUTINE(MapTakePair),
+    ROUTINE(NewSetIterator),
+    ROUTINE(NewMapIterator),
+    ROUTINE(DisposeSetIterator),
     /* 39 */ ROUTINE(DisposeMapIterator),
 };
 

@@ -21,8 +21,16 @@ static const Routine kOccurrenceRoutines[] = {
     /* 11 */ ROUTINE(OnOccurrenceAndOccurAtTimeForExec), ROUTINE(AllocOccurHdlrStrict), CallToNonexistentRoutine,
 };
 static const Routine kPathRoutines[] = {
-    /* 0 */ ROUTINE(FEmptyPath),   ROUTINE(FNotAPath),       ROUTINE(FTextToPath),   ROUTINE(FPathCmpLexical), ROUTINE(FIsAPath),
-    /* 5 */ ROUTINE(FIsEmptyPath), ROUTINE(FPathToDSString), ROUTINE(FStringToPath), ROUTINE(FPTmpDir),        ROUTINE(FDestroyPath),
+    /* 0 */ ROUTINE(FEmptyPath),
+    ROUTINE(FNotAPath),
+    ROUTINE(FTextToPath),
+    ROUTINE(FPathCmpLexical),
+    ROUTINE(FIsAPath),
+    /* 5 */ ROUTINE(FIsEmptyPath),
+    ROUTINE(FPathToDSString),
+    ROUTINE(FStringToPath),
+    ROUTINE(FPTmpDir),
+    ROUTINE(FDestroyPath),
 };
 
 namespace {

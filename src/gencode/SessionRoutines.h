@@ -1,5 +1,5 @@
-// Sessions of refnums as compiled code asks for them. Values are those of refnums, in the form that the engine's setting
-// says; cookies are so whatever it says.
+// Sessions of refnums as compiled code asks for them. Values are those of refnums, in the form that the engine's
+// setting says; cookies are so whatever it says.
 #pragma once
 #include "objmgr/Sessions.h"
 

@@ -98,7 +98,8 @@ bool SortScaleMarkersAndFitRange(Scale* scale) {
     if (!markers) return false;
     std::stable_sort(markers->markers, markers->markers + markers->count,
                      [](const ScaleMarker& a, const ScaleMarker& b) { return a.value < b.value; });
-    const bool isAxis = ObjIsKindOf(scale->owner, kGraphClass) && (scale->partID == kXScalePart || scale->partID == kYScalePart);
+    const bool isAxis =
+        ObjIsKindOf(scale->owner, kGraphClass) && (scale->partID == kXScalePart || scale->partID == kYScalePart);
     if (isAxis || scale->objFlags & Scale::kUsesColorTable) return false;
     bool changed = false;
     SetScaleRange(scale, kExactRange, markers->markers[0].value, markers->markers[markers->count - 1].value, &changed);
@@ -153,8 +154,10 @@ static uint32_t ColorOfEnd(const Scale* ramp, int32_t partID, uint32_t otherwise
 MgErr SetFirstColorMarkers(Scale* ramp) {
     ScaleMap& map = ramp->map;
     const double least = map.LowerEnd(), range = map.UpperEnd() - least;
-    const ScaleMarker ofGauge[] = {
-        {least, 0x00FF00}, {least + range * 0.5, 0xFFFF00}, {least + range * 4 / 5, 0xFF0000}, {least + range, 0xFF0000}};
+    const ScaleMarker ofGauge[] = {{least, 0x00FF00},
+                                   {least + range * 0.5, 0xFFFF00},
+                                   {least + range * 4 / 5, 0xFF0000},
+                                   {least + range, 0xFF0000}};
     const ScaleMarker ofRamp[] = {{0, 0x000000}, {50, 0x0000FF}, {100, 0xFFFFFF}};
     const std::span<const ScaleMarker> first = ramp->IsCircular() ? std::span<const ScaleMarker>(ofGauge) : ofRamp;
     if (MgErr err = ScaleMarkerArrayResize(map, int32_t(first.size()))) return err;

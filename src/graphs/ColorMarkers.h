@@ -1,5 +1,6 @@
-// The markers of colour scales and of scales whose markers the user sets: values, each with a colour, in ascending order.
-// They are numbered as MarkerIndex of graphs/Scale.h says: 0 the last one, 1 the first, and from 2 on all of them.
+// The markers of colour scales and of scales whose markers the user sets: values, each with a colour, in ascending
+// order. They are numbered as MarkerIndex of graphs/Scale.h says: 0 the last one, 1 the first, and from 2 on all of
+// them.
 #pragma once
 #include "graphs/ScaleMap.h"
 

@@ -52,9 +52,11 @@ static void DrawRing(const Scale* scale, const Cosmetic* ramp) {
     Point ends[2];
     if (!ramp->image || IProcImagePoints(ramp->image, ends, nullptr) || !(map.arcSpan > 0)) return;
     const auto radiusOf = [&](Point p) { return std::hypot(p.v - map.arcCentre.v, p.h - map.arcCentre.h); };
-    const double inner = std::min(radiusOf(ends[0]), radiusOf(ends[1])), outer = std::max(radiusOf(ends[0]), radiusOf(ends[1]));
+    const double inner = std::min(radiusOf(ends[0]), radiusOf(ends[1])),
+                 outer = std::max(radiusOf(ends[0]), radiusOf(ends[1]));
     constexpr int32_t kMostDivisions = 4096;
-    const int32_t divisions = std::clamp(int32_t(outer * map.arcSpan), 1, kMostDivisions);  // one for each pixel outside
+    const int32_t divisions =
+        std::clamp(int32_t(outer * map.arcSpan), 1, kMostDivisions);  // one for each pixel outside
     const double step = map.arcSpan / divisions;
     const auto colorAt = [&](int32_t division) {
         const double part = (division + 0.5) / divisions;

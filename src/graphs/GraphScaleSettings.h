@@ -21,6 +21,6 @@ uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
                            int32_t firstElement = 0);
 bool AreGraphScaleSettingsSound(const QXDataPtr& value, int32_t firstElement);  // whether All can be written
 
-// After a program has changed something that its plots show: their data are drawn again, or all of the graph, or nothing
-// yet, as the call says. remembers: what isn't drawn now is drawn with the next value. Reply bits.
+// After a program has changed something that its plots show: their data are drawn again, or all of the graph, or
+// nothing yet, as the call says. remembers: what isn't drawn now is drawn with the next value. Reply bits.
 uint32_t RedrawGraphAfterAttr(StdGraph* graph, const PropCall& call, bool remembers);

@@ -115,7 +115,8 @@ BasicObject* Scale::Init(Point place, int16_t templateId) {
 // Loading.
 
 static SaveLoadErr LoadColorMarkers(LoadFormat& reader, ScaleMap& map) {
-    static const SLTag kClasses[] = {{908, "ColorPair"}, kEndOfTags}, kItems[] = {{0, "value"}, {1, "color"}, kEndOfTags};
+    static const SLTag kClasses[] = {{908, "ColorPair"}, kEndOfTags},
+                       kItems[] = {{0, "value"}, {1, "color"}, kEndOfTags};
     struct PairLoader final : ISpecificObjectLoader {
         explicit PairLoader(ScaleMarker& to) : ISpecificObjectLoader(kClasses, 908, kItems), marker(to) {}
         SaveLoadErr LoadItem(LoadFormat& from, const SLTag& item) override {
@@ -278,7 +279,8 @@ static void SizeVertical(Scale* scale, const Rect& r) {
     const int32_t left = r.left - old.left, right = r.right - old.right;
     MoveEnds(scale->map, top, bottom);
     const Part *const ticks = FindPart(scale, kMajorTicksPart), *const label = FindPart(scale, kScaleLabelPart);
-    const bool ticksRight = ticks && label && ticks->bounds.left + ticks->bounds.right > label->bounds.left + label->bounds.right;
+    const bool ticksRight =
+        ticks && label && ticks->bounds.left + ticks->bounds.right > label->bounds.left + label->bounds.right;
     const int32_t tickSide = ticksRight ? right : left, otherSide = ticksRight ? left : right;
     scale->ForEachPart([&](BasicObject* object) {
         if (!object->IsKindOf(kPartClass)) return;
@@ -332,7 +334,8 @@ uint32_t Scale::Size(const Rect* r, int32_t changedPart) {
         else SizeVertical(this, *r);
         const bool isLarger = RectWidth(r) != RectWidth(&old) || RectHeight(r) != RectHeight(&old);
         if (isLarger && objFlags & kFollowsSize) CalcScaleMarkers(this, kNewIncrement);
-    } else if (const Part* const ramp = FindPart(this, kColorRampPart); changedPart == kColorRampPart && ramp && !IsCircular()) {
+    } else if (const Part* const ramp = FindPart(this, kColorRampPart);
+               changedPart == kColorRampPart && ramp && !IsCircular()) {
         const Rect& area = ramp->bounds;
         const int32_t low = (IsHorizontal() ? area.left : area.top) + 1;
         const int32_t high = (IsHorizontal() ? area.right : area.bottom) - 1;

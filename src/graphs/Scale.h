@@ -1,6 +1,6 @@
 // The axis of a graph, a slide, a knob or a colour ramp: markers with texts and ticks along a run of pixels or an arc.
-// What it shows follows from its map; see graphs/ScaleMap.h. One label and two ticks serve for all markers: a walk moves
-// them from one to the next. For the UI thread.
+// What it shows follows from its map; see graphs/ScaleMap.h. One label and two ticks serve for all markers: a walk
+// moves them from one to the next. For the UI thread.
 #pragma once
 #include <string_view>
 

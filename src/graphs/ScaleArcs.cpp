@@ -86,7 +86,8 @@ bool PlaceColorRampOnArc(const Scale* scale, Part* ramp) {
     const auto pointAt = [&](double radius) {
         int32_t h, v;
         PolarOffset(&h, &v, radius, middle);
-        return Point{static_cast<int16_t>(scale->map.arcCentre.v + v), static_cast<int16_t>(scale->map.arcCentre.h + h)};
+        return Point{static_cast<int16_t>(scale->map.arcCentre.v + v),
+                     static_cast<int16_t>(scale->map.arcCentre.h + h)};
     };
     const PackedPoint inner = PackPoint(pointAt(ring.inner)), outer = PackPoint(pointAt(ring.outer));
     if (inner == PackPoint(ends[0]) && outer == PackPoint(ends[1])) return false;

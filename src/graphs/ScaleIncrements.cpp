@@ -42,7 +42,8 @@ double WithoutRounding(double step) {
     return step >= kTolerance && step - whole < kTolerance ? whole : step;
 }
 
-// The power of the radix that is the step's, but not below what the texts show, nor more than 14 digits below the values.
+// The power of the radix that is the step's, but not below what the texts show, nor more than 14 digits below the
+// values.
 struct Magnitude {
     double factor;
     int32_t exponent;

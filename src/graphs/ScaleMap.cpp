@@ -1,5 +1,5 @@
-// The arithmetic between values and pixels. It runs for every point of a plot each time that is drawn: the logarithms of
-// the range and the factor are computed once for a run, and each type has a loop of its own.
+// The arithmetic between values and pixels. It runs for every point of a plot each time that is drawn: the logarithms
+// of the range and the factor are computed once for a run, and each type has a loop of its own.
 #include "graphs/ScaleMap.h"
 
 #include <cmath>
@@ -187,12 +187,14 @@ void MapValuesToPixels16(int32_t typeCode, const void* values, ptrdiff_t valueSt
 void MapPixels32ToValues(int32_t typeCode, const int32_t* pixels, ptrdiff_t pixelStride, size_t count, void* values,
                          ptrdiff_t valueStride, double minimum, double maximum, bool linear, int32_t pixelStart,
                          int32_t pixelEnd) {
-    MapToValues(typeCode, pixels, pixelStride, count, values, valueStride, minimum, maximum, linear, pixelStart, pixelEnd);
+    MapToValues(typeCode, pixels, pixelStride, count, values, valueStride, minimum, maximum, linear, pixelStart,
+                pixelEnd);
 }
 void MapPixels16ToValues(int32_t typeCode, const int16_t* pixels, ptrdiff_t pixelStride, size_t count, void* values,
                          ptrdiff_t valueStride, double minimum, double maximum, bool linear, int32_t pixelStart,
                          int32_t pixelEnd) {
-    MapToValues(typeCode, pixels, pixelStride, count, values, valueStride, minimum, maximum, linear, pixelStart, pixelEnd);
+    MapToValues(typeCode, pixels, pixelStride, count, values, valueStride, minimum, maximum, linear, pixelStart,
+                pixelEnd);
 }
 
 void ScaleMapValuesToPixels32(const ScaleMap& map, int32_t typeCode, const void* values, ptrdiff_t valueStride,

@@ -100,7 +100,8 @@ double CalcMinorIncrement(Scale* scale) {
     double divisor = kTickDistance * std::nearbyint(intervals);
     if (!(divisor >= 1)) divisor = isLog ? 1 : kTickDistance;
     const double length = std::fabs(double(map.pixelEnd) - map.pixelStart);
-    const auto count = static_cast<int32_t>(std::min(std::nearbyint(length / divisor) + 2, isLog ? 15.0 : double{kPixelLimit}));
+    const auto count =
+        static_cast<int32_t>(std::min(std::nearbyint(length / divisor) + 2, isLog ? 15.0 : double{kPixelLimit}));
     const double next = isLog ? map.start * map.increment : map.start + map.increment;
     return GutsOfLinearCalcInc(count, -1, FormatTextToKCode(scale->Format()), map.Shown(map.start), map.Shown(next)) /
            Magnitude(map);
@@ -128,8 +129,8 @@ double LinearIncrement(const Scale* scale) {
            Magnitude(map);
 }
 
-// A new value for one end. The other stays, unless both would be the same: then the old one of this end takes its place.
-// *ends: lower, upper.
+// A new value for one end. The other stays, unless both would be the same: then the old one of this end takes its
+// place. *ends: lower, upper.
 void ReplaceEnd(int32_t marker, double value, bool isSame, double* ends) {
     const double lower = ends[0], upper = ends[1];
     if (marker == kLowerMarker) {
@@ -269,7 +270,8 @@ bool TakeMarkersOfItems(Scale* scale) {
 
 double ScaleStartOffset(const Scale* scale) {
     const std::vector<FormatSegment> parts = ParseFormatText(scale->Format());
-    const auto conversion = std::find_if(parts.begin(), parts.end(), [](const FormatSegment& part) { return !part.isText; });
+    const auto conversion =
+        std::find_if(parts.begin(), parts.end(), [](const FormatSegment& part) { return !part.isText; });
     if (conversion == parts.end() || conversion->display.conversion != 'T' || conversion->display.engineering) return 0;
     const ScaleMap& map = scale->map;
     ATime128 time, asUTC;

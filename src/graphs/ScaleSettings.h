@@ -1,5 +1,5 @@
-// The settings of scales as programs have them: one cluster, or an element of it alone. Numbers are converted to and from
-// whatever types the program's value has. Writing does what the user's change would. For the UI thread.
+// The settings of scales as programs have them: one cluster, or an element of it alone. Numbers are converted to and
+// from whatever types the program's value has. Writing does what the user's change would. For the UI thread.
 #pragma once
 #include <string_view>
 
@@ -24,8 +24,8 @@ enum class ScaleAttr : int32_t {
     Operable = 11,
 };
 void GetScaleAttr(const Scale* scale, ScaleAttr which, const QXDataPtr& out);
-// Reply bits; kReplyFailed when it ended within. With a first element, All is that part of a larger cluster: one element
-// there, or each of its elements.
+// Reply bits; kReplyFailed when it ended within. With a first element, All is that part of a larger cluster: one
+// element there, or each of its elements.
 uint32_t SetScaleAttr(Scale* scale, ScaleAttr which, const QXDataPtr& value, MgErr* err, bool deferDrawing,
                       int32_t firstElement = 0);
 

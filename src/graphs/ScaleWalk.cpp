@@ -1,5 +1,5 @@
-// The walk over a scale's markers, by which it is drawn, measured and hit. Labels that would touch the one before them, or
-// that of the larger end, don't show.
+// The walk over a scale's markers, by which it is drawn, measured and hit. Labels that would touch the one before them,
+// or that of the larger end, don't show.
 #include <algorithm>
 #include <cmath>
 #include <string>
@@ -90,11 +90,17 @@ private:
 class MarkerWalk {
 public:
     MarkerWalk(Scale* scale, uint32_t options, MarkerVisitor& visitor)
-        : m_scale(*scale), m_map(scale->map), m_options(options), m_flags(EffectiveFlags(*scale, options)),
+        : m_scale(*scale),
+          m_map(scale->map),
+          m_options(options),
+          m_flags(EffectiveFlags(*scale, options)),
           m_visitor(visitor),
-          m_label(options & kOnlyValues ? nullptr : static_cast<Label*>(PartOfKind(scale, kScaleLabelPart, kLabelClass)),
-                  scale->activeMarker != Scale::kNoMarker),
-          m_lower(m_map.LowerEnd()), m_upper(m_map.UpperEnd()), m_isLog(m_map.mappingMode != kLinearMapping),
+          m_label(
+              options & kOnlyValues ? nullptr : static_cast<Label*>(PartOfKind(scale, kScaleLabelPart, kLabelClass)),
+              scale->activeMarker != Scale::kNoMarker),
+          m_lower(m_map.LowerEnd()),
+          m_upper(m_map.UpperEnd()),
+          m_isLog(m_map.mappingMode != kLinearMapping),
           m_items(ObjIsKindOf(scale->owner, kDDOClass) ? static_cast<const DDO*>(scale->owner) : nullptr) {
         m_record = {};
         m_record.majorTick = TickOf(scale, kMajorTicksPart);
@@ -193,7 +199,8 @@ private:
         m_record.cosine = std::cos(angle);
     }
     Point OnArc(double radius) const {
-        return {Rounded(m_map.arcCentre.v - radius * m_record.sine), Rounded(m_map.arcCentre.h + radius * m_record.cosine)};
+        return {Rounded(m_map.arcCentre.v - radius * m_record.sine),
+                Rounded(m_map.arcCentre.h + radius * m_record.cosine)};
     }
 
     double PlaceMarkerTick(Cosmetic* tick) {  // how far it reaches across the scale
@@ -259,7 +266,8 @@ private:
         m_record.index = index;
         m_record.value = value;
         m_record.flags = 0;
-        if (m_flags & (isEnd ? Scale::kEndLabels : Scale::kInnerLabels)) m_record.flags |= ScaleMarkerRecord::kShowsLabel;
+        if (m_flags & (isEnd ? Scale::kEndLabels : Scale::kInnerLabels))
+            m_record.flags |= ScaleMarkerRecord::kShowsLabel;
         if (m_flags & (isEnd ? Scale::kEndTicks : Scale::kInnerTicks)) m_record.flags |= ScaleMarkerRecord::kShowsTick;
         const bool hasText = !(m_options & kOnlyValues) && m_record.label &&
                              (m_items || m_record.flags & ScaleMarkerRecord::kShowsLabel);
@@ -332,7 +340,8 @@ Rect ScaleMarkerBounds(Scale* scale, bool labels, bool ticks) {
     const bool anyTicks = scale->objFlags & Scale::kAnyTicks;
     if (!anyTicks && !(labels && scale->objFlags & Scale::kAnyLabels)) return all;
     const Cosmetic* const tick = TickOf(scale, kMajorTicksPart);
-    if (scale->IsCircular() && scale->objFlags & Scale::kEndTicks && !(scale->objFlags & Scale::kNoArc) && tick && IsLine(tick))
+    if (scale->IsCircular() && scale->objFlags & Scale::kEndTicks && !(scale->objFlags & Scale::kNoArc) && tick &&
+        IsLine(tick))
         all = ArcBounds(scale->map, scale->map.radius, scale->map.radius);
     ForEachMarker(scale, 0, [&](const ScaleMarkerRecord& marker) {
         const auto add = [&](const Part* part) {

@@ -11,34 +11,34 @@ struct TextRecord;
 
 constexpr int32_t kMostDoitSteps = 240;  // an object that lies deeper isn't hit
 
-// Where a step leads. Of an element of a list and of an array the index says which.
+// The destination of a step. For elements of lists and arrays, the step's index tells which one.
 enum DoitPart : uint32_t {
     kPartByIndex = 0,
     kElementOfList = 1,
     kObjectItself = 2,
-    kInnerElement = 3,  // of an array; of a subpanel the heap that it shows
+    kInnerElement = 3,  // an element of an array, or the panel that a subpanel shows
     kListRow = 4,
 };
 
 struct DoitRec {  // a step on the way from the panel's root to an object
     BasicObject* object;
-    uint32_t kind;  // of its class: 'FPSC', 'DCO ', 'DDO ', 'COSM', 'GNRC'; 'SUBP'; 0 ends the path
+    uint32_t kind;  // the kind of its class: 'FPSC', 'DCO ', 'DDO ', 'COSM', 'GNRC'; 'SUBP'; 0 ends the path
     uint32_t part;  // DoitPart
     int64_t index;
 };
 
 class DoitPath;
 
-// A place in a path, good while the path grows. Steps beyond the last that a path can have are false: whoever is given
-// such a one answers 0. So is a step of no path at all.
+// A position in a path, which stays valid while the path grows. It converts to false when there is no path, and beyond
+// the last step that a path can have: functions that get such a position answer 0.
 struct DoitStep {
     DoitPath* path = nullptr;
     int32_t index = 0;
 
     DoitRec* operator->() const;
     DoitRec& operator*() const;
-    DoitStep Next() const;  // and ends the path there
-    DoitStep Peek() const;  // the next one as it is
+    DoitStep Next() const;  // the next step; ends the path there
+    DoitStep Peek() const;  // the next step, unchanged
     explicit operator bool() const { return path && index < kMostDoitSteps; }
     bool operator==(const DoitStep&) const = default;
 };
@@ -47,12 +47,12 @@ class DoitPath {
 public:
     DoitPath() { m_steps[0] = {}; }
     DoitPath(const DoitPath& other) { *this = other; }
-    DoitPath& operator=(const DoitPath& other);  // to its end
+    DoitPath& operator=(const DoitPath& other);  // copies the steps up to the path's end
     DoitStep First() { return {this, 0}; }
 
 private:
     friend struct DoitStep;
-    DoitRec m_steps[kMostDoitSteps + 1];  // the last always ends it
+    DoitRec m_steps[kMostDoitSteps + 1];  // the last one always ends the path
 };
 
 inline DoitRec& DoitStep::operator*() const {
@@ -70,15 +70,15 @@ inline DoitStep DoitStep::Next() const {
     return next;
 }
 
-// Makes it the last step, to this.
+// Fills in a step, and ends the path behind it.
 void InitDoitRec(DoitStep at, BasicObject* object, uint32_t kind, uint32_t part, int64_t index);
-void ResetDoitRec(DoitStep at);  // the last one, to the object that it names
+void ResetDoitRec(DoitStep at);  // makes its own object the end of the path
 
-// `Mouse` answers one of these, and `Doit` gets it. Objects have more among themselves.
+// The answers of `Mouse`, and what `Doit` is to do. Some classes define more for their own parts.
 enum PanelAction : uint32_t {
-    kNoAction = 0,  // nothing is there
+    kNoAction = 0,  // no object wants the event
     kSwallowedAction = 1,
-    kIdleAction = 2,  // the pointer rests: which cursor, and how far
+    kIdleAction = 2,  // the pointer rests: chooses the cursor, and the area in which it stays
     kPlaceAction = 3,
     kPopUpAction = 4,  // opens the shortcut menu, and carries out what was chosen there
     kColorAction = 6,
@@ -91,7 +91,7 @@ enum PanelAction : uint32_t {
     kDropAction = 34,
     kMenuCommandAction = 45,  // popUp.itemID: kCutCommand and so on
     kNoCallAction = 50,
-    kImportStringsAction = 53,  // the first of the VI itself, as the next two
+    kImportStringsAction = 53,  // an action of the VI itself, as are the next two
     kNothingAction = 56,
     kVIPropertiesAction = 57,
     kResizeByAction = 64,
@@ -106,11 +106,11 @@ enum PanelAction : uint32_t {
     kToggleAction = 132,
     kAnnotationMenuAction = 134,
     kCursorHookAction = 137,
-    kPanelMessageAction = 142,  // a key that the panel has for itself
-    kUnusedKeyAction = 144,     // one that the focus didn't want
+    kPanelMessageAction = 142,  // a key that the panel handles itself
+    kUnusedKeyAction = 144,     // a key that the object with the focus didn't want
     kStepUpAction = 146,
     kStepDownAction = 147,
-    kPlainAction = 148,  // without a transaction
+    kPlainAction = 148,  // runs without a transaction
     kCursorMenuAction = 151,
     kLinkAction = 162,
     kWheelAction = 166,
@@ -119,9 +119,9 @@ enum PanelAction : uint32_t {
 
 enum EditCommand : int32_t { kCutCommand = 667, kCopyCommand = 668, kPasteCommand = 669 };
 
-// Of popUp.phase and popUp.itemID of a shortcut menu.
+// The values of popUp.phase and popUp.itemID for shortcut menus.
 enum ShortcutMenuPhase : int32_t { kBuildMenu, kBuildMenuForRunning, kItemChosen, kItemChosenInside };
-enum ShortcutItem : int32_t {  // some of the application's: see panelmenus/AppMenus.h
+enum ShortcutItem : int32_t {  // some items of the application's menus: see panelmenus/AppMenus.h
     kDescriptionItem = 1,
     kReinitializeItem = 6,
     kCutDataItem = 124,
@@ -131,7 +131,7 @@ enum ShortcutItem : int32_t {  // some of the application's: see panelmenus/AppM
 
 enum ToolKind : int32_t {
     kPopUpTool = 0,
-    kPressTool = 2,  // kinds that are odd say that nothing was pressed
+    kPressTool = 2,  // odd kinds mean that no button was pressed
     kOtherTool = 3,
     kDragTool = 22,
     kWheelTool = 26,
@@ -143,25 +143,25 @@ struct ToolRecord {  // an event as objects see it
     uint32_t modifiers;
 };
 
-// A value that is being stepped, as long as its arrow is held: see controls/IncDec.h.
+// The state of a value that changes as long as the user holds its arrow: see controls/IncDec.h.
 struct StepRecord {
-    int32_t state = 0;             // StepState; 0: none
-    int32_t start = -1, end = -1;  // what is selected in the control's text; -1: it isn't edited
+    int32_t state = 0;             // StepState; 0: no arrow is held
+    int32_t start = -1, end = -1;  // the selection in the control's text; -1: the text isn't edited
     uint16_t radix = 10, mode = 0;
     uint32_t startMs = 0, progress = 0;
     int32_t ticks = 0;
-    void* data = nullptr;  // where the control has its value
+    void* data = nullptr;  // the control's value
     alignas(16) uint8_t value[16] = {}, least[16] = {}, most[16] = {}, increment[16] = {}, working[16] = {};
 };
 
-// What goes with an action. It is made new for each event; the numbers say for which actions a field is.
-struct ActionRecord : ObjMessage {  // partID, partOrder: of what was hit, or has answered
+// The data that go with an action, made anew for each event. The numbers are the PanelActions that use a field.
+struct ActionRecord : ObjMessage {  // partID, partOrder: the part that was hit, or has answered
     WEvent event = {};
     ObjectHeap* heap = nullptr;
     Point where = {};
     Rect rect = {};
     Region region = nullptr;
-    int32_t cursor = 0;  // 2: where the pointer rests; 10, 11: the new size; 12: what is grabbed
+    int32_t cursor = 0;  // for 2, as rect and region; rect is the new size for 10 and 11, and what is grabbed for 12
     struct {
         ObjectHeap* heap;
         BasicObject* object;

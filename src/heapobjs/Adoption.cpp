@@ -16,7 +16,7 @@ bool IsOfSameHeap(const BasicObject* adopter, const BasicObject* child) {
     return false;
 }
 
-// The later controls keep their values, which have the same order.
+// Gives a controller its values, in front of those of the later controls: both lists have the same order.
 static MgErr GiveDataBefore(FPDCO* controller, int32_t index) {
     VirtualInstrument* const vi = HeapGetVI(controller->heap);
     if (!vi || index >= vi->FPData().GetCount()) return controller->ShareData();
@@ -45,7 +45,7 @@ static uint32_t ReportStranger(const BasicObject* object) {
     DbgMsg(kDWarn) << "AdoptGrouperToSupC: incorrect owner of object " << FormatHeapObj(object);
     return 0;
 }
-// In the place of a control its controller. A subpanel has no value, and needs none.
+// Replaces a control in the list by its controller. A subpanel needs none, since it has no value.
 static uint32_t AdoptMember(StdCluster* panel, BasicObject* container, ObjList* members, int32_t index) {
     BasicObject* const member = members->At(index);
     if (!member) return kAdopted;

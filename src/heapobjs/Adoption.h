@@ -1,5 +1,5 @@
-// Every control of a panel has a data controller, which the panel's root has in its list. Objects that come to a panel
-// together get theirs here. For the UI thread.
+// Gives the controls that come to a panel their data controllers. Every control has one, in the list of the panel's
+// root. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
@@ -9,12 +9,13 @@ class StdCluster;
 
 constexpr uint32_t kAdopted = 1, kAdoptionFailed = 2;
 
-bool IsOfSameHeap(const BasicObject* adopter, const BasicObject* child);  // a stranger is reported
+// False, and a report, for an object of another heap.
+bool IsOfSameHeap(const BasicObject* adopter, const BasicObject* child);
 
-// The controller of a control, which it gets when it has none; in the panel's list in any case, where a new one comes
-// to the place. takeOut: from where it was.
+// Finds or makes the data controller of a control, and sees that it is in the panel's list, where a new one is put at
+// `place`. takeOut: removes the control from its former owner.
 uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, int32_t place, FPDCO** controller, bool takeOut);
-// For all controls in the group. 0: it isn't what it should be, and stays as it is.
+// Makes the controllers for all controls in the group. 0: the group is damaged, and stays unchanged.
 uint32_t AdoptGrouperToSupC(StdCluster* panel, Grouper* group);
-void RemoveFPDCOsIn(StdCluster* panel, const BasicObject* object);  // of the list, and itself: it leaves the panel
-uint32_t AdoptPanesToSupC(StdCluster* panel, BasicObject* panes);   // for all on a pane, or on those of a splitter
+void RemoveFPDCOsIn(StdCluster* panel, const BasicObject* object);  // call it when the object leaves the panel
+uint32_t AdoptPanesToSupC(StdCluster* panel, BasicObject* panes);   // for a pane, or for both sides of a splitter

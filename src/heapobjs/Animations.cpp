@@ -54,14 +54,14 @@ struct Moving {
     }
 };
 std::vector<Moving> gMoving;
-// The next tick. One that an earlier one has overtaken does nothing.
+// The time of the next tick. Ticks for other times are outdated, and do nothing.
 uint32_t gDueMs;
 bool gIsTicking;
 
 void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t);
 void TickAt(uint32_t now, int32_t delay) {
     delay = std::max(delay, 1);
-    constexpr uint32_t kLostMs = 5000;  // the timers have been stopped since
+    constexpr uint32_t kLostMs = 5000;  // a tick that is so late won't come: the timers were stopped
     const uint32_t due = now + uint32_t(delay);
     if (gIsTicking && MillisecCmp(gDueMs, due) <= 0 && MillisecCmp(gDueMs + kLostMs, now) > 0) return;
     gIsTicking = !PostUserProcAfterDelay(uint32_t(delay), Tick, due);
@@ -73,7 +73,7 @@ void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t) {
     gIsTicking = false;
     const uint32_t now = MilliSecs();
     int32_t next = INT_MAX;
-    // Those that have changed are drawn, which adds them again.
+    // Drawing an image again puts it back into the list.
     std::vector<Moving> changed;
     for (size_t i = 0; i < gMoving.size();) {
         const Moving moving = gMoving[i];

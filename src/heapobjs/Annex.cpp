@@ -27,7 +27,7 @@ const HeapObjSaveTable& Annex::SaveTable() const {
     return table;
 }
 
-// Of the lists only their lengths are kept.
+// Reads the annex's own fields. Of its lists, only the lengths are kept.
 SaveLoadErr Annex::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     constexpr int32_t kMostReferences = 0x10000;
     int32_t count;
@@ -54,7 +54,8 @@ SaveLoadErr Annex::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFi
 
 MgErr Annex::EndLoadData(HeapLoad& load) {
     constexpr int32_t kNoTexts = 0;
-    if (!ObjIsKindOf(wizData, kWizardDataClass)) wizData = nullptr;  // a damaged file can name what the annex lies in
+    // A damaged file can name any object, even the annex's owner.
+    if (!ObjIsKindOf(wizData, kWizardDataClass)) wizData = nullptr;
     if (!rtPopupString) {
         if (MgErr err = DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&rtPopupString), &kNoTexts, sizeof kNoTexts))
             return err;
@@ -96,7 +97,7 @@ uint32_t Annex::TraverseLists(ObjTraversal& walk) {
     return reply;
 }
 
-// One that is relative counts from the folder of the VI, unless an old version has saved it.
+// A relative path counts from the VI's folder, unless an old version has saved it.
 PathRef Annex::MenuFile() const {
     constexpr uint32_t kPathsAreRelative = 0x08006031;
     if (!(objFlags & kMenuFromFile) || !rtPopupString) return PathRef();

@@ -125,7 +125,7 @@ uint32_t Attachment::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     UpdateArrow();
     return 0;
 }
-// A host was copied with its comments: the copies belong together.
+// Connects the copies of a host and its comments after they were copied together.
 uint32_t Attachment::Message(int32_t code, ObjMessage& message) {
     if (code == kCopiedMessage && message.options & 1)
         AttachmentRehostScratch(attachedObject ? this : oGetScratch(this));
@@ -135,7 +135,8 @@ MgErr Attachment::Dispose(int32_t mode) {
     SetHost(this, nullptr);
     return Cosmetic::Dispose(mode);
 }
-// Whoever copies gives the copy its host; of a whole heap it is the host's copy, as the next function finds it.
+// A byte copy has no host at first: the code that copies sets it. In a copy of a whole heap, RedirectToScratch finds
+// the host's copy.
 MgErr Attachment::CompleteCopy(BasicObject* source, int32_t mode) {
     attachedObject = nullptr;
     return Cosmetic::CompleteCopy(source, mode);

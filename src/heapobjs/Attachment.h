@@ -9,8 +9,8 @@ public:
     BasicObject* attachedObject;  // the host; null for none. AttachmentSetHost changes it
     int32_t style;
 
-    bool SetStyle(int32_t newStyle);  // whether it has another look now
-    void UpdateArrow();               // when the comment or the host has moved
+    bool SetStyle(int32_t newStyle);  // whether the look has changed
+    void UpdateArrow();               // call it when the comment or the host has moved
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
@@ -25,5 +25,5 @@ public:
 };
 
 BasicObject* AttachmentGetHost(const BasicObject* attachment);       // null when it has none
-void AttachmentSetHost(BasicObject* attachment, BasicObject* host);  // registers it with the attachment storage
-void AttachmentsForgetHost(const BasicObject* host);                 // it is being disposed of
+void AttachmentSetHost(BasicObject* attachment, BasicObject* host);  // updates the attachment storage, too
+void AttachmentsForgetHost(const BasicObject* host);                 // call it before the host's disposal

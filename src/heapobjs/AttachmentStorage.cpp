@@ -37,7 +37,7 @@ void AttachmentRehostScratch(BasicObject* object, const AttachmentAccess& access
     const HObjListHandle list = host ? GetAttachmentStorageMap().Find(host) : nullptr;
     if (!list) return;
     BasicObject* newHost = access.getScratch(host);
-    AutoDSHandle<HObjListHandle> copy(NewList());  // the steps below change the map
+    AutoDSHandle<HObjListHandle> copy(NewList());  // a copy, since the steps below change the map
     if (DSCopyHandle(copy.UVar(), reinterpret_cast<UHandle>(list))) throw std::bad_alloc();
     for (int32_t i = (*copy)->cnt; i-- > 0;) {
         auto* attachment = static_cast<BasicObject*>((*copy)->obj[i]);

@@ -1,4 +1,4 @@
-// Which attachments are attached to an object. Used on the UI thread alone.
+// Finds the attachments of an object. For the UI thread.
 #pragma once
 #include <map>
 
@@ -22,7 +22,7 @@ AttachmentStorageMap& GetAttachmentStorageMap();
 // for an object that is no attachment.
 void AttachmentRehostScratch(BasicObject* object);
 
-// What that needs to know of objects.
+// The functions for objects that the storage needs.
 struct AttachmentAccess {
     bool (*isKindOf)(const BasicObject* object, int32_t classId);
     BasicObject* (*getScratch)(BasicObject* object);

@@ -28,7 +28,7 @@
 
 static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
 
-// Tells everything that came under the heap's root with the child.
+// Adopts a child, then tells it and all objects below it, if they are part of the panel now.
 uint32_t BasicObject::AdoptAndAttach(BasicObject* child, int32_t argument, int32_t mode) {
     BasicObject* adopted = nullptr;
     const uint32_t reply = Adopt(child, argument, mode, &adopted);
@@ -77,7 +77,7 @@ MgErr BasicObject::CompleteCopy(BasicObject*, int32_t) {
     return err;
 }
 
-// Not everything has a place of its own: what isn't a part can be hit in any case.
+// Answers hit tests. Objects that are no parts have no place of their own, and can be hit in any case.
 uint32_t BasicObject::Mouse(const ToolRecord& tool, DoitStep, ActionRecord& record) {
     if (tool.kind != kHitTestTool) return 0;
     Rect place = {};
@@ -119,7 +119,7 @@ void BasicObject::CalcCoordSystemClipRect(BasicObject*, Rect* clip) {
     if (!next) {
         const OHExtension* extension = HeapExtension(heap);
         next = extension && extension->root != this ? extension->root : nullptr;
-        if (next && next->owner) next = nullptr;  // a damaged panel's, which lies in what it should hold
+        if (next && next->owner) next = nullptr;  // a damaged panel's root may lie in an object that it should contain
     }
     if (next) return next->CalcCoordSystemClipRect(this, clip);
     if (BasicObject* const host = HeapGetHost(heap)) host->CalcCoordSystemClipRect(nullptr, clip);
@@ -149,9 +149,9 @@ void BasicObject::RedirectToScratch() {
     owner = oGetScratch(owner);
 }
 
-// Invalidate only says what is to be drawn. Who draws at once does it within an ObjCoordSystemScope.
+// Invalidate only marks an area for drawing. Code that draws at once does so within an ObjCoordSystemScope.
 void oUpdate(BasicObject* object, int32_t mode) {
-    // Of the parts of a control this only says how they look.
+    // An update of a control's part only changes its look, not its place.
     if (!object->IsKindOf(kCosmeticClass) || !static_cast<Part*>(object)->partID) PlacesHaveChanged();
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
@@ -163,7 +163,8 @@ uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message) {
     return object->Message(code, message);
 }
 
-// The object makes its own call afterwards, whoever has told it to.
+// Walks through an object. It calls the function for itself after its parts, even if kCallerDoesAfter is set for its
+// owner.
 uint32_t oTraverse(BasicObject* object, ObjTraversal& walk) {
     const uint32_t callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
     walk.options &= ~callerDoesAfter;
@@ -172,7 +173,8 @@ uint32_t oTraverse(BasicObject* object, ObjTraversal& walk) {
     return reply;
 }
 
-// A control made of VIs is one control to its user: its own items come before those of what was clicked inside.
+// Finds the outermost control that is made of VIs around an object. To the user it is one control, whose menu items
+// come before those of the objects inside.
 static BasicObject* OutermostExternalControl(const BasicObject* object) {
     BasicObject* outermost = nullptr;
     for (BasicObject* host = HeapGetHost(object->heap); host; host = HeapGetHost(host->heap)) {
@@ -180,8 +182,8 @@ static BasicObject* OutermostExternalControl(const BasicObject* object) {
     }
     return outermost;
 }
-// What all controls offer comes before what their classes do. Wrappers leave it to the control in them; a panel as a
-// whole has no value to offer.
+// Adds the items that all controls offer, then those of the object's class. Wrappers leave the former to the control
+// inside; a panel as a whole has no value, and doesn't offer them.
 static uint32_t PopUpOf(BasicObject* object, ActionRecord& record) {
     const bool isWrapper = object->IsKindOf(kTypeDefClass) || object->IsKindOf(kMeasurementClass);
     if (object->IsKindOf(kDDOClass) && !isWrapper && !object->IsKindOf(kFrontPanelClass)) {
@@ -197,7 +199,7 @@ uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record) {
     const int32_t phase = record.popUp.phase, itemID = record.popUp.itemID;
     if (phase < kItemChosen) {
         const ObjWatcher self(object);
-        if (!record.popUp.section) PopUpOf(control, record);  // once, also when a wrapper hands on the menu
+        if (!record.popUp.section) PopUpOf(control, record);  // only once, since wrappers call this again
         if (!self) return 0;
         record.popUp.phase = kBuildMenuForRunning;
     } else {
@@ -264,7 +266,7 @@ void DisposeHeapWithData(ObjectHeap* heap) {
         object->DisposeAll();
         object->DisposeFieldData();
     });
-    ForgetUndo(heap);  // also what began while they went
+    ForgetUndo(heap);  // also the records that disposing of the objects has made
     DisposeObjHeap(heap);
 }
 

@@ -1,6 +1,5 @@
-// What all objects of heaps are: controls, their parts, labels, lists. The functions that classes replace stand in one
-// order for all of them; a class answers only what concerns it. Functions that answer a reply give bits, which callers
-// combine: see ObjReply.
+// The base of all objects in heaps: controls, their parts, labels, lists. A class overrides only the functions that
+// concern it. Functions that answer a reply give bits, which callers combine: see ObjReply.
 //
 // Objects are made by NewObject and move in memory; see heapobjs/ObjectHeap.h for what their fields may be.
 #pragma once
@@ -16,14 +15,14 @@ class HeapObjSaveTable;
 class PaneHierarchyWalker;
 class TDImpPtr;
 class VirtualInstrument;
-struct ActionRecord;  // of actions: heapobjs/Actions.h
+struct ActionRecord;  // goes with actions: heapobjs/Actions.h
 struct DoitStep;
 struct ToolRecord;
-struct BasicCell;  // of a grid: its height, width and attributes
+struct BasicCell;  // a cell of a grid: its height, width and attributes
 struct DragData;
 struct GrowRecord;
 struct MethodCall;
-struct ObjRecipe;  // where an object has its value: heapobjs/ObjRecipe.h
+struct ObjRecipe;  // the way to an object's value: heapobjs/ObjRecipe.h
 struct ObjSearch;
 struct PropCall;
 struct SaveField;
@@ -34,83 +33,83 @@ enum ObjFlags : uint32_t {
     kObjIndicator = 0x1,
     kObjHidden = 0x8,
     kObjNotHit = 0x10,
-    kObjHasFocus = 0x40,  // and shows it
+    kObjHasFocus = 0x40,  // has the focus, and shows it
     kObjGreyed = 0x80,
     kObjDisabled = 0x200,
     kObjNoPopUp = 0x800,
-    kObjMoved = 0x1000,  // and is to be drawn again
+    kObjMoved = 0x1000,  // has moved, and must be drawn again
     kObjTypeChanged = 0x8000,
 };
-// What objects answer to actions, messages and new values. The owner of a part does what its answer asks for, and hands
-// on the rest.
+// The answers of objects to actions, messages and new values. The owner of a part does what the part's answer asks for,
+// and passes on the other bits.
 enum ObjReply : uint32_t {
-    kReplyTrackOn = 0x1,  // the mouse is still being followed
+    kReplyTrackOn = 0x1,  // the object still follows the mouse
     kReplyValueChanged = 0x8,
-    kReplyFailed = 0x10,  // what the action did so far is undone
+    kReplyFailed = 0x10,  // the action is undone as far as it got
     kReplyRedraw = 0x20,
     kReplyTextEdited = 0x40,
-    kReplyResized = 0x80,  // the owner lays out the parts again
+    kReplyResized = 0x80,  // the owner must lay out its parts again
     kReplyRecolored = 0x100,
     kReplyNewPageBounds = 0x400,
-    kReplyNotTaken = 0x800,  // a key that others may want
+    kReplyNotTaken = 0x800,  // the object didn't want the key: others may
     kReplyReplace = 0x4000,  // put the object's scratch copy in its place
     kReplyDelete = 0x8000,
     kReplyLookChanged = 0x10000,
     kReplyRedrawn = 0x20000,
     kReplyMarkTransfer = 0x40000,
     kReplyKeyUsed = 0x100000,
-    kReplyValueSent = 0x2000000,  // the program has the new value already; after a failure: undo it without a word
+    kReplyValueSent = 0x2000000,  // the program has the new value already; with kReplyFailed: undo it without a message
     kReplyMemberReplaced = 0x4000000,
-    kReplyEndEdit = 0x8000000,  // after a failure: take over the text that is being edited
+    kReplyEndEdit = 0x8000000,  // with kReplyFailed: accept the text that is being edited
     kReplyConsumed = 0x10000000,
     kReplyEndsMessage = kReplyFailed | kReplyConsumed,
 
-    kReplyStopHere = 0x1,  // of a traversal, as the next one
+    kReplyStopHere = 0x1,  // for traversals, as is the next one
     kReplySkipChildren = 0x2,
     kReplyEndsWalk = kReplyStopHere | kReplySkipChildren | kReplyFailed,
 };
 
-// Of ShowHide: what was asked for, and what came of it.
+// The results of ShowHide: no change, shown, or hidden.
 enum ShowHideStatus : int32_t { kShowHideNothing = 2, kShowHideShown = 3, kShowHideHidden = 4 };
 
-// A walk through an object and its parts. The function's caller adds what it needs in a class of its own.
+// A walk through an object and its parts. Callers derive from it to pass data to the function.
 struct ObjTraversal {
     enum Options : uint32_t {
-        kBefore = 0x1,  // call it before the parts
+        kBefore = 0x1,  // call the function before the parts
         kAfter = 0x2,
         kCallerDoesAfter = 0x4,
-        kSkipNamedParts = 0x8,  // parts with an id other than that of a type definition's control
+        kSkipNamedParts = 0x8,  // skip parts with an id, except the control in a type definition
     };
     uint32_t options;
     uint32_t (*function)(BasicObject* object, ObjTraversal& walk, Options phase);
 };
 
-// What `Message` tells all objects below the one that gets it.
+// Messages, which `Message` passes on to all objects below the one that gets them.
 enum PanelMessage : int32_t {
-    kFontsMessage = 21,          // they have changed
-    kNewValueMessage = 26,       // NewValueMessage: for the control that is selected, pasted or dropped there
-    kExportStringsMessage = 52,  // texts are written to a file,
-    kImportStringsMessage = 53,  // or have come from one
+    kFontsMessage = 21,          // the fonts have changed
+    kNewValueMessage = 26,       // NewValueMessage: a value for the selected control was pasted or dropped
+    kExportStringsMessage = 52,  // the texts are written to a file
+    kImportStringsMessage = 53,  // the texts were read from a file
     kPanelOpensMessage = 55,
-    kValuesMessage = 60,  // ValuesMessage: an object may look at its values, or change them
+    kValuesMessage = 60,  // ValuesMessage: objects may look at their values, or change them
     kGrownBesideMessage = 63,
     kScaledMessage = 66,
-    kLibrariesMessage = 82,  // for plug-ins
+    kLibrariesMessage = 82,  // for libraries that define controls
     kPanelClosesMessage = 129,
     kResetSizesMessage = 140,
     kCopiedMessage = 141,
 };
-// What a message is about. Objects that answer leave their place here.
+// The data of a message. Objects that answer put their place here.
 struct ObjMessage {
     int16_t partID = 0, partOrder = 0;
     uint32_t options = 0;
 };
 
-// Which value `DataPtr` finds. An element that an array lacks has none of its own.
+// The value that `DataPtr` is to find. An element beyond the end of an array has no value of its own.
 enum DataMode : int32_t {
-    kDataWritten = 0,  // the array grows for it
+    kDataWritten = 0,  // the array grows to have the element
     kDataDefault = 1,
-    kDataShown = 2,  // it looks as a new one would
+    kDataShown = 2,  // a missing element shows the default value
     kDataIfThere = 3,
     kDataDefaultSaved = 6,
 };
@@ -118,49 +117,58 @@ enum DataMode : int32_t {
 class BasicObject {
 public:
     ObjectHeap* heap;
-    uint32_t uid;  // in its VI's map; 0 while it is in none
+    uint32_t uid;  // its number in the VI's map; 0 while it isn't there
     uint32_t objFlags;
-    BasicObject* owner;  // what contains it; null for the root, and for lists, texts and the like
+    BasicObject* owner;  // the object that contains it; null for the root, and for lists, texts and the like
 
-    // Adopts and then tells what has come under the panel. mode 3: at the place that the argument says.
+    // Adopts a child, then tells the objects that have come to the panel with it. mode 3: the argument is the child's
+    // place.
     virtual uint32_t AdoptAndAttach(BasicObject* child, int32_t argument, int32_t mode = 3);
-    virtual uint32_t ReleaseChild(BasicObject*, uint32_t) { return 0; }  // 1: it is being removed
-    // Whether the event at that place is the object's: the action that it calls for, 0 for none. The object fills in
-    // its step of the path that leads to it, and what it hands on to a part the next one.
+    virtual uint32_t ReleaseChild(BasicObject*, uint32_t) { return 0; }  // 1: the child is being removed
+    // Answers the action for an event at a place, or 0 when the object doesn't want the event. The object fills in its
+    // step of the path, and a part to which it passes the event fills in the next one.
     virtual uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record);
-    // Adds the way to where an object within it has its value. 1: there is none.
+    // Adds the way from the object to the value of an element inside it. 1: there is none.
     virtual MgErr BuildRecipe(BasicObject* element, ObjRecipe& recipe);
     virtual MgErr BuildTextRecipe(BasicObject* part, ObjRecipe& recipe);
-    // Copies it, with what belongs to it, unless it has a counterpart there already. MgErr or another answer of a
-    // class.
+    // Copies the object, with all that belongs to it, unless the other heap has its counterpart already. Answers a
+    // MgErr, or another code of the class.
     virtual MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags);
-    virtual uint32_t FindMatch(ObjSearch&, uint32_t, bool*) { return 0; }  // flags; whether to search within it too
+    // flags; *bool: whether to search inside, too.
+    virtual uint32_t FindMatch(ObjSearch&, uint32_t, bool*) { return 0; }
     virtual uint32_t OffsetBy(Point) { return 0; }
     virtual uint32_t MarkChanged(void*) { return 0; }
-    virtual uint32_t Size(const Rect*, int32_t) { return 0; }  // null: as its parts need it, of which one has changed
+    // Null: fits the object to its parts; the part that has changed.
+    virtual uint32_t Size(const Rect*, int32_t) { return 0; }
     virtual BasicObject* Create() { return nullptr; }          // completes a new object; null when that fails
     virtual BasicObject* BindDDO(BasicObject*) { return nullptr; }
     virtual uint32_t TypeDefHook() { return 0; }
     virtual BasicObject* InitWithDefinition(Point, void*) { return nullptr; }
-    virtual BasicObject* Init(Point, int16_t) { return nullptr; }  // the same, from a template of the engine's
-    virtual uint32_t TypeDescIndex() const { return 0; }           // of its data, in the VI's types; 0: none
-    // Of a part, by its id and order: foreground, background, and a mask of what is meant.
+    virtual BasicObject* Init(Point, int16_t) { return nullptr; }  // completes a new object from a built-in template
+    // The index of its value's type in the VI's types; 0: none.
+    virtual uint32_t TypeDescIndex() const { return 0; }
+    // Sets the colours of a part. The arguments: its id and order, the foreground, the background, and a mask of the
+    // colours to set.
     virtual uint32_t SetColors(int32_t, int32_t, uint32_t, uint32_t, uint32_t) { return 0; }
-    // Where the value of an object within it lies, by DataMode.
+    // Finds the value of an object inside this one. The number is a DataMode.
     virtual void* DataPtr(BasicObject*, int32_t) { return nullptr; }
-    virtual uint32_t LocateObject(ObjRecipe&) { return 0; }  // brings it into view. 1: it is the one, 2: and selected
-    virtual bool Help() { return false; }                    // whether it made a picture for the help window
-    virtual uint32_t Method(MethodCall& call);  // reply bits: see heapobjs/ObjectProperties.h, as for properties
-    virtual Region RegionOfObject() { return nullptr; }  // the caller's
-    // Sets or clears the flags of what meets the rectangle within the region, and takes that from the region.
+    // Scrolls to a place inside. 0: not found, 1: found, 2: also selected.
+    virtual uint32_t LocateObject(ObjRecipe&) { return 0; }
+    // Whether the object has drawn its picture for the help window.
+    virtual bool Help() { return false; }
+    // Answers reply bits: see heapobjs/ObjectProperties.h, also for properties.
+    virtual uint32_t Method(MethodCall& call);
+    virtual Region RegionOfObject() { return nullptr; }  // a new region, owned by the caller
+    // Sets or clears the flags of the objects that meet the rectangle within the region, and removes their places from
+    // the region.
     virtual uint32_t MarkIfInRect(const Rect&, Region, uint32_t) { return 0; }
     virtual uint32_t PrintPage(int32_t) { return 0; }
     virtual uint32_t PrintBegin() { return 0; }
-    virtual uint32_t PrintRect(const Rect&, Region, int32_t) { return 0; }  // page
+    virtual uint32_t PrintRect(const Rect&, Region, int32_t) { return 0; }  // the last argument is the page
     virtual int32_t PrivateDataOffset(int32_t id);
     virtual uint32_t Property(PropCall& call);
     virtual MgErr BuildDataRecipes() { return kErrNone; }
-    virtual DataManagerRecipe* PrivateDataRecipe() { return nullptr; }  // the caller's, as the next two
+    virtual DataManagerRecipe* PrivateDataRecipe() { return nullptr; }  // owned by the caller, as are the next two
     virtual DataManagerRecipe* OperateDataRecipe() { return nullptr; }
     virtual DataManagerRecipe* DefaultDataRecipe() { return nullptr; }
     virtual bool IsTypeCompatible(const TDImpPtr&) { return false; }
@@ -170,22 +178,25 @@ public:
     static const HeapObjSaveTable& Table();
     SaveLoadErr LoadFields(HeapLoad& load);
     void DisposeAll() { Dispose(0); }
-    void DisposeFieldData();  // what its saved fields hold
+    void DisposeFieldData();  // disposes of the data in its saved fields
     virtual SaveLoadErr BeginLoadData(HeapLoad&) { return kSLDone; }
     virtual SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field);
-    virtual MgErr EndLoadData(HeapLoad&) { return kErrNone; }  // when all objects of the heap are there
-    // A reference that was read before its object. False when the object may not stand there.
+    virtual MgErr EndLoadData(HeapLoad&) { return kErrNone; }  // called when all objects of the heap are loaded
+    // Sets a field that refers to an object which was loaded later. False when the field can't hold that object.
     virtual bool SwizzleReference(int32_t tag, BasicObject* target);
-    virtual void CoordinatesAreAbsolute(bool) {}  // after loading: what else has any follows; of an older version?
+    // Called after loading, when `bounds` has the panel's coordinates: converts the other coordinates of the object.
+    // The flag: an older version has saved it.
+    virtual void CoordinatesAreAbsolute(bool) {}
     virtual uint32_t SetIndicator(bool) { return 0; }
-    virtual MgErr Dispose(int32_t) { return kErrNone; }  // of what it holds, not of itself
-    // A byte copy gets its own of what the source has. This does it for saved texts, lists of texts and paths.
+    virtual MgErr Dispose(int32_t) { return kErrNone; }  // disposes of the object's data, not of the object
+    // Gives a byte copy its own data in place of the source's. This version does it for saved texts, lists of texts and
+    // paths.
     virtual MgErr CompleteCopy(BasicObject* source, int32_t mode);
-    virtual MgErr InspectState() { return kErrNone; }  // makes the data that it keeps beside its value, if it lacks it
+    virtual MgErr InspectState() { return kErrNone; }  // makes missing data that belong beside its value
     virtual void PropagateToElements(int32_t) {}
 
-    virtual void Draw(void*, int32_t) {}          // its data, and how
-    virtual void DrawOutline(Point, uint32_t) {}  // moved by so much; mode bits: 0x10 its focus frame, 0x20 invalidate
+    virtual void Draw(void*, int32_t) {}          // the object's value, and a drawing mode
+    virtual void DrawOutline(Point, uint32_t) {}  // the offset; mode bits: 0x10 the focus frame, 0x20 invalidate
     virtual void GetRect(Rect*, int32_t) {}
     virtual void GetBounds(Rect* out) { GetRect(out, 4); }
     virtual bool GetLabelRect(Rect*) { return false; }
@@ -194,14 +205,15 @@ public:
     virtual bool GetScrollPosition(int32_t*, int32_t*) { return false; }  // horizontal, vertical, in pixels
     virtual uint32_t ResetPartSize() { return 0; }
     virtual uint32_t MarkForRedraw() { return 0; }
-    // A part with text, by its id. *status: kShowHideNothing when it was so already. 0: it has no say.
+    // Shows or hides a part with text, by its id. *status: kShowHideNothing when nothing changed. 0: the class doesn't
+    // handle that part.
     virtual uint32_t ShowHide(int32_t, int32_t, ActionRecord&, int32_t* status);
     virtual uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp);
-    virtual void LocalToGlobal(Point* point);  // into the coordinates of the window
+    virtual void LocalToGlobal(Point* point);  // converts to the window's coordinates
     virtual void GlobalToLocal(Point* point);
     virtual void CalcCoordSystemClipRect(BasicObject* child,
-                                         Rect* clip);  // what of it can be seen, as the child has it
-    virtual void PointToParentCoords(Point*) {}        // of what lies in it, into its own
+                                         Rect* clip);  // the visible area, in the child's coordinates
+    virtual void PointToParentCoords(Point*) {}        // converts from the coordinates inside it to its own
     virtual void ParentPointToObjCoords(Point*) {}
     virtual BasicObject* PaneAtPoint(Point);
     virtual void VisitPanes(PaneHierarchyWalker&);
@@ -213,32 +225,36 @@ public:
     virtual TDImpPtr DataType();
     virtual void DropExternalRefs() {}
     virtual void PaintBackground(const Rect& r, uint32_t color,
-                                 bool grey);  // with what lies behind it, else the colour
-    virtual void RedirectToScratch();         // its pointers lead to the counterparts of their objects now
+                                 bool grey);  // draws the objects behind it, else the colour
+    virtual void RedirectToScratch();         // makes its pointers lead to the copies of their objects
     virtual void RemoveReferencesTo(BasicObject*) {}
     virtual CLStrObj* GetDescription() const { return nullptr; }
     virtual void SetDescription(CLStrObj*) {}
-    // 1: done. *adopted is the object that was taken in the child's place, or stays null.
+    // 1: done. *adopted is the object that was adopted in the child's place, or stays null.
     virtual uint32_t Adopt(BasicObject*, int32_t, int32_t, BasicObject**) { return 0; }
     virtual uint32_t Attached() { return 0; }
     virtual uint32_t PrepareDispose() { return 0; }
     virtual uint32_t PrivateDataBackup(int32_t, int32_t) { return 0; }
-    // Shows a new value, of the kind that its class has; the old one may be null.
+    // Shows a new value of the object's type. The first argument is the old value, or null.
     virtual uint32_t DisplayVal(const void*, const void*, int32_t) { return 0; }
-    virtual uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record);  // reply bits, as the next two
+    // Answers reply bits, as do the next two.
+    virtual uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record);
     virtual uint32_t Message(int32_t, ObjMessage&) { return 0; }
     virtual uint32_t InternalPopUp(ActionRecord&) { return 0; }
     virtual uint32_t Traverse(ObjTraversal&) { return 0; }
-    virtual void Invalidate(int32_t) {}  // has it drawn again
+    virtual void Invalidate(int32_t) {}  // marks its area for drawing
     virtual uint32_t PrepareGrow(uint32_t options, GrowRecord& grow);
-    // For classes of which not all objects are the same to programs: see GetQXObjClass. 0: as its heap class says.
+    // For heap classes whose objects belong to different classes for programs: see GetQXObjClass. 0: the heap class
+    // decides.
     virtual int32_t RefClass() const { return 0; }
-    virtual BasicObject* ContainedControl() const { return nullptr; }  // an array's element, or what a refnum's has
-    virtual int32_t IndexOf(const BasicObject*) const { return -1; }   // of what is in it; -1 when it isn't there
+    // The element of an array, or the control in a refnum.
+    virtual BasicObject* ContainedControl() const { return nullptr; }
+    // The index of an object inside this one; -1: it isn't inside.
+    virtual int32_t IndexOf(const BasicObject*) const { return -1; }
 
     const HeapClass* Class() const {
         return HeapClassById(ObjClassId(this));
-    }  // null for an object that is disposed of
+    }  // null for a deleted object
     bool IsKindOf(int32_t classId) const { return ObjIsKindOf(this, classId); }
     bool IsHidden() const { return objFlags & kObjHidden; }
 
@@ -246,28 +262,29 @@ protected:
     ~BasicObject() = default;
 };
 
-// The class, see typedesc/ObjectClasses.h, by which programs know an object, or a part of a graph or a panel that is no
-// object: subType 1 a plot, 2 a cursor, 4 the connector pane. 0 for none; when report is set that is logged, and
-// Generic stands for it.
+// Answers the class by which programs know an object, see typedesc/ObjectClasses.h, or one of its parts that are no
+// objects: subType 1 a plot, 2 a cursor, 4 the connector pane. 0: there is no class. report: logs a missing class, and
+// answers Generic.
 int32_t GetQXObjClass(const BasicObject* object, int32_t subType = 0, bool report = false);
 
-// The wrappers by which others call objects.
-void oUpdate(BasicObject* object, int32_t mode);  // draws it again when it can be seen
+// Functions for calling objects; use these, not the virtual functions of the same name.
+void oUpdate(BasicObject* object, int32_t mode);  // draws the object again if it is visible
 uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message);
 uint32_t oTraverse(BasicObject* object, ObjTraversal& walk);
-// Adds its items to the shortcut menu that is being built, or does what was chosen there: record.popUp says which. An
-// external control around the object comes first.
+// Adds the object's items to the shortcut menu, or carries out the chosen item: record.popUp tells which. An external
+// control around the object comes first.
 uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record);
 uint32_t oPrivateDataBackup(BasicObject* object, int32_t kind, int32_t argument);
-uint32_t oPrepareDispose(BasicObject* object);  // with the comments that point to it
+uint32_t oPrepareDispose(BasicObject* object);  // also removes the comments that point to it
 BasicObject* oGetScratch(BasicObject* object);  // null for null
 TDImpPtr ObjGetTDR(const BasicObject* object);  // the type of its data; null when it has none
-// What stands for the object in the heap: by its UID, or as the scratch says.
+// The object's counterpart in the heap: the one with the same UID, or the one that the scratch record names.
 BasicObject* ObjCounterpart(BasicObject* object, ObjectHeap* heap, bool byUID);
-void CopyPrivateBytes(const BasicObject* source, BasicObject* destination, int32_t count);  // from the flags on
-void DisposeHeapWithData(ObjectHeap* heap);  // with all that its objects hold
+// Copies the bytes from objFlags on.
+void CopyPrivateBytes(const BasicObject* source, BasicObject* destination, int32_t count);
+void DisposeHeapWithData(ObjectHeap* heap);  // also disposes of the data of its objects
 
-// "{HeapClass=FPHP,UID=3,DPId=10,o=0x...}". The safe one takes any pointer.
+// "{HeapClass=FPHP,UID=3,DPId=10,o=0x...}". SafeDbgFmtHeapObj takes any pointer.
 struct FormatHeapObj final : DbgFmtToDebugStream {
     explicit FormatHeapObj(const BasicObject* object) : m_object(object) {}
     void Write(DebugStream& stream) const override;

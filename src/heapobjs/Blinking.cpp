@@ -10,10 +10,10 @@
 #include "mgcore/Settings.h"
 #include "qxrt/Time.h"
 
-// Open panels with objects that blink: a tick looks at no others. One that was closed leaves at the next tick.
+// Open panels with blinking objects: a tick looks only at these. A closed panel is removed at the next tick.
 static std::vector<ObjectHeap*> gBlinkingPanels;
 static bool gIsHighlighted;
-static uint32_t gDueMs, gTick;  // of the next tick the time, and its number: others are outdated
+static uint32_t gDueMs, gTick;  // the time and the number of the next tick; ticks with other numbers are outdated
 
 static uint32_t IntervalMs() {
     constexpr int32_t kLeast = 20;
@@ -23,13 +23,13 @@ BlinkColors GetBlinkColors() {
     return {uint32_t(GetSetting("blinkForeground")), uint32_t(GetSetting("blinkBackground"))};
 }
 
-static const ObjList* BlinkListOf(const ObjectHeap* heap) {  // null for none that blinks
+static const ObjList* BlinkListOf(const ObjectHeap* heap) {  // null when nothing blinks
     const OHExtension* const extension = heap->kind == kPanelHeap ? HeapExtension(heap) : nullptr;
     const ObjList* const list = extension ? extension->blinkList : nullptr;
     return list && list->count ? list : nullptr;
 }
 
-// Where something shows through, or lies in front, that is drawn again, too.
+// Draws the blinking objects again, with whatever shows through them or lies in front.
 static void RedrawBlinking(ObjectHeap* heap) {
     const ObjList* const list = BlinkListOf(heap);
     for (int32_t i = 0; i < list->count; i++) {
@@ -47,7 +47,7 @@ static void Tick(uint64_t number, uint64_t, uint64_t, uint64_t) {
     for (ObjectHeap* heap : gBlinkingPanels) RedrawBlinking(heap);
     if (!gBlinkingPanels.empty()) StartTicking();
 }
-// Always anew: what was to come is lost when the user interface has ended since.
+// Always posts a new tick, since the pending one is lost when the user interface has ended meanwhile.
 static void StartTicking() {
     const uint32_t now = MilliSecs(), interval = IntervalMs();
     if (MillisecCmp(gDueMs, now) <= 0 || gDueMs - now > interval) gDueMs = now + interval;

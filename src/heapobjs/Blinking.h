@@ -2,14 +2,15 @@
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-// Elements of arrays never blink.
+// Starts or ends an object's blinking. Elements of arrays never blink.
 void SetObjBlink(BasicObject* object, bool on);
 bool ObjIsBlinking(const BasicObject* object);
-void PanelMayBlink(ObjectHeap* heap);  // it has been loaded or opened, with what was blinking
-// The state to draw with: of an object that blinks kDrawAll is the one whose turn it is. See heapobjs/ObjectDrawing.h.
+void PanelMayBlink(ObjectHeap* heap);  // call it for a panel that was loaded or opened
+// The state in which to draw an object: kDrawAll becomes the highlighted state while a blinking object is highlighted.
+// See heapobjs/ObjectDrawing.h.
 int32_t ObjBlinkDrawState(const BasicObject* object, int32_t state);
 
 struct BlinkColors {
-    uint32_t fore, back;  // of what is highlighted
+    uint32_t fore, back;  // the colours of highlighted objects
 };
 BlinkColors GetBlinkColors();

@@ -1,5 +1,5 @@
-// A numbered list of texts as an object of a heap: the description of a control, say. It exists only while it has
-// texts, so whoever has one gives the address of the pointer.
+// A numbered list of texts as an object of a heap, such as the description of a control. It exists only while it has
+// texts, so its functions get the address of the owner's pointer.
 #pragma once
 #include "heapobjs/BasicObject.h"
 #include "qxrt/Strings.h"
@@ -15,9 +15,10 @@ public:
     uint32_t Traverse(ObjTraversal& walk) override;
 };
 
-int32_t CLStrObjCount(const CLStrObj* object);                                     // 0 for null, as below
-const LStr* CLStrObjStringAt(const CLStrObj* object, int32_t index);               // null where there is none
-MgErr CLStrObjGetString(const CLStrObj* object, int32_t index, LStrHandle* text);  // empty where there is none
-// Makes the object when there is none; texts below the index that are missing are empty.
+int32_t CLStrObjCount(const CLStrObj* object);                                     // 0 for null, as the functions below
+const LStr* CLStrObjStringAt(const CLStrObj* object, int32_t index);               // null for a missing text
+// Gives an empty text for a missing one.
+MgErr CLStrObjGetString(const CLStrObj* object, int32_t index, LStrHandle* text);
+// Sets a text. Makes the object when it is missing, and empty texts below the index.
 MgErr CLStrObjSetString(ObjectHeap* heap, CLStrObj** object, const LStr* text, int32_t index);
-void CLStrObjTrim(CLStrObj** object);  // drops the empty texts at the end, and with the last text the object
+void CLStrObjTrim(CLStrObj** object);  // drops the empty texts at the end; disposes of an empty list

@@ -39,7 +39,7 @@ Pane* StdCluster::GetPane() const {
 
 DDO* StdCluster::ElementAt(int32_t index) const {
     BasicObject* const element = index >= 0 && index < ElementCount() ? ddoList->At(index) : nullptr;
-    // A file can name any object, also one that the cluster lies in.
+    // A damaged file can name any object as an element, even one that contains the cluster.
     return ObjIsKindOf(element, kDDOClass) && IsOwnerOf(this, element) ? static_cast<DDO*>(element) : nullptr;
 }
 int32_t StdCluster::IndexOf(const BasicObject* element) const {
@@ -74,7 +74,7 @@ DataManagerRecipe* StdCluster::PrivateDataRecipe() {
         if (DDO* const element = ElementAt(i)) recipe->Call(element->PrivateDataRecipe());
     return recipe.release();
 }
-// Elements may have another place than in the source, or come from somewhere else.
+// Converts the value element by element, since the elements may have another order than in the source.
 DataManagerRecipe* StdCluster::OpDefDataRecipe(RecipeKind kind) {
     BasicObject* source = nullptr;
     const TDImpPtr type = ValueType();
@@ -100,7 +100,7 @@ DataManagerRecipe* StdCluster::OpDefDataRecipe(RecipeKind kind) {
 
 // Copies.
 
-// The pane's copy has the copies of the elements. The list gets them in its own order.
+// Copies the pane with the elements, then puts the elements' copies into the new list, in the order of this one.
 MgErr StdCluster::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (ObjGetScratch(this)) return kErrNone;
     MgErr err = DDO::CopyToHeap(to, offset, flags);
@@ -126,7 +126,8 @@ MgErr StdCluster::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
 
 // Values.
 
-// In the coordinates of the elements. Those that get another size may need more room, or less.
+// Shows the elements' values, with the port in the coordinates of the elements. The cluster may change its size with
+// theirs.
 uint32_t StdCluster::ShowElements(const void* old, const void* value, int32_t form) {
     Pane* const pane = GetPane();
     if (!pane) return 0;

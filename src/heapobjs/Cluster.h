@@ -14,24 +14,24 @@ class Pane;
 class StdCluster : public DDO {
 public:
     enum ClusterFlags : uint32_t {
-        kFitsWidth = 0x200000,  // it is as large as its elements need
+        kFitsWidth = 0x200000,  // is as wide as its elements need
         kFitsHeight = 0x400000,
-        kArrangesAside = 0x1000000,  // its elements lie side by side, or one below the other
+        kArrangesAside = 0x1000000,  // arranges its elements side by side; the next one, one below the other
         kArrangesBelow = 0x2000000,
-        kIsOneObject = 0x10000000,  // to the mouse
+        kIsOneObject = 0x10000000,  // the mouse operates it as a whole
     };
     static constexpr uint32_t kArranges = kArrangesAside | kArrangesBelow;
     static constexpr uint32_t kFits = kFitsWidth | kFitsHeight;
 
-    ObjList* ddoList;            // the elements, in the order of the value; null for none
-    BasicObject* paneHierarchy;  // where they lie: a Pane
+    ObjList* ddoList;            // the elements, in the order of the value; null for an empty cluster
+    BasicObject* paneHierarchy;  // the Pane in which the elements lie
     Rect savedSize;
 
-    Pane* GetPane() const;                // null when it has none of its own
-    DDO* ElementAt(int32_t index) const;  // null for none
+    Pane* GetPane() const;                // null when the cluster has no pane of its own
+    DDO* ElementAt(int32_t index) const;  // null when there is no such element
     int32_t IndexOf(const BasicObject* element) const override;
     int32_t ElementCount() const { return ddoList ? ddoList->count : 0; }
-    TDImpPtr ValueType() const;  // with the elements: that of a waveform's fields may be saved as the waveform
+    TDImpPtr ValueType() const;  // a cluster's type, also where the saved type is that of a waveform
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
@@ -54,7 +54,7 @@ public:
 
 protected:
     DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
-    // Gives the value to each element that has another one than before.
+    // Gives each element its value, if that differs from the old one.
     uint32_t ShowElements(const void* old, const void* value, int32_t form);
     virtual uint32_t ShowElement(DDO* element, int32_t index, const void* old, const void* value, int32_t form);
     virtual uint32_t MoveFocusOn(uint32_t reply, ActionRecord& record);
@@ -64,6 +64,7 @@ private:
     void TellElementsOfValues(ObjMessage& message);
 };
 
-// Whether anything has moved. forced: in type definitions that allow no change, too.
+// Arranges the elements, and fits the cluster to them. True when anything has moved. forced: also in type definitions
+// that don't allow changes.
 bool ClusterAutosize(StdCluster* cluster, bool forced);
 bool ArrangeCluster(StdCluster* cluster);

@@ -1,4 +1,4 @@
-// What clusters do with clicks, keys and messages: nearly all of it is for their elements.
+// How clusters handle clicks, keys and messages: they pass on nearly all of them to their elements.
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Cluster.h"
@@ -24,7 +24,7 @@ static bool IsKey(const ActionRecord& record) {
     return record.event.what == weKey || record.event.what == weKeyRepeat;
 }
 
-// A click on the content goes on into the pane. The cluster has what nobody there wants.
+// Passes on a click on the content to the pane. The cluster itself takes what no element wants.
 uint32_t StdCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at || IsHidden()) return 0;
     Pane* const pane = objFlags & kIsOneObject ? nullptr : GetPane();
@@ -49,7 +49,7 @@ uint32_t StdCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     return kSwallowedAction;
 }
 
-// An element doesn't want the key that moves the focus: the next one gets it, or the cluster itself.
+// Moves the focus on after an element didn't want the key for that: to the next element, or to the cluster itself.
 uint32_t StdCluster::MoveFocusOn(uint32_t reply, ActionRecord& record) {
     const ObjWatcher self(this);
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
@@ -82,7 +82,7 @@ uint32_t StdCluster::DoitInside(DoitStep at, uint32_t action, ActionRecord& reco
     if (!self || reply & kReplyFailed) return reply;
     if (action == kEventAction && reply & kReplyNotTaken && IsKey(record)) reply = MoveFocusOn(reply, record);
     if (!self || !(reply & kReplyResized)) return reply;
-    // Who has more room now has it from the cluster, which may have found it in itself.
+    // The cluster has made room for the element. Its owner hears of that only when the cluster's own size has changed.
     return ClusterAutosize(this, false) ? reply : (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged;
 }
 
@@ -113,7 +113,7 @@ uint32_t StdCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return reply;
 }
 
-// Some look at their values, and may change them.
+// Tells the elements to look at their values, which they may change.
 void StdCluster::TellElementsOfValues(ObjMessage& message) {
     auto& values = static_cast<ValuesMessage&>(message);
     const ValuesMessage whole = values;

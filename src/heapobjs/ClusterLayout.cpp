@@ -1,4 +1,4 @@
-// Clusters that arrange their elements, and are as large as these need.
+// Arranges the elements of clusters, and fits the clusters to them.
 #include <algorithm>
 #include <vector>
 
@@ -19,7 +19,7 @@ static Rect PlaceOf(BasicObject* object) {
     object->GetRect(&r, 0);
     return r;
 }
-// What moves with an element: the outermost group that it is in.
+// The object that moves with an element: the outermost group around it, or the element itself.
 static BasicObject* Movable(BasicObject* element) {
     while (element->owner && ObjClassId(element->owner) == kGrouperClass) element = element->owner;
     return element;
@@ -40,7 +40,7 @@ static std::vector<BasicObject*> CosmeticsIn(const Pane* pane, bool marks) {
 
 namespace {
 
-class Arrangement {  // each object begins where the one before it ends
+class Arrangement {  // places objects so that each begins where the previous one ends
 public:
     Arrangement(const StdCluster* cluster, const Rect& area)
         : m_isAside(cluster->objFlags & StdCluster::kArrangesAside), m_next{area.top, area.left} {}
@@ -49,7 +49,7 @@ public:
         Move(object, m_next.v + kSpacing - r.top, m_next.h + kSpacing - r.left);
         GoOn(LengthOf(r) + 2 * kSpacing);
     }
-    // Marks stand in front of the first element, beside its middle: it makes room for them.
+    // Puts marks in front of the first element, beside its middle. The element makes room for them.
     void PlaceMarks(const std::vector<BasicObject*>& marks, const Rect& first) {
         constexpr int32_t kGap = kSpacing + kBesideMark;
         for (BasicObject* const mark : marks) {
@@ -127,7 +127,7 @@ static bool FitToElements(StdCluster* cluster) {
     const uint32_t flags = cluster->objFlags;
     if (!(flags & StdCluster::kFits) || flags & StdCluster::kIsOneObject || !frame || !content || !pane) return false;
     Rect all = BoundsOfElements(cluster, pane);
-    if (DEmptyRect(&all)) return false;  // a cluster without any keeps its size
+    if (DEmptyRect(&all)) return false;  // an empty cluster keeps its size
     DInsetRect(&all, -kMargin, -kMargin);
     ObjRectToParentCoords(pane, &all);
     const Rect now = frame->bounds, &inner = content->bounds;

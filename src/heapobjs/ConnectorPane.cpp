@@ -45,8 +45,9 @@ void ConnectorPattern::Turn(uint8_t to) {
     permutation = to;
 }
 
-// Big-endian: i32 number | box, 4 x i16 | u8 symmetry | u8 permutation | u8 inputs | u8 terminals, and for each of them
-//     u32 control | u16 unused | u16 pattern word | cell, 4 x i16
+// The big-endian form of a pattern: i32 number | box, 4 x i16 | u8 symmetry | u8 permutation | u8 inputs | u8
+// terminals,
+// and for each terminal: u32 control | u16 unused | u16 pattern word | cell, 4 x i16
 static uint32_t ReadBig(const uint8_t* at, int32_t bytes) {
     uint32_t value = 0;
     for (int32_t i = 0; i < bytes; i++) value = value << 8 | at[i];
@@ -83,12 +84,12 @@ MgErr BuildConnectorPattern(PaneCode code, ConnectorPattern* pattern) {
     return kErrNone;
 }
 
-// As many columns on both sides as it takes.
+// Makes a pattern from a VI's type: inputs on the left, outputs on the right, in as many columns as they need.
 static ConnectorPattern MakeUpPattern(const TDImpPtr& function) {
     constexpr int32_t kSide = 32, kMostRows = 8;
     ConnectorPattern made;
     const auto count = int32_t(std::min<uint32_t>(function.NumElts(), ConnectorPattern::kMostTerminals));
-    int32_t used[2] = {}, placed[2] = {};  // inputs, outputs
+    int32_t used[2] = {}, placed[2] = {};  // for inputs, and for outputs
     const auto isOutput = [&](int32_t i) { return FunctionEltHas(function, uint32_t(i), kPtabOutput); };
     for (int32_t i = 0; i < count; i++) used[isOutput(i)]++;
     made.inputs = uint8_t(used[0]);
@@ -107,7 +108,7 @@ static ConnectorPattern MakeUpPattern(const TDImpPtr& function) {
     }
     return made;
 }
-// A file may say anything of places.
+// Whether the pattern's places are possible: a file may contain anything.
 static bool IsSound(const ConnectorPattern& pattern) {
     constexpr int32_t kLargest = 256;
     const Rect& box = pattern.box;
@@ -213,12 +214,12 @@ SaveLoadErr ConnectorPane::BeginLoadData(HeapLoad&) {
     return kSLDone;
 }
 SaveLoadErr ConnectorPane::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
-    int32_t count;  // which the list of terminals tells
+    int32_t count;  // the number of terminals, from the saved list
     if (tag.id == SaveTag("nInputs") || tag.id == SaveTag("nConnections")) return load.reader.ReadInt32(&count);
     return tag.id == SaveTag("cons") ? ConnectionsLoader(*this).Load(load.reader)
                                      : BasicObject::LoadObjectData(load, tag, field);
 }
-// What the file leaves out is as the pattern has it; what it says of places holds.
+// Takes what the file leaves out from the pattern. Places in the file take precedence.
 MgErr ConnectorPane::EndLoadData(HeapLoad&) {
     constexpr uint8_t kPermutations = 8;
     permutation %= kPermutations;
@@ -236,7 +237,7 @@ MgErr ConnectorPane::EndLoadData(HeapLoad&) {
     return kErrNone;
 }
 
-// Of a whole panel, for a clone, whose objects have the same UIDs.
+// Copies the terminals. Their UIDs stay good: only whole panels are copied, for clones, which keep all UIDs.
 MgErr ConnectorPane::CompleteCopy(BasicObject*, int32_t) {
     const ConnectorTerminal* const from = std::exchange(cons, nullptr);
     const int32_t count = std::exchange(nConnections, uint8_t{0});
@@ -255,7 +256,7 @@ uint32_t ConnectorPane::Traverse(ObjTraversal& walk) {
     if (reply & kReplyEndsWalk || !(walk.options & ObjTraversal::kAfter)) return reply;
     return reply | walk.function(this, walk, ObjTraversal::kAfter);
 }
-void ConnectorPane::GetRect(Rect* out, int32_t) {  // in the window, beside the menus
+void ConnectorPane::GetRect(Rect* out, int32_t) {  // the connector pane's place in the window, beside the menus
     Rect pane;
     *out = {};
     GetIconPaneRect(heap, &pane, out);

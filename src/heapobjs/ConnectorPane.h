@@ -1,6 +1,5 @@
-// Which terminals a VI offers to its callers, where they lie in its icon, and which control each of them belongs to:
-// one object of its panel, which never shows. The patterns by which they can lie are resources 'CPAN' of the
-// application.
+// The terminals that a VI offers to its callers: their places in its icon, and their controls. The connector pane is an
+// object of the VI's panel that never shows. The patterns for the places are resources 'CPAN' of the application.
 #pragma once
 #include <vector>
 
@@ -9,10 +8,10 @@
 class PaneCode;
 
 struct ConnectorTerminal {
-    uint32_t control;  // UID of its data controller; 0: it is not connected
-    uint32_t flags;    // as the VI's type has them
+    uint32_t control;  // the UID of the data controller; 0: not connected
+    uint32_t flags;    // the flags in the VI's type
     uint16_t pattern;
-    Rect cell;  // in the box
+    Rect cell;  // its place in the box
 };
 
 struct ConnectorPattern {
@@ -20,16 +19,16 @@ struct ConnectorPattern {
     int32_t number = 0;
     Rect box = {0, 0, 32, 32};
     uint8_t symmetry = 0;
-    uint8_t permutation = 0;  // quarter turns; from 4 on it is mirrored after them
+    uint8_t permutation = 0;  // quarter turns; from 4 on, also mirrored
     uint8_t inputs = 0;
     std::vector<ConnectorTerminal> terminals;
 
-    void Turn(uint8_t to);  // another permutation
+    void Turn(uint8_t to);  // changes the pattern to another permutation
 };
-MgErr LoadConnectorPattern(int32_t number, ConnectorPattern* pattern);  // 2: there is none
-MgErr BuildConnectorPattern(PaneCode code, ConnectorPattern* pattern);  // turned as the code says
-// As the panel of a VI has it, or as its type says. Without either the inputs lie on the left, the outputs on the
-// right.
+MgErr LoadConnectorPattern(int32_t number, ConnectorPattern* pattern);  // 2: no such pattern
+MgErr BuildConnectorPattern(PaneCode code, ConnectorPattern* pattern);  // the pattern, turned as the code says
+// The pattern of a VI: that of its panel, or else of its type. Without either, inputs lie on the left and outputs on
+// the right.
 ConnectorPattern ConnectorPatternOf(const VirtualInstrument& vi);
 
 class ConnectorPane final : public BasicObject {
@@ -37,7 +36,7 @@ public:
     int32_t conId;  // the pattern's number
     Rect sizeRect;
     uint8_t symmetry, permutation, nInputs, nConnections;
-    ConnectorTerminal* cons;  // nConnections of them, in a pointer block
+    ConnectorTerminal* cons;  // an array of nConnections, in a pointer block
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr BeginLoadData(HeapLoad&) override;
@@ -50,11 +49,11 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Traverse(ObjTraversal& walk) override;
 
-    ConnectorTerminal* Terminal(int32_t index);  // null, and a report, for none
-    void ToggleTerminalShown(int32_t index);     // its control is shown, or hidden
+    ConnectorTerminal* Terminal(int32_t index);  // null, and a report, when there is none
+    void ToggleTerminalShown(int32_t index);     // shows or hides the terminal's control
 
 private:
     friend class ConnectionsLoader;
     bool SetCount(int32_t count);
 };
-ConnectorPane* FindConnectorPane(const ObjectHeap* panel);  // null when it has none
+ConnectorPane* FindConnectorPane(const ObjectHeap* panel);  // null when the panel has none

@@ -21,11 +21,12 @@ static BasicObject* RootOf(const ObjectHeap* heap) {
     return extension ? extension->root : nullptr;
 }
 
-// What is beside a pane is one of its parts, which have a role there.
+// Whether an object is a pane's own part, such as a scroll bar: these lie beside the content, and have a part id.
 static bool IsBeside(const BasicObject* system, const BasicObject* object) {
     return object->IsKindOf(kPartClass) && static_cast<const Part*>(object)->partID && IsDirectPart(system, object);
 }
-// For each pane and subpanel around the object, from the inside out. A host shows all of its panel in itself.
+// Calls the function for each pane and subpanel around the object, from the inside out. A panel in a subpanel goes on
+// with the subpanel.
 template <class Function>
 static void ForEachCoordSystem(const BasicObject* object, const Function& function) {
     const BasicObject* inner = object;
@@ -44,7 +45,7 @@ static void ForEachCoordSystem(const BasicObject* object, const Function& functi
 void BasicObject::LocalToGlobal(Point* point) {
     ForEachCoordSystem(this, [&](BasicObject* system) { system->PointToParentCoords(point); });
 }
-// Coordinate systems move points, and do nothing else to them.
+// Coordinate systems only move points, without scaling or turning them.
 void BasicObject::GlobalToLocal(Point* point) {
     Point origin = {};
     LocalToGlobal(&origin);
@@ -75,7 +76,7 @@ CoordSystem FindOwningCoordSystem(ObjectHeap* heap, BasicObject* object) {
     return isBeside ? OwnerOfCoords(heap, owner->owner) : found;
 }
 
-// Conversions. All of them move by the place that (0, 0) gets.
+// Conversions. Each of them moves points by the place that it gives to (0, 0).
 
 static void MovePoint(Point* point, Point by) {
     *point = {int16_t(point->v + by.v), int16_t(point->h + by.h)};
@@ -162,7 +163,7 @@ void OutermostPanePointToObj(BasicObject* object, Point* point) {
     MovePoint(point, {int16_t(-by.v), int16_t(-by.h)});
 }
 
-// What actions carry.
+// Conversions for the places in action records.
 
 static void ConvertArgs(Point by, ToolRecord* tool, uint32_t action, bool always, ActionRecord& record) {
     MovePoint(&record.where, by);
@@ -194,7 +195,8 @@ void ConvertArgsFromParent(BasicObject* system, ToolRecord* tool, uint32_t actio
     ConvertArgs(OriginBy(system, &BasicObject::ParentPointToObjCoords), tool, action, true, record);
 }
 
-// What lies between an object and one that contains it; that one counts.
+// Converts an action record between the coordinates of an object and those of an ancestor, through all systems up to
+// and including the ancestor.
 static void ConvertBetween(BasicObject* object, const BasicObject* ancestor, bool toAncestor, ActionRecord& record) {
     if (!object || !ancestor) {
         DbgMsg(kDWarn) << "NULL object passed into ObjConvertArgs" << (toAncestor ? "ToAncestor" : "FromAncestor");
@@ -219,7 +221,7 @@ void ObjConvertArgsFromAncestor(BasicObject* object, BasicObject* ancestor, Acti
     ConvertBetween(object, ancestor, false, record);
 }
 
-// The port. A window's own origin is where global coordinates begin; of an image it is the base origin.
+// The port. A window's own origin is the origin of global coordinates; an image has a base origin.
 
 namespace {
 
@@ -236,7 +238,7 @@ std::vector<SavedPort>& SavedPorts() {
     return ports;
 }
 
-// The first pixel. An image was opened in the coordinates that were current then.
+// The global place of the port's first pixel. An image was opened in the coordinates that were current at that time.
 Point GlobalOriginOfPort(const CoordSystem& previous) {
     Point origin;
     if (gPort.kind == kWindowImage) {
@@ -248,7 +250,8 @@ Point GlobalOriginOfPort(const CoordSystem& previous) {
     CoordSystemRectToGlobal(previous, &place, &place);
     return {place.top, place.left};
 }
-// The clip from before, for the port as its origin is now. A window's own counts in the window's coordinates.
+// The earlier clip in the coordinates of the port's new origin. The clip of a window itself has the window's
+// coordinates.
 WClipSave ClipFromBefore(const SavedPort& saved, Point origin) {
     WClipSave clip = saved.clip;
     if (gPort.kind != kWindowImage) DOffsetRect(&clip.clip, origin.h - saved.origin.h, origin.v - saved.origin.v);
@@ -261,7 +264,7 @@ const CoordSystem& CurrentCoordSystem() {
     return gCurrent;
 }
 
-// Sets the port for what lies in the system; seen is the object of which only the visible part is to be drawn.
+// Sets the port to the current system. seen: the object whose visible part alone is to be drawn, or null.
 static void EnterSystem(SavedPort& saved, uint32_t flags, BasicObject* seen) {
     if (flags & kNoPort) return;
     const WindHandle window = flags & kUseCurrentPort ? nullptr : HeapGetWindow(gCurrent.heap);
@@ -287,14 +290,15 @@ static void EnterSystem(SavedPort& saved, uint32_t flags, BasicObject* seen) {
     if (!seen)
         GlobalRectToCoordSystem(gCurrent, &visible, &visible);
     else if (seen != gCurrent.object && IsCoordSystemObj(seen))
-        seen->BasicObject::CalcCoordSystemClipRect(nullptr, &visible);  // in what it lies in itself
+        // The clip of the system as an object, in the coordinates around it.
+        seen->BasicObject::CalcCoordSystemClipRect(nullptr, &visible);
     else
         seen->CalcCoordSystemClipRect(nullptr, &visible);
     if (!(flags & kClipToOld) || !before.hasClip) return WSetClipRectQX(&visible, nullptr);
     WRestoreClip(&before);
     WLimitClipRect(&visible, nullptr);
 }
-// A lack of memory changes nothing.
+// Saves the port's state. Changes nothing when memory runs out.
 static SavedPort MakeRoomForPort() {
     SavedPorts().reserve(SavedPorts().size() + 1);
     return {};

@@ -49,7 +49,7 @@ uint32_t Cosmetic::OffsetBy(Point offset) {
     const Rect old = bounds;
     const uint32_t reply = Part::OffsetBy(offset);
     Rect now = bounds;
-    if (owner) MovePanelImage(image, old, &now);  // a copy's image is still the original's
+    if (owner) MovePanelImage(image, old, &now);  // a copy without an owner still shares the original's image
     return reply;
 }
 uint32_t Cosmetic::Size(const Rect* r, int32_t changedPart) {
@@ -64,7 +64,7 @@ MgErr Cosmetic::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (MgErr err = BasicObject::CopyToHeap(to, offset, flags)) return err;
     BasicObject* copy = ObjGetScratch(this);
     copy->owner = nullptr;
-    copy->OffsetBy(offset);  // with all that classes add
+    copy->OffsetBy(offset);  // a virtual call, which also moves what derived classes add
     return kErrNone;
 }
 
@@ -132,14 +132,14 @@ uint32_t Cosmetic::PrepareGrow(uint32_t options, GrowRecord& grow) {
     return PassGrowInfoToOwner(this, options, grow, true);
 }
 
-// Its image is hit where it has pixels. What may be pressed is followed by the mouse.
+// Takes clicks only where the image has pixels. The mouse is followed on parts that can be pressed.
 uint32_t Cosmetic::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (tool.kind == kHitTestTool) return Part::Mouse(tool, at, record);
     if (!at || IsHidden() || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
     if (image && IPtInImage(PackPoint(tool.where), image, &bounds) != 1) return 0;
     InitDoitRec(at, this, FourCC("COSM"), kObjectItself, 0);
     if (partID == kTabEditPart) return kSwallowedAction;
-    if (tool.kind & 1) {  // until the pointer moves: something else may lie over a part of it
+    if (tool.kind & 1) {  // only until the pointer moves, since another object may lie over a part of this one
         record.cursor = 0;
         return kIdleAction;
     }

@@ -1,10 +1,10 @@
-// Parts that only show something: housings, frames, decorations. Each has an image and two colours for it.
+// Parts that only show an image, in two colours: housings, frames, decorations.
 #pragma once
 #include "heapobjs/Part.h"
 
 class Cosmetic : public Part {
 public:
-    int32_t image;  // owned; 0 for none
+    int32_t image;  // the part's own image; 0 for none
     uint32_t fgColor, bgColor;
 
     virtual int32_t ImageCount() const { return 1; }
@@ -18,7 +18,8 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
-    // The colours that the mask names: 0x100 the foreground, 0x200 the background. Reply 0x100 when one is new.
+    // Sets the colours that the mask names: 0x100 the foreground, 0x200 the background. Reply 0x100 when one has
+    // changed.
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;

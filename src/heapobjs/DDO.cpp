@@ -150,7 +150,8 @@ DataManagerRecipe* DDO::OpDefDataRecipe(RecipeKind kind) {
     if (kind == kOperateData) recipe->Add<UpdateDDOFromData_DMInstruction>(this);
     return recipe.release();
 }
-static bool IsNameForText(const TDImpPtr& type, const TDImpPtr& own) {  // of an instrument
+// Whether the type names an instrument or the like: texts can hold that.
+static bool IsNameForText(const TDImpPtr& type, const TDImpPtr& own) {
     return own.IsString() && type.IsTagRefnum();
 }
 bool DDO::IsTypeCompatible(const TDImpPtr& type) {
@@ -180,7 +181,7 @@ void DDO::GetRect(Rect* out, int32_t selector) {
     DInsetRect(out, -1, -1);
 }
 
-// What grows is a part; the others follow it.
+// Lets the main part grow. The other parts follow it.
 uint32_t DDO::PrepareGrow(uint32_t options, GrowRecord& grow) {
     Part* const main = partsList ? FindPart(this, kMainPart) : nullptr;
     if (!main) return BasicObject::PrepareGrow(options, grow);
@@ -226,7 +227,7 @@ void DDO::DrawMarks() {
     GreyOutObj(this);
 }
 
-// Classes of controls draw themselves; this one has nothing but parts.
+// Draws the parts. Classes with a value to draw override this.
 void DDO::Draw(void*, int32_t mode) {
     if (IsHidden()) return;
     DrawParts(nullptr, mode);
@@ -257,7 +258,7 @@ uint32_t DDO::Traverse(ObjTraversal& walk) {
     return TraverseWithMore<Grouper>(this, walk, [this](auto goOn) { goOn(GetDescription()); });
 }
 
-// Mode 1 is for a new value: only parts that show it.
+// Mode 1 is for a new value: it invalidates only the parts that show it.
 void DDO::Invalidate(int32_t mode) {
     static constexpr int16_t kValueParts[] = {8,  10, 11, 12, 13, 14,  21,  22,  23,  26,   28,   31,   38,   39,
                                               41, 86, 87, 89, 93, 100, 110, 111, 121, 8001, 8006, 8010, 8017, 8018};

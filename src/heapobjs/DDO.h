@@ -1,12 +1,13 @@
-// Controls and indicators: what shows a value of the program. The value itself is with their owner: see DataPtr.
+// Controls and indicators: objects that show a value of the program. Their owner has the value: see DataPtr.
 //
-// A class of controls answers DisplayVal and Draw, and whatever else is its own; the rest it leaves to this one:
+// A class of controls overrides DisplayVal and Draw, and whatever else is special about it; the rest it leaves to this
+// one:
 //
-//     actions      Doit first hands them to this class, which finds the part that they are for and lays out the others
-//                  when it has another size. Then the control does what the action means for its value:
-//                  BkUpDSObject, the new value through DataPtr(this, kDataWritten), DisplayObjNow, kReplyValueChanged.
-//     drawing      the parts, each with its piece of the value, and DrawMarks at the end.
-//     properties   its own ids; heapobjs/PropCall.h says more.
+// actions      Doit first hands them to this class, which finds the part that they are for and lays out the others
+// when it has another size. Then the control does what the action means for its value:
+// BkUpDSObject, the new value through DataPtr(this, kDataWritten), DisplayObjNow, kReplyValueChanged.
+// drawing      the parts, each with its piece of the value, and DrawMarks at the end.
+// properties   its own ids; heapobjs/PropCall.h says more.
 #pragma once
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/Part.h"
@@ -23,20 +24,20 @@ struct NewValueMessage : ObjMessage {
 
 class DDO : public Grouper {
 public:
-    // Of its flags. Classes give a meaning of their own to 0x10000 and 0x40000.
+    // Bits of objFlags. Each class has its own meaning for 0x10000 and 0x40000.
     enum DDOFlags : uint32_t {
-        kTakesFocusKeys = 0x2000,  // itself, rather than giving the focus up
+        kTakesFocusKeys = 0x2000,  // handles the keys that move the focus, rather than giving the focus up
         kIgnoresWheel = 0x4000,
         kMark10000 = 0x10000,
         kMark40000 = 0x40000,
     };
-    static constexpr uint16_t kRangeBits = 0x1E0;  // of dsw: its value has limits
+    static constexpr uint16_t kRangeBits = 0x1E0;  // bits of dsw: the value has limits
 
     BasicObject* description;  // a CLStrObj with the text for help; null for none
     uint16_t dsw;
     int16_t ddoIndex;           // among the controls of its panel
-    uint32_t typeDesc;          // of its value, in the VI's types; 0: none
-    int32_t mouseWheelSupport;  // 0 to 3; it takes the wheel itself with 1 and 3
+    uint32_t typeDesc;          // the index of the value's type in the VI's types; 0: none
+    int32_t mouseWheelSupport;  // 0 to 3; with 1 and 3, the control handles the wheel itself
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
@@ -48,10 +49,11 @@ public:
     DataManagerRecipe* PrivateDataRecipe() override;
     DataManagerRecipe* OperateDataRecipe() override { return OpDefDataRecipe(kOperateData); }
     DataManagerRecipe* DefaultDataRecipe() override { return OpDefDataRecipe(kDefaultData); }
-    bool IsTypeCompatible(const TDImpPtr& type) override;  // a value of that type can be its own without a loss
+    bool IsTypeCompatible(const TDImpPtr& type) override;  // whether such values can be converted without a loss
     uint32_t SetIndicator(bool indicator) override;
-    uint32_t Size(const Rect* r, int32_t changedPart) override;  // its parts follow its main one
-    // 2, 5, 7: the main part; 3: with what belongs to it, and a frame around that; else all parts.
+    uint32_t Size(const Rect* r, int32_t changedPart) override;  // fits the parts to the main part
+    // selector 2, 5, 7: the main part; 3: the main part with its companions, and a frame around them; others: all
+    // parts.
     void GetRect(Rect* out, int32_t selector) override;
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     uint32_t PrepareGrow(uint32_t options, GrowRecord& grow) override;
@@ -69,31 +71,32 @@ public:
     uint32_t Traverse(ObjTraversal& walk) override;
     void Invalidate(int32_t mode) override;
 
-    // As if the user had entered it: shown, and with kReplyValueChanged on its way to the program. A value that is
-    // something else leaves the control as it is, and sounds.
+    // Shows a value as if the user had entered it, and answers kReplyValueChanged, which brings it to the program.
+    // Beeps for a value of an unsuitable type, and leaves the control unchanged.
     virtual uint32_t TakeValue(const TDImpPtr& type, const void* value);
 
-    void TakeFocusAfterClick();  // in panels where clicks give it to any control
+    void TakeFocusAfterClick();  // for panels where a click gives any control the focus
 
-    virtual void DrawFocusFrame(Point offset);  // with the current pen
+    virtual void DrawFocusFrame(Point offset);  // uses the current pen
     virtual bool CanAcceptTypeCode(uint16_t) const { return true; }
     virtual bool CanAcceptType(const TDImpPtr&) const { return true; }
-    virtual void SetElementData(void*, void*) {}  // of a container, where an element has its value
+    virtual void SetElementData(void*, void*) {}  // tells a container where an element has its value
     virtual bool QueryFlag40000() const;
-    virtual bool GetValueRange(ValueRange*) const { return false; }  // of a number; false: it has none
-    // Of a scale whose markers stand for the control's items: the text of one, whose value it may change. -1 only asks.
+    virtual bool GetValueRange(ValueRange*) const { return false; }  // the limits of a number; false: it has none
+    // For a scale whose markers stand for the control's items: finds the text of an item, and may change its value.
+    // Index -1 only asks whether there are such items.
     virtual bool HasItemScale(const Scale*, int32_t, std::string*, double*) const { return false; }
 
-    // Takes over what another one keeps beside its value, as far as it has the same: ranges, say.
+    // Copies what another control keeps beside its value, such as ranges, as far as this one has the same.
     virtual MgErr CopyPrivateData(DDO*) { return kErrNone; }
 
 protected:
-    // For its value, or the default one: see heapobjs/PreserveData.h. Null: that stays as it is.
+    // The recipe for the value, or for the default value: see heapobjs/PreserveData.h. Null: the value stays as it is.
     virtual DataManagerRecipe* OpDefDataRecipe(RecipeKind kind);
-    void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
-    MgErr UseType(TDImpPtr type);  // a new control has values of it, and is their name
-    // Only while no program knows the type that it has, and not in a container, whose type says the same. The value is
-    // converted, or else becomes the new type's default.
+    void DrawMarks();  // draws the focus frame, and greys a disabled control; call it after drawing the control
+    MgErr UseType(TDImpPtr type);  // adds the type, with the control's name, to the VI's types; for new controls
+    // Changes the type, and converts the value, which becomes the new type's default if that fails. Only while no
+    // program knows the old type, and not inside a container, whose own type depends on it.
     MgErr ChangeType(const TDImpPtr& type);
 
 private:
@@ -106,7 +109,8 @@ private:
     uint32_t TakeFocus();
     uint32_t GiveUpFocus(uint32_t reply);
 
-    // Turning the wheel over a panel moves controls under the pointer. They get it only when the mouse has moved.
+    // Turning the wheel scrolls the panel, and moves controls under the pointer. These get the wheel only after the
+    // mouse has moved.
     WheelState m_wheelState;
     Point m_wheelPoint;
 };

@@ -1,4 +1,4 @@
-// What controls do with clicks, the wheel and the keys that move the focus, before their classes see what is left.
+// How controls handle clicks, the wheel and the keys that move the focus. Their classes get what is left.
 #include <algorithm>
 #include <iterator>
 
@@ -50,7 +50,7 @@ uint32_t DDO::WheelActionAt(ActionRecord& record) const {
                                                                                         : kSwallowedAction;
 }
 
-// The pressed one of a group of which one is always pressed: it can't be let go.
+// Whether a radio button is the pressed one of its group, where one must always be pressed: users can't release it.
 static bool IsPressedRadioButton(const DDO* control) {
     constexpr uint32_t kNoneMayBePressed = 0x4000000;
     if (ObjClassId(control) != kBooleanClass || !control->owner) return false;
@@ -96,8 +96,8 @@ uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     return takeItself(kPopUpAction);
 }
 
-// Indicators take no clicks, but for parts that only change how the value is seen: cells can be selected and sized, and
-// the items of trees opened.
+// Indicators take no clicks, except for parts that only change how the value is seen: cells can be selected and sized,
+// and the items of trees opened.
 uint32_t DDO::ActionOutsideEditing(const ToolRecord& tool, uint32_t action, ActionRecord& record) {
     const bool isOperable = PartIsOperable(this), isName = record.partID == kLabelPart || record.partID == kCaptionPart;
     switch (action) {
@@ -109,14 +109,15 @@ uint32_t DDO::ActionOutsideEditing(const ToolRecord& tool, uint32_t action, Acti
             if (isName && tool.kind == kPressTool) return kSwallowedAction;
             return isOperable || PartIdIsDataPart(record.partID) ? action : uint32_t{kSwallowedAction};
         case kIdleAction:
-            if (isName || (!isOperable && !PartIdIsDataPart(record.partID))) record.cursor = 0;  // nothing to edit here
+            // The text under the pointer can't be edited.
+            if (isName || (!isOperable && !PartIdIsDataPart(record.partID))) record.cursor = 0;
             return action;
         default:
             return action;
     }
 }
 
-static int32_t IdOfPartAt(const Grouper* control, DoitStep at) {  // 0 for none
+static int32_t IdOfPartAt(const Grouper* control, DoitStep at) {  // 0 when there is none
     const ObjList* const parts = at && at->part == kPartByIndex ? control->partsList : nullptr;
     const bool isThere = parts && at->index >= 0 && at->index < parts->count;
     const BasicObject* const part = isThere ? parts->At(int32_t(at->index)) : nullptr;
@@ -196,7 +197,7 @@ uint32_t DDO::TakeFocus() {
     UpdateAndInvalObj(this);
     return 1;
 }
-// Tab goes on to the next control until one takes it.
+// Handles Tab, which gives the focus to the next control that accepts it.
 uint32_t DDO::TakeKeyEvent(ActionRecord& record) {
     const uint16_t key = record.event.input.virtualKey;
     const bool hasFocus = HasKeyFocus(this);

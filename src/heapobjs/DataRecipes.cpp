@@ -38,7 +38,7 @@ MgErr DataManagerRecipe::InterpretRecipe() {
     return kErrNone;
 }
 
-// Arrays of numbers are converted as a whole.
+// True when one instruction converts the elements: arrays of numbers are then converted as a whole.
 bool LoopOfSourceNumElts_DMRecipe::ConvertsOnly(const TDImpPtr& from, const TDImpPtr& to) const {
     if (m_instructions.size() != 2 || !from.BasicNumericCode() || !to.BasicNumericCode()) return false;
     const auto* const convert = dynamic_cast<const CopyConvertNum_DMInstruction*>(m_instructions[0].get());
@@ -97,7 +97,8 @@ MgErr CopyConvertNum_DMInstruction::Interpret(DataManagerRecipe& recipe) {
 MgErr UnitConvert_DMInstruction::Interpret(DataManagerRecipe& recipe) {
     const int32_t from = PlainNumericCode(sourceType.TypeCode()), to = PlainNumericCode(destinationType.TypeCode());
     if (!HasBoth(recipe) || !from || !to) return Refuse("units of what is no number");
-    // In between it is as wide as numbers are: what shows may have a fraction where the value is an integer.
+    // The value is converted in the widest type, since the shown number may have a fraction where the value is an
+    // integer.
     const bool isComplex = sourceType.IsComplex() || destinationType.IsComplex();
     const int32_t wide = isComplex ? kNumComplexDouble : kNumDouble;
     double value[2] = {};
@@ -112,7 +113,7 @@ MgErr AllocDefDst_DMInstruction::Interpret(DataManagerRecipe& recipe) {
     return type.ShapeCode() ? type.ResetToDefaultData(recipe.destination) : MgErr{kErrNone};
 }
 
-static int64_t ElementsOf(const int32_t* sizes, uint32_t dimensions) {  // -1: more than there can be
+static int64_t ElementsOf(const int32_t* sizes, uint32_t dimensions) {  // the number of elements; -1: too many
     int64_t count = 1;
     for (uint32_t i = 0; i < dimensions; i++) {
         if (sizes[i] < 0 || (count *= sizes[i]) > INT32_MAX) return -1;
@@ -127,7 +128,7 @@ MgErr SzDstHFrSrcNElts_DMInstruction::Interpret(DataManagerRecipe& recipe) {
     auto* const to = reinterpret_cast<UHandle*>(recipe.destination);
     std::vector<int32_t> sizes(dims);
     if (from) std::memcpy(sizes.data(), *from, dims * sizeof(int32_t));
-    for (uint32_t i = 0; i < dims; i++) {  // some types fix or bound them
+    for (uint32_t i = 0; i < dims; i++) {  // some array types have fixed or bounded dimensions
         const int32_t code = arrayType.DimSize(i);
         if (code != -1) sizes[i] = std::min(sizes[i], code & INT32_MAX);
     }

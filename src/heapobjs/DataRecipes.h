@@ -1,15 +1,15 @@
-// How a control comes by its value when it takes the place of another one, or its type changes: a recipe, which its
-// class writes for it. The instructions are done one after the other; they read at the recipe's source, write at its
-// destination, and move both:
+// Recipes for converting the value of a control when it replaces another control, or when its type changes. The
+// control's class writes the recipe. Its instructions are carried out in order; they read at the recipe's source, write
+// at its destination, and move both:
 //
-//     DataManagerRecipe recipe;                                // of a cluster's second element
-//     recipe.Add<BumpSourceDestPtrs_DMInstruction>(8, 4);
-//     recipe.Add<CopyConvertNum_DMInstruction>(GetFloat64TDR(), GetFloat32TDR());
-//     recipe.source = ...; recipe.destination = ...;
-//     MgErr err = recipe.InterpretRecipe();
+// DataManagerRecipe recipe;                                // for a cluster's second element
+// recipe.Add<BumpSourceDestPtrs_DMInstruction>(8, 4);
+// recipe.Add<CopyConvertNum_DMInstruction>(GetFloat64TDR(), GetFloat32TDR());
+// recipe.source = ...; recipe.destination = ...;
+// MgErr err = recipe.InterpretRecipe();
 //
-// The first error ends it. Values that were there are released, and new ones belong to the destination. For the UI
-// thread.
+// The first error ends the recipe. It releases the destination's old values, and the new ones belong to the
+// destination. For the UI thread.
 #pragma once
 #include <memory>
 #include <vector>
@@ -32,7 +32,7 @@ public:
     virtual ~DataManagerRecipe() = default;
     virtual MgErr InterpretRecipe();
     void AddInstruction(std::unique_ptr<DataManagerRecipeInstruction> instruction);
-    void Call(DataManagerRecipe* recipe);  // which is this one's now, or null
+    void Call(DataManagerRecipe* recipe);  // adds a recipe as an instruction, and owns it; or null
     template <class Instruction, class... Arguments>
     void Add(Arguments&&... arguments) {
         AddInstruction(std::make_unique<Instruction>(std::forward<Arguments>(arguments)...));
@@ -45,8 +45,8 @@ protected:
     std::vector<std::unique_ptr<DataManagerRecipeInstruction>> m_instructions;
 };
 
-// Source and destination are arrays of as many dimensions. Its instructions are done for each element that both have;
-// the last one moves on to the next. 1 for other dimensions.
+// Runs its instructions for each element that both source and destination have: arrays with equal numbers of
+// dimensions, else 1. The last instruction must move on to the next element.
 class LoopOfSourceNumElts_DMRecipe final : public DataManagerRecipe {
 public:
     LoopOfSourceNumElts_DMRecipe(TDImpPtr sourceArray, TDImpPtr destinationArray)
@@ -74,13 +74,14 @@ struct BumpSourceDestPtrs_DMInstruction final : DataManagerRecipeInstruction {
     MgErr Interpret(DataManagerRecipe& recipe) override;
     const int32_t sourceBytes, destinationBytes;
 };
-struct CallSubRecipe_DMInstruction final : DataManagerRecipeInstruction {  // from where this one is
+struct CallSubRecipe_DMInstruction final : DataManagerRecipeInstruction {  // runs a recipe at the caller's places
     explicit CallSubRecipe_DMInstruction(std::unique_ptr<DataManagerRecipe> called) : recipe(std::move(called)) {}
     MgErr Interpret(DataManagerRecipe& caller) override;
-    const std::unique_ptr<DataManagerRecipe> recipe;  // null: nothing happens
+    const std::unique_ptr<DataManagerRecipe> recipe;  // null: does nothing
 };
 
-// Values of one type. The context is the application that refnums are to be good for; 0: they stay.
+// Copies a value of the same type. context: the application for which copied refnums are to be valid; 0: leaves them
+// alone.
 struct CopySourceToDest_DMInstruction final : DataManagerRecipeInstruction {
     explicit CopySourceToDest_DMInstruction(TDImpPtr of, uint64_t forContext = 0)
         : type(std::move(of)), context(forContext) {}
@@ -89,13 +90,13 @@ struct CopySourceToDest_DMInstruction final : DataManagerRecipeInstruction {
     const uint64_t context;
 };
 struct CopyConvertNum_DMInstruction final
-    : DataManagerRecipeInstruction {  // of any two types that have the same meaning
+    : DataManagerRecipeInstruction {  // converts between any types with the same meaning
     CopyConvertNum_DMInstruction(TDImpPtr from, TDImpPtr to)
         : sourceType(std::move(from)), destinationType(std::move(to)) {}
     MgErr Interpret(DataManagerRecipe& recipe) override;
     const TDImpPtr sourceType, destinationType;
 };
-// Of a number, whose unit has another dimension now: it shows the same as before.
+// Converts a number to another unit, so that the control shows the same number as before.
 struct UnitConvert_DMInstruction final : DataManagerRecipeInstruction {
     UnitConvert_DMInstruction(TDImpPtr from, TDImpPtr to, CompiledUnit ofSource, CompiledUnit ofDestination)
         : sourceType(std::move(from)),
@@ -106,20 +107,21 @@ struct UnitConvert_DMInstruction final : DataManagerRecipeInstruction {
     const TDImpPtr sourceType, destinationType;
     const CompiledUnit sourceUnit, destinationUnit;
 };
-struct AllocDefDst_DMInstruction final : DataManagerRecipeInstruction {  // the default value; plain numbers stay
+// Sets the default value; leaves plain numbers alone.
+struct AllocDefDst_DMInstruction final : DataManagerRecipeInstruction {
     explicit AllocDefDst_DMInstruction(TDImpPtr of) : type(std::move(of)) {}
     MgErr Interpret(DataManagerRecipe& recipe) override;
     const TDImpPtr type;
 };
 
-// Of arrays. The destination gets the sizes of the source, and keeps the elements that it has.
+// Resizes the destination array to the source's sizes. Existing elements stay.
 struct SzDstHFrSrcNElts_DMInstruction final : DataManagerRecipeInstruction {
     explicit SzDstHFrSrcNElts_DMInstruction(TDImpPtr of) : arrayType(std::move(of)) {}
     MgErr Interpret(DataManagerRecipe& recipe) override;
     const TDImpPtr arrayType;
 };
-// The destination has another number of dimensions. What they have in common is in its last ones. It has no elements
-// when the source's can't become its own.
+// Resizes the destination when it has another number of dimensions: the last dimensions match. It becomes empty when
+// the source's elements can't be converted.
 struct CallAdjArrDimsSrcToDst_DMInstruction final : DataManagerRecipeInstruction {
     CallAdjArrDimsSrcToDst_DMInstruction(TDImpPtr from, TDImpPtr to)
         : sourceType(std::move(from)), destinationType(std::move(to)) {}
@@ -127,7 +129,8 @@ struct CallAdjArrDimsSrcToDst_DMInstruction final : DataManagerRecipeInstruction
     const TDImpPtr sourceType, destinationType;
 };
 
-// What the user has typed into a number becomes its value. Without a source it had the one that is there.
+// Reads the text that the user has typed into a number. The old value, with which the text is compared, is the
+// source's, or else the destination's.
 struct TextToNum_DMInstruction final : DataManagerRecipeInstruction {
     TextToNum_DMInstruction(BasicObject* number, TDImpPtr from, TDImpPtr to)
         : control(number), sourceType(std::move(from)), destinationType(std::move(to)) {}
@@ -135,7 +138,7 @@ struct TextToNum_DMInstruction final : DataManagerRecipeInstruction {
     BasicObject* const control;
     const TDImpPtr sourceType, destinationType;
 };
-struct CopyPrivateData_DMInstruction final : DataManagerRecipeInstruction {  // what the control keeps beside its value
+struct CopyPrivateData_DMInstruction final : DataManagerRecipeInstruction {  // copies the settings beside the value
     CopyPrivateData_DMInstruction(DDO* to, DDO* from) : control(to), source(from) {}
     MgErr Interpret(DataManagerRecipe& recipe) override;
     DDO *const control, *const source;

@@ -22,7 +22,7 @@
 
 namespace {
 
-// A panel shows many values in a few formats.
+// Parsed formats are kept, since a panel shows many values in a few formats.
 struct ParsedFormat {
     std::string text;
     std::vector<FormatSegment> parts;
@@ -32,12 +32,13 @@ struct ParsedFormat {
 const ParsedFormat& Parse(std::string_view text) {
     constexpr size_t kKept = 16;
     static thread_local std::vector<ParsedFormat> formats(
-        kKept);  // a library that hosts load late has little room for its own
+        kKept);  // on the heap: a library that is loaded late gets little thread-local memory
     ParsedFormat& format = formats[std::hash<std::string_view>()(text) % kKept];
     if (format.text == text && !text.empty()) return format;
-    format.text.clear();  // until all is there
+    format.text.clear();  // the entry is invalid until it is complete
     format.parts = ParseFormatText(text, &format.isValid);
-    std::erase_if(format.parts, [](const FormatSegment& part) {  // it counts in what follows
+    // The decimal separator, which the later segments contain.
+    std::erase_if(format.parts, [](const FormatSegment& part) {
         return !part.isText && !part.error && part.display.conversion == '.';
     });
     format.conversions = 0;
@@ -70,7 +71,7 @@ MgErr Refuse(const char* why) {
     return kErrBadArg;
 }
 
-// A time stamp of zero is one that was never set. It shows as the moment before the first that can be.
+// A time stamp of zero was never set. It shows as the last moment before the valid times.
 constexpr int64_t kNeverSet = -9593251201;  // a second before 1600
 bool IsNeverSet(const ATime128& time) {
     return !ATime128GetSeconds(&time) && !ATime128GetFraction(&time);
@@ -80,7 +81,7 @@ struct Number {
     TDImpPtr type;
     alignas(16) uint8_t bytes[32];
 };
-// In the unit that the control shows, without one of its own.
+// Converts a value to the unit that the control shows, and answers it as a plain number.
 MgErr ToDisplayUnit(const TDImpPtr& type, const void* value, const BasicObject* control, Number* number) {
     if (!control) {
         DbgMsg(kDWarn) << "Physical measurement without unit!";
@@ -109,17 +110,17 @@ size_t SkipText(std::string_view expected, std::string_view text, size_t at, boo
     }
 }
 
-// "NaN" or "Inf" alone.
+// True for "NaN" or "Inf" alone.
 bool IsNoFiniteNumber(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" +-"), text.size()));
     text = text.substr(0, text.find_last_not_of(" \r\n") + 1);
     return text.size() == 3 && (!strncasecmp(text.data(), "nan", 3) || !strncasecmp(text.data(), "inf", 3));
 }
 
-// Without the text that the format has behind its number: that of "5 kg" is 5, and "k" no prefix. What is typed may
-// lack the blanks, but "3d" can be a hexadecimal number.
+// Removes the text that the format has behind its number: the value of "5 kg" is 5, and its "k" is no prefix. The
+// blanks may be missing in typed text, but "3d" can be a hexadecimal number.
 std::string_view WithoutSuffix(std::string_view text, std::string_view suffix, bool isHex) {
-    if (IsNoFiniteNumber(text)) return text;  // whose last letter is no newton
+    if (IsNoFiniteNumber(text)) return text;  // the last letter of "Inf" and "NaN" is no unit
     if (isHex) return text.ends_with(suffix) ? text.substr(0, text.size() - suffix.size()) : text;
     const auto withoutBlanks = [](std::string_view s) { return s.substr(0, s.find_last_not_of(" \r\n") + 1); };
     std::string_view rest = withoutBlanks(text);
@@ -157,22 +158,23 @@ bool IsBlank(std::string_view text) {
     return text.find_first_not_of(' ') == std::string_view::npos;
 }
 
-// An integer may be typed as "2.7", and becomes 3; what is too large becomes the largest.
+// Reads a number. An integer may be typed as "2.7", and becomes 3; too large numbers become the largest.
 bool ReadPlainNumber(std::string_view text, const TDImpPtr& itsType, int16_t code, char point, void* out) {
     if (IsBlank(text)) return false;
-    const bool showsBits = code == kUnsignedCode && itsType.IsInteger() && itsType.IsSigned();  // "%u": -1 as 255
+    // "%u" shows -1 as its bits, such as 255.
+    const bool showsBits = code == kUnsignedCode && itsType.IsInteger() && itsType.IsSigned();
     const TDImpPtr type = showsBits && text.find('-') == std::string_view::npos
                               ? NumericTDWithCode(itsType, uint16_t(itsType.TypeCode() + kNumU8 - kNumI8))
                               : itsType;
     const bool hasBase = code == kHexCode || code == kOctalCode || code == kBinaryCode;
-    if (hasBase && text.starts_with('+')) text.remove_prefix(1);  // "%+x" shows it, no unsigned number takes it
+    if (hasBase && text.starts_with('+')) text.remove_prefix(1);  // "%+x" shows a sign that the parser doesn't accept
     if (TDNumericFromText(type, text.data(), text.size(), out, code, point)) return true;
     long double value;
     return TextToNum(text, kNumExtended, &value, FixedForm(6), point) &&
            type.ConvertFrom(GetFloatExtTDR(), &value, out);
 }
 
-// What stands behind the number names its unit; without that it is the label's.
+// Reads a number and the name of its unit. Without such a name, the number has the unit of the control's label.
 bool ReadNumberWithUnit(std::string_view text, const TDImpPtr& type, int16_t code, char point,
                         const BasicObject* control, void* out) {
     const int32_t plain = PlainNumericCode(type.TypeCode());
@@ -276,7 +278,7 @@ MgErr TextToNumFormatCode(const FormatSegment& part, std::string_view text, size
         *at = text.size();
         return !ReadNumberWithUnit(rest, type, code, point, control, value);
     }
-    const size_t blanks = std::min(rest.find_first_not_of(' '), rest.size());  // that a width puts in front
+    const size_t blanks = std::min(rest.find_first_not_of(' '), rest.size());  // the padding of a fixed width
     rest.remove_prefix(blanks);
     rest = rest.substr(0, FindInvalidNumericChar(rest, type, part.display));
     *at += blanks + rest.size();
@@ -297,7 +299,7 @@ MgErr ScanDataFromDisplay(std::string_view format, std::string_view text, const 
             }
             bool whole;
             const size_t behind = SkipText(part.text, text, at, &whole);
-            if (whole) at = behind;  // else only the number was typed
+            if (whole) at = behind;  // else only the number was typed, without the format's text
         }
     }
     if (!parsed.isValid || !old) return kErrBadArg;
@@ -318,7 +320,7 @@ MgErr ScanDataFromDisplay(std::string_view format, std::string_view text, const 
             if (next.isText)
                 end = std::min(text.find(next.text, at), text.size());
             else
-                end = std::min(at + shown.size(), text.size());  // nothing lies between them
+                end = std::min(at + shown.size(), text.size());  // no text separates the two fields
         }
         const std::string_view field = text.substr(at, end - at);
         if (field != shown) {

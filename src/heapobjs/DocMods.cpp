@@ -10,7 +10,8 @@ static void LogHeapDocMod(const ObjectHeap* heap, const VirtualInstrument* vi, u
     constexpr uint32_t kCategories = 0xF0000000;
     const uint32_t categories = part & kCategories;
     const bool isMixed = categories & (categories - 1);
-    if (!part || (!isMixed && !DebugTracesAreRead())) return;  // programs change their panels all the time
+    // Not logged by default: programs change their panels all the time.
+    if (!part || (!isMixed && !DebugTracesAreRead())) return;
     const std::string name = DbgStringVI(vi);
     if (isMixed)
         DbgMsg(kDWarn) << "Multiple high HeapDocMod bits on in " << DbgFmtNum("0x%08x", part) << " docmodding "
@@ -36,7 +37,7 @@ void SetVIDocMod(VirtualInstrument* vi, uint32_t changes) {
                          << "  modMask VIDocMod:" << DbgFmtNum("0x%08x", changes);
 }
 
-// There is nothing to compile here: the code stays, and the VI isn't as it was saved.
+// Marks a VI as changed since it was compiled. Its code stays, since there is no compiler here.
 void SetVICompileNeeded(VirtualInstrument* vi, uint32_t) {
     if (!vi->GetMasterVI()->GetExecState()) return;
     vi->GetMasterVI()->flags |= viNeedsCompile | viCodeReleased;

@@ -1,16 +1,16 @@
-// Notices that a VI or its panel has changed. Where VIs are edited, these mark them as unsaved; here they are only
-// reported, since programs change their own panels. For the UI thread.
+// Notices that a VI or its panel has changed. Editors mark such VIs as unsaved; here the notices are only logged, since
+// programs change their own panels. For the UI thread.
 #pragma once
 #include "heapobjs/ObjectHeap.h"
 
-// What changed, of a heap. Changes with a bit of 0x7FFF8000 concern its VI.
+// The kinds of changes to a heap. Bits of 0x7FFF8000 are changes to its VI.
 enum HeapDocMod : uint32_t {
     kHeapChanged = 0x80000001,
     kObjAdopted = 0x80000008,
-    kPartRestyled = 0x80000100,  // or shown, or hidden
+    kPartRestyled = 0x80000100,  // a part has another look, or was shown or hidden
     kLabelFitted = 0x80000400,
-    kTextsRestyled = 0x80000600,  // fonts and colors
-    kLooksChanged = 0x80000800,   // a text or a color
+    kTextsRestyled = 0x80000600,  // fonts and colors have changed
+    kLooksChanged = 0x80000800,   // a text or a color has changed
     kObjMovedMod = 0x80001000,
     kTextsForHelpChanged = 0x80002000,
     kOutOfRangeActionsChanged = 0x22000000,

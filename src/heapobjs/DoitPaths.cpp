@@ -19,7 +19,7 @@ static uint32_t KindOf(const BasicObject* object) {
     return heapClass ? heapClass->kind : 0;
 }
 
-// How an owner leads to something in it that is none of its parts. Part is kNoWay where nothing does.
+// The step from an owner to an object inside it that is none of its parts. part: kNoWay when there is no such step.
 struct Step {
     uint32_t part;
     int64_t index;
@@ -67,7 +67,7 @@ static void NoteStates(const BasicObject* object, const DoitPathOptions& options
     if (options.disabled && !*options.disabled) *options.disabled = ObjOrOwnerIsGreyed(object, true);
 }
 
-// Through the subpanel that shows it, if that is wanted.
+// Adds the way to the subpanel that shows the panel, if the options ask for it.
 static DoitStep AddWayToPanel(DoitStep at, const ObjectHeap* panel, const DoitPathOptions& options) {
     BasicObject* const host = options.includeSubPanels ? HeapGetHost(panel) : nullptr;
     if (!host) return at;
@@ -154,7 +154,8 @@ MgErr MakeCurValueDefault(BasicObject* control, bool makeDefault) {
     if (MgErr err = BkUpDSObject(control->heap, control, makeDefault)) return err;
     BasicObject* const controller = FindDCOOwner(control);
     if (!ObjIsKindOf(controller, kFPDCOClass)) return kErrBadArg;
-    const bool isWhole = static_cast<FPDCO*>(controller)->ddo == control;  // else it is in a cluster, say
+    // Else the control is inside a cluster or the like.
+    const bool isWhole = static_cast<FPDCO*>(controller)->ddo == control;
     const TDImpPtr type = isWhole ? static_cast<FPDCO*>(controller)->GetTDR() : ObjGetTDR(control);
     const QXDataPtr operate{type, control->owner->DataPtr(control, kDataIfThere)};
     QXDataPtr defaultValue{type, control->owner->DataPtr(control, kDataDefault)};

@@ -72,7 +72,7 @@ MgErr FPDCO::AllocData() {
     return data ? kErrNone : MgErr{kErrNoMemory};
 }
 
-// The values that it had, as far as the control's type has them, too.
+// Makes new data of the control's type. They take over the old values as far as the types allow.
 MgErr FPDCO::TakeNewType() {
     typeDesc = ddo->TypeDescIndex();
     const TDImpPtr type = GetTDR();
@@ -117,7 +117,7 @@ int32_t FPDCO::GetDCOIndex() const {
 }
 
 MgErr FPDCO::ShareData() {
-    // A damaged file can name another type behind the value.
+    // In a damaged file, the saved value can have another type than the control.
     if (data && GetTDR().CmpTD(data->Type(), kCmpIgnoreTypedefs)) std::exchange(data, nullptr)->Release();
     VirtualInstrument* const vi = HeapGetVI(heap);
     const int32_t index = vi ? GetDCOIndex() : -1;
@@ -128,8 +128,8 @@ MgErr FPDCO::ShareData() {
         return err || !data ? err : vi->FPData().AddDCO(index, data);
     }
     if (known == data) return kErrNone;
-    // A damaged file can say another type here than in the program, whose values the record takes. Where neither could
-    // read the other's, the control has none.
+    // In a damaged file, the control's type can differ from that of the program, whose record holds the values. If
+    // neither type can read the other's values, the control has none.
     if (const TDImpPtr type = GetTDR(); type.CmpTD(known->Type(), kCmpIgnoreTypedefs)) {
         DbgMsg(kDWarn) << FormatHeapObj(this) << " has another type than its value";
         if (!type || PassesFor(known->Type(), type)) return AllocData();
@@ -170,14 +170,14 @@ SaveLoadErr FPDCO::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFi
     }
 }
 
-// A file can name any object.
+// Removes objects that can't be a controller's: a damaged file can name any object.
 MgErr FPDCO::EndLoadData(HeapLoad& load) {
     if (ddo && (ddo->owner != this || !ddo->IsKindOf(kGrouperClass))) {
         DbgMsg(kDWarn) << FormatHeapObj(this) << " has no control";
         ddo = nullptr;
     }
     if (MgErr err = ShareData()) return err;
-    // The control reads the value by the type that it names itself.
+    // Compares the type that the control names, since it reads its value by that.
     if (DDO* const control = ObjIsKindOf(ddo, kDDOClass) ? static_cast<DDO*>(ddo) : nullptr;
         control && control->typeDesc != typeDesc) {
         const TDImpPtr own = GetTDR(), claimed = ObjGetTDR(control);
@@ -190,7 +190,7 @@ MgErr FPDCO::EndLoadData(HeapLoad& load) {
 }
 
 void* FPDCO::DataPtr(BasicObject* object, int32_t mode) {
-    // A damaged panel can have more than one control here, or something else that has parts.
+    // A damaged panel can have several controls here, or another object with parts.
     const bool isStray = object && object != ddo && (object->owner == this || !ObjIsKindOf(ddo, kDDOClass));
     if (!data || isStray) return nullptr;
     return mode == kDataDefault || mode == kDataDefaultSaved ? data->defaultValue.data : data->operate.data;
@@ -209,7 +209,7 @@ MgErr FPDCO::Dispose(int32_t) {
     if (data) std::exchange(data, nullptr)->Release();
     return kErrNone;
 }
-MgErr FPDCO::CompleteCopy(BasicObject*, int32_t) {  // with values of its own
+MgErr FPDCO::CompleteCopy(BasicObject*, int32_t) {  // the copy gets its own values
     FPDCOData* const source = std::exchange(data, nullptr);
     if (!source) return kErrNone;
     data = FPDCOData::New(source->Type());
@@ -218,7 +218,7 @@ MgErr FPDCO::CompleteCopy(BasicObject*, int32_t) {  // with values of its own
     return data->defaultValue.CopyFrom(source->defaultValue);
 }
 
-// Both go on to the control. What it answers reaches the program from here.
+// Mouse and Doit pass everything on to the control. Doit gives the control's new value to the program.
 uint32_t FPDCO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at || !ddo) return 0;
     InitDoitRec(at, this, FourCC("DCO "), kPartByIndex, 0);
@@ -229,13 +229,14 @@ uint32_t FPDCO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     const uint32_t reply = ddo->Doit(at.Peek(), action, record);
     if (!self || !reply || reply & kReplyFailed) return reply;
-    // Programs aren't told of what they change themselves, unless they ask for that: they would have no end of it.
+    // Programs get no events for their own changes, unless they ask for them: else they might answer each event with a
+    // new change.
     const bool asksForEvent = action == kPropertyAction && record.property && record.property->raisesEvent;
     if (data && !asksForEvent && (action == kPropertyAction || action == kMethodAction)) data->hasOld = false;
     return DCOCheckReply(this, reply);
 }
 
-// What is in a control has its values in that one's: which take part in message 60?
+// Whether the value contains texts, which kValuesMessage is about. Controls inside have their values in this one's.
 static bool HasTextToLookAt(const BasicObject* control) {
     const TDImpPtr type = ObjGetTDR(control);
     return type.Traverse([](const TDImpPtr& node) { return node.TypeCode() == kTCString ? 1 : 0; },
@@ -257,7 +258,7 @@ uint32_t FPDCO::Message(int32_t code, ObjMessage& message) {
 void FPDCO::Draw(void*, int32_t) {
     constexpr int32_t kWithData = 4;
     if (!ddo || ddo->IsHidden()) return;
-    // In damaged panels it may be no control: then its parts would take the value for one of their own.
+    // In a damaged panel, `ddo` may be no control: its parts would take the value for one of their own.
     ddo->Draw(ddo->IsKindOf(kDDOClass) ? DataPtr(ddo, kDataWritten) : nullptr, kWithData);
 }
 uint32_t FPDCO::DisplayVal(const void* old, const void* value, int32_t form) {

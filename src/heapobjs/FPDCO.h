@@ -1,5 +1,5 @@
-// Binds a control to its VI: it has the control's value, and owns the control. Invisible itself, it passes on to the
-// control what concerns its looks.
+// The data controller, which binds a control to its VI: it has the control's value, and owns the control. It is
+// invisible itself, and passes on to the control what concerns its looks.
 #pragma once
 #include "heapobjs/BasicObject.h"
 #include "tdcore/TDImpPtr.h"
@@ -7,10 +7,10 @@
 class FPDCOData;
 class ObjList;
 
-class DCO : public BasicObject {  // only others derive from it
+class DCO : public BasicObject {  // base class; has no objects of its own
 public:
-    ObjList* termList;  // of a panel as many empty places as were saved
-    uint32_t typeDesc;  // of the value, in the VI's types; 0: none
+    ObjList* termList;  // for a panel: as many empty entries as were saved
+    uint32_t typeDesc;  // the index of the value's type in the VI's types; 0: none
     uint16_t dsw;
     uint16_t dcoFiller;
 
@@ -24,10 +24,11 @@ struct ValuesMessage : ObjMessage {
 
 class FPDCO final : public DCO {
 public:
-    enum FPDCOFlags : uint32_t { kIsNew = 0x40000 };  // bound, and without data of its own so far
+    enum FPDCOFlags : uint32_t { kIsNew = 0x40000 };  // bound to a control, but still without its own data
     BasicObject* ddo;                                 // the control; null when there is none
-    int16_t conNum;                                   // its terminal; -1 for none
-    FPDCOData* data;                                  // the VI's record of it, counted; null before there is a value
+    int16_t conNum;                                   // the control's terminal; -1 for none
+    // The VI's record of the values, counted; null before there are any.
+    FPDCOData* data;
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -35,14 +36,14 @@ public:
     // Takes over a control that has come to the panel. Null when that fails.
     BasicObject* BindDDO(BasicObject* control) override;
     MgErr InspectState() override;
-    MgErr BuildDataRecipes() override;  // and has its control's value made by them, where the control is marked
-    MgErr AllocData();                  // the type's default value
-    int32_t GetDCOIndex() const;        // its place among the panel's controllers, and in the VI's table; -1 for none
-    // Takes the VI's record of it, which keeps its values, or gives the VI its own when there is none.
+    MgErr BuildDataRecipes() override;  // also converts the value of a marked control
+    MgErr AllocData();                  // makes data with the type's default value
+    int32_t GetDCOIndex() const;        // its place in the panel's list, and in the VI's table; -1 for none
+    // Takes the record with the values from the VI, or gives its own record to a VI that has none.
     MgErr ShareData();
     TDImpPtr GetTDR() const;
 
-    MgErr BuildRecipe(BasicObject*, ObjRecipe&) override { return kErrNone; }  // it begins here
+    MgErr BuildRecipe(BasicObject*, ObjRecipe&) override { return kErrNone; }  // the way to a value begins here
     void* DataPtr(BasicObject* object, int32_t mode) override;
     uint32_t OffsetBy(Point offset) override { return ddo ? ddo->OffsetBy(offset) : 0; }
     uint32_t Size(const Rect* r, int32_t changedPart) override { return ddo ? ddo->Size(r, changedPart) : 0; }

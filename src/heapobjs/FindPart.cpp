@@ -26,7 +26,7 @@ Part* FindPart(const BasicObject* object, int32_t partID, int32_t partOrder) {
     const Grouper* const grouper = AsGrouper(object, "FindPart");
     const ObjList* const parts = grouper ? grouper->partsList : nullptr;
     Part* found = nullptr;
-    if (partID && partOrder != kHighestOrder) {  // the usual question: the first one is the answer
+    if (partID && partOrder != kHighestOrder) {  // the most frequent case: the first match is the answer
         for (int32_t i = 0; parts && i < parts->count; i++) {
             BasicObject* const one = parts->At(i);
             if (!ObjIsKindOf(one, kPartClass)) continue;
@@ -50,7 +50,7 @@ bool ShowHidePart(BasicObject* object, int32_t partID, bool show, int32_t partOr
     ForEachRealPart(AsGrouper(object, "ShowHidePart"), [&](Part* part) {
         if (part->partID != partID || (partOrder != kEveryOrder && part->partOrder != partOrder)) return;
         if (part->IsHidden() != show) return;
-        if (redraw && !show) oUpdate(part, 0);  // while it still has a place
+        if (redraw && !show) oUpdate(part, 0);  // while the part still has a place
         part->objFlags ^= kObjHidden;
         if (redraw && show) oUpdate(part, 0);
         changed = true;
@@ -88,7 +88,7 @@ int32_t CountParts(const BasicObject* object, bool deep) {
     return count;
 }
 
-// What it is to a label that can become no smaller: a letter of its text.
+// The smallest size of a part: for a label, that of one letter in its font.
 static Point LeastSizeOfText(const Part* part, int32_t smallest) {
     constexpr uint8_t kLetter[] = {'v'};
     constexpr int32_t kAround = 2;
@@ -99,7 +99,8 @@ static Point LeastSizeOfText(const Part* part, int32_t smallest) {
     return {int16_t(size.v + kAround), int16_t(size.h + kAround)};
 }
 
-// One dimension: how much smaller the part can become before this one, which follows it, would lose its place.
+// How much smaller, in one dimension, the part can become before the other part, which follows it, would lose its
+// place.
 static int32_t SlackFor(int32_t size, int32_t partSize, int32_t extent, int32_t toFarEdge, uint32_t howGrow,
                         uint32_t moves, uint32_t movesOther, uint32_t stretches, int32_t slack) {
     if (howGrow & stretches) return std::min(slack, partSize - extent);

@@ -1,23 +1,26 @@
-// What the rest of the panel's code asks of objects: above all their parts, by their roles.
+// Finds the parts of objects by their roles, and answers common questions about them.
 #pragma once
 #include "heapobjs/Part.h"
 
 constexpr int32_t kHighestOrder = 0x7FFFFFFF, kEveryOrder = -1;
 
-// Null when there is none. Part id 0 is the part behind the others that follows none: the object's main one.
+// Null when there is none. partID 0 finds the object's main part: the last one that follows no other.
 Part* FindPart(const BasicObject* object, int32_t partID, int32_t partOrder = 0);
-// 1 when at least one part has changed. kEveryOrder: all with that id.
+// Shows or hides a part; 1 when any part has changed. kEveryOrder: all parts with that id.
 bool ShowHidePart(BasicObject* object, int32_t partID, bool show, int32_t partOrder = kEveryOrder, bool redraw = true);
-bool PartIsHidden(const BasicObject* object, int32_t partID);  // all with that id are, or there is none
-void GetPartRect(BasicObject* object, int32_t partID, Rect* out, int32_t selector);  // unchanged without the part
-bool HasAttachedPart(const Grouper* owner, int32_t partID);                          // whether a part follows it
-int32_t CountParts(const BasicObject* object, bool deep);  // of a plain grouper; deep: in groupers within it too
+// True when all parts with that id are hidden, or there is none.
+bool PartIsHidden(const BasicObject* object, int32_t partID);
+// Leaves *out unchanged when there is no such part.
+void GetPartRect(BasicObject* object, int32_t partID, Rect* out, int32_t selector);
+bool HasAttachedPart(const Grouper* owner, int32_t partID);                          // whether any part follows it
+// The parts of a plain grouper; deep: also those of groupers inside.
+int32_t CountParts(const BasicObject* object, bool deep);
 
-// The smallest size that a part may get, so that what follows it keeps its place. corner: the one that is dragged, with
-// bit 1 a lower one, with bit 2 one on the right.
+// The smallest size that a part may get without others, which follow it, losing their places. corner: the corner that
+// the user drags; bit 1: a lower one, bit 2: one on the right.
 PackedPoint MinSizeForAttachedParts(const Grouper* owner, const Part* resized, const Rect& proposed, int32_t corner);
 
-// A numeric's text makes room for its radix before that shows, and takes its room before it hides.
+// Makes room for the radix in a numeric's text before the radix is shown, and takes that room back before it is hidden.
 void ShiftTextForRadix(Grouper* numeric, const Part* radix, int32_t textPart);
-// The item list of a combo box, or the button that opens one. Whether anything has changed.
+// Shows the item list of a combo box, or else the button that opens it. True when anything has changed.
 bool ShowHideComboParts(Grouper* combo, bool showsList);

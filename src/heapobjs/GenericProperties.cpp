@@ -1,4 +1,4 @@
-// Properties of everything on a panel: where it lies, how large it is, what it is and what contains it.
+// The properties that all objects on panels have: place, size, class, owner.
 #include <algorithm>
 #include <string>
 #include <utility>
@@ -25,12 +25,12 @@ static bool IsTypeDefInnerControl(const BasicObject* object) {
     return ObjIsKindOf(object, kDDOClass) && static_cast<const Part*>(object)->partID == kTypeDefControlPart;
 }
 
-// What programs ask a control within a type definition goes to the definition.
+// The object that answers for another one: the type definition around a control.
 static BasicObject* Subject(BasicObject* object) {
     return IsTypeDefInnerControl(object) && object->owner ? object->owner : object;
 }
 
-// What users see as the container: groups, panes and what wraps a control are none.
+// The container that users see around an object. Groups, panes and the wrappers of controls don't count.
 BasicObject* GetEnclosingContainer(BasicObject* object) {
     BasicObject* owner = object->owner;
     const auto isPassed = [](const BasicObject* one) {
@@ -73,7 +73,7 @@ static uint32_t MoveTo(BasicObject* object, PropPair which, PropCall& call) {
     const Rect place = PlaceOnPanel(object);
     int32_t left = place.left, top = place.top;
     TakePair(call, which, &left, &top);
-    // Coordinates have 16 bits: what is to lie farther away stays at their end, and doesn't come in from the other one.
+    // Coordinates have 16 bits. Places farther away are moved to the limit, so that they don't wrap around.
     left = std::clamp(left, int32_t{INT16_MIN}, INT16_MAX - std::clamp(RectWidth(&place), 0, int32_t{INT16_MAX}));
     top = std::clamp(top, int32_t{INT16_MIN}, INT16_MAX - std::clamp(RectHeight(&place), 0, int32_t{INT16_MAX}));
     const Point by = {int16_t(top - place.top), int16_t(left - place.left)};
@@ -112,7 +112,7 @@ static uint32_t Bounds(BasicObject* object, bool withParts, PropCall& call) {
     return 0;
 }
 
-// What it is.
+// Identity and state.
 
 static uint32_t Selected(BasicObject* object, PropCall& call) {
     BasicObject* const subject = Subject(object);
@@ -123,7 +123,7 @@ static uint32_t Selected(BasicObject* object, PropCall& call) {
 }
 static uint32_t Flags(BasicObject* object, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(object->objFlags));
-    oUpdate(Subject(object), 0);  // some hide or grey it
+    oUpdate(Subject(object), 0);  // some of the flags hide or grey the object
     object->objFlags = uint32_t(call.TakeInt32());
     oUpdate(Subject(object), 0);
     return kReplyRedrawn;
@@ -203,7 +203,7 @@ static constexpr MethodRow kObjectMethods[] = {
     {0x632A406, 0x632A407, RefuseCall<kErrNotWhileRunning>},
 };
 
-// Properties of what is on no panel, too.
+// Properties of objects that may lie outside of panels, too.
 
 static uint32_t ClassNumber(BasicObject* object, PropCall& call) {
     return call.Give(GetQXObjClass(object, SubKindOfRef(call.objRef), true));
@@ -224,7 +224,7 @@ static uint32_t WindowActionHappened(BasicObject*, PropCall& call) {
     return call.Give(std::exchange(gPanelState.requestHappened, false));
 }
 
-// Who takes no answer gets an error, and what happened stays to be asked for.
+// Fails when the caller takes no value, since reading has no other effect.
 template <uint32_t (*kFunction)(BasicObject*, PropCall&)>
 static uint32_t Wanted(BasicObject* object, PropCall& call) {
     return call.prop->data ? kFunction(object, call) : call.Fail(kErrNoObjectProperty);
@@ -244,13 +244,14 @@ static const PropRows gGenericProperties(kGenericRefClass, kGenericRows),
     gObjectProperties(kGObjectRefClass, kObjectRows), gPageProperties(kPageRefClass, kObjectRows);
 static uint32_t OwnReference(BasicObject* object, MethodCall& call) {
     const QXDataPtr answer = ParameterOf(call, 0);
-    if (call.objRef && SubKindOfRef(call.objRef)) return call.Fail(kErrNotOfPanels);  // a plot or a cursor
+    // Plots, cursors and the like have no such method.
+    if (call.objRef && SubKindOfRef(call.objRef)) return call.Fail(kErrNotOfPanels);
     if (!answer.data) return 0;
     const bool fits = (answer.type.IsRefnum() || answer.type.IsNumeric()) && answer.type.DataSize() == sizeof(uint32_t);
     if (!fits) return call.Fail(kErrBadArg);
     return call.Fail(GetObjRefnum(object, 0, -1, 0, call.objRef, static_cast<uint32_t*>(answer.data)));
 }
-// See also server/ObjectRequests.cpp and server/VITagMethods.cpp.
+// More methods of objects: server/ObjectRequests.cpp and server/VITagMethods.cpp.
 static constexpr MethodRow kGenericMethods[] = {
     {0x6327400, By<OwnReference>, kPropGeneric},
     {0x6327405, 0x6327406, RefuseCall<kErrNotSupported>},

@@ -1,4 +1,4 @@
-// How clicks find their part, and how actions go the same way. See heapobjs/Actions.h.
+// How clicks find their part, and actions take the same way. See heapobjs/Actions.h.
 #include "heapobjs/Actions.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectState.h"
@@ -14,7 +14,7 @@ static void NoteAnswering(const BasicObject* object, ActionRecord& record) {
     record.partOrder = static_cast<const Part*>(object)->partOrder;
 }
 
-// The frontmost part that wants the event gets it.
+// Offers an event to the parts, from the front, until one wants it.
 uint32_t Grouper::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at || !DPtInRect(PackPoint(tool.where), &bounds) || ObjIsHidden(this, true)) return 0;
     const DoitStep next = at.Next();
@@ -41,7 +41,7 @@ uint32_t Grouper::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (at->part != kPartByIndex) return 0;
     BasicObject* const part =
         at->index >= 0 && partsList && at->index < partsList->count ? OwnPart(int32_t(at->index)) : nullptr;
-    if (!part || at.Peek()->object != part) return 0;  // it has gone since
+    if (!part || at.Peek()->object != part) return 0;  // the part was deleted meanwhile
     const ObjWatcher self(this), answering(part);
     const Rect place = part->IsKindOf(kPartClass) ? static_cast<Part*>(part)->bounds : Rect{};
     const uint32_t reply = part->Doit(at.Peek(), action, record);

@@ -58,9 +58,9 @@ uint32_t PassGrowInfoToOwner(BasicObject* object, uint32_t options, GrowRecord& 
 
 static void ApplyAspect(const Rect& r, int32_t* dv, int32_t* dh) {
     const float ratio = float(r.bottom - r.top) / float(r.right - r.left);
-    const float implied = float(*dv) / ratio;  // by the change of the height
+    const float implied = float(*dv) / ratio;  // the change of the width that keeps the aspect ratio
     const float width = std::fabs(float(*dh)), other = std::fabs(implied);
-    // The smaller of the two wins.
+    // The smaller change decides.
     if (width < other || (width == other && std::abs(*dh) > std::abs(*dv)))
         *dv = int32_t(ratio * float(*dh));
     else

@@ -1,5 +1,5 @@
-// What can be said of an object that the user wants to resize: which of its parts grows, and how far. The object fills
-// it in, and each of its owners may narrow it.
+// Describes how the user can resize an object: which of its parts grows, and how far. The object fills it in, and each
+// of its owners may narrow it.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
@@ -11,37 +11,41 @@ struct GrowRecord {
         kNoVertical = 0x10,
         kNoHorizontal = 0x20,
     };
-    Rect newBounds;  // in the window's coordinates, after it was resized
-    Rect deltas;     // by which the edges are to move, and then have
+    Rect newBounds;  // the new place in the window's coordinates; set by the resize
+    Rect deltas;     // by how much the edges are to move; afterwards, by how much they have
     BasicObject* growPart;
-    Rect handlesArea;  // empty when it cannot grow
+    Rect handlesArea;  // empty when the object can't grow
     int16_t minHeight, minWidth, maxHeight, maxWidth;
     int16_t verticalStep, horizontalStep;
-    uint32_t growable;  // 0: not at all
-    int16_t handle;     // the grab handle that is dragged; -1 for none
+    uint32_t growable;  // 0: the object can't grow
+    int16_t handle;     // the dragged grab handle; -1 for none
     uint16_t modifiers;
 };
 
-// These are for PrepareGrow and GrowLimits.
+// Functions for PrepareGrow and GrowLimits.
 void GrabHandlesPreventGrowing(GrowRecord& grow);
 void GrabHandlesPreventGrowingExceptLabels(const BasicObject* object, GrowRecord& grow);
-void MinSizeFromRect(GrowRecord& grow, const Rect* r, int16_t width, int16_t height);  // r: at least that, or null
-void SetDiscreteHorizontalGrow(GrowRecord& grow);                                      // by whole pixels
+// The rectangle's size is a minimum, too, unless null.
+void MinSizeFromRect(GrowRecord& grow, const Rect* r, int16_t width, int16_t height);
+// The width changes by whole pixels.
+void SetDiscreteHorizontalGrow(GrowRecord& grow);
 void SetDiscreteGrow(GrowRecord& grow);
-bool SetDefaultGrowPart(BasicObject* object, GrowRecord& grow, int32_t partID);  // whether it is another one now
+// Whether the part that grows has changed.
+bool SetDefaultGrowPart(BasicObject* object, GrowRecord& grow, int32_t partID);
 bool GrowPartIs(const BasicObject* object, const BasicObject* growPart, int32_t partID);
-// What the object's owners have to say: 1 at the outermost, 0 when they aren't to be asked.
+// Asks the object's owners for their limits. 1 for an outermost object, 0 when passUp is false.
 uint32_t PassGrowInfoToOwner(BasicObject* object, uint32_t options, GrowRecord& grow, bool passUp);
 
-// Which edges move: without any of these the right and the lower one.
+// The edges that move. Without any of these bits, the right and the lower edge do.
 enum GrowDirection : uint32_t {
     kGrowLeftEdge = 0x10,
     kGrowWidthAround = 0x30,
     kGrowTopEdge = 0x40,
     kGrowHeightAround = 0xC0,
 };
-// Moves the object's edges by the record's deltas, as far as it allows. The deltas become (0, 0, height, width) of what
-// was granted. The output may be the rectangle itself.
+// Moves the object's edges by the record's deltas, as far as the record allows. The deltas become (0, 0, height, width)
+// of the actual change. The output may be the object's rectangle.
 void SizeObjectRect(Rect* out, const Rect& object, GrowRecord& grow, uint32_t direction);
-// Gives the object its new place and size, and has it drawn there. Of a control it is its main part's. Reply bits.
+// Gives the object its new place and size, and redraws it. For a control, the rectangle is that of its main part.
+// Answers reply bits.
 uint32_t GrowObject(BasicObject* object, const Rect& r);

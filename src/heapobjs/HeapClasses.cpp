@@ -4,7 +4,7 @@
 
 #include "mgcore/DebugStream.h"
 
-// Both are written while the library is loaded or on the UI thread.
+// Both tables are written only while the library is loaded, or on the UI thread.
 static const HeapClass* gClasses[kHeapClasses];
 Kinship gKinship[kHeapClasses][kHeapClasses];
 

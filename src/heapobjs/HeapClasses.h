@@ -11,7 +11,7 @@ class BasicObject;
 
 constexpr int32_t kHeapClasses = 406;
 
-// Where they are asked for by number. They are stored in files: never renumber them.
+// The classes that the code asks for by number. Files contain the numbers: never change them.
 enum HeapClassId : int32_t {
     kGenericClass = 6,
     kListClass = 7,
@@ -81,19 +81,19 @@ enum HeapClassId : int32_t {
 struct HeapClass {
     int32_t id;
     const char* name;
-    int32_t parent;                    // -1: none
-    size_t size;                       // of an object; lists and texts grow beyond it
+    int32_t parent;                    // the class from which it is derived; -1: none
+    size_t size;                       // the size of an object; lists and texts grow beyond it
     uint32_t kind;                     // 'DDO ', 'COSM', 'GNRC', 'LIST', 'DCO ', 'FPSC', 'BKUP' or 'None'
-    BasicObject* (*make)(void* room);  // an object in place; null for a class that only others derive from
-    void (*retype)(BasicObject*);      // makes an object one of this class, with the data that it has; mostly null
+    BasicObject* (*make)(void* room);  // makes an object in the given room; null for a class without objects
+    void (*retype)(BasicObject*);      // turns an object, with its data, into one of this class; mostly null
 };
 
-void RegisterHeapClass(const HeapClass* heapClass);  // kept; takes the place of one with the same number
-const HeapClass* HeapClassById(int32_t id);          // null for a number without a class
-const HeapClass* HeapClassByName(ConstPStr name);    // the first of that name; null without one
-bool ClassIdIsKindOf(int32_t id, int32_t ancestor);  // or the same class
+void RegisterHeapClass(const HeapClass* heapClass);  // keeps the pointer; replaces a class with the same number
+const HeapClass* HeapClassById(int32_t id);          // null for an unknown number
+const HeapClass* HeapClassByName(ConstPStr name);    // the first class of that name, or null
+bool ClassIdIsKindOf(int32_t id, int32_t ancestor);  // also true for the same class
 
-// Its answers so far: mouse events and redraws ask all the time.
+// Remembers the answers of ClassIdIsKindOf, since mouse events and redraws ask all the time.
 enum Kinship : uint8_t { kNotAsked, kIsKind, kIsNoKind };
 extern Kinship gKinship[kHeapClasses][kHeapClasses];
 
@@ -108,6 +108,6 @@ public:
     }
 
 private:
-    static BasicObject* Make(void* room) { return new (room) T(); }  // its fields are zero where they say nothing else
+    static BasicObject* Make(void* room) { return new (room) T(); }  // fields without an initializer are zero
     const HeapClass m_class;
 };

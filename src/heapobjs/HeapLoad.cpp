@@ -115,7 +115,7 @@ SaveLoadErr HeapLoad::LoadSavedField(BasicObject* object, const SLTag& tag, cons
     return kSLDone;
 }
 
-// Its own fields then say what is different here.
+// Copies a stock object into the heap. The fields in the stream are then applied to the copy.
 BasicObject* HeapLoad::TakeStockObject(int32_t number, int32_t classId) {
     BasicObject* const stock = LookupStockObject(number);
     if (stock && ObjClassId(stock) == classId && stock->heap != heap) {
@@ -126,7 +126,7 @@ BasicObject* HeapLoad::TakeStockObject(int32_t number, int32_t classId) {
     return nullptr;
 }
 
-// Objects that are not used after all stay in the heap until it goes: others may point to them already.
+// Reads an object. Unused objects stay in the heap until it is disposed of, since others may point to them already.
 SaveLoadErr HeapLoad::LoadObject(BasicObject* owner, BasicObject** object) {
     const IAttributeList* attributes;
     const SLTag* heapClass;
@@ -169,7 +169,7 @@ SaveLoadErr HeapLoad::LoadObjectRef(BasicObject* holder, int32_t tag, BasicObjec
     return kSLDone;
 }
 
-// That of a stock object keeps the elements which the stream leaves out.
+// Reads a list of objects. The list of a stock object keeps the elements that the stream leaves out.
 SaveLoadErr HeapLoad::LoadObjectList(BasicObject* owner, ObjList** field, int32_t listClass) {
     int32_t count;
     if (SaveLoadErr err = reader.BeginArray(&count)) return err;
@@ -273,12 +273,13 @@ static const SLTag kClassTags[] = {
     {241, "stubDDO"}, {242, "graphSplitBar"}, {247, "subVIFromCodeGenBkUp"}, {257, "keyMapList"}, {258, "dIdereda"},
     {267, "dynamicLink"}, {268, "uDClassDDO"}, {270, "baseRefNum"}, {284, "pane"}, {285, "splitter"},
     {297, "stdScroll"}, {305, "sceneGraph"}, {312, "basicObject"}, {317, "multiSegmentPipe"}, {332, "ternary"},
-    {352, "sceneGraphDisplayPart"}, {375, "attachment"}, {389, "setDDO"}, {390, "mapDDO"}, {402, "collectionDDO"}, kEndOfTags
+    {352, "sceneGraphDisplayPart"}, {375, "attachment"}, {389, "setDDO"}, {390, "mapDDO"}, {402, "collectionDDO"},
+    kEndOfTags
 };
 // clang-format on
 const SLTag* const kHeapClassTags = kClassTags;
 
-// What a version from 0x08604018 on leaves out or puts aside in the newest form; older ones know less of it.
+// The parts of the newest form that files of a version use. Versions from 0x08604018 on use all of it, older ones less.
 static uint32_t Binary3FlagsOf(uint32_t version) {
     static constexpr struct {
         uint32_t from, flags;
@@ -290,9 +291,8 @@ static uint32_t Binary3FlagsOf(uint32_t version) {
     return 0;
 }
 
-// Objects are saved with rectangles that count from the corner of what they are in. Walks up to that: a part's owner,
-// or the part around whatever else owns it; panes have the coordinates of the panel. Older versions knew only the
-// former.
+// Finds the object from whose corner the saved rectangles of an object count: a part's owner, or else the part around
+// the owner. Panes have the panel's coordinates. Older versions counted only from a part's owner.
 static const Part* CoordinateOwner(const BasicObject* object, bool isOld) {
     const BasicObject* owner = object->owner;
     if (!owner || owner->IsKindOf(kPartClass)) return static_cast<const Part*>(owner);
@@ -315,7 +315,8 @@ static void MakeCoordinatesAbsolute(BasicObject* object, bool isOld) {
     object->CoordinatesAreAbsolute(isOld);
 }
 
-// A damaged file can name anything as an element, even the cluster itself. Their places say which values they have.
+// Removes elements that aren't in the cluster: a damaged file can name any object, even the cluster itself. An
+// element's index decides which value it has.
 static void DropForeignElements(BasicObject* object) {
     const auto* const cluster = object->IsKindOf(kClusterClass) ? static_cast<const StdCluster*>(object) : nullptr;
     if (!cluster || cluster->IsKindOf(kFrontPanelClass)) return;
@@ -325,8 +326,8 @@ static void DropForeignElements(BasicObject* object) {
     }
 }
 
-// Controls read their values by the types that they name. In a damaged panel that can be another one than what the
-// control around them has there: they have no value then. Parts of a control are compared when they ask for its value.
+// Removes the value types of elements that differ from the type that their container has for them, as in damaged
+// panels: controls read their values by their own type. Parts of a control are checked when they ask for its value.
 static void CheckTypesInside(BasicObject* object) {
     const DDO* const control = object->IsKindOf(kDDOClass) ? static_cast<DDO*>(object) : nullptr;
     if (!control || control->IsKindOf(kFrontPanelClass)) return;
@@ -342,7 +343,8 @@ static void CheckTypesInside(BasicObject* object) {
     if (control->IsKindOf(kClusterClass)) {
         const auto* const cluster = static_cast<const StdCluster*>(control);
         const TDImpPtr fields = cluster->ValueType();
-        const bool hasButtons = cluster->IsKindOf(kRadioButtonsClass);  // whose value is a number
+        // Their group's value is a number, but each button is a Boolean.
+        const bool hasButtons = cluster->IsKindOf(kRadioButtonsClass);
         for (int32_t i = 0; i < cluster->ElementCount(); i++)
             check(cluster->ElementAt(i), hasButtons ? GetBooleanTDR() : GetEltTDR(fields, uint32_t(i)));
     } else if (control->IsKindOf(kTypeDefClass)) {
@@ -359,7 +361,7 @@ MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, 
     const std::unique_ptr<LoadFormat> reader(MakeHeapLoader(form, Binary3FlagsOf(savedVersion), context));
     if (!reader) return kErrBadArg;
     HeapLoad load(*reader, heap, savedVersion, file);
-    BasicObject* root = extension;  // mostly it is saved, with the root in it
+    BasicObject* root = extension;  // usually the extension is saved, and contains the root
     if (SaveLoadErr err = load.LoadRoot(&root)) {
         reader->ReportError(err);
         return SaveLoadErrToMgErr(err);

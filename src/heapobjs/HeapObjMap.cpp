@@ -51,7 +51,7 @@ bool HeapObjVector::Reserve(uint32_t uid) {
     return uid <= kMaxUID && m_objects.MakeRoom(uid - 1);
 }
 
-// Above all others when none is free below.
+// Finds the lowest free UID; when all are taken, the one above the highest.
 uint32_t HeapObjVector::NextFreeUID() {
     while (m_objects.Get(m_taken)) m_taken++;
     return m_taken + 1;

@@ -1,11 +1,11 @@
-// What is saved of the objects of a class: for each field its tag, its form in the stream, and where it is in the
-// object. A class's table goes on with that of its parent:
+// Describes the saved fields of a class: the tag, the form in the stream, and the place in the object. A class's table
+// continues with that of its parent:
 //
-//     static const SaveField kFields[] = {Saved<&Part::bounds>("bounds", kSaveRect), ...};
-//     const HeapObjSaveTable& Part::SaveTable() const {
-//         static const HeapObjSaveTable table(kFields, &BasicObject::Table());
-//         return table;
-//     }
+// static const SaveField kFields[] = {Saved<&Part::bounds>("bounds", kSaveRect), ...};
+// const HeapObjSaveTable& Part::SaveTable() const {
+// static const HeapObjSaveTable table(kFields, &BasicObject::Table());
+// return table;
+// }
 #pragma once
 #include <span>
 #include <utility>
@@ -34,20 +34,20 @@ enum SaveFieldKind : uint8_t {
     kSavePoint = 113,
     kSavePStrList = 114,
     kSavePath = 115,
-    kSaveList = 117,  // of objects, and of references to others
+    kSaveList = 117,  // a list of objects, and of references to objects
     kSaveCrossList = 118,
     kSaveOwnObject = 119,
-    kSaveObject = 120,     // without an owner
-    kSaveReference = 121,  // the same
-    kSaveByClass = 124,    // LoadObjectData of the class reads it
-    kSaveNever = 127,      // files have none of it
+    kSaveObject = 120,     // an object without an owner
+    kSaveReference = 121,  // a reference; read as kSaveObject is
+    kSaveByClass = 124,    // read by the LoadObjectData of the class
+    kSaveNever = 127,      // files don't contain the field
     kSaveIgnored = 131,
 };
 
 struct SaveField {
-    int16_t row;  // of its name
+    int16_t row;  // the row of its name in the table of tags
     SaveFieldKind kind;
-    void* (*place)(BasicObject* object);  // null where the class reads it
+    void* (*place)(BasicObject* object);  // finds the field in an object; null when the class reads it
     int32_t Tag() const { return SaveTagOfRow(row); }
 };
 
@@ -83,7 +83,7 @@ constexpr bool CanSaveAs(SaveFieldKind kind) {
         case kSaveList:
         case kSaveCrossList:
             return is((ObjList**)nullptr);
-        // Any object can stand in a file: ask ObjIsKindOf before using it as more than that.
+        // A file can name any object here: check its class with ObjIsKindOf before using it as more than a BasicObject.
         case kSaveOwnObject:
         case kSaveObject:
         case kSaveReference:
@@ -118,11 +118,13 @@ public:
     HeapObjSaveTable(const HeapObjSaveTable&) = delete;
     HeapObjSaveTable& operator=(const HeapObjSaveTable&) = delete;
 
-    const SaveField* FindEntryById(int32_t tag) const;  // null when the class doesn't have it
+    const SaveField* FindEntryById(int32_t tag) const;  // null when the class has no such field
     const SLTag* FindById(int32_t tag) const override;
     const SLTag* FindByName(const char* name) const override;
-    const std::vector<std::pair<int32_t, const SaveField*>>& All() const { return m_fields; }  // with the parents'
+    // Also the parents' fields.
+    const std::vector<std::pair<int32_t, const SaveField*>>& All() const { return m_fields; }
 
 private:
-    std::vector<std::pair<int32_t, const SaveField*>> m_fields;  // by tag; a class's own come before its parent's
+    // Sorted by tag; the class's own fields come before its parent's.
+    std::vector<std::pair<int32_t, const SaveField*>> m_fields;
 };

@@ -5,7 +5,7 @@
 #include "heapobjs/CoordSystems.h"
 
 bool PanelDrawingSuspended(const ObjectHeap* heap) {
-    constexpr uint32_t kSuspended = 0x4000000;  // of a panel's root
+    constexpr uint32_t kSuspended = 0x4000000;  // a flag of the panel's root: drawing is suspended
     for (const BasicObject* host; heap; heap = host ? host->heap : nullptr) {
         const OHExtension* extension = HeapExtension(heap);
         if (heap->kind == kPanelHeap && extension && extension->root && extension->root->objFlags & kSuspended)
@@ -42,7 +42,7 @@ void InvalFrame(ObjectHeap* heap, const Rect* r, int16_t width) {
         InvalObj(heap, &strip);
 }
 
-// The strip that comes or goes, with the edge itself.
+// Invalidates the strip that appears or disappears when an edge moves, with the edge itself.
 static void InvalBetween(ObjectHeap* heap, Point a, Point b) {
     const Rect r = {std::min(a.v, b.v), std::min(a.h, b.h), int16_t(std::max(a.v, b.v) + 1),
                     int16_t(std::max(a.h, b.h) + 1)};

@@ -1,9 +1,9 @@
-// Having parts of panels drawn again. Rectangles have the coordinates of the object that is being updated (oUpdate sees
-// to that), or else those of the panel's root. For the UI thread.
+// Marks areas of panels for drawing. Rectangles have the coordinates of the object that is being updated, which oUpdate
+// sets, or else those of the panel's root. For the UI thread.
 #pragma once
 #include "heapobjs/OHExtension.h"  // InvalObj
 
-void InvalFrame(ObjectHeap* heap, const Rect* r, int16_t width);  // only a strip along the inside
-// A rectangle that the user draws from the anchor: what changes when its other corner moves.
+void InvalFrame(ObjectHeap* heap, const Rect* r, int16_t width);  // marks only a strip along the rectangle's inside
+// Marks the difference between two rectangles that have the anchor as a corner, while the user draws a rectangle.
 void InvalRectDelta(ObjectHeap* heap, Point anchor, Point oldCorner, Point newCorner);
-bool PanelDrawingSuspended(const ObjectHeap* heap);  // of it or of a panel that shows it
+bool PanelDrawingSuspended(const ObjectHeap* heap);  // also true while a panel that shows this one is suspended

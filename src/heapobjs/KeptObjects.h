@@ -1,5 +1,5 @@
-// Objects of panels, and ways to them, that are remembered from one event to the next. Meanwhile programs may close the
-// panel or dispose of the object, and objects move in memory. For the UI thread.
+// Remembers objects of panels, and paths to them, from one event to the next. Meanwhile, programs may close the panel
+// or delete the object, and objects move in memory. For the UI thread.
 #pragma once
 #include <vector>
 
@@ -11,7 +11,7 @@ public:
     KeptHeap(const KeptHeap& other) : KeptHeap(other.Get()) {}
     KeptHeap& operator=(const KeptHeap& other);
     ~KeptHeap() { ReleaseHeapWatcher(&m_watcher); }
-    ObjectHeap* Get() const { return HeapWatcherGetHeap(&m_watcher); }  // null once it is gone
+    ObjectHeap* Get() const { return HeapWatcherGetHeap(&m_watcher); }  // null when the heap is gone
 
 private:
     HeapWatcher m_watcher;
@@ -22,7 +22,7 @@ public:
     KeptObject() = default;
     explicit KeptObject(const BasicObject* object)  // or null
         : m_heap(object ? object->heap : nullptr), m_uid(object ? object->uid : 0) {}
-    BasicObject* Get() const;  // null once it is gone
+    BasicObject* Get() const;  // null when the object is gone
     ObjectHeap* Heap() const { return m_heap.Get(); }
     uint32_t Uid() const { return m_uid; }
     bool Is(const BasicObject* object) const { return object && Heap() == object->heap && m_uid == object->uid; }
@@ -36,12 +36,12 @@ class KeptPath {
 public:
     KeptPath() = default;
     explicit KeptPath(DoitStep path);
-    bool Restore(DoitStep first) const;  // false: something on the way is gone, or there was no way
+    bool Restore(DoitStep first) const;  // false when an object on the way is gone, or there was no path
 
 private:
     struct Step {
         KeptObject object;
-        KeptHeap inside;  // of a subpanel: what it shows
+        KeptHeap inside;  // the panel that a subpanel shows
         DoitRec as;
     };
     std::vector<Step> m_steps;

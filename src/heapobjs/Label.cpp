@@ -41,7 +41,7 @@ MgErr Label::EndLoadData(HeapLoad& load) {
     return Cosmetic::EndLoadData(load);
 }
 
-// The text begins in the label's corner.
+// Moves the text to the label's corner.
 void Label::CoordinatesAreAbsolute(bool isOld) {
     if (!textRec || isOld) return;
     Rect frame;
@@ -56,7 +56,7 @@ uint32_t Label::OffsetBy(Point offset) {
     return Cosmetic::OffsetBy(offset);
 }
 
-// The text's frame keeps its distance from the label's edges.
+// Sets the text's frame. The label's edges keep their distance from it.
 void Label::SetTextRect(const Rect& frame) {
     Rect old;
     TGetOuterRect(textRec, &old);
@@ -65,7 +65,7 @@ void Label::SetTextRect(const Rect& frame) {
     TSetRect(textRec, &frame);
 }
 
-// No smaller than a letter: programs and other machines give texts larger fonts.
+// Enlarges the frame to the size of a letter, since programs and other machines may use larger fonts.
 static Rect RoomForLetter(TextRecord* text, Rect frame) {
     const uint32_t flags = TGetFlags(text);
     Point letter;
@@ -80,7 +80,7 @@ static Rect RoomForLetter(TextRecord* text, Rect frame) {
     return frame;
 }
 
-// What the text needs; of an empty one, what a letter would.
+// The frame that the text needs; for an empty text, the size of one letter.
 Rect Label::NaturalFrame(const Rect& frame) {
     constexpr int32_t kLargest = 16000;
     const uint32_t flags = TGetFlags(textRec);
@@ -93,7 +93,7 @@ Rect Label::NaturalFrame(const Rect& frame) {
     TGetTextBounds(textRec, &natural, nullptr);
     TSetFlags(textRec, flags, false);
     if (isEmpty) TSetText(textRec, nullptr, 0);
-    TSetRect(textRec, &own);  // it has become as large as its text
+    TSetRect(textRec, &own);  // measuring has changed the frame to the text's size
     Rect out = frame;
     if (objFlags & kFitsWidth) {
         out.left = natural.left;
@@ -104,7 +104,7 @@ Rect Label::NaturalFrame(const Rect& frame) {
     out.bottom = int16_t(std::min<int32_t>(natural.bottom, natural.top + kLargest));
     if (partID == kOtherLabelPart) out.bottom = std::max(out.bottom, frame.bottom);
     if (RectHeight(&out) < kLargest || !partID) return out;
-    objFlags &= ~uint32_t{kFitsWidth | kFitsHeight};  // too much to be shown at once
+    objFlags &= ~uint32_t{kFitsWidth | kFitsHeight};  // the text is too large to be shown as a whole
     TSetFlags(textRec, (flags & ~uint32_t{kTextLayout}) | kWrapWords | kVerticalBar | kSmallBars, false);
     return out;
 }
@@ -136,7 +136,7 @@ uint32_t Label::Size(const Rect* r, int32_t changedPart) {
     if (r) bounds = *r;
     gPanelState.lastRect = old;
     objFlags |= kObjMoved;
-    // A name that has grown mustn't cover its control.
+    // Keeps a label that has grown from covering its control.
     if (!r && partID && ObjIsKindOf(owner, kGrouperClass)) AdjustKeepAway(static_cast<Grouper*>(owner), this);
     return 0;
 }
@@ -148,7 +148,7 @@ uint32_t Label::SetColors(int32_t part, int32_t order, uint32_t fore, uint32_t b
     if (textRec && mask & kBack) {
         TSetFontAndColor(textRec, nullptr, &back, false);
         const uint32_t flags = TGetFlags(textRec) & ~uint32_t{kExtraMargin};
-        const bool standsAlone = !partID || partID == kLabelPart;  // with a background it keeps away from the edges
+        const bool standsAlone = !partID || partID == kLabelPart;  // labels with a background have a margin
         if (standsAlone) TSetFlags(textRec, back == kNoColor ? flags : flags | kExtraMargin, false);
     }
     return Cosmetic::SetColors(part, order, fore, back, mask);
@@ -186,14 +186,14 @@ void Label::Draw(void* data, int32_t mode) {
     if (copy) TDispose(copy);
 }
 
-// Logs grow at their end: of a long text only what differs is laid out again.
+// The length of the common beginning of two texts. Logs grow at their end, and only the new text must be laid out.
 
 static int32_t CommonBeginning(const uint8_t* a, const uint8_t* b, int32_t length) {
     constexpr int32_t kBlock = 4096;
     int32_t same = 0;
     while (length - same >= kBlock && !std::memcmp(a + same, b + same, kBlock)) same += kBlock;
     while (same < length && a[same] == b[same]) same++;
-    while (same > 0 && same < length && (a[same] & 0xC0) == 0x80) same--;  // whole characters
+    while (same > 0 && same < length && (a[same] & 0xC0) == 0x80) same--;  // back to the beginning of a character
     return same;
 }
 static MgErr ReplaceText(TextRecord* text, const LStr& now) {
@@ -207,7 +207,7 @@ static MgErr ReplaceText(TextRecord* text, const LStr& now) {
     TSetSelection(text, same, old.cnt);
     TInsert(text, now.str + same, now.cnt - same);
     TSetSelection(text, start, end);
-    // Inserting drops a byte order mark, which in the middle of a value belongs to it.
+    // Insertion drops a byte order mark, which belongs to the value when it isn't at the text's beginning.
     return (*TGetText(text))->cnt == now.cnt ? MgErr{kErrNone} : TSetText(text, now.str, now.cnt);
 }
 

@@ -1,4 +1,4 @@
-// What the mouse and the keys do with labels. The texts in controls come here first, and then to LabelPartDoit.
+// How labels handle the mouse and the keys. Texts in controls get their events through these functions, too.
 #include "QXManager/TextRecord.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
@@ -14,7 +14,7 @@ static bool ShowsValue(const Label* label) {
 static bool NamesUnit(const Label* label) {
     return label->partID == kUnitLabelPart || (label->partID >= kXUnitLabelPart && label->partID <= kZUnitLabelPart);
 }
-// Comments and names only while the panel is edited.
+// Whether the mouse may edit the label: comments and names only while the panel is edited.
 static bool IsEditableByMouse(const Label* label) {
     if (label->objFlags & kNoTextEdit) return false;
     if (label->partID == kSecondTextPart) return PartIsOperable(label);
@@ -41,11 +41,11 @@ uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
 
 uint32_t Label::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (action != kEventAction) return Cosmetic::Doit(at, action, record);
-    const bool isEdited = LabelIsEdited(this);  // until a key ends that
+    const bool isEdited = LabelIsEdited(this);  // before the event, which may end the edit
     return IsHidden() ? 0 : LabelTextDoit(this, record, isEdited ? uint32_t{kReplyTrackOn} : 0);
 }
 
-// A name goes back to where it is in new controls: above them, at their left edge; that of tab controls below.
+// Moves a name to its place in new controls: above the control, at its left edge; for tab controls, below.
 static uint32_t ToDefaultPlace(Label* label, MethodCall&) {
     BasicObject* const owner = label->owner;
     if ((label->partID != kLabelPart && label->partID != kCaptionPart) || !owner) return 0;

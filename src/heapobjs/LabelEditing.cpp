@@ -60,8 +60,8 @@ void EndLabelEdit(Label* label) {
     const ObjCoordSystemScope port(label);
     TDeactivate(label->textRec, IsSeen(label));
     if (BasicObject* const array = FindOwningArray(label)) {
-        TScrollToOffset(label->textRec, 0, false);  // all cells show theirs with it
-        oUpdate(array, 0);                          // a cell without an element is grey again
+        TScrollToOffset(label->textRec, 0, false);  // all cells show their texts from the beginning
+        oUpdate(array, 0);                          // cells without an element become grey again
     }
     InvalObj(label->heap, &label->bounds);
 }
@@ -74,11 +74,11 @@ static void ShowEdit(Label* label, int32_t start, int32_t end) {
     RedrawWhatCovers(label);
 }
 
-// The text of the one label whose cell of an array isn't being drawn.
+// The edited text while its label draws other cells of an array. Only one label can be edited.
 static struct {
     Label* label;
     TextRecord* text;
-    Rect bounds;  // of the label then: it moves on with the other text
+    Rect bounds;  // the label's place at that time: it moves with the other text
 } gAside;
 
 bool Label::PutEditAside() {
@@ -86,7 +86,7 @@ bool Label::PutEditAside() {
     if (gAside.label || !gPanelState.arrayElement) return false;
     TextRecord* const copy = TDuplicate(textRec, false);
     if (!copy) return false;
-    TScrollToOffset(copy, 0, false);  // other cells show where their texts begin
+    TScrollToOffset(copy, 0, false);  // the other cells show their texts from the beginning
     gAside = {this, std::exchange(textRec, copy), bounds};
     return true;
 }
@@ -138,7 +138,7 @@ static Label* TextPartOf(BasicObject* control, int32_t partID) {
     return ObjIsKindOf(part, kLabelClass) ? static_cast<Label*>(part) : nullptr;
 }
 
-// What was typed and not taken over is forgotten.
+// Ends an edit, and restores the text from before.
 static uint32_t CancelEdit(Label* label, uint32_t reply) {
     const bool hasChanged = label->objFlags & kTextHasChanged;
     SetTextHasChanged(label, false);
@@ -173,7 +173,7 @@ static uint32_t Commit(Label* label, bool finishes, uint32_t reply) {
     return reply | kReplyTextEdited;
 }
 
-// After cutting and pasting.
+// Notes that the text has changed, after cutting or pasting.
 static uint32_t NoteEdited(Label* label, uint32_t reply) {
     SetTextHasChanged(label, true);
     return reply | Refit(label) | kReplyTyped;
@@ -191,7 +191,7 @@ static bool HasSelection(Label* label) {
 
 namespace {
 
-class ClipboardText {  // a text record for what goes to the clipboard or comes from there
+class ClipboardText {  // a text record for reading and writing the clipboard
 public:
     ClipboardText() {
         constexpr Rect kAnyPlace = {16, 16, 32, 32};
@@ -210,7 +210,7 @@ public:
         if (TGetClipboard(text.Get())) return false;
         return !TSetText(m_text, (*text)->str, (*text)->cnt);
     }
-    void Write() const {  // unless nothing was selected
+    void Write() const {  // does nothing for an empty selection
         const LStrHandle text = m_text ? TGetText(m_text) : nullptr;
         if (text && (*text)->cnt) TSetClipboard(text);
     }
@@ -244,7 +244,7 @@ static uint32_t Paste(Label* label, TextRecord* from, uint32_t reply) {
 }
 
 static bool EditsText(const InputEvent& key) {
-    const bool isShortcut = key.modifiers & kMenuModifier;  // of a menu, in any alphabet
+    const bool isShortcut = key.modifiers & kMenuModifier;  // whether the key is a menu shortcut, in any alphabet
     switch (key.virtualKey) {
         case vkDelete:
         case vkClear:
@@ -254,7 +254,8 @@ static bool EditsText(const InputEvent& key) {
         case vk4ByteChar:
             return !isShortcut;
         case vkAscii:
-            return key.character && (!isShortcut || key.character == '\b');  // which takes a word
+            // Backspace with the menu key deletes a word.
+            return key.character && (!isShortcut || key.character == '\b');
         default:
             return false;
     }
@@ -271,7 +272,8 @@ static uint32_t Type(Label* label, const InputEvent& key, uint32_t reply) {
     if (!edits) return reply;
     SetTextHasChanged(label, true);
     const uint32_t resized = Refit(label);
-    return reply | kReplyTyped | (label->partID == kTabCaptionPart ? resized : 0);  // others when the edit ends
+    // Other labels are resized when the edit ends.
+    return reply | kReplyTyped | (label->partID == kTabCaptionPart ? resized : 0);
 }
 
 static uint32_t TakeKey(Label* label, ActionRecord& record, uint32_t reply) {
@@ -357,7 +359,7 @@ uint32_t LabelTextDoit(Label* label, ActionRecord& record, uint32_t reply) {
 
 // Parts of controls.
 
-static bool IsForAnyText(const InputEvent& key) {  // also of indicators
+static bool IsForAnyText(const InputEvent& key) {  // whether an indicator's text accepts the key, too
     switch (key.virtualKey) {
         case vkEnter:
         case vkCopy:
@@ -389,7 +391,7 @@ static uint32_t TakeControlKey(DDO* control, Label* label, ActionRecord& record,
         return reply | kReplyTrackOn;
     }
     if (!LabelIsEdited(label) && key.virtualKey != vkFinish &&
-        key.virtualKey != vkEnter) {  // the focus came by program
+        key.virtualKey != vkEnter) {  // the control got the focus from a program, not by a click
         extension->editObject = label;
         ShowEdit(label, 0, INT_MAX);
     }
@@ -418,7 +420,7 @@ uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord&
         DbgMsg(kDPrintf) << "---> Active text in a label with hiddenMask or noTextEditMask!  " << FormatHeapObj(control)
                          << " <---";
     }
-    if (reply & kReplyNotTaken) {  // somebody else gets the keys
+    if (reply & kReplyNotTaken) {  // the keys go to another control
         if (reply & kReplyKeyUsed) return reply;
         EndLabelEdit(label);
         record.partID = int16_t(partID);

@@ -1,12 +1,12 @@
 // Typing into the texts of a panel: those in strings, numbers, paths and time stamps, and labels of their own. A click
-// or Tab gives a control the keys and begins the edit; the heap extension's editObject is the label then. Enter, and
-// whatever takes the keys away, ends it: the reply has kReplyTextEdited when the text isn't what it was, and the
-// control takes over what its label says. Escape shows the old value again. For the UI thread.
+// or Tab gives a control the focus and begins the edit; the heap extension's editObject is the label then. Enter, and
+// anything that removes the focus, ends it: the reply has kReplyTextEdited when the text has changed, and the control
+// takes over its label's text. Escape shows the old value again. For the UI thread.
 //
-//     uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-//         uint32_t reply = DDO::Doit(at, action, record);
-//         if (action == kEventAction && isForItself) reply = LabelPartDoit(this, nullptr, kTextPart, record, reply);
-//         if (reply & kReplyTextEdited) ... take the label's text as the new value, and answer kReplyValueChanged
+// uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+// uint32_t reply = DDO::Doit(at, action, record);
+// if (action == kEventAction && isForItself) reply = LabelPartDoit(this, nullptr, kTextPart, record, reply);
+// if (reply & kReplyTextEdited) ... take the label's text as the new value, and answer kReplyValueChanged
 #pragma once
 #include <string_view>
 
@@ -18,25 +18,26 @@ class DDO;
 enum EditedLabelFlags : uint32_t {
     kNoTextEdit = 0x400,
     kEditedWhenPlaced = 0x100000,
-    kReturnEnds = 0x200000,        // Return ends the edit as Enter does, rather than begin a line
-    kUpdatesAtOnce = 0x400000,     // each key gives the control a new value
-    kTextHasChanged = 0x20000000,  // since the edit began
+    kReturnEnds = 0x200000,        // Return ends the edit as Enter does, rather than beginning a line
+    kUpdatesAtOnce = 0x400000,     // each key changes the control's value
+    kTextHasChanged = 0x20000000,  // the text has changed since the edit began
 };
-constexpr uint32_t kReplyTyped = 0x20000000;  // of the label: its text is another one
-constexpr uint32_t kSelectsByMouse = 0x1;     // of ActionRecord::text: the button is still down
+constexpr uint32_t kReplyTyped = 0x20000000;  // a reply of labels: the text has changed
+constexpr uint32_t kSelectsByMouse = 0x1;     // a bit of ActionRecord::text.flags: the button is still down
 
-// An event for a control's text, after the control itself has answered `reply`. Without a label it is the part with
-// that id; nothing happens when there is none.
+// Gives an event to the text of a control, after the control itself has answered `reply`. Null label: the part with
+// that id; does nothing when there is none.
 uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord& record, uint32_t reply);
-// The same for a label that stands alone, and what LabelPartDoit leaves to it.
+// Gives an event to a label that stands alone. LabelPartDoit uses it, too.
 uint32_t LabelTextDoit(Label* label, ActionRecord& record, uint32_t reply);
-uint32_t TextObjDoit(Label* label, ActionRecord& record, uint32_t reply);  // with the label's port already set
+// As LabelTextDoit, when the port is the label's already.
+uint32_t TextObjDoit(Label* label, ActionRecord& record, uint32_t reply);
 
 bool LabelIsEdited(const Label* label);
-Label* EditedLabel(const ObjectHeap* heap);  // null: none is
-// The panel's toolbar has a button for what isn't taken over yet.
+Label* EditedLabel(const ObjectHeap* heap);  // null: no label is edited
+// Notes whether the text has changed since the edit began. The panel's toolbar shows a button for that.
 void SetTextHasChanged(Label* label, bool changed);
-void EndLabelEdit(Label* label);  // no caret any more; nobody is told of what was typed
+void EndLabelEdit(Label* label);  // removes the caret; the control isn't told of the typed text
 bool IsKey(const WEvent& event);  // pressed, or held
 bool IsReturnKey(const WEvent& event);
 

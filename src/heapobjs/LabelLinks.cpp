@@ -49,7 +49,7 @@ LinkInText FindLink(std::string_view text, int32_t from) {
         if (!link.wholeEnd) link.wholeEnd = link.end;
         if (end - start < kShortest) continue;
         if (link.wholeEnd > from) return link;
-        colon = size_t(link.wholeEnd) - 1;  // an address within it isn't another link
+        colon = size_t(link.wholeEnd) - 1;  // an address inside a link isn't a link of its own
     }
     return {};
 }
@@ -59,10 +59,11 @@ void HighlightLetters(TextRecord* text, char letter) {
     const std::string_view all = TextOf(TGetText(text));
     if (all.empty()) return;
     TSetRangeColor(text, &kBlack, 0, int32_t(all.size()));
-    int32_t left = 1000;  // each one takes longer than the one before, and this is done whenever the label is drawn
+    // The most letters to color: each takes longer than the one before, and every drawing of the label does this.
+    int32_t left = 1000;
     for (size_t at = all.find(letter); at != all.npos && left--; at = all.find(letter, at + 1))
         TSetRangeColor(text, &kRed, int32_t(at), int32_t(at) + 1);
-    TSetRangeColor(text, &kBlack, int32_t(all.size()), int32_t(all.size()));  // what is typed there
+    TSetRangeColor(text, &kBlack, int32_t(all.size()), int32_t(all.size()));  // the color for typing at the end
 }
 
 LinkInText FindShownLink(std::string_view text, int32_t offset, bool isDimmed) {
@@ -90,8 +91,8 @@ bool OpenLinkAt(const Label* label, Point where) {
     return true;
 }
 
-// Words in the look of links, unless somebody has given them one of their own: where all of the text is one link, or a
-// link has several looks.
+// Gives words the look of links, unless the user has given them a look of their own: that is assumed for a link with
+// several looks, and for one that is the whole text and isn't plain.
 static bool IsPlain(int32_t font, uint32_t color) {
     int16_t size, usualSize, weight;
     uint16_t style;

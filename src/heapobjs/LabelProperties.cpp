@@ -1,4 +1,4 @@
-// What programs can ask of labels and change in them.
+// The properties of labels.
 #include <algorithm>
 #include <string>
 
@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr uint32_t kNameMark = 0x800000;  // of names and captions
+constexpr uint32_t kNameMark = 0x800000;  // set for names and captions
 
 bool IsRunning(const Label* label) {
     const VirtualInstrument* const vi = HeapGetVI(label->heap);
@@ -39,7 +39,8 @@ uint32_t Redrawn(Label* label, const PropCall& call, uint32_t reply) {
     return reply | kReplyRedrawn;
 }
 
-// The label shows its control's value as it is now, whether or not the panel was drawn since. False: it is gone.
+// Makes a label show its control's current value, even if the panel wasn't drawn since that was set. False when the
+// label was deleted meanwhile.
 bool BringUpToDate(Label* label) {
     const bool showsValue = label->partID >= kNumberTextPart && label->partID <= kRingTextPart;
     BasicObject* const control = label->owner;
@@ -76,11 +77,11 @@ uint32_t WriteText(Label* label, PropCall& call) {
     }
     label->Size(nullptr, 0);
     SetHeapDocMod(label->heap, kPartRestyled);
-    // As if it had been typed: a control takes its value, or its unit, from there.
+    // Replies as if the text had been typed: the control takes its value, or its unit, from it.
     return Redrawn(label, call, kReplyLookChanged | kReplyResized | kReplyTextEdited);
 }
 
-// Start and end; below 0 the end of the text.
+// The start and end of the selection. A negative number is the end of the text.
 uint32_t Selection(Label* label, PropPair which, PropCall& call) {
     int32_t start, end;
     TGetSelection(label->textRec, &start, &end);
@@ -111,7 +112,7 @@ uint32_t FitsText(Label* label, PropCall& call) {
     if (call.TakeBool() == fits) return 0;
     if (!fits) return SetSizeToText(label, true);
     ClearSizeToText(label);
-    return Redrawn(label, call, 0);  // its lines may break elsewhere now
+    return Redrawn(label, call, 0);  // the lines may break at other places now
 }
 uint32_t IsUTF16(Label* label, PropCall& call) {
     const int32_t font = TGetFont(label->textRec);
@@ -144,7 +145,7 @@ uint32_t Orientation(Label* label, PropCall& call) {
     const uint32_t reply = SetTextOrientationMode(label, call.TakeInt32(), &changed);
     return reply & kReplyFailed ? call.Fail(kErrBadValue) : reply;
 }
-// What a comment's arrow leads to.
+// The object to which a comment's arrow points.
 uint32_t PointsAt(const Label* label, PropCall& call) {
     Attachment* const arrow =
         ObjIsKindOf(label->attachment, kAttachmentClass) ? static_cast<Attachment*>(label->attachment) : nullptr;
@@ -159,7 +160,7 @@ uint32_t PointsAt(const Label* label, PropCall& call) {
     VirtualInstrument* vi = nullptr;
     uint32_t uid = 0;
     const bool isFound = FindPanelObject(*refnum, &vi, &uid);
-    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kErrBadValue);  // it lies on another panel
+    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kErrBadValue);  // the object lies on another panel
     BasicObject* const target = isFound ? HeapUIDToObj(label->heap, uid) : nullptr;
     if (target == label || target == arrow) return call.Fail(kErrBadValue);
     AttachmentSetHost(arrow, target);
@@ -201,7 +202,7 @@ uint32_t FontOfWholeText(Label* label, PropCall& call) {
     return Redrawn(label, call, 0);
 }
 uint32_t Visible(Label* label, PropCall& call) {
-    if (!call.IsRead() && label->owner && label->partID) {  // the owner may have something to say
+    if (!call.IsRead() && label->owner && label->partID) {  // the owner may refuse, or do more than that
         ActionRecord record;
         int32_t status = 0;
         const int32_t wanted = call.TakeBool() ? kShowHideShown : kShowHideHidden;

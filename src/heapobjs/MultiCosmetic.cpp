@@ -60,13 +60,13 @@ SaveLoadErr MultiCosmetic::LoadObjectData(HeapLoad& load, const SLTag& tag, cons
     };
     if (tag.id == SaveTag("table")) return Loader(load, *this).Load(load.reader);
     if (tag.id != SaveTag("image")) return Cosmetic::LoadObjectData(load, tag, field);
-    int32_t unused = 0;  // the table has it
+    int32_t unused = 0;  // the table contains this image, too
     const SaveLoadErr err = LoadImageField(load, &unused);
     QXDisposeImage(unused);
     return err;
 }
 MgErr MultiCosmetic::EndLoadData(HeapLoad& load) {
-    MultiCosmetic::Show(uint16_t(index));  // its bounds and colours are saved
+    MultiCosmetic::Show(uint16_t(index));  // the base version: bounds and colours were saved
     return Cosmetic::EndLoadData(load);
 }
 
@@ -115,7 +115,7 @@ void MultiCosmetic::RemovePicture(int32_t at) {
     if (!count) index = 0, image = 0;
     Show(uint16_t(index));
 }
-// Those that share the cosmetic's place stay there.
+// Centers a picture. Does nothing when all pictures have the cosmetic's place.
 void MultiCosmetic::CenterPicture(int32_t at, Point middle) {
     if (at < 0 || at >= count || !IsKindOf(kBigMultiCosmeticClass)) return;
     Rect& place = entries[at].bounds;
@@ -170,7 +170,7 @@ uint32_t MultiCosmetic::DisplayVal(const void*, const void* data, int32_t) {
     return kReplyRedrawn;
 }
 
-// 12 Rect | 20 colours u32 fore, back | 28 u32 images, and for each: u32 kind, i32 id
+// The template: 12 Rect | 20 colours u32 fore, back | 28 u32 images, and for each: u32 kind, i32 id
 BasicObject* MultiCosmetic::Init(Point place, int16_t templateId) {
     ObjTemplate from(FourCC("MCos"), templateId);
     if (!from) return nullptr;
@@ -189,7 +189,7 @@ BasicObject* MultiCosmetic::Init(Point place, int16_t templateId) {
     Show(0);
     return this;
 }
-// 12 u32 images, and for each: Rect, colours u32 fore, back, u32 kind, i32 id
+// The template: 12 u32 images, and for each: Rect, colours u32 fore, back, u32 kind, i32 id
 BasicObject* BigMultiCosmetic::Init(Point place, int16_t templateId) {
     ObjTemplate from(FourCC("BCos"), templateId);
     if (!from) return nullptr;
@@ -217,7 +217,7 @@ void BigMultiCosmetic::CoordinatesAreAbsolute(bool) {
     for (int32_t i = 0; i < count; i++) DOffsetRect(&entries[i].bounds, bounds.left, bounds.top);
 }
 
-// The others keep their place beside the one that is shown.
+// Resizes the shown image. The others keep their places relative to it.
 uint32_t BigMultiCosmetic::Size(const Rect* r, int32_t changedPart) {
     const Rect old = bounds;
     MultiCosmetic::Size(r, changedPart);
@@ -251,7 +251,7 @@ uint32_t BigMultiCosmetic::SetEntryColors(int32_t place, uint32_t fore, uint32_t
     }
     return kReplyRecolored;
 }
-// An arrow that is pressed has its own colours a little lighter.
+// Sets the colours of a pressed arrow a little lighter than those of the arrow.
 uint32_t BigMultiCosmetic::SetColors(int32_t, int32_t, uint32_t fore, uint32_t back, uint32_t mask) {
     const bool isArrow = (partID == kIncrementPart || partID == kDecrementPart) && count == 2 && !index;
     const uint32_t reply = SetEntryColors(index, fore, back, mask);

@@ -20,8 +20,8 @@
 #include "saveload/ObjectLoaders.h"
 #include "windows/Input.h"
 
-// Files tell a place and colors for each of its texts, too, but it looks like the others. They have to be read: the
-// newest form has rectangles in a stream of their own, from which the next one would be taken.
+// A label whose file contains a place and colors for each text. They are ignored, but must be read: the newest form has
+// all rectangles in a separate stream, where the next reader would get them otherwise.
 class BigMultiLabel final : public MultiLabel {
 public:
     const HeapObjSaveTable& SaveTable() const override;
@@ -123,11 +123,11 @@ uint32_t MultiLabel::Size(const Rect* r, int32_t changedPart) {
     return reply ? reply : Label::Size(&all, changedPart);
 }
 
-// Only where panels are edited.
+// The text can be edited only while the panel is edited.
 uint32_t MultiLabel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     return HeapTakesAllInput(heap) ? Label::Mouse(tool, at, record) : Cosmetic::Mouse(tool, at, record);
 }
-// Behind the one that is edited; that one is from now on.
+// Adds an empty text behind the edited one, and edits it.
 static uint32_t AddEntry(MultiLabel* label) {
     static constexpr uint8_t kEmpty[] = {0};
     const int32_t next = std::clamp(label->index, -1, label->TextCount() - 1) + 1;
@@ -135,8 +135,7 @@ static uint32_t AddEntry(MultiLabel* label) {
     oUpdate(label, 0);
     return EditWholeText(label) ? uint32_t{kReplyTrackOn} : 0;
 }
-// A text that was edited is the one that the owner's value says, or that was looked for; that of a button also while it
-// is pressed.
+// After an edit, the text replaces the entry that the label shows; for a button, also the entry for its pressed state.
 uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool wasEdited = LabelIsEdited(this);
     const ObjWatcher lives(this);
@@ -150,7 +149,7 @@ uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     const uint32_t reply = Label::Doit(at, action, record);
     if (!lives) return reply;
-    if (wasEdited && !LabelIsEdited(this)) oUpdate(this, 0);  // it shows the value's text again
+    if (wasEdited && !LabelIsEdited(this)) oUpdate(this, 0);  // shows the text for the value again
     if (action != kEventAction || reply & kReplyFailed || !(reply & kReplyTextEdited)) return reply;
     constexpr int16_t kThreeStateText = 110;
     const std::string text(TextOf(GetText()));
@@ -160,13 +159,14 @@ uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     Size(nullptr, 0);
     return reply;
 }
-// Where panels are edited it is opened for that. Elsewhere the label goes on showing the value's text.
+// While the panel is edited, begins to edit the found text. Otherwise, the label goes on showing the text for the
+// value.
 uint32_t MultiLabel::LocateObject(ObjRecipe& place) {
     const int64_t wanted = place.indices.empty() ? -1 : place.indices[0];
     if (wanted < 0 || wanted >= TextCount() || !HeapTakesAllInput(heap)) return 0;
     place.indices.erase(place.indices.begin());
     const ObjWatcher self(this);
-    FinishKeyFocusEdit(heap);  // what was typed there belongs to another text
+    FinishKeyFocusEdit(heap);  // the typed text belongs to another entry
     if (!self || wanted >= TextCount() || ReplaceText(int32_t(wanted))) return 0;
     oUpdate(this, 0);
     return EditWholeText(this) ? 2 : 1;
@@ -200,7 +200,7 @@ MgErr NumericLabel::ShowValue(const void* data) {
         const std::string_view how = format ? TextOf(format) : "%0.2f";
         if (!type) return kErrBadArg;
         if (const MgErr err = FormatDataForDisplay(how, type, data, owner, &text)) return err;
-        text.resize(std::min(text.size(), kLongest));  // of a huge number; no more of it shows
+        text.resize(std::min(text.size(), kLongest));  // huge numbers are cut: no more would be visible
     }
     const LStrHandle old = GetText();
     if (old && TextOf(old) == text) return kErrNone;

@@ -24,7 +24,8 @@ std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& form
         default:
             break;
     }
-    // Each kind of number takes what follows its first character here: names of numbers, signs, digits, prefixes.
+    // Each kind of number allows the end of this string, from a certain character on: names of numbers, signs, digits,
+    // prefixes.
     std::string all = ":rgRGFaAinIN-Ee+5678901234YcdahGTPEZnumkMyzafp. \b\x7F";
     const char point = format.decimalSeparator ? format.decimalSeparator : static_cast<char>(GetDecimalPointChar());
     std::replace(all.begin(), all.end(), '.', point);
@@ -47,7 +48,8 @@ size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const
 
 void MakeKeyPlain(InputEvent* key) {
     constexpr wchar_t kFirstWide = 0xFF01, kLastWide = 0xFF5E, kToPlain = 0xFF01 - '!';
-    constexpr wchar_t kFullStop = 0x3002, kLongVowel = 0x30FC, kMinus = 0x2212;  // by the keys of a point and a minus
+    // The characters on the keys of point and minus.
+    constexpr wchar_t kFullStop = 0x3002, kLongVowel = 0x30FC, kMinus = 0x2212;
     if (key->virtualKey != vk2ByteChar && key->virtualKey != vk4ByteChar) return;
     char bytes[sizeof key->character];
     memcpy(bytes, &key->character, sizeof bytes);
@@ -73,7 +75,8 @@ bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const Displa
         return valid.empty() || valid.find(c) != std::string::npos || shown.find(c) != std::string_view::npos;
     };
     const bool isLonger = key.virtualKey >= vkUnicodeChar && key.virtualKey <= vk4ByteChar;
-    if (isLonger || (key.virtualKey == vkAscii && key.character >= 128)) return valid.empty();  // as months may have
+    // Characters beyond ASCII are valid only where all are, as in the names of months.
+    if (isLonger || (key.virtualKey == vkAscii && key.character >= 128)) return valid.empty();
     if (key.virtualKey == vkAscii) return isValid(char(key.character));
     if (key.virtualKey == vkPaste)
         return std::all_of(pasted.begin(), pasted.end(), [&](char c) { return c == ' ' || isValid(c); });

@@ -1,4 +1,4 @@
-// What may be typed into the display of a number.
+// The characters that users may type into a number.
 #pragma once
 #include <string>
 #include <string_view>
@@ -8,11 +8,12 @@
 
 struct DisplayFormat;
 
-std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format);  // empty: all
-// The place of the first one that isn't among them; the text's length when there is none.
+std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format);  // empty: all characters are valid
+// Finds the first invalid character. The text's length when there is none.
 size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format);
-// Input methods give digits, signs and points a width of their own: they count as the plain ones.
+// Replaces the wide forms of digits, signs and points, which input methods produce, with the plain ones.
 void MakeKeyPlain(InputEvent* key);
-// Whether a key may reach the text. shown: what the text has besides the number; pasted: what the key would paste.
+// Whether a key may reach the text. shown: the characters that the text has besides the number; pasted: the text that
+// the key would paste.
 bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const DisplayFormat& format, std::string_view shown,
                        std::string_view pasted);

@@ -127,7 +127,7 @@ MgErr OHExtension::Dispose(int32_t) {
     return kErrNone;
 }
 
-// The copy has no VI and no window yet, and is shown by nobody.
+// Resets the copy's VI, window and focus.
 MgErr OHExtension::CompleteCopy(BasicObject*, int32_t mode) {
     volatileFields = nullptr;
     vi = nullptr;
@@ -161,7 +161,7 @@ SaveLoadErr OHExtension::BeginLoadData(HeapLoad&) {
 }
 
 SaveLoadErr OHExtension::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
-    constexpr uint32_t kSavedHeapFlags = 0x1000000;  // the others say what happens to it in memory
+    constexpr uint32_t kSavedHeapFlags = 0x1000000;  // the other flags describe the heap's state in memory
     switch (tag.id) {
         case SaveTag("heapFlags"): {
             int32_t flags;
@@ -176,10 +176,10 @@ SaveLoadErr OHExtension::LoadObjectData(HeapLoad& load, const SLTag& tag, const 
     }
 }
 
-// What older versions didn't save, or with other numbers.
+// Sets the fields that older versions didn't save, or saved with other values.
 MgErr OHExtension::EndLoadData(HeapLoad& load) {
     constexpr uint32_t kHasWindowPlace = 0x08002174, kHasScrollOrigin = 0x19002000;
-    if (root && (root->owner || root->IsKindOf(kExtensionClass))) root = nullptr;  // files can say anything
+    if (root && (root->owner || root->IsKindOf(kExtensionClass))) root = nullptr;  // a damaged file can name any object
     if (!vi || heap->kind != kPanelHeap) return kErrNone;
     PanelMayBlink(heap);
     if (load.version < kHasWindowPlace) {
@@ -203,7 +203,7 @@ void HeapForgetObject(BasicObject* object) {
     for (BasicObject** place : {&extension->root, &extension->editObject, &extension->growObj}) {
         if (*place == object) *place = nullptr;
     }
-    // The focus goes with what it lies in: a damaged panel may keep the object that has it.
+    // Removes the focus if it is inside the object, since a damaged panel may keep the object that has it.
     for (const BasicObject* at = extension->keyFocus; at; at = at->owner)
         if (at == object) extension->keyFocus = nullptr;
     for (ObjList** list : {&extension->selection, &extension->blinkList}) {

@@ -1,10 +1,11 @@
-// Where an object has its value within that of its control: an index for each cluster on the way, and one for each
-// dimension of an array, from the outside in. It leads to the same element when others have come or gone meanwhile.
+// The way from a control's value to the value of an object inside the control: an index for each cluster on the way,
+// and one for each dimension of an array, from the outside in. It leads to the same element when others have come or
+// gone meanwhile.
 //
-//     an array of clusters, the text in     {2, 1}     the third element's second one
-//     a cluster of two arrays               {1, 5}     the second array's sixth element
+// an array of clusters, the text in     {2, 1}     the third element's second one
+// a cluster of two arrays               {1, 5}     the second array's sixth element
 //
-// BasicObject::BuildRecipe makes it, see there. Whoever keeps one must expect that nothing is there any more.
+// Made by BasicObject::BuildRecipe. A recipe that is kept may lead nowhere later.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -20,12 +21,12 @@ struct ObjRecipe {
     bool BeginsWith(const ObjRecipe& outer) const;
 };
 
-// Without data where an array has no such element, and without a type where there can be none.
+// Follow a recipe. The result has no data when an array lacks the element, and no type when the recipe doesn't fit.
 QXDataPtr RecipeDataPtr(const ObjRecipe& recipe, QXDataPtr whole);
 TDImpPtr RecipeType(const ObjRecipe& recipe, const TDImpPtr& whole);
-BasicObject* RecipeDDO(const ObjRecipe& recipe, const FPDCO* controller);  // null where there is none
+BasicObject* RecipeDDO(const ObjRecipe& recipe, const FPDCO* controller);  // null when the recipe leads nowhere
 
-// The element of an array with indexOf(dimension) as its indices; null when it has none.
+// Finds an element of an array; indexOf(dimension) answers its indices. Null when there is no such element.
 template <class IndexOf>
 void* FindArrayElement(const TDImpPtr& type, const void* array, IndexOf indexOf) {
     const UHandle value = array && type.IsArray() ? *static_cast<const UHandle*>(array) : nullptr;

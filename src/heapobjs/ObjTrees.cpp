@@ -18,7 +18,8 @@ uint32_t TypeInHeap(uint32_t type, const ObjectHeap* from, const ObjectHeap* to)
     return gTypeManager->CopyTypeToHeap({&own->Settings(), to->kind}, {&source->Settings(), from->kind}, type);
 }
 
-// Damaged panels can name anything anywhere: only what says itself that it belongs to the object does.
+// Calls the function for each object that belongs to this one. Damaged panels can name any object anywhere: only those
+// with this owner count.
 template <class Function>
 static void ForEachOwned(BasicObject* object, const Function& function) {
     for (const auto& [tag, field] : object->SaveTable().All()) {
@@ -39,7 +40,7 @@ static void ForEachOwned(BasicObject* object, const Function& function) {
         }
     }
 }
-static std::vector<BasicObject*> TreeOf(BasicObject* root) {  // owners before what they own
+static std::vector<BasicObject*> TreeOf(BasicObject* root) {  // owners come before the objects that they own
     std::vector<BasicObject*> tree = {root};
     std::unordered_set<const BasicObject*> known = {root};
     for (size_t i = 0; i < tree.size(); i++) {
@@ -80,7 +81,7 @@ BasicObject* CopyObjectTree(ObjectHeap* to, BasicObject* source) {
     if (to == from) BroadcastCall(from, [](BasicObject* object) { SetObjScratch(object, object); });
     for (BasicObject* object : tree) {
         BasicObject* const copy = ObjToObj(to, object);
-        if (!copy) {  // they still share what their sources hold
+        if (!copy) {  // not with DisposeAll: the copies still share their sources' data
             for (BasicObject* made : copies) DisposeObject(made);
             return nullptr;
         }

@@ -1,14 +1,14 @@
-// An object with everything that belongs to it: its parts, lists, texts, what lies in its panes. What that is the
-// tables of what is saved of the classes tell. For the UI thread.
+// An object's tree: the object with everything that belongs to it, such as its parts, lists and texts, and the objects
+// in its panes. The tables of saved fields tell what belongs to an object. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-// The copy hangs nowhere. What it refers to outside of the source it refers to as well, unless it is in another heap.
-// Null, and nothing is left of it, when memory runs out. Both heaps have their scratch reserved meanwhile.
+// Copies an object's tree. The copy has no owner. References to objects outside the tree stay the same, or become null
+// in another heap. Null, and no copy, when memory runs out. Both heaps have their scratch reserved meanwhile.
 constexpr uint32_t kTreeScratch = 25;
 BasicObject* CopyObjectTree(ObjectHeap* to, BasicObject* source);
-// Who refers to it has let go of it. What it only refers to stays.
+// Disposes of an object's tree, to which nothing may refer any more. Objects to which it only refers stay.
 void DisposeObjectTree(BasicObject* object);
 
-// The index of the same type in another heap, whose VI may have another table; 0 without one.
+// Finds the index of a type in another heap, whose VI may have another table of types; 0 when there is none.
 uint32_t TypeInHeap(uint32_t type, const ObjectHeap* from, const ObjectHeap* to);

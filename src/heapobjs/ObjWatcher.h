@@ -1,5 +1,5 @@
-// Knows whether an object is still there. Whoever shows a menu or a dialog, tracks the mouse or calls what may run a
-// program keeps one around it: the program may have closed the panel meanwhile.
+// Tells whether an object still exists. Functions that show a menu or a dialog, track the mouse, or may cause a program
+// to run keep a watcher meanwhile: the program may close the panel.
 #pragma once
 #include "heapobjs/BasicObject.h"
 

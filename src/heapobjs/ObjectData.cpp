@@ -20,7 +20,7 @@ struct ArrayShape {
           elementSize(element.DataSize()),
           isFlat(!element.ShapeCode()) {}
     int64_t HeaderSize(uint32_t dims) const { return element.AlignOffset(4 * dims); }
-    // Of the whole block; -1 when no block has so many.
+    // The size of the whole block; -1 when that is too large.
     int64_t Bytes(const int32_t* sizes, uint32_t dims) const {
         int64_t bytes = elementSize;
         if (std::any_of(sizes, sizes + dims, [](int32_t size) { return size < 0; })) return -1;
@@ -38,7 +38,7 @@ struct ArrayShape {
 int32_t* SizesOf(UHandle array) {
     return reinterpret_cast<int32_t*>(*array);
 }
-// Whether the block has what its sizes say. Without elements it may end with them.
+// Whether the block is as large as its sizes say. An empty array may end right behind its sizes.
 bool IsWhole(const ArrayShape& shape, UHandle array) {
     const int64_t room = DSGetHandleSize(array);
     if (room < 4 * int64_t{shape.nDims}) return false;
@@ -46,8 +46,8 @@ bool IsWhole(const ArrayShape& shape, UHandle array) {
     return bytes == shape.HeaderSize(shape.nDims) || (bytes > 0 && bytes <= room);
 }
 
-// An array with a gap of `count` at `position` in each dimension, and the same array without the gaps. Both have
-// elements.
+// Opens and closes gaps in an array: `count` indices at `position`, in each dimension. The array must have elements
+// with and without the gaps.
 class Gaps {
 public:
     Gaps() = default;
@@ -63,10 +63,10 @@ public:
         }
         m_innermost--;
     }
-    // From the last one on, since all of them move up.
+    // Moves the elements apart, the last ones first, since all of them move up.
     void Open(uint8_t* elements) const { Open(0, elements, elements); }
-    void Close(uint8_t* elements) const { Close(0, elements, elements); }  // from the first one on
-    // Calls visit(first, bytes) for each run of elements in the gaps of the array that has them.
+    void Close(uint8_t* elements) const { Close(0, elements, elements); }  // moves the first elements first
+    // Calls visit(first, bytes) for each run of elements in the gaps of an array with open gaps.
     template <class Visit>
     void ForEach(uint8_t* elements, Visit visit) const {
         ForEach(0, elements, visit);
@@ -74,7 +74,7 @@ public:
 
 private:
     struct Dim {
-        int64_t size, position, count;  // without the gap
+        int64_t size, position, count;  // size: without the gap
         int64_t closed, open;           // bytes from one index to the next, without and with gaps
     };
     void Open(uint32_t i, const uint8_t* from, uint8_t* to) const {
@@ -112,7 +112,7 @@ private:
     uint32_t m_innermost = 0;  // the last dimension with a gap
 };
 
-// Until they have a value, new elements are zeros, which own nothing.
+// Gives new elements their value. They are zeros before that, so releasing them is harmless.
 MgErr Fill(const ArrayShape& shape, uint8_t* first, int64_t size, const void* fill) {
     if (!fill && shape.isFlat) return kErrNone;
     for (uint8_t* at = first; at < first + size; at += shape.elementSize) {
@@ -131,7 +131,7 @@ void Release(const ArrayShape& shape, uint8_t* first, int64_t size) {
     for (uint8_t* at = first; at < first + size; at += shape.elementSize) shape.element.DeflateDataEx(at, true);
 }
 
-// Makes them what can be done. Whether something is to be inserted (1) or removed (-1), or neither.
+// Adjusts positions and deltas to what is possible. Answers 1 for inserting, -1 for removing, 0 for neither.
 int32_t Settle(const ArrayShape& shape, const int32_t* sizes, int32_t* positions, int32_t* deltas) {
     int32_t mode = 0;
     bool isAny = false;
@@ -146,7 +146,7 @@ int32_t Settle(const ArrayShape& shape, const int32_t* sizes, int32_t* positions
 
 MgErr Replace(const ArrayShape& shape, const int32_t* sizes, const int32_t* sourceSizes, const int32_t* positions,
               uint8_t* to, const uint8_t* from, uint32_t options) {
-    // Odometer over the rows of the source: its last dimension lies in one piece in both.
+    // Counts through the rows of the source: the elements of its last dimension are contiguous in both arrays.
     const uint32_t last = shape.nDims - 1;
     std::vector<int32_t> at(shape.nDims);
     const int64_t row = sourceSizes[last] * shape.elementSize;
@@ -182,8 +182,8 @@ MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int3
     const int64_t header = shape.HeaderSize(shape.nDims);
     const int32_t code = DimSizeCode(type);
     const bool isBounded = code != -1;
-    const int64_t most = code & INT32_MAX;  // 0: any number
-    // A bounded array has room for all that it may ever have, and what lies there may own something.
+    const int64_t most = code & INT32_MAX;  // 0: no limit
+    // A bounded array always has room for its maximum, and the unused elements there may own data.
     const int64_t reserved = isBounded ? header + most * shape.elementSize : header;
     if (!*array) {
         *array = DSNewHClr(static_cast<size_t>(reserved));
@@ -202,7 +202,7 @@ MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int3
         return kErrNoMemory;
 
     const int64_t oldBytes = shape.Bytes(sizes, shape.nDims), room = DSGetHandleSize(*array);
-    const bool hasGaps = oldBytes > header && bytes > header;  // else all elements come, or go
+    const bool hasGaps = oldBytes > header && bytes > header;  // otherwise, all elements are inserted, or removed
     const auto forEachGap = [&](const Gaps& gaps, auto visit) {
         uint8_t* const elements = **array + header;
         if (hasGaps)
@@ -214,7 +214,8 @@ MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int3
     if (mode < 0) {
         forEachGap(gaps, [&](uint8_t* first, int64_t size) { Release(shape, first, size); });
         if (hasGaps) gaps.Close(**array + header);
-        if (isBounded) std::memset(**array + bytes, 0, static_cast<size_t>(oldBytes - bytes));  // they have moved
+        // The elements were moved away from there.
+        if (isBounded) std::memset(**array + bytes, 0, static_cast<size_t>(oldBytes - bytes));
         std::copy(wanted.begin(), wanted.end(), SizesOf(*array));
         return isBounded || bytes > room ? MgErr{kErrNone} : DSSetHandleSize(*array, static_cast<size_t>(bytes));
     }
@@ -266,7 +267,7 @@ MgErr AdjustArrayDims(const TDImpPtr& type, void* value, uint32_t oldDims, uint3
     if (newBytes < 0) return kErrNoMemory;
 
     const int64_t kept = newBytes - newHeader;
-    // Those that the last sizes don't have any more.
+    // Releases the elements that don't fit into the remaining sizes.
     Release(shape, **array + oldHeader + kept, oldBytes - oldHeader - kept);
     if (newBytes > room)
         if (const MgErr err = DSSetHandleSize(*array, static_cast<size_t>(newBytes))) return err;

@@ -41,7 +41,7 @@ int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
     return state;
 }
 
-// Parts that show the value of their owner, by its class.
+// Whether a part shows its owner's value. That depends on the owner's class.
 bool IsBlinkPart(const BasicObject* object, int32_t partID) {
     struct Row {
         std::initializer_list<int32_t> classes, parts;
@@ -74,16 +74,16 @@ void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state)
     part->Draw(data, showsValue ? state : int32_t{kDrawAll});
 }
 
-// Each new value on a panel asks this of all its objects.
+// Must be fast: each new value on a panel asks this for all its objects.
 bool ObjNeedsDraw(BasicObject* object) {
-    constexpr int32_t kFrames = 12;  // around it: that of the focus, and others
+    constexpr int32_t kFrames = 12;  // the widest frame around an object, such as that of the focus
     if (gPanelState.drawEverything || !gPort.image) return true;
     Rect r;
     object->GetBounds(&r);
     const Rect& clip = gPort.clip;
     const bool isOutside = r.left - kFrames >= clip.right || r.right + kFrames <= clip.left ||
                            r.top - kFrames >= clip.bottom || r.bottom + kFrames <= clip.top;
-    if (isOutside)  // comments may point to something that isn't
+    if (isOutside)  // a comment may point to an object that isn't outside
         return ObjClassId(object) == kLabelClass && static_cast<const Label*>(object)->attachment;
     DInsetRect(&r, -kFrames, -kFrames);
     return gPort.kind != kWindowImage || WNeedsDraw(&r);
@@ -109,7 +109,7 @@ void DrawClusterParts(BasicObject* object, void* data, int32_t state) {
     if (!isPaneDrawn) pane->Draw(data, state);
 }
 
-// The canvas.
+// The canvas: the colours behind objects.
 
 static const Cosmetic* CosmeticPart(const BasicObject* object, int32_t partID) {
     const Part* part = object->IsKindOf(kGrouperClass) ? FindPart(object, partID) : nullptr;
@@ -119,14 +119,14 @@ static uint32_t ContentColor(const BasicObject* object) {
     const Cosmetic* content = CosmeticPart(object, kContentPart);
     return content ? content->bgColor : uint32_t{kNoColor};
 }
-// Of the frame inside the page frame of its tab control, which a damaged one may lack.
+// The colour of a tab control's page, from the frame inside the page frame. Damaged tab controls may lack that.
 static uint32_t PageColor(const BasicObject* page) {
     const BasicObject* frame = ObjIsKindOf(page->owner, kGrouperClass) ? FindPart(page->owner, kTabPagePart) : nullptr;
     const Cosmetic* inner = frame ? CosmeticPart(frame, kFramePart) : nullptr;
     return inner ? inner->bgColor : uint32_t{kNoColor};
 }
 static const BasicObject* TransparentHost(const ObjectHeap* heap) {
-    constexpr uint32_t kTransparentBackground = 0x2;  // of subpanels
+    constexpr uint32_t kTransparentBackground = 0x2;  // a flag of subpanels
     const BasicObject* host = HeapGetHost(heap);
     return host && SubPanelFlags(host) & kTransparentBackground ? host : nullptr;
 }
@@ -252,7 +252,7 @@ void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
 int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r) {
     int32_t pixmap = 0;
     if (!pane->image || !gCurWind || DEmptyRect(&r) || ICreatePixmap(gCurWind, &r, 0, &pixmap, 0)) return 0;
-    Rect origin = {};  // of the pane's objects, in the present coordinates
+    Rect origin = {};  // the origin of the pane's objects, in the current coordinates
     CoordSystemRectToGlobal({pane->heap, pane}, &origin, &origin);
     GlobalRectToCoordSystem(CurrentCoordSystem(), &origin, &origin);
     const uint32_t color = ContentColor(pane);
@@ -275,9 +275,10 @@ bool MustGreyOut(BasicObject* object) {
     if (ObjDisabledState(object, true) != kObjIsGreyed || HasGreyedAncestor(object)) return false;
     BasicObject* const array = object->IsKindOf(kDDOClass) ? FindOwningArray(object) : nullptr;
     return !array || !object->owner ||
-           object->owner->DataPtr(object, kDataIfThere);  // or it lies beyond the array's end
+           object->owner->DataPtr(object, kDataIfThere);  // elements beyond the array's end are drawn grey anyway
 }
-// What its parts cover turns grey: every other pixel gets the colour behind it, however often.
+// Greys the area of the object's parts: every other pixel gets the colour behind the object, however often this is
+// called.
 void GreyOutObj(BasicObject* object) {
     if (!MustGreyOut(object)) return;
     const auto greyOut = [&](BasicObject* part) {
@@ -293,11 +294,12 @@ void GreyOutObj(BasicObject* object) {
 
 // New values.
 
-// old: what it had before, as far as that is known: a picture that came again isn't added again.
+// Notes that a control has a new value that wasn't shown. old: the previous value, if known, so that a picture isn't
+// added twice.
 static void MarkForDisplay(BasicObject* control, const void* old) {
-    if (!control) return;  // what a damaged panel lacks
-    // A control made of VIs shows what its facade has heard of, and a picture that programs add to all that came. Only
-    // what a closed panel misses is lost to them, but for the last value.
+    if (!control) return;  // damaged panels may lack it
+    // Some controls accumulate values: those made of VIs, whose facade hears of each, and pictures to which programs
+    // add. They get each value while the panel is open; with a closed panel, they get only the last one.
     const int32_t id = ObjClassId(control);
     const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & kPictureErases));
     void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, kDataShown) : nullptr;
@@ -318,12 +320,13 @@ static void MarkForDisplay(BasicObject* control, const void* old) {
 void MarkForDisplay(BasicObject* control) {
     MarkForDisplay(control, nullptr);
 }
-static bool HasWideFrame(const BasicObject* control) {  // buttons that Return presses, and what has the focus
+// True for the control with the focus, and for buttons, since Return may press them.
+static bool HasWideFrame(const BasicObject* control) {
     return control && (control->objFlags & kObjHasFocus || ObjIsKindOf(control, kBooleanClass));
 }
 
-// A panel shows new values all the time. Drawing what lies where one has changed the look of its object takes far less
-// than an update of the window. The port is the object's; the rectangle has the window's coordinates.
+// Redraws only the changed area, since panels show new values all the time, and this takes far less time than an update
+// of the window. The port is the object's; the rectangle has the window's coordinates.
 static void DrawChanged(BasicObject* object, const Rect& changed) {
     auto* const pane = static_cast<Pane*>(object->owner);
     Rect r;
@@ -354,20 +357,21 @@ static void DrawChanged(BasicObject* object, const Rect& changed) {
         one->Draw(pane->DataPtr(one, kDataIfThere), kDrawAll);
     }
 }
-// What may lie over such a rectangle of an object that is itself on a pane's list, in the pane's coordinates.
+// Finds the objects that may lie over the rectangle, in front of an object that is in a pane's list. The rectangle has
+// the pane's coordinates.
 static std::vector<BasicObject*> ObjectsInFront(const BasicObject* object, const Rect& r) {
     const auto* const pane = static_cast<const Pane*>(object->owner);
     std::vector<int32_t> near;
     PaneMap::Of(pane).Find(r, &near);
     const int32_t own = ObjListSearch(pane->zPlaneList, object);
     std::vector<BasicObject*> found;
-    for (const int32_t i : near) {  // the frontmost are the first
+    for (const int32_t i : near) {  // lower indices are in front
         BasicObject* const one = i < own ? pane->zPlaneList->At(i) : nullptr;
         if (one && !one->IsHidden()) found.push_back(one);
     }
     return found;
 }
-// Calls it with the place of each, as far as it lies there, in the window's coordinates.
+// Calls the function for each object in front of the place, with the common area in the window's coordinates.
 template <class Function>
 static void ForEachInFront(BasicObject* object, Rect place, const Function& function) {
     ObjLocalToGlobalRect(object, &place);
@@ -395,12 +399,12 @@ bool IsCovered(BasicObject* object, const Rect& r) {
     ForEachInFront(object, r, [&](const Rect&) { isCovered = true; });
     return isCovered;
 }
-// In subpanels that nothing lies over. What shows of them is their panel's alone.
+// True when no object lies over the subpanels that show the heap, so that their area belongs to this panel alone.
 static bool CoversItsPlace(const ObjectHeap* heap) {
     constexpr uint32_t kTransparentBackground = 0x2;
     constexpr int32_t kFrames = 12;
     for (BasicObject* host = HeapGetHost(heap); host; host = HeapGetHost(host->heap)) {
-        BasicObject* outer = host;  // as its pane has it
+        BasicObject* outer = host;  // the object in the pane's list
         while (outer->owner && ObjClassId(outer->owner) != kPaneClass) outer = outer->owner;
         if (!outer->owner || !IsPanelPane(outer->owner) || SubPanelFlags(host) & kTransparentBackground ||
             HeapExtension(host->heap)->volatileFields->framesShow)
@@ -419,7 +423,8 @@ static bool CoversItsPlace(const ObjectHeap* heap) {
 static bool CanDrawChanged(const BasicObject* object, WindHandle window) {
     const BasicObject* const pane = object->owner;
     const OHExtension* const extension = HeapExtension(object->heap);
-    if (extension->editObject || extension->volatileFields->framesShow) return false;  // a caret would stay behind
+    // A caret or frame would leave traces.
+    if (extension->editObject || extension->volatileFields->framesShow) return false;
     const bool isBusy = (*window)->drawingRegion || (*window)->collectsInvalidations || gPanelState.drawEverything ||
                         gPanelState.imagingMode || gPanelState.arrayElement;
     return !isBusy && ObjClassId(pane) == kPaneClass && IsPanelPane(pane) && !PanelDrawingSuspended(object->heap) &&
@@ -442,7 +447,7 @@ static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void*
     if (!panel || HeapGetWindow(heap) != window) return reply;
     const Rect changed = (*window)->collectedRect;
     if (lives && !DEmptyRect(&changed)) {
-        (*window)->collectedRect = {};  // drawing may change more, as a scale that fits the new value
+        (*window)->collectedRect = {};  // drawing may change more, such as a scale that fits the new value
         DrawChanged(object, changed);
     }
     WCollectInvals(window, false);
@@ -450,7 +455,7 @@ static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void*
 }
 
 uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form) {
-    constexpr uint32_t kDisplaysAlways = 0x1000000;  // of heaps
+    constexpr uint32_t kDisplaysAlways = 0x1000000;  // a flag of heaps
     const WindHandle window = HeapGetWindow(object->heap);
     const bool isSeen = window && WIsVisible(window) && WGetWindowState(window) != kMinimizedWindow;
     if (!isSeen && !(object->heap->flags & kDisplaysAlways)) {
@@ -459,7 +464,8 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     }
     const uint32_t reply =
         isSeen ? ShowNewValue(object, window, old, value, form) : DisplayObjNow(object, old, value, form);
-    // The main loop sends what is drawn before it waits; sending each value on its own takes ten times as long.
+    // Usually, the main loop sends the drawing to the display before it waits; sending each value on its own takes ten
+    // times as long.
     if (isSeen && GetSetting("flushAfterDisplay")) DFlush();
     if (reply & kReplyFailed) {
         DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";

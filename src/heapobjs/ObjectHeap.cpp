@@ -1,8 +1,8 @@
-// The heaps' memory, and what they know of their objects.
+// The memory of heaps, and the notes about their objects.
 //
-//     block = size, scratch word, class id, and the object
+// block = size, scratch word, class id, and the object
 //
-// Small blocks come out of chunks of many; a larger one is an allocation of its own.
+// Small blocks come from chunks of many; larger ones are separate allocations.
 #include "heapobjs/ObjectHeap.h"
 
 #include <algorithm>
@@ -23,11 +23,11 @@
 namespace {
 
 struct ObjBlock {
-    size_t size;        // with this
-    uintptr_t scratch;  // the word itself, or from the second reservation on a ScratchStack
-    uintptr_t classId;  // ObjClassId reads it
+    size_t size;        // the size of the whole block
+    uintptr_t scratch;  // the scratch word; with several reservations, a ScratchStack
+    uintptr_t classId;  // read by ObjClassId
 };
-using ScratchStack = std::vector<uintptr_t>;  // a word for each reservation
+using ScratchStack = std::vector<uintptr_t>;  // one word for each reservation
 
 struct Reservation {
     uint32_t reason, count;
@@ -74,7 +74,7 @@ BasicObject* ObjectIn(ObjBlock* block) {
     return reinterpret_cast<BasicObject*>(block + 1);
 }
 
-// All heaps, and the two that were asked for last.
+// All heaps. gLastHeaps has the two that were asked for last.
 std::set<const ObjectHeap*>& LiveHeaps() {
     static std::set<const ObjectHeap*> heaps;
     return heaps;
@@ -83,7 +83,7 @@ const ObjectHeap* gLastHeaps[2];
 
 }  // namespace
 
-// The objects that one call goes through. Those that go meanwhile leave a null behind.
+// The objects through which a call of BroadcastCallEx goes. Deleted objects are replaced by null.
 struct Broadcast {
     std::vector<ObjBlock*> objects;
     Broadcast* outer;
@@ -92,10 +92,10 @@ struct Broadcast {
 
 struct HeapPools {
     BlockPool pools[4] = {{40, 102}, {56, 73}, {64, 64}, {96, 42}};
-    std::vector<ObjBlock*> objects;  // in the order of their making
+    std::vector<ObjBlock*> objects;  // in the order of creation
     std::vector<Reservation> reservations;
     HeapWatcher* watchers = nullptr;
-    Broadcast* broadcasts = nullptr;  // the innermost
+    Broadcast* broadcasts = nullptr;  // the innermost one
 
     static HeapPools& Of(const ObjectHeap* heap) { return *heap->m_pools; }
     static void Set(ObjectHeap* heap, HeapPools* pools) { heap->m_pools = pools; }
@@ -106,7 +106,8 @@ struct HeapPools {
         }
         return nullptr;
     }
-    ObjBlock* Take(size_t size) {  // zeros but for its size; null when memory runs out
+    // Answers a block of zeros, with its size. Null when memory runs out.
+    ObjBlock* Take(size_t size) {
         BlockPool* pool = PoolFor(size);
         void* room = pool ? pool->Take() : std::malloc(size);
         if (!room) return nullptr;
@@ -133,7 +134,7 @@ struct HeapPools {
         if (HasStacks()) delete reinterpret_cast<ScratchStack*>(block->scratch);
         block->scratch = 0;
     }
-    std::vector<ObjBlock*>::iterator Find(ObjBlock* block) {  // from the end: what is new goes first
+    std::vector<ObjBlock*>::iterator Find(ObjBlock* block) {  // from the end, since new objects are deleted first
         const auto found = std::find(objects.rbegin(), objects.rend(), block);
         return found == objects.rend() ? objects.end() : std::prev(found.base());
     }
@@ -162,7 +163,7 @@ static void FreeHeap(ObjectHeap* heap) {
     }
     for (ObjBlock* block : pools.objects) {
         pools.FreeStack(block);
-        if (!pools.PoolFor(block->size)) std::free(block);  // the others go with their chunks
+        if (!pools.PoolFor(block->size)) std::free(block);  // smaller blocks are freed with their chunks
     }
     delete &pools;
     delete heap;
@@ -232,7 +233,8 @@ void ObjectHeap::BroadcastCallEx(ObjectHeap* heap, BroadcastCallEx_Callback& cal
     try {
         all.objects = pools.objects;
     } catch (
-        const std::bad_alloc&) {  // heaps are cleared without memory, too; backwards nothing that goes hides another
+        // Heaps must be cleared even without memory. Going backwards, deleted objects don't hide others.
+        const std::bad_alloc&) {
         for (size_t i = pools.objects.size(); i--;)
             if (i < pools.objects.size()) callback.Call(ObjectIn(pools.objects[i]));
     }
@@ -302,7 +304,7 @@ BasicObject* NewObjectByClassName(ObjectHeap* heap, ConstPStr name) {
     return heapClass && heapClass->id ? NewObject(heap, 0, heapClass->id) : nullptr;
 }
 
-// What makes an object another one of its kind: all but where it is and how it is known.
+// Copies an object's fields, except its heap and its UID.
 static void CopyBytes(BasicObject* to, const BasicObject* from, size_t size) {
     ObjectHeap* const heap = to->heap;
     const uint32_t uid = to->uid;
@@ -335,7 +337,7 @@ MgErr SetObjSize(ObjectHeap* heap, BasicObject** object, size_t size) {
     if (!block) return kErrNoMemory;
     std::memcpy(static_cast<void*>(block), old, old->size);
     block->size = newSize;
-    old->scratch = 0;  // it is the new block's
+    old->scratch = 0;  // the new block owns it now
     ReplaceObject(heap, *object, ObjectIn(block));
     *object = ObjectIn(block);
     return kErrNone;
@@ -361,7 +363,7 @@ void ReplaceObject(ObjectHeap* heap, BasicObject* old, BasicObject* replacement)
             }
         }
     }
-    // The new one may have been an object before, as one that is loaded over another.
+    // The replacement may be in the list already, when an object is loaded over another one.
     const auto own = pools.Find(newBlock);
     if (own != pools.objects.end()) pools.objects.erase(own);
     const auto place = pools.Find(oldBlock);
@@ -455,18 +457,18 @@ MgErr CloneObjHeap(ObjectHeap* heap, ObjectHeap** copy) {
         SetObjScratch(object, twin);
         SetObjScratch(twin, object);
     });
-    if (err) {  // the copies still share what their sources hold
+    if (err) {  // not with DisposeAll: the copies still share their sources' data
         FreeHeap(to);
         *copy = nullptr;
         return err;
     }
     to->extension = oGetScratch(heap->extension);
-    // Each gets its own of what the bytes only point to, before anything can fail.
+    // Gives all copies their own data, even after an error: until then, the bytes point to those of the source.
     BroadcastCall(to, [&](BasicObject* twin) {
         const MgErr failed = twin->CompleteCopy(ObjGetScratch(twin), 0);
         if (!err) err = failed;
     });
-    // The pointers in the copies are the source's: their scratch leads to the copies.
+    // Pointers in the copies still lead to the source's objects, whose scratch words name the copies.
     BroadcastCall(to, [](BasicObject* twin) { twin->RedirectToScratch(); });
     if (to->extension) SetObjScratch(to->extension, to->extension);
     return err;

@@ -19,10 +19,10 @@ class ObjectHeap {
 public:
     uint32_t flags;
     uint32_t kind;
-    BasicObject* extension;  // what belongs to the heap as a whole; null when it was made without one
+    BasicObject* extension;  // the data of the heap as a whole; null for a heap without an extension
 
-    // Calls it for every object that there is now, in the order of their making. It may dispose of the object that it
-    // is given, and not of later ones.
+    // Calls the callback for each object that exists now, in the order of creation. It may delete the object that it
+    // gets, but none of the later ones.
     class BroadcastCallEx_Callback {
     public:
         virtual void Call(BasicObject* object) = 0;
@@ -47,14 +47,14 @@ void BroadcastCall(ObjectHeap* heap, const Function& function) {
     ObjectHeap::BroadcastCallEx(heap, callback);
 }
 
-// The extension is of the class, or there is none for class 0. Null when memory runs out.
+// extensionClass: the class of the heap's extension; 0 for none. Null when memory runs out.
 ObjectHeap* NewObjHeap(uint32_t kind, int32_t extensionClass, uint32_t expectedObjects);
-void DisposeObjHeap(ObjectHeap* heap);  // frees its objects' memory; they have released before what they held
-// Another heap with copies of all objects but the extension's excluded ones, under the same UIDs. The heap has its
-// scratch reserved by kCloneScratch; that of both then leads from an object to its counterpart, and the caller releases
-// it. *copy is null, or a heap without objects that is to be used.
+void DisposeObjHeap(ObjectHeap* heap);  // frees only memory: the objects must have released their data before
+// Copies a heap, without the objects that its extension excludes. Copies have the same UIDs. Both heaps have their
+// scratch reserved by kCloneScratch, with each object's counterpart; the caller releases it. *copy is null, or a heap
+// without objects, which is used then.
 MgErr CloneObjHeap(ObjectHeap* heap, ObjectHeap** copy);
-bool IsValidObjHeap(const ObjectHeap* heap);  // of any pointer
+bool IsValidObjHeap(const ObjectHeap* heap);  // accepts any pointer
 inline uint32_t* ObjHeapFlagsPtr(ObjectHeap* heap) {
     return &heap->flags;
 }
@@ -67,26 +67,26 @@ inline uint32_t ObjHeapKind(const ObjectHeap* heap) {
 inline BasicObject** ObjHeapExtPtr(ObjectHeap* heap) {
     return &heap->extension;
 }
-HeapObjVector* ObjHeapObjMap(const ObjectHeap* heap);  // of its VI; null without one, and for other kinds than panels
+// The map of the heap's VI; null without a VI, and for heaps that are no panels.
+HeapObjVector* ObjHeapObjMap(const ObjectHeap* heap);
 size_t ObjHeapSize(const ObjectHeap* heap);
 void ForEachObjHeap(void (*function)(ObjectHeap* heap));
 void AddHeapObjectsToMap(ObjectHeap* heap, VirtualInstrument* vi);
 
-// Null when memory runs out or the class has no objects. *uid is the id that the object is to have, or 0; it gets the
-// one that the object has.
+// Null when memory runs out or the class has no objects. *uid: the wanted UID, or 0; receives the actual one.
 BasicObject* NewObject(ObjectHeap* heap, size_t size, int32_t classId, uint32_t* uid = nullptr);
 BasicObject* NewObjectByClassName(ObjectHeap* heap, ConstPStr name);
-BasicObject* ObjToObj(ObjectHeap* heap, BasicObject* source);  // a copy
-// Makes it larger, never smaller. Whoever has a pointer to the object must get the new one from *object.
+BasicObject* ObjToObj(ObjectHeap* heap, BasicObject* source);  // copies the bytes into a new object
+// Enlarges an object; never shrinks it. The object moves: use the new pointer in *object from then on.
 MgErr SetObjSize(ObjectHeap* heap, BasicObject** object, size_t size);
 void ReplaceObject(ObjectHeap* heap, BasicObject* old, BasicObject* replacement);
-MgErr DisposeObject(BasicObject* object);               // its memory: see DisposeAll of objects for what it holds
-inline int32_t ObjClassId(const BasicObject* object) {  // the word before the object
+MgErr DisposeObject(BasicObject* object);               // frees only memory: DisposeAll releases the object's data
+inline int32_t ObjClassId(const BasicObject* object) {  // reads the word before the object
     return int32_t(reinterpret_cast<const uintptr_t*>(object)[-1]);
 }
-size_t ObjSize(const BasicObject* object);  // room, to the byte that was asked for
+size_t ObjSize(const BasicObject* object);  // the exact size that was asked for
 void SetObjClassId(BasicObject* object, int32_t classId);
-bool IsHeapObject(const BasicObject* object);  // of any pointer
+bool IsHeapObject(const BasicObject* object);  // accepts any pointer
 bool AskObjIsKindOf(const BasicObject* object, int32_t classId);
 inline bool ObjIsKindOf(const BasicObject* object, int32_t classId) {  // false for null
     if (!object) return false;
@@ -94,30 +94,30 @@ inline bool ObjIsKindOf(const BasicObject* object, int32_t classId) {  // false 
     const Kinship known = own < kHeapClasses && uint32_t(classId) < kHeapClasses ? gKinship[own][classId] : kNotAsked;
     return known ? known == kIsKind : AskObjIsKindOf(object, classId);
 }
-BasicObject* HeapUIDToObj(const ObjectHeap* heap, uint32_t uid);     // null without one
-uint32_t ObjUID(const ObjectHeap* heap, const BasicObject* object);  // 0 when the heap's VI keeps no ids
+BasicObject* HeapUIDToObj(const ObjectHeap* heap, uint32_t uid);     // null when there is no such object
+uint32_t ObjUID(const ObjectHeap* heap, const BasicObject* object);  // 0 when the heap's VI has no map
 
-// Knows whether a heap still lives. It stays where it is from Init to Release.
+// Tells whether a heap still exists. It must not move between Init and Release.
 struct HeapWatcher {
     ObjectHeap* heap;
     uint32_t alive;
-    uint64_t userWord;  // the address of an object of the heap: then it knows whether that one still lives
+    uint64_t userWord;  // the address of an object, or 0: also tells whether that object exists
     uint32_t verifier;
     HeapWatcher* next;
 };
-void InitHeapWatcher(HeapWatcher* watcher, ObjectHeap* heap, uint64_t userWord);  // heap: or null
+void InitHeapWatcher(HeapWatcher* watcher, ObjectHeap* heap, uint64_t userWord);  // heap may be null
 void ReleaseHeapWatcher(HeapWatcher* watcher);
-ObjectHeap* HeapWatcherGetHeap(const HeapWatcher* watcher);  // null once the heap, or its object, is gone
+ObjectHeap* HeapWatcherGetHeap(const HeapWatcher* watcher);  // null when the heap, or the object, is gone
 
-// One word for each object, with which an operation on a whole heap keeps notes: mostly the object's counterpart in
-// another heap. Reservations nest: each has words of its own, which begin as 0 and hide those of the one before.
+// A scratch word for each object, for operations on a whole heap: usually, the object's counterpart in another heap.
+// Reservations may be nested: each has its own words, which begin as 0 and hide those of the outer one.
 constexpr uint32_t kCloneScratch = 23, kLoadScratch = 24, kLastScratchReason = 27;
-bool ReserveScratch(ObjectHeap* heap, uint32_t reason);  // false when it is the reservation that there is already
-bool ReleaseScratch(ObjectHeap* heap, uint32_t reason);  // false when others still have the same reservation
-uint32_t CurrentScratchReason(const ObjectHeap* heap);   // 0 without a reservation
+bool ReserveScratch(ObjectHeap* heap, uint32_t reason);  // false when the current reservation has the same reason
+bool ReleaseScratch(ObjectHeap* heap, uint32_t reason);  // false when the same reservation is still in use
+uint32_t CurrentScratchReason(const ObjectHeap* heap);   // 0 when there is no reservation
 BasicObject* ObjGetScratch(BasicObject* object);
 void SetObjScratch(BasicObject* object, BasicObject* value);
-uintptr_t ObjScratchNumber(const BasicObject* object);  // the same word for whoever keeps numbers
+uintptr_t ObjScratchNumber(const BasicObject* object);  // the scratch word as a number
 void SetObjScratchNumber(BasicObject* object, uintptr_t value);
 BasicObject* ObjGetScratchOrCopy(BasicObject* object, ObjectHeap* heap);  // null when memory runs out
 
@@ -127,7 +127,7 @@ public:
     ~AutoReserveScratch() { Release(); }
     AutoReserveScratch(const AutoReserveScratch&) = delete;
     AutoReserveScratch& operator=(const AutoReserveScratch&) = delete;
-    void Reserve(uint32_t reason);  // once, until it is released
+    void Reserve(uint32_t reason);  // does nothing after the first call, until Release
     void Release();
 
 private:

@@ -13,12 +13,12 @@ namespace {
 template <class Call>
 struct KnownRow {
     uint32_t id = 0;
-    const ObjRow<Call>* row = nullptr;  // null for none
+    const ObjRow<Call>* row = nullptr;  // null when nothing was found
     int32_t classId = 0;
 };
 
 template <class Call>
-const std::vector<KnownRow<Call>>& AllRows() {  // in the order of their ids
+const std::vector<KnownRow<Call>>& AllRows() {  // sorted by id
     static const auto all = [] {
         std::vector<KnownRow<Call>> found;
         for (const auto* rows = ObjRows<Call>::First(); rows; rows = rows->next)
@@ -30,7 +30,7 @@ const std::vector<KnownRow<Call>>& AllRows() {  // in the order of their ids
     }();
     return all;
 }
-// Of the rows with that id which the filter lets through, the one of the class that descends from those of the others.
+// Finds a row with that id that passes the filter. Of several, the one of the most derived class.
 template <class Call, class Filter>
 KnownRow<Call> FindRow(uint32_t id, Filter filter) {
     const auto& all = AllRows<Call>();
@@ -42,7 +42,7 @@ KnownRow<Call> FindRow(uint32_t id, Filter filter) {
     return found;
 }
 
-constexpr int32_t kAnyClass = -1;  // of an object that a property names whose type nobody tells
+constexpr int32_t kAnyClass = -1;  // for an object whose class is unknown, as its property doesn't tell the type
 
 template <class Call>
 const PropInfo* RowOfClass(int32_t classId, uint32_t id) {
@@ -53,7 +53,7 @@ const PropInfo* RowOfClass(int32_t classId, uint32_t id) {
         .row;
 }
 
-// Plots, cursors and buses are no objects: their graph answers for them.
+// Plots, cursors and buses are no objects: their graph handles their properties.
 bool IsOfGraph(int32_t classId) {
     return classId == 37 || classId == 38 || classId == 131;
 }
@@ -67,7 +67,7 @@ KnownRow<Call> RowOfObject(const BasicObject& object, uint32_t id, const Call& c
         return isOfClass && takes(one);
     });
     if (found.row || QXObjClassTableIndex(own) >= 0) return found;
-    // An object that programs know by no class: what is for its like goes before what is for all.
+    // The object's class is unknown to programs: rows for its C++ class come before those for all objects.
     const KnownRow<Call> ofItsLike = FindRow<Call>(id, [&](const KnownRow<Call>& one) {
         return one.row->function.takes != TakesObject<BasicObject> && takes(one);
     });
@@ -129,7 +129,7 @@ uint32_t QXObjResolvePropertyPath(int32_t* classId, const PropPath& path) {
 
 uint64_t QXObjPropEltFlags(int32_t classId, const PropEntry& entry) {
     const PropPath* const path = entry.flags & PropEntry::kHasPath ? entry.path : nullptr;
-    // What the caller says counts only for the properties of plug-in objects, which no class tells of.
+    // The caller's flags count only for properties of plug-in objects, which no table describes.
     if (const PropInfo* const row = QXObjClassPropertyInfo(classId, entry.id, path)) return row->flags;
     return entry.flags & PropEntry::kHasOwnFlags ? entry.descFlags : UINT64_MAX;
 }

@@ -1,15 +1,15 @@
-// Which properties and methods the classes of panel objects have, what programs may do with each, and which function
-// does it. A new one is that function and a row beside it:
+// The properties and methods of panel objects: which classes have them, what programs may do with each, and which
+// function handles it. To add one, write that function and a row beside it:
 //
-//     static uint32_t Pressed(StdBool* control, PropCall& call) { return call.Give(IsBoolTracked(control)); }
-//     static constexpr PropRow kRows[] = {
-//         {0x6333809, By<Pressed>, kPropBool, kPropStateFlags | kPropReadOnlyFlag},
-//         {0x6336800, 0x6336802, By<SizeOfText>},  // consecutive ids: the function gets the place of the one asked for
-//     };
-//     static const PropRows gProperties(kBooleanRefClass, kRows);  // of typedesc/ObjectClasses.h
+// static uint32_t Pressed(StdBool* control, PropCall& call) { return call.Give(IsBoolTracked(control)); }
+// static constexpr PropRow kRows[] = {
+// {0x6333809, By<Pressed>, kPropBool, kPropStateFlags | kPropReadOnlyFlag},
+// {0x6336800, 0x6336802, By<SizeOfText>},  // consecutive ids: the function gets the index of the id in this range
+// };
+// static const PropRows gProperties(kBooleanRefClass, kRows);  // a class of typedesc/ObjectClasses.h
 //
-// Objects have the rows whose functions take them, so what derives from a class has its rows, too. When a class has a
-// row for an id of its ancestors, that one counts.
+// Objects have the rows whose functions accept them, so derived classes have the rows of their ancestors. A class's own
+// row for an id takes precedence.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -19,15 +19,16 @@
 #include "typedesc/ObjectClasses.h"
 
 enum PropFlags : uint32_t {
-    kPropWhileRunning = 0x1,  // may be written, or the method called, while the VI runs
+    kPropWhileRunning = 0x1,  // can be written, or called, while the VI runs
     kPropNeedsPanel = 0x2,
     kPropNotRemote = 0x8,
     kPropOnUIThread = 0x20,
-    kPropOnTargets = 0x10C0,  // of each kind
+    kPropOnTargets = 0x10C0,  // on all kinds of targets
     kPropInStrictTypeDefs = 0x200,
     kPropHasRefs = 0x400,  // the value contains references to objects
     kMethodWithoutUndo = 0x800000,
-    // Who writes it all the same gets an error: 1029, 1043 where editors may, 1058 where it is as if there were none.
+    // The error for writing such a property: 1029, 1043 where only editors may write it, 1058 where it seems to be
+    // missing.
     kPropReadOnlyFlag = 0x1000000,
     kPropOfEditors = 0x2000000,
     kPropNotWritten = 0x4000000,
@@ -37,9 +38,9 @@ enum PropFlags : uint32_t {
     kPropRefFlags = kPropStateFlags | kPropHasRefs,
 };
 
-// Types by their numbers among the compatibility types: typedesc/CompatibilityTypes.h.
+// The types of properties, as numbers of compatibility types: typedesc/CompatibilityTypes.h.
 enum PropType : int16_t {
-    kPropAnyType = -1,  // that of the caller, such as the control's own
+    kPropAnyType = -1,  // the caller's type, such as that of the control
     kPropNoData = 0,
     kPropI16 = 2,
     kPropI32 = 3,
@@ -59,7 +60,7 @@ enum PropType : int16_t {
     kPropWords = 153,
     kPropNumbers = 154,
     kPropPaths = 165,
-    // References. What follows them in a path is a property of that class.
+    // References. In a path, the next id is a property of the class that the reference names.
     kPropGeneric = 33,
     kPropAppRef = 34,
     kPropVIRef = 35,
@@ -78,15 +79,15 @@ enum PropType : int16_t {
 };
 
 struct PropInfo {
-    uint32_t first, last;  // ids, all of which are alike
-    int16_t type;          // of a method that of the answer
+    uint32_t first, last;  // the range of ids that share the row
+    int16_t type;          // for a method, the type of its result
     uint32_t flags;
 };
 
 template <class Call>
 struct ObjFunction {
     bool (*takes)(const BasicObject& object) = nullptr;
-    uint32_t (*answer)(BasicObject& object, uint32_t place, Call& call) = nullptr;  // as BasicObject::Property does
+    uint32_t (*answer)(BasicObject& object, uint32_t place, Call& call) = nullptr;  // works as BasicObject::Property
 };
 
 template <class Call>
@@ -102,7 +103,7 @@ using PropRow = ObjRow<PropCall>;
 using MethodRow = ObjRow<MethodCall>;
 
 template <class Call>
-class ObjRows {  // of a static object
+class ObjRows {  // must be static: the rows are registered for good
 public:
     template <size_t N>
     ObjRows(int32_t itsClass, const ObjRow<Call> (&its)[N]) : rows(its), count(N), classId(itsClass), next(s_first) {
@@ -123,8 +124,9 @@ private:
 using PropRows = ObjRows<PropCall>;
 using MethodRows = ObjRows<MethodCall>;
 
-// A function of the object and the call, or a member of its class, for a row. What stands between the two is given here
-// (By<PartSize, kFramePart, 0>), but for the last: that may be the place among the ids of the row.
+// Makes the function for a row from a function of an object and a call, or from a member function. Further parameters
+// between these two are given here (By<PartSize, kFramePart, 0>); the last one may be left out, and gets the id's index
+// in the row's range.
 struct PlaceInRow {
     uint32_t place;
     template <class T>
@@ -161,12 +163,12 @@ constexpr auto ForRow(uint32_t (Object::*)(Others...)) {
 template <auto kFunction, auto... kGiven>
 inline constexpr auto By = ForRow<kFunction, kGiven...>(kFunction);
 
-// What a method is given, or has room for. No data: it isn't wired, or an older caller doesn't know it.
+// A parameter of a method, or the room for a result. No data: it isn't wired, or an older caller doesn't know it.
 inline QXDataPtr ParameterOf(const MethodCall& call, int32_t i) {
     return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
 }
 
-// What only editors have, or nobody here.
+// Rows for properties and methods that only editors have, or that don't exist here.
 template <MgErr kError>
 uint32_t RefuseProperty(BasicObject*, PropCall& call) {
     return call.Fail(kError);
@@ -182,12 +184,12 @@ inline constexpr auto RefuseCall = By<RefuseMethod<kError>>;
 
 constexpr int32_t kMostPropPathIds = 10;
 
-// Null when neither the class nor its ancestors have it. With a path, of its last id; the class is that of the object
-// that the path begins at.
+// Describes a property; null when neither the class nor its ancestors have it. With a path, describes the last id, and
+// the class is that of the object at which the path begins.
 const PropInfo* QXObjClassPropertyInfo(int32_t classId, uint32_t id, const PropPath* path = nullptr);
 const PropInfo* QXObjClassMethodInfo(int32_t classId, uint32_t id);
-const PropInfo* QXObjFindPropertyInfoById(uint32_t id);  // whichever class has it
-// The last id, and the class that has it; UINT32_MAX when a step leads nowhere.
+const PropInfo* QXObjFindPropertyInfoById(uint32_t id);  // finds the id in any class
+// Answers the last id of a path, and sets *classId to the class that has it. UINT32_MAX when a step leads nowhere.
 uint32_t QXObjResolvePropertyPath(int32_t* classId, const PropPath& path);
-// All bits are set when neither the class nor the entry says anything of it.
+// The flags of a property. All bits are set when neither the class nor the entry describes it.
 uint64_t QXObjPropEltFlags(int32_t classId, const PropEntry& entry);

@@ -28,7 +28,7 @@ static int32_t PartIdOf(const BasicObject* object) {
     return object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
 }
 
-// Shown or not.
+// Visibility.
 
 static bool IsHiddenHere(const BasicObject* object) {
     const uint32_t state = ObjHiddenState(object, true);
@@ -58,7 +58,7 @@ bool ObjOnEnabledTabPages(const BasicObject* object) {
     return true;
 }
 
-// Who contains it.
+// Owners.
 
 template <class Function>
 static BasicObject* FindOwner(const BasicObject* object, const Function& isIt) {
@@ -66,7 +66,7 @@ static BasicObject* FindOwner(const BasicObject* object, const Function& isIt) {
     while (owner && !isIt(owner)) owner = owner->owner;
     return owner;
 }
-// The nearest of the class whose contained object is this one, or what it is in.
+// Finds the nearest owner of a class whose contained object is this one, or one around it.
 template <class Function>
 static BasicObject* FindContainer(const BasicObject* object, int32_t classId, const Function& contentOf) {
     for (; object && object->owner; object = object->owner) {
@@ -175,7 +175,7 @@ bool IsFlaggedTypeDefContent(const BasicObject* object) {
     return false;
 }
 
-// Kinds of objects and parts.
+// The kinds of objects and parts.
 
 bool ClassTakesKeyFocus(const BasicObject* object) {
     constexpr int32_t kVariantControl = 194;
@@ -276,7 +276,7 @@ int32_t RadioValueToIndex(const BasicObject* cluster, int32_t value) {
     return value - FirstRadioValue(cluster);
 }
 
-// What may be operated.
+// What users can operate.
 
 DataSpace* GetPanelDataSpace(const ObjectHeap* heap) {
     const VirtualInstrument* vi = HeapGetVI(heap);
@@ -317,7 +317,7 @@ bool DDOHitPoint(BasicObject* object, const ToolRecord& tool) {
     return !ObjIsHidden(object, true) && DPtInRect(PackPoint(tool.where), &place);
 }
 
-// Cell edits.
+// Edits of cells.
 
 static VolatileHeapFields* FieldsOf(const ObjectHeap* heap) {
     const OHExtension* extension = HeapExtension(heap);
@@ -355,7 +355,7 @@ void ScrollValuePair(double* first, double* second, bool store) {
     }
 }
 
-// What they do to one object.
+// Operations on one object.
 
 void UpdateAndInvalObj(BasicObject* object) {
     oUpdate(object, 2);

@@ -1,5 +1,5 @@
-// Whether objects show, and whether they can be operated. While its program runs, a control may be hidden or disabled
-// by the program, beside what was saved; runTime says whether that counts, too. For the UI thread.
+// Tells whether objects are visible, and whether they can be operated. A running program may hide or disable a control,
+// in addition to the saved state; runTime says whether that counts, too. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
@@ -12,6 +12,8 @@ uint32_t ObjHiddenState(const BasicObject* object, bool runTime);
 bool ObjIsHidden(const BasicObject* object, bool runTime);
 uint32_t ObjDisabledState(const BasicObject* object, bool runTime);
 bool ObjIsDisabled(const BasicObject* object, bool runTime);
-bool ObjOrOwnerIsGreyed(const BasicObject* object, bool runTime);  // or a subpanel that shows its panel
+// Also checks the subpanels that show the object's panel.
+bool ObjOrOwnerIsGreyed(const BasicObject* object, bool runTime);
 
-Annex* ObjRuntimeAnnex(const BasicObject* object);  // null when the program has no say
+// The annex with the program's settings; null when these don't apply.
+Annex* ObjRuntimeAnnex(const BasicObject* object);

@@ -10,7 +10,7 @@
 static bool IsValidPartId(int32_t id) {
     return (id >= 0 && id <= kLastPart) || (id >= kFirstValuePart && id <= kLastValuePart);
 }
-// Lays out the parts around one that has another size. What others see of it is drawn before and afterwards.
+// Lays out the parts around a resized one. othersMove: redraws the object, at its old place and at the new one.
 static void MakeRoom(BasicObject* object, int32_t partID, bool othersMove) {
     if (!IsValidPartId(partID)) DbgMsg(kDPrintf) << "bad partID in DDOCheckReply -- partID " << partID;
     if (othersMove) oUpdate(object, 0);

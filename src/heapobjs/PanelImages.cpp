@@ -13,7 +13,7 @@
 #include "qxrt/ImageData.h"
 #include "saveload/ObjectLoaders.h"
 
-// Those that came from files, with the number of their owners. UI thread only.
+// The images from files, with the number of their owners. For the UI thread.
 static std::map<int32_t, uint32_t>& Owners() {
     static std::map<int32_t, uint32_t> owners;
     return owners;
@@ -33,7 +33,7 @@ static MgErr MakeOwnImage(int32_t* image) {
 //     3000 to 3091  pictures 11500 and on
 //     7000 to 7171  icons 140 and on
 //    10000 and on   more symbols for the items of lists, by their own numbers
-static bool IsStillThere(int32_t image, int32_t tag) {  // the table of images ends with the display
+static bool IsStillThere(int32_t image, int32_t tag) {  // images are freed when the display is closed
     return image && IIsImageInUse(image) && IGetImageTag(image) == tag;
 }
 constexpr int32_t kPictureKind = 17;
@@ -76,7 +76,7 @@ static int32_t PanelImageByIndex(int32_t index) {
 int32_t GetPanelImage(int32_t index) {
     constexpr int32_t kFirstPiece = 2000;
     if (!index) return 0;
-    if (index < kFirstGlyph) index += kFirstPiece - 1;  // the first ones have two numbers
+    if (index < kFirstGlyph) index += kFirstPiece - 1;  // the first pieces can be called by two numbers
     if (index > kLastGlyph) return PanelImageByIndex(index);
     int32_t image = GetGlyphImage(index);
     return !image || !GlyphHasState(image) || !MakeOwnImage(&image) ? image : 0;
@@ -107,7 +107,7 @@ MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image) {
         return *image ? kErrNone : kErrBadArg;
     }
     MgErr err = kErrNotFound;
-    for (const int32_t kind : {12, 18, 9, 5}) {  // in the order in which a VI has them
+    for (const int32_t kind : {12, 18, 9, 5}) {  // the kinds of images in VIs, in the order to try them
         if (file && (err = ILoadImage(*file, kind, id, image, false)) == kErrNone) {
             Owners()[*image] = 1;
             return kErrNone;
@@ -135,7 +135,7 @@ void QXDisposeImage(int32_t image) {
     IRelease(image);
 }
 
-// What a line's file says of it: in the stream itself, or in a resource.
+// Restores the end points and other values of a line, from the stream itself, or from a resource.
 static void RestoreImageState(HeapLoad& load, int32_t image, int32_t resource, const Point* ends) {
     constexpr uint32_t kStateResource = FourCC("PICC");
     if (!image || !GlyphHasState(image)) return;
@@ -177,7 +177,7 @@ SaveLoadErr LoadImageField(HeapLoad& load, int32_t* image) {
             load.version < kImagesAreRecords ? load.reader.ReadInt32(&record.id) : record.Load(load.reader))
         return err;
     QXDisposeImage(*image);
-    // An object without its image is better than none.
+    // On an error, the object is loaded without its image.
     if (MgErr err = LoadPanelImage(load.resources, record.id, image))
         DbgMsg(kDPrintf) << "Could not load the image " << record.id << ", error " << err;
     RestoreImageState(load, *image, record.internals, record.hasEnds ? record.ends : nullptr);

@@ -31,7 +31,7 @@ const HeapObjSaveTable& Grouper::Table() {
     return table;
 }
 
-// The copy hangs nowhere yet.
+// Copies the part. The copy has no owner yet.
 MgErr Part::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (ObjGetScratch(this)) return kErrNone;
     if (MgErr err = BasicObject::CopyToHeap(to, offset, flags)) return err;
@@ -68,7 +68,7 @@ void Part::Invalidate(int32_t) {
     InvalObj(heap, &r);
 }
 
-// Children that are skipped don't keep the walk from the object itself afterwards.
+// Walks through the children, then calls the function for the part itself, even if children were skipped.
 uint32_t Part::TraverseWith(ObjTraversal& walk, uint32_t (Part::*children)(ObjTraversal& walk)) {
     const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
     uint32_t reply = walk.options & ObjTraversal::kBefore ? walk.function(this, walk, ObjTraversal::kBefore) : 0;
@@ -120,7 +120,7 @@ uint32_t Grouper::OffsetBy(Point offset) {
     return reply ? reply : Part::OffsetBy(offset);
 }
 
-// Parts keep their place in it, in proportion. In any case it is as large as its parts that are shown.
+// Gives the grouper a new size; its parts keep their places in proportion. Then fits it to its visible parts.
 uint32_t Grouper::Size(const Rect* r, int32_t) {
     if (r) {
         const Rect old = bounds;
@@ -144,7 +144,8 @@ uint32_t Grouper::Size(const Rect* r, int32_t) {
 bool MayShareValue(const BasicObject* control, const BasicObject* part) {
     if (!part || part == control || !part->TypeDescIndex()) return true;
     const TDImpPtr own = ObjGetTDR(control), its = ObjGetTDR(part);
-    if (!own) return !control->IsKindOf(kDDOClass);  // what only groups its parts hands on the value around it
+    // Plain groupers pass on the value of the control around them.
+    if (!own) return !control->IsKindOf(kDDOClass);
     return its && HasSameLayout(its, own);
 }
 MgErr Grouper::BuildRecipe(BasicObject* part, ObjRecipe& recipe) {
@@ -169,7 +170,8 @@ uint32_t Grouper::SetIndicator(bool indicator) {
     return changed;
 }
 
-// Cosmetics, groupers and data controllers draw with the grouper's data; controls with their own, which the owner has.
+// Draws the parts. Cosmetics, groupers and data controllers get the grouper's data; controls get their own from the
+// owner.
 void Grouper::DrawParts(void* data, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden()) return;
@@ -188,7 +190,7 @@ void Grouper::RedirectToScratch() {
     BasicObject::RedirectToScratch();
 }
 
-// Parts may come and go meanwhile: those that were there get it. All of the panel can go, too.
+// Passes a message to the parts that exist now. The message may add or delete parts, or even close the panel.
 uint32_t Grouper::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);
     uint32_t reply = 0;
@@ -203,7 +205,8 @@ uint32_t Grouper::Message(int32_t code, ObjMessage& message) {
         const uint32_t answer = oMessage(part, code, message);
         reply |= answer;
         if (!self) break;
-        if (!id) continue;  // only named parts have others around them that make room
+        // Only parts with an id can have others around them that must make room.
+        if (!id) continue;
         message.partID = id;
         message.partOrder = order;
         if (answer & kReplyResized) gPanelState.lastRect = place;
@@ -233,7 +236,7 @@ void Grouper::Invalidate(int32_t mode) {
     if (mode == 0 || mode == 1) ForEachPart([&](BasicObject* part) { oUpdate(part, mode); });
 }
 
-static constexpr uint32_t kKeepsItsSize = 0x10000;  // of a plain grouper, as the next
+static constexpr uint32_t kKeepsItsSize = 0x10000;  // a flag of plain groupers, as the next one
 uint32_t Grouper::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     if (objFlags & kKeepsItsSize) GrabHandlesPreventGrowing(grow);
     return PassGrowInfoToOwner(this, options, grow, passUp);

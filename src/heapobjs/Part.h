@@ -1,5 +1,6 @@
-// What has a place on the panel, and a role in its owner: a part. Groupers are parts that have parts themselves, as all
-// controls. The first part of a list is the frontmost: drawing begins with the last one, the mouse with the first.
+// Parts: objects with a place on the panel, and a role in their owner. Groupers are parts with parts of their own, as
+// all controls are. The first part of a list is the frontmost: drawing begins with the last one, the mouse with the
+// first.
 #pragma once
 #include "heapobjs/ObjList.h"
 #include "heapobjs/PartIds.h"
@@ -18,8 +19,8 @@ enum HowGrow : uint16_t {
 
 class Part : public BasicObject {
 public:
-    int16_t partID;      // 0: no part of another object
-    int16_t partOrder;   // among those with the same partID
+    int16_t partID;      // its role; 0: it is no part of another object
+    int16_t partOrder;   // its index among the parts with the same partID
     int16_t masterPart;  // the partID of the part that it follows; 0: none
     uint16_t howGrow;
     Rect bounds;  // in the coordinates of the panel
@@ -41,9 +42,10 @@ class Grouper : public Part {
 public:
     ObjList* partsList;  // null for none
 
-    // For each part that is this one's own. A list out of a file can name other objects too.
+    // Calls the function for each part that belongs to this grouper. A list from a damaged file can name other objects,
+    // too.
     template <class Function>
-    void ForEachPart(const Function& function) const {  // from the first
+    void ForEachPart(const Function& function) const {  // begins with the frontmost one
         for (int32_t i = 0; partsList && i < partsList->count; i++) {
             if (BasicObject* part = OwnPart(i)) function(part);
         }
@@ -62,9 +64,9 @@ public:
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
-    MgErr BuildRecipe(BasicObject* part, ObjRecipe& recipe) override;  // those of a control share its value
+    MgErr BuildRecipe(BasicObject* part, ObjRecipe& recipe) override;  // parts of a control share its value
     void* DataPtr(BasicObject* object, int32_t mode) override;
-    DataManagerRecipe* PrivateDataRecipe() override;  // of the controls among its parts
+    DataManagerRecipe* PrivateDataRecipe() override;  // for the controls among its parts
     uint32_t SetIndicator(bool indicator) override;
     void Draw(void* data, int32_t mode) override;
     void RedirectToScratch() override;
@@ -84,5 +86,5 @@ private:
     BasicObject* OwnPart(int32_t index) const;
 };
 
-// Whether the part's type has room in the control's value: in a damaged panel it can be any other control.
+// Whether the part's type fits the control's value. In a damaged panel, the part can be any other control.
 bool MayShareValue(const BasicObject* control, const BasicObject* part);

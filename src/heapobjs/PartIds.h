@@ -1,13 +1,14 @@
-// Roles of parts in their owner, by their partID. They are stored in panels: never renumber them.
+// The roles of parts in their owner. Panels are saved with these numbers: never change them.
 #pragma once
 #include <cstdint>
 
 enum PartId : int32_t {
-    kMainPart = 0,  // to look for it: the part behind the others that follows none
+    kMainPart = 0,  // for searches: the last part that follows no other
     kKnobCenterPart = 1,
     kIncrementPart =
-        2,  // of numerics, rings, time stamps, tab arrays; of a scroll bar the arrow at the lower or right end
-    kDecrementPart = 3,  // of a scroll bar the one at the upper or left end
+        // For numerics, rings, time stamps and tab arrays; for scroll bars, the arrow at the lower or right end.
+        2,
+    kDecrementPart = 3,  // for scroll bars, the arrow at the upper or left end
     kSecondIncrementPart = 4,
     kSecondDecrementPart = 5,
     kSlideIncrementPart = 6,  // or the track beyond the thumb
@@ -18,7 +19,7 @@ enum PartId : int32_t {
     kTextPart = 11,
     kRingTextPart = 12,
     kRingPicturePart = 14,
-    kFormatPart = 15,  // radix of a number, display style of a string
+    kFormatPart = 15,  // the radix of a number, or the display style of a string
     kLabelPart = 16,
     kScalePart = 17,
     kXScalePart = 18,
@@ -29,9 +30,9 @@ enum PartId : int32_t {
     kBoundingPart = 25,
     kScaleLabelPart = 27,
     kContentPart = 28,
-    kIndexAreaPart = 30,  // of an array, around its index displays
+    kIndexAreaPart = 30,  // the area of an array around its index displays
     kThumbFillPart = 31,
-    kPalettePart = 33,  // of a graph
+    kPalettePart = 33,  // the palette of a graph
     kHorizontalBarPart = 38,
     kVerticalBarPart = 39,
     kMajorTicksPart = 40,
@@ -39,7 +40,7 @@ enum PartId : int32_t {
     kPathValidityPart = 43,
     kInnerFramePart = 44,
     kMinorTicksPart = 45,
-    kNoToolPart = 46,  // buttons of a pixmap's palette, to the filled rectangle
+    kNoToolPart = 46,  // buttons of a pixmap's palette, up to the filled rectangle
     kSelectToolPart = 47,
     kTextToolPart = 48,
     kPencilToolPart = 50,
@@ -65,7 +66,7 @@ enum PartId : int32_t {
     kCaptionPart = 82,
     kRefnumGlyphPart = 83,
     kRefnumTextPart = 84,
-    kButtonGlyphPart = 86,  // shows the same face as the button, as kButtonOverlayPart does
+    kButtonGlyphPart = 86,  // shows the same face as the button, as does kButtonOverlayPart
     kButtonGrowPart = 87,
     kButtonOverlayPart = 89,
     kTabStripPart = 90,
@@ -75,32 +76,32 @@ enum PartId : int32_t {
     kTabImagesPart = 99,
     kGridPart = 100,
     kSplitterBarPart = 102,
-    kLegendVerticalBarPart = 103,  // of mixed-signal graphs, to the next but one
+    kLegendVerticalBarPart = 103,  // for mixed-signal graphs, as the next two
     kViewportPart = 104,
     kPlotSplitBarPart = 106,
     kLegendAreaPart = 107,
     kLegendHorizontalBarPart = 108,
-    kPipePart = 112,  // pieces of a pipe: straight, bent, ends
+    kPipePart = 112,  // the pieces of a pipe: straight, bent, ends
     kPipeBendPart = 113,
     kPipeEndPart = 114,
     kLegendFramePart = 115,
     kScenePart = 116,
     kOverflowPart = 117,
-    kGlyphCompanionPart = 118,  // of kFormatPart
+    kGlyphCompanionPart = 118,  // belongs to kFormatPart
     kTextCompanionPart = 119,
     kHoverPart = 120,
     kThirdButtonPart = 121,
 
     // Parts that show a piece of their owner's value.
-    kValueDisplayPart = 8001,  // of a thumb, a tab control or a graph
+    kValueDisplayPart = 8001,  // for thumbs, tab controls and graphs
     kIndexDisplayPart = 8002,
     kItemListPart = 8004,
     kSecondTextPart = 8005,
-    kWrappedValuePart = 8006,  // of a waveform or a variant
+    kWrappedValuePart = 8006,  // for waveforms and variants
     kTreeLegendPart = 8008,
     kTypeDefControlPart = 8010,
     kCursorButtonsPart = 8011,
-    kColorAbovePart = 8012,  // of a colour ramp
+    kColorAbovePart = 8012,  // for colour ramps
     kColorBelowPart = 8013,
     kScaleLegendPart = 8015,
     kRefnumNamePart = 8017,
@@ -108,8 +109,8 @@ enum PartId : int32_t {
     kBrowsePart = 8019,
     kCursorLegendPart = 8022,
     kPlotLegendPart = 8023,
-    kOtherLabelPart = 8024,  // keeps its lower edge
-    kElementPart = 8025,     // of a set or a map
+    kOtherLabelPart = 8024,  // its lower edge stays in place
+    kElementPart = 8025,     // the element of a set or a map
     kSizeLabelPart = 8028,
 };
 constexpr int32_t kLastPart = 122, kFirstValuePart = 8001, kLastValuePart = 8028;

@@ -47,7 +47,8 @@ uint32_t ObjSizeProperty(BasicObject* owner, BasicObject* object, Point least, P
     int32_t width = RectWidth(&place), height = RectHeight(&place);
     if (call.IsRead()) return GivePair(call, which, width, height);
     TakePair(call, which, &width, &height);
-    width = std::max<int32_t>(std::min(width, kLargest), least.h);  // damaged panels have parts that can't be smaller
+    // In damaged panels, the least size can be larger than kLargest.
+    width = std::max<int32_t>(std::min(width, kLargest), least.h);
     height = std::max<int32_t>(std::min(height, kLargest), least.v);
     if (width == RectWidth(&place) && height == RectHeight(&place)) return 0;
     place.right = int16_t(std::min(place.left + width, int32_t{INT16_MAX}));
@@ -75,14 +76,15 @@ bool IsPenColor(uint32_t color) {
     return isValid;
 }
 
-// Only what the program gives has to be a colour for pens: others come from the panel's file.
+// Whether the colours that a program sets can be drawn. The other colour of a pair may be any, as it comes from the
+// file.
 static bool GivesPenColors(PropPair which, uint32_t fore, uint32_t back) {
     return (which == kSecondOfPair || IsPenColor(fore)) && (which == kFirstOfPair || IsPenColor(back));
 }
 
 static constexpr uint32_t kForeChanges = 0x100, kBackChanges = 0x200, kAsProperty = 0x50000;
 
-// The colours in the call, and which of them are new; 0 when none is.
+// Reads the new colours from the call. Answers which of them differ from the old ones; 0 for none.
 static uint32_t TakeColors(const Cosmetic* cosmetic, PropPair which, PropCall& call, uint32_t* fore, uint32_t* back) {
     auto newFore = int32_t(cosmetic->fgColor), newBack = int32_t(cosmetic->bgColor);
     TakePair(call, which, &newFore, &newBack);

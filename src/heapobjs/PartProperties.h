@@ -1,6 +1,5 @@
-// Properties that many controls have of their parts: how large they are, their colours, whether they show. Each is a
-// pair of numbers, or one of the two. What is written answers what has changed, as ObjReply; failures go into the call.
-// For the UI thread.
+// Properties that many controls have for their parts: size, colours, visibility. Each is a pair of numbers, or one of
+// the two. Writing answers the changes as ObjReply bits; failures go into the call. For the UI thread.
 #pragma once
 #include "heapobjs/PropCall.h"
 
@@ -10,23 +9,24 @@ struct TextRecord;
 enum PropPair : int32_t { kWholePair = 0, kFirstOfPair = 1, kSecondOfPair = 2 };
 
 uint32_t GivePair(const PropCall& call, PropPair which, int32_t first, int32_t second);
-// Left, top, right and bottom. False when the value is no cluster of four.
+// Writes left, top, right and bottom. False when the value is no cluster of four.
 bool GiveRect(const QXDataPtr& value, const Rect& r);
-void TakePair(const PropCall& call, PropPair which, int32_t* first, int32_t* second);  // what isn't meant stays
+// Leaves a number alone that `which` excludes.
+void TakePair(const PropCall& call, PropPair which, int32_t* first, int32_t* second);
 
-// Its width and height. New ones stay between what the parts around it need and 16000.
+// Width and height of a part. New values are kept between the room that the parts around it need and 16000.
 uint32_t PartSizeProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which, PropCall& call);
-// The same of any object; owner is what is drawn again.
+// The same for any object. owner: the object to redraw.
 uint32_t ObjSizeProperty(BasicObject* owner, BasicObject* object, Point least, PropPair which, PropCall& call);
-// Foreground and background, of the part or of the text in it.
+// Foreground and background of a part, or of the text in it.
 uint32_t PartColorsProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which, PropCall& call);
 uint32_t CosmeticVisibleProperty(Cosmetic* cosmetic, PropCall& call);
 uint32_t CosmeticColorsProperty(Cosmetic* cosmetic, PropPair which, PropCall& call);
 uint32_t PartTextColorsProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which, PropCall& call);
 uint32_t SetPartVisibleProperty(BasicObject* object, int32_t partID, bool visible);
 
-// Of all of the text, whatever is selected in it. Null: stays.
+// Colours all of the text, whatever is selected. Null: no change.
 void SetWholeTextColors(TextRecord* text, const uint32_t* fore, const uint32_t* back);
 
-// Whether it is a colour that can be drawn. The desktop's are kept as they are.
+// False for values that can't be drawn. The colours of the desktop are valid, and stay symbolic.
 bool IsPenColor(uint32_t color);

@@ -1,5 +1,5 @@
-// Whether controls hold objects of classes that aren't in memory, of which only the bytes are kept. Whoever uses such
-// values asks first. defaults: the default values, not those that show. For the UI thread.
+// Tells whether controls contain objects of missing classes, of which only the bytes are kept. Ask before using such
+// values. defaults: checks the default values, not the shown ones. For the UI thread.
 #pragma once
 class BasicObject;
 class ObjectHeap;
@@ -7,4 +7,4 @@ class VirtualInstrument;
 
 bool DCOContainsPlaceholderData(BasicObject* control, bool defaults);
 bool HeapContainsPlaceholderData(ObjectHeap* heap, bool defaults);
-bool VIContainsPlaceholderData(const VirtualInstrument* vi, bool defaults);  // in its panel, if that is loaded
+bool VIContainsPlaceholderData(const VirtualInstrument* vi, bool defaults);  // checks its panel, if that is loaded

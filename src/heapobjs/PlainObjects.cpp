@@ -1,4 +1,4 @@
-// Classes of objects with nothing of their own. Saved heaps may contain them: they are loaded and copied as all others.
+// Classes without fields of their own. Saved heaps may contain such objects: they are loaded and copied as all others.
 #include "heapobjs/BasicObject.h"
 
 static HeapClassRegistration<BasicObject> gClasses[] = {

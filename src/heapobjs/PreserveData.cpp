@@ -14,7 +14,7 @@
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 
-// What is noted. Panels may close, and objects go, at any time.
+// The notes. Panels may be closed, and objects deleted, at any time.
 
 namespace {
 
@@ -38,7 +38,7 @@ struct Note {
 }  // namespace
 
 static std::vector<Note>& Notes() {
-    static auto& notes = *new std::vector<Note>;  // panels may go after static objects
+    static auto& notes = *new std::vector<Note>;  // never destroyed: panels may be closed after static objects
     return notes;
 }
 
@@ -96,7 +96,7 @@ MgErr ProcessTransactions(const VirtualInstrument* vi, const ObjectHeap* heap, c
     return kErrNone;
 }
 
-// Runs.
+// Running the recipes.
 
 MgErr RunDataManager(BasicObject* object) {
     static bool runs = false;
@@ -114,7 +114,7 @@ MgErr RunDataManager(BasicObject* object) {
     return err;
 }
 MgErr PreserveData(VirtualInstrument* vi) {
-    if (vi->flags3 & vi3KeepsNothing) return kErrNone;  // the notes stay until it does
+    if (vi->flags3 & vi3KeepsNothing) return kErrNone;  // the notes are kept for later
     const OHExtension* const extension = vi->GetFPHeap() ? HeapExtension(vi->GetFPHeap()) : nullptr;
     const bool isUndone = bool(vi->flags2 & vi2AbortRuns);
     MgErr err = isUndone || !extension || !extension->root ? MgErr{kErrNone} : RunDataManager(extension->root);
@@ -123,7 +123,7 @@ MgErr PreserveData(VirtualInstrument* vi) {
     return err;
 }
 
-// What recipes are made of.
+// The contents of recipes.
 
 void* SourceValue(const BasicObject* object, RecipeKind kind) {
     const TransactInfo info = GetTransactInfo(object);

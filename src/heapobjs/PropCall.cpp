@@ -67,12 +67,12 @@ uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& ca
     if (call.GoesOn()) {
         const PropCall before = call;
         call.level++;
-        call.objRef = nullptr;  // whoever needs one for the part makes it
+        call.objRef = nullptr;  // the part makes its own reference if it needs one
         call.classId = call.nextClassId = partClass;
         const ObjWatcher lives(part);
         uint32_t reply = part->Property(call);
         if (lives && reply & kReplyResized && !(reply & kReplyFailed) && part->IsKindOf(kDDOClass)) {
-            // The control lays out its own parts. Whoever it belongs to knows only the control.
+            // The control lays out its own parts, since its owner knows only the control as a whole.
             reply = DDOCheckReply(part, call.partID, reply);
             if (part != whole) reply = DDOCheckReply(whole, kTypeDefControlPart, reply);
             const auto* const control = static_cast<DDO*>(whole);
@@ -102,7 +102,7 @@ uint32_t PropertyAs(BasicObject* object, uint32_t first, uint32_t place, PropCal
     return reply;
 }
 
-// A control's name and caption may change in any case.
+// Whether the path leads through the label or the caption of a control. Programs may change these in any case.
 static bool GoesThroughTexts(const PropCall& call) {
     constexpr uint32_t kCaptionOfControl = 0x6332004, kLabelOfControl = 0x6332005;
     const PropPath* const path = call.prop->flags & PropEntry::kHasPath ? call.prop->path : nullptr;

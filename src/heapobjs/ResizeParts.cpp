@@ -13,7 +13,7 @@
 
 static constexpr uint32_t kVerticalEdges = 0xCC0, kHorizontalEdges = 0x330;
 
-// To the same proportion of another extent. Halves and three eighths are exact, so that what is symmetric stays so.
+// Scales a coordinate to another extent. Halves and three eighths are exact, so that symmetric objects stay symmetric.
 int32_t ScaleCoordinate(int32_t from, int32_t to, int32_t value) {
     if (!value) return 0;
     if (value == from) return to;
@@ -29,7 +29,7 @@ int32_t ScaleCoordinate(int32_t from, int32_t to, int32_t value) {
 
 namespace {
 
-// One direction of a rectangle: from its top to its bottom, or from its left to its right.
+// A rectangle's extent in one direction: from its top to its bottom, or from its left to its right.
 struct Span {
     int16_t start, end;
     int32_t Length() const { return end - start; }
@@ -45,7 +45,8 @@ Span Horizontal(const Rect& r) {
     return {r.left, r.right};
 }
 
-// How a part does in one direction; of the flags, those of it, as if it were the horizontal one.
+// Moves a part in one direction, when its reference changes. howGrow has the flags for that direction, at the places of
+// the horizontal ones.
 Span Follow(const Span& oldRef, const Span& newRef, const Span& part, uint32_t howGrow) {
     const int32_t start = newRef.start - oldRef.start, end = newRef.end - oldRef.end;
     Span out = part;
@@ -68,7 +69,7 @@ Span Follow(const Span& oldRef, const Span& newRef, const Span& part, uint32_t h
     return out;
 }
 
-// The other direction changes in proportion.
+// Scales the other direction, so that the part keeps its proportions.
 void KeepAspect(const Span& old, const Span& changed, int32_t otherLength, Span* other, uint32_t otherMoves) {
     const int32_t grown = changed.Length() - old.Length();
     const int32_t by = old.Length() ? int32_t(int64_t{grown} * otherLength / old.Length()) : grown;
@@ -89,7 +90,7 @@ bool AdjustRectForResize(const Rect& oldRef, const Rect& newRef, const Rect& r, 
         DOffsetRect(out, newRef.left - oldRef.left, newRef.top - oldRef.top);
         return true;
     }
-    // The vertical flags are the horizontal ones, two places further on.
+    // shifted to the places of the horizontal flags
     const uint32_t vertical = howGrow >> 2;
     Span h = Follow(Horizontal(oldRef), Horizontal(newRef), Horizontal(r), howGrow & 0x333);
     Span v = Follow(Vertical(oldRef), Vertical(newRef), Vertical(r), vertical & 0x333);
@@ -104,7 +105,7 @@ bool AdjustRectForResize(const Rect& oldRef, const Rect& newRef, const Rect& r, 
     return !DEqualRect(out, &r);
 }
 
-// Where texts say how they lie beside what they belong to, that decides; otherwise the nearer edge does.
+// The edge that a label keeps to is the one that its text's alignment suggests, or else the nearer one.
 
 static constexpr uint32_t kAtStart = kMoveWithLeft, kAtEnd = kMoveWithRight, kAtBoth = kAtStart | kAtEnd;
 static constexpr uint32_t kSideMask = 0x30;
@@ -115,7 +116,7 @@ static uint32_t NearerEdge(const Span& ref, const Span& other) {
     if (other.start >= middle) return kAtEnd;
     return std::abs(other.end - ref.end) < std::abs(other.start - ref.start) ? kAtEnd : kAtStart;
 }
-// As if it were horizontal. *style changes for the other direction.
+// Chooses the vertical edge, with the flags of the horizontal ones. *style is adjusted for the horizontal direction.
 static uint32_t VerticalAnchor(const Rect& ref, const Rect& other, uint32_t* style) {
     const uint32_t side = *style & kSideMask;
     if (!(*style & kRotatedText)) return NearerEdge(Vertical(ref), Vertical(other));
@@ -179,7 +180,7 @@ bool AdjustKeepAway(Grouper* grouper, Part* part) {
     return !err;
 }
 
-// The parts whose followers are being placed, the innermost first.
+// The parts whose followers are being placed, from the innermost call outwards.
 struct Placing {
     const Part* part;
     const Placing* outer;
@@ -241,11 +242,12 @@ Rect UnionOfPartRects(const Grouper* grouper) {
     return all;
 }
 
-// The parts that follow the changed one, and what follows those. In a circle, which a file can have, each comes once.
+// Places the parts that follow the changed one, and those that follow them. Damaged files can contain circles: each
+// part is placed once.
 
 namespace {
 
-class TypeDefTexts {  // a type definition shows its own name and caption in the place of its control's
+class TypeDefTexts {  // a type definition's name and caption appear in place of those of its control
 public:
     explicit TypeDefTexts(Grouper* grouper)
         : m_grouper(ObjIsKindOf(grouper->owner, kTypeDefClass) ? grouper : nullptr) {

@@ -1,5 +1,5 @@
-// The names of the fields that are saved of heap objects, which are also their tags in saved panels. A name's place in
-// the table is stored with it: only add at the end.
+// The names of the saved fields of heap objects. A name's row in the table is its tag in saved panels: only add names
+// at the end.
 #pragma once
 #include <cstdint>
 
@@ -99,14 +99,13 @@ inline constexpr const char* kSaveTagNames[] = {
 // clang-format on
 constexpr int32_t kSaveTagNameCount = sizeof kSaveTagNames / sizeof *kSaveTagNames;
 
-// Eleven names share numbers with others before them, from when two lists became one. Only one of both occurs in a
-// class.
+// Eleven names have the tags of earlier ones, since two lists were joined. No class has both names of such a pair.
 constexpr int32_t SaveTagOfRow(int32_t row) {
     if (row < 440 || row > 450) return row;
     return row < 449 ? row - 18 : row - 19;
 }
 
-// The tag of a field, for tables and case labels: SaveTag("bounds"). A name that isn't there does not compile.
+// The tag of a field, for tables and case labels: SaveTag("bounds"). An unknown name does not compile.
 consteval int32_t SaveTagRow(const char* name) {
     for (int32_t row = 1; row < kSaveTagNameCount; row++) {
         const char *a = kSaveTagNames[row], *b = name;

@@ -7,7 +7,7 @@
 #include "qxrt/Texts.h"
 #include "saveload/ObjectLoaders.h"
 
-// Runs have tags of the same table as the text's fields.
+// The tags for runs are in the same table as those for the text's fields.
 static const SLTag kTextClass[] = {{1, "textHair"}, kEndOfTags};
 static const SLTag kTextFields[] = {{0, "textRecObject"}, {1, "flags"}, {2, "mode"},  {3, "text"}, {4, "view"},
                                     {5, "bgColor"},       {6, "fr"},    {7, "curfr"}, kEndOfTags};
@@ -74,7 +74,7 @@ TextRecord* MakeTextRecord(const SavedText& saved) {
     const LStr* text = saved.text ? *saved.text : nullptr;
     const int32_t length = text ? text->cnt : 0;
     const uint32_t file = saved.resources ? saved.resources->GetRefNum() : 0;
-    const auto load = [&](const SavedText::Run& run) {  // the caller's reference
+    const auto load = [&](const SavedText::Run& run) {  // the caller must dispose of the font
         return file ? TLoadFontReference(file, run.font) : TRetainFont(gStandardFonts.application);
     };
     const SavedText::Run& first = saved.runs.empty() ? saved.current : saved.runs[0];
@@ -100,7 +100,7 @@ static SaveLoadErr LoadStoredText(HeapLoad& load, uint32_t file, TextRecord** te
 }
 
 SaveLoadErr LoadTextField(HeapLoad& load, TextRecord** text) {
-    constexpr uint32_t kTextsAreRecords = 0x08602009;  // mostly; the other form occurs on both sides
+    constexpr uint32_t kTextsAreRecords = 0x08602009;  // usually; some files on either side have the other form
     const bool hasFonts = gStandardFonts.application >= 0;
     const uint32_t file = load.resources && hasFonts ? load.resources->GetRefNum() : 0;
     const bool storedFirst = load.version < kTextsAreRecords;

@@ -1,4 +1,4 @@
-// The text of a label as it is saved: with its frame, and the fonts and colours of its parts.
+// The saved text of a label, with its frame, and the fonts and colours of its parts.
 #pragma once
 #include <vector>
 
@@ -14,7 +14,7 @@ struct TextRecord;
 struct SavedText {
     struct Run {
         int32_t start = 0;
-        int32_t font = 0;  // by its number in the VI's file
+        int32_t font = 0;  // its number in the VI's file
         uint32_t color = 0;
     };
     int32_t flags = 0;  // TextFlags
@@ -22,13 +22,13 @@ struct SavedText {
     AutoDSHandle<LStrHandle> text;
     Rect view = {};
     uint32_t background = 0;
-    std::vector<Run> runs;  // each up to the next
+    std::vector<Run> runs;  // each one ends where the next begins
     Run current;
-    RFReader* resources = nullptr;  // of the file, which lists the fonts; borrowed
+    RFReader* resources = nullptr;  // the file that lists the fonts; borrowed
 };
 
 SaveLoadErr ReadSavedText(HeapLoad& load, SavedText* out);
-TextRecord* MakeTextRecord(const SavedText& saved);  // null when there is no memory
-// The field of a label, which is such a text or the id of a text in its file. *text is null, and stays so without
-// fonts.
+TextRecord* MakeTextRecord(const SavedText& saved);  // null when memory runs out
+// Reads a label's field, which has such a text, or the id of a text in the file. *text is null before, and stays null
+// when no fonts are loaded.
 SaveLoadErr LoadTextField(HeapLoad& load, TextRecord** text);

@@ -44,7 +44,7 @@ bool RemoveFromHeapSelection(ObjectHeap* heap, BasicObject* object) {
     return list && ObjListRemove(list, object);
 }
 
-// A little later: programs may do anything when they hear of it.
+// Raises the event for a new selection a little later, since programs may do anything in response.
 static void TellOfNewSelection(ObjectHeap* heap) {
     if (heap->kind != kPanelHeap || !IsEventRegistered(EventSource(), kSelectionChangeEvent)) return;
     const auto tell = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
@@ -97,7 +97,7 @@ static bool ContainsSelected(const BasicObject* object) {
     }
     return false;
 }
-// Whether it is selected, or has to do with what is. A selected owner gives way to it.
+// Whether an object is selected, or an owner or a part of it. If an owner is, that is deselected.
 static bool IsRelatedToSelection(BasicObject* object) {
     if (HeapSelectionContains(object->heap, object)) return true;
     for (BasicObject* outer = object->owner; outer; outer = outer->owner) {
@@ -135,8 +135,8 @@ void GetSelectionClipRect(ObjectHeap* heap, Rect* out) {
 
 static constexpr uint32_t kEraseFrame = 0x20;
 
-// The dashes move along, a pixel at a time.
-static std::vector<ObjectHeap*> gFramedHeaps;  // may have gone
+// The heaps with visible frames, whose dashes move one pixel at a time. Some may have been disposed of.
+static std::vector<ObjectHeap*> gFramedHeaps;
 static bool HasFrames(ObjectHeap* heap) {
     const VolatileHeapFields* const fields = IsValidObjHeap(heap) ? HeapExtension(heap)->volatileFields : nullptr;
     return fields && fields->framesShow;

@@ -1,5 +1,5 @@
-// The objects of a panel that are selected: what a shortcut menu is for, what goes to the clipboard, what a search has
-// found. The first one is the main one. For the UI thread.
+// The selected objects of a panel: a shortcut menu is about them, the clipboard gets them, and searches select what
+// they find. The first one is the main one. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
@@ -7,31 +7,35 @@ void EmptyHeapSelection(ObjectHeap* heap);
 int32_t HeapSelectionCount(const ObjectHeap* heap);
 bool HeapSelectionContains(const ObjectHeap* heap, const BasicObject* object);
 bool HeapSelectionContainsObjOrOwner(const BasicObject* object);
-bool RemoveFromHeapSelection(ObjectHeap* heap, BasicObject* object);  // whether it was there
-// These answer 0, or kReplyFailed. An object that can't be selected leaves nothing selected.
+bool RemoveFromHeapSelection(ObjectHeap* heap, BasicObject* object);  // whether it was selected
+// Answer 0, or kReplyFailed. After an object that can't be selected, nothing is selected.
 uint32_t SetHeapSelectionTo(ObjectHeap* heap, BasicObject* object, bool atFront);
 uint32_t SetHeapSelection(ObjectHeap* heap, BasicObject* object);
-uint32_t SelectObjInHeap(ObjectHeap* heap, BasicObject* object, bool toFront);  // one that is selected only moves
-uint32_t AddToHeapSelection(ObjectHeap* heap, BasicObject* object);             // as the last one
-void SelectObjOrGroup(ObjectHeap* heap, BasicObject* object);                   // the outermost group that it is in
-// As a click does. An object within one that is selected takes its place. False, and nothing changes, when
-// onlyIfRelated is set and the object has nothing to do with those that are selected.
+// Moves an object that is selected already.
+uint32_t SelectObjInHeap(ObjectHeap* heap, BasicObject* object, bool toFront);
+uint32_t AddToHeapSelection(ObjectHeap* heap, BasicObject* object);             // adds it at the end
+// Selects the outermost group around the object.
+void SelectObjOrGroup(ObjectHeap* heap, BasicObject* object);
+// Selects an object as a click does: it replaces a selected owner. onlyIfRelated: false, and no change, unless the
+// object, an owner or a part of it is selected.
 bool ObjSelect(BasicObject* object, bool onlyIfRelated, bool redraw);
 
-// What `Message` tells the objects of a panel of those that are selected.
-constexpr int32_t kMoveSelectionMessage = 12, kCommandMessage = 23;  // they move; a menu's command is for them
+// Messages about the selected objects, which all objects of a panel get.
+// The objects move; a menu's command is for the objects.
+constexpr int32_t kMoveSelectionMessage = 12, kCommandMessage = 23;
 struct MoveSelectionMessage : ObjMessage {
     Point by = {};
 };
 
-// Dashed frames around them, which move while the panel's window has this timer.
+// Dashed frames around the selected objects. They move while the panel's window has this timer.
 constexpr int32_t kSelectionTimer = 17;
-void MoveSelectionFrames(ObjectHeap* heap);  // it has fired in the window of that panel
+void MoveSelectionFrames(ObjectHeap* heap);  // call it when the panel's timer fires
 void DrawHeapSelectionFrames(ObjectHeap* heap);
-int32_t NewDashPen(uint32_t phase);              // its dashes are so many pixels further; the caller's to destroy
-bool HideHeapSelectionFrames(ObjectHeap* heap);  // whether they were there, as the next
+// The dashes are shifted by `phase` pixels; the caller disposes of the pen.
+int32_t NewDashPen(uint32_t phase);
+bool HideHeapSelectionFrames(ObjectHeap* heap);  // whether there were frames; also the next
 bool HideObjSelectionFrame(BasicObject* object);
-void GetSelectionClipRect(ObjectHeap* heap, Rect* out);  // where frames may be drawn; global
+void GetSelectionClipRect(ObjectHeap* heap, Rect* out);  // the area for frames, in the window's coordinates
 
 // Shows an object that a search has found, and its owners.
 struct RevealRequest {

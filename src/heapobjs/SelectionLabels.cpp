@@ -80,7 +80,7 @@ void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t 
     oUpdate(label, 0);
 }
 
-// Each in one line, and nothing in it is a sign for menus.
+// Makes the text of a menu item: a single line, without special meaning for menus.
 static void NameOfMenuItem(const std::string& name, PStr out) {
     constexpr size_t kLongest = 253;
     std::string line = name == "-" ? "-" : "__";
@@ -103,8 +103,8 @@ static void GiveToPanel(const MenuEvent& key, ObjectHeap* heap) {
 }
 
 namespace {
-// While it is open, what the user types goes into the text, and the item that begins so is highlighted. Return then
-// takes the text as it is. In a combo box the text also shows the item to which he goes by keys.
+// The open list. Typed characters go into the text, and the first item with that beginning is highlighted. Return then
+// accepts the text as it is. In a combo box, the text also shows the item to which the arrow keys lead.
 class TypingMenu final : public ListMenu {
 public:
     TypingMenu(Label* label, const std::vector<TextItem>& items)
@@ -125,13 +125,14 @@ public:
             Show(m_items[now - 1].name);
         return reply;
     }
-    // Never over the text, which is typed meanwhile.
+    // Places the list beside the text, never over it, so that the user sees what is typed.
     void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
                    bool below) override {
         ListMenu::PlaceMenu(launch, placement, screen, out, hasScrollBar ? initialItem : 0, below);
     }
     bool KeepsEditing() const { return m_isCancelled; }
-    const MenuEvent& Tab() const { return m_tab; }  // that has closed it; without a character there was none
+    // The Tab key that has closed the menu; without a character, there was none.
+    const MenuEvent& Tab() const { return m_tab; }
 
 private:
     void Show(const std::string& text) {
@@ -174,7 +175,7 @@ private:
     Label* const m_label;
     const ObjWatcher m_lives;
     const std::vector<TextItem>& m_items;
-    const std::string m_opening;  // what the text was
+    const std::string m_opening;  // the text before the list was opened
     bool m_hasTyped = false, m_hasShown = false, m_isCancelled = false;
     MenuEvent m_tab = {};
 };

@@ -34,7 +34,7 @@ std::vector<int32_t> StockNumbersForClass(int32_t classId) {
     return numbers;
 }
 
-// Panels of any file get copies: only the engine's own images are in all of them.
+// Loads the stock objects. Files of all panels get copies, so they may use only the engine's own images.
 MgErr LoadStockObjects() {
     if (gStock.heap) return kErrNone;
     const uint32_t file = MGApp() ? MGApp()->GetAppResFile() : 0;

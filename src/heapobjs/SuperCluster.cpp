@@ -52,7 +52,7 @@ BasicObject* SuperCluster::Create() {
     return this;
 }
 
-// The panes that it had go, with what still lies there.
+// Replaces the panel's panes, and disposes of the old ones with the objects on them.
 static uint32_t TakePanes(SuperCluster* panel, BasicObject* panes) {
     BasicObject* const now = panel->paneHierarchy;
     BasicObject* const old = now && now->owner == panel ? now : nullptr;
@@ -67,7 +67,8 @@ static uint32_t TakePanes(SuperCluster* panel, BasicObject* panes) {
     if (old) DisposeObjectTree(old);
     return kAdopted;
 }
-// *shown: what is to lie on the panel for the object. 0: what can't come to one.
+// Gives the controls in an object their data controllers. *shown: the object to put on the panel. 0: the object can't
+// be on a panel.
 static uint32_t TakeValues(SuperCluster* panel, BasicObject* child, int32_t place, bool takeOut, BasicObject** shown) {
     const HeapClass* const its = child->Class();
     if (its && its->kind == FourCC("COSM")) return kAdopted;
@@ -125,7 +126,7 @@ uint32_t SuperCluster::Size(const Rect* r, int32_t changedPart) {
 
 template <class Function>
 static void ForEachController(const SuperCluster* panel, const Function& function) {
-    const ObjWatcher self(panel);  // programs hear of new values, and may close it
+    const ObjWatcher self(panel);  // programs get events about new values, and may close the panel
     for (int32_t i = 0; self && panel->ddoList && i < panel->ddoList->count; i++) {
         BasicObject* const one = panel->ddoList->At(i);
         if (ObjIsKindOf(one, kFPDCOClass)) function(static_cast<FPDCO*>(one));
@@ -172,9 +173,9 @@ uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
     const bool hasPane = paneHierarchy && paneHierarchy->owner == this;
     const uint32_t action = hasPane ? paneHierarchy->Mouse(tool, at.Next(), record) : 0;
     const bool rests = tool.kind == kOtherTool && action <= kSwallowedAction;
-    if (rests) record.cursor = 0;  // over nothing that wants another one
+    if (rests) record.cursor = 0;  // no object there wants another cursor
     if (!action) InitDoitRec(at, this, FourCC("FPSC"), kObjectItself, 0);
-    if (!action && tool.kind == kPopUpTool) return kPopUpAction;  // what programs have to offer there
+    if (!action && tool.kind == kPopUpTool) return kPopUpAction;  // the menu that programs define for the panel
     return rests ? uint32_t{kIdleAction} : action;
 }
 
@@ -186,7 +187,7 @@ static bool IsFocusKey(const WEvent& event) {
 uint32_t SuperCluster::DoitItself(uint32_t action, ActionRecord& record) {
     constexpr uint32_t kRevertToDefaults = 42, kMakeDefault = 43, kScrollBarsHaveChanged = 131;
     switch (action) {
-        case kEventAction:  // a key, while nothing has the focus
+        case kEventAction:  // a key, while no object has the focus
             return IsFocusKey(record.event) ? ChooseNewKbdFocus(this, record) : 0;
         case kResizeAction:
             if (Size(&record.rect, 0)) return kReplyFailed;
@@ -207,7 +208,7 @@ uint32_t SuperCluster::DoitItself(uint32_t action, ActionRecord& record) {
             return oTraverse(this, walk);
         }
         case kFontsMessage:
-        case 24:  // what is selected gets another font, size or style
+        case 24:  // a new font, size or style for the selected objects
         case 25:
         case 32:
         case kPanelOpensMessage:
@@ -220,7 +221,7 @@ uint32_t SuperCluster::DoitItself(uint32_t action, ActionRecord& record) {
     }
 }
 
-// To the pane with all that lies there, or to a control by its number.
+// Passes on an action to the pane, or to a control by its index.
 uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at || (at->object && at->object != this) || at->kind != FourCC("FPSC")) {
         DbgMsg(kDWarn) << "supC doit: bad id or clan";
@@ -239,7 +240,7 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     }
     if (self && !(reply & kReplyFailed)) reply = ClusterCheckReply(this, &paneHierarchy, reply);
     const bool movesFocus = self && action == kEventAction && reply & kReplyNotTaken && IsFocusKey(record.event);
-    if (movesFocus && reply & kReplyValueChanged)  // dialogs hear of it first
+    if (movesFocus && reply & kReplyValueChanged)  // dialogs get the event first
         DlgDispatchEvent(heap, CurrentDoEventContext(), reply, &record, action);
     if (movesFocus && self)
         reply = (reply & ~uint32_t{kReplyNotTaken | kReplyValueChanged}) | ChooseNewKbdFocus(this, record);
@@ -248,7 +249,7 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
 }
 
 void SuperCluster::Draw(void*, int32_t mode) {
-    if (HeapExtension(heap)->root != this) return;  // a damaged panel may have another in what this one draws
+    if (HeapExtension(heap)->root != this) return;  // a damaged panel may contain another one in its panes
     if (BasicObject* const panes = GetPaneHierarchy(heap)) panes->Draw(nullptr, mode);
 }
 void SuperCluster::GetRect(Rect* out, int32_t) {

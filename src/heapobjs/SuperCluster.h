@@ -1,4 +1,4 @@
-// The panel as a whole: a cluster of the data controllers of all its controls.
+// The panel as a whole: a cluster of the data controllers of all controls.
 #pragma once
 #include "heapobjs/Cluster.h"
 #include "panes/Pane.h"
@@ -9,17 +9,17 @@ public:
     BasicObject* keyMappingList;
 
     const HeapObjSaveTable& SaveTable() const override;
-    BasicObject* Create() override;                                    // with a pane, and nothing in it
-    void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // each control has its own
-    MgErr BuildDataRecipes() override;                                 // of all of them
+    BasicObject* Create() override;                                    // makes a panel with one empty pane
+    void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // each controller has its own value
+    MgErr BuildDataRecipes() override;                                 // converts the values of all controls
     uint32_t TypeDescIndex() const override { return 0; }
     uint32_t SetIndicator(bool) override { return 0; }
-    // Which lists of the panel the object comes to: that of the values, and that of what can be seen. A control gets a
-    // data controller, which then is *adopted.
+    // The lists that are to have the object: that of the values, and that of the visible objects. A control gets a data
+    // controller, which becomes *adopted.
     enum AdoptMode : int32_t { kAmongShown = 1, kAmongValues = 2 };
     uint32_t Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
-    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;  // of all controls
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;  // shows the values of all controls
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;
     void Invalidate(int32_t mode) override;

@@ -1,13 +1,13 @@
-// Controls that look like those of the desktop: their parts show images of the engine's own for it. For the UI thread.
+// Controls that look like those of the desktop. Their parts show built-in images for that. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
 bool ObjIsSystemControl(const BasicObject* object);
-int32_t SystemControlKind(const BasicObject* object);  // see IsDialogControlFromRef; -1 for others
+int32_t SystemControlKind(const BasicObject* object);  // see IsDialogControlFromRef; -1 for other controls
 enum BooleanLook { kOwnLook = 0, kSystemButton = 1, kSystemRadioButton = 2, kSystemCheckBox = 3 };
-// By the images of its button, of which one may be something else.
+// Finds a Boolean's look by the images of its button. The one with the index exceptFor may be another image.
 BooleanLook BooleanSystemLook(const BasicObject* boolean, int32_t exceptFor = -1);
-// When a control becomes an indicator or the other way round: its parts with this id change from the colour for the one
-// to that for the other, where they have it. The colours are symbolic ones, by their index. Whether any changed.
+// Changes the colour of the parts with this id when a control becomes an indicator, or the other way round. Parts with
+// other colours stay the same. The colours are symbolic, and given by their index. True when any part has changed.
 bool SwapControlIndicatorColors(BasicObject* object, bool toIndicator, int32_t partID, int32_t controlColor,
                                 int32_t indicatorColor);

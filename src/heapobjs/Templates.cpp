@@ -55,7 +55,7 @@ int32_t ImageOfTemplate(uint32_t kind, int32_t id) {
     return image;
 }
 
-// i32 its class | i16 the number of its template | i16 unused
+// Reads for each part: i32 class | i16 template number | i16 unused
 bool MakeParts(Grouper& group, int32_t count, ObjTemplate& from, Point place) {
     group.partsList = NewObjList(group.heap, 0);
     if (!group.partsList || count < 0) return false;
@@ -72,10 +72,10 @@ bool MakeParts(Grouper& group, int32_t count, ObjTemplate& from, Point place) {
     return true;
 }
 
-// 12 its parts
+// The template: 12 the parts, see MakeParts
 BasicObject* Grouper::Init(Point place, int16_t templateId) {
     ObjTemplate from(FourCC("DDOD"), templateId);
-    if (!from) return this;  // without parts
+    if (!from) return this;  // there is no template: an empty grouper
     const int32_t parts = int16_t(from.Begin(*this));
     if (!MakeParts(*this, parts, from, place)) return nullptr;
     Size(nullptr, 0);
@@ -83,7 +83,7 @@ BasicObject* Grouper::Init(Point place, int16_t templateId) {
     return this;
 }
 
-// 12 Rect | 20 colours u32 fore, back | 28 u32 kind of its image, i32 id
+// The template: 12 Rect | 20 colours u32 fore, back | 28 u32 kind of its image, i32 id
 BasicObject* Cosmetic::Init(Point place, int16_t templateId) {
     ObjTemplate from(FourCC("Cosm"), templateId);
     if (!from) return nullptr;
@@ -100,9 +100,9 @@ BasicObject* Cosmetic::Init(Point place, int16_t templateId) {
     return this;
 }
 
-// 12 to 27 as above | 28 u32 colour of the text | 32 u32 kind of its image, i32 id | 40 Rect of distances from the
-// bounds to the text | 48 u32 TextFlags | 52 a font as stored, in a multiple of 4 bytes | u32 length of the text, and
-// the text
+// The template: 12 to 27 as for cosmetics | 28 u32 colour of the text | 32 u32 kind of its image, i32 id | 40 Rect of
+// distances from the bounds to the text | 48 u32 TextFlags | 52 a font as stored, in a multiple of 4 bytes | u32 length
+// of the text, and the text
 BasicObject* Label::Init(Point place, int16_t templateId) {
     constexpr uint32_t kCentered = kCenterVertically | kCenterVertically2, kFillsBackground = kExtraMargin;
     ObjTemplate from(FourCC("Labl"), templateId);
@@ -132,7 +132,8 @@ BasicObject* Label::Init(Point place, int16_t templateId) {
     flags &= ~kCentered;
     if ((partID >= 10 && partID <= 12) || ((!partID || partID == kLabelPart) && bgColor != kNoColor))
         flags |= kFillsBackground;
-    constexpr uint8_t kStandardFont = 7;  // so long at most, and then one of three
+    // The greatest length for a standard font, of which the next byte is the number.
+    constexpr uint8_t kStandardFont = 7;
     const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
     const int32_t made =
         font[0] > kStandardFont ? TNewFontFromStash(font) : TRetainFont(standard[font[0] && font[1] < 3 ? font[1] : 0]);

@@ -129,7 +129,7 @@ uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call) {
     struct Run {
         int32_t font, start, end;
     };
-    std::vector<Run> runs;  // the changes make and join some
+    std::vector<Run> runs;  // a copy, since the changes split and join runs
     const int32_t count = TGetRunCount(text);
     for (int32_t i = 0; i < count; i++) {
         Run run;
@@ -140,7 +140,8 @@ uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call) {
     }
     if (runs.empty()) runs.push_back({TGetFontRef(text), from, to});
     if (change.change) {
-        if (!label->IsHidden()) oUpdate(label, 0);  // smaller letters leave some of its place
+        // Redraws the old area, too, since smaller letters leave a part of it.
+        if (!label->IsHidden()) oUpdate(label, 0);
         for (const Run& run : runs) {
             const int32_t font = change.AppliedTo(run.font);
             TSetRangeFont(text, font, run.start, run.end, kChangeAll, false);
@@ -164,7 +165,7 @@ uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call) {
     return reply | kReplyRedrawn;
 }
 
-// Colours. The background of a text that fills its control is the control's own.
+// Colours. A text that fills its control has the control's background.
 static bool TextBackgroundAllowed(const Label* label) {
     static constexpr int16_t kOnTheirOwn[] = {15, 16, 22, 65, 82, 110};
     if (label->heap->kind != kPanelHeap || !ObjIsKindOf(label->owner, kDDOClass)) return true;
@@ -180,7 +181,8 @@ uint32_t TextColorsProperty(Label* label, PropPair which, PropCall& call) {
     if (which != kFirstOfPair && !TextBackgroundAllowed(label)) return call.Fail(kErrNoColors);
     TakePair(call, which, &newFore, &newBack);
     const bool isBadText = uint32_t(newFore) == kNoColor || !IsPenColor(uint32_t(newFore));
-    if (which != kSecondOfPair && isBadText) return call.Fail(kErrBadValue);  // what isn't given stays as it is
+    // A colour that isn't given stays the same.
+    if (which != kSecondOfPair && isBadText) return call.Fail(kErrBadValue);
     if (which != kFirstOfPair && !IsPenColor(uint32_t(newBack))) return call.Fail(kErrBadValue);
     if (uint32_t(newFore) == fore && uint32_t(newBack) == back) return 0;
     fore = uint32_t(newFore);
@@ -225,10 +227,10 @@ uint32_t SetTextOrientationMode(Label* label, int32_t value, bool* changed) {
     oUpdate(label, 0);
     const Rect before = label->bounds;
     TSetFlags(label->textRec, (flags & ~kMask) | kModes[value], false);
-    if (!(flags & kRotatedText) != !(kModes[value] & kRotatedText)) {  // about its centre
+    if (!(flags & kRotatedText) != !(kModes[value] & kRotatedText)) {  // turns the label about its centre
         Rect turned = before;
         DRotateRect(&turned);
-        label->Cosmetic::Size(&turned, 0);  // the text has turned its frame itself
+        label->Cosmetic::Size(&turned, 0);  // the text has turned its own frame already
     }
     const uint32_t reply = InterpretLabel(label, nullptr, 0);
     const Rect& now = label->bounds;

@@ -1,11 +1,10 @@
-// What programs ask of the text in a label: its fonts, colours, where its lines begin and how they run. For the UI
-// thread.
+// Properties of the text in a label: fonts, colours, and the alignment and direction of lines. For the UI thread.
 #pragma once
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/PartProperties.h"
 
-// Of a font, by the numbers that programs use; kWholeFont is a cluster of the others in this order.
+// The attributes of a font, by the numbers that programs use. kWholeFont is a cluster of the others in this order.
 enum FontAttribute : int32_t {
     kWholeFont = 0,
     kFontName = 1,
@@ -18,7 +17,7 @@ enum FontAttribute : int32_t {
 };
 MgErr FontToPropValue(int32_t font, uint32_t color, int32_t attribute, QXDataPtr value);
 
-// A new value for some of a font's attributes.
+// New values for some of a font's attributes.
 struct FontChange {
     uint16_t change = 0;  // FontChangeBits
     uint8_t name[256] = {};
@@ -26,13 +25,14 @@ struct FontChange {
     uint16_t setStyle = 0, clearStyle = 0;
     bool hasColor = false;
     uint32_t color = 0;
-    int32_t AppliedTo(int32_t font) const;  // a new font, with a reference for the caller
+    int32_t AppliedTo(int32_t font) const;  // makes a new font; the caller disposes of it
 };
 MgErr ParseFontValue(const QXDataPtr& value, int32_t attribute, FontChange* out);
 
-uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call);  // of what is selected, else of all of it
+// For the selected text, or else for all of it.
+uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call);
 uint32_t TextColorsProperty(Label* label, PropPair which, PropCall& call);
 
 int32_t JustifyModeToDiagVal(uint32_t textFlags);                             // 0 left, 1 centred, 2 right
-int32_t DiagValToJustifyMode(int32_t value);                                  // TextFlags; -1 for another value
-uint32_t SetTextOrientationMode(Label* label, int32_t value, bool* changed);  // 0 as usual, 1 stacked, 2 and 3 turned
+int32_t DiagValToJustifyMode(int32_t value);                                  // answers TextFlags; -1 for other values
+uint32_t SetTextOrientationMode(Label* label, int32_t value, bool* changed);  // 0 horizontal, 1 stacked, 2 and 3 turned

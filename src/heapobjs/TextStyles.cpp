@@ -9,7 +9,7 @@
 
 static constexpr uint32_t kAlignment = kAlignRight | kAlignCenter;
 
-static NewTextStyle& StyleFor(int32_t kind) {  // with a reference to its font, or -1 for the application's
+static NewTextStyle& StyleFor(int32_t kind) {  // owns its font; -1 for the application's font
     static NewTextStyle styles[] = {{-1, 0, 0}, {-1, 0, 0}};
     return styles[kind == kDiagramTexts];
 }

@@ -12,19 +12,19 @@
 #include "heapobjs/ObjectQueries.h"
 #include "qxrt/Time.h"
 
-static KeptObject& Tracked() {  // its panel may close while the button is held
+static KeptObject& Tracked() {  // the panel may be closed while the button is held
     static KeptObject& tracked = *new KeptObject;
     return tracked;
 }
 
 struct HeldBool {
-    const void* who;  // null: who sits here
+    const void* who;  // identifies a remote user; null: the local one
     const BasicObject* object;
     const VirtualInstrument* vi;
-    int32_t dcoIndex;        // -1 within another control
-    uint32_t readState = 0;  // of a latched one that its program has read meanwhile
+    int32_t dcoIndex;        // -1 for a Boolean inside another control
+    uint32_t readState = 0;  // set when the program has read a latched Boolean meanwhile
 };
-static std::mutex gHeldMutex;  // guards the next one
+static std::mutex gHeldMutex;  // guards HeldBools
 static std::vector<HeldBool>& HeldBools() {
     static auto& held = *new std::vector<HeldBool>;
     return held;
@@ -35,7 +35,7 @@ static bool IsHeld(Is is) {
     return std::any_of(HeldBools().begin(), HeldBools().end(), is);
 }
 
-// A latched one isn't reset there either while it is down.
+// Tells the machine that runs the program about the held button, so that a latched one isn't reset there, either.
 static void TellProgramElsewhere(const BasicObject* button) {
     static KeptObject& told = *new KeptObject;
     const ObjectHeap* const before = told.Heap();
@@ -57,7 +57,7 @@ void SetTrackedObj(BasicObject* object) {
     TellProgramElsewhere(object);
 }
 
-// Of a latched one that its program has read meanwhile, the value goes back.
+// Notes that a user has released a button. Resets a latched one that the program has read meanwhile.
 static void LetGo(const void* who) {
     HeldBool its = {};
     {

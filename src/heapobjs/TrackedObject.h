@@ -1,21 +1,21 @@
-// The control that the user holds with the mouse. For the UI thread, but for IsBoolTracked.
+// The control that the user holds with the mouse. For the UI thread, except for IsBoolTracked.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
 class VirtualInstrument;
 
-void SetTrackedObj(BasicObject* object);  // null: none any more
+void SetTrackedObj(BasicObject* object);  // null: the button was released
 BasicObject* GetTrackedObj();
-void LookTracked(BasicObject* object);  // the same while something is drawn: nobody hears of it
-// What somebody holds on another machine, who sees the panel there.
+void LookTracked(BasicObject* object);  // sets it only for drawing, without telling the program
+// Sets the object that a remote user of the panel holds.
 void SetObjTrackedElsewhere(const void* who, BasicObject* object);
-// Whether the user is pressing this Boolean; from any thread. A latched one isn't reset meanwhile.
+// Whether a user is pressing this Boolean, which isn't reset meanwhile if it is latched. For any thread.
 bool IsBoolTracked(const BasicObject* object);
-bool IsBoolTracked(const VirtualInstrument* vi, int32_t dcoIndex);  // by its place on the panel
-// The same for a latched one that its program has read; state: as LatchedBoolTxDataHasBeenRead has it. It goes back
-// when the user lets go, since a program that handles events won't read it again.
+bool IsBoolTracked(const VirtualInstrument* vi, int32_t dcoIndex);  // dcoIndex: its place on the panel
+// Whether a user is pressing a latched Boolean that its program has read. It is then reset when the user releases it,
+// since a program that handles events won't read it again. state: as for LatchedBoolTxDataHasBeenRead.
 bool NoteReadWhileTracked(const VirtualInstrument* vi, int32_t dcoIndex, uint32_t state);
 
-// While a button is held whose effect repeats. start: a MilliSecs() tick when it goes down, and 0 from then on. Whether
-// it is time again.
+// Whether a held button must repeat its effect now. start: the MilliSecs() tick when it was pressed, at the first call;
+// then 0.
 bool RepeatTimerDue(uint32_t start, uint32_t intervalMs);

@@ -1,8 +1,9 @@
-// How objects with others below them let a walk pass.
+// Helpers for the Traverse functions of classes with objects below them.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-// The object itself comes last, unless the walk has ended below it or a derived class has more to add.
+// Ends a traversal: calls the function for the object itself, unless the walk has ended, or a derived class continues
+// it.
 inline uint32_t EndTraverse(BasicObject* object, ObjTraversal& walk, uint32_t reply, bool callerDoesAfter) {
     if (callerDoesAfter) return reply;
     if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
@@ -10,8 +11,8 @@ inline uint32_t EndTraverse(BasicObject* object, ObjTraversal& walk, uint32_t re
     return reply & ~uint32_t{kReplySkipChildren};
 }
 
-// For a class that has more below it than its Base knows of: more calls its argument with one after the other, null for
-// none, until it answers false. Then the object may have gone.
+// Traverses an object that has more objects below it than its Base class knows. `more` calls its argument for each of
+// these, or null, until that answers false: the object may be deleted then.
 template <class Base, class More>
 uint32_t TraverseWithMore(Base* object, ObjTraversal& walk, More more) {
     const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;

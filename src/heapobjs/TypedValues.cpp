@@ -16,7 +16,7 @@
 
 namespace {
 
-// Values of two parts.
+// The forms of values with two parts.
 static const SLTag kComplexClass[] = {{550, "ComplexScalar"}, kEndOfTags};
 static const SLTag kComplexFields[] = {{0, "real"}, {1, "imaginary"}, kEndOfTags};
 static const SLTag kFixedPointClass[] = {{551, "FixedPointWithOF"}, kEndOfTags};
@@ -43,7 +43,7 @@ struct ComplexLoader final : ISpecificObjectLoader {
     uint8_t* const value;
 };
 
-struct FixedPointLoader final : ISpecificObjectLoader {  // a word and the status behind it
+struct FixedPointLoader final : ISpecificObjectLoader {  // the value, and its overflow status
     explicit FixedPointLoader(void* to)
         : ISpecificObjectLoader(kFixedPointClass, 551, kFixedPointFields), value(static_cast<uint8_t*>(to)) {}
     SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& field) override {

@@ -33,14 +33,14 @@ Label* FindUnitLabel(const BasicObject* object, const TDImpPtr& type, CompiledUn
     if (!ObjIsKindOf(part, kLabelClass)) return nullptr;
     auto* const label = static_cast<Label*>(part);
     std::string text(TextOf(label->GetText()));
-    std::erase(text, '?');  // marks what could not be read
+    std::erase(text, '?');  // the mark for unknown units
     if (text.size() > kLongest) return nullptr;
     return UnitTextMatches(text, type.GetUnits()->Units(), unit, nullptr) ? label : nullptr;
 }
 
 const std::string& RememberUnitLabelText(const Label* label) {
     static struct {
-        const Label* label;  // only to be compared
+        const Label* label;  // may have been deleted: only for comparing
         std::string text;
     } edited;
     if (edited.label != label || !(label->objFlags & kTextHasChanged))
@@ -51,7 +51,7 @@ const std::string& RememberUnitLabelText(const Label* label) {
 void ConvertUnitValue(const void* value, bool toBase, void* out, int32_t numberType, const CompiledUnit& unit) {
     const bool isComplex = NumTypeClass(numberType) == kNumClassComplex;
     const int32_t wide = isComplex ? kNumComplexDouble : kNumDouble;
-    if (unit.scale == 1 && unit.offset == 0) {  // the way over a double would lose some of 64 bits
+    if (unit.scale == 1 && unit.offset == 0) {  // without conversion to double, which would lose some of 64 bits
         std::memmove(out, value, size_t(NumTypeSize(numberType)));
         return;
     }

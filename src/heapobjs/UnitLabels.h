@@ -1,4 +1,4 @@
-// The unit beside a number on the panel: which one it is, and the value in it. For the UI thread.
+// The unit label beside a number on the panel: finds its unit, and converts values. For the UI thread.
 #pragma once
 #include <string>
 
@@ -6,9 +6,10 @@
 
 struct CompiledUnit;
 
-// Of the object or the nearest owner that has one. Null when the type has no units, or the label names none of them.
+// Finds the unit label of an object, or of its nearest owner that has one. Null when the type has no units, or the
+// label has no valid one.
 Label* FindUnitLabel(const BasicObject* object, const TDImpPtr& type, CompiledUnit* unit);
-// What it said when the user began to edit it. To be asked before each action that the label gets.
+// The label's text from before the user's edit. Call it before each action that the label gets.
 const std::string& RememberUnitLabelText(const Label* label);
-// Of a plain number, from the label's unit to the base units or back. Both may be the same place.
+// Converts a plain number from the label's unit to the base units, or back. Source and destination may be the same.
 void ConvertUnitValue(const void* value, bool toBase, void* out, int32_t numberType, const CompiledUnit& unit);

@@ -1,4 +1,4 @@
-// What a wizard wanted to know again of a control that it has made.
+// The settings with which a wizard has made a control, for editing it again.
 #pragma once
 #include "heapobjs/Part.h"
 

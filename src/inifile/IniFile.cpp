@@ -1,5 +1,5 @@
-// An object holds each section's and each key's own comment lines: those that stand before it in the file. What follows
-// the last key is the object's. Saving replaces the file in one step.
+// Each section and each key keeps the comment lines that stand before it in the file. Those behind the last key belong
+// to the object. Saving replaces the file in one step.
 #include "inifile/IniFile.h"
 
 #include <fcntl.h>
@@ -40,7 +40,7 @@ struct Named {
     std::string name;
 
     void SetName(std::string_view text) {
-        name = std::string(text);  // the text may be part of the name
+        name = std::string(text);  // copied: the text may be a part of the name
         hash = HashOf(name);
     }
 };
@@ -48,13 +48,13 @@ struct Named {
 struct Key : Named {
     std::string value;
     Lines comments;
-    char quote = 0;  // around the value in the file
+    char quote = 0;  // the quotes around the value in the file; 0 for none
 };
 
 struct Section : Named {
     Lines comments;
     Records<Key> keys;
-    bool isNew = true;  // made by a change, not read from a file
+    bool isNew = true;  // the key was added by a change, not read from a file
 };
 
 struct FileStamp {
@@ -67,7 +67,7 @@ struct FileStamp {
 };
 
 constexpr std::string_view kWhite = " \t\n\v\f\r";
-constexpr std::string_view kNoSection = "(null)";  // its keys stand before the first header
+constexpr std::string_view kNoSection = "(null)";  // the name of the section before the first header
 
 }  // namespace
 
@@ -76,8 +76,8 @@ struct IniObject {
     IniObject(const IniObject&) = delete;
     ~IniObject() { Hold(-1); }
 
-    // The file of the stamp stays open: else a file that replaces it could get its inode number, and look the same when
-    // its size and time are the same too.
+    // Keeps the file of the stamp open: otherwise a file that replaces it could get its inode number, and look the same
+    // when size and time agree, too.
     void Hold(int descriptor) {
         if (held >= 0) close(held);
         held = descriptor < 0 ? -1 : fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
@@ -86,8 +86,8 @@ struct IniObject {
     bool sorted;
     Records<Section> sections;
     Lines trailingComments;
-    Section* current = nullptr;  // found last; looked at first
-    std::string result;          // of IniGetString
+    Section* current = nullptr;  // the section that was found last, where the next search begins
+    std::string result;          // keeps the last answer of IniGetString
     std::string fileName;
     FileStamp stamp{};
     int held = -1;
@@ -109,7 +109,7 @@ static std::string_view Trimmed(const char* text) {
     return text ? Trimmed(std::string_view(text)) : std::string_view();
 }
 
-// In every locale alike: the order of a sorted file depends on it.
+// The same in every locale: the order of a sorted file depends on it.
 static uint8_t Upper(char c) {
     return static_cast<uint8_t>(c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c);
 }
@@ -128,14 +128,14 @@ static bool SortsBefore(std::string_view a, std::string_view b) {
 }
 
 template <class T>
-static auto Place(const Records<T>& list, std::string_view name) {  // of a name in a sorted list
+static auto Place(const Records<T>& list, std::string_view name) {  // the place of a name in a sorted list
     return std::lower_bound(list.begin(), list.end(), name,
                             [](const auto& record, std::string_view text) { return SortsBefore(record->name, text); });
 }
 
 template <class T>
 static size_t IndexOf(const Records<T>& list, std::string_view name,
-                      bool sorted) {  // the list's size when it is absent
+                      bool sorted) {  // the list's size when the name is missing
     auto found = list.end();
     if (sorted) {
         found = Place(list, name);
@@ -211,7 +211,7 @@ static std::string_view HeaderName(std::string_view line) {  // empty when the l
 }
 
 struct KeyLine {
-    std::string_view name;  // empty when the line is none
+    std::string_view name;  // empty when the line is no key
     std::string_view value;
     char quote = 0;
 };
@@ -239,8 +239,8 @@ static void Append(Lines* to, Lines&& lines) {
     lines.clear();
 }
 
-// What a key named "<stem> Line0001" and so on is to the value of <stem>. With fewer digits it is a name like any
-// other: joined, "Port Line1" and "Port Line2" would be lost with the next change of the file.
+// Whether a key is a piece of a longer value: <stem> was written as "<stem> Line0001" and so on. Names with fewer
+// digits are ordinary ones: if "Port Line1" and "Port Line2" were joined, the next change of the file would lose them.
 enum class Piece { kNone, kFirst, kNext };
 
 static Piece PieceOf(std::string_view name, std::string_view* stem) {
@@ -251,7 +251,7 @@ static Piece PieceOf(std::string_view name, std::string_view* stem) {
     return name.substr(number) == "1" ? Piece::kFirst : Piece::kNext;
 }
 
-// Records in the file's order, found by the hashes of their names: a file may have very many.
+// Keeps records in the file's order, and finds them by the hashes of their names: a file may have very many.
 template <class T>
 class FileOrder {
 public:
@@ -272,14 +272,14 @@ private:
 
 static void JoinPieces(Records<Key>* keys) {
     Records<Key> joined;
-    std::string stem;  // of the value that is being joined; empty when there is none
+    std::string stem;  // the name of the value that is being joined; empty for none
     bool isRenamed = false;
     for (auto& key : *keys) {
         std::string_view keyStem;
         const Piece piece = PieceOf(key->name, &keyStem);
         if (piece == Piece::kNext && !stem.empty() && SameName(stem, keyStem)) {
             joined.back()->value += key->value;
-            if (!joined.back()->quote) joined.back()->quote = key->quote;  // which may keep blanks at the value's end
+            if (!joined.back()->quote) joined.back()->quote = key->quote;  // quotes keep the blanks at the value's end
             Append(&joined.back()->comments, std::move(key->comments));
             continue;
         }
@@ -290,7 +290,7 @@ static void JoinPieces(Records<Key>* keys) {
     }
     *keys = std::move(joined);
     if (!isRenamed) return;
-    // There may have been a key of that name: the later one counts, as always.
+    // An earlier key may have had this name: the later one counts, as always.
     joined.clear();
     FileOrder<Key> order;
     for (const auto& key : *keys) {
@@ -349,7 +349,8 @@ int32_t IniReadStream(IniObject* ini, FILE* stream) try {
     std::string_view rest = text;
     if (IsWideText(rest)) return kIniWideText;
     SkipUTF8Mark(&rest);
-    rest = rest.substr(0, rest.find_last_not_of('\0') + 1);  // which power failures leave, and would be empty lines
+    // Power failures leave NULs at the end, which would be empty lines.
+    rest = rest.substr(0, rest.find_last_not_of('\0') + 1);
     Records<Section> sections;
     Lines trailing;
     Parse(rest, ini->readFlags, ini->sorted, &sections, &trailing);
@@ -382,7 +383,7 @@ int32_t IniLoadFile(IniObject* ini, const char* fileName) try {
     fclose(stream);
     if (result < 0) return result;
     ini->fileName = std::move(name);
-    ini->stamp = StampOf(info);  // from before the reading, so that a change meanwhile shows
+    ini->stamp = StampOf(info);  // taken before reading, so that a change during the reading is noticed
     return result;
 } catch (const std::bad_alloc&) {
     return kIniNoMemory;
@@ -392,7 +393,8 @@ int32_t IniFileChanged(IniObject* ini) {
     if (ini->fileName.empty()) return kIniNoFileName;
     struct stat info;
     if (stat(ini->fileName.c_str(), &info) == 0) return StampOf(info) != ini->stamp;
-    return errno == ENOENT || errno == ENOTDIR ? int32_t{kIniNotFound} : 1;  // else loading it tells what is wrong
+    // For other errors, loading the file tells what is wrong.
+    return errno == ENOENT || errno == ENOTDIR ? int32_t{kIniNotFound} : 1;
 }
 
 // Writes the text and closes the file.
@@ -438,7 +440,8 @@ int32_t IniSaveFile(IniObject* ini, const char* fileName) try {
     std::string name = fileName;
     int32_t result = kIniCannotWrite;
     struct stat info;
-    const bool isDevice = stat(fileName, &info) == 0 && !S_ISREG(info.st_mode);  // /dev/null is not to be replaced
+    // /dev/null must not be replaced by a file.
+    const bool isDevice = stat(fileName, &info) == 0 && !S_ISREG(info.st_mode);
     if (ini->writeFlags & kIniWriteSafely && !isDevice)
         result = Replace(ini, fileName);
     else if (FILE* stream = fopen(fileName, "wbe"))
@@ -451,8 +454,8 @@ int32_t IniSaveFile(IniObject* ini, const char* fileName) try {
 
 // --- Writing
 
-// How much of an unquoted or quoted value goes into a line with so much room. Blanks and quotes at either side of a cut
-// would be lost with an unquoted value: the cut moves to where there are none, if need be beyond the room.
+// How much of a value goes into a line with so much room. Without quotes, blanks at either side of a cut would be lost:
+// so the cut moves to a place without blanks, if need be beyond the room.
 static size_t PieceLength(std::string_view value, size_t room, char splitCharacter, bool quoted) {
     if (value.size() <= room) return value.size();
     constexpr std::string_view kLost = " \t\n\v\f\r\"'";
@@ -523,7 +526,8 @@ int32_t IniWriteStream(IniObject* ini, FILE* stream) try {
     std::string text(ini->writeFlags & kIniWriteUTF8Mark ? kUTF8Mark : "");
     if (int32_t result = Compose(*ini, &text); result < 0) return result;
     const bool hasMark = ini->writeFlags & kIniWriteUTF8Mark;
-    if (IsWideText(text) || (!hasMark && text.starts_with(kUTF8Mark))) text.insert(0, "\n");  // that is a name
+    // Otherwise the file would be read as another encoding.
+    if (IsWideText(text) || (!hasMark && text.starts_with(kUTF8Mark))) text.insert(0, "\n");
     if (fwrite(text.data(), 1, text.size(), stream) != text.size() || fflush(stream)) return kIniWriteFailed;
     return 1;
 } catch (const std::bad_alloc&) {
@@ -683,7 +687,7 @@ int32_t IniSetRaw(IniObject* ini, const char* section, const char* key, const ch
     const std::string_view sectionName = Trimmed(section);
     const std::string_view keyName = Trimmed(key);
     if (sectionName.empty() || keyName.empty()) return kIniEmptyName;
-    // Copied before the change: the text may be the key's own. Quotes keep the blanks at a value's ends.
+    // Copied before the change, since the text may belong to this key. Quotes keep the blanks at a value's ends.
     std::string text(quote && value ? std::string_view(value) : Trimmed(value));
     ini->current = &FindOrAdd(&ini->sections, sectionName, ini->sorted);
     Key& changed = FindOrAdd(&ini->current->keys, keyName, ini->sorted);
@@ -751,7 +755,7 @@ int32_t IniRenameSection(IniObject* ini, const char* from, const char* to) try {
     return kIniNoMemory;
 }
 
-// Puts the comments of something that goes in front of those of what follows it, with single blank lines at their ends.
+// Puts the comments of a removed item in front of the next item's comments, with single blank lines at their ends.
 static void MoveComments(Lines lines, Lines* next) {
     const auto isText = [](const std::string& line) { return !Trimmed(line).empty(); };
     const auto textBegin = std::find_if(lines.begin(), lines.end(), isText);

@@ -29,7 +29,7 @@ namespace {
 constexpr uint32_t kBufferSize = 2048;
 constexpr int32_t kDemoMs = 2000, kTimerMs = 100;
 
-// "host:port"; 1 for anything else.
+// Parses "host:port"; 1 for anything else.
 MgErr ParseAddress(const std::string& text, NCAddr* address) {
     const size_t colon = text.find(':');
     if (colon == std::string::npos || colon > 255) return kErrBadArg;
@@ -42,7 +42,7 @@ MgErr ParseAddress(const std::string& text, NCAddr* address) {
     return StrToNCAddrWithPort(host, port, address) ? kErrBadArg : MgErr{kErrNone};
 }
 
-// Where data come every two seconds, whatever they are, without any network. Empty: nowhere.
+// An address that delivers some data every two seconds, without any network. Empty: there is none.
 const std::string& DemoAddress() {
     static const std::string address = [] {
         uint8_t text[256] = {}, *buffer = text;
@@ -105,7 +105,7 @@ public:
         const bool isComing = err == kErrInProgress;
         if (isComing || !err) {
             std::unique_lock lock(m_mutex);
-            if (attempt != m_attempt) {  // closed meanwhile, by another thread or by the client
+            if (attempt != m_attempt) {  // another thread or the client has closed the socket
                 lock.unlock();
                 NCClose(connection);
                 return Told(kErrConnectionClosed);
@@ -160,12 +160,12 @@ public:
             m_available -= *got;
             if (m_available) return kHResultOK;
             connection = m_connection;
-            waitsAgain = !m_isTelling;  // else when the client has been told
+            waitsAgain = !m_isTelling;  // otherwise the wait begins when the client has been told
         }
         uint32_t more = size - *got;
         const NCCallback never = [](const NCEvt*, uint32_t) { return int32_t{0}; };  // it doesn't wait
         if (more) NCRead2(connection, static_cast<uint8_t*>(buffer) + *got, &more, 0, never, 0, kNCReadImmediate);
-        *got += more;  // also with an error: what came before the peer closed
+        *got += more;  // bytes from before the end count even with an error
         if (waitsAgain) WaitForData();
         return kHResultOK;
     }
@@ -183,7 +183,8 @@ public:
         const uint32_t start = MilliSecs();
         uint32_t written = size;
         MgErr err;
-        while ((err = NCWriteSync(connection, data, &written, timeoutMs)) == kErrNetBusy) {  // after the one under way
+        // Another write is under way.
+        while ((err = NCWriteSync(connection, data, &written, timeoutMs)) == kErrNetBusy) {
             if (timeoutMs >= 0 && MilliSecs() - start >= static_cast<uint32_t>(timeoutMs)) {
                 err = kErrNetTimeout;
                 break;
@@ -206,7 +207,7 @@ public:
 private:
     ~CZdQxAsyncSocketImp() override = default;
 
-    // Completions know a socket by its number; it may be gone.
+    // Completions know a socket by its number, since it may have gone.
     static Ref Find(uint64_t number) {
         const std::lock_guard lock(gMutex);
         const auto found = gAll.find(number);
@@ -230,7 +231,7 @@ private:
         if (const ClientRef client = Client()) client->OnWriteDone(result);
         return result;
     }
-    // A client that is being told of news may not wait: what it writes is kept, and sent in its order.
+    // Data to send. A client that is being told of news must not wait: its data are kept, and sent in their order.
     struct Sent {
         uint64_t socket;
         uint32_t connection;
@@ -271,7 +272,8 @@ private:
             sent.reset(given);
             if (!EndSending(*sent)) return result;
             lock.lock();
-            if (err == kErrNetBusy && (m_writers || !isSecond)) {  // a thread writes, and goes on here when it has
+            // Another thread is writing, and sends these data afterwards.
+            if (err == kErrNetBusy && (m_writers || !isSecond)) {
                 isSecond = true;
                 m_later.push_front(std::move(sent));
                 if (m_writers) return result;
@@ -288,7 +290,7 @@ private:
         m_isSending = false;
         return true;
     }
-    struct TellingScope {  // around callbacks of connections
+    struct TellingScope {  // surrounds the connection's callbacks
         TellingScope() : m_before(std::exchange(tIsTelling, true)) {}
         ~TellingScope() { tIsTelling = m_before; }
 
@@ -302,7 +304,7 @@ private:
         if (const Ref socket = Find(event->refcon >> 32)) socket->Connected(attempt, event->err, connection);
         return 0;
     }
-    // It may be that Connect has not returned yet, or that it was called again.
+    // Connect may not have returned yet, or may have been called again.
     void Connected(uint64_t attempt, MgErr err, uint32_t connection) {
         {
             const std::lock_guard lock(m_mutex);
@@ -311,12 +313,12 @@ private:
         }
         const ClientRef client = Client();
         if (!client) return;
-        if (!err) NCWatchPeer(connection);  // else who only reads has its last value for ever
+        if (!err) NCWatchPeer(connection);  // without it a client that only reads would never notice the end
         client->OnConnected(Told(err));
         if (!err) WaitForData();
     }
 
-    struct Data {  // the connection may still write to it when the socket has gone
+    struct Data {  // the connection may still write to it after the socket has gone
         uint64_t socket;
         uint32_t connection;
         uint8_t bytes[kBufferSize];
@@ -336,7 +338,7 @@ private:
         const auto refcon = reinterpret_cast<uintptr_t>(given);
         const MgErr err = NCRead2(connection, given->bytes, &count, -1, OnRead, refcon, kNCReadImmediate);
         if (err == kErrInProgress) return;
-        // At once: told later, since this may be a call of the client.
+        // Data have come already. The client is told later, since this may be one of its own calls.
         const UserProc tell = [](uint64_t read, uint64_t result, uint64_t done, uint64_t) {
             DataCame(reinterpret_cast<Data*>(read), static_cast<MgErr>(result), static_cast<uint32_t>(done));
         };
@@ -353,7 +355,7 @@ private:
     }
     void Take(std::unique_ptr<Data> data, MgErr err, uint32_t count) {
         if (err == kErrNetTimeout || err == kErrNetworkDown)
-            err = kErrConnectionClosed;  // the wait has no limit: the machine has gone
+            err = kErrConnectionClosed;  // the wait has no time limit: an error means that the peer has gone
         const ClientRef client = Client();
         if (!client) return;
         {
@@ -392,7 +394,7 @@ private:
         return Told(err);
     }
 
-    static inline std::mutex gMutex;  // guards the list, and the counts of all
+    static inline std::mutex gMutex;  // guards the list, and the reference counts of all sockets
     static inline std::map<uint64_t, CZdQxAsyncSocketImp*> gAll;
     static inline uint64_t gLast = 0;
     static inline thread_local bool tIsTelling = false;
@@ -400,17 +402,17 @@ private:
     uint64_t m_number = 0;
     uint32_t m_refCount = 1;
     std::atomic<uint32_t> m_lastError{0};
-    std::mutex m_mutex;  // guards the rest; free during calls of the client
+    std::mutex m_mutex;  // guards the fields below; not held during calls of the client
     OccurrenceTimer m_demo;
     ClientRef m_client;
     std::string m_hostName;
     uint32_t m_connection = 0;
-    uint64_t m_attempt = 0;    // to connect, or to close
-    bool m_isWaiting = false;  // for data
-    bool m_isTelling = false;  // the client of them
+    uint64_t m_attempt = 0;    // counts calls of Connect and Close
+    bool m_isWaiting = false;  // a wait for data is under way
+    bool m_isTelling = false;  // the client is being told of data
     std::deque<std::unique_ptr<Sent>> m_later;
-    bool m_isSending = false;  // one of these
-    int32_t m_writers = 0;     // threads that wait until theirs is written
+    bool m_isSending = false;  // data are being sent
+    int32_t m_writers = 0;     // threads that wait until their data are written
     uint32_t m_available = 0, m_position = 0;
     std::unique_ptr<Data> m_data;
 };

@@ -1,14 +1,14 @@
-// The interfaces of these sockets. The order of the virtual functions is the library's.
+// The interfaces of asynchronous sockets. The order of the virtual functions is given by the library.
 #pragma once
 #include "qxrt/Threads.h"
 #include "wuq_shared/IUnknown.h"
 
-class IZDAsyncSocketClient {  // told of news, on any thread
+class IZDAsyncSocketClient {  // is told of news, on any thread
 public:
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;
     virtual void OnConnected(HResult error) = 0;
-    virtual void OnDataAvailable(HResult error) = 0;  // reads it
+    virtual void OnDataAvailable(HResult error) = 0;  // the client then calls Read
     virtual void OnWriteDone(HResult error) = 0;
     virtual void OnClosed(HResult error) = 0;
 
@@ -24,7 +24,7 @@ public:
     virtual HResult GetHostName(IZDStr* name) = 0;
     virtual HResult Reserved7() = 0;
     virtual HResult Close() = 0;
-    virtual HResult Read(void* buffer, uint32_t size, uint32_t* got) = 0;  // what there is
+    virtual HResult Read(void* buffer, uint32_t size, uint32_t* got) = 0;  // reads the data that have come
     virtual HResult Write(const void* data, uint32_t size, int32_t timeoutMs) = 0;
     virtual uint32_t GetLastError() = 0;
     virtual ~IZDAsyncSocket() = default;
@@ -38,6 +38,7 @@ public:
     virtual HResult CreateThreadWithTimer(ThThreadProc entry, void* argument, TimerProc timer, void* timerArgument) = 0;
     virtual HResult ProcessPendingThreadEvents() = 0;
     virtual HResult GetThread(ThThread** thread) = 0;
-    virtual HResult StopThread(ThThread thread) = 0;  // waits for its end; null: its own
+    // Waits until the thread has ended; null: for the provider's own thread.
+    virtual HResult StopThread(ThThread thread) = 0;
     virtual ~IZDAsyncSocketThreadProvider() = default;
 };

@@ -24,7 +24,7 @@ namespace {
 
 struct Engine {
     std::mutex mutex;
-    CookieJar<DiagramVelkas*> refnums;  // each with a reference
+    CookieJar<DiagramVelkas*> refnums;  // holds a reference to each connection
     std::map<uintptr_t, DiagramVelkas*> sleeping;
     uintptr_t lastSleep = 0;
     int32_t connectMs = 25000, writeMs = 10000;
@@ -123,7 +123,7 @@ static MgErr PostClose(uint32_t refnum) {
                                 uint64_t) { DiagramVelkas::CloseRefnum(static_cast<uint32_t>(closed)); },
                              refnum, 0, 0, 0);
 }
-// Its program has ended without closing it.
+// The program has ended without closing the connection.
 void DiagramVelkas::OnIdle(void* argument) {
     const auto refnum = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
     {
@@ -198,9 +198,10 @@ void DiagramVelkas::Complete(VelkasLock& lock, bool timedOut, MgErr err) {
 void DiagramVelkas::OnTimeout(void* sleep) {
     VelkasLock lock;
     const auto found = gEngine.sleeping.find(reinterpret_cast<uintptr_t>(sleep));
-    if (found != gEngine.sleeping.end()) found->second->TimeOut(lock);  // else something else was faster
+    // Otherwise the node has been woken by something else.
+    if (found != gEngine.sleeping.end()) found->second->TimeOut(lock);
 }
-// The block is compared only: it may have gone.
+// The block is only compared, since it may have gone.
 void DiagramVelkas::OnAbort(void* block) {
     uint32_t closing = 0;
     {
@@ -219,9 +220,9 @@ void DiagramVelkas::OnAbort(void* block) {
     if (closing) PostClose(closing);
 }
 
-// What nodes do.
+// The work of nodes.
 
-// Whether the limits of the URL are new is no matter: they are set when they differ.
+// The result doesn't count limits: they are set whenever they differ.
 bool DiagramVelkas::TakeURL() {
     const BufferOptions options = ParseBufferOptions(m_url);
     if (options.saysNoBlocking) m_noBlocking = options.noBlocking;
@@ -255,7 +256,7 @@ MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
         CZDLBlobNoDispose url(text.data(), static_cast<int32_t>(text.size()));
         const HResult refused = object->Connect(&url, object->m_access);
         if (refused >= 0) return;
-        lock.Lock();  // no status may follow, for which the node would wait
+        lock.Lock();  // a status that came in between would be lost to the node
         const bool stillWaits = sleep && object->m_sleep == sleep && object->m_waiting == kForConnection;
         if (stillWaits) object->Complete(lock, false, KelvastHResultToMgErr(refused));
     };
@@ -293,7 +294,7 @@ MgErr DiagramVelkas::Prepare(VelkasLock& lock, uint32_t kind, const std::string&
     if (answer < 0) return KelvastHResultToMgErr(answer);
     if (m_pendingError) return KelvastHResultToMgErr(std::exchange(m_pendingError, kHResultOK));
     if (status == kKelvastNotConnected || status == kKelvastReconnecting) return kErrConnecting;
-    if (status == kKelvastFailed)  // a new connection would forget what came over the old one
+    if (status == kKelvastFailed)  // a new connection would lose the values of the old one
         return m_activity == kReading && m_buffer->HasUnread() ? kErrNone : StartConnecting(block);
     if (status != kKelvastIdle) return kErrNone;
     lock.Unlock();
@@ -327,7 +328,7 @@ MgErr DiagramVelkas::Write(VelkasLock& lock, KelvastNodeBlock* block) {
     const TDImpPtr& type = block->types->Get(static_cast<uint32_t>(block->type)).type;
     if (const MgErr err = m_value->SetContents(block->data, type)) return Finish(err);
 
-    // Its news may come, and even be over, before the call returns.
+    // The library may report the write, even its end, before the call returns.
     m_waiting = kForWriteAck;
     m_block = block;
     m_isSending = true;
@@ -345,12 +346,12 @@ MgErr DiagramVelkas::Write(VelkasLock& lock, KelvastNodeBlock* block) {
     const MgErr err = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.writeMs, block);
     return err == kErrInProgress ? err : Finish(err);
 }
-// The connection for a write has come.
+// The connection for a write is established.
 void DiagramVelkas::GoOnWriting(uint64_t refnum, uint64_t, uint64_t, uint64_t) {
     Ref object;
     VelkasLock lock;
     object = Find(static_cast<uint32_t>(refnum));
-    if (!object || !object->m_block || object->m_sleep || object->m_isSending) return;  // it was ended meanwhile
+    if (!object || !object->m_block || object->m_sleep || object->m_isSending) return;  // the write was ended meanwhile
     KelvastNodeBlock* const block = std::exchange(object->m_block, nullptr);
     block->result = object->Write(lock, block);
     if (block->result != kErrInProgress) lock.Wake(block, false);

@@ -16,12 +16,12 @@
 
 MgErr KelvastInit();
 void KelvastUninit();                                // closes all connections
-int32_t MostWriteMs();                               // that a write may take, whatever its node says
+int32_t MostWriteMs();                               // the longest time for a write, whatever the node says
 std::string URLOfVariable(const std::string& name);  // of a shared variable, as the running program knows it
 
 enum KelvastAccess : uint32_t { kKelvastMayRead = 2, kKelvastMayWrite = 4, kKelvastBuffered = 8 };
 
-// The lock of all connections. Elements that are to go on are woken when it is free.
+// The lock of all connections. On release it wakes the elements that are to continue.
 class VelkasLock {
 public:
     VelkasLock();
@@ -41,13 +41,13 @@ private:
     std::vector<Woken> m_woken;
 };
 
-// All but the callbacks and the static functions are called with the lock.
+// Except for callbacks and static functions, call all functions with the lock.
 class DiagramVelkas final : public KelvastBaseClass {
 public:
-    class Ref {  // counted; declared before the lock, so that it goes after it
+    class Ref {  // a counted reference; declare it before the lock, so that it goes after it
     public:
         Ref() = default;
-        explicit Ref(DiagramVelkas* object) : m_object(object) {}  // takes over the caller's
+        explicit Ref(DiagramVelkas* object) : m_object(object) {}  // takes over the caller's reference
         Ref(Ref&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
         Ref& operator=(Ref&& other) noexcept {
             std::swap(m_object, other.m_object);
@@ -62,13 +62,13 @@ public:
     private:
         DiagramVelkas* m_object = nullptr;
     };
-    // These two with the lock. Null when memory runs out, or for a refnum that is not open.
+    // Call these two with the lock. Null when memory runs out, or for a refnum that isn't open.
     static Ref New();
     static Ref Find(uint32_t refnum);
 
-    // What nodes do. They may find the connection closed when it has been free for a while.
+    // The operations of nodes. Whenever they release the lock, the connection may be closed.
     MgErr Open(const std::string& url, KelvastNodeBlock* block);
-    // Sees to it that it leads where the node wants to. 0 or 1133: the node goes on.
+    // Makes the connection lead to the node's URL. 0 or 1133: the node continues.
     MgErr Prepare(VelkasLock& lock, uint32_t kind, const std::string& name, KelvastNodeBlock* block);
     MgErr Read(KelvastNodeBlock* block);
     MgErr Write(VelkasLock& lock, KelvastNodeBlock* block);
@@ -80,12 +80,12 @@ public:
         kForConnection = 2,
         kForValue = 3,
         kForEnd = 4,
-        kForWriteAck = 5,  // the library tells how far a write has come, each time with the same number
+        kForWriteAck = 5,  // the library reports how far a write has come, each time with the same number
         kForWriteBegin = 6,
         kForWriteEnd = 7,
     };
-    MgErr Start(Activity activity);  // 1180 while another one is under way
-    MgErr Finish(MgErr err);         // it is over; the same error
+    MgErr Start(Activity activity);  // 1180 while another activity is under way
+    MgErr Finish(MgErr err);         // ends the activity, and answers the same error
     bool IsBusy() const { return m_activity != kIdle; }
     bool MayBe(uint32_t accessed) const { return m_access & accessed; }
     bool IsBeingReleased() const { return m_isBeingReleased; }
@@ -97,24 +97,24 @@ public:
     HResult OnDataUpdated(void* context, IFlexData* value) override;
     HResult OnStatusUpdated(void* context, uint32_t status, HResult error, IZDStr* message) override;
 
-    static void CloseRefnum(uint32_t refnum);  // a node that waits gets 1
+    static void CloseRefnum(uint32_t refnum);  // a waiting node gets 1
     static void CloseAll();
 
 private:
     ~DiagramVelkas() override;
     bool IsLive() const;
     uint32_t AskStatus();
-    bool TakeURL();  // false: it leads where it did
+    bool TakeURL();  // false: the URL is the old one
     MgErr StartConnecting(KelvastNodeBlock* block);
-    void ForgetValues();  // of a connection that has ended: an empty one must not pass for the present one
+    void ForgetValues();  // call it when a connection has ended: old values must not pass for new ones
 
-    MgErr Sleep(int32_t timeoutMs, KelvastNodeBlock* block);  // 55, or why not
+    MgErr Sleep(int32_t timeoutMs, KelvastNodeBlock* block);  // 55, or an error
     KelvastNodeBlock* EndSleep();                             // null when no node waits
     void Complete(VelkasLock& lock, bool timedOut, MgErr err);
     void EndWrite(VelkasLock& lock, MgErr err);
     void CloseAndWake(VelkasLock& lock, bool timedOut, MgErr err);
 
-    bool DeliverValue(KelvastNodeBlock* block);  // whether it is a new one
+    bool DeliverValue(KelvastNodeBlock* block);  // true for a new value
     void DeliverAttributes(KelvastNodeBlock* block);
 
     void StatusChanged(VelkasLock& lock, uint32_t status, HResult error, const std::string& message);
@@ -129,15 +129,15 @@ private:
 
     uint32_t m_refnum = 0;
     uint32_t m_access = 0;
-    std::string m_url;            // as its program gave it, or the name of a variable
+    std::string m_url;            // as the program gave it, or the name of a variable
     std::string m_connectionURL;  // as the library gets it
     std::unique_ptr<KelvastBuffer> m_buffer;
-    std::unique_ptr<QxVariant> m_value;  // of the present activity
+    std::unique_ptr<QxVariant> m_value;  // of the current activity
     Activity m_activity = kIdle;
     Waiting m_waiting = kForNothing;
-    KelvastNodeBlock* m_block = nullptr;  // of the node that waits
-    uintptr_t m_sleep = 0;                // its number; 0 while it has no occurrence
-    HResult m_pendingError = kHResultOK;  // came while no node waited; the next one gets it
+    KelvastNodeBlock* m_block = nullptr;  // of the waiting node
+    uintptr_t m_sleep = 0;                // the number of the wait; 0 while no occurrence is set for it
+    HResult m_pendingError = kHResultOK;  // came while no node waited; the next node gets it
     uint32_t m_writeNumber = 0;
     bool m_isSending = false;  // a write is in the library
     bool m_isSent = false, m_writeTimedOut = false, m_noBlocking = false, m_hasValue = false;

@@ -1,4 +1,4 @@
-// What happens to a connection while its node sleeps.
+// Handles the news of a connection while its node sleeps.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -82,7 +82,7 @@ void DiagramVelkas::StatusWhileConnecting(VelkasLock& lock, uint32_t status, HRe
             Complete(lock, false, kErrNone);
         else
             m_waiting = kForValue;
-    } else if (m_activity == kWriting) {  // not here: the library is waiting
+    } else if (m_activity == kWriting) {  // the library is waiting for this callback: the write ends later
         m_waiting = kForNothing;
         m_block = EndSleep();
         if (const MgErr err = PostUserProcEvent(GoOnWriting, m_refnum, 0, 0, 0)) Complete(lock, false, err);
@@ -91,7 +91,7 @@ void DiagramVelkas::StatusWhileConnecting(VelkasLock& lock, uint32_t status, HRe
     }
 }
 
-// "Write ack: 12", "Write begin: 12", "Write end: 12"
+// Finds the number in "Write ack: 12", "Write begin: 12" or "Write end: 12".
 static bool FindNumber(const std::string& message, const char* before, uint32_t* number) {
     const size_t at = message.find(before);
     if (at == std::string::npos) return false;
@@ -120,7 +120,7 @@ void DiagramVelkas::StatusWhileWriting(VelkasLock& lock, uint32_t status, HResul
     else
         m_waiting = kForWriteEnd;
 }
-// Who is still in the library goes on when it returns.
+// A node whose call of the library hasn't returned continues after that.
 void DiagramVelkas::EndWrite(VelkasLock& lock, MgErr err) {
     if (m_isSent) return Complete(lock, false, err);
     m_block->result = err;
@@ -153,7 +153,7 @@ void DiagramVelkas::TimeOut(VelkasLock& lock) {
     }
 }
 
-// The connection has ended, or takes too long. It is closed on the UI thread, and then the node goes on.
+// The connection has ended, or takes too long. It is closed on the UI thread, and then the node continues.
 void DiagramVelkas::CloseAndWake(VelkasLock& lock, bool timedOut, MgErr err) {
     KelvastNodeBlock* const block = EndSleep();
     m_waiting = kForNothing;

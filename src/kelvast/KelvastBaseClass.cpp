@@ -15,10 +15,10 @@
 
 namespace {
 
-constexpr uint32_t kFirstError = 18000;  // engine errors follow this number
+constexpr uint32_t kFirstError = 18000;  // the library's numbers for errors of the engine begin here
 constexpr uint32_t kEngineErrors = 0x800A0000;
 
-// The library is loaded while somebody has a connection, and until the service ends.
+// Keeps the library loaded while there is a connection, and until the service ends.
 class ClientLibrary {
 public:
     MgErr NewConnection(IKelvastConnection** connection, bool* takesLimits) {
@@ -74,7 +74,7 @@ private:
         m_library = nullptr;
     }
 
-    std::mutex m_mutex;  // guards all of it
+    std::mutex m_mutex;  // guards all other fields
     ExtLib_t* m_library = nullptr;
     uint32_t m_connections = 0;
     bool m_isWanted = false;
@@ -118,7 +118,7 @@ KelvastBaseClass::~KelvastBaseClass() {
 }
 
 HResult KelvastBaseClass::QueryInterface(const InterfaceId& id, void** object) {
-    InterfaceId other = kIUnknownId;  // as some write it
+    InterfaceId other = kIUnknownId;  // an identifier that some callers use instead
     other.words[2] = 0xC000;
     if (id != kIUnknownId && id != other) return kHResultFail;
     *object = static_cast<IKelvastCallback*>(this);
@@ -127,7 +127,7 @@ HResult KelvastBaseClass::QueryInterface(const InterfaceId& id, void** object) {
 uint32_t KelvastBaseClass::Release() {
     const uint32_t left = --m_refCount;
     if (left) return left;
-    if (m_connection) m_connection->SetCallback(0, nullptr);  // an attempt to connect may have come behind the end
+    if (m_connection) m_connection->SetCallback(0, nullptr);  // an attempt to connect may have succeeded after the end
     while (m_callbacks) std::this_thread::yield();
     delete this;
     return 0;
@@ -188,12 +188,12 @@ void KelvastBaseClass::SetLocalStatus(uint32_t status, HResult error, const char
 namespace {
 
 struct Transport {
-    std::mutex mutex;  // guards all of it
+    std::mutex mutex;  // guards the other fields
     ExtLib_t* library = nullptr;
     HResult (*newSession)(ITrevanoSession** session) = nullptr;
     void (*startSockets)() = nullptr;
     void (*endSockets)() = nullptr;
-    bool isLoaded = false, isMade = false;  // made: tried once
+    bool isLoaded = false, isMade = false;  // isMade: making the transport has been tried
     ITrevanoSession* session = nullptr;
 } gTransport;
 

@@ -1,5 +1,5 @@
-// Connections to values that have a URL, wherever they live. A closed library does all the work, which the first
-// connection loads; without it there are none, and everything answers an error.
+// Connections to values that have a URL, on any machine. The first connection loads a closed library, which does all
+// the work. Without the library every function answers an error.
 #pragma once
 #include <atomic>
 
@@ -7,10 +7,10 @@
 
 class IKelvastCallback;
 
-// The order of the virtual functions of both is the library's.
+// The order of the virtual functions of both interfaces is given by the library.
 class IKelvastConnection : public IUnknown {
 public:
-    virtual HResult SetCallback(uint64_t reserved, IKelvastCallback* callback) = 0;  // null: no more calls
+    virtual HResult SetCallback(uint64_t reserved, IKelvastCallback* callback) = 0;  // null ends the calls
     virtual HResult Connect(IZDStr* url, uint32_t access, uint32_t reserved) = 0;
     virtual HResult Disconnect() = 0;
     virtual HResult ConnectWithFlags(uint32_t access) = 0;
@@ -24,13 +24,13 @@ public:
 #define X(slot) virtual HResult Reserved##slot() = 0;
     KELVAST_RESERVED(X)
 #undef X
-    virtual HResult SetBufferLimits(int32_t maxBytes, int32_t maxPackets) = 0;  // from version 420 on
+    virtual HResult SetBufferLimits(int32_t maxBytes, int32_t maxPackets) = 0;  // needs version 420 of the library
 
 protected:
     ~IKelvastConnection() = default;
 };
 
-// Called on threads of the library.
+// Is called on threads of the library.
 class IKelvastCallback : public IUnknown {
 public:
     virtual HResult OnDataUpdated(void* context, IFlexData* value) = 0;
@@ -40,7 +40,7 @@ public:
 };
 
 enum KelvastStatus : uint32_t {
-    kKelvastNotConnected = 1,  // with an error: an attempt has failed
+    kKelvastNotConnected = 1,  // with an error: an attempt to connect has failed
     kKelvastConnected = 2,
     kKelvastIdle = 3,
     kKelvastFailed = 4,
@@ -49,11 +49,11 @@ enum KelvastStatus : uint32_t {
 
 constexpr HResult kKelvastNoConnection = static_cast<HResult>(0x800401F8);
 
-// Errors of the engine as the library passes them.
+// Puts an error of the engine into the library's form.
 HResult MakeKelvastHResult(MgErr err);
 MgErr KelvastHResultToMgErr(HResult result);
 
-// One connection, and who is told of its news.
+// One connection, with the functions that are called for its news.
 class KelvastBaseClass : public IKelvastCallback {
 public:
     KelvastBaseClass();
@@ -62,7 +62,7 @@ public:
 
     HResult QueryInterface(const InterfaceId& id, void** object) override;  // adds no reference
     uint32_t AddRef() override { return ++m_refCount; }
-    uint32_t Release() override;  // the last one waits until no callback is under way
+    uint32_t Release() override;  // the last release waits until no callback is under way
     HResult OnDataUpdated(void* context, IFlexData* value) override;
     HResult OnStatusUpdated(void*, uint32_t, HResult, IZDStr*) override { return kHResultOK; }
     HResult GetTrevanoSession(void*, void*, IUnknown** session) override;
@@ -74,16 +74,16 @@ public:
     HResult SetBufferLimits(int32_t maxBytes, int32_t maxPackets);
     // The last three may be null.
     HResult GetStatus(uint32_t* status, HResult* error, IZDStr* message);
-    // A status that the connection does not know of takes the place of its own.
+    // Reports a status of the engine's own in place of the connection's.
     void UseLocalStatus() { m_hasLocalStatus = true; }
     void SetLocalStatus(uint32_t status, HResult error, const char* text, int32_t length);
 
     IKelvastConnection* GetConnection() const { return m_connection; }
-    MgErr LoadError() const { return m_loadError; }  // of the library
+    MgErr LoadError() const { return m_loadError; }  // the error of loading the library
 
 protected:
     ~KelvastBaseClass() override;
-    class CallbackScope {  // around each callback
+    class CallbackScope {  // must surround each callback
     public:
         explicit CallbackScope(KelvastBaseClass& object) : m_object(object) { m_object.m_callbacks++; }
         ~CallbackScope() { m_object.m_callbacks--; }
@@ -106,10 +106,11 @@ private:
     bool m_takesLimits = false;
 };
 
-void ReleaseKelvastLibrary();  // with the last connection; the next one loads it again
+// Call it with the end of the last connection; the next connection loads the library again.
+void ReleaseKelvastLibrary();
 
-// The one transport of the process.
-class ITrevanoSession : public IUnknown {  // the order is the library's
+// The session transport, of which the process has one.
+class ITrevanoSession : public IUnknown {  // the order is given by the library
 public:
     virtual HResult Reserved3() = 0;
     virtual HResult Reserved4() = 0;

@@ -15,7 +15,7 @@
 
 namespace {
 
-// The library's own functions for its values. They stay loaded: values may outlive the last connection.
+// The library's functions for its values. They stay loaded, since values may outlive the last connection.
 struct FlexFunctions {
     HResult (*create)(IFlexData** value);
     HResult (*copy)(IFlexData* value, IFlexData** copy);
@@ -76,7 +76,7 @@ public:
     }
     void Enqueue(IFlexData* value) override {
         if (!m_hasUnread)
-            while (!m_queue.empty()) TakeOldest();  // the one that was read last
+            while (!m_queue.empty()) TakeOldest();  // includes the value that was read last
         const int64_t size = SizeOf(value);
         while (!m_queue.empty() && (m_bytes + size > m_maxBytes || m_queue.size() >= size_t(m_maxPackets)))
             TakeOldest();
@@ -139,7 +139,7 @@ private:
         Flex().setAttribute(value, attribute, m_number.get());
     }
 
-    std::deque<Packet> m_queue;  // what was read last stays in it until another value comes
+    std::deque<Packet> m_queue;  // the value that was read last stays in it until another value comes
     int64_t m_bytes = 0;
     int32_t m_maxBytes = kKelvastUsualBytes, m_maxPackets = 1;
     bool m_hasUnread = false, m_diagnostics = false;
@@ -167,7 +167,7 @@ private:
     bool m_hasUnread = false;
 };
 
-// A limit above 0, or the old one.
+// Reads a limit above 0; otherwise the old one stays.
 void ReadLimit(const std::string& text, int32_t* limit) {
     const long long value = std::strtoll(text.c_str(), nullptr, 10);
     if (value > 0) *limit = static_cast<int32_t>(std::min<long long>(value, INT32_MAX));

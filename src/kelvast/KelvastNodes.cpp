@@ -7,7 +7,7 @@
 
 namespace {
 
-// Of a connection that a node names by URL or variable; 54 for none.
+// The URL or variable by which a node names its connection; 54 for none.
 MgErr NameOf(const void* name, uint32_t kind, std::string* text) {
     if (!name) return kErrBadAddress;
     AutoDSHandle<LStrHandle> copy;
@@ -20,7 +20,7 @@ MgErr NameOf(const void* name, uint32_t kind, std::string* text) {
     return text->empty() ? kErrBadAddress : MgErr{kErrNone};
 }
 
-// A node that names its connection keeps it in its block; one with a refnum uses that.
+// The connection of a node: that of its refnum, or one that the node keeps in its block.
 struct Target {
     DiagramVelkas::Ref object;
     std::string name;
@@ -45,7 +45,7 @@ void SetTimedOut(KelvastNodeBlock* block, bool timedOut) {
     if (block->timedOut) *block->timedOut = timedOut;
 }
 
-// Reading and writing. The result is in the block before anybody else sees that.
+// Reading and writing. The block must have the result before another thread sees that the node is done.
 template <class Work>
 MgErr Run(const void* name, uint32_t kind, int32_t timeoutMs, KelvastNodeBlock* block, DiagramVelkas::Activity activity,
           Work work) {
@@ -158,5 +158,5 @@ MgErr KelvastSetProperty(uint32_t refnum, uint32_t property, const int32_t* valu
     const int32_t maxPackets = property == kKelvastMaxPackets ? *value : buffer.MaxPackets();
     buffer.Configure(maxBytes, maxPackets, buffer.Diagnostics());
     lock.Unlock();
-    return object->SetBufferLimits(maxBytes, maxPackets);  // older libraries have no limits of their own
+    return object->SetBufferLimits(maxBytes, maxPackets);  // older libraries have no such limits
 }

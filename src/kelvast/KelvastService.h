@@ -1,5 +1,4 @@
-// Data connections while the engine runs: those of diagrams, and the transport. Their library is loaded by the first
-// one.
+// The service for data connections: those of diagrams, and the transport. The first connection loads the library.
 #pragma once
 
 class IServiceObject;

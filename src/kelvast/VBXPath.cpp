@@ -47,7 +47,7 @@ MgErr NameToVBXPath(const std::string& name, uint64_t context, std::string* path
         *path = CompletePath(TrevanoURL(text), context);
         return kErrNone;
     }
-    // Aliases may be no host names.
+    // An alias may be no host name.
     if (!name.starts_with("\\\\")) return kErrNone;
     const size_t end = name.find('\\', 2);
     const std::string host = name.substr(2, end - 2), address = ResolveMachineAlias(context, host);

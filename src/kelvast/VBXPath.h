@@ -1,10 +1,9 @@
-// Shared variables by their paths on the network. Texts are UTF-8.
+// Makes network paths of shared variables. Texts are UTF-8.
 #pragma once
 #include <string>
 
 #include "mgcore/MgTypes.h"
 
-// "temp" is \\localhost\Qarnix\temp, and "\\.\lib\temp" \\localhost\lib\temp. Other hosts may be aliases of the
-// application context, which the path has by their addresses. 1 for what is no path; empty for a text that names
-// nothing.
+// "temp" becomes \\localhost\Qarnix\temp, and "\\.\lib\temp" becomes \\localhost\lib\temp. Aliases of the application
+// context are replaced by the addresses of their hosts. 1 for a text that is no path; an empty path for an empty name.
 MgErr NameToVBXPath(const std::string& name, uint64_t context, std::string* path);

@@ -48,7 +48,7 @@ struct Multiply {
         if constexpr (kIsReal<E>)
             return MultiplyReals(x, y);
         else if constexpr (std::is_integral_v<E>)
-            return static_cast<E>(uint32_t{x} * y);  // small ones would become signed
+            return static_cast<E>(uint32_t{x} * y);  // small integers would be promoted to signed ones
         else
             return x * y;
     }
@@ -59,7 +59,7 @@ struct Divide {
         return x / y;
     }
 };
-// A NaN in y is replaced by x before they are compared; one in x compares false, which gives y.
+// A NaN in y is replaced by x before the comparison. A NaN in x compares false, which gives y.
 struct Minimum {
     template <class E>
     static E Do(E x, E y) {
@@ -105,7 +105,8 @@ MgErr MaxMinKernel(const void* x, const void* y, void* maximum, void* minimum, i
     const auto greater = static_cast<uint8_t*>(maximum), less = static_cast<uint8_t*>(minimum);
     Walk<T>(Plan<T, shape>(count, x, y, maximum, minimum), [&](size_t i, auto kind) {
         using E = decltype(kind);
-        const E first = a.template At<E>(i), second = b.template At<E>(i);  // both, before a result replaces one
+        // Reads both before a result replaces one of them.
+        const E first = a.template At<E>(i), second = b.template At<E>(i);
         Store(greater + i * sizeof(T), Maximum::Do(first, second));
         Store(less + i * sizeof(T), Minimum::Do(first, second));
     });

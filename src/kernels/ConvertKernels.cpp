@@ -23,7 +23,7 @@ __m128i LoadAsInt32(const uint8_t* from) {
         return _mm_cvtepu8_epi32(_mm_cvtsi32_si128(Load<int32_t>(from)));
 }
 
-// Numbers within the bounds of To.
+// The bounds of the type To.
 template <class To>
 void StoreInt32(uint8_t* to, __m128i values) {
     if constexpr (sizeof(To) == 4) {
@@ -38,11 +38,12 @@ void StoreInt32(uint8_t* to, __m128i values) {
     }
 }
 
-// The minimum takes its second operand, the upper bound, for a NaN.
+// For a NaN the minimum gives its second operand, the upper bound.
 template <class To>
 __m128i Round(__m128 values) {
     constexpr float kLeast = std::numeric_limits<To>::min();
-    if constexpr (sizeof(To) == 4) {  // the upper bound is no SGL number, so what lies above the last one is replaced
+    // The upper bound is no SGL number: values above the last SGL below it are replaced.
+    if constexpr (sizeof(To) == 4) {
         const __m128 raised = _mm_max_ps(values, _mm_set1_ps(kLeast));
         const __m128i above = _mm_castps_si128(_mm_cmpgt_ps(raised, _mm_set1_ps(2147483520.0f)));
         return _mm_blendv_epi8(_mm_cvtps_epi32(raised), _mm_set1_epi32(INT32_MAX), above);

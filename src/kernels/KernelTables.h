@@ -9,7 +9,7 @@
 
 struct KernelTableEntry;
 
-// Operands and results are the addresses of first elements; of a single value, its address.
+// All are addresses: of the first element of an array, or of a single value.
 using ArithmeticKernel = MgErr (*)(const void* x, const void* y, void* result, void* second, int32_t count,
                                    const KernelTableEntry* entry);
 using RangeKernel = MgErr (*)(const void* source, const void* lower, const void* upper, void* coerced, uint8_t* inRange,
@@ -23,7 +23,7 @@ struct KernelTableEntry {
         RangeKernel range;
         ArrayKernel array;  // unary, reduction and conversion
     };
-    uint32_t typeCode;    // of the elements read
+    uint32_t typeCode;    // the type of the elements that are read
     uint32_t secondCode;  // arithmetic: a KernelShape; conversion: the type code of the result; else 0
 };
 static_assert(sizeof(KernelTableEntry) == 16);

@@ -21,7 +21,7 @@ using VectorOf = typename VectorOf_T<T>::Type;
 template <class T>
 constexpr int32_t kLanes = 16 / sizeof(T);
 
-// Of numbers and of vectors.
+// The element type of numbers and of vectors.
 template <class E, bool = std::is_arithmetic_v<E>>
 constexpr bool kIsReal = std::is_floating_point_v<E>;
 template <class E>
@@ -62,7 +62,7 @@ VectorOf<T> Broadcast(T value) {
     return vector;
 }
 
-// An operand whose elements are read by their index, each alone or as many as fill a vector.
+// An operand whose elements are read by index: one at a time, or as many as fill a vector.
 template <class T, bool isArray>
 class Operand {
 public:
@@ -97,7 +97,7 @@ struct KernelSpan {
     int32_t head, blocks, tail;
 };
 
-// Arrays that cannot all reach a boundary together are walked in blocks from the start.
+// Arrays that can't all reach a boundary at the same element are walked in blocks from the start.
 template <class T, class... More>
 [[gnu::always_inline]] inline KernelSpan PlanSpan(int32_t blockLength, int32_t count, const void* first, More... more) {
     if (count <= 0) return {0, 0, 0};
@@ -109,7 +109,7 @@ template <class T, class... More>
     return {head, (count - head) / blockLength, (count - head) % blockLength};
 }
 
-// Calls step with the index and a value of the type to read there: T, or a vector of it.
+// Calls step with the index and with a value of the type that it is to read: T, or a vector of T.
 template <class T, class Step>
 inline void Walk(const KernelSpan& span, Step step) {
     size_t i = 0;

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Of numbers alone and of vectors. A NaN becomes the lower limit.
+// For single numbers and vectors. A NaN becomes the lower limit.
 template <class E>
 E Coerce(E x, E lower, E upper) {
     const E raised = x > lower ? x : lower;
@@ -61,7 +61,7 @@ public:
             m_withUpper = Mask{} - includeUpper;
         }
     }
-    // The flags of a block; its coerced elements go to coerced if they are wanted.
+    // Computes the flags of a block, and its coerced elements if they are wanted.
     template <bool coerce>
     __m128i Do(const uint8_t* from, uint8_t* coerced) const {
         constexpr int32_t kVectors = kBlock / kLanes<T>;
@@ -83,8 +83,8 @@ private:
     }
 
     V m_lower, m_upper;
-    V m_least, m_greatest;          // integers: those in range
-    Mask m_withLower, m_withUpper;  // reals: whether the limits themselves are
+    V m_least, m_greatest;          // for integers: the least and the greatest value in range
+    Mask m_withLower, m_withUpper;  // for reals: whether the limits themselves are in range
     __m128i m_flag;                 // 0 when nothing is in range
 };
 

@@ -38,7 +38,7 @@ void InPieces(uint64_t file, uint64_t bytes, Move move) {
     }
 }
 
-// Only elements that own nothing can come out of a file as they are.
+// The element type of an array, if its values may lie in a file as they are in memory: they must own nothing.
 const TDImpPtr& RawElement(const TDImpPtr& array) {
     if (array.IsSubArray()) ThrowKvsError(kErrNotSupported);
     const TDImpPtr& element = GetEltTDRFromContainer(array);
@@ -87,7 +87,7 @@ MgErr CloseAdvanced(uint32_t refnum, uint32_t timeoutMs, uint8_t option, bool at
 
 uint32_t MillisecondsOf(const double* seconds) {
     if (!seconds) return 10000;
-    if (*seconds < 0) return 0xFFFFFFFF;  // for ever
+    if (*seconds < 0) return 0xFFFFFFFF;  // a negative time stands for "for ever"
     return std::isnan(*seconds) ? 0 : static_cast<uint32_t>(std::min(*seconds * 1000, 4294967294.0));
 }
 

@@ -1,4 +1,4 @@
-// What a measurement file holds, and taking some of it out.
+// Lists the contents of a measurement file, and removes some of them.
 #include <set>
 #include <vector>
 
@@ -53,7 +53,7 @@ MgErr ListGroups(uint64_t file, UHandle* groups, UHandle* names) {
         KvsText path, group, channel;
         KvsFileGetObjPathA(&path, file, i);
         KvsGroupNameFromObjPathA(&group, path.Get());
-        if (!*TextOrEmpty(group)) continue;  // the file itself
+        if (!*TextOrEmpty(group)) continue;  // an empty name stands for the file itself
         KvsChannelNameFromObjPathA(&channel, path.Get());
         objects.push_back({TextOrEmpty(group), TextOrEmpty(channel)});
     }

@@ -30,7 +30,7 @@ void AdoptKVRFFile(qxKvsFileLock& lock, uint64_t file, uint32_t* refnum, Cleanup
     KvsFileGetObjIdFromPathA(path.c_str(), file, &object);
     if (object != kKvsNone) return;
     KvsObjCreateExA(path.c_str(), kKvsFileLevel, file, &object);
-    KvsFileBufFlush(0, file);  // or clearing the buffer would drop it
+    KvsFileBufFlush(0, file);  // otherwise clearing the buffer would drop the data
 }
 
 void ReleaseKVRFFile(qxKvsFileLock& lock, uint32_t refnum, CleanupProc close) {
@@ -54,7 +54,7 @@ MgErr KVSFileOpen(Path path, uint32_t* refnum, int16_t operation, int16_t option
     });
 }
 
-// What the file's buffer holds goes to the disk. After an error all is as before, so that the program can make room and
+// Writes the file's buffer to the disk. After an error everything is as before, so that the program can make room and
 // try again.
 static MgErr SettleBeforeClose(uint64_t file, bool inMemory, const KvsDump& dump) {
     if (!inMemory) {

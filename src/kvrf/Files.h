@@ -7,10 +7,10 @@
 #include "qxrt/Execution.h"
 #include "qxrt/Paths.h"
 
-// After the library has opened a file: makes the refnum, and sees to it that the file is closed with the program. The
-// file is closed when that fails. root: the file's own object is made when there is none.
+// Call this after the library has opened a file: it makes the refnum, and has the file closed with the program. When
+// that fails the file is closed. root: makes the file's own object when it is missing.
 void AdoptKVRFFile(qxKvsFileLock& lock, uint64_t file, uint32_t* refnum, CleanupProc close, bool root);
-// After the library has closed it. close: null when it is being called.
+// Call this after the library has closed a file. close: null when that function itself calls.
 void ReleaseKVRFFile(qxKvsFileLock& lock, uint32_t refnum, CleanupProc close);
 
 inline void* CleanupArgument(uint32_t refnum) {
@@ -20,7 +20,7 @@ inline uint32_t RefnumOfCleanup(const void* argument) {
     return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
 }
 
-// How files are closed that their programs have left open: whatever fails, they are closed.
+// Closes a file that its program has left open, whatever fails.
 void CloseKVRFFileAtEnd(void* refnum);
 void CloseKVRFFileInMemoryAtEnd(void* refnum);
 void CloseAdvancedKVRFFileAtEnd(void* refnum);
@@ -29,15 +29,17 @@ struct KvsDump {
     Path path;
     bool option;
 };
-// atEnd: as above. In-memory files are written to a file before, when there is one to dump to.
+// atEnd: the program has ended, and the file is closed whatever fails. In-memory files are first written to a file, if
+// dump names one.
 MgErr KVSFileCloseWorker(uint32_t refnum, bool inMemory, const KvsDump& dump, bool atEnd);
 
-// A file that the library may work with, in a folder that nobody else can enter. It is removed after success only,
-// since it may hold what the library did not get to write back.
+// A file for the library to work with, in a folder that nobody else can enter. It is removed only after success, since
+// it may hold data that the library could not write back.
 class KvsWorkFile {
 public:
-    explicit KvsWorkFile(std::atomic<uint32_t>* made);   // the number of files of its kind, which begins its name
-    const char* Text() const { return m_path.c_str(); }  // its path; empty when none can be made
+    // Made: counts the files of a kind; the number begins their names.
+    explicit KvsWorkFile(std::atomic<uint32_t>* made);
+    const char* Text() const { return m_path.c_str(); }  // the file's path; empty when none can be made
     void Remove();
 
 private:

@@ -19,7 +19,7 @@ namespace {
 
 constexpr int32_t kNamesList = 301, kUntitled = 2;
 
-// Files that are open still may have data that were never written.
+// Open files may have data that were never written.
 void CloseOpenFiles() {
     CookieList left;
     GetKVRFRefnums(&left);
@@ -38,7 +38,7 @@ void CloseOpenFiles() {
 
 class KVSFileAPI_Service final : public RefcountedServiceObject_T<KVSFileAPI_Service> {
     const char* GetName() const override { return "KVSFileAPI"; }
-    MgErr Initialize() override {  // none of it stops the start
+    MgErr Initialize() override {  // a failure doesn't stop the engine's start
         LocateKVRFLibrary();
         if (InitKVRFRefnums()) return kErrNone;
         RegisterIsARefnumFunction(kRefnumKVRFFile, [](int64_t, int64_t refnum, int64_t) -> int64_t {

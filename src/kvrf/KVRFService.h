@@ -1,4 +1,4 @@
-// Measurement files while the engine runs. Start-up does not need their library; the first node does.
+// The service for measurement files. The engine starts without their library, which the first node loads.
 #pragma once
 
 class IServiceObject;

@@ -25,12 +25,12 @@ inline void CheckKvs(MgErr err) {
 }
 
 // Loading and unloading; any thread.
-void LocateKVRFLibrary();  // at start-up; a library that comes later is found by its bare name only
-void BindKVRFLibrary();    // the first step of every node
-void UnloadKVRFLibrary();  // when no node runs
+void LocateKVRFLibrary();  // call it at start-up; a library that is installed later is found by its bare name only
+void BindKVRFLibrary();    // call it first in every node
+void UnloadKVRFLibrary();  // call it when no node runs
 bool IsKVRFLibraryLoaded();
-// The first place in folders between colons that has the file; empty when there is none. A folder that begins with a
-// dot counts from that of the running program.
+// Searches folders, separated by colons, for the file; empty when none has it. A folder that begins with a dot counts
+// from that of the running program.
 std::string FindLibraryInPathList(const char* list, const char* fileName);
 
 enum KvsEntry : uint16_t {
@@ -51,7 +51,7 @@ public:
         return reinterpret_cast<int32_t (*)(Parameters...)>(GetKvsEntry(m_entry))(parameters...);
     }
     void operator()(Parameters... parameters) const { CheckKvs(Status(parameters...)); }
-    bool Ask(Parameters... parameters) const {  // of the functions that answer 0 for yes and -1 for no
+    bool Ask(Parameters... parameters) const {  // for functions that answer 0 for yes and -1 for no
         const int32_t status = Status(parameters...);
         if (status != -1) CheckKvs(status);
         return !status;

@@ -5,10 +5,10 @@
 #include <cctype>
 #include <unordered_map>
 
-// ---- Refnums: a cookie for each open file, which keeps the library's id of it.
+// ---- Refnums: a cookie for each open file, which holds the library's id of the file.
 
 static CookieJar<uint64_t> gRefnums;
-static std::atomic<int32_t> gLiveRefnums;  // with one of them the library has a file open
+static std::atomic<int32_t> gLiveRefnums;  // while there are any, the library has a file open
 
 MgErr InitKVRFRefnums() {
     return gRefnums.Create();
@@ -70,7 +70,7 @@ struct CIStringCompare {
 };
 }  // namespace
 
-// Those who hold the lock or wait for it have a reference each, and so has each id of the file that is open.
+// The lock of a file. Each thread that holds it or waits for it has a reference, and so has each id of the open file.
 struct kvsFileLockGuard::kvsFileMutex {
     std::mutex mutex;
     uint32_t references = 0;
@@ -155,7 +155,7 @@ void kvsFileLockGuard::ForgetAll() {
 
 // ---- The nodes that run
 
-// How many there are, or far below 0 while the library is being unloaded.
+// The number of running nodes, or far below 0 while the library is being unloaded.
 static std::atomic<int32_t> gRunning;
 static constexpr int32_t kUnloading = -(1 << 30);
 static std::mutex gUnloadMutex;  // held while the library is unloaded

@@ -25,9 +25,9 @@ void SetKVRFRefnum(MagicCookie refnum, uint64_t file);
 bool IsKVRFRefnum(MagicCookie refnum);
 void GetKVRFRefnums(CookieList* list);
 
-void NormaliseKVRFPath(std::string* path);  // gives it the extension that the library would add
+void NormaliseKVRFPath(std::string* path);  // adds the extension that the library would add
 
-// Holds the lock of at most one file. Paths that differ in the case of letters only share one.
+// Holds the lock of at most one file. Paths that differ only in the case of letters share a lock.
 class kvsFileLockGuard {
 public:
     kvsFileLockGuard() = default;
@@ -35,12 +35,12 @@ public:
     kvsFileLockGuard(const kvsFileLockGuard&) = delete;
     kvsFileLockGuard& operator=(const kvsFileLockGuard&) = delete;
 
-    void LockByPath(const std::string& path);  // without a path there is nothing to lock
+    void LockByPath(const std::string& path);  // an empty path locks nothing
     void LockByFileId(uint64_t file);
-    void RegisterFileId(uint64_t file);  // after the library has opened the file
-    void ReleaseFileIdReference();       // after it has closed it
+    void RegisterFileId(uint64_t file);  // call it after the library has opened the file
+    void ReleaseFileIdReference();       // call it after the library has closed the file
     void Unlock();
-    static void ForgetAll();  // when nothing holds a lock
+    static void ForgetAll();  // call it when nothing holds a lock
 
 private:
     struct kvsFileMutex;
@@ -49,26 +49,26 @@ private:
     kvsFileMutex* m_mutex = nullptr;
 };
 
-// The scope of one node: while there is one, the library stays loaded.
+// The frame of a node's work: the library stays loaded as long as one exists.
 class qxKvsFileLock final : public kvsFileLockGuard {
 public:
     qxKvsFileLock();
     ~qxKvsFileLock() override;
 
-    // Binds the library and locks the file. The refnum is looked up again then, since the file may have been closed,
-    // and its id be another file's by now.
+    // Binds the library and locks the file. Then the refnum is looked up again, since the file may have been closed,
+    // and its id may belong to another file by now.
     uint64_t LockRefnum(MagicCookie refnum);
-    void SetFile(uint64_t file) { m_file = file; }  // of nodes that open one
-    uint64_t File() const { return m_file; }        // kKvsNone before
+    void SetFile(uint64_t file) { m_file = file; }  // for nodes that open a file
+    uint64_t File() const { return m_file; }        // kKvsNone until a file is locked or set
 
 private:
     uint64_t m_file = kKvsNone;
 };
 
-MgErr UnloadKVRFLibraryIfIdle();  // the last step of every node
+MgErr UnloadKVRFLibraryIfIdle();  // call it last in every node
 
-// The library collects in a buffer for each file what was read, and what is to be written.
-void FinishKVRFBufferTransaction(uint64_t file);  // writes what is pending, unless an error came before
+// For each file the library has a buffer for data that were read, and for data to write.
+void FinishKVRFBufferTransaction(uint64_t file);  // writes pending data, unless an error came before
 void ClearKVRFBuffer(MgErr code, uint64_t file);  // the code is kept as the buffer's error
 void RejectAdvancedKVRFFile(uint64_t file);
 void CheckKVRFInMemory(uint64_t file, bool expected);
@@ -88,8 +88,8 @@ MgErr TryKvs(Work work) {
     }
 }
 
-// While the library closes a file its refnum leads nowhere, since the id may be another file's before the close is
-// done. After a failure it has its file back, unless it goes in any case.
+// Closes a file. Meanwhile its refnum leads nowhere, since the library may give the id to another file before the close
+// is done. After a failure the refnum gets its file back, unless the file goes in any case.
 template <class Close>
 MgErr CloseKVRFRefnum(MagicCookie refnum, uint64_t file, bool goesAnyway, Close close) {
     SetKVRFRefnum(refnum, kKvsNone);

@@ -28,7 +28,7 @@ constexpr TypeRow kTypes[] = {
     {9, 4, GetFloat32TDR},
     {kKvsDouble, 8, GetFloat64TDR},
     {kKvsExtended, 10, GetFloatExtTDR},
-    {25, 4, GetFloat32TDR},  // with a unit, as the next two
+    {25, 4, GetFloat32TDR},  // this and the next two are numbers with a unit
     {26, 8, GetFloat64TDR},
     {kKvsUnitExtended, 10, GetFloatExtTDR},
     {kKvsString, 4, GetStringTDR},
@@ -96,7 +96,7 @@ uint32_t KvsTypeOfElement(const TDImpPtr& element) {
     if (element.IsTimestamp()) return kKvsTimestamp;
     if (!element.IsNumeric() || (element.IsFixedPoint() && element.DataSize() != 8)) ThrowKvsError(kErrKvsNoDataType);
     const uint32_t type = KvsFullTypeOf(element.TypeCode() & ~0x10u);
-    CheckKVRFDataType(type);  // extended numbers have another size here, and could not be read back
+    CheckKVRFDataType(type);  // extended numbers have another size on this platform, and could not be read back
     return type;
 }
 

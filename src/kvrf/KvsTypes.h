@@ -24,22 +24,24 @@ enum KvsType : uint32_t {
 };
 
 uint32_t KVRFDataTypeSize(uint32_t type);         // bytes of an element; throws -68007
-uint32_t KVRFFormatVersionCode(int32_t version);  // of 1 and 2; throws -2510
-uint32_t KvsFullTypeOf(uint32_t type);            // with the size in the upper half, where there is one; throws -68007
-void CheckKVRFDataType(uint32_t type);  // throws -68024 for extended numbers and -68007 for others that cannot be used
-const TDImpPtr& MapKVSDataTypeToTDR(uint32_t type);  // null, and reported, for those without a type
+uint32_t KVRFFormatVersionCode(int32_t version);  // version: 1 or 2; throws -2510
+// The type with its size in the upper half, if it has one; throws -68007.
+uint32_t KvsFullTypeOf(uint32_t type);
+// Throws -68024 for extended numbers and -68007 for other types that can't be used.
+void CheckKVRFDataType(uint32_t type);
+const TDImpPtr& MapKVSDataTypeToTDR(uint32_t type);  // null, after a report, when no type fits
 bool KVRFPropertyHasType(uint64_t file, uint64_t object, uint64_t property, uint32_t type);
 
-// What elements of a type are in a file; throws -2514 for those that no file holds. Fixed-point numbers with a status
-// byte are among them: files have room for the number only.
+// The type in which a file stores such elements; throws -2514 when it can't. Fixed-point numbers with a status byte are
+// refused, too: files have room for the number only.
 uint32_t KvsTypeOfElement(const TDImpPtr& element);
-bool IsKvsFlat(const TDImpPtr& element);  // numbers, Booleans and time stamps
+bool IsKvsFlat(const TDImpPtr& element);  // true for numbers, Booleans and time stamps
 
-// The elements of an array with one or two dimensions, or of a view of one. In bytes from row to row and element to
-// element.
+// The elements of an array with one or two dimensions, or of a view of one. The steps from row to row and from element
+// to element are in bytes.
 struct KvsArray {
     uint32_t nDims = 0;
-    uint64_t rows = 0, columns = 0;  // one dimension: one row
+    uint64_t rows = 0, columns = 0;  // an array with one dimension has one row
     uint8_t* data = nullptr;
     int64_t rowStride = 0, stride = 0;
 
@@ -51,7 +53,7 @@ struct KvsArray {
 KvsArray DescribeArrayData(const TDImpPtr& type,
                            const void* value);  // throws -2518, and 1 for more than 2^31 - 1 elements
 
-// Give an array variable new sizes and answer the first element, null when there is none. Numbers keep what they held
-// in one dimension, and are 0 in two. Throw 1 for more than 2^31 - 1 elements.
+// Give an array variable new sizes, and answer the first element, or null when there is none. Numbers keep their values
+// in one dimension, and become 0 in two. Throw 1 for more than 2^31 - 1 elements.
 uint8_t* SizeArrayHandle1D(UHandle* array, const TDImpPtr& type, uint64_t count);
 uint8_t* SizeArrayHandle2D(UHandle* array, const TDImpPtr& type, uint64_t rows, uint64_t columns);

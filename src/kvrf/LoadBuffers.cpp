@@ -61,8 +61,8 @@ uint32_t KVRFTypeOfChannel(uint64_t file, uint64_t channel) {
 
 void ReadKVRFLoadBuffers(uint64_t file, const KvsRange& range, loadBufsVect* buffers) {
     if (buffers->empty()) return;
-    // The library fills the channels from the first one that has values up to a null, but for texts, and may have more
-    // than were asked for.
+    // The library fills the places from the first channel with values up to a null, except for texts, and may have more
+    // channels than were asked for.
     uint64_t objects = 0;
     KvsFileBufGetObjCnt(&objects, file);
     std::vector<void*> targets;

@@ -1,5 +1,5 @@
-// Values of many channels come in one call of the library: those with the output's type to their places, others to a
-// buffer from which they are converted.
+// Reads the values of many channels with one call of the library. Values of the output's type go straight to their
+// places; others go to a buffer, and are converted.
 #pragma once
 #include <vector>
 
@@ -9,7 +9,7 @@
 
 class kvsLoadBuf {
 public:
-    // type: what the channel holds. Throws -2525 when elements cannot hold that.
+    // type: of the channel's values. Throws -2525 when elements can't hold them.
     kvsLoadBuf(uint64_t channel, void* destination, uint64_t count, const TDImpPtr& element, uint32_t type);
     uint64_t Channel() const { return m_channel; }
     void* Target() const { return m_buffer ? m_buffer.Get() : m_destination; }
@@ -25,18 +25,19 @@ private:
 };
 using loadBufsVect = std::vector<kvsLoadBuf>;
 
-// Which part of each channel is wanted.
+// The part that is read of each channel.
 struct KvsRange {
     uint64_t offset = 0;
-    int64_t count = -1;  // all
+    int64_t count = -1;  // -1: all values
     KvsRange() = default;
-    KvsRange(const int64_t* offset, const int64_t* count);  // null for the defaults; throws 1 for what cannot be
+    KvsRange(const int64_t* offset, const int64_t* count);  // null for the defaults; throws 1 for impossible values
 };
-uint64_t CountKVRFValues(const KvsRange& range, uint64_t file, uint64_t channel);  // that a read delivers
-uint32_t KVRFTypeOfChannel(uint64_t file, uint64_t channel);  // throws for those that cannot be read
+// The number of values that a read delivers.
+uint64_t CountKVRFValues(const KvsRange& range, uint64_t file, uint64_t channel);
+uint32_t KVRFTypeOfChannel(uint64_t file, uint64_t channel);  // throws for channels that can't be read
 
-// Carries out all reads and empties the list. They are those of all channels with values from the first one on, in
-// their order.
+// Carries out all reads and empties the list. It must hold all channels with values, from the first one on, in their
+// order.
 void ReadKVRFLoadBuffers(uint64_t file, const KvsRange& range, loadBufsVect* buffers);
 void ReadKVRFStrings(uint64_t file, uint64_t channel, uint64_t offset, uint64_t count, void* destination,
                      const TDImpPtr& element);

@@ -22,7 +22,7 @@ namespace {
 
 constexpr char kChannelLength[] = "ZD_ChannelLength", kDataType[] = "ZD_DataType", kStartTime[] = "wf_start_time";
 
-// ---- Names that stand for what the library keeps elsewhere. Stored properties of the same name come first.
+// ---- Names of settings that the library keeps elsewhere. Stored properties of the same name come first.
 
 enum class Setting {
     kChannelLength,
@@ -124,7 +124,7 @@ public:
     }
     const char* Name() const { return TextOrEmpty(m_name); }
     uint32_t Type() const { return m_type; }
-    const void* Value() {  // of a string the address of its handle
+    const void* Value() {  // for a string, the address of its handle
         if (m_type != kKvsString) {
             KvsPropGetA(m_bytes, m_file, m_object, m_index);
             return m_bytes;
@@ -134,7 +134,7 @@ public:
         CheckKvs(SetText(m_text.Var(), TextOrEmpty(text)));
         return m_text.Var();
     }
-    // Null for those that no variable holds.
+    // Null when no variable can hold the value.
     const TDImpPtr& VariableType() const {
         return m_type == kKvsVoid || m_type == kKvsFixedPoint || m_type == 0xFFFFFFFF ? GetNullTDR()
                                                                                       : MapKVSDataTypeToTDR(m_type);
@@ -161,7 +161,7 @@ void SetVariant(QxVariant** variant, const void* value, const TDImpPtr& type) {
 }
 
 struct Outputs {
-    void *first, *value;  // found flag and value, or names and values; each may be null
+    void *first, *value;  // the flag "found" and the value, or names and values; each may be null
     const TDImpPtr& type;
     bool all;
 
@@ -212,7 +212,7 @@ void GetAllProperties(const Outputs& out, uint64_t file, uint64_t object) {
     }
 }
 
-// Whether a value of the output's type came out of the property.
+// Stores the property in the output. False when its type doesn't fit.
 bool GetStored(StoredProperty& property, const TDImpPtr& type, void* out) {
     if (type.IsVariant()) {
         SetVariant(static_cast<QxVariant**>(out), property.Value(), property.VariableType());
@@ -229,7 +229,7 @@ bool GetStored(StoredProperty& property, const TDImpPtr& type, void* out) {
         return true;
     }
     if (!type.IsNumeric()) return true;
-    // Numbers with a unit have their own codes here, and those without one serve them, too.
+    // Numbers with a unit have their own codes, and may be read as numbers without one.
     const uint32_t code = type.TypeCode(), itsCode = property.Type() & 0xFFFF;
     if (code == itsCode || (code & ~0x10u) == itsCode) {
         std::memcpy(out, property.Value(), KVRFDataTypeSize(property.Type()));
@@ -256,7 +256,7 @@ void GetOneProperty(const Outputs& out, const std::string& name, uint64_t file, 
     out.SetFound(true);
 }
 
-// What describes one object comes into the buffer; without a property's name all of it. The first object there is its.
+// Reads one object's properties into the buffer, or only the named one. The object is the first one there.
 uint64_t ReadObject(const std::string& path, const std::string* property, uint64_t file) {
     KvsFileBufIteratorSetA(0, nullptr, file);
     KvsFileBufFilterClear(file);
@@ -277,10 +277,10 @@ void SetTextProperty(const char* name, const std::string& text, uint64_t file, u
     KvsPropSetA(name, kKvsString, text.c_str(), file, object);
 }
 
-// Where the horizontal axis is not time, the start is a number.
+// Where the horizontal axis isn't time, the start is a number.
 void MoveStartTime(uint64_t file, uint64_t object) {
     uint64_t index = FindKVRFProperty(kStartTime, file, object);
-    if (index == kKvsNone) {  // it may have been written before
+    if (index == kKvsNone) {  // an earlier call may have written it
         KvsText path;
         uint32_t status = 0;
         KvsFileBufGetObjPathA(&path, file, object);
@@ -317,7 +317,7 @@ void SetNumericProperty(const std::string& name, const void* value, const TDImpP
             type.ConvertTo(value, MapKVSDataTypeToTDR(row->type), &number);
         return SetSetting(row->setting, number, file, object);
     }
-    if (type.IsFixedPoint()) ThrowKvsError(kErrKvsNoPropertyType);  // its format would be lost
+    if (type.IsFixedPoint()) ThrowKvsError(kErrKvsNoPropertyType);  // the format of the number would be lost
     uint32_t code = type.TypeCode();
     if (code != kTCUnitFloat32 && code != kTCUnitFloat64) code = KvsFullTypeOf(code & ~0x10u);
     CheckKVRFDataType(code);
@@ -360,7 +360,7 @@ void WriteAttributesAsKVRFProperties(const QxVariant* attributes, uint64_t file,
             KvsFilePropGetIdByNameA(name.c_str(), &index, file, inFile);
             if (index != kKvsNone) continue;
         }
-        // The samples must not be lost for the sake of an attribute.
+        // An attribute that can't be written must not stop the writing of samples.
         if (type.IsString() && !FindReserved(name)) {
             const std::string_view text = TextOf(*static_cast<const LStrHandle*>(value->Data()));
             SetStringProperty(name, std::string(text.substr(0, text.find('\0'))), file, object);
@@ -391,7 +391,7 @@ void AddKVRFPropertyAsAttribute(QxVariant** variant, uint64_t file, uint64_t obj
                                               "ZD_Scaling_Status"};
     uint32_t version = 0;
     if (!index) KvsFileVersionGetById(&version, file);
-    if (version == 4713) return;  // the object's own name
+    if (version == 4713) return;  // this property is the object's own name
     StoredProperty property(file, object, index);
     const std::string name = property.Name();
     if (name.empty() || name.starts_with("ZD_Scale") ||
@@ -469,7 +469,7 @@ MgErr KVSFileSetProperties(uint32_t refnum, LStrHandle* group, LStrHandle* chann
         if (groupOut) KvsPathToLStr(groupOut, true, false, file, object);
         if (channelOut) KvsPathToLStr(channelOut, false, true, file, object);
         if (KvsFileBufHasPathUpdate.Ask(file)) FinishKVRFBufferTransaction(file);
-        KvsFileBufFlush(0, file);  // or clearing the buffer would drop what was set
+        KvsFileBufFlush(0, file);  // otherwise clearing the buffer would drop the new properties
     });
 }
 

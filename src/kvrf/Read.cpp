@@ -43,7 +43,7 @@ public:
         KvsFileBufFilterClear(m_file);
         if (!m_fileOrder && m_names.size() > 1) DropBufferInOtherOrder();
         AddToFilter(MakeKVRFObjectPath({}, {}), 0);
-        if (m_names.empty()) return AddToFilter(m_groupName, 2);  // all of the group
+        if (m_names.empty()) return AddToFilter(m_groupName, 2);  // all channels of the group
         AddToFilter(MakeKVRFObjectPath(m_group, {}), 0);
         struct Wanted {
             std::string path;
@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    // None when the first is empty.
+    // Leaves the list empty when the first name is empty.
     void ListNames(const void* names, const TDImpPtr& type) {
         if (!names) return;
         if (type.IsString()) {
@@ -75,7 +75,8 @@ private:
     }
     void AddToFilter(const std::string& path, uint32_t mode) const { KvsFileBufFilterAddA(path.c_str(), mode, m_file); }
 
-    // What the buffer still holds would come first. When that is not the wanted order it is written back.
+    // Objects in the buffer are read before others. When that would be the wrong order, the buffer is written back
+    // first.
     void DropBufferInOtherOrder() const {
         uint64_t previous = 0;
         bool gap = false;
@@ -99,8 +100,8 @@ private:
 
     uint64_t m_file;
     bool m_fileOrder;
-    std::vector<std::string> m_names;  // none: the whole group
-    std::string m_group, m_groupName;  // as given, and as the library has it
+    std::vector<std::string> m_names;  // empty: the whole group
+    std::string m_group, m_groupName;  // as the caller gave it, and as the library writes it
 };
 
 // ---- What becomes of it
@@ -162,7 +163,7 @@ void ReadValue(KvsRead* read, const std::vector<uint64_t>& channels, void* value
         ReadArray(read, channels, static_cast<UHandle*>(value), array);
         return ReadKVRFLoadBuffers(read->file, read->range, &read->pending);
     }
-    // An array that always has room for so many elements takes as many as it can.
+    // An array of fixed size takes as many elements as it has room for.
     const TDImpPtr any = MakeArrayTD(array.NumDims(), GetEltTDRFromContainer(array));
     UHandle all = nullptr;
     const MgErr err = TryKvs([&] {
@@ -174,7 +175,8 @@ void ReadValue(KvsRead* read, const std::vector<uint64_t>& channels, void* value
     CheckKvs(err);
 }
 
-// An analog waveform, or an array with one dimension of anything else: the library need not load more than one channel.
+// True for analog waveforms, and for arrays with one dimension of anything else: then the library loads only one
+// channel.
 bool NeedsOneChannel(const TDImpPtr& type) {
     return type.IsAnalogWaveform() ||
            (type.IsArray() && type.NumDims() == 1 && IsPlainElement(GetEltTDRFromContainer(type)));

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Reads a property if there is one of this type.
+// Reads a property, if it exists and has this type.
 template <class T>
 bool ReadProperty(const char* name, uint32_t type, uint64_t file, uint64_t channel, T* value,
                   uint64_t* index = nullptr) {

@@ -1,4 +1,4 @@
-// Waveforms and digital tables out of channels.
+// Makes waveforms and digital tables of channels.
 #pragma once
 #include "kvrf/LoadBuffers.h"
 #include "kvrf/Waveforms.h"
@@ -10,10 +10,10 @@ struct KvsRead {
     bool atEnd = false;
 };
 
-// What has samples in one channel leaves them pending. end: the channel behind those of a digital waveform or table,
-// kKvsNone for the last.
+// Reads one waveform. Samples that lie in a single channel are only added to the list of reads. end: the channel behind
+// those of a digital waveform or table, or kKvsNone.
 void ReadKVRFWaveform(KvsRead* read, uint64_t channel, uint64_t end, void* waveform, const TDImpPtr& type);
 void ReadKVRFDigitalTable(KvsRead* read, uint64_t channel, uint64_t end, KvsDigitalTable* table, const TDImpPtr& type);
 
-// Whether a digital table begins with this channel, or is one that the channel before began.
+// Whether a digital table begins with this channel, or with the channel before it.
 bool StartsKVRFDigitalTable(uint64_t file, uint64_t channel, uint64_t before);

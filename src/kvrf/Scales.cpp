@@ -1,4 +1,5 @@
-// Scales say how the values of a channel become quantities. The library alone knows them; here they only pass through.
+// Scales say how the values of a channel become quantities. The library interprets them; the engine only passes them
+// on.
 #include "kvrf/KvsNames.h"
 #include "kvrf/KvsNode.h"
 #include "qxrt/MeasurementFiles.h"

@@ -1,4 +1,4 @@
-// Where the parts of waveforms and digital tables lie, whatever their samples are.
+// Finds the parts of waveforms and digital tables, whatever the type of their samples.
 #pragma once
 #include "qxrt/Time.h"
 #include "tdcore/TDContainer.h"
@@ -12,7 +12,7 @@ public:
     KvsWaveform(const TDImpPtr& type, T* value) : m_cluster(MeasureElementTD(type)), m_value(value) {}
     const TDImpPtr& SamplesType() const { return GetEltTDR(m_cluster, 2); }
     auto* Samples() const { return At(2); }
-    // Null where the waveform has something else in these places, as those of old programs.
+    // Null when the waveform has other elements in these places, as those of old programs do.
     auto* Start() const { return As<ATime128>(GetEltTDR(m_cluster, 0).IsTimestamp(), 0); }
     auto* Increment() const { return As<double>(GetEltTDR(m_cluster, 1).TypeCode() == kTCFloat64, 1); }
     auto* Attributes() const {
@@ -32,6 +32,6 @@ private:
 };
 
 struct KvsDigitalTable {
-    UHandle transitions;  // the sample at which each row begins, when equal ones are left out
+    UHandle transitions;  // the sample at which each row begins, if equal rows were left out
     UHandle data;         // samples by lines
 };

@@ -58,7 +58,7 @@ public:
 
 private:
     struct Channel {
-        uint64_t object, inFile;  // the latter as it was before this write
+        uint64_t object, inFile;  // inFile: the id before this write
     };
 
     std::string NameOf(uint64_t index) const {
@@ -116,7 +116,7 @@ private:
         }
     }
 
-    // All names must differ, those that are given and those that are made: each column has its place in the block.
+    // All names must differ, given and generated ones: each column has its own place in the block.
     void CheckNames(uint64_t columns) const {
         if (m_names && m_namesType.IsArrayOrSubArray() && GetEltTDRFromContainer(m_namesType).IsString()) {
             const KvsArray names = DescribeArrayData(m_namesType, m_names);
@@ -173,7 +173,7 @@ private:
         } else if (m_inOneBlock && !compressed) {
             WriteInOneBlock(data, element, kDigitalLine);
         } else {
-            AutoDSHandle<> copy;  // the caller's data stay as they are
+            AutoDSHandle<> copy;  // the data of the caller must not change
             CheckKvs(DSCopyHandle(copy.Var(), table.data));
             CheckKvs(TransposeArray(copy.Var(), static_cast<int32_t>(element.DataSize())));
             WriteRows(DescribeArrayData(GetEltTDR(cluster, 1), copy.Var()), element, kDigitalLine, compressed);
@@ -181,7 +181,7 @@ private:
         m_firstIndex += std::max<uint64_t>(m_channels.size() - before, 1);
     }
 
-    // A waveform may bring its own name. That does not hold for the channels after the first.
+    // The name in a waveform's attributes, which only its first channel gets.
     std::string NameAmong(const QxVariant* attributes) const {
         const bool named =
             m_names && (m_namesType.IsString()
@@ -222,7 +222,7 @@ private:
             DescribeWaveform(waveform, attributes, count, m_channels[i]);
     }
 
-    // The time axis is that of the first part that was written; later parts follow it.
+    // The first part that was written determines the time axis; later parts follow it.
     void DescribeWaveform(const KvsWaveform<const void>& waveform, const QxVariant* attributes, uint64_t count,
                           const Channel& channel) const {
         uint64_t described = kKvsNone;
@@ -243,8 +243,8 @@ private:
     const void* const m_names;
     const TDImpPtr& m_namesType;
     const bool m_inOneBlock;
-    uint64_t m_firstIndex = 0;  // of the waveform or table that is being written
-    std::string m_ownName;      // of its first channel
+    uint64_t m_firstIndex = 0;  // of the first channel of the waveform or table that is being written
+    std::string m_ownName;      // the name that this channel has got
     bool m_isWaveform = false;
     std::vector<Channel> m_channels;
     MgErr m_result = kErrNone;

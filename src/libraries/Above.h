@@ -1,4 +1,4 @@
-// What libraries ask of the floors above.
+// What libraries ask of the layers above them.
 #pragma once
 #include <memory>
 
@@ -12,11 +12,12 @@ class LinkObj;
 class QXLibrary;
 class VirtualInstrument;
 
-// Of the file of a class that programs define; root is that of its document. Throws when memory runs out.
+// Makes the library of a class that programs define; root is the root of its document. Throws when memory runs out.
 QXLibrary* NewClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, const CProjectDataItem& root);
-// That somebody means who refers to a method of a class; null for another link object.
+// The VI that is meant by a reference to a method of a class; null for other link objects.
 const VirtualInstrument* GetMethodVI(const LinkObj& object);
-void ShowLibraryItems(QXLibrary& library);  // its items have changed: projects that show it follow
+// Call it when its items have changed: projects that show the library follow.
+void ShowLibraryItems(QXLibrary& library);
 // event: an IqxProjectDataObserver::Event.
 void TellDocumentObserver(IqxProjectDataObserver& observer, uint32_t event,
                           const std::shared_ptr<CProjectData>& document);

@@ -20,7 +20,7 @@ public:
 
 private:
     MgErr ReadProperty(SectionReader in, CProjectDataItem& item);
-    // Each use is a copy: a few bytes could ask for any amount.
+    // Every use copies the text: a damaged file of a few bytes could ask for any amount of memory.
     std::string ReadText(SectionReader& in) {
         const uint32_t index = in.ReadUInt32();
         if (index >= m_tables.CountTexts() || (m_copied += m_tables.GetText(index).size()) > kMostMemoryForNothing)
@@ -46,11 +46,11 @@ private:
     const ObjectConsolidatorReader& m_tables;
     CProjectData& m_document;
     size_t m_copied = 0;
-    std::map<std::string, std::string> m_typeNames;  // thousands of elements share a few types
+    std::map<std::string, std::string> m_typeNames;  // shared, since thousands of elements have few types
 };
 
-// Builders rename files, and put libraries into others: what is in memory has the new names. Friends and parents have
-// those of their libraries in front.
+// The label of an element. Builders rename files, and put libraries into others: the new names count. Friends and
+// parents have the names of their libraries in front.
 std::string LabelOf(const std::string& name, const std::string& type, const LinkIdentity& identity) {
     if (!PathRef(identity.GetPath()).IsAPath()) return name;
     if (type == "Friended VI" || type == "Friended Library" || type == "Parent") return identity.GetDisplayString();

@@ -8,7 +8,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 
-// An array of bytes lies in memory as a text does.
+// Arrays of bytes and strings have the same layout in memory.
 
 MgErr BytesFromProperty(const std::string& property, std::string* bytes) {
     if (property.size() > INT32_MAX) return kErrBadArg;

@@ -59,7 +59,7 @@ constexpr BuiltIn kBuiltIn[] = {
     {"Parent", "{0F62A013-82BD-4108-A9DC-189F4085B37C}"},
 };
 
-// Names of old releases.
+// The names that old releases used.
 constexpr std::pair<std::string_view, std::string_view> kFormerNames[] = {{"Localhost", "My Computer"},
                                                                           {"Deploy", "System Definition"},
                                                                           {"User-defined Control", "DIdereda"},
@@ -73,7 +73,7 @@ struct LessInAnyCase {
     }
 };
 
-// Both ways, the first one of each. Any thread may ask.
+// Finds types by name and names by type; the first entry counts. Any thread may ask.
 class Names {
 public:
     Names() {
@@ -112,7 +112,7 @@ private:
     std::map<std::string, std::string, std::less<>> m_names, m_libraries;
 };
 Names& AllNames() {
-    static Names& names = *new Names;  // others ask while the process ends
+    static Names& names = *new Names;  // lives on while the process ends: others may still ask
     return names;
 }
 

@@ -1,14 +1,14 @@
-// The types of project items, by the names that files and programs have for them.
+// The types of project items, and the names that files and programs have for them.
 #pragma once
 #include <string>
 #include <string_view>
 
 #include "mgcore/QXGuid.h"
 
-// All zero for a name without a type. Braces hold the type itself.
+// All zero for an unknown name. A name in braces is the type itself.
 QXGuidType GetItemTypeFromName(std::string_view name);
-std::string GetItemTypeName(const QXGuidType& type);  // in braces when it has none
-bool IsLibraryItemType(const QXGuidType& type);       // a library, a class, or another file of that kind
+std::string GetItemTypeName(const QXGuidType& type);  // the type in braces when it has no name
+bool IsLibraryItemType(const QXGuidType& type);       // true for libraries, classes, and other files of that kind
 
-// Of modules that bring types of their own. What has a meaning keeps it; 1, and a report, for another one.
+// Adds a type of a module. An existing name or type keeps its meaning: 1, after a report, for another one.
 MgErr AddItemType(const std::string& name, const QXGuidType& type);

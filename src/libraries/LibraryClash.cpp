@@ -14,7 +14,8 @@
 #include "saveload/LoadInstrument.h"
 #include "tdcore/QualifiedName.h"
 
-// kept: how many of its names stay. One that has no others may clash as it is called now, when it comes into memory.
+// kept: the number of the item's own names that stay. An item without other names may clash under its present name when
+// it comes into memory.
 static bool ClashesBelow(const LinkIdentity& parent, const LinkIdentity& item, int32_t kept, uint32_t type) {
     QualifiedName names = parent.GetQualifiedName();
     const QualifiedName& old = item.GetQualifiedName();
@@ -26,7 +27,7 @@ static bool ClashesBelow(const LinkIdentity& parent, const LinkIdentity& item, i
            IsNameOfAnother(item, type, false) && HoldsVI(item);
 }
 
-// Documents have a name of their own nowhere.
+// The type of the item's link object. Documents have no names of their own.
 static uint32_t LinkTypeOf(const LibraryItem& item) {
     switch (item.kind) {
         case LibraryItemKind::kVI:
@@ -58,7 +59,7 @@ bool WouldClashIn(const QXLibrary& target, const LinkIdentity& item, uint32_t ty
     if (!isLibrary) return ClashesBelow(parent, own, 1, type);
     if (own.Matches(parent)) return true;
 
-    const AutoCloseOperation closing;  // what only this brings into memory
+    const AutoCloseOperation closing;  // closes what only this search has loaded
     const LoadStateScope load(own, kLoadQuietly | kLoadSearchesNot);
     const bool isKnown = FindMatchingLinkObj(own, kLibraryLink, false);
     MgErr err = kErrNone;

@@ -21,7 +21,7 @@ static LinkIdentity IdentityOf(const LibraryItem& item) {
     return names.Insert(item.GetName(), names.Size()) ? LinkIdentity() : library.WithQualifiedName(names);
 }
 
-// As its file has it: a variant, maybe within another one.
+// Reads the value from the library's file: a variant, perhaps within another one.
 static MgErr ReadValue(LibraryItem& item, std::unique_ptr<QxVariant>* value) {
     QxVariant* read = nullptr;
     if (const MgErr err = GetPropertyAsVariant(*item.GetBag(), "ZD.LibData.ItemData", &read, nullptr)) return err;
@@ -56,7 +56,7 @@ LibraryDataLinkObj* FindLibraryDataLinkObj(MgErr* err, const LinkIdentity& data,
     return static_cast<LibraryDataLinkObj*>(found);
 }
 
-// What programs were compiled with.
+// Finds the value with which the program was compiled.
 
 LinkObj* VIToLibraryDataLinkRef::LoadRefee(LoadState& load, MgErr* err) {
     const LinkRefWalk self(this);
@@ -85,7 +85,7 @@ MgErr VIToLibraryDataLinkRef::RefeeChanged() {
     return kErrNone;
 }
 
-// What every reference has | the name | the value | whether there was one
+// The common part of all references | the name | the value | whether there was one
 static MgErr ReadLibraryDataRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     LinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;

@@ -1,5 +1,5 @@
-// Values that a library keeps under names. Programs that were compiled with one refer to it by the library's names and
-// its own.
+// Values that a library keeps under names. A program that was compiled with such a value refers to it by the names of
+// the library and of the value.
 #pragma once
 #include <memory>
 
@@ -11,7 +11,7 @@ class QXLibrary;
 
 constexpr uint32_t kLibraryDataLink = FourCC("LDLO"), kVIToLibraryData = FourCC("V2LD");
 
-class LibraryDataLinkObj final : public LinkObj {  // a part of the library, owned by the item
+class LibraryDataLinkObj final : public LinkObj {  // belongs to the item, and is a part of the library
 public:
     explicit LibraryDataLinkObj(LibraryItem& item);  // throws
     uint32_t GetType() const override { return kLibraryDataLink; }
@@ -26,27 +26,27 @@ private:
     std::unique_ptr<QxVariant> m_value;
 };
 
-// Loads the library when it has to. Null, and no error, when there is no such library, or it has no such value.
+// Loads the library if necessary. Null without an error when the library doesn't exist, or lacks the value.
 LibraryDataLinkObj* FindLibraryDataLinkObj(MgErr* err, const LinkIdentity& data, LoadState& load);
 
 class VIToLibraryDataLinkRef final : public LinkRef {
 public:
-    // compiledWith: null for a value that there was not.
+    // compiledWith: null if there was no value.
     VIToLibraryDataLinkRef(const LinkIdentity& identity, LinkObj& refer, std::unique_ptr<QxVariant> compiledWith)
         : LinkRef(identity, refer), m_value(std::move(compiledWith)) {}
     uint32_t GetType() const override { return kVIToLibraryData; }
     bool IsKindOf(uint32_t type) const override { return type == FourCC("VI2X") || LinkRef::IsKindOf(type); }
     uint32_t GetRefeeType() const override { return kLibraryDataLink; }
-    bool IsFriendRef() const override { return true; }  // the program says itself when a value is missing
+    bool IsFriendRef() const override { return true; }  // the program reports a missing value itself
     bool KeepsRefee() const override { return true; }
-    // The library says something else today: the program can't run until somebody compiles it again.
+    // The library has another value now: the program can't run until it is compiled again.
     MgErr RefeeChanged() override;
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     MgErr AfterPatch(LinkObj* old) override;
     bool AffectsRefer() const override { return false; }
-    MgErr Take(const LibraryDataLinkObj* data);  // null for none
+    MgErr Take(const LibraryDataLinkObj* data);  // null for no value
 
     std::unique_ptr<QxVariant> m_value;
 };

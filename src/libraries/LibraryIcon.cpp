@@ -16,10 +16,10 @@
 #include "tdcore/QxVariant.h"
 #include "typedesc/TDTable.h"
 
-// Files have the image data's record, or its bytes, packed or as they are.
+// Files contain the record of the image data, or its bytes, compressed or not.
 int32_t NewLibraryIcon(QXLibrary& library) {
     constexpr int32_t kIconRecord = 371;
-    constexpr uint32_t kMostBytes = 1 << 20;  // an icon has some thousand
+    constexpr uint32_t kMostBytes = 1 << 20;  // real icons have some thousand bytes
     QxVariant* stored = nullptr;
     bool isFound = false;
     MgErr err = GetPropertyAsVariant(*library.root.GetBag(), "ZD.Lib.Icon", &stored, &isFound);

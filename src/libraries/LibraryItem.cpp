@@ -58,8 +58,8 @@ static bool HasLongName(const LibraryItem& folder, const std::string& name) {
         return (its != child->GetProperties().end() && its->second.GetText() == name) || HasLongName(*child, name);
     });
 }
-// A property of a class that is called like its folder stays so, unless another one has that name.
-// Those of controls always are.
+// Properties of controls always have the names of their folders. Those of classes do, too, as long as no other property
+// has that name.
 void LibraryItem::SetName(const std::string& name) {
     for (const char* const key : {kPropertyShortName, kPropertyLongName}) {
         const auto its = GetProperties().find(key);
@@ -77,7 +77,7 @@ const std::shared_ptr<LibraryItem*>& LibraryItem::GetLife() {
 
 // The tree.
 
-// Properties stand where they were put, though they are folders.
+// Properties keep their place among the items, although they are folders.
 static bool LeadsInFolder(const LibraryItem& item) {
     if (item.kind == LibraryItemKind::kFolder) return GetItemTypeName(item.type) != "Property Definition";
     return item.kind == LibraryItemKind::kVI && GetItemTypeName(item.type) == "Class Private Data";
@@ -114,8 +114,9 @@ MgErr LibraryItem::MoveTo(LibraryItem& folder, const LibraryItem* after) {
         if (above == this) return kErrBadArg;
     if (!m_parent || &folder.library != &library || !CanMoveTo(&library, &folder)) return kErrBadArg;
     if (after == this) return kErrNone;
-    folder.m_children.reserve(folder.m_children.size() + 1);  // nothing is lost when memory runs out
-    if (HasInheritedScope()) m_scope = GetScope();            // what was private stays so elsewhere
+    // Reserved first, so that nothing is lost when memory runs out.
+    folder.m_children.reserve(folder.m_children.size() + 1);
+    if (HasInheritedScope()) m_scope = GetScope();            // private items stay private in the new place
     std::unique_ptr<LibraryItem> moved = m_parent->Remove(*this);
     const auto isIt = [after](const std::unique_ptr<LibraryItem>& one) { return one.get() == after; };
     auto place = folder.m_children.begin();
@@ -145,7 +146,7 @@ static void NotifyUsersOfScope(const LibraryItem& item) {
 MgErr LibraryItem::SetScope(ItemScope scope) {
     if (HasInheritedScope()) return kErrNotInThisState;
     if (scope > ItemScope::kCommunity || (scope == ItemScope::kNone && !IsFolder())) return kErrBadMethodArg;
-    if (scope == ItemScope::kNone && m_scope != scope)  // they keep what it said
+    if (scope == ItemScope::kNone && m_scope != scope)  // the items in it keep the scope that it gave them
         for (const auto& child : m_children) child->m_scope = m_scope;
     const bool isNew = std::exchange(m_scope, scope) != scope;
     if (isNew && !(library.GetFlags() & kLinkObjIncomplete)) NotifyUsersOfScope(*this);
@@ -195,7 +196,7 @@ MgErr LibraryItem::TakeProperty(const std::string& name, const CProjectDataPrope
     if (name == "ZD.LibItem.Scope") {
         const int64_t scope = isInteger ? value.GetInteger() : 0;
         if (scope < 1 || scope > int64_t(ItemScope::kCommunity)) return kErrPastEnd;
-        SetScope(ItemScope(scope));  // unless its folder says it
+        SetScope(ItemScope(scope));  // has no effect where the folder determines the scope
         return kErrNone;
     }
     if (name == "ZD.Lib.Hidden") {

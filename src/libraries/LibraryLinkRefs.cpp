@@ -25,7 +25,7 @@ LinkIdentity MakeMemberIdentity(const LinkIdentity& library, const LinkIdentity&
 
 MgErr NameMember(const LibraryItem& folder, const std::string& name, QualifiedName* names) {
     MgErr err = names->Assign(folder.library.GetIdentity().GetQualifiedName());
-    if (folder.library.isHidden) names->Remove(names->Size() - 1);  // they are called by the VI
+    if (folder.library.isHidden) names->Remove(names->Size() - 1);  // items of a hidden library are named by the VI
     const int32_t depth = names->Size();
     if (!err) err = names->Insert(name, depth);
     for (const LibraryItem* around = &folder; around && !err; around = around->GetParent())
@@ -44,7 +44,7 @@ MgErr MemberToLibraryRef::RefeeChanged() {
 }
 void MemberToLibraryRef::IdentityChanged() {
     const auto* const library = static_cast<const QXLibrary*>(GetRefee());
-    if (library && library->isHidden) return;  // what it lists is called by the VI, and follows that
+    if (library && library->isHidden) return;  // the items of a hidden library are named by the VI, and follow its name
     LinkObj& refer = GetRefer();
     VirtualInstrument* const vi = refer.GetVI();
     const LinkIdentity old = vi ? vi->Identity() : refer.GetIdentity();
@@ -73,7 +73,7 @@ bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load) {
     if (item.GetQualifiedName().Size() < 2 || !FIsAPath(item.GetPath())) return false;
     const PathRef file = PathRef(item.GetPath()).Parent();
     if (PathStringTypeFromExtension(file.ElementName()) != FourCC("CLIB")) return false;
-    // Images of built applications have it as an item like others.
+    // In images of built applications it is an item like others.
     if (FExistsUseContainer(AutoPath(RealPath(item)), nullptr, 0) == 1 || RealPath(file).IsFolder()) return false;
     const LinkIdentity around = ClassAround(item);
     *err = around.IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
@@ -124,14 +124,14 @@ uint32_t LibraryToItemRef::GetRefeeType() const {
         case kLibraryToFriendLibrary:
             return kLibraryLink;
         default:
-            return m_type;  // nothing in memory
+            return m_type;  // the member isn't in memory
     }
 }
 LinkObj* LibraryToItemRef::LoadRefee(LoadState& load, MgErr* err) {
     if (m_type == kLibraryToVI) return LoadVILinkObj(err, GetIdentity(), kVILink, load);
     return m_type == kLibraryToLibrary ? LoadQXLibraryFile(err, GetIdentity(), load) : nullptr;
 }
-// What belongs to a library is sound only when that says so, too; and others may use it, or may not.
+// A library's member is sound only if the library is; and the library decides who may use it.
 MgErr LibraryToItemRef::AfterPatch(LinkObj* old) {
     for (LinkObj* const member : {old, GetRefee()}) {
         if (!member || !IsKindOf(kLibraryToVI)) continue;
@@ -146,7 +146,7 @@ MgErr LibraryToItemRef::AfterPatch(LinkObj* old) {
     return kErrNone;
 }
 
-// Hidden ones.
+// Hidden libraries.
 
 LinkIdentity MakeHiddenLibraryIdentity(const LinkIdentity& vi) {
     QualifiedName names = vi.GetQualifiedName();

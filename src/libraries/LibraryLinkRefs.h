@@ -1,5 +1,5 @@
-// Who belongs to which library. A member refers to its library, and cannot be used without it; the library refers to
-// its members, which it does not need.
+// The references between libraries and their members. A member refers to its library, and can't be used without it. The
+// library refers to its members, and works without them.
 #pragma once
 #include "linker/LinkRef.h"
 
@@ -12,20 +12,21 @@ constexpr uint32_t kVIToLibrary = FourCC("VILB"), kLibraryToOwner = FourCC("SBLB
                    kHiddenLibraryToVI = FourCC("HLVI"), kVIToHiddenLibrary = FourCC("VIHL"),
                    kLibraryToNeeded = FourCC("LBND");
 
-// As the member is called in that library. Null when memory runs out.
+// The identity of a member with its name in that library. Null when memory runs out.
 LinkIdentity MakeMemberIdentity(const LinkIdentity& library, const LinkIdentity& member);
-// The same for one that stands in the folder: function blocks give their names to what is in them.
+// Adds a member's name in a folder. Function blocks add their own names to those of their items.
 MgErr NameMember(const LibraryItem& folder, const std::string& name, QualifiedName* names);
 
-class MemberToLibraryRef final : public LinkRef {  // of a VI, or of a library in another one
+class MemberToLibraryRef final : public LinkRef {  // for VIs, and for libraries in other libraries
 public:
     MemberToLibraryRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type)
         : LinkRef(identity, refer), m_type(type) {}
     uint32_t GetType() const override { return m_type; }
     uint32_t GetRefeeType() const override { return FourCC("LIBR"); }
-    bool MayReferTo(const LinkObj& object) const override;  // no library that lies in the refer
+    bool MayReferTo(const LinkObj& object) const override;  // excludes libraries that lie within the referring one
     MgErr RefeeChanged() override;
-    MgErr RefeeAccessScopeChanged() override { return GetRefer().NotifyAccessScopeChanged(); }  // the same for members
+    // The members' scope has changed, too.
+    MgErr RefeeAccessScopeChanged() override { return GetRefer().NotifyAccessScopeChanged(); }
 
 private:
     void IdentityChanged() override;  // the member gets the library's new name in front of its own
@@ -44,7 +45,8 @@ public:
     uint32_t GetRefeeType() const override;
     bool IsFriendRef() const override { return true; }
     bool KeepsRefee() const override;              // packed libraries stay in memory as a whole
-    bool IsDeploymentDependency() const override;  // and are sent so; of others only what programs use
+    // A packed library is deployed as a whole; of others only what programs use.
+    bool IsDeploymentDependency() const override;
     MgErr RefeeAccessScopeChanged() override { return kErrNone; }
     const LibraryItem* GetItem() const { return m_item; }
 
@@ -58,7 +60,8 @@ private:
     LibraryItem* const m_item;
 };
 
-// A packed library keeps those in memory that it lists as needed: its programs may open their VIs by name.
+// A packed library keeps the libraries in memory that it lists as needed, since its programs may open their VIs by
+// name.
 class LibraryToNeededRef final : public LinkRef {
 public:
     using LinkRef::LinkRef;
@@ -71,8 +74,8 @@ private:
     bool AffectsRefer() const override { return false; }
 };
 
-// The library that lies in a VI's file refers to the VI, and the VI, while it is in memory, to the library. Neither
-// keeps the other one there.
+// The library hidden in a VI's file refers to the VI, and the VI in memory refers to the library. Neither keeps the
+// other one in memory.
 LinkIdentity MakeHiddenLibraryIdentity(const LinkIdentity& vi);  // null when memory runs out
 
 class HiddenLibraryToVIRef final : public LinkRef {
@@ -83,7 +86,7 @@ public:
     bool IsFriendRef() const override { return true; }
 
 private:
-    void IdentityChanged() override;  // the library is called as its VI
+    void IdentityChanged() override;  // the library is renamed with its VI
     MgErr AfterPatch(LinkObj* old) override;
     bool AffectsRefer() const override { return false; }
 };

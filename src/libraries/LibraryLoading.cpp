@@ -45,7 +45,7 @@ struct SignedText {  // a library without a password has no signature
 SignedText SplitSignature(std::string_view text) {
     const std::string digits(TakeOffSignature(&text));
     if (digits.empty()) return {text, {}};
-    MD5Bytes signature = {};  // no text has it, nor those that aren't digits
+    MD5Bytes signature = {};  // stays impossible for texts that aren't digits
     const bool isNumber = digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
     for (size_t i = 0; isNumber && i < signature.size(); i++)
         signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
@@ -66,7 +66,7 @@ std::string TextProperty(const CProjectDataItem& item, std::string_view name) {
     item.GetString(name, &text);
     return text;
 }
-// "locked", or what a password gave; old files have the beginning of the word.
+// True for "locked", and for the text that a password gives. Old files have only the beginning of the word.
 bool IsLockedText(const std::string& text) {
     return std::string_view("locked").starts_with(text);
 }
@@ -85,7 +85,7 @@ MgErr TakeLock(QXLibrary& library, const std::string& text) {
     return isDigest ? kErrNone : MgErr{kErrLibraryChanged};
 }
 
-// Images that name no machine are for any.
+// Images without a target fit every machine.
 bool IsForMachineOf(uint64_t context, const ImageHeader& image) {
     const uint32_t code = PlatformCodeFor(image.system, image.processor);
     return !code || code == GetPlatformOf(context).GetCode();
@@ -96,7 +96,7 @@ public:
     LibraryReader(const LinkIdentity& wanted, LoadState& load) : m_identity(wanted), m_load(load) {}
     MgErr Read();
     MgErr ReadHidden(const LinkIdentity& vi, std::string_view bytes);
-    MgErr ReadGiven(std::string_view bytes);  // of the file
+    MgErr ReadGiven(std::string_view bytes);  // reads the bytes of the file
     MgErr Make(QXLibrary** library);
     MgErr MakeAside(QXLibrary** library);
     const LinkIdentity& GetIdentity() const { return m_identity; }  // as the file says
@@ -107,7 +107,8 @@ private:
     MgErr ReadFile();
     MgErr ReadText(const PathRef& path, std::string_view bytes);
     MgErr TakeName(const CProjectDataItem& root);
-    bool PathOfText(const QXLibrary& library, const std::string& text, PathRef* path);  // of one of its properties
+    // Resolves a path in one of the library's properties.
+    bool PathOfText(const QXLibrary& library, const std::string& text, PathRef* path);
     MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
@@ -118,22 +119,22 @@ private:
     static LinkIdentity IdentityOf(const CProjectDataItem& item, const LibraryItem& folder);
 
     LinkIdentity m_identity;
-    LinkIdentity m_vi;  // in whose file it is hidden; null for others
+    LinkIdentity m_vi;  // the VI in whose file the library is hidden; null for others
     LoadState& m_load;
     std::shared_ptr<CProjectData> m_document;
     MD5Bytes m_digest = {};
-    std::shared_ptr<BIMGLoader> m_image;  // of a packed library
-    std::shared_ptr<TMTypeList> m_types;  // of the one around it
+    std::shared_ptr<BIMGLoader> m_image;  // for a packed library
+    std::shared_ptr<TMTypeList> m_types;  // the types of the packed library around it
     std::vector<std::pair<CProjectDataItem*, LibraryItem*>> m_items;
 };
 
-// Images have read their libraries already, and know their names.
+// For a library in an image the image has already read the document, and knows the name.
 MgErr LibraryReader::Read() {
     const PathRef path = RealPath(m_identity);
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
     if (m_document && image->IsPackedLibrary()) m_types = image->GetTypes();
-    // Whoever loads it may have brought it along, or its text has been read ahead.
+    // The loading caller may have brought the document along, or it has been read ahead.
     const LoadState::CachedDocument* const known = m_document ? nullptr : m_load.FindCachedDom(path);
     if (known && known->isCurrent) {
         m_document = known->document;
@@ -180,7 +181,7 @@ MgErr LibraryReader::ReadText(const PathRef& path, std::string_view bytes) {
     return kErrNone;
 }
 
-// The file says to which library it belongs.
+// The file says to which library this one belongs.
 MgErr LibraryReader::TakeName(const CProjectDataItem& root) {
     QualifiedName name;
     if (const MgErr err = name.SetFromString(TextProperty(root, "ZD.Lib.ContainingLib"))) return err;
@@ -199,7 +200,7 @@ bool LibraryReader::PathOfText(const QXLibrary& library, const std::string& text
     std::string resolved;
     if (!ResolveStoredPath(*m_document, text, &resolved)) return false;
     *path = PathRef(resolved, PathRefFormatDisplay());
-    if (path->IsOfRootKind(PathRef::kRelative))  // in images it is so
+    if (path->IsOfRootKind(PathRef::kRelative))  // paths in images are relative
         *path = PathRef(library.GetIdentity().GetPath()).Parent().Append(*path);
     return true;
 }
@@ -224,7 +225,8 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
         } else if (name == "ZD.Lib.ContainingLibPath") {
             LinkRef* const owner = library.GetOwnerRef();
             PathRef path;
-            if (!owner || owner->GetRefee() || text.empty()) continue;  // a file may keep what no longer holds
+            // Files may keep references that are no longer valid.
+            if (!owner || owner->GetRefee() || text.empty()) continue;
             if (!PathOfText(library, text, &path)) return kErrPastEnd;
             if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrPastEnd;
             owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
@@ -248,7 +250,7 @@ LinkIdentity LibraryReader::IdentityOf(const CProjectDataItem& item, const Libra
                                 path.IsAPath() ? AutoPath(path).Get() : nullptr);
 }
 
-// Friends and parents have their own names, with the libraries in front.
+// Friends and parents have their own names, with those of their libraries in front.
 MgErr LibraryReader::IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other) {
     std::string url;
     entry.GetURL(&url);
@@ -271,7 +273,7 @@ MgErr LibraryReader::AddOthers(const CProjectDataItem& list, QXLibrary& library)
     return kErrNone;
 }
 
-// Or of the one that the library belongs to.
+// Whether the path is the file of the library, or of one around it.
 static bool IsFileOf(const QXLibrary& library, const PathRef& path) {
     const LinkRef* const owner = library.GetOwnerRef();
     return path.IsAPath() && (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact) ||
@@ -289,10 +291,11 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     if (library.isHidden) {
         if (kind == LibraryItemKind::kFolder) type = GetItemTypeFromName("IIO Function Block");
         const bool isAlone = kind == LibraryItemKind::kVariable && to.kind != LibraryItemKind::kFunctionBlock;
-        if (isOtherFile || isAlone) return kErrNone;  // a VI can't take files from where they belong
+        if (isOtherFile || isAlone) return kErrNone;  // a VI can't take members from the library to which they belong
     }
     const LinkIdentity identity = IdentityOf(from, to);
-    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrPastEnd;  // it can't belong to itself
+    // A library can't be its own member.
+    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrPastEnd;
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
     if (failed) return failed == kErrNoMemory ? failed : kErrPastEnd;
     LibraryItem& item = *made;
@@ -307,9 +310,9 @@ MgErr LibraryReader::AddItems(const CProjectDataItem& from, LibraryItem& to) {
         if (const MgErr err = AddItem(*child, to)) return err;
     return kErrNone;
 }
-// Who is referred to has the same ID among the library's settings as in the file.
+// References in the library's settings contain the ID of an item in the file: they are led to the items here.
 void LibraryReader::LeadReferencesToItems() {
-    std::unordered_map<const CProjectDataItem*, LibraryItem*> items;  // made for the first reference
+    std::unordered_map<const CProjectDataItem*, LibraryItem*> items;  // filled for the first reference
     for (const auto& [from, item] : m_items) {
         for (const auto& [name, value] : from->GetProperties()) {
             std::string text;
@@ -358,7 +361,7 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     if (!err) err = Fill(*library);
     if (!err) err = TryMgErr([&] { LeadReferencesToItems(); });
     if (!err && m_load.isCancelled) err = kErrCancelled;
-    TestUsersLater tests;  // its members may have come before it
+    TestUsersLater tests;  // members may have been loaded before the library
     TryMgErr([&] {
         for (const LinkRef* const ref : library->GetHeldLinkRefs())
             if (const LinkObj* const member =
@@ -376,7 +379,7 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     *made = library;
     return kErrNone;
 }
-// Nothing in memory refers to it, and it refers to nothing there.
+// Makes the library without connecting it to anything in memory.
 MgErr LibraryReader::MakeAside(QXLibrary** made) {
     QXLibrary* library = nullptr;
     if (const MgErr failed = Create(&library)) return failed;
@@ -414,7 +417,7 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
 
     if (!(load.flags & kLoadFromImage)) PrefetchLibraryImagesForLoad(identity, load);
     QXLibrary* library = nullptr;
-    LinkObj* known = nullptr;  // its file is not where it was, but somebody else has found it
+    LinkObj* known = nullptr;  // the file isn't where it was, but another load has found it
     *err = TryMgErr([&]() -> MgErr {
         LibraryReader reader(identity, load);
         if (const MgErr failed = reader.Read()) return failed;
@@ -425,7 +428,7 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     if (known) return static_cast<QXLibrary*>(known);
     if (*err && *err != kErrNotFound) load.AddFailedPath(identity.GetPath(), *err);
     if (!library) return nullptr;
-    // A member that can't be loaded closes all that it was the only one to use.
+    // A member that can't be loaded would close everything that only it uses.
     const struct Hold {
         QXLibrary& its;
         ~Hold() { its.SetPurgeability(true); }

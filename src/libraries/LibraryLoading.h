@@ -1,4 +1,4 @@
-// Libraries come into memory from their files, as soon as something that belongs to them does. For the UI thread.
+// Loads libraries from their files, as soon as something that belongs to them is loaded. For the UI thread.
 #pragma once
 #include <string_view>
 
@@ -7,9 +7,9 @@
 class QXContext;
 class QXLibrary;
 
-// The one in memory, or loaded with those that it belongs to. Its members are loaded when somebody needs them. 7 when
-// there is no such file, or it is another library; 74 for a damaged one; 89 when it was changed by hand although that
-// takes a password; 1125 and 1452: it was saved by a release that is too new or too old.
+// Answers the library in memory, or loads it with those to which it belongs. Its members are loaded when somebody needs
+// them. 7 when there is no such file, or it is another library; 74 for a damaged one; 89 when it was changed by hand
+// although it has a password; 1125 and 1452: it was saved by a release that is too new or too old.
 QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load);
 // For who knows only the file: to which other one it belongs is its own business.
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load);

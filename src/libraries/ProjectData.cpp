@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr uint32_t kVersionWithDot = 0x08006125;  // releases that wrote "8.2" and the like
+constexpr uint32_t kVersionWithDot = 0x08006125;  // the first release that no longer wrote "8.2" and the like
 
 template <class Work>
 HResult TryHResult(Work work) {
@@ -112,7 +112,7 @@ void CProjectData::SetVersion(uint32_t version) {
 // ---- Elements
 
 bool ProjectIDIndex::GuidLess::operator()(const QXGuidType& a, const QXGuidType& b) const {
-    uint64_t x[2], y[2];  // any fixed order will do
+    uint64_t x[2], y[2];  // only the order must be fixed, whichever it is
     std::memcpy(x, &a, sizeof x);
     std::memcpy(y, &b, sizeof y);
     return x[0] != y[0] ? x[0] < y[0] : x[1] < y[1];
@@ -170,7 +170,8 @@ HResult CProjectData::RemoveObserver(IqxProjectDataObserver* observer) {
 
 void CProjectData::Notify(IqxProjectDataObserver::Event event) {
     if (m_suspended) return;
-    const std::set<IqxProjectDataObserver*> observers = m_observers;  // they may come and go meanwhile
+    // A copy, since observers may come and go meanwhile.
+    const std::set<IqxProjectDataObserver*> observers = m_observers;
     for (IqxProjectDataObserver* observer : observers)
         if (m_observers.contains(observer)) TellDocumentObserver(*observer, event, shared_from_this());
 }

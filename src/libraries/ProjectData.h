@@ -15,17 +15,17 @@
 #include "libraries/ProjectDataItem.h"
 #include "mgcore/PathRef.h"
 
-class IqxProjectData;                             // of project/ProjectDataFace.h
-class IqxProjectDataObserver : public IUnknown {  // of a module
+class IqxProjectData;                             // declared in project/ProjectDataFace.h
+class IqxProjectDataObserver : public IUnknown {  // is implemented by modules
 public:
     enum Event : uint32_t { kLoaded = 1, kSaved = 2, kModified = 3 };
     virtual HResult OnDocumentEvent(Event event, IqxProjectData* document) = 0;
 };
 
-// The elements of a document by their ID; each leaves it when it ends, perhaps after the document.
+// Finds the elements of a document by their IDs. An element leaves the index when it ends, perhaps after the document.
 class ProjectIDIndex {
 public:
-    void Register(CProjectDataItem* item);  // the first one with an ID keeps it
+    void Register(CProjectDataItem* item);  // the first element with an ID keeps it
     void Forget(const CProjectDataItem* item);
     CProjectDataItem* Find(const QXGuidType& id) const;
 
@@ -42,36 +42,40 @@ public:
     CProjectData(const CProjectData&) = delete;
     CProjectData& operator=(const CProjectData&) = delete;
 
-    HResult SetURL(const std::string& url);  // where the file is, as path text
+    HResult SetURL(const std::string& url);  // the file's location as path text
     const std::string& GetURL() const { return m_url; }
     const PathRef& GetFilePath() const { return m_path; }
 
-    // Both replace the tree; after a failure there is none. kHResultAccessDenied when the file may not be read.
+    // Both replace the whole tree; after a failure the document is empty. kHResultAccessDenied when the file may not be
+    // read.
     HResult Load(const std::string& url);
     HResult LoadFromBuffer(std::string_view bytes);
     bool IsLoaded() const { return m_loaded; }
 
-    // A file that exists is replaced as a whole, and stays as it was when that fails. Without a target the document's
-    // own file is written. Paths are stored relative to the latter in either case.
+    // Writes the document's own file, or another target. An existing file is replaced as a whole, and stays as it was
+    // when that fails. In both cases paths are stored relative to the document's own file.
     HResult Save(const PathRef* target = nullptr);
     HResult SaveAs(const PathRef* target, uint32_t version);
 
-    uint32_t GetVersion();  // of the release that wrote it; the running one when it does not say
+    uint32_t GetVersion();  // the release that wrote the document; the running one if the file doesn't say
     void SetVersion(uint32_t version);
     bool IsModified() const { return m_modified; }
     void SetModified(bool modified) { m_modified = modified; }
 
-    const CProjectDataItem::Ref& GetRootItem() const { return m_root; }  // null without a tree
+    const CProjectDataItem::Ref& GetRootItem() const { return m_root; }  // null for an empty document
     void SetRootItem(CProjectDataItem::Ref root) { m_root = std::move(root); }
     bool IsRoot(const CProjectDataItem* item) const { return item == m_root.get(); }
-    CProjectDataItem::Ref CreateItem(const std::string& type, const std::string& label);  // without a parent
+    // The element has no parent yet.
+    CProjectDataItem::Ref CreateItem(const std::string& type, const std::string& label);
     // Null for none.
-    CProjectDataItem* FindItemByID(const QXGuidType& id) const { return m_ids->Find(id); }  // also without a parent
+    // Null for none; finds elements without a parent, too.
+    CProjectDataItem* FindItemByID(const QXGuidType& id) const { return m_ids->Find(id); }
     CProjectDataItem* FindItemByPath(std::string_view path) const;
 
-    HResult AddObserver(IqxProjectDataObserver* observer);  // borrowed until it is removed
+    HResult AddObserver(IqxProjectDataObserver* observer);  // observer: must stay alive until it is removed
     HResult RemoveObserver(IqxProjectDataObserver* observer);
-    void SuspendChanges(bool end) { m_suspended += end ? -1 : 1; }  // observers hear nothing, and nothing is modified
+    // Meanwhile observers hear nothing, and the document doesn't count as modified.
+    void SuspendChanges(bool end) { m_suspended += end ? -1 : 1; }
 
     // Whether paths in the file differ from those in memory, and whether they may be relative to the document.
     bool GetConvertPaths() const { return m_convertPaths; }
@@ -109,12 +113,12 @@ private:
 
 constexpr HResult kHResultAccessDenied = static_cast<HResult>(0x80070005);
 
-std::shared_ptr<CProjectData> NewProjectDocument();  // an empty project
+std::shared_ptr<CProjectData> NewProjectDocument();  // makes an empty project
 
 // Results: 7 no such file, 8 no permission, 74 unreadable, 1125 from a newer release, 1126 from one too old. The
 // document stays null then.
 enum VersionTolerance : uint32_t { kAcceptOlderDocument = 1, kAcceptNewerDocument = 2 };
 MgErr LoadDomFromURL(const PathRef& path, bool convertPaths, uint32_t versionTolerance,
                      std::shared_ptr<CProjectData>* document);
-// Of a library: whoever loads it has errors of its own for old ones.
+// For a library: its loader reports errors of its own for old files.
 MgErr LoadDomFromBuffer(const PathRef& path, std::string_view bytes, std::shared_ptr<CProjectData>* document);

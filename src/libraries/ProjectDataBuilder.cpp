@@ -21,7 +21,7 @@ HResult ProjectDataBuilder::ParseBuffer(std::string_view bytes) {
     return kHResultOK;
 }
 
-// By its ID a reference finds its element also when that is renamed or moved later.
+// Stores the ID of each reference's element: with it the element is found even when it is renamed or moved later.
 void ProjectDataBuilder::ResolveReferences() {
     for (CProjectDataProperty* property : m_references)
         if (property->GetType() == kRefProp) property->SetText(std::string(property->GetText()));
@@ -70,7 +70,7 @@ void ProjectDataBuilder::StartProperty(const char** attributes) {
     if (m_stack.empty() || !name || !type) return Fail();
     CProjectDataProperty& property = m_stack.back().element->FindOrAddProperty(name, true);
     property.SetTypeName(type);
-    m_inXml = property.GetType() == kXmlProp;  // other words may stand for it, too
+    m_inXml = property.GetType() == kXmlProp;  // several words stand for this type
     m_xmlDepth = 0;
     m_text.clear();
     m_stack.push_back({nullptr, &property});
@@ -107,12 +107,12 @@ void ProjectDataBuilder::EndElement(const char* name) {
     m_stack.pop_back();
     if (!property || m_text.empty()) return;
     if (property->GetType() == kPathRelProp) ResolveStoredPathProperty(m_document, m_text, &m_text);
-    property->SetText(m_text);  // a number that is none stays 0
+    property->SetText(m_text);  // an invalid number becomes 0
     if (property->GetType() == kRefProp && property->GetText().starts_with('/')) m_references.push_back(property);
 }
 
 void ProjectDataBuilder::CharacterData(std::string_view text) {
-    if (m_stack.empty() || !m_stack.back().property) return;  // between elements
+    if (m_stack.empty() || !m_stack.back().property) return;  // ignores text between elements
     if (m_inXml)
         AppendEscaped(&m_text, text, kContentEscapes);
     else

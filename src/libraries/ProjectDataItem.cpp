@@ -5,7 +5,7 @@
 
 #include "libraries/ProjectData.h"
 
-// What most elements have is one list for all: it is replaced when the first child comes.
+// Elements without children share one empty list. The first child replaces it.
 static const std::shared_ptr<std::vector<CProjectDataItem::Ref>>& NoChildren() {
     static const auto& none = *new auto(std::make_shared<std::vector<CProjectDataItem::Ref>>());
     return none;
@@ -25,7 +25,7 @@ CProjectDataItem::Ref CProjectDataItem::Make(CProjectData* document, ItemKind ki
 }
 
 CProjectDataItem::~CProjectDataItem() {
-    for (const Ref& child : *m_children) child->m_parent = nullptr;  // somebody may hold it
+    for (const Ref& child : *m_children) child->m_parent = nullptr;  // a child may still have other holders
     m_ids->Forget(this);
 }
 
@@ -122,7 +122,7 @@ void CProjectDataItem::ForgetName(const CProjectDataItem* child) {
     if (found != last) m_names.erase(found);
 }
 
-// Makes it an element of this document that may stand below this one.
+// Makes sure that the element belongs to this document and may stand below this one.
 HResult CProjectDataItem::Resolve(Ref* element) const {
     if (!*element) return kHResultNullPointer;
     if ((*element)->m_document != m_document) {
@@ -230,7 +230,8 @@ std::string CProjectDataItem::GetItemPath() const {
         const std::string& name = item->m_name;
         const bool unique = !item->m_parent || item->m_parent->IsNameUnique(*item);
         const bool readsAsOther =
-            name.empty() || name.ends_with('\\') || name.find("@Label") != name.npos;  // in the short form
+            // The short form can't express it.
+            name.empty() || name.ends_with('\\') || name.find("@Label") != name.npos;
         path.insert(0, "/" + MakePathStep(name, unique && !readsAsOther ? nullptr : &item->m_type));
     }
     return path.empty() ? "/" : path;

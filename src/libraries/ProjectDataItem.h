@@ -1,6 +1,6 @@
-// An element of a project document: its attributes, its ordered children and the properties in which project items,
-// libraries and classes keep their settings. Names are compared without regard to letter case, but for those of the
-// attributes Name, Label, Type and ID. One thread at a time uses a document and its elements. Lack of memory throws
+// An element of a project document: its attributes, its ordered children, and the properties in which project items,
+// libraries and classes keep their settings. Letter case doesn't count in names, except for those of the attributes
+// Name, Label, Type and ID. One thread at a time uses a document and its elements. Lack of memory throws
 // std::bad_alloc.
 #pragma once
 #include <map>
@@ -24,21 +24,21 @@ public:
 
     ItemKind GetKind() const { return m_kind; }
     CProjectData* GetDocument() const { return m_document; }
-    const QXGuidType& GetID() const { return m_id; }  // all zero for a root that came from a file
+    const QXGuidType& GetID() const { return m_id; }  // all zero for the root of a document that came from a file
     void SetID(const QXGuidType& id);
-    std::string GetName() const;  // the root has that of the document's file
+    std::string GetName() const;  // for the root, the name of the document's file
     const std::string& GetLabel() const { return m_name; }
     const std::string& GetType() const { return m_type; }
-    void SetLabel(const std::string& label);  // nothing for the root, as SetURL
+    void SetLabel(const std::string& label);  // has no effect on the root, like SetURL
     void SetType(const std::string& type) { m_type = type; }
     HResult GetURL(std::string* url) const;
     void SetURL(const std::string& url);
     HResult SetAttribute(std::string_view name, const std::string& value);
-    HResult GetAttribute(std::string_view name, std::string* value) const;  // kHResultBadArg when it is absent
+    HResult GetAttribute(std::string_view name, std::string* value) const;  // kHResultBadArg when it is missing
     const std::vector<std::pair<std::string, std::string>>& GetOtherAttributes() const { return m_attributes; }
 
-    // The tree. An element of another document is copied first; out receives the one that stands in this document. An
-    // element cannot go below itself.
+    // The tree. An element of another document is copied first; *out gets the element that stands in this document. An
+    // element can't be put below itself.
     HResult AppendChild(Ref element, Ref* out = nullptr);
     HResult InsertBefore(Ref element, Ref* out = nullptr) { return InsertBeside(std::move(element), out, 0); }
     HResult InsertAfter(Ref element, Ref* out = nullptr) { return InsertBeside(std::move(element), out, 1); }
@@ -48,7 +48,7 @@ public:
     CProjectDataItem* GetParent() const { return m_parent; }
     uint32_t GetIndex() const { return m_index; }
     bool HasChildren() const { return !m_children->empty(); }
-    List GetChildren() const { return m_children; }  // as they are now, whatever changes later
+    List GetChildren() const { return m_children; }  // the present children; later changes don't affect the list
     Ref GetFirstChild() const { return HasChildren() ? m_children->front() : nullptr; }
     Ref GetLastChild() const { return HasChildren() ? m_children->back() : nullptr; }
     Ref GetNextSibling() const;
@@ -57,37 +57,38 @@ public:
     CProjectDataItem* FindChildByStep(std::string_view step) const;
     bool IsNameUnique(const CProjectDataItem& child) const;
     std::string GetItemPath() const;  // "/Folder/Main.vi"; "/" for the root
-    Ref Clone(bool deep) const;       // in the same document, without a parent
+    Ref Clone(bool deep) const;       // a copy in the same document, without a parent
 
-    bool IsSaved() const { return m_saved; }  // with everything below
+    bool IsSaved() const { return m_saved; }  // whether the file will contain the element, with everything below it
     void SetSaved(bool saved) { m_saved = saved; }
     bool GetSavesChildItems() const { return m_savesChildItems; }
     void SetSavesChildItems(bool saves) { m_savesChildItems = saves; }
     uint64_t GetUserData() const { return m_userData; }
     void SetUserData(uint64_t data) { m_userData = data; }
-    void TrackChange();  // the document counts as modified, when the change would reach its file
+    void TrackChange();  // marks the document as modified, if the change would reach its file
 
-    // Properties. A saved one goes into the file. Getters answer kHResultBadArg when there is none of their type.
+    // Properties. Those with "saved" are written to the file. Getters answer kHResultBadArg for a missing property or
+    // another type.
     bool HasProperty(std::string_view name) const { return m_properties.contains(name); }
     std::vector<std::string> EnumPropertyNames() const;
     qxProjectPropType GetPropertyType(std::string_view name) const;
     bool IsPropertySaved(std::string_view name) const;
     HResult RemoveProperty(std::string_view name);
     void RemoveAllProperties();
-    void CopyPropertiesFrom(const CProjectDataItem& source, bool clear);  // clear: the present ones go first
+    void CopyPropertiesFrom(const CProjectDataItem& source, bool clear);  // clear: removes the present properties first
     void SetBool(std::string_view name, bool value, bool saved);
     void SetInt(std::string_view name, int32_t value, bool saved);
     void SetUInt(std::string_view name, uint32_t value, bool saved);
     void SetDouble(std::string_view name, bool saved, double value);
     void SetString(std::string_view name, std::string text, bool saved);
     void SetBin(std::string_view name, std::string bytes, bool saved);
-    void SetRef(std::string_view name, std::string text, bool saved);  // an element's ID in braces, or its path
+    void SetRef(std::string_view name, std::string text, bool saved);  // text: an element's ID in braces, or its path
     void SetXml(std::string_view name, std::string text, bool saved);
     void SetPath(std::string_view name, const PathRef& path, bool saved);
     void SetPathRel(std::string_view name, const PathRef& path, bool saved);
     HResult GetBool(std::string_view name, bool* value) const;
-    HResult GetInt(std::string_view name, int32_t* value) const;    // both read either integer type, by its
-    HResult GetUInt(std::string_view name, uint32_t* value) const;  // low 32 bits
+    HResult GetInt(std::string_view name, int32_t* value) const;    // these two read either integer type, and
+    HResult GetUInt(std::string_view name, uint32_t* value) const;  // answer its low 32 bits
     HResult GetDouble(std::string_view name, double* value) const;
     HResult GetString(std::string_view name, std::string* text) const;
     HResult GetBin(std::string_view name, std::string* bytes) const;
@@ -95,7 +96,7 @@ public:
     HResult GetPath(std::string_view name, PathRef* path) const;
     HResult GetPathRel(std::string_view name, PathRef* path) const;
     HResult GetRef(std::string_view name, std::string* id);          // the ID in braces; empty for none
-    HResult GetRefVerified(std::string_view name, std::string* id);  // fails unless the document has the element
+    HResult GetRefVerified(std::string_view name, std::string* id);  // fails when the document lacks the element
 
     using PropertyMap = std::map<std::string, CProjectDataProperty, NameLess>;
     const PropertyMap& GetProperties() const { return m_properties; }
@@ -116,22 +117,22 @@ private:
     HResult GetPathOf(std::string_view name, qxProjectPropType type, PathRef* path) const;
 
     CProjectData* m_document;
-    std::shared_ptr<ProjectIDIndex> m_ids;  // the document's
+    std::shared_ptr<ProjectIDIndex> m_ids;  // shared with the document
     ItemKind m_kind;
     QXGuidType m_id{};
     std::string m_name, m_type;
-    std::vector<std::pair<std::string, std::string>> m_attributes;  // all others, in the order in which they came
+    std::vector<std::pair<std::string, std::string>> m_attributes;  // all other attributes, in their order
     CProjectDataItem* m_parent = nullptr;
-    uint32_t m_index = 0;  // in the parent's children
+    uint32_t m_index = 0;  // the element's place among the parent's children
     std::shared_ptr<std::vector<Ref>> m_children =
-        std::make_shared<std::vector<Ref>>();                         // a held list is never changed
-    std::multimap<std::string, CProjectDataItem*, NameLess> m_names;  // of the children
+        std::make_shared<std::vector<Ref>>();                         // never changed while somebody else holds it
+    std::multimap<std::string, CProjectDataItem*, NameLess> m_names;  // the children by name
     PropertyMap m_properties;
     uint64_t m_userData = 0;
     bool m_saved = true;
-    bool m_savesChildItems = true;  // written are children of kind kEntryItem, too
+    bool m_savesChildItems = true;  // whether children of kind kEntryItem are written, too
 };
 
-// Copies have IDs of their own. References among what was copied lead to the copies then; those below are copies of
-// the source's children, one by one. An element that is copied with all below it has this done already.
+// Copies get IDs of their own. Afterwards references within the copied part lead to the copies. The children of copy
+// must be copies of the source's children, in the same order. Clone(true) does this itself.
 void LeadReferencesToCopies(const CProjectDataItem& source, CProjectDataItem& copy);

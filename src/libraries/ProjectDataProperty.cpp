@@ -9,8 +9,8 @@
 
 namespace {
 
-// Blanks and a plus sign may stand before the number. Anything but a number of the type is 0 and a failure. The
-// process's locale does not matter.
+// Reads a number, in the same way in every locale. Blanks and a plus sign may stand before it. Anything else gives 0
+// and a failure.
 template <class Number, class Value>
 HResult ReadNumber(const std::string& text, Value* value) {
     const size_t first = std::min(text.find_first_not_of(" \t\r\n"), text.size());
@@ -23,7 +23,7 @@ HResult ReadNumber(const std::string& text, Value* value) {
     return kHResultOK;
 }
 
-// 16 digits where they are enough to read the same value back, and 17 elsewhere.
+// Writes 16 digits if the same value is read from them, and 17 otherwise.
 std::string DoubleText(double value) {
     char text[40];
     for (int digits = 16;; digits++) {
@@ -89,7 +89,8 @@ HResult CProjectDataProperty::SetText(const std::string& text) {
             m_text = text;
             return kHResultOK;
         case kIntProp:
-        case kUIntProp: {  // the low 32 bits count: some write either kind in the form of the other one
+        // Only the low 32 bits count: some programs write signed numbers as unsigned ones, and the other way round.
+        case kUIntProp: {
             int64_t value = 0;
             const HResult result = ReadNumber<int64_t>(text, &value);
             m_integer = m_type == kIntProp ? int64_t{static_cast<int32_t>(value)} : static_cast<uint32_t>(value);
@@ -108,7 +109,7 @@ HResult CProjectDataProperty::SetText(const std::string& text) {
         }
         case kRefProp:
             if (text.starts_with('{')) m_text = text;
-            if (text.starts_with('/')) {  // the element may come later in the file, and a root gets its ID later
+            if (text.starts_with('/')) {  // the element may come later in the file, and the root gets its ID later
                 const CProjectDataItem* item = m_owner->GetDocument()->FindItemByPath(text);
                 const bool hasID = item && !QXGuidEqual(item->GetID(), *QXGuidNull());
                 m_text = hasID ? GuidToBracedText(item->GetID()) : text;

@@ -10,7 +10,8 @@
 namespace {
 
 constexpr uint32_t kFirstWithEncoding = 0x08602036;
-constexpr uint32_t kFirstWithoutLibraryItems = 0x08502000;  // libraries keep their items in their own files alone
+// From this release on projects don't list the items of their libraries.
+constexpr uint32_t kFirstWithoutLibraryItems = 0x08502000;
 
 class Writer {
 public:
@@ -19,12 +20,12 @@ public:
           m_out(*out),
           m_leavesLibraryItems(!VersionShouldMutateToCurrent(version, kFirstWithoutLibraryItems)) {}
 
-    // False when the tree is deeper than a reader allows.
+    // False when the tree is deeper than readers allow.
     bool WriteItem(const CProjectDataItem& item, uint32_t depth) {
-        if (depth + 1 >= ProjectDataBuilder::kMaxNesting) return false;  // a property goes one deeper
+        if (depth + 1 >= ProjectDataBuilder::kMaxNesting) return false;  // properties are one level deeper
         const char* const name = GetElementName(item.GetKind());
         m_out.append(depth, '\t').append("<").append(name);
-        const bool needed = item.GetKind() == kEntryItem;  // no reader takes an Item without them
+        const bool needed = item.GetKind() == kEntryItem;  // readers need the attributes of these elements
         WriteAttribute("Name", item.GetLabel(), needed);
         WriteAttribute("Type", item.GetType(), needed);
         for (const auto& [attribute, value] : item.GetOtherAttributes()) {
@@ -71,7 +72,7 @@ private:
 
     void WriteProperty(const std::string& name, const CProjectDataProperty& property, uint32_t depth) {
         m_out.append(depth, '\t').append("<Property");
-        m_out.append(" Name=\"");  // also an empty one
+        m_out.append(" Name=\"");  // written even when it is empty
         AppendEscaped(&m_out, name, kAttributeEscapes);
         m_out.append("\" Type=\"").append(GetPropertyTypeName(property.GetType())).append("\">");
         if (property.GetType() == kXmlProp)
@@ -102,8 +103,8 @@ private:
     const bool m_leavesLibraryItems;
 };
 
-// Names of files and texts of programs may have bytes that XML cannot hold. One of them must not keep a whole project
-// from being saved.
+// Names of files and texts of programs may contain bytes that XML can't hold. They are replaced, since one of them must
+// not keep a whole project from being saved.
 std::string ReplaceForbidden(const std::string& text) {
     constexpr wchar_t kReplacement = 0xFFFD;
     std::wstring characters = ReadUTF8(text);

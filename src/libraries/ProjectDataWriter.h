@@ -2,6 +2,6 @@
 #pragma once
 #include "libraries/ProjectData.h"
 
-// version: of the release that is to read it, which becomes the document's. Fails when the text could not be read
-// again, as with control characters or broken XML in a property.
+// version: the release that is to read the file; the document takes it over. Fails when the text could not be read
+// again, for instance because of broken XML in a property.
 HResult WriteDocument(CProjectData& document, uint32_t version, std::string* text);

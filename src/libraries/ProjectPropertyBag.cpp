@@ -1,4 +1,4 @@
-// The properties of an element of a project document.
+// Access to the properties of an element of a project document.
 #include "libraries/ProjectData.h"
 #include "libraries/ProjectDataItem.h"
 #include "mgcore/PathRef.h"
@@ -153,7 +153,7 @@ HResult CProjectDataItem::GetRef(std::string_view name, std::string* id) {
         const CProjectDataItem* item = m_document->FindItemByPath(text);
         if (!item || QXGuidEqual(item->GetID(), *QXGuidNull())) return kHResultFail;
         text = GuidToBracedText(item->GetID());
-        const ChangeSuspension suspended(*m_document);  // it means the same as before
+        const ChangeSuspension suspended(*m_document);  // the new text means the same as the old one
         m_properties.find(name)->second.Set(kRefProp, text);
     }
     QXGuidType guid;

@@ -12,7 +12,7 @@ constexpr struct {
     const char* name;
     ItemKind kind;
 } kElements[] = {
-    // the first row of a kind has the name that is written
+    // of several names for a kind the first one is written
     {"Invalid", kInvalidItem},
     {"Project", kProjectItem},
     {"zddna:ProjectFile", kProjectItem},
@@ -73,7 +73,7 @@ qxProjectPropType GetPropertyTypeOf(std::string_view word) {
 int32_t CompareNames(std::string_view a, std::string_view b) {
     const size_t common = std::min(a.size(), b.size());
     for (size_t i = 0; i < common; i++) {
-        if (a[i] == b[i]) continue;  // mostly
+        if (a[i] == b[i]) continue;  // a quick test that mostly suffices
         if (const int32_t difference = static_cast<uint8_t>(ToUpperC(a[i])) - static_cast<uint8_t>(ToUpperC(b[i])))
             return difference;
     }
@@ -138,7 +138,7 @@ PathStep ReadPathStep(std::string_view step) {
     const size_t label = step.find("@Label");
     const size_t quote = label == step.npos ? step.npos : step.find('\'', label);
     if (quote == step.npos) return {std::string(step), {}, false};
-    // Names may hold apostrophes, so what follows a name tells where it ends.
+    // Names may contain apostrophes: the text behind the name tells where it ends.
     std::string_view rest = step.substr(quote + 1);
     rest = rest.substr(0, rest.rfind('\''));
     const size_t type = rest.find(kTypePart);

@@ -14,12 +14,12 @@
 
 #include "mgcore/QXGuid.h"
 
-enum ItemKind : uint32_t {  // of an element
-    kInvalidItem = 0,       // a name that nobody knows
+enum ItemKind : uint32_t {  // the kind of an element
+    kInvalidItem = 0,       // an unknown name
     kProjectItem = 1,
     kLibraryItem = 2,
     kEntryItem = 3,
-    kPropertyElement = 4,  // belongs to the element around it
+    kPropertyElement = 4,  // a property of the element around it
     kClassItem = 5,
     kDIderedaItem = 6,
     kDAzavItem = 7,
@@ -34,19 +34,19 @@ enum qxProjectPropType : uint32_t {
     kStrProp = 1,
     kIntProp = 2,
     kBinProp = 3,
-    kRefProp = 4,  // another element of the document
+    kRefProp = 4,  // refers to another element of the document
     kDblProp = 5,
     kUIntProp = 6,
     kBoolProp = 7,
     kXmlProp = 8,
     kPathProp = 9,
-    kPathRelProp = 10,  // saved relative to the document
+    kPathRelProp = 10,  // a path that is saved relative to the document
 };
 const char* GetPropertyTypeName(qxProjectPropType type);
-// By the first letters, as older releases wrote other endings; kNoProp for an unknown word.
+// Compares only the first letters, since older releases wrote other endings; kNoProp for an unknown word.
 qxProjectPropType GetPropertyTypeOf(std::string_view word);
 
-int32_t CompareNames(std::string_view a, std::string_view b);  // as if in capitals: below 0, 0 or above
+int32_t CompareNames(std::string_view a, std::string_view b);  // ignores letter case; below 0, 0 or above
 inline bool SameName(std::string_view a, std::string_view b) {
     return a.size() == b.size() && !CompareNames(a, b);
 }
@@ -55,14 +55,13 @@ struct NameLess {
     bool operator()(std::string_view a, std::string_view b) const { return CompareNames(a, b) < 0; }
 };
 
-// Characters that must not stand as they are. A reader turns other white space in attributes into blanks, and CR into
-// LF.
+// Characters that must be escaped. A reader would turn CR into LF, and other white space in attributes into blanks.
 constexpr std::string_view kContentEscapes = "&<>\r";
 constexpr std::string_view kAttributeEscapes = "&<>'\"\t\n\r";
-constexpr std::string_view kInnerAttributeEscapes = "&<>\"\t\n\r";  // of elements within a property
+constexpr std::string_view kInnerAttributeEscapes = "&<>\"\t\n\r";  // for attributes of elements within a property
 void AppendEscaped(std::string* out, std::string_view text, std::string_view escapes);
 
-// Identifiers in braces, with capital digits.
+// Writes a GUID in braces, with capital letters.
 std::string GuidToBracedText(const QXGuidType& guid);
 bool BracedTextToGuid(std::string_view text, QXGuidType* guid);
 
@@ -73,9 +72,9 @@ bool BracedTextToGuid(std::string_view text, QXGuidType* guid);
 std::string_view TakeOffSignature(std::string_view* text);
 
 // One step of the path that leads from the root to an element: "/Folder/a\/b". Siblings of one name have the long form.
-std::string MakePathStep(const std::string& name, const std::string* type);  // without a type: the short form
+std::string MakePathStep(const std::string& name, const std::string* type);  // type null: the short form
 struct PathStep {
     std::string name, type;
     bool hasType;
 };
-PathStep ReadPathStep(std::string_view step);  // without the escapes of slashes
+PathStep ReadPathStep(std::string_view step);  // removes the escapes of slashes

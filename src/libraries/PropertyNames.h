@@ -1,6 +1,7 @@
-// What the folder of a class's property has saved: the names by which programs know it.
+// Settings in the folder of a class's property: the names by which programs know the property.
 #pragma once
 
 constexpr char kPropertyShortName[] = "ZD.ClassItem.Property.ShortName";
 constexpr char kPropertyLongName[] = "ZD.ClassItem.Property.LongName";
-constexpr char kPropertyNodeName[] = "ZD.LibItem.Prop.Localized.LongName";  // the same of a control's library
+// The same for a property of a control that a library makes.
+constexpr char kPropertyNodeName[] = "ZD.LibItem.Prop.Localized.LongName";

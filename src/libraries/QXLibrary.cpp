@@ -26,7 +26,7 @@
 #include "vi/VIDependencies.h"
 #include "vi/VIState.h"
 
-static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for what belongs to nothing
+static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for a library that belongs to no other
     const QualifiedName& name = identity.GetQualifiedName();
     QualifiedName owner;
     return name.Size() < 2 || owner.PrependNames(name, 1) ? LinkIdentity()
@@ -46,7 +46,7 @@ QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool is
 QXLibrary::~QXLibrary() {
     if (!image) return;
     TryMgErr([this] { image->CloseRefees(); });
-    RemoveBIMGLoader(image->GetIdentity());  // whoever needs it again loads its VIs again
+    RemoveBIMGLoader(image->GetIdentity());  // the next user loads the image's VIs again
 }
 
 bool QXLibrary::IsKindOf(uint32_t type) const {
@@ -67,7 +67,7 @@ PathRef QXLibrary::GetFile() const {
     return PathRef();
 }
 
-// The library that it belongs to.
+// The reference to the library around this one.
 
 LinkRef* QXLibrary::GetOwnerRef() const {
     if (isHidden || GetIdentity().GetQualifiedName().Size() < 2) return nullptr;
@@ -80,11 +80,11 @@ QXLibrary* QXLibrary::GetOwner() const {
     return ref ? static_cast<QXLibrary*>(ref->GetRefee()) : nullptr;
 }
 bool QXLibrary::IsWithin(const QXLibrary& other) const {
-    for (const QXLibrary* at = this; at; at = at->GetOwner())  // references make no circle
+    for (const QXLibrary* at = this; at; at = at->GetOwner())  // ends, since libraries never contain each other
         if (at == &other) return true;
     return false;
 }
-// A library without the one that it belongs to can't say who may use it.
+// Without the library around it, a library can't tell who may use it.
 bool QXLibrary::FindOwnErrors() {
     if (!MissesRefees()) return false;
     const PathRef path(GetIdentity().GetPath());
@@ -92,8 +92,8 @@ bool QXLibrary::FindOwnErrors() {
     return true;
 }
 
-// Members in memory follow by what they have of it. The files of the others know it by its old name, so they are
-// loaded.
+// Members in memory follow the new name by their references. The files of other members contain the old name: so they
+// are loaded first.
 MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
     if (identity.IsNull()) return kErrNoMemory;
     if (!GetIdentity().Matches(identity) && LookupLinkObj(identity, kLibraryLink)) return kErrBadArg;
@@ -112,7 +112,7 @@ MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
             const AutoFlag<uint64_t, LoadState*> asksNobody(&load.Get(), kLoadQuietly | kLoadSearchesNot);
             eachMissing([&](LinkRef& ref) { ref.Load(&load.Get()); });
         }
-        TestBroken();  // some libraries are broken once a member was not found
+        TestBroken();  // a missing member breaks some libraries
         if (const MgErr err = UpdateName(identity, true)) return err;
         if (const MgErr err = DataFollowName()) return err;
         if (isShownByName) displayName = identity.GetName();
@@ -169,7 +169,7 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
                          const LinkIdentity& identity, LibraryItem** out) {
     const LibraryItemKind kind = LibraryItemKindOfType(type);
     auto made = std::make_unique<LibraryItem>(*this, kind, type, name);
-    // Files may list variables twice, and those of built applications anything that is no file.
+    // Files may list variables twice, and in built applications even items that aren't files.
     const bool isLoading = GetFlags() & kLinkObjIncomplete;
     const LoadState* const load = LoadState::Current();
     const bool isBuilt = isLoading && load && load->flags & kLoadFromImage;
@@ -239,7 +239,7 @@ bool QXLibrary::MayUse(ItemScope scope, const LinkObj* accessor) const {
         default:
             break;
     }
-    // Who is let in here must be let in by what is around it, too.
+    // The library around this one must allow the access, too.
     const QXLibrary* const owner = GetOwner();
     const LibraryItem* const item = owner ? owner->FindMember(*this) : nullptr;
     return !item || owner->MayUse(item->GetScope(), accessor);
@@ -258,7 +258,8 @@ QXLibrary* GetOwningLibrary(const VirtualInstrument& vi) {
         if (!library) library = find(part);
     return library;
 }
-// What was made from a malleable VI for a caller uses whatever that VI may use. That VI itself is the caller's choice.
+// A copy of a malleable VI, made for a caller, may use whatever that VI may use. Using the malleable VI itself is the
+// caller's decision.
 static bool UsesForItsOrigin(const VirtualInstrument& accessor, const VirtualInstrument& vi) {
     const LinkRef* const origin = GetMalleableVILinkRef(accessor);
     return IsMalleableInstance(&accessor) && !(origin && origin->GetRefee() == vi.GetMasterVI()->linkObj);
@@ -279,7 +280,7 @@ bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument
     return item && !library->MayUse(library->GetScopeOfMember(*item), accessor ? FindAccessor(*accessor) : nullptr);
 }
 
-// What its library says of a VI.
+// Whether another class lists the VI as its member.
 
 static bool IsListedByOtherClass(const LinkObj& object, const LinkObj* owner) {
     constexpr uint32_t kClassToMethod = FourCC("C2VI");

@@ -1,5 +1,5 @@
-// Project libraries: VIs, controls and other files under one name, of which the library says who may use them. What
-// belongs to a library has its name in front of its own, and a library may belong to another one. For the UI thread.
+// Project libraries: VIs, controls and other files under a common name. The library says who may use them. A member's
+// full name begins with that of its library, and a library may itself be a member of another one. For the UI thread.
 #pragma once
 #include "libraries/LibraryItem.h"
 #include "linker/LinkObj.h"
@@ -11,14 +11,14 @@ class CProjectData;
 class TMTypeList;
 class VirtualInstrument;
 
-constexpr uint32_t kLibraryLink = FourCC("LIBR");  // of its link object
+constexpr uint32_t kLibraryLink = FourCC("LIBR");  // the type of its link object
 
 class LibraryToItemRef;
 class LoadState;
 
-class QXLibrary : public LinkObj {  // classes that programs define are libraries, too
+class QXLibrary : public LinkObj {  // the base of the classes that programs define
 public:
-    // isHidden: it has no file, but lies in that of a VI, whose function blocks it lists.
+    // isHidden: the library has no file of its own. It lies in that of a VI, and lists the VI's function blocks.
     QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool isHidden = false);
 
     uint32_t GetType() const override { return kLibraryLink; }
@@ -30,62 +30,65 @@ public:
     std::string displayName, description, helpTag;
     PathRef helpPath;
     MD5Bytes fileDigest = {};
-    std::shared_ptr<BIMGLoader> image;                   // of a packed library: what it came from; null for others
-    std::shared_ptr<TMTypeList> sharedTypes;             // of the packed library in which it lies; null for others
-    const std::shared_ptr<CProjectData>& GetSettings();  // the document to which the properties of its items belong
+    std::shared_ptr<BIMGLoader> image;                   // the image of a packed library; null for others
+    std::shared_ptr<TMTypeList> sharedTypes;             // the types of the packed library around it; null for others
+    const std::shared_ptr<CProjectData>& GetSettings();  // the document with the properties of the library's items
     LibraryItem root;
-    PathRef GetFile() const;  // in which it lies; not-a-path for none
+    PathRef GetFile() const;  // the library's file; not-a-path for none
 
     enum class Lock { kOpen = 1, kLocked = 2, kPassword = 3 };
-    Lock GetLock() const;  // packed ones are locked, with all in them
+    Lock GetLock() const;  // packed libraries are locked, with everything in them
     bool isLocked = false, hasPassword = false;
 
-    LinkRef* GetOwnerRef() const;                 // to the library that this one belongs to; null for none
-    QXLibrary* GetOwner() const;                  // the same when it is in memory
-    bool IsWithin(const QXLibrary& other) const;  // or is it
+    LinkRef* GetOwnerRef() const;                 // to the library around this one; null for none
+    QXLibrary* GetOwner() const;                  // the library around this one; null when there is none in memory
+    bool IsWithin(const QXLibrary& other) const;  // also true for the library itself
 
-    MgErr RenameTo(const LinkIdentity& identity);  // with its members; 1: another one has the name
-    MgErr ShowData();                              // its values are found by their names, from now on
+    MgErr RenameTo(const LinkIdentity& identity);  // renames the members, too; 1: another library has the name
+    MgErr ShowData();                              // lets programs find the library's values by name
     MgErr DataFollowName();
 
-    // Members, by their link objects.
+    // Members and access. Members are found by their link objects.
     const LibraryItem* FindMember(const LinkObj& object) const;
-    MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);  // 1560: itself; 1561: in another context
-    bool IsFriend(const LinkIdentity& identity) const;              // or belongs to one
-    // Whether the accessor may use what has the scope here. Null stands for anybody.
+    MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);  // 1560: the library itself; 1561: another context
+    bool IsFriend(const LinkIdentity& identity) const;              // also true for members of a friend
+    // Whether the accessor may use an item with that scope. Null stands for any accessor.
     bool MayUse(ItemScope scope, const LinkObj* accessor) const;
 
-    // A new member, or another thing in one of its folders. 1: the folder has one of the kind and name, or the library
-    // has the member. identity: of the file, for those that have one.
+    // Adds a member, or another item, to a folder. 1: the folder has such an item already, or the library has the
+    // member. identity: of the item's file, for items with one.
     MgErr AddItem(LibraryItem& folder, const QXGuidType& type, const std::string& name, const LinkIdentity& identity,
                   LibraryItem** out);
     void DeleteItem(LibraryItem& item);
-    void ItemsChanged();  // whoever changes them says so at the end: projects that show it follow
+    void ItemsChanged();  // call it after changes: projects that show the library follow
 
-    // What its file says, while it is read. A property that it does not know is kept as it is: *isKnown is false then.
+    // Gets each property while the file is read. A property that the class doesn't know is kept as it is, with *isKnown
+    // false.
     virtual MgErr TakeProperty(const std::string&, const CProjectDataProperty&, bool* isKnown);
-    virtual MgErr AddParent(const LinkIdentity&) { return kErrNone; }  // of classes
+    virtual MgErr AddParent(const LinkIdentity&) { return kErrNone; }  // only for classes
     virtual LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item);
-    virtual void FinishLoading(LoadState&) {}               // it is in memory, with what it belongs to
-    virtual MgErr NameChanged() { return kErrNone; }        // and those of its members
-    virtual void MemberChanged(const LibraryToItemRef&) {}  // one has come, or gone
-    virtual void MemberAdded(LibraryItem&) {}               // a new one, which may be in memory
-    virtual void ScopeChanged(const LibraryItem& item);     // others may use it now, or no more
+    // Called when the library and the one around it are in memory.
+    virtual void FinishLoading(LoadState&) {}
+    virtual MgErr NameChanged() { return kErrNone; }        // the members have new names, too
+    virtual void MemberChanged(const LibraryToItemRef&) {}  // a member has been loaded, or has gone
+    virtual void MemberAdded(LibraryItem&) {}               // a member was added; it may be in memory
+    virtual void ScopeChanged(const LibraryItem& item);     // other VIs may use the item now, or no longer
     virtual ItemScope GetScopeOfMember(const LibraryItem& item) const { return item.GetScope(); }
-    virtual MgErr FindMemberError(const VirtualInstrument&) const { return kErrNone; }  // why a member cannot be used
+    // The reason why a member can't be used, or 0.
+    virtual MgErr FindMemberError(const VirtualInstrument&) const { return kErrNone; }
 
 protected:
     ~QXLibrary() override;
     bool FindOwnErrors() override;
-    virtual bool MayUseProtected(const LinkObj*) const { return false; }  // that is for classes
+    virtual bool MayUseProtected(const LinkObj*) const { return false; }  // only classes have protected members
 
 private:
-    std::shared_ptr<CProjectData> m_settings;  // made when somebody asks for it
+    std::shared_ptr<CProjectData> m_settings;  // made at the first call of GetSettings
 };
 
-// Whether the one VI may use the other one; null stands for anybody.
+// Whether accessor may not use vi. Null stands for any accessor.
 bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi);
-QXLibrary* GetOwningLibrary(const VirtualInstrument& vi);  // null when it has none in memory
+QXLibrary* GetOwningLibrary(const VirtualInstrument& vi);  // null when the VI has no library in memory
 
-// Those in which nobody in memory is any more.
+// Closes libraries without members in memory.
 void CloseUnusedLibraries();

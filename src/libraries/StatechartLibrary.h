@@ -1,4 +1,5 @@
-// A statechart: a library whose VIs lie in its own file. Programs that run it bring those that they need.
+// A statechart: a library whose VIs lie in its own file. A program that runs the statechart brings the VIs that it
+// needs.
 #pragma once
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryItem.h"

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint32_t kFirstRelativeToFile = 0x08602025;  // older ones are relative to its folder
+constexpr uint32_t kFirstRelativeToFile = 0x08602025;  // paths of older files are relative to the file's folder
 constexpr uint32_t kLastWithResourceInLibrary = 0x11008008;
 
 bool StaysAsItIs(const CProjectData& document, const std::string& text) {
@@ -56,7 +56,7 @@ bool Resolve(CProjectData& document, const std::string& stored, const char* form
 
 }  // namespace
 
-// Items with relative ones are found from the document's folder.
+// Relative paths of items are resolved from the document's folder.
 bool MakeStoredPath(CProjectData& document, const std::string& text, std::string* stored) {
     std::string whole = text;
     if (const PathRef& file = document.GetFilePath(); !StaysAsItIs(document, text) && file.Depth()) {

@@ -8,8 +8,9 @@
 
 class CProjectData;
 
-bool MakeStoredPath(CProjectData& document, const std::string& text, std::string* stored);     // of the platform's text
-bool ResolveStoredPath(CProjectData& document, const std::string& stored, std::string* text);  // the other way
+// Converts the platform's path text.
+bool MakeStoredPath(CProjectData& document, const std::string& text, std::string* stored);
+bool ResolveStoredPath(CProjectData& document, const std::string& stored, std::string* text);  // converts it back
 
 // The same for properties, which hold platform-independent text in memory, too.
 bool MakeStoredPathProperty(CProjectData& document, const std::string& text, std::string* stored);

@@ -1,4 +1,4 @@
-// Properties of project documents as values of programs.
+// Converts properties of project documents to values of programs and back.
 #pragma once
 #include <string>
 
@@ -7,8 +7,8 @@
 class CProjectDataItem;
 class QxVariant;
 
-// The attribute of a path that is stored relative to the document.
+// an attribute of paths that are stored relative to the document
 constexpr const char* kPathIsRelative = "ZD_LIBPROP_PERSISTRELATIVE";
 
-// *found: whether there is one; null and an empty variant when not. 1: it has a type that programs can't have.
+// *found: whether the property exists; otherwise the variant is null or empty. 1: programs have no such type.
 MgErr GetPropertyAsVariant(CProjectDataItem& bag, const std::string& name, QxVariant** out, bool* found);

@@ -9,8 +9,8 @@ public:
     virtual void Run() = 0;  // errors that it throws are reported
 };
 
-// Takes the action, whatever it answers; 2 when memory runs out. Actions run in the order of their queuing, but for those
-// that go to the front. What an action queues waits for the next end of a scope.
+// Takes the action, whatever it answers; 2 when memory runs out. Actions run in the order of their queuing, but for
+// those that go to the front. What an action queues waits for the next end of a scope.
 MgErr QueueDeferredAction(DeferredAction* action, bool atFront = false);
 
 class DeferralScope {

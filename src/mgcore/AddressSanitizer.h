@@ -1,4 +1,4 @@
-// Who hands out pieces of larger blocks tells the address sanitizer which of them are free.
+// Tells the address sanitizer which pieces of a larger block are free.
 #pragma once
 
 #if defined(__SANITIZE_ADDRESS__)

@@ -10,7 +10,7 @@ public:
     explicit operator bool() const { return m_fd >= 0; }
     operator int() const { return m_fd; }
     int Release();
-    bool Close();  // whether that went well
+    bool Close();  // false when closing has failed
     void Reset(int fd) {
         Close();
         m_fd = fd;
@@ -20,10 +20,8 @@ private:
     int m_fd;
 };
 
-// For what the engine keeps open for itself: moves it to a number that a host's files don't get, even if the host, to
-// become a service, has closed all there are. -1 stays.
-//
-// Each has a place of its own there. The number of one that was closed so is still used until it is opened again:
-// nothing else must have got it.
+// Moves a descriptor that the engine keeps for itself to a number that a host's files don't get, even if the host, to
+// become a service, has closed all descriptors. -1 stays. Each descriptor has a place of its own there. While one is
+// closed and not yet opened again, its number is still in use: nothing else may get it.
 enum class OwnFile { kMainLoopWake = 0, kSockets = 1, kSocketsWake = 2, kLogs = 10 };
 int WithHighNumber(int fd, OwnFile place);

@@ -9,9 +9,9 @@
 namespace {
 
 constexpr int32_t kMostUncheckedCount = 2097152;  // long texts up to this size are made before their bytes are seen
-constexpr size_t kStepSize = 65536;               // of long reads from a buffer that must fetch its bytes
+constexpr size_t kStepSize = 65536;               // the step of long reads from a buffer that must fetch its bytes
 
-// Bytes from a position to the next multiple; 0 counts as 1.
+// The bytes from a position up to the next multiple; 0 counts as 1.
 uint32_t PaddingAfter(uint64_t position, uint32_t multiple) {
     const uint64_t over = multiple ? position % multiple : 0;
     return over ? static_cast<uint32_t>(multiple - over) : 0;
@@ -61,7 +61,7 @@ void BinDataReader::ReadPStrString(std::string& text, uint32_t alignment) {
     text.assign(reinterpret_cast<const char*>(shortText + 1), shortText[0]);
 }
 
-// 0 also for a count that cannot be right.
+// Also 0, with an error, for an impossible count.
 int32_t BinDataReader::ReadLStrCount() {
     const int32_t count = ReadInt32();
     if (count >= 0 && (count <= kMostUncheckedCount || static_cast<uint64_t>(count) <= m_in->BytesLeft())) return count;

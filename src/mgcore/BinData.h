@@ -10,7 +10,7 @@
 // theirs behind them.
 #pragma once
 #include <cstring>
-#include <iosfwd>  // names std::string; whoever reads or writes one includes <string>
+#include <iosfwd>  // for std::string; whoever reads or writes one includes <string>
 
 #include "mgcore/DataBuffers.h"
 #include "mgcore/Endianizer.h"
@@ -24,7 +24,7 @@ public:
 
     virtual void Align(uint32_t multiple);  // skips up to a position that is a multiple
     virtual InputBuf* GetInputBuf() const { return m_in; }
-    virtual MgErr Status();  // the first error of the reader or else its buffer
+    virtual MgErr Status();  // the first error of the reader, or else of its buffer
     virtual uint8_t ReadUInt8() { return Read<uint8_t>(); }
     virtual int8_t ReadInt8() { return Read<int8_t>(); }
     virtual int16_t ReadInt16() { return Read<int16_t>(); }
@@ -47,11 +47,11 @@ public:
     virtual void ReadLStrString(std::string& text);
     virtual LStrHandle ReadLStrHandle();                      // owned by the caller; null for the empty text
     virtual void ReadBytes(void* destination, size_t count);  // a null destination skips them
-    // Consumes them; valid until the next read; null on an error.
+    // Consumes the bytes, and answers them. They are valid until the next read; null on an error.
     virtual const uint8_t* GetBytes(size_t count) { return Take(count); }
     virtual ~BinDataReader();
 
-    // An integer as ReadInt32 and the others read it, without the virtual call: for many in a row.
+    // Reads an integer as ReadInt32 and its like do, but without a virtual call: faster for many in a row.
     template <class T>
     T Read() {
         const uint8_t* bytes = Take(sizeof(T));
@@ -76,7 +76,7 @@ private:
 protected:
     const Endianizer* m_order;
     MgErr m_error = kErrNone;
-    const bool m_swaps;  // what m_order says
+    const bool m_swaps;  // the byte order of m_order
     InputBuf* m_in;
 };
 
@@ -87,7 +87,7 @@ public:
     BinDataWriter(const BinDataWriter&) = delete;
     BinDataWriter& operator=(const BinDataWriter&) = delete;
 
-    virtual MgErr Status();  // the first error of the writer or else its buffer
+    virtual MgErr Status();  // the first error of the writer, or else of its buffer
     virtual OutputBuf* GetOutputBuf() const { return m_out; }
     virtual OutputBuf* SetOutputBuf(OutputBuf* out);  // returns the previous one
     virtual size_t Align(uint32_t multiple);          // writes zeros up to a count that is a multiple
@@ -113,7 +113,7 @@ public:
     virtual size_t WriteBytes(const void* source, size_t count);
     virtual ~BinDataWriter();
 
-    // An integer as WriteInt32 and the others write it, without the virtual call: for many in a row.
+    // Writes an integer as WriteInt32 and its like do, but without a virtual call: faster for many in a row.
     template <class T>
     size_t Write(T value) {
         if (m_swaps) value = ReverseBytes(value);
@@ -141,6 +141,6 @@ private:
 protected:
     const Endianizer* m_order;
     MgErr m_error = kErrNone;
-    const bool m_swaps;  // what m_order says
+    const bool m_swaps;  // the byte order of m_order
     OutputBuf* m_out;
 };

@@ -1,11 +1,12 @@
 #pragma once
 #include <csignal>
 
-// Keeps a signal from this thread, and from those that it starts: what would raise it is an error of the call alone.
+// Blocks a signal in this thread, and in threads that it starts. The call that would raise it then only answers an
+// error.
 class BlockedSignal {
 public:
     explicit BlockedSignal(int signal);
-    ~BlockedSignal();  // what has come meanwhile is forgotten
+    ~BlockedSignal();  // forgets a signal that has come meanwhile
     BlockedSignal(const BlockedSignal&) = delete;
     BlockedSignal& operator=(const BlockedSignal&) = delete;
 
@@ -13,9 +14,9 @@ private:
     sigset_t m_signal, m_before;
 };
 
-// Keeps SIGPIPE from ending the process: who writes to a display, a pipe or a launcher that has gone gets an error. By
-// an empty handler, which commands don't inherit. A process that has a handler of its own, or ignores the signal, keeps
-// that.
+// Keeps SIGPIPE from ending the process: writing to a display, a pipe or a launcher that has gone gives an error. It
+// installs an empty handler, which commands don't inherit. A process that has a handler of its own, or ignores the
+// signal, keeps that.
 class HarmlessBrokenPipes {
 public:
     HarmlessBrokenPipes();

@@ -6,7 +6,7 @@
 #include "mgcore/StringOutput.h"
 #include "qxrt/Threads.h"
 
-static DbgInfoBreadCrumb* gInnermost;  // UI thread only
+static DbgInfoBreadCrumb* gInnermost;  // for the UI thread only
 
 DbgInfoBreadCrumb::DbgInfoBreadCrumb() {
     if (ThIsStartUpThread())

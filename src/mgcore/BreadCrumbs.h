@@ -1,5 +1,5 @@
-// What the UI thread is doing, from the outermost to the innermost: a report of a failure lists it. Whoever begins
-// something worth knowing has one on its stack until that ends.
+// Notes of what the UI thread is doing, from the outermost to the innermost step. Reports of failures list them. Code
+// that does something worth knowing keeps one on its stack.
 #pragma once
 #include "mgcore/Path.h"
 
@@ -7,12 +7,12 @@ class StringOutput;
 
 class DbgInfoBreadCrumb {
 public:
-    virtual void DumpCrumb(StringOutput& out) const = 0;  // a line
+    virtual void DumpCrumb(StringOutput& out) const = 0;  // writes one line
     DbgInfoBreadCrumb(const DbgInfoBreadCrumb&) = delete;
     DbgInfoBreadCrumb& operator=(const DbgInfoBreadCrumb&) = delete;
 
 protected:
-    DbgInfoBreadCrumb();  // on other threads it isn't listed
+    DbgInfoBreadCrumb();  // not listed when another thread makes it
     ~DbgInfoBreadCrumb();
 
 private:
@@ -21,5 +21,5 @@ private:
 };
 
 void DumpBreadCrumbs(StringOutput& out);  // the innermost first; nothing on other threads
-// With its path, or else with a text that names it; both may be null.
+// Writes the path, or the name without one; both may be null.
 void FormatBreadCrumbLine(StringOutput& out, Path path, const char* name, const char* label);

@@ -18,14 +18,14 @@ struct Entry {
 struct BufferCache {
     ThMutex mutex = nullptr;   // guards entries and total
     std::list<Entry> entries;  // newest first
-    uint64_t total = 0;        // of all capacities
+    uint64_t total = 0;        // the sum of the capacities
     int32_t minBufferSize = 16384;
     int32_t maxEntries = 5;
     int32_t cleanUpThreshold = 31457280;
 
     bool IsTooFull() const { return entries.size() > size_t(maxEntries) || total > uint64_t(cleanUpThreshold); }
 };
-BufferCache* gCache;  // while the memory manager runs
+BufferCache* gCache;  // null unless the memory manager runs
 
 void FreeBlock(uint8_t* data) {
     ASAN_UNPOISON_MEMORY_REGION(data, HeaderOf(data)->capacity);
@@ -93,7 +93,8 @@ void BufferCacheAdd(uint8_t* data, uint64_t capacity) {
     BufferCache* cache = gCache;
     bool tooFull;
     try {
-        std::list<Entry> fresh = {{data, capacity}};  // without the lock: when memory is full, the cache is emptied
+        // Made without the lock: when memory is full, the cache is emptied.
+        std::list<Entry> fresh = {{data, capacity}};
         ThMutexScope lock(cache->mutex);
         cache->entries.splice(cache->entries.begin(), fresh);
         cache->total += capacity;
@@ -106,7 +107,7 @@ void BufferCacheAdd(uint8_t* data, uint64_t capacity) {
     if (tooFull) BufferCacheTrim();
 }
 
-// Only a block of exactly the size is of use: the C library cannot make one smaller where it lies.
+// Only a block of exactly this size can be used: the C library can't shrink one without moving it.
 uint8_t* BufferCacheTake(size_t size, const Placement& place) {
     if (!BufferCacheAccepts(size)) return nullptr;
     ThMutexScope lock(gCache->mutex);
@@ -119,7 +120,8 @@ uint8_t* BufferCacheTake(size_t size, const Placement& place) {
         gCache->total -= size;
         ASAN_UNPOISON_MEMORY_REGION(data, size);
         HeaderOf(data)->size = size;                                            // a handle may have used less of it
-        if (gMemorySettings.handleMode & kGuardWrite) WriteGuards(data, size);  // the next owner answers for its own
+        // The next owner must not answer for old damage.
+        if (gMemorySettings.handleMode & kGuardWrite) WriteGuards(data, size);
         return data;
     }
     return nullptr;

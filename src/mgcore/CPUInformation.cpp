@@ -31,7 +31,7 @@ static bool Require(Entry& entry, const char* name) {
 
 static void ForgetCPUInfo();
 
-// Beside the run-time engine; a development environment has it in the folder of its resources.
+// The library lies beside the run-time engine; development environments have it in the folder of their resources.
 static std::string LibraryPath() {
     const bool isRunTime = MGGetIsRunTime(nullptr) || MGGetIsFullFeatureRunTime(nullptr);
     char program[kProcessPathSize] = "";
@@ -54,7 +54,7 @@ MgErr LoadCPUInfoLibrary() {
         DbgMsg(kDWarn) << "Unable to load libzdCPULib.so from " << path.c_str();
         return CannotStartWithout(path);
     }
-    ForgetCPUInfo();  // one made before the library was there knows nothing
+    ForgetCPUInfo();  // an object from before the library was loaded knows nothing
     if (!Require(gEntries.CurrProcessorID, "CurrProcessorID") ||
         !Require(gEntries.GetMachineDescription, "GetMachineDescription") ||
         !Require(gEntries.NumLogicalProcessors, "NumLogicalProcessors"))
@@ -78,7 +78,7 @@ int32_t SeverityOf(int32_t level) {
     return level >= 1 && level <= 4 ? level : 0;
 }
 
-// What the library has to say becomes a message of ours.
+// Turns a message of the library into one of the engine.
 void ReportError(int32_t level, const char* text) {
     DebugStream("CPUInformation", 97, SeverityOf(level)) << text;
 }
@@ -125,7 +125,7 @@ private:
     uint64_t m_memoryBytes = 1;
 };
 
-DefCPUInfo* gCPUInfo;  // made and destroyed under the singletons' lock
+DefCPUInfo* gCPUInfo;  // guarded by the lock of the singletons
 
 }  // namespace
 

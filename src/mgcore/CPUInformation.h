@@ -14,8 +14,9 @@ public:
     virtual uint32_t GetNumCores() const = 0;
     virtual uint32_t GetNumPackages() const = 0;
     virtual uint64_t GetMemoryBytes() const = 0;
-    virtual uint64_t Query(uint32_t selector, void* argument) const = 0;     // 0 for what nobody knows
-    virtual const CPUMachineDescription* GetMachineDescription() const = 0;  // borrowed; null without the library
+    virtual uint64_t Query(uint32_t selector, void* argument) const = 0;     // 0 for an unknown selector
+    // Stays the object's; null without the library.
+    virtual const CPUMachineDescription* GetMachineDescription() const = 0;
     virtual void PrintCPUInfo(DebugStream& stream) const = 0;
     virtual ~CPUInformation() = default;
 };
@@ -23,10 +24,10 @@ public:
 constexpr uint32_t kCPUTypeX64 = 9;
 
 const CPUInformation* GetCPUInfo();         // made on first use; valid until the library is unloaded
-const char* GetCPUArchName(uint32_t code);  // "<unknown value>" for codes nobody has
+const char* GetCPUArchName(uint32_t code);  // "<unknown value>" for unknown codes
 
-// Loads libzdCPULib.so from the folder of the application path, or from the resources of a development environment. The
-// engine does not start without it: 7, and people are told.
+// Loads libzdCPULib.so from the folder of the application path, or from the resources of a development environment.
+// Without the library the engine doesn't start: 7, after a message.
 MgErr LoadCPUInfoLibrary();
 void UnloadCPUInfoLibrary();
 

@@ -1,8 +1,8 @@
-// What the engine and libzdCPULib.so, the library that knows the processors, expect of each other.
+// The interface between the engine and libzdCPULib.so, the library that knows the processors.
 #pragma once
 #include "mgcore/MgTypes.h"
 
-// One level of caches for data.
+// One level of data caches.
 class CPUCacheDescription {
 public:
     virtual uint32_t SizeBytes() const = 0;
@@ -34,7 +34,7 @@ class CPUMachineDescription {
 public:
     virtual void Release() = 0;
     virtual uint32_t NumLogicalProcessors() const = 0;
-    virtual uint64_t Query(uint32_t selector, void* argument) = 0;  // 0 for what it does not know
+    virtual uint64_t Query(uint32_t selector, void* argument) = 0;  // 0 for an unknown selector
     virtual uint32_t NumPackages() const = 0;
     virtual uint64_t MemoryBytes() const = 0;
     virtual uint32_t IsSymmetric() const = 0;  // whether all processors are alike
@@ -52,7 +52,7 @@ using CPUDetailedErrorReportProc = void (*)(int32_t level, const char* file, int
 // The entry points, by their names in the library.
 struct CPULibraryEntries {
     uint32_t (*CurrProcessorID)(uint8_t kind);
-    CPUMachineDescription* (*GetMachineDescription)();  // owned by the caller
+    CPUMachineDescription* (*GetMachineDescription)();  // the caller owns it
     uint32_t (*NumLogicalProcessors)();
     void (*SetCPUInfoErrorReportCallback)(CPUErrorReportProc proc);
     void (*SetCPUInfoDetailedErrorReportCallback)(CPUDetailedErrorReportProc proc);

@@ -39,7 +39,7 @@ MgErr CfgData::Load(ConfigManager* manager, CfgDataValidator* validator, int32_t
 
     MgErr result = kErrNone;
     MgErr status = kErrNoSetting;
-    bool changed = false;  // whether the value is not one that was read
+    bool changed = false;  // the value isn't the one that was read
     if (policy == kCfgAlwaysUseDefault) {
         result = ResetToDefault();
         changed = true;

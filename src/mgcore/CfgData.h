@@ -21,12 +21,12 @@ enum CfgLoadPolicy : int32_t {
 enum CfgSavePolicy : int32_t {
     kCfgDontSave = 0,
     kCfgSaveUnlessDefault = 1,    // a value that is the default is removed
-    kCfgSaveUnlessNoDefault = 2,  // the same, but data without a default are left alone
+    kCfgSaveUnlessNoDefault = 2,  // the same, but leaves data without a default alone
     kCfgSaveAlways = 3,
     kCfgSaveNothing = 4,  // removes the setting
 };
 
-// What becomes of values that were read. The order of the virtual functions is fixed, here and below.
+// Checks values that were read. The order of the virtual functions is fixed, here and below.
 class CfgDataValidator {
 public:
     virtual ~CfgDataValidator() = default;
@@ -52,10 +52,10 @@ public:
     virtual void* DefaultPtr() = 0;  // null without a default
     virtual const void* DefaultPtr() const = 0;
     virtual uint32_t TypeCode() const = 0;
-    virtual const char* Name() const = 0;  // null: it is neither read nor saved
+    virtual const char* Name() const = 0;  // null: the datum is neither read nor saved
     virtual bool Equals(const CfgData& other, bool compareNames) const;
     virtual bool IsDefault() const;
-    virtual void CopyFrom(const CfgData& other) = 0;  // the value, of a datum of the same type
+    virtual void CopyFrom(const CfgData& other) = 0;  // copies the value; other must have the same type
     virtual int32_t Differs(const CfgData& other, bool compareNames) const;
     virtual MgErr ResetToDefault();  // 1 without a default
     // A setting that is missing gives the default. Null stands for the process's manager and for no validator.
@@ -87,7 +87,7 @@ public:
     bool ValueEquals(const void* value) const override { return m_value == *static_cast<const T*>(value); }
 
 private:
-    const char* m_name;  // borrowed
+    const char* m_name;  // must outlive the object
     T m_value;
 };
 

@@ -55,12 +55,12 @@ public:
     }
 
 private:
-    const char* m_name;  // borrowed
+    const char* m_name;  // must outlive the object
     SettingsData* m_data = nullptr;
     Validator m_validator;
 };
 
-// The groups that are loaded. Any thread may use it.
+// Lists all groups of settings that are loaded. Any thread may use it.
 class CfgSettingsRegistry {
 public:
     static CfgSettingsRegistry& Instance();
@@ -70,8 +70,8 @@ public:
     CfgSettingsRegistry& operator=(const CfgSettingsRegistry&) = delete;
 
     virtual void Clear();
-    virtual bool Add(CfgSettings* settings);         // false when it is listed already
-    virtual uint32_t Remove(CfgSettings* settings);  // the number removed
+    virtual bool Add(CfgSettings* settings);         // false when the group is listed already
+    virtual uint32_t Remove(CfgSettings* settings);  // answers how many were removed
     virtual uint32_t Count() const;
 
 private:

@@ -12,7 +12,7 @@ void ClearMemory(void* bytes, size_t size) {
     if (size >= kLarge) {
         const size_t before = -reinterpret_cast<uintptr_t>(start) & (kPage - 1);
         const size_t pages = (size - before) & ~(kPage - 1);
-        if (!madvise(start + before, pages, MADV_DONTNEED)) {  // it refuses what is locked in memory
+        if (!madvise(start + before, pages, MADV_DONTNEED)) {  // fails for pages that are locked in memory
             std::memset(start, 0, before);
             std::memset(start + before + pages, 0, size - before - pages);
             return;

@@ -1,7 +1,7 @@
-// Zeros for memory that may never be used.
+// Clears memory that may never be used.
 #pragma once
 #include <cstddef>
 
-// As memset does it, but whole pages of large blocks go back to the system, which gives empty ones when they are
-// touched. For memory of the heap.
+// Does the same as memset with 0. Whole pages of large blocks go back to the system, which gives empty ones when they
+// are touched. For memory of the heap.
 void ClearMemory(void* bytes, size_t size);

@@ -13,8 +13,8 @@ struct Words {
     int32_t count;
     char** words;
 };
-Words gEngine;  // the array is the caller's
-Words gUser;    // the array is ours
+Words gEngine;  // the array belongs to the caller
+Words gUser;    // the array belongs to this file
 bool gAllToUser;
 char* gPrefFilePath;
 

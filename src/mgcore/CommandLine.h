@@ -1,11 +1,12 @@
-// The words that the process was started with. Written once at start-up, read afterwards without locks.
+// The words with which the process was started. They are set once at start-up, and then read without locks.
 #pragma once
 #include "mgcore/MgTypes.h"
 
-// The words before the first "--" are the engine's own. The program's user gets its name and the words behind. Borrows
-// the words. 1 without words or when some are stored already, 53 in a real-time application, which has none.
+// Stores the words without copying them. The words before the first "--" are for the engine; the program's user gets
+// its name and the words behind. 1 without words or when some are stored already, 53 in a real-time application, which
+// has none.
 MgErr SetCommandLine(int32_t count, char** words);
-void SetAllArgsToUser(bool on);  // before the words are set: the engine gets none, the user all
+void SetAllArgsToUser(bool on);  // call it before the words are set: the user gets all words, the engine none
 void GetAppArgs(int32_t* count, char*** words);
 void GetUserArgs(int32_t* count, char*** words);
 MgErr ClearCommandLine();
@@ -15,5 +16,5 @@ MgErr ClearCommandLine();
 MgErr SetPrefFilePath(const char* path);
 const char* GetPrefFilePath();
 
-// Whether the word is an option of the managers and no document to open; skips the word that belongs to it.
+// Whether the word is an option of the managers, and no document to open. *index moves over the option's own word.
 bool IsManagerOption(const char* word, int32_t* index);

@@ -52,7 +52,7 @@ static MgErr FormatBool(const void* value, std::string* text) {
     return kErrNone;
 }
 
-// The number that the text begins with; end is left behind it.
+// Reads the number at the beginning of the text; *end is set behind it.
 static MgErr ParseInt(const char* text, char** end, int32_t* value) {
     const long number = strtol(text, end, 10);
     if (*end == text || number < INT32_MIN || number > INT32_MAX) return kErrBadSettingText;
@@ -70,7 +70,7 @@ static MgErr FormatI32(const void* value, std::string* text) {
     return kErrNone;
 }
 
-// With a decimal point in every locale. Files of old may have a comma.
+// Reads a decimal point in every locale. Old files may have a comma.
 static MgErr ParseF32(const std::string& text, void* value) {
     std::string number = text.substr(std::min(text.find_first_not_of(" \t+"), text.size()));
     std::replace(number.begin(), number.end(), ',', '.');
@@ -99,7 +99,7 @@ static MgErr ParseI32L(const std::string& text, void* value) {
         result = ParseInt(rest, &end, &numbers.emplace_back());
         rest = end + strspn(end, ": \t");
     }
-    if (result) numbers.resize(1);  // what is wrong in one place gives an empty list
+    if (result) numbers.resize(1);  // one wrong item makes the whole list empty
     numbers[0] = static_cast<int32_t>(numbers.size() - 1);
     const size_t size = numbers.size() * sizeof(int32_t);
     if (MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(list), size)) return err;
@@ -239,7 +239,7 @@ static MgErr FormatNStV(const void* value, std::string* text) {
     return kErrNone;
 }
 
-static MgErr ParseENSV(const std::string& text, void* value) {  // adds to the list
+static MgErr ParseENSV(const std::string& text, void* value) {  // appends to the list
     Texts items = SplitEscaped(text);
     std::move(items.begin(), items.end(), std::back_inserter(*static_cast<Texts*>(value)));
     return kErrNone;
@@ -252,7 +252,7 @@ static MgErr FormatENSV(const void* value, std::string* text) {
 
 // --- Paths
 
-// Takes what the text gives; a text that is no path is a bad one.
+// Hands the path to take. A text that is no path is an error.
 template <class Take>
 static MgErr ParsePathText(const std::string& text, Take take) {
     const MgErr err = TryMgErr([&] { return take(PathRef(text, PathRefFormatDisplay())); });
@@ -266,7 +266,7 @@ static MgErr ParsePath(const std::string& text, void* value) {
 
 static MgErr FormatPath(const void* value, std::string* text) {
     *text = static_cast<const PathRef*>(value)->ToString();
-    // Reading takes off blanks and then quotes around the text: a path that has such gets some more.
+    // Reading removes blanks, and then quotes around the text: a path that has them gets additional ones.
     std::string trimmed = *text;
     TrimBlanks(&trimmed);
     if (trimmed != *text || IsQuotedString(*text)) *text = Quoted(*text);
@@ -298,12 +298,12 @@ static Texts SplitPaths(const std::string& text) {
 static std::string PathItem(const PathRef& path) {
     std::string text = path.ToString();
     StdStringReplaceAll(&text, ":", "\\:");
-    if (text.ends_with('\\')) text += '/';  // else the colon behind it would belong to the path
-    if (text.starts_with(' ')) text.insert(0, "./");  // reading takes off blanks
+    if (text.ends_with('\\')) text += '/';  // otherwise the colon behind it would belong to the path
+    if (text.starts_with(' ')) text.insert(0, "./");  // reading removes blanks
     return text;
 }
 
-static MgErr ParsePRfL(const std::string& text, void* value) {  // adds to the list
+static MgErr ParsePRfL(const std::string& text, void* value) {  // appends to the list
     std::list<PathRef> paths;
     for (const std::string& item : SplitPaths(text)) {
         if (MgErr err = ParsePathText(item, [&](PathRef&& read) { paths.push_back(std::move(read)); })) return err;

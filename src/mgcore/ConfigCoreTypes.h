@@ -1,4 +1,4 @@
-// The value types that every configuration file may hold.
+// The types of values that every configuration file may hold.
 #pragma once
 
 class IServiceObject;

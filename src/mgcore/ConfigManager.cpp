@@ -53,7 +53,7 @@ static std::string GetConfigSectionName() {
 
 // --- The manager
 
-// Of a relative path, as people give it on the command line, the one from the folder where the process is now.
+// Completes a relative path, as people give it on the command line, with the present folder of the process.
 static PathRef WholePath(const PathRef& file) {
     PathRef folder;
     Path variable = &folder;
@@ -83,7 +83,7 @@ uint32_t ConfigManager::Release() {
     return 0;
 }
 
-// What is left of a name is the setting's; 1 when nothing is.
+// Removes blanks at the ends of a setting's name; 1 when nothing is left.
 static MgErr TrimName(const std::string& name, std::string* trimmed) {
     *trimmed = name;
     TrimBlanks(trimmed);
@@ -101,7 +101,7 @@ MgErr ConfigManager::Read(uint32_t type, const std::string& name, void* value) {
         std::string key;
         std::string text;
         if (MgErr err = TrimName(name, &key)) return err;
-        // A file that cannot be read has no settings.
+        // A file that can't be read counts as empty.
         if (m_memory->Read(key, &text) && m_file->Read(key, &text)) return kErrNoSetting;
         return ParseValue(type, text, value);
     });
@@ -273,7 +273,7 @@ class ConfigManager_Service final : public RefcountedServiceObject_T<ConfigManag
         if (MgErr err = CfgTypeRegistryInit()) return err;
         CfgSettingsRegistry::Instance().Clear();
         const MgErr err = TryMgErr([] {
-            const char* preference = GetPrefFilePath();  // what is no path stands for the default file
+            const char* preference = GetPrefFilePath();  // an invalid path stands for the default file
             gConfigManager =
                 new ConfigManager(preference ? PathRef(preference, PathRefFormatCommandLine()) : PathRef());
             gConfigManager->AddRef();
@@ -308,6 +308,6 @@ MgErr CfgGetPathList(ConstPStr name, PathListHandle list) {
         while (paths.cnt > 0) FDestroyPath(&paths.elt[--paths.cnt]);
         return err;
     }
-    std::memcpy(*list, *read.Get(), size);  // with its paths
+    std::memcpy(*list, *read.Get(), size);  // copies the paths with the list
     return kErrNone;
 }

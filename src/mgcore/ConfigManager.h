@@ -1,5 +1,5 @@
-// The settings of the engine and its programs. The engine reads its switches and numbers by GetSetting (Settings.h), and
-// texts, paths and lists by CfgGetDefault:
+// The settings of the engine and its programs. The engine reads its switches and numbers by GetSetting (Settings.h),
+// and texts, paths and lists by CfgGetDefault:
 //
 //     std::string language;
 //     CfgGetDefault(FourCC("NStr"), "AppLanguage", &language);
@@ -40,14 +40,15 @@ constexpr const char* kCfgTypes<Vector<std::string, More...>> = "NStVENSV";
 template <template <class...> class List, class... More>
 constexpr const char* kCfgTypes<List<PathRef, More...>> = "PRfL";
 
-// One of these types. The compiler refuses others, so that no setting is written over what can't hold it.
+// Any of these types. The compiler refuses others, so that no setting is written over a variable that can't hold it.
 template <class T>
 class CfgTypeOf {
 public:
-    using Type = CfgTypeOf;  // for parameters: what T is, the value alone says
+    using Type = CfgTypeOf;  // for parameters: T is deduced from the value alone
     consteval CfgTypeOf(uint32_t code) : m_code(code) {
         const char* known = kCfgTypes<T>;
-        while (FourCC({known[0], known[1], known[2], known[3], 0}) != code) known += 4;  // past the end: the wrong type
+        // Without a match this runs past the end, which the compiler refuses.
+        while (FourCC({known[0], known[1], known[2], known[3], 0}) != code) known += 4;
     }
     operator uint32_t() const { return m_code; }
 
@@ -55,7 +56,7 @@ private:
     uint32_t m_code;
 };
 
-// The same with a C string for the name; longer than 255 bytes it is no setting's.
+// The same with a C string for the name. A text of more than 255 bytes names no setting.
 template <class T>
 MgErr CfgGetDefault(typename CfgTypeOf<T>::Type type, const char* name, T* value) {
     uint8_t text[256];
@@ -73,40 +74,41 @@ class ZDINIConfigOperations;
 // their ends; letter case counts in memory only.
 class ConfigManager {
 public:
-    explicit ConfigManager(const PathRef& file);  // the default file for what is not a path
+    explicit ConfigManager(const PathRef& file);  // the default file for an invalid path
     virtual ~ConfigManager();
     ConfigManager(const ConfigManager&) = delete;
     ConfigManager& operator=(const ConfigManager&) = delete;
 
-    virtual void AddRef();       // a new one has no reference
+    virtual void AddRef();       // a new object has no reference
     virtual uint32_t Release();  // the last one deletes it
     virtual MgErr Read(uint32_t type, ConstPStr name, void* value);
     virtual MgErr Read(uint32_t type, const std::string& name, void* value);
     virtual MgErr Write(uint32_t type, ConstPStr name, const void* value, bool memoryOnly);
     virtual MgErr Write(uint32_t type, const std::string& name, const void* value, bool memoryOnly);
     virtual MgErr Remove(uint32_t type, ConstPStr name, bool memoryOnly);
-    virtual MgErr Remove(uint32_t type, const std::string& name, bool memoryOnly);  // of nothing is no error
+    // Removing a missing setting is no error.
+    virtual MgErr Remove(uint32_t type, const std::string& name, bool memoryOnly);
     virtual MgErr GetFilePath(Path* path);
     virtual MgErr GetSectionName(LStrHandle* name);
-    virtual void SetSectionName(const std::string& name);  // of the file
+    virtual void SetSectionName(const std::string& name);  // the section in the file
     virtual MgErr GetMemoryTokens(LStrArrayHandle* names, LStrArrayHandle* texts, int32_t* count);
     virtual MgErr ParseValue(uint32_t type, const std::string& text, void* value);
     virtual MgErr FormatValue(uint32_t type, const void* value, std::string* text);
-    virtual void CheckKnownToken(const std::string& name);  // reports a name that the known ones lack
+    virtual void CheckKnownToken(const std::string& name);  // reports a name that isn't among the known ones
 
 protected:
     ZDINIConfigOperations* m_file = nullptr;  // owned
     MemoryMapConfigOperations* m_memory = nullptr;
-    const char* const* m_knownTokens = nullptr;  // borrowed; none: every name is known
+    const char* const* m_knownTokens = nullptr;  // null: every name is known
     uint32_t m_knownTokenCount = 0;
 
 private:
     uint32_t m_references = 0;
 };
 
-ConfigManager* CfgGetConfigManager();  // borrowed; null while the service does not run
+ConfigManager* CfgGetConfigManager();  // stays the service's; null while that doesn't run
 MgErr CfgGetConfigFilePath(Path* path);
-// A manager of another file, with one reference, which is the caller's; none, and 0, when file is not a path.
+// Makes a manager of another file with one reference, which is the caller's. Answers 0 with null for an invalid path.
 MgErr CfgOpenConfigFile(Path file, ConfigManager** manager);
 // The settings file that belongs to a library: "/opt/my.software/libx.so.1" gives "/opt/my.software/libx.conf". out has
 // room for the name and 6 bytes.

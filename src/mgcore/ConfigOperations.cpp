@@ -53,7 +53,7 @@ static MgErr IniResultToMgErr(int32_t result) {
         case kIniNoMemory:
             return kErrNotTaken;
         case kIniNotWritable:
-        case kIniCannotRead:  // not as if there were no file: a change would replace it
+        case kIniCannotRead:  // must not count as a missing file, which a change would replace
             return kErrNoPermission;
         case kIniNotFound:
             return kErrNotFound;
@@ -72,7 +72,7 @@ static MgErr IniResultToMgErr(int32_t result) {
     return kErrGeneric;
 }
 
-// What the file would read back as something else, or as more settings than one.
+// Refuses a text that the file would read back as something else, or as several settings.
 static MgErr CheckFileText(const std::string& name, const std::string& text) {
     constexpr std::string_view kLineEnds("\n\r\0", 3);
     if (name.find_first_of(kLineEnds) != name.npos || name.find_first_of("=:") != name.npos) return kErrBadArg;
@@ -101,7 +101,7 @@ ZDINIConfigOperations::~ZDINIConfigOperations() {
     IniFree(m_ini);
 }
 
-// Of a link, what it leads to: that is the file that gets replaced.
+// The file to which a link leads: that one gets replaced.
 static std::string ResolvedName(std::string name) {
     CanonicalizePathText(&name);
     return name;
@@ -113,7 +113,7 @@ MgErr ZDINIConfigOperations::LoadLocked(Freshness wanted) {
     const char* only = nullptr;
     if (IniSectionCount(m_ini) == 1 && IniSectionNameAt(m_ini, 1, &only) && !strcmp(only, "(null)")) {
         IniRenameSection(m_ini, "(null)", m_section.c_str());
-        // Who writes keeps the others away already. The settings count as well when the file cannot be written.
+        // Writers lock others out already. Settings count even when the file can't be written.
         FolderLock others;
         if (wanted == kOfNow || (!others.Take(ResolvedName(m_filePath)) && !IniFileChanged(m_ini))) SaveLocked();
     }
@@ -134,7 +134,7 @@ MgErr ZDINIConfigOperations::RefreshLocked(Freshness wanted) {
     MgErr err = kErrNone;
     const int32_t changed = IniFileChanged(m_ini);
     if (changed == kIniNotFound) {
-        if (!m_isMissing) {  // somebody has deleted it, with all its settings
+        if (!m_isMissing) {  // the file was deleted, with all its settings
             IniObject* const empty = NewSettings();
             if (!empty) return kErrNoMemory;
             IniFree(m_ini);
@@ -146,7 +146,7 @@ MgErr ZDINIConfigOperations::RefreshLocked(Freshness wanted) {
         err = LoadLocked(wanted);
     }
     m_isMissing = changed == kIniNotFound;
-    // Who replaces it may delete the old one first: then the new one counts as soon as it is there.
+    // A program that replaces the file may delete the old one first: then the new one counts as soon as it exists.
     m_checked = !err || (m_isMissing && now - m_missingMs >= kFreshForMs);
     m_checkedMs = now;
     return err;
@@ -187,11 +187,11 @@ MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string
     PathRef folder = PathRef(m_filePath, PathRefFormatCommandLine()).Parent();
     if (MgErr err = FCreateFolderChain(&folder)) return err;
     ThMutexScope hold(m_mutex);
-    FolderLock others;  // from reading what they have saved until ours is with it
+    FolderLock others;  // others wait with reading until this change is saved
     if (MgErr err = others.Take(ResolvedName(m_filePath))) return err;
     if (MgErr err = RefreshLocked(kOfNow); err && err != kErrNotFound) return err;
-    if (m_isMissing) m_isMissing = m_checked = false;  // when saving fails, it still is
-    // Who changes nothing needn't wait for the disk.
+    if (m_isMissing) m_isMissing = m_checked = false;  // if saving fails, the file is still missing
+    // Without a change there is no need to wait for the disk.
     const char* old = nullptr;
     const bool isThere = IniGetRaw(m_ini, section.c_str(), name.c_str(), &old);
     if (m_isSaved && isThere && !text.empty() && text == old) return kErrNone;

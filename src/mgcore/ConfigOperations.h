@@ -1,4 +1,4 @@
-// Where a configuration manager keeps its settings: as texts with names, in sections.
+// Stores the settings of a configuration manager: texts with names, in sections.
 #pragma once
 #include <map>
 #include <string>
@@ -6,7 +6,7 @@
 
 #include "mgcore/ThMutex.h"
 
-// The forms without a section use the store's own one. Any thread may call. The order of the virtual functions is
+// The forms without a section use the store's own section. Any thread may call. The order of the virtual functions is
 // fixed.
 class ConfigOperationsInterface {
 public:
@@ -32,8 +32,8 @@ public:
 
 struct IniObject;
 
-// An INI file. It is read again when it has changed: reading looks for that, and for a missing file, at most once a
-// second, a change always, so that what others wrote meanwhile stays. Every change rewrites the file.
+// An INI file. It is read again when it has changed. Reads check that at most once a second, as they do for a missing
+// file; changes always check it, so that what others have written stays. Every change rewrites the file.
 class ZDINIConfigOperations final : public ConfigOperationsInterface {
 public:
     ZDINIConfigOperations(const std::string& filePath, const std::string& section);
@@ -61,15 +61,15 @@ private:
     MgErr ReadLocked(const std::string& section, const std::string& name, std::string* text);
     MgErr SaveLocked();
 
-    ThMutex m_mutex = nullptr;  // guards what follows
+    ThMutex m_mutex = nullptr;  // guards the fields below
     std::string m_filePath;     // never changes
     std::string m_section;
     IniObject* m_ini;
-    bool m_checked = false;    // whether the file was looked at and is fine, or missing for long
-    uint32_t m_checkedMs = 0;  // when that was
-    bool m_isMissing = false;  // and there are no settings
-    uint32_t m_missingMs = 0;  // since when
-    bool m_isSaved = true;     // false: a change that the file didn't take is among the settings
+    bool m_checked = false;    // the file has been checked, and is fine or has been missing for long
+    uint32_t m_checkedMs = 0;  // the time of that check
+    bool m_isMissing = false;  // the file is missing, and there are no settings
+    uint32_t m_missingMs = 0;  // when it was first missed
+    bool m_isSaved = true;     // false: the settings contain a change that could not be written to the file
 };
 
 // A map. A setting's key is its section, a full stop and its name, or the name alone without a section.
@@ -89,14 +89,14 @@ public:
     MgErr Write(const std::string& section, const std::string& name, const std::string& text) override;
     MgErr Remove(const std::string& section, const std::string& name) override;
     bool Contains(const std::string& section, const std::string& name) override;
-    // These append. A section is listed once for each of its settings.
+    // These append to the list. A section is listed once for each of its settings.
     MgErr GetSectionNames(std::vector<std::string>* names) override;
     MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) override;
 
 private:
     MgErr ReadLocked(const std::string& section, const std::string& name, std::string* text) const;
 
-    ThMutex m_mutex = nullptr;  // guards what follows
+    ThMutex m_mutex = nullptr;  // guards the fields below
     std::string m_section;
     std::map<std::string, std::string> m_texts;
 };

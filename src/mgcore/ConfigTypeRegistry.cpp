@@ -17,7 +17,7 @@ struct _ConfigTypeFuncs {
 };
 
 struct ConfigTypeRegistry {
-    ThMutex mutex = nullptr;  // guards the types, and is held while their procedures run
+    ThMutex mutex = nullptr;  // guards the types; held while their procedures run
     std::map<uint32_t, _ConfigTypeFuncs> types;
 
     const _ConfigTypeFuncs* FindLocked(uint32_t type) const {

@@ -1,4 +1,4 @@
-// The types that settings can have: for each a procedure that makes a value of its text and one that makes the text.
+// The types of settings. Each has a procedure that reads a value from text, and one that writes the text.
 #pragma once
 #include <iosfwd>
 
@@ -9,12 +9,12 @@
 using ConfigParseProc = MgErr (*)(const std::string& text, void* value);
 using ConfigFormatProc = MgErr (*)(const void* value, std::string* text);
 
-// 42 before the configuration has started, here and below, and when there is such a type, which stays as it is.
+// 42 when the type exists already, and stays as it is. 42 also before the configuration has started, here and below.
 MgErr CfgRegisterType(uint32_t type, ConfigParseProc parse, ConfigFormatProc format);
 MgErr CfgUnregisterType(uint32_t type);
 MgErr CfgParseValue(uint32_t type, const std::string& text, void* value);  // 19 for an unknown type, here and below
 MgErr CfgFormatValue(uint32_t type, const void* value, std::string* text);
 
-// By the configuration's service.
+// The configuration's service calls these.
 MgErr CfgTypeRegistryInit();
 MgErr CfgTypeRegistryDispose();

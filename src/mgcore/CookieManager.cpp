@@ -83,7 +83,7 @@ public:
         DSDisposePtr(reinterpret_cast<UPtr>(tree));
     }
 
-    // The entry of a slot, null when its part of the tree is not made. Takes no lock.
+    // Finds the entry of a slot; null when its part of the tree doesn't exist. Takes no lock.
     CookieEntry* Find(uint32_t slot) const {
         if (slot < kLeafEntries) return EntryOf(Load(m_firstLeaf), slot);
         const void* node = Load(m_root);
@@ -94,7 +94,7 @@ public:
         return EntryOf(const_cast<void*>(node), slot);
     }
 
-    // The same, making what is missing; null when memory runs out. Under the jar's mutex.
+    // The same, but makes missing parts; null when memory runs out. Call it under the jar's mutex.
     CookieEntry* FindOrMake(uint32_t slot) {
         void** place = &m_root;
         for (const Level& level : kLevels) {
@@ -114,7 +114,7 @@ public:
         return EntryOf(*place, slot);
     }
 
-    // Calls visit(cookie, entry) for what is in use, in the order of the slots, until it answers false.
+    // Calls visit(cookie, entry) for all live cookies, in the order of their slots, until it answers false.
     template <class Visit>
     void ForEachInUse(Visit visit) const {
         VisitLevel(m_root, 0, 0, visit);
@@ -166,7 +166,7 @@ private:
         return true;
     }
 
-    void* m_firstLeaf;  // of the slots 0 to 63, which most jars never leave
+    void* m_firstLeaf;  // the leaf for slots 0 to 63, which most jars never leave
     void* m_root;
     uint32_t m_entrySize;
 };
@@ -174,17 +174,18 @@ private:
 struct JarRecord {
     ThMutex mutex;        // "JarRights": guards all changes but those of reference counts
     uint32_t generation;  // of the next cookie, 1 to 4095
-    uint32_t firstNew;    // slot that no cookie has had; of those below it all that aren't live rest
+    uint32_t firstNew;    // no cookie has had this slot or a later one; earlier slots are live or rest
     PouchTree* tree;
     uint32_t infoSize;
     uint32_t entrySize;
-    uint32_t firstFreed, lastFreed;  // if any rest
+    uint32_t firstFreed, lastFreed;  // valid if any slots rest
     uint32_t liveCount;
     int32_t refCounted;
 };
 static_assert(sizeof(JarRecord) == 48);
 
-// A jar, with its master pointer: when the engine ends it takes back all handles, and some jars are asked even then.
+// A jar with its own master pointer: at its end the engine takes back all handles, and some jars are asked even after
+// that.
 struct JarBlock {
     JarRecord* master;
     JarRecord record;
@@ -290,7 +291,7 @@ MgErr MCDisposeCookie(MagicCookieJar jar, MagicCookie cookie, void* infoOut) {
     ThMutexScope lock(record->mutex);
     CookieEntry* entry = FindLive(record, cookie);
     if (!entry) return kErrBadArg;
-    // A last release may run at the same time: whoever takes the count away frees the entry.
+    // The last release may run at the same time: the thread that clears the count frees the entry.
     uint32_t word = Load(entry->generationAndCount);
     do {
         if (!IsLive(record, word, cookie)) return kErrBadArg;
@@ -403,7 +404,7 @@ bool BaseCookieJar::AcquireCookie(const MagicCookie* cookie, void* infoOut) {
                                           __ATOMIC_ACQUIRE));
     LoadInfo(entry, infoOut, record->infoSize);
     if (IsLive(record, Load(entry->generationAndCount), *cookie)) return true;
-    std::memset(infoOut, 0, record->infoSize);  // disposed meanwhile, whatever references there were
+    std::memset(infoOut, 0, record->infoSize);  // the cookie was disposed meanwhile, whatever its references
     return false;
 }
 
@@ -416,7 +417,7 @@ uint32_t BaseCookieJar::ReleaseCookie(const MagicCookie* cookie) {
         if (!IsLive(record, word, *cookie)) return 0;
     } while (!__atomic_compare_exchange_n(&entry->generationAndCount, &word, word - 1, true, __ATOMIC_ACQ_REL,
                                           __ATOMIC_ACQUIRE));
-    if ((word & kSlotMask) == 1) {  // nobody else can free it, or find it, from here on
+    if ((word & kSlotMask) == 1) {  // from here on no other thread can free or find it
         ThMutexScope lock(record->mutex);
         Store(entry->generationAndCount, 0u);
         FreeEntryLocked(record, *cookie & kSlotMask, entry);

@@ -20,7 +20,7 @@ MagicCookie CookieListGetAt(const CookieList* list, int32_t index);  // 0 when o
 MgErr CookieListSetAt(CookieList* list, int32_t index, MagicCookie cookie);
 MgErr CookieListResize(CookieList* list, int32_t count);  // new entries are 0
 
-// Neither the constructor nor the destructor touches a jar, so that static objects are safe at any time.
+// Constructors and destructors touch no jar, so that static objects are safe at any time.
 class BaseCookieJar {
 public:
     constexpr BaseCookieJar() = default;
@@ -44,15 +44,17 @@ public:
     MagicCookie GetCookieForInfo(const void* info) const { return MCGetCookieForInfo(m_jar, info); }
     MgErr GetCookieList(CookieList* list) const;
 
-    // Reference-counted jars only. A new cookie has one reference, and goes with its last.
-    bool AcquireCookie(const MagicCookie* cookie, void* infoOut);  // false, with infoOut cleared, when it is not live
-    uint32_t ReleaseCookie(const MagicCookie* cookie);             // the references before; 0 when it is not live
+    // For reference-counted jars. A new cookie has one reference, and goes with its last one.
+    // False, with infoOut cleared, for a cookie that isn't live.
+    bool AcquireCookie(const MagicCookie* cookie, void* infoOut);
+    // Answers the count before the release; 0 for a cookie that isn't live.
+    uint32_t ReleaseCookie(const MagicCookie* cookie);
 
 private:
     MagicCookieJar m_jar = nullptr;
 };
 
-// The typed form that both kinds of jars share: it keeps one T (mostly a pointer) for each cookie.
+// The typed form of both kinds of jars: it keeps one T (mostly a pointer) for each cookie.
 template <class T, int32_t refCounted>
 class TypedCookieJar : private BaseCookieJar {
     static_assert(__is_trivially_copyable(T));

@@ -47,7 +47,7 @@ MgErr StopCoreServices() {
     return err;
 }
 
-// The memory manager reads its settings once they can be asked for.
+// The memory manager reads its settings as soon as the configuration runs.
 static constexpr struct {
     IServiceObject* (*service)();
     void (*afterwards)();
@@ -57,7 +57,7 @@ static constexpr struct {
     {GetThThreadService, nullptr},
     {GetResourceManagerService, nullptr},
 };
-static int gSupportStarted;  // so many from the front
+static int gSupportStarted;  // the number of started services, counted from the front
 
 MgErr StartSupportServices() {
     if (gSupportStarted) return kErrNone;

@@ -1,4 +1,4 @@
-// The window between m_next and m_end is all that the fast paths look at, so an error closes it: m_end = m_next.
+// Fast paths look only at the window between m_next and m_end. So an error closes it: m_end = m_next.
 #include "mgcore/DataBuffers.h"
 
 #include <algorithm>
@@ -8,8 +8,8 @@
 #include "mgcore/MemoryManager.h"
 
 namespace {
-constexpr size_t kGrowStep = 4096;  // at least; large outputs grow by half, so that they are not moved all the time
-constexpr size_t kCountSize = sizeof(int32_t);  // in front of a long string's bytes
+constexpr size_t kGrowStep = 4096;  // the least growth; large outputs grow by half, so that they are rarely moved
+constexpr size_t kCountSize = sizeof(int32_t);  // the count in front of a long string's bytes
 }  // namespace
 
 void ReportStreamEnd(const char* className, MgErr error) {
@@ -77,7 +77,7 @@ uint8_t* PreflightOutputBuf::Reserve(size_t count, MgErr* error) {
     *error = kErrNone;
     if (__builtin_add_overflow(m_count, count, &m_count)) {
         m_count = UINT64_MAX;
-        *error = kErrNoMemory;  // no real pass could hold it
+        *error = kErrNoMemory;  // no real output could be so large
     }
     return nullptr;
 }
@@ -140,7 +140,7 @@ uint8_t* GrowingOutputBuf::Reserve(size_t count, MgErr* error) {
     return m_error || count == 0 ? nullptr : ReserveFast(count);
 }
 
-// The window is closed too, so that the next reservation looks up where the handle's data have moved.
+// The window is closed, too: the next reservation must find where the handle's data have moved.
 UHandle GrowingOutputBuf::TrimHandle() {
     if (m_error || !m_handle) return nullptr;
     m_end = m_next;
@@ -169,7 +169,7 @@ LStrOutputBuf::LStrOutputBuf(LStrHandle existing, size_t capacity) : GrowingOutp
     } else if (capacity == 0) {
         capacity = kGrowStep;
     }
-    m_handle = reinterpret_cast<UHandle>(existing);  // owned from here on, whatever fails below
+    m_handle = reinterpret_cast<UHandle>(existing);  // belongs to the buffer from here on, whatever fails below
     const MgErr err =
         capacity > INT32_MAX ? kErrNoMemory : DSSetHandleSizeOrNewHandle(&m_handle, kCountSize + capacity);
     if (err) {

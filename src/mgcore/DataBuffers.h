@@ -1,4 +1,4 @@
-// Sources and sinks of raw bytes for binary readers and writers. Each holds its first error: once it is set, nothing
+// Sources and destinations of raw bytes for binary readers and writers. Each keeps its first error; after that nothing
 // more is read or written. A buffer belongs to one thread at a time.
 #pragma once
 #include "mgcore/MgTypes.h"
@@ -18,7 +18,7 @@ public:
     virtual uint64_t Size() const = 0;      // all bytes; 0 once an error is set
     virtual ~InputBuf() = default;
 
-    // GetBytes without a virtual call, for bytes that are at hand; null means: ask GetBytes.
+    // GetBytes without a virtual call, for bytes that are in memory. Null: call GetBytes.
     const uint8_t* TakeFast(size_t count) {
         if (count > static_cast<size_t>(m_end - m_next)) return nullptr;
         const uint8_t* bytes = m_next;
@@ -31,7 +31,7 @@ public:
     }
 
 protected:
-    // Unread bytes that lie in memory. A class that leaves them null is asked through GetBytes every time.
+    // Unread bytes in memory. Classes that leave these null are asked through GetBytes every time.
     const uint8_t* m_next = nullptr;
     const uint8_t* m_end = nullptr;
 };
@@ -43,13 +43,13 @@ public:
     OutputBuf& operator=(const OutputBuf&) = delete;
     virtual ~OutputBuf() = default;
 
-    // Room for the next count bytes, to be filled before the next call; null for 0 bytes, on an error, and from a
-    // buffer that only counts. *error receives the buffer's error.
+    // Reserves room for the next count bytes, which the caller fills before the next call. Null for 0 bytes, on an
+    // error, and from a buffer that only counts. *error receives the buffer's error.
     virtual uint8_t* Reserve(size_t count, MgErr* error) = 0;
     virtual uint64_t Count() const = 0;  // bytes reserved
     virtual bool IsPreflight() const { return false; }
 
-    // Reserve without a virtual call, where there is room at hand; null means: ask Reserve.
+    // Reserve without a virtual call, if there is room in memory. Null: call Reserve.
     uint8_t* ReserveFast(size_t count) {
         if (count > static_cast<size_t>(m_end - m_next)) return nullptr;
         uint8_t* bytes = m_next;
@@ -58,12 +58,12 @@ public:
     }
 
 protected:
-    // Free room in memory. A class that leaves it null is asked through Reserve every time.
+    // Free room in memory. Classes that leave these null are asked through Reserve every time.
     uint8_t* m_next = nullptr;
     uint8_t* m_end = nullptr;
 };
 
-// What the two memory inputs share.
+// The common part of the two memory inputs.
 class BlockInputBuf : public InputBuf {
 public:
     const uint8_t* GetBytes(size_t count, MgErr* error, size_t* got = nullptr, bool peek = false) final;
@@ -78,25 +78,25 @@ protected:
     const uint8_t* m_start = nullptr;
 };
 
-// Over a caller's block, which must outlive it.
+// Reads a caller's block, which must outlive the buffer.
 class MemInputBuf final : public BlockInputBuf {
 public:
     MemInputBuf(const void* data, size_t size);
     ~MemInputBuf() override;
 };
 
-// Over the bytes of a long string, which it takes out of the caller's variable.
+// Reads the bytes of a long string, which it takes out of the caller's variable.
 class LStrInputBuf final : public BlockInputBuf {
 public:
     explicit LStrInputBuf(LStrHandle* text);
     ~LStrInputBuf() override;
-    LStrHandle ReleaseHandle();  // back to the caller; ends the reading with error 1
+    LStrHandle ReleaseHandle();  // gives the string back to the caller, and ends the reading with error 1
 
 private:
     LStrHandle m_handle;
 };
 
-// Stores nothing: a first pass that finds the size of the output.
+// Stores nothing: for a first pass that only finds the size of the output.
 class PreflightOutputBuf final : public OutputBuf {
 public:
     uint8_t* Reserve(size_t count, MgErr* error) override;
@@ -107,7 +107,7 @@ private:
     uint64_t m_count = 0;
 };
 
-// Into a caller's block, which must outlive it.
+// Writes into a caller's block, which must outlive the buffer.
 class StaticOutputBuf final : public OutputBuf {
 public:
     StaticOutputBuf(void* buffer, size_t size);
@@ -120,7 +120,7 @@ private:
     uint8_t* m_start;
 };
 
-// What the two growing outputs share: a handle with the bytes written behind a header.
+// The common part of the two growing outputs: a handle with the written bytes behind a header.
 class GrowingOutputBuf : public OutputBuf {
 public:
     ~GrowingOutputBuf() override;
@@ -129,9 +129,9 @@ public:
 
 protected:
     GrowingOutputBuf(size_t headerSize, size_t mostBytes) : m_headerSize(headerSize), m_mostBytes(mostBytes) {}
-    void SetHandle(UHandle handle, size_t capacity);  // null: memory ran out
+    void SetHandle(UHandle handle, size_t capacity);  // null: memory has run out
     void Fail(MgErr error);
-    UHandle TrimHandle();  // borrowed, cut to the bytes written; null on an error
+    UHandle TrimHandle();  // cuts the handle to the written bytes; it stays the buffer's; null on an error
 
     MgErr m_error = kErrNone;
     UHandle m_handle = nullptr;
@@ -146,18 +146,18 @@ class HandleOutputBuf final : public GrowingOutputBuf {
 public:
     explicit HandleOutputBuf(size_t capacity);
     ~HandleOutputBuf() override;
-    // The handle, cut to the bytes written; null when an error is set. Detached it belongs to the caller.
+    // The handle, cut to the written bytes; null after an error. With detach it belongs to the caller.
     UHandle ReleaseHandle(bool detach);
 };
 
 class LStrOutputBuf final : public GrowingOutputBuf {
 public:
     explicit LStrOutputBuf(size_t capacity) : LStrOutputBuf(nullptr, capacity) {}
-    // Takes the handle and writes over what it holds. Capacity 0: as large as it is, or 4096 for a new one.
+    // Takes the handle over, and overwrites its contents. Capacity 0: the size of the handle, or 4096 for a new one.
     LStrOutputBuf(LStrHandle handle, size_t capacity);
     ~LStrOutputBuf() override;
     LStrHandle ReleaseHandle(bool detach);  // as HandleOutputBuf
 };
 
-// The message with which a buffer, reader or writer ends after an error; nothing without one.
+// Reports the error with which a buffer, reader or writer ends. Does nothing without an error.
 void ReportStreamEnd(const char* className, MgErr error);

@@ -1,5 +1,5 @@
-// Messages take their text from a small pool of static buffers, or from malloc when all are in use: never from the
-// memory manager, which reports through them itself.
+// Messages take their text from a small pool of static buffers, or from malloc when all are in use. They never use the
+// memory manager, which itself reports with them.
 #include "mgcore/DebugStream.h"
 
 #include <pthread.h>
@@ -22,24 +22,25 @@ constexpr size_t kTextSize = 2048;
 constexpr int kPoolSize = 4;
 
 struct PoolEntry {
-    uint32_t inUse;  // claimed by a compare-and-swap, released by a plain store
+    uint32_t inUse;  // set by a compare-and-swap, cleared by a plain store
     char text[kTextSize];
 };
 PoolEntry gPool[kPoolSize];
-uint32_t gPoolEnabled;  // atomic; 1 while the service runs
+uint32_t gPoolEnabled;  // 1 while the service runs; atomic
 uint32_t gFailedCheckOuts;
-char gNoText[1];  // the text of messages that get no buffer at all; never written
+char gNoText[1];  // stands for the text of messages that get no buffer; never written
 
-// Where messages found no free buffer; kept in development versions only. All room is made beforehand, because the
-// memory manager may be the one that reports.
+// The places in the code whose messages found no free buffer; only in development versions. The memory is reserved
+// beforehand, because the memory manager may be the one that reports.
 struct ClashList {
     static constexpr size_t kMost = 100;
     std::string fileName;
     size_t count = 0;
     StackChainFS<16> chains[kMost];
 };
-pthread_mutex_t gClashMutex = PTHREAD_MUTEX_INITIALIZER;  // guards gClashes; outlives the service, as messages do
-ClashList* gClashes;  // also looked at without the lock, to see whether there is a list at all
+// Guards gClashes; works after the service has ended, too, as messages do.
+pthread_mutex_t gClashMutex = PTHREAD_MUTEX_INITIALIZER;
+ClashList* gClashes;  // also compared with null without the lock
 
 std::atomic<DebugOutputProc> gSink;
 
@@ -97,7 +98,7 @@ class DebugStream_Service final : public RefcountedServiceObject_T<DebugStream_S
     const char* GetName() const override { return "DebugStream_Service"; }
 
     MgErr Initialize() override {
-        // The buffers' flags stay: a message may have outlived the service that ran before.
+        // The flags of the buffers aren't cleared: a message may have outlived the last run of the service.
         __atomic_store_n(&gFailedCheckOuts, 0, __ATOMIC_RELAXED);
         const MGAppInterface* app = MGApp();
         constexpr uint32_t kReleaseStage = 8;
@@ -152,9 +153,9 @@ struct WaitingMessage {
     int32_t line, severity;
     uint32_t hash;
     void* reserved;
-    char text[1];  // and more
+    char text[1];  // the first byte of a longer text
 };
-thread_local uint32_t gPostponed;  // scopes that are open
+thread_local uint32_t gPostponed;  // the number of open scopes
 thread_local WaitingMessage *gFirstWaiting, *gLastWaiting;
 
 }  // namespace
@@ -176,7 +177,8 @@ DbgPostpone::~DbgPostpone() {
 DebugStream::~DebugStream() {
     if (!gPostponed || m_severity == kDAbort) {
         DebugOutputDispatch(m_file, m_line, m_severity, m_hash, m_text, m_reserved);
-    } else if (void* const room = std::malloc(sizeof(WaitingMessage) + std::strlen(m_text))) {  // else it is lost
+    // Without memory the message is lost.
+    } else if (void* const room = std::malloc(sizeof(WaitingMessage) + std::strlen(m_text))) {
         auto* const message = new (room) WaitingMessage{nullptr, m_file, m_line, m_severity, m_hash, m_reserved, {}};
         std::strcpy(message->text, m_text);
         (gFirstWaiting ? gLastWaiting->next : gFirstWaiting) = message;
@@ -225,7 +227,9 @@ DebugStream& DebugStream::operator<<(const LStr* text) {
     }
     return *this;
 }
-DebugStream& DebugStream::operator<<(LStrHandle text) { return *this << static_cast<const LStr*>(text ? *text : nullptr); }
+DebugStream& DebugStream::operator<<(LStrHandle text) {
+    return *this << static_cast<const LStr*>(text ? *text : nullptr);
+}
 DebugStream& DebugStream::operator<<(const DbgFmtToDebugStream& formatter) {
     formatter.Write(*this);
     return *this;

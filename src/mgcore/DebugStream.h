@@ -17,7 +17,7 @@ enum DbgSeverity : int32_t {
 
 class DebugStream;
 
-// A value that renders itself into a message.
+// A value that writes itself into a message.
 class DbgFmtToDebugStream {
 public:
     virtual void Write(DebugStream& stream) const = 0;
@@ -26,8 +26,8 @@ protected:
     ~DbgFmtToDebugStream() = default;
 };
 
-// One message; lives on the stack. The text keeps its first 2047 bytes. Needs no handle memory, so that the memory
-// manager can report too.
+// One message on the stack. It keeps the first 2047 bytes of its text. It needs no handles, so that the memory manager
+// can report, too.
 class DebugStream {
 public:
     DebugStream(const char* file, int32_t line, int32_t severity);  // file is borrowed: a static text
@@ -64,7 +64,7 @@ private:
     const char* m_file;
     int32_t m_line;
     int32_t m_severity;
-    uint32_t m_hash;    // identifies the message's site
+    uint32_t m_hash;    // identifies the place in the code that reports
     char* m_text;       // 2048 bytes, always terminated
     char* m_position;   // where the next byte goes
     char* m_end;        // the last byte of the buffer
@@ -72,7 +72,7 @@ private:
     void* m_reserved;
 };
 
-// The hash of a message's site, from its source name and line.
+// Identifies the place of a message by its source name and line.
 constexpr uint32_t DbgSiteHash(const char* file, int32_t line) {
     uint32_t hash = 2166136261u ^ static_cast<uint32_t>(line);
     while (*file) hash = (hash ^ static_cast<uint8_t>(*file++)) * 16777619u;
@@ -82,7 +82,7 @@ constexpr uint32_t DbgSiteHash(const char* file, int32_t line) {
 #define DbgMsg(severity) \
     DebugStream(QX_SOURCE_NAME, __LINE__, severity).SetHash(DbgSiteHash(QX_SOURCE_NAME, __LINE__))
 
-// Formatters for values that have no operator of their own.
+// These write values that have no operator of their own.
 class DbgFmtCStr final : public DbgFmtToDebugStream {
 public:
     explicit DbgFmtCStr(const char* text) : m_text(text) {}
@@ -129,7 +129,7 @@ public:
         if constexpr (static_cast<T>(0.5) != static_cast<T>(0))
             RenderReal(format, value);
         else
-            RenderInteger(format, static_cast<long long>(value));  // "%x" and "%llx" both find all they read
+            RenderInteger(format, static_cast<long long>(value));  // "%x" and "%llx" both find their argument
     }
     void Write(DebugStream& stream) const final;
 
@@ -142,13 +142,13 @@ using DbgFmtHex = DbgFmtNum;
 
 bool DbgFmtCheckFormat(const char* format);  // true when the format holds exactly one conversion
 
-DebugOutputProc GetDebugOutputProc();  // null: the default one
+DebugOutputProc GetDebugOutputProc();  // null: the default procedure
 void DebugOutputDispatch(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
                          void* reserved);
 void DefaultDebugOutputProc(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
                             void* reserved);
 
-int32_t StopHere(const char* text);  // a place for a debugger's breakpoint; always 0
+int32_t StopHere(const char* text);  // for a debugger's breakpoint; always answers 0
 
 class IServiceObject;
 IServiceObject* GetDebugStreamService();

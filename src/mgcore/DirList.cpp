@@ -24,7 +24,7 @@ struct DirEntry {
     uint32_t flags, type;
 };
 
-// kind: what the folder itself tells of it, or DT_UNKNOWN; asking each file takes most of the time of a listing.
+// kind: as the folder's listing tells it, or DT_UNKNOWN. Asking each file would take most of the time of a listing.
 DirEntry ExamineEntry(const std::string& folder, const std::string& name, unsigned char kind, uint32_t options) {
     const std::string file = folder + '/' + name;
     DirEntry entry{name[0] == '.' ? uint32_t{kDirEntryHidden} : 0, 0};
@@ -61,7 +61,7 @@ MgErr ListDir(Path directory, UHandle names, UHandle entries, uint32_t options, 
     std::vector<DirEntry> records;
     int32_t count = 0;
     MgErr err = kErrNone;
-    const bool isSearchable = !access(folder, X_OK);  // else nobody may look at what is in it
+    const bool isSearchable = !access(folder, X_OK);  // otherwise nobody may look at the files in it
     while (!err) {
         errno = 0;
         const dirent* const found = readdir(stream.get());

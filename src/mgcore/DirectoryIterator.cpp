@@ -30,11 +30,11 @@ DirectoryIterator::DirectoryIterator(Path directory, Mode mode) {
         const uint8_t* name = *names + sizeof count;
         std::vector<std::pair<std::string, Kind>> found;
         for (int32_t i = 0; i < count; i++, name += 1 + *name) {
-            uint32_t entry[2];  // flags, type
+            uint32_t entry[2];  // flags and type
             std::memcpy(entry, *entries + i * int32_t{sizeof entry}, sizeof entry);
             const Kind kind = !(entry[0] & kDirEntryNoFolder) ? kFolder : entry[1] == kArchiveFile ? kArchive : kFile;
             std::string text(reinterpret_cast<const char*>(name + 1), *name);
-            // A path with it would leave the archive.
+            // Skips names that would lead out of the archive.
             if (text.empty() || text == "." || text == ".." || text.find('/') != std::string::npos) continue;
             found.emplace_back(std::move(text), kind);
         }

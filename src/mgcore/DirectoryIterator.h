@@ -1,17 +1,17 @@
-// What a folder or a VI archive holds, read once, in the order of its listing.
+// Lists a folder or a VI archive. The listing is read once, and keeps its order.
 #pragma once
 #include "mgcore/PathRef.h"
 
 class DirectoryIterator {
 public:
-    enum Mode : int32_t { kAny = 0, kAsFolder = 1, kAsArchive = 2 };  // kAny: as what it is
+    enum Mode : int32_t { kAny = 0, kAsFolder = 1, kAsArchive = 2 };  // kAny: decides by what the path leads to
     enum Kind : int32_t { kNone = 0, kFolder = 1, kArchive = 2, kFile = 3 };
 
-    explicit DirectoryIterator(Path directory, Mode mode = kAny);  // without entries when it can't be listed
+    explicit DirectoryIterator(Path directory, Mode mode = kAny);  // empty when the directory can't be listed
 
-    bool Next(PathRef* path);  // of the next entry; not-a-path at the end
+    bool Next(PathRef* path);  // moves to the next entry; not-a-path at the end
     bool GetName(std::string* name, Kind* kind);
-    Kind GetType() const;  // of the entry that comes next
+    Kind GetType() const;  // the type of the entry that Next answers next
 
 private:
     PathRef m_directory;

@@ -1,10 +1,10 @@
-// What is due next: a pairing heap whose links lie in its entries, so that it needs no memory of its own.
+// Finds the entry that is due next: a pairing heap whose links lie in its entries, so that it needs no memory.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 struct DueEntry {
     int64_t due = 0;
-    int64_t order = 0;  // of entries that are due at the same time
+    int64_t order = 0;  // decides between entries that are due at the same time
     DueEntry* child = nullptr;
     DueEntry* next = nullptr;
     DueEntry* before = nullptr;  // the left sibling, or the parent of a first child

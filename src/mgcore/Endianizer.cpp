@@ -27,7 +27,7 @@ constexpr size_t kExtendedInMemory = 10, kExtendedStored = 16;
 
 class _SwappingEndianizer final : public Endianizer {
 public:
-    constexpr ~_SwappingEndianizer() override {}  // with a body, so that the constants below can be made of it
+    constexpr ~_SwappingEndianizer() override {}  // not defaulted: only so can the constants below be made
     uint16_t Get16(const void* stored) const override {
         uint16_t value;
         CopyReversed<uint16_t>(stored, &value);

@@ -3,7 +3,7 @@
 #include "mgcore/MgTypes.h"
 
 template <class T>
-    requires requires(T value) { value & 1; }  // any integer, also of 16 bytes
+    requires requires(T value) { value & 1; }  // any integer, 128 bits included
 constexpr T ReverseBytes(T value) {
     if constexpr (sizeof(T) == 2) return static_cast<T>(__builtin_bswap16(value));
     if constexpr (sizeof(T) == 4) return static_cast<T>(__builtin_bswap32(value));
@@ -22,8 +22,8 @@ public:
     virtual void Copy16In(const void* stored, void* value) const = 0;
     virtual void Copy32In(const void* stored, void* value) const = 0;
     virtual void Copy64In(const void* stored, void* value) const = 0;
-    virtual void ExtendedIn(const void* stored, void* value) const = 0;  // a value has 10 bytes, its stored form
-    virtual void Copy128In(const void* stored, void* value) const = 0;   // ExtendedSize()
+    virtual void ExtendedIn(const void* stored, void* value) const = 0;  // this and the next one: a value has 10 bytes,
+    virtual void Copy128In(const void* stored, void* value) const = 0;   // its stored form has ExtendedSize()
     virtual void Copy16Out(const void* value, void* stored) const = 0;
     virtual void Copy32Out(const void* value, void* stored) const = 0;
     virtual void Copy64Out(const void* value, void* stored) const = 0;
@@ -40,5 +40,6 @@ public:
 const Endianizer* GetSwappingEndianizer();     // big-endian: flattened data, resource files, protocols
 const Endianizer* GetNonSwappingEndianizer();  // little-endian
 const Endianizer* GetNativeEndianizer();       // as in memory: little-endian, extended numbers in their 10 bytes
-// As compiled code tells it: 0 big-endian, 1 native, 2 little-endian. Big-endian, and a report, for anything else.
+// Takes the numbers of compiled code: 0 big-endian, 1 native, 2 little-endian. Other numbers are reported, and give
+// big-endian.
 const Endianizer* EndianizerForByteOrder(uint16_t order);

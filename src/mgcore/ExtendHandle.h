@@ -2,6 +2,6 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
-// Adds zeros to a handle of from bytes, where its data are. False when its block has no room, or something else stands
-// against it: nothing has changed, and the functions that resize can do it.
+// Lengthens a handle by zeros without moving its data. False when its block has no room, or anything else prevents
+// that: then nothing has changed, and the functions that resize handles must do it.
 bool ExtendHandle(UHandle h, size_t from, size_t to);

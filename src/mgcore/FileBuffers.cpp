@@ -1,5 +1,5 @@
-// The files have buffers, so input takes no more than it is asked for, and the position in the file is always
-// that of the reader. Only bytes that were peeked at wait here.
+// Files have buffers of their own. So input takes no more than it is asked for, and the file's position is always that
+// of the reader. Only bytes that were peeked at are kept here.
 #include "mgcore/FileBuffers.h"
 
 #include <fcntl.h>
@@ -14,8 +14,8 @@
 namespace {
 
 constexpr size_t kLeastBuffer = 4096;
-constexpr uint64_t kMostExpected = 1 << 28;  // of what has no size
-constexpr size_t kMostAtOnce = 1 << 30;      // the file manager counts with 32 bits
+constexpr uint64_t kMostExpected = 1 << 28;  // the limit for sources without a size
+constexpr size_t kMostAtOnce = 1 << 30;      // the file manager has 32-bit counts
 
 }  // namespace
 
@@ -44,7 +44,7 @@ MgErr WriteToFile(File file, const void* bytes, size_t count) {
 
 uint64_t BytesLeftInFile(File file) {
     uint64_t position, size;
-    // Files of the system's own have no size although they have contents.
+    // Some of the system's own files report no size although they have contents.
     if (FMTell64(file, &position) || FGetEOF64(file, &size) || !size) return kUnknownFileSize;
     return size > position ? size - position : 0;
 }
@@ -82,11 +82,11 @@ FileInputBuf::~FileInputBuf() {
     ReportStreamEnd("FileInputBuf", m_error);
 }
 
-// Makes count bytes ready, or as many as there are.
+// Reads count bytes into the buffer, or with partly as many as there are.
 void FileInputBuf::Fetch(size_t count, bool partly) {
     const auto ready = static_cast<size_t>(m_end - m_next);
     if (count > m_capacity) {
-        // A count from a damaged file takes no more memory than the file is long.
+        // A count from a damaged file must not take more memory than the file is long.
         const size_t room = std::max(kLeastBuffer, static_cast<size_t>(std::min<uint64_t>(count, ready + BytesLeft())));
         AutoDSHandle<> larger(DSNewHandle(room));
         if (!larger) {

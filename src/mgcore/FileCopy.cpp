@@ -1,5 +1,5 @@
-// Changes of whole files and folders. Whatever fails leaves what was there: a new file comes to its name by a step that
-// replaces nothing, only a file that the call has made itself is deleted, and a source goes last.
+// Copies, moves and removes whole files and folders. Whatever fails, nothing is lost: a new file gets its name in a
+// step that replaces nothing, only files that the call itself has made are deleted, and a source is deleted last.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -20,9 +20,9 @@
 namespace {
 
 constexpr size_t kBlockSize = 65536;
-constexpr size_t kMostAtOnce = size_t{1} << 30;  // that the system copies itself
+constexpr size_t kMostAtOnce = size_t{1} << 30;  // the most that the system copies with one call
 
-// 6 for what holds no data to copy, such as a folder or a pipe, which would wait for ever.
+// Answers 6 for a source without data, such as a folder or a pipe, which would wait for ever.
 MgErr OpenSource(const char* name, AutoDescriptor* source, struct stat* status) {
     source->Reset(open(name, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if (!*source || fstat(*source, status)) return ErrnoToMgErr(-1);
@@ -47,7 +47,7 @@ MgErr WriteBlock(int fd, const char* bytes, size_t count, const char* name) {
     return kErrNone;
 }
 
-// On disks that don't tell capitals from small letters a file is found by a new spelling of its name, too.
+// Whether both names mean the same file, on disks that don't distinguish letter case.
 bool IsOtherSpelling(std::string_view from, std::string_view to) {
     struct stat one, other;
     return from.substr(from.rfind('/') + 1) != to.substr(to.rfind('/') + 1) && !lstat(from.data(), &one) &&
@@ -55,20 +55,22 @@ bool IsOtherSpelling(std::string_view from, std::string_view to) {
            (one.st_nlink == 1 || S_ISDIR(one.st_mode));
 }
 
-// The system's error, or 0.
+// Answers the system's error, or 0.
 int RenameToFreeName(const char* from, const char* to) {
     if (!renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE)) return 0;
     if (errno == EEXIST && IsOtherSpelling(from, to)) return rename(from, to) ? errno : 0;
-    if (errno != EINVAL && errno != ENOSYS && errno != EPERM) return errno;  // some containers say EPERM for ENOSYS
-    if (IsThere(to)) return EEXIST;  // the file system cannot check and rename in one step
+    // Some containers answer EPERM in place of ENOSYS.
+    if (errno != EINVAL && errno != ENOSYS && errno != EPERM) return errno;
+    if (IsThere(to)) return EEXIST;  // this file system can't check and rename in one step
     return rename(from, to) ? errno : 0;
 }
 
-// Some file systems, as those of memory sticks, keep no permissions: that is no reason to fail.
+// For results that don't count: some file systems, as those of memory sticks, keep no permissions.
 void Allow(int /* result */) {}
 
-// To a free name, which the copy gets when it is whole where the file system has nameless files. moves: the source goes
-// next, so the data are on the disk before it returns, and who has written into the source meanwhile gets error 5.
+// Copies to a free name. Where the file system has nameless files, the copy gets its name when it is complete. moves:
+// the source is deleted next. So the data are written to the disk before the function returns, and 5 tells that
+// somebody has written to the source meanwhile.
 MgErr Copy(const char* from, const char* to, bool moves, bool isNamelessFirst = true) {
     if (IsThere(to)) return kErrDuplicatePath;
     AutoDescriptor in(-1);
@@ -93,8 +95,8 @@ MgErr Copy(const char* from, const char* to, bool moves, bool isNamelessFirst = 
     if (!err && !isNamed) {
         const std::string link = "/proc/self/fd/" + std::to_string(int{out});
         isNamed = !linkat(AT_FDCWD, link.c_str(), AT_FDCWD, to, AT_SYMLINK_FOLLOW);
-        if (!isNamed && errno != EEXIST) {  // some give no names later
-            out.Close();                    // else the disk needs room for two copies
+        if (!isNamed && errno != EEXIST) {  // some file systems can't name the file later
+            out.Close();                    // otherwise the disk would need room for two copies
             return Copy(from, to, moves, false);
         }
         if (!isNamed) err = kErrDuplicatePath;
@@ -109,15 +111,16 @@ MgErr Remove(const char* name) {
     struct stat status;
     if (MgErr err = GetStatus(name, false, &status)) return err;
     if (S_ISDIR(status.st_mode)) return rmdir(name) ? ErrnoToMgErr(-1) : kErrNone;
-    // Asked without opening it: that would wait for the other end of a pipe, and end the process's locks on the file.
+    // Asks without opening the file, which would wait for the other end of a pipe, and end the process's locks on the
+    // file.
     if (!S_ISLNK(status.st_mode) && faccessat(AT_FDCWD, name, W_OK, AT_EACCESS)) return kErrNoPermission;
     return unlink(name) ? ErrnoToMgErr(-1) : kErrNone;
 }
 
 }  // namespace
 
-// The system copies by itself where it can, which shares the disk blocks on some file systems; files whose size it does
-// not know, as below /proc, give nothing that way.
+// Lets the system copy where it can; on some file systems the copy then shares the disk blocks. That copies nothing
+// from files of unknown size, as those below /proc.
 MgErr CopyData(int source, int destination, const char* name, int64_t* copied) {
     *copied = 0;
     for (ssize_t done; (done = copy_file_range(source, nullptr, destination, nullptr, kMostAtOnce, 0)) > 0;)
@@ -168,7 +171,7 @@ MgErr FMove(Path source, Path destination) {
     return TryMgErr([&]() -> MgErr {
         std::string target = to.Text();
         char link[PATH_MAX];
-        const ssize_t length = readlink(to, link, sizeof link);  // a link stays, and the file goes where it leads
+        const ssize_t length = readlink(to, link, sizeof link);  // a link stays, and its target is replaced
         if (length > 0) {
             const std::string_view text(link, static_cast<size_t>(length));
             target = text.starts_with('/') ? "" : target.substr(0, target.rfind('/') + 1);
@@ -194,8 +197,7 @@ MgErr FNewDir(Path path, uint32_t permissions) {
     if (name.Error()) return name.Error();
     permissions &= kPermissionBits;
     if (mkdir(name, permissions)) return ErrnoToMgErr(-1);
-    // The process's mask does not count, but what the folder above hands down does, such as the group of all that is in
-    // it.
+    // The process's mask doesn't count, but rights that the folder above hands down do, such as the group of its files.
     struct stat made;
     const mode_t inherited = stat(name, &made) ? 0 : made.st_mode & 07000;
     Allow(chmod(name, permissions | inherited));
@@ -214,7 +216,7 @@ MgErr FCreateFolderChain(Path path) {
         const uint32_t permissions = FGetDefPerm(kPermissionBits);
         for (; !missing.empty(); missing.pop_back()) {
             const MgErr err = FNewDir(&missing.back(), permissions);
-            if (err && FExists(&missing.back()) != 2) return err;  // somebody else may have made it just now
+            if (err && FExists(&missing.back()) != 2) return err;  // another process may have made it just now
         }
         return kErrNone;
     });

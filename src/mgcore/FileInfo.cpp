@@ -1,4 +1,4 @@
-// What there is to know of files, folders and volumes without changing them, and the information that can be set.
+// Information about files, folders and volumes, and the parts of it that can be set.
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/statvfs.h>
@@ -86,7 +86,7 @@ static MgErr CountEntries(const char* name, int64_t* count) {
     do folder = opendir(name);
     while (!folder && errno == EINTR);
     if (!folder) return ErrnoToMgErr(-1);
-    *count = -2;  // "." and ".."
+    *count = -2;  // "." and ".." don't count
     for (errno = 0; readdir(folder) || errno == EINTR; errno = 0)
         if (!errno) ++*count;
     const MgErr err = ErrnoToMgErr(-1);
@@ -118,7 +118,7 @@ MgErr FGetExtendedInfo(Path path, FExtInfoRec* info, uint32_t) {
     return kErrNone;
 }
 
-// Copies what both records have.
+// Copies the fields that both records have.
 template <class From, class To>
 static void ConvertInfo(const From& from, To* to) {
     to->type = from.type;
@@ -154,7 +154,7 @@ MgErr FSetExtendedInfo(Path path, const FExtInfoRec* info) {
     if (MgErr err =
             SetRights(name, sameOwner ? nullptr : info->owner, sameOwner ? nullptr : info->group, &info->permissions))
         return err;
-    if (info->mDate == now.mDate) return kErrNone;  // the record has 32 bits of it, and whole seconds
+    if (info->mDate == now.mDate) return kErrNone;  // the record has only 32 bits of the date, and whole seconds
     int64_t seconds = UnwrapDate(info->mDate);
     StdToT(&seconds);
     const utimbuf times{seconds, seconds};
@@ -192,7 +192,8 @@ MgErr FMGetVolPath(Path path, Path* mountPoint) {
     return TryMgErr([&]() -> MgErr {
         PathRef volume = *path;
         struct stat status;
-        while (const MgErr err = GetStatus(FileName(&volume), true, &status)) {  // what isn't there yet will lie here
+        // A file that doesn't exist yet will lie in the folder above.
+        while (const MgErr err = GetStatus(FileName(&volume), true, &status)) {
             if (!volume.Depth()) return err;
             volume = volume.Parent();
         }
@@ -252,7 +253,7 @@ MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes) {
 
 // ---- Places
 
-// Resolves what exists of the text; the rest follows unchanged.
+// Resolves the part of the text that exists; the rest follows unchanged.
 void CanonicalizePathText(std::string* text) {
     const int savedErrno = errno;
     for (size_t end = text->size(); end != text->npos && end > 0; end = text->find_last_of('/', end - 1)) {
@@ -275,7 +276,7 @@ MgErr FGetCanonicalPath(Path path, Path* resolved) {
     const FileName name(path);
     if (name.Error()) return name.Error();
     if (path->IsOfRootKind(PathRef::kUNC)) return path->CopyToPath(resolved);
-    if (name.Text().empty()) return kErrNotFound;  // too long
+    if (name.Text().empty()) return kErrNotFound;  // the path is too long
     return TryMgErr([&]() -> MgErr {
         std::string text = name.Text();
         CanonicalizePathText(&text);

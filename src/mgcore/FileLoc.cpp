@@ -45,7 +45,7 @@ private:
         Append(".");
         Append(name.c_str());
     }
-    // Of a root shell that keeps the user's variables, for example: neither may write the other's file.
+    // True for a root shell that keeps the user's variables, for example: neither may write the other's file.
     bool BelongsToAnother() const {
         struct stat info;
         return !lstat(m_path, &info) && info.st_uid != geteuid();

@@ -1,4 +1,4 @@
-// Open files. Each has locks of its own, also within one process.
+// Open files. Each open file has its own locks, even within one process.
 #include "mgcore/FileManager.h"
 
 #include <fcntl.h>
@@ -23,7 +23,7 @@
 #include "mgcore/ThMutex.h"
 #include "mgcore/UnixUserUtil.h"
 
-static ThMutex gFileManagerMutex;  // held where the process's mask has to be changed to read it
+static ThMutex gFileManagerMutex;  // held while the process's mask is changed to read it
 
 namespace {
 class FileManager_Service final : public RefcountedServiceObject_T<FileManager_Service> {
@@ -84,7 +84,7 @@ MgErr WriteErrorOf(int32_t error, MgErr otherwise) {
     return error == ENOSPC || error == EDQUOT ? MgErr{kErrDiskFull} : otherwise;
 }
 
-// Of a transfer. Who was told to wait no longer has lost the file.
+// The error of a transfer. A thread whose wait was ended gets 1, since the file has been closed.
 static MgErr ErrorOf(int32_t error, MgErr otherwise) {
     return error == ECANCELED ? MgErr{kErrBadArg} : WriteErrorOf(error, otherwise);
 }
@@ -120,7 +120,7 @@ bool AutoDescriptor::Close() {
 }
 
 int WithHighNumber(int fd, OwnFile place) {
-    constexpr int kLeast = 900;  // most processes may have 1024
+    constexpr int kLeast = 900;  // most processes may have 1024 open files
     const int aside = fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, kLeast + static_cast<int>(place));
     if (aside < 0) return fd;
     close(fd);
@@ -136,13 +136,13 @@ int FlagsOf(uint32_t openMode) {
     return kAccess[openMode % 4] | O_CLOEXEC | O_NOCTTY | (openMode & kOpenSynchronous ? O_SYNC : 0);
 }
 
-// Also a file that is open for reading alone.
+// Works for files that are open for reading only, too.
 bool Empty(int fd) {
     const std::string name = "/proc/self/fd/" + std::to_string(fd);
     return !ftruncate(fd, 0) || !truncate(name.c_str(), 0);
 }
 
-// A file is emptied only once its lock is ours.
+// Empties a file, but only after its lock has been taken.
 MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool excuseNoAccess) {
     const int error = denyMode == kDenyNeither ? 0 : LockWholeFile(fd, lockType);
     if (error && !(excuseNoAccess && error == EACCES)) return ErrnoToMgErr(error);
@@ -276,7 +276,7 @@ int32_t FPrintf(File file, const char* format, ...) {
     return FMWrite(file, length, &written, text.Get()) ? -1 : static_cast<int32_t>(written);
 }
 
-// What is no disk file has no disk to go to.
+// Succeeds for devices and pipes, which have no disk.
 MgErr FFlush(File file) {
     if (!file) return kErrBadArg;
     if (const int error = file->Flush()) return ErrorOf(error, kErrIO);
@@ -349,7 +349,7 @@ MgErr FSetEOF64(File file, int64_t size) {
     return file && size >= 0 ? ErrnoToMgErr(file->SetSize(static_cast<uint64_t>(size))) : MgErr{kErrBadArg};
 }
 
-// The file's position is not the descriptor's, so a range from there counts from the start.
+// The file's position isn't that of the descriptor: so relative ranges are counted from the start of the file.
 MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length, int32_t lock) {
     if (!file || from < kFromStart || from > kFromCurrent) return kErrBadArg;
     uint64_t position;
@@ -365,12 +365,12 @@ MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length
 // ---- Rights
 
 MgErr SetRights(const char* name, ConstPStr owner, ConstPStr group, const uint32_t* permissions) {
-    uint32_t uid = UINT32_MAX, gid = UINT32_MAX;  // stay as they are
+    uint32_t uid = UINT32_MAX, gid = UINT32_MAX;  // -1 leaves the owner and the group as they are
     if (group && GroupNameToGid(group, &gid)) return kErrIO;
     if (owner && UserNameToUid(owner, &uid)) return kErrIO;
     struct stat status;
     if (MgErr err = GetStatus(name, true, &status)) return err;
-    // Giving a file away takes its set-id bits, so the permissions come last.
+    // Changing the owner clears the set-id bits: so permissions are set last.
     if ((owner || group) && chown(name, uid, gid)) return errno == ENOTDIR ? MgErr{kErrNotFound} : ErrnoToMgErr(-1);
     if (!permissions) return kErrNone;
     const mode_t mode = (*permissions & kPermissionBits) | (status.st_mode & 07000);
@@ -394,7 +394,7 @@ MgErr FGetAccessRights(Path path, PStr owner, PStr group, uint32_t* permissions)
     return kErrNone;
 }
 
-// The system tells the mask only while it changes it. Files that other threads make meanwhile are private then, never
+// The system tells the mask only while it changes it. Files that other threads make in that moment are private, never
 // open to all.
 static uint32_t SwapForMask() {
     ThMutexScope lock(gFileManagerMutex);

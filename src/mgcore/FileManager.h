@@ -1,22 +1,23 @@
-// Files and folders; the functions stand in the public header.
+// Files and folders for the engine's own code; see also the public header.
 #pragma once
 #include <iosfwd>
 
 #include "mgcore/Path.h"
 #include "qxrt/Files.h"
 
-int FDescriptor(File file);  // stays the file's, which knows nothing of what is done with it
-MgErr FOpenDescriptor(int fd, uint32_t openMode, File* file);  // takes it over on success
-// With its end: CR, LF or both. 4 when the file ends before; 2 is for the caller to say when the most is reached.
+int FDescriptor(File file);  // stays the file's; the file doesn't notice what is done with it
+MgErr FOpenDescriptor(int fd, uint32_t openMode, File* file);  // takes the descriptor over if it succeeds
+// Reads a line with its end: CR, LF or both. 4 when the file ends first. Reaching the limit is no error; the caller
+// decides.
 MgErr FReadLine(File file, size_t most, std::string* line);
-MgErr FWriteBack(File file);  // to the system; it reaches the disk later
-void FDropWritten(File file);               // what a failed write has left behind, which would be tried again
-void FTakeBack(File file, uint64_t start);  // a write that began there and failed: the next one comes in its place
-// For another thread than the one that uses the file: whoever waits for a pipe or a device, or would have to from now
-// on, gets 1.
+MgErr FWriteBack(File file);  // hands buffered data to the system, which writes them to the disk later
+void FDropWritten(File file);               // drops the data of a failed write, which would be tried again
+void FTakeBack(File file, uint64_t start);  // takes back a failed write that began at start: the next write replaces it
+// Call it on another thread than the one that uses the file. That thread gets 1 if it is waiting for a pipe or a
+// device, or would have to wait from now on.
 void FEndWaiting(File file);
 
-MgErr ErrnoToMgErr(int32_t error);  // a system error; a negative number means errno
+MgErr ErrnoToMgErr(int32_t error);  // takes an error number of the system; a negative number means errno
 
 class IServiceObject;
 IServiceObject* GetFileManagerService();

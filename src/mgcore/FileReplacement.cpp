@@ -28,12 +28,12 @@ std::string FolderOf(const std::string& fileName) {
     return fileName.substr(0, fileName.rfind('/') + 1);
 }
 
-// Some file systems, as those of memory sticks, keep no rights: that is no reason to fail.
+// For results that don't count: some file systems, as those of memory sticks, keep no rights.
 void Allow(int /* result */) {}
 
-// Access lists and what else is noted of a file.
+// Copies access lists and other extended attributes.
 void CopyNotes(const std::string& from, int to) {
-    constexpr size_t kMost = 65536;  // of the names and of each value; the system takes no more
+    constexpr size_t kMost = 65536;  // the system's limit for the names and for each value
     if (listxattr(from.c_str(), nullptr, 0) <= 0) return;
     std::vector<char> names(kMost), value(kMost);
     const ssize_t length = listxattr(from.c_str(), names.data(), kMost);
@@ -48,7 +48,8 @@ void CopyNotes(const std::string& from, int to) {
 bool IsLater(const timespec& a, const timespec& b) {
     return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
 }
-// Other writers have to see that this one was here. But the clock of files ticks slowly, and may have been ahead.
+// Gives the file a later date, so that other writers notice the change. The clock of files ticks slowly, and may have
+// been ahead.
 void DateAfter(int fd, const timespec& before) {
     struct stat status;
     if (fstat(fd, &status) || IsLater(status.st_mtim, before)) return;
@@ -59,7 +60,8 @@ void DateAfter(int fd, const timespec& before) {
 
 }  // namespace
 
-// There it would be a lock of the data: readers would fail, and the locks of deny modes, even our own, be in its way.
+// On network disks this would lock the data: readers would fail, and the locks of deny modes, even our own, would be in
+// its way.
 bool IsOnNetworkDisk(int fd) {
     constexpr uint32_t kNFS = 0x6969, kSMB = 0x517B, kCIFS = 0xFF534D42, kSMB2 = 0xFE534D42;
     struct statfs disk;
@@ -68,10 +70,10 @@ bool IsOnNetworkDisk(int fd) {
     return type == kNFS || type == kSMB || type == kCIFS || type == kSMB2;
 }
 
-// attempt: answers the system's error, or 0.
+// Repeats attempt for some seconds; it answers the system's error, or 0.
 template <class Attempt>
 static MgErr WaitForLock(useconds_t pause, Attempt attempt) {
-    constexpr uint32_t kPatienceMs = 5000;  // replacing a file takes a few
+    constexpr uint32_t kPatienceMs = 5000;  // replacing a file takes a few milliseconds
     const uint32_t start = MilliSecs();
     while (const int error = attempt()) {
         if (error != EAGAIN && error != EACCES && error != EINTR) return kErrNone;
@@ -81,7 +83,7 @@ static MgErr WaitForLock(useconds_t pause, Attempt attempt) {
     return kErrNone;
 }
 static MgErr LockHere(int fd) {
-    constexpr useconds_t kPause = 50;  // who locks it again and again lets go only for moments
+    constexpr useconds_t kPause = 50;  // a process that locks again and again lets go only for moments
     return WaitForLock(kPause, [fd] { return flock(fd, LOCK_EX | LOCK_NB) ? errno : 0; });
 }
 MgErr LockWhole(int fd) {
@@ -91,7 +93,7 @@ void UnlockWhole(int fd) {
     if (!IsOnNetworkDisk(fd)) flock(fd, LOCK_UN);
 }
 
-// Of a byte far behind all data, which nobody reads: shares of some kinds keep readers from what is locked.
+// Locks a byte far behind all data, which nobody reads: some kinds of shares keep readers from locked parts.
 static int LockFarByte(File file, short type) {
     struct flock byte {};
     byte.l_type = type;
@@ -152,8 +154,8 @@ bool IsFileCalled(int fd, const std::string& name) {
 
 // ---- The new file
 
-// Only a privileged process can give a file away. Then the group alone may still work, which is enough when it had all
-// the rights of the owner.
+// Only a privileged process can give a file away. Otherwise the group may still fit, which is enough when it had all
+// rights of the owner.
 void FileReplacement::CopyRights(const struct stat& former) {
     const uint32_t owner = former.st_mode >> 6 & 7, group = former.st_mode >> 3 & 7, others = former.st_mode & 7;
     if (fchown(m_new, former.st_uid, former.st_gid)) {
@@ -213,9 +215,10 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
     if (length <= 0 || fstat(former, &status)) return ErrnoToMgErr(-1);
     m_target.assign(name, static_cast<size_t>(length));
     if (!status.st_nlink) {
-        const std::string_view end = " (deleted)";  // which the system says behind the name
+        const std::string_view end = " (deleted)";  // the system adds this to the name of a deleted file
         if (m_target.ends_with(end)) m_target.resize(m_target.size() - end.size());
-        if (IsThere(m_target.c_str())) return kErrFileBusy;  // replaced, maybe even before its owner could look at it
+        // The file was replaced, perhaps before its owner could look at it.
+        if (IsThere(m_target.c_str())) return kErrFileBusy;
         if (known.hasName) return kErrNotFound;
     }
     m_former = former;
@@ -228,12 +231,12 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
     if (m_keepsPlace)  // its other names may lie in other folders
         if (const MgErr err = LockWhole(former)) return err;
     if (FileState::Of(former).IsOtherThan(known)) return kErrFileBusy;
-    const AutoDescriptor source(open(link.c_str(), O_RDONLY | O_CLOEXEC));  // a position of its own
+    const AutoDescriptor source(open(link.c_str(), O_RDONLY | O_CLOEXEC));  // opened again for a position of its own
     int64_t copied;
     return source ? CopyData(source, m_new, m_target.c_str(), &copied) : ErrnoToMgErr(-1);
 }
 
-// All of the new content is on the disk before, so that others wait for a moment only, however large it is.
+// The new content is on the disk before the lock is taken: so others wait only for a moment, even for a large file.
 MgErr FileReplacement::LockUnlessChanged(const FileState& known) {
     if (fsync(m_new) && errno != EINVAL) return WriteErrorOf(errno, kErrIO);
     if (const MgErr err = m_lock.Take(m_target)) return err;
@@ -245,7 +248,7 @@ MgErr FileReplacement::LockUnlessChanged(const FileState& known) {
 
 // ---- Its place
 
-// For file systems that give no names later, and systems without /proc.
+// For file systems that can't name a file later, and for systems without /proc.
 MgErr FileReplacement::CopyToName() {
     std::string temporary = FolderOf(m_target) + "qxrt$$.TMPXXXXXX";
     AutoDescriptor named(mkostemp(temporary.data(), O_CLOEXEC));
@@ -255,7 +258,7 @@ MgErr FileReplacement::CopyToName() {
     int64_t copied;
     if (lseek(m_new, 0, SEEK_SET)) return ErrnoToMgErr(-1);
     if (const MgErr err = CopyData(m_new, named, m_temporary.c_str(), &copied)) return err;
-    if (!m_keepsPlace) {  // else it only stands by, and is nobody else's business
+    if (!m_keepsPlace) {  // in the other case the file is only a safety copy, and needs no rights
         Allow(fchown(named, made.st_uid, made.st_gid));
         Allow(fchmod(named, made.st_mode & 07777));
         CopyNotes(m_target, named);
@@ -266,7 +269,7 @@ MgErr FileReplacement::CopyToName() {
     return kErrNone;
 }
 
-// Beside the file that it replaces.
+// Names the new file, in the folder of the old one.
 MgErr FileReplacement::GiveName() {
     while (m_temporary.empty()) {
         static std::atomic<uint32_t> count;
@@ -278,10 +281,11 @@ MgErr FileReplacement::GiveName() {
             continue;
         }
         m_temporary = temporary;
-        // The system forgets that others had no name.
+        // Opened again by its name: the old descriptor still counts as nameless.
         AutoDescriptor named(open(temporary.c_str(), O_RDWR | O_CLOEXEC));
         struct stat made;
-        if (!named && errno == EACCES && !fstat(m_new, &made)) {  // nobody may change it later, not even its owner
+        // Nobody may change the file later, not even its owner.
+        if (!named && errno == EACCES && !fstat(m_new, &made)) {
             Allow(fchmod(m_new, 0600));
             named.Reset(open(temporary.c_str(), O_RDWR | O_CLOEXEC));
             Allow(fchmod(m_new, made.st_mode & 07777));
@@ -292,8 +296,9 @@ MgErr FileReplacement::GiveName() {
     return kErrNone;
 }
 
-// All that may fail for want of room comes before the first byte is written over. Meanwhile the new content has a name
-// of its own where the folder takes one: it is whole whatever happens to the process or the disk.
+// Writes the new content over the old file. Steps that may fail for lack of room come before the first byte is
+// overwritten. Meanwhile the new content has a name of its own, if the folder allows it: so it is safe whatever happens
+// to the process or the disk.
 MgErr FileReplacement::WriteOver(bool isLocked) {
     AutoDescriptor opened(m_former < 0 ? open(m_target.c_str(), O_RDWR | O_CLOEXEC) : -1);
     const int to = m_former < 0 ? int{opened} : m_former;
@@ -301,8 +306,8 @@ MgErr FileReplacement::WriteOver(bool isLocked) {
     if (to < 0 || fstat(to, &before) || fstat(m_new, &made)) return ErrnoToMgErr(-1);
     if (const MgErr err = m_former < 0 && !isLocked ? LockWhole(to) : MgErr{kErrNone}) return err;
     const int noRoom = ReserveSpace(to, made.st_size);
-    if (noRoom && noRoom != EINVAL && noRoom != EOPNOTSUPP) {  // which come from file systems that reserve nothing
-        // Nobody has changed the file: its owner may try again.
+    if (noRoom && noRoom != EINVAL && noRoom != EOPNOTSUPP) {  // these come from file systems that can't reserve room
+        // Nothing has been changed yet: the date is restored, so that the owner may try again.
         const timespec times[2] = {{0, UTIME_OMIT}, before.st_mtim};
         Allow(ftruncate(to, before.st_size));
         Allow(futimens(to, times));

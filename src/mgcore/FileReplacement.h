@@ -1,11 +1,12 @@
-// Replaces a file in one step, when the new one is whole: who reads it finds the old content or the new one, also after a
-// power failure, and who has the old file open keeps that. Without Finish everything stays as it was, and a process that
-// is killed leaves nothing behind.
+// Replaces a file in one step, when the new one is whole: who reads it finds the old content or the new one, also after
+// a power failure, and who has the old file open keeps that. Without Finish everything stays as it was, and a process
+// that is killed leaves nothing behind.
 //
-// Links stay; what they lead to is replaced. The new file gets the rights of the former one. Some files have to keep their
-// place and get the new content there, once it is whole: those with several names, those whose folder takes no new file,
-// and those of another user who would lose a right, because only a privileged process can give files away. A process that
-// ends while it writes over one leaves the new content in a file "qxrt$$.TMP..." beside it, where the folder takes one.
+// Links stay; what they lead to is replaced. The new file gets the rights of the former one. Some files have to keep
+// their place and get the new content there, once it is whole: those with several names, those whose folder takes no
+// new file, and those of another user who would lose a right, because only a privileged process can give files away. A
+// process that ends while it writes over one leaves the new content in a file "qxrt$$.TMP..." beside it, where the
+// folder takes one.
 #pragma once
 #include <ctime>
 #include <string>
@@ -17,35 +18,36 @@
 
 struct stat;
 
-// Waits for other processes that have locked the open file likewise. 5 when somebody keeps it for long. Disks of other
-// machines have no such locks.
+// Locks the open file against other processes that use this function, and waits for them. 5 when another process keeps
+// the lock for long. Disks of other machines have no such locks.
 MgErr LockWhole(int fd);
 void UnlockWhole(int fd);
 bool IsOnNetworkDisk(int fd);
-// The same for who changes a file again and again, and has asked that once. On disks of other machines it keeps out all
-// machines that take it, and makes their changes seen here.
+// The same for a file that is changed again and again; isOnNetworkDisk is asked once, with IsOnNetworkDisk. On network
+// disks the lock holds for all machines that use it, and makes their changes visible here.
 MgErr LockForChange(File file, bool isOnNetworkDisk);
 void UnlockAfterChange(File file, bool isOnNetworkDisk);
 
-// Keeps other processes, and other threads, that take it from replacing files of one folder. It leaves no file behind.
+// A lock for replacing files of one folder. It holds for all processes and threads that use it, and leaves no file
+// behind.
 class FolderLock {
 public:
     FolderLock() : m_folder(-1) {}
-    // 5 when somebody keeps it for long. Where the system has no such locks there is none, and no error.
+    // 5 when another process keeps the lock for long. 0, without a lock, where the system has no such locks.
     MgErr Take(const std::string& fileName);
 
 private:
     AutoDescriptor m_folder;
 };
 
-// Makes sure that the file can take so many bytes; answers the system's error, or 0. Signals don't end it half-way.
+// Makes sure that the file has room for so many bytes. Answers the system's error, or 0. Signals don't interrupt it.
 int ReserveSpace(int fd, int64_t size);
 
-// Brings the content of a file, or the names in a folder, to the disk. What takes the place of another file could else
-// be empty after a power failure. What can't be opened is left alone.
+// Writes the content of a file, or the names in a folder, to the disk. Otherwise a file that replaces another one could
+// be empty after a power failure. Files that can't be opened are skipped.
 MgErr SyncToDisk(const std::string& name);
 
-// What tells that others have changed an open file.
+// The size and the date of an open file, which tell whether others have changed it.
 struct FileState {
     bool hasName = false;
     int64_t size = 0;
@@ -55,29 +57,32 @@ struct FileState {
     bool IsOtherThan(const FileState& before) const;  // by size or date
 };
 
-// Whether the name still leads to the open file. Others may have moved that away, and put another one there.
+// Whether the name still leads to the open file. Others may have moved that away, and put another one in its place.
 bool IsFileCalled(int fd, const std::string& name);
 
-// As FCopyThenRemove, but 5 for a destination that others have changed since it was in this state. null: for any.
+// As FCopyThenRemove, but answers 5 when others have changed the destination since that state. null: whatever its
+// state.
 MgErr FCopyThenRemoveUnlessChanged(Path source, Path destination, const FileState* known);
 
 class FileReplacement {
 public:
     FileReplacement() : m_new(-1) {}
     ~FileReplacement();
-    // Starts with an empty file. permissions: of one that replaces none. 7 for a link that leads nowhere, 6 for what is no
-    // file of data.
+    // Starts with an empty file. permissions: used if no file is replaced. 7 for a link that leads nowhere, 6 for a
+    // folder, a pipe and the like.
     MgErr Begin(const std::string& name, uint32_t permissions);
-    // Starts with a copy of an open file, which was in this state when its owner read it. 5 when somebody has replaced or
-    // changed it since, 7 when it has been deleted.
+    // Starts with a copy of an open file, whose state was known when its owner read it. 5 when the file has been
+    // replaced or changed since then, 7 when it has been deleted.
     MgErr BeginWithCopy(int former, const FileState& known);
-    // Before Finish, when the new content is there: whoever begins with a copy waits from now on. 5 when the file has
-    // changed since it was in this state; then it is somebody else's.
+    // Call this before Finish, when the new content is complete: others who begin with a copy wait from now on. 5 when
+    // the file has changed since that state; then it must not be replaced.
     MgErr LockUnlessChanged(const FileState& known);
-    int Descriptor() const { return m_new; }  // of the new file; another one, which knows its name, after Finish
+    // The new file; after Finish it is another descriptor, which knows the file's name.
+    int Descriptor() const { return m_new; }
     void SetPermissions(uint32_t permissions);
-    // The content is always on the disk before anybody sees it. synced: its name is, too, and no power failure brings
-    // the old file back. isLocked: the caller has locked what is replaced, by LockWhole.
+    // Gives the new file its place. Its content is always on the disk before anybody sees it. synced: waits until the
+    // name is on the disk, too, so that no power failure brings the old file back. isLocked: the caller has locked the
+    // old file by LockWhole.
     MgErr Finish(bool synced = true, bool isLocked = false);
     bool KeepsPlace() const { return m_keepsPlace; }
 
@@ -90,7 +95,7 @@ private:
 
     FolderLock m_lock;
     AutoDescriptor m_new;
-    int m_former = -1;                     // borrowed
-    std::string m_target, m_temporary;     // the second one empty while the new file has no name
+    int m_former = -1;                     // belongs to the caller
+    std::string m_target, m_temporary;     // m_temporary is empty while the new file has no name
     bool m_keepsPlace = false;
 };

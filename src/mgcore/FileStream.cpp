@@ -18,16 +18,16 @@
 
 namespace {
 
-// One for several files, so that a reader may now and then read again what has not changed.
+// each serves several files: a reader may sometimes read unchanged data again
 constexpr size_t kCounters = 256;
 std::atomic<uint32_t> gChanges[kCounters];
 std::atomic<uint32_t>* ChangesOf(const struct stat& file) {
     return &gChanges[(file.st_ino ^ file.st_dev) % kCounters];
 }
 
-std::mutex gListMutex;  // before that of a file
+std::mutex gListMutex;  // lock it before the mutex of a file
 FileStream* gOpenFiles;
-std::atomic<bool> gProcessEnds;  // nothing waits any more: nobody would write it
+std::atomic<bool> gProcessEnds;  // from then on data are written at once, since nobody would write them later
 
 }  // namespace
 
@@ -56,7 +56,7 @@ FileStream::FileStream(int fd, uint32_t openMode)
         m_changes = ChangesOf(status);
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
-    // A host may end without closing its files, while its other threads write on.
+    // A host may end without closing its files, while its other threads still write.
     [[maybe_unused]] static const int atEnd = atexit([] {
         gProcessEnds = true;
         FlushOpenFiles(nullptr);
@@ -79,12 +79,12 @@ FileStream::~FileStream() {
 int FileStream::Close() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     const int written = FlushLocked();
-    // Whoever is told that closing failed opens the file anew, and adds once more what he wrote last. Half of that is
-    // in nobody's way then.
+    // A program that is told of a failure on closing opens the file again, and adds its last data once more. A
+    // half-written part must not be in its way.
     if (const uint64_t start = std::max(m_lastStart, m_grownFrom);
         written && m_isRegular && m_at > start && EndLocked() == m_at)
         if (!ftruncate(m_fd, static_cast<off_t>(start))) ++*m_changes;
-    LockWholeFile(m_fd, F_UNLCK);  // a command that just starts may have the descriptor for a moment longer
+    LockWholeFile(m_fd, F_UNLCK);  // a command that is just starting may keep the descriptor for a moment
     const int closed = close(m_fd) ? errno : 0;
     m_isDirty = false;
     return written ? written : closed;
@@ -96,7 +96,7 @@ bool FileStream::WaitLocked(short events) {
     if (m_wake < 0) return true;
     pollfd both[] = {{m_fd, events, 0}, {m_wake, POLLIN, 0}};
     while (poll(both, 2, -1) < 0)
-        if (errno != EINTR) return true;  // the transfer itself will tell
+        if (errno != EINTR) return true;  // an error will show in the transfer itself
     if (both[0].revents) return true;
     errno = ECANCELED;
     return false;
@@ -130,7 +130,7 @@ ssize_t FileStream::FillLocked() {
     return got;
 }
 
-// A pipe takes so many bytes without waiting once it says that it takes any.
+// A pipe that reports room takes this many bytes without waiting.
 int FileStream::WriteOutLocked(const uint8_t* from, size_t count, size_t* done) {
     int error = 0;
     if (m_isRegular)
@@ -154,7 +154,7 @@ int FileStream::WriteOutLocked(const uint8_t* from, size_t count, size_t* done) 
 // ---- The buffer
 
 void FileStream::ForgetLocked() {
-    if (m_isDirty || !m_canSeek) return;  // what a pipe has delivered comes only once
+    if (m_isDirty || !m_canSeek) return;  // bytes from a pipe can't be read again
     m_at += m_next;
     m_next = m_used = 0;
 }
@@ -238,7 +238,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     if (!m_canWrite) return EBADF;
     ForgetLocked();
     if (m_partEnd) CutPartLocked(count);
-    // Pipes and devices get everything at once, and what they answer stays in the buffer.
+    // Pipes and devices get their data at once, and their answers stay in the buffer.
     const bool waits = count < kLeastBuffer && m_isRegular && !m_isSynchronous && !gProcessEnds;
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
         if (const int error = FlushLocked()) return error;
@@ -275,25 +275,25 @@ void FileStream::DropWritten() {
 void FileStream::TakeBack(uint64_t start) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     if (!m_isRegular || PositionLocked() <= start) return;
-    if (m_isDirty && start >= m_at) {  // what was written before it is tried again
+    if (m_isDirty && start >= m_at) {  // earlier data are still to be written
         m_next = m_used = start - m_at;
         m_isDirty = m_used;
         m_hasFailed = m_hasFailed && m_isDirty;
         return;
     }
     DropLocked();
-    m_partStart = std::max(start, m_grownFrom);  // what was there before stays as long as it was
+    m_partStart = std::max(start, m_grownFrom);  // data from before the write stay
     m_partEnd = m_at > m_partStart ? m_at : 0;
     m_at = start;
 }
 
-// Asks for no other attributes: on network disks that would wait for all that was written.
+// Asks for no other attributes: on network disks that would wait for all pending writes.
 uint64_t FileStream::EndLocked() const {
     return static_cast<uint64_t>(lseek(m_fd, 0, SEEK_END));
 }
 
-// For a write that replaces the part or comes behind it, unless somebody else has written there. What changes only the
-// file before it, as a header, leaves it.
+// Removes the part that a failed write has left, when the next write replaces it or comes behind it, unless another
+// process has written there. A write before that part, as of a header, leaves it.
 void FileStream::CutPartLocked(size_t count) {
     const uint64_t at = PositionLocked();
     if (at < m_partStart && count <= m_partStart - at) return;
@@ -318,7 +318,7 @@ int FileStream::Seek(uint64_t position) {
     if (!m_canSeek) return ESPIPE;
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
-    // Where programs go to add something.
+    // Programs that append ask for the end: a part that a failed write has left doesn't count.
     if (m_partEnd && position == m_partEnd && EndLocked() == m_partEnd) position = m_partStart;
     if (m_at != position) m_step = kLeastBuffer;
     m_at = position;
@@ -346,7 +346,7 @@ int FileStream::SetSize(uint64_t size) {
     return 0;
 }
 
-// What is written under a lock reaches the file before the lock ends, and what was read before it is read again.
+// Data written under a lock are in the file before the lock ends. Data that were read before it are read again.
 int FileStream::Lock(const struct flock& range) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     const int written = FlushLocked();

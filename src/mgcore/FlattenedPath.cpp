@@ -51,7 +51,7 @@ void WriteLegacy(const PathComponents& names, uint16_t type, BinDataWriter& out)
     for (const PathItemElement* element : names) out.WritePStrString(element->Name(), 1);
 }
 
-// What the locale cannot convert goes as it is, in both directions, so that the path still names its file.
+// Bytes that the locale can't convert are kept in both directions, so that the path still names its file.
 std::string ToUTF8(const std::string& name) {
     std::string text;
     if (ValidateUTF8(name.data(), name.size()) != kPlainASCII && name.find('\0') == name.npos)
@@ -69,7 +69,7 @@ void WriteNew(const PathComponents& names, uint32_t code, BinDataWriter& out) {
     std::string body;
     for (const PathItemElement* element : names) {
         const std::string name = ToUTF8(element->Name());
-        if (name.size() > kMostLength) return out.SetStatus(kErrBadArg);  // nobody could read it
+        if (name.size() > kMostLength) return out.SetStatus(kErrBadArg);  // no reader would accept it
         uint16_t length = static_cast<uint16_t>(name.size());
         out.GetEndianizer()->Copy16Out(&length, &length);
         body.append(reinterpret_cast<const char*>(&length), sizeof length) += name;

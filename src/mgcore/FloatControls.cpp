@@ -16,8 +16,8 @@ void ResetFloatControls() {
 
 KeptFloatControls::KeptFloatControls() : m_sse(_mm_getcsr()), m_x87(X87Controls()) {}
 KeptFloatControls::~KeptFloatControls() {
-    constexpr uint32_t kNotes = 0x3F;  // of what has happened in calculations
+    constexpr uint32_t kNotes = 0x3F;  // flags for events in past calculations
     if ((_mm_getcsr() ^ m_sse) & ~kNotes) _mm_setcsr(m_sse);
     if (X87Controls() != m_x87) asm volatile("fnclex\n\tfldcw %0" : : "m"(m_x87));
-    asm volatile("emms");  // a library may leave the unit full: then extended numbers would be NaN
+    asm volatile("emms");  // a library may leave the unit's stack full: then extended numbers would become NaN
 }

@@ -1,12 +1,12 @@
-// How a thread calculates: whether it rounds to the nearest number, keeps tiny ones, and goes on after a division by
-// zero. A new thread has it from the one that starts it.
+// The floating-point mode of a thread: whether it rounds to the nearest number, keeps tiny numbers, and continues after
+// a division by zero. A new thread takes over the mode of the thread that starts it.
 #pragma once
 #include <cstdint>
 
-void ResetFloatControls();  // to what all calculations here rely on
+void ResetFloatControls();  // sets the mode on which the engine's calculations rely
 
-// Around calls of libraries, which may leave it changed, and around loading them: those that are built for speed switch
-// tiny numbers off at once.
+// Restores the mode after calls of libraries, and after loading them: libraries that are built for speed switch tiny
+// numbers off at once.
 class KeptFloatControls {
 public:
     KeptFloatControls();

@@ -15,7 +15,7 @@ constexpr double FPConstPi() { return 3.141592653589793; }
 constexpr double FPConstHalfPi() { return 1.5707963267948966; }
 constexpr double FPConstThreeHalvesPi() { return 4.71238898038469; }
 constexpr double FPConstTwoPi() { return 6.283185307179586; }
-constexpr double FPConstRadToDeg() { return 57.2957795; }  // nine digits, as stored scales were computed with
+constexpr double FPConstRadToDeg() { return 57.2957795; }  // nine digits, since stored scales were computed with these
 
 constexpr long double FPConstExtOne() { return 1; }
 constexpr long double FPConstExtZero() { return 0; }

@@ -78,7 +78,7 @@ void UnflattenExtended(const void* stored, void* value) {
     signExponent = __builtin_bswap16(signExponent);
     significand = __builtin_bswap64(significand);
     if (signExponent != 0) significand >>= 1;
-    if (signExponent & kExponentMask) significand |= kIntegerBit;  // -0 and negative denormals have none
+    if (signExponent & kExponentMask) significand |= kIntegerBit;  // -0 and negative denormals have no integer bit
     std::memcpy(to, &significand, 8);
     std::memcpy(to + 8, &signExponent, 2);
 }
@@ -143,7 +143,8 @@ int32_t ClassifyFloatNumber(const void* value, int32_t typeCode) {
             std::memcpy(&significand, value, 8);
             std::memcpy(&signExponent, static_cast<const char*>(value) + 8, 2);
             if ((signExponent & kExponentMask) != kExponentMask) return kFloatFinite;
-            if (significand != kIntegerBit) return kFloatNaN;  // formats of older units are none of the infinities
+            // Older floating-point units had further formats, which are no infinities.
+            if (significand != kIntegerBit) return kFloatNaN;
             return signExponent > kExponentMask ? kFloatNegInf : kFloatPosInf;
         }
     }

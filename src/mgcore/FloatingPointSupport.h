@@ -14,13 +14,13 @@ struct ExtendedPair {
     long double re;
     long double im;
 };
-ExtendedPair X87LoadNumeric(int32_t typeCode, const void* value);  // (0, 0) for what is no number
-// Rounds to the nearest, ties to even; integers are pinned to their range, and NaN gives their maximum. 0 when nothing
-// was stored (the code is no number), and for an unsigned 8- or 16-bit integer that was pinned; else 1.
+ExtendedPair X87LoadNumeric(int32_t typeCode, const void* value);  // (0, 0) for other types than numbers
+// Rounds to the nearest, ties to even. Integers are pinned to their range, and NaN gives their maximum. Answers 0 when
+// nothing was stored because the type is no number, and for unsigned integers of 8 or 16 bits that were pinned; else 1.
 int32_t X87StoreNumeric(int32_t typeCode, const ExtendedPair& number, void* value);
 
 enum FloatClass : int32_t { kFloatFinite = 0, kFloatNegInf = 1, kFloatPosInf = 2, kFloatNaN = 3 };
-int32_t ClassifyFloatNumber(const void* value, int32_t typeCode);  // kFloatFinite for what is no real number
+int32_t ClassifyFloatNumber(const void* value, int32_t typeCode);  // kFloatFinite for other types than real numbers
 
 // For compiled code: rounded like X87StoreNumeric.
 extern "C" {

@@ -1,5 +1,5 @@
-// A process that is forked while the engine runs has its memory, but none of its threads: whoever waits for one there
-// waits for ever.
+// Recognises a process that was forked while the engine ran. It has the engine's memory, but none of its threads:
+// waiting for one would never end.
 #pragma once
 #include <atomic>
 

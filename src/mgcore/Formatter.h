@@ -1,10 +1,10 @@
-// Pieces of the formatter that the string format and scan nodes use, too.
+// Parts of the formatter that the string format and scan nodes use, too.
 #pragma once
 #include "mgcore/Strings.h"
 
-// The byte that an escape stands for. The cursor stands on the backslash and is left behind the escape.
+// Reads an escape, on whose backslash the cursor stands, and answers its byte. The cursor moves behind the escape.
 char ParseFormatEscape(const char** cursor, const char* end);
 
-// Behind a '%': whether a decimal separator is given there (";" or a punctuation character and ";"). The cursor moves
-// only if so.
+// Call it behind a '%'. Reads a decimal separator: ";" or a punctuation character and ";". Without one the cursor
+// stays.
 bool ParseDecimalSeparatorSpec(const char** cursor, const char* end, char* separator);

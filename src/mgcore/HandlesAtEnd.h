@@ -1,5 +1,5 @@
-// Where the process ends right behind the engine, the threads of libraries go on until then, and one that hangs does so
-// in any case: the handles that they use are not taken back. For the engine's next end only.
+// Keeps all handles when the engine ends. For processes that end directly afterwards: threads of libraries still use
+// their handles until then, and a thread that hangs always does. Holds for the engine's next end only.
 #pragma once
 #include <atomic>
 

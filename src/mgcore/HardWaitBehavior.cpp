@@ -24,7 +24,7 @@ public:
     CfgData_T<int32_t, FourCC("Bool")> timeCritical{"HardWaitTimeCritical", Default()};
 };
 
-CfgSettings_T<HardWaitBehaviorCfgData>* gSettings;  // while the service runs
+CfgSettings_T<HardWaitBehaviorCfgData>* gSettings;  // null unless the service runs
 
 class HardWaitBehavior_Service final : public RefcountedServiceObject_T<HardWaitBehavior_Service> {
     const char* GetName() const override { return "HardWaitBehavior"; }

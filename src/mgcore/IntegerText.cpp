@@ -9,13 +9,13 @@ struct Cursor {
     void Move(int32_t count) { at += count; }
 };
 
-int32_t DigitValue(char c, int32_t base) {  // -1 for what is no digit of the base
+int32_t DigitValue(char c, int32_t base) {  // -1 for a character that is no digit of the base
     const char letter = static_cast<char>(c | 0x20);
     const int32_t value = c >= '0' && c <= '9' ? c - '0' : letter >= 'a' && letter <= 'z' ? letter - 'a' + 10 : base;
     return value < base ? value : -1;
 }
 
-// The value of a magnitude in a type of so many bits.
+// Puts a magnitude and a sign into an integer type of so many bits.
 int64_t Fitted(uint64_t magnitude, bool overflow, bool negative, bool isSigned, int32_t bits, int32_t base) {
     const uint64_t all = ~uint64_t{0} >> (64 - bits);  // the highest unsigned value; halved, the highest signed one
     if (base == 10) {

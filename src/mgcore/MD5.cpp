@@ -17,7 +17,7 @@ constexpr uint32_t kSines[64] = {
     0x6fa87e4f, 0xfe2ce6e0, 0xa3014314, 0x4e0811a1, 0xf7537e82, 0xbd3af235, 0x2ad7d2bb, 0xeb86d391};
 constexpr int kShifts[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 
-// One of the 64. The value of the step before, b, comes last into each sum: all else is ready when it is.
+// One of the 64 steps. b, the value of the step before, comes last into each sum: everything else is ready by then.
 template <size_t i>
 inline void Step(uint32_t& a, uint32_t b, uint32_t c, uint32_t d, const uint32_t (&words)[16]) {
     constexpr size_t round = i / 16, factors[] = {1, 5, 3, 7}, starts[] = {0, 1, 5, 0};

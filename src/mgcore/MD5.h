@@ -1,4 +1,4 @@
-// MD5 digests, by which files, VIs and libraries are told apart. They protect nothing.
+// MD5 digests, which distinguish files, VIs and libraries. They give no security.
 #pragma once
 #include <array>
 #include <cstddef>

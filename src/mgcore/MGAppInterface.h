@@ -1,5 +1,5 @@
-// What the managers ask of the application that they are part of. The application installs its one object before the
-// managers start; its operations may be called from any thread.
+// The managers' questions to the application that contains them. The application installs its single object before the
+// managers start; any thread may call the functions.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/Application.h"
@@ -14,18 +14,19 @@ public:
     virtual uint32_t GetAppEditorVersion() const = 0;
     virtual const char* GetVersionString() const = 0;
     virtual const char* GetBaseVersionString() const = 0;
-    virtual const char* GetVersionYear() const = 0;  // part of the names of configuration folders
+    virtual const char* GetVersionYear() const = 0;  // a part of the names of configuration folders
     virtual const char* GetReleaseYear() const = 0;
     virtual const char* GetSecondAppName() const = 0;
-    virtual const char* GetAppName() const = 0;  // also the stem of configuration and log names
+    virtual const char* GetAppName() const = 0;  // also used for the names of configuration files and logs
     virtual const char* GetAppModDate() const = 0;
     virtual bool IsTopLevel() const = 0;
     virtual bool IsBoundApp() const = 0;
     virtual bool IsRunTime() const = 0;
     virtual bool IsFullFeatureRunTime() const = 0;
-    virtual bool IsRealTime() const = 0;  // process memory is locked, and defaults are those of real-time targets
+    // True: process memory is locked, and settings have the defaults of real-time targets.
+    virtual bool IsRealTime() const = 0;
     virtual bool QueryFlagReserved() const = 0;
-    virtual bool UsesConfiguredAppPath() const = 0;  // asked of real-time applications only
+    virtual bool UsesConfiguredAppPath() const = 0;  // only called for real-time applications
     virtual MgErr GetAppString(int32_t index, PStr buffer, ConstPStr defaultText) = 0;  // buffer has 256 bytes
     virtual char* GetLanguage() = 0;                                                    // may be written to
     virtual const char* GetEmptyString() = 0;
@@ -40,10 +41,10 @@ public:
     virtual void* GetAppSettingsWord() = 0;
 };
 
-MGAppInterface* MGApp();             // null when there is none
-void MGSetApp(MGAppInterface* app);  // borrowed
+MGAppInterface* MGApp();             // null before MGSetApp
+void MGSetApp(MGAppInterface* app);  // app must outlive the managers
 
-// The application's file: a stand-alone program records its own path. Libraries that the engine loads lie in the same
-// folder. Keeps 1023 bytes; null records the engine's own library.
+// Sets the application's file. A stand-alone program passes its own path; null stands for the engine's own library. The
+// libraries that the engine loads lie in the same folder. Keeps 1023 bytes.
 void MGSetAppPath(const char* path);
 const char* MGGetAppPath();

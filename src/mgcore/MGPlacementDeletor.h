@@ -9,14 +9,14 @@ public:
     MGPlacementDeletor(const MGPlacementDeletor&) = delete;
     MGPlacementDeletor& operator=(const MGPlacementDeletor&) = delete;
 
-    static void Register(MGPlacementDeletor* deletor);  // takes it over
+    static void Register(MGPlacementDeletor* deletor);  // takes ownership
     static void DeleteAll();
 
 private:
     MGPlacementDeletor* m_next = nullptr;
 };
 
-// Destroys the object and nulls the variable that holds it, so that the next use builds a new one.
+// Destroys the object and clears the variable that holds it, so that the next use makes a new one.
 template <class T>
 class MGPlacementDelete final : public MGPlacementDeletor {
 public:

@@ -5,7 +5,7 @@
 
 #include "mgcore/MGPlacementDeletor.h"
 
-class MGSingletonLock {  // process-wide and recursive: the making of one singleton may use others
+class MGSingletonLock {  // process-wide and recursive: making a singleton may use others
 public:
     MGSingletonLock();
     ~MGSingletonLock();

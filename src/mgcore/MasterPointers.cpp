@@ -22,31 +22,31 @@ uint32_t gMasterEpoch;
 namespace {
 
 constexpr uintptr_t kChainEnd = 1;
-constexpr uint32_t kChainLength = 256;  // of the chains that are exchanged
-constexpr uint32_t kLeastKept = 4096;   // by each thread: neighbours stay together, and so do their cache lines
+constexpr uint32_t kChainLength = 256;  // the length of the chains that are exchanged
+constexpr uint32_t kLeastKept = 4096;   // for each thread: neighbours stay together, and so do their cache lines
 constexpr size_t kCommitBytes = 1 << 20;
 constexpr size_t kAtStart = 50000;
-constexpr uint32_t kMostIdle = 32;  // threads whose free blocks are kept for others
+constexpr uint32_t kMostIdle = 32;  // the limit for idle threads whose free blocks are kept
 
 struct Zone {
-    pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;  // guards what follows and the growth of gMasterPointers
+    pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;  // guards the fields below, and the growth of gMasterPointers
     std::vector<MasterChain> full;                      // chains of kChainLength
-    MasterChain loose;                                  // what threads left at their end
+    MasterChain loose;                                  // the rests of ended threads
     size_t reservedBytes = 0, committedBytes = 0;
-    ThreadMemory* threads = nullptr;  // all there ever were
-    ThreadMemory* idle = nullptr;     // of threads that have ended
+    ThreadMemory* threads = nullptr;  // the records of all threads that have ever been
+    ThreadMemory* idle = nullptr;     // the records of threads that have ended
     uint32_t idleCount = 0;
-    uint32_t counters[kMemCounters] = {};  // to be added to those of the threads
+    uint32_t counters[kMemCounters] = {};  // added to the counters of the threads
 };
-pthread_key_t gKey;  // its destructor takes back what a thread had
-bool gKeyMade;       // under the zone's mutex
+pthread_key_t gKey;  // its destructor takes back the chains of an ended thread
+bool gKeyMade;       // guarded by the zone's mutex
 
 Zone& TheZone() {  // never destroyed: threads may outlive static objects
     static Zone* const zone = new Zone;
     return *zone;
 }
 
-// So many a thread keeps when the pool is on; else, or when it is less, kLeastKept.
+// The most that a thread keeps when the pool is on. Otherwise, or if it is less, kLeastKept counts.
 int32_t gPoolThreshold = 100000;
 bool gUsePool;
 
@@ -58,7 +58,7 @@ public:
 
 bool ReserveLocked(Zone& zone) {
     if (zone.reservedBytes) return true;
-    // Addresses only, no memory: room for 8000 million handles, or for as many as the process may have with their data.
+    // Reserves addresses only, no memory: for 8000 million handles, or as many as the process may have with their data.
     size_t bytes = size_t{1} << (kAddressSanitizer ? 32 : 36);
     rlimit limit;
     if (!getrlimit(RLIMIT_AS, &limit) && limit.rlim_cur / 8 < bytes)
@@ -84,7 +84,7 @@ bool CommitLocked(Zone& zone) {
     return true;
 }
 
-// A chain of master pointers that were never used; empty when memory runs out.
+// Makes a chain of master pointers that were never used; empty when memory runs out.
 MasterChain NewChainLocked(Zone& zone) {
     MasterChain chain;
     const uintptr_t used = gMasterPointers.usedBytes;
@@ -92,12 +92,13 @@ MasterChain NewChainLocked(Zone& zone) {
     static_assert(kCommitBytes % kBytes == 0);
     if (used == zone.committedBytes && !CommitLocked(zone)) return chain;
     try {
-        zone.full.reserve((used / kBytes + 64) / 64 * 64);  // all chains there can be: giving back never allocates
+        // Room for all possible chains: giving chains back never needs memory.
+        zone.full.reserve((used / kBytes + 64) / 64 * 64);
     } catch (const std::bad_alloc&) {
         return chain;
     }
     const uintptr_t first = gMasterPointers.first + used;
-    for (uintptr_t at = first + kBytes; at > first;)  // the lowest comes out first
+    for (uintptr_t at = first + kBytes; at > first;)  // so that the lowest one is used first
         chain.Push(reinterpret_cast<UHandle>(at -= sizeof(uintptr_t)));
     __atomic_store_n(&gMasterPointers.usedBytes, used + kBytes, __ATOMIC_RELAXED);
     return chain;
@@ -109,8 +110,8 @@ bool CheckFreeMasterChain(const MasterChain& chain) {
     return at == kChainEnd;
 }
 
-// What is wrong with the chains, if memory checking is on; null for nothing. It is reported without the lock, because
-// who hears of it may make handles.
+// Checks the chains if memory checking is on, and describes the damage; null for none. The caller reports it without
+// the lock, since the receiver may make handles.
 const char* FindDamageLocked(const Zone& zone) {
     if (!IsMemoryChecking()) return nullptr;
     bool sound = CheckFreeMasterChain(zone.loose);
@@ -156,8 +157,7 @@ void ReleaseSmallBlocks(ThreadMemory* memory) {
     for (SmallChain& chain : memory->small) ReleaseSmallBlocks(&chain);
 }
 
-// The next new thread goes on with what this one had: its memory stays with one thread at a time, and so do the cache
-// lines that it lies in.
+// Keeps the thread's memory for the next new thread: it always belongs to one thread, and so do its cache lines.
 void EndThread(void* memory) {
     auto* mine = static_cast<ThreadMemory*>(memory);
     tMemory = nullptr;
@@ -172,7 +172,7 @@ void EndThread(void* memory) {
     zone.idleCount++;
 }
 
-// Keeps the key's destructor from being called when the library is no longer there.
+// The key's destructor must not be called after the library has been unloaded.
 [[gnu::destructor]] void ForgetThreads() {
     if (gKeyMade) pthread_key_delete(gKey);
 }
@@ -278,7 +278,7 @@ void SetMemCounters(const MemCounters& counters) {
     MemCounters now;
     GetMemCounters(&now);
     ZoneLock lock;
-    uint32_t* sums = TheZone().counters;  // the threads' own go on: what differs is added here, and wraps
+    uint32_t* sums = TheZone().counters;  // the threads go on counting: the difference is added here, and may wrap
     sums[kHandlesAllocated] += counters.handles - now.handles;
     sums[kPtrsAllocated] += counters.pointers - now.pointers;
     sums[kResizes] += counters.resizes - now.resizes;

@@ -1,4 +1,4 @@
-// Guards around blocks, and checks of the heap. Each guard is "ZEK14MEM", whose digits name the version that wrote it.
+// Guards around blocks, and checks of the heap. Each guard is "ZEK14MEM"; the digits name the version that wrote it.
 #include <cstdlib>
 #include <cstring>
 
@@ -11,11 +11,11 @@ uint32_t gMemoryChecking;
 namespace {
 
 constexpr char kGuard[kGuardSize + 1] = "ZEK14MEM";
-constexpr size_t kDigits = 3;  // where the two digits stand
+constexpr size_t kDigits = 3;  // the position of the two digits
 
 bool gInHeapCheck;  // atomic
 
-// What the variable says, or else what the general one says; an unknown word changes nothing.
+// Reads a mode from an environment variable, or else from the general one. An unknown word changes nothing.
 void ReadGuardMode(const char* variable, uint8_t* mode) {
     const char* word = std::getenv(variable);
     if (!word) word = std::getenv("QXGuardBytes");
@@ -38,7 +38,7 @@ void ReadCheckLevel(uint8_t* level) {
         if (!std::strcmp(word, row.word)) *level = row.level;
 }
 
-// Before the static objects of the library, which may allocate.
+// Runs before the constructors of static objects, which may allocate.
 [[gnu::constructor(101)]] void ReadAtLoad() {
     ReadMemorySettings();
 }
@@ -56,7 +56,7 @@ void ReadMemorySettings() {
     ReadGuardMode("QXGuardBytes_NewDelete", &settings.newMode);
     ReadCheckLevel(&settings.checkLevel);
     settings.plain = !(settings.newMode & kGuardCheck) && !((settings.ptrMode | settings.handleMode) & kGuardReserve);
-    // AddressSanitizer watches the room of the guards where they are not written.
+    // With AddressSanitizer the room for guards isn't written, but watched.
     settings.handleGuard = kAddressSanitizer || settings.handleMode & kGuardReserve ? kGuardSize : 0;
     gMemorySettings = settings;
 }
@@ -139,7 +139,7 @@ MgErr DSHeapCheck(int32_t verbose) {
         DbgMsg(kDPrintf) << "Allocated to QX: totAllocSize " << stats.totAllocSize;
         DbgMsg(kDPrintf) << "Total: totPhysSize " << stats.totPhysSize;
     }
-    DSDisposePtr(DSNewPtr(2));  // lets the C library check its own heap
+    DSDisposePtr(DSNewPtr(2));  // the C library checks its own heap when it frees something
     __atomic_store_n(&gInHeapCheck, false, __ATOMIC_RELEASE);
     return err;
 }

@@ -1,5 +1,5 @@
-// Handles and pointer blocks: making, resizing, freeing and checking them. Where the master pointers come from stands
-// in MasterPointers.cpp, the layout of the blocks in the private header.
+// Makes, resizes, frees and checks handles and pointer blocks. Master pointers are in MasterPointers.cpp, and the
+// private header describes the layout of blocks.
 #include "mgcore/MemoryManager.h"
 
 #include <dlfcn.h>
@@ -24,12 +24,12 @@
 
 namespace {
 
-constexpr size_t kLargeData = 65536;  // from here on the system's fresh pages cost more than bytes that are moved
+constexpr size_t kLargeData = 65536;  // above this size, fresh pages of the system cost more than moving the bytes
 
-constexpr size_t kSparing = 4096;        // data from here on that grow get room to go on
-constexpr size_t kLargePages = 8 << 20;  // blocks from here on get pages of 2 MB
+constexpr size_t kSparing = 4096;        // data of at least this size get some room when they grow
+constexpr size_t kLargePages = 8 << 20;  // blocks of at least this size get pages of 2 MB
 
-OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
+OutOfMemoryProc gOutOfMemoryProc;  // atomic, as the other hooks
 AllocationTraceHook gTraceHook;
 bool gReady;
 bool gNeverShrinkBuffers;
@@ -68,18 +68,19 @@ bool HasAlignRecord(const Placement& place) {
     return place.alignment > 8 || (place.offset & 4);
 }
 
-// The bytes of a block for that many data bytes; 0 when the size cannot be.
+// The size of a block for so many data bytes; 0 for an impossible size.
 size_t BlockSize(size_t size, const Placement& place) {
-    if (place.alignment > SIZE_MAX / 16) return 0;  // what follows would wrap
+    if (place.alignment > SIZE_MAX / 16) return 0;  // otherwise the sum below could wrap
     const size_t around = sizeof(HandleBlockHeader) + 2 * gMemorySettings.handleGuard;
     const size_t extra = place.alignment > 8 ? around + 4 + place.offset + 2 * place.alignment + 4 : around + 4 + 8;
     if (size > SIZE_MAX / 2 - extra) return 0;
-    if (place.alignment == 8) return SmallBlockSize((size + around + (place.offset & 4) + 7) / 16);  // large ones too
+    // Also correct for large blocks.
+    if (place.alignment == 8) return SmallBlockSize((size + around + (place.offset & 4) + 7) / 16);
     const size_t most = size + around + 4 + place.offset + 2 * place.alignment - 1 + (~place.offset & 4);
     return most & ~(place.alignment - 1);
 }
 
-// Where the data lie in a block.
+// The address of the data in a block.
 uint8_t* DataIn(void* block, const Placement& place) {
     const uintptr_t start = reinterpret_cast<uintptr_t>(block);
     const size_t front = sizeof(HandleBlockHeader) + gMemorySettings.handleGuard;
@@ -88,7 +89,8 @@ uint8_t* DataIn(void* block, const Placement& place) {
                                       place.offset);
 }
 
-// Writes all of a block but its data. What it leaves unused is closed to AddressSanitizer, and else room to grow.
+// Writes everything in a block except its data. Unused room is closed to AddressSanitizer; without that it is for
+// growing.
 void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Placement& place) {
     const bool aligned = HasAlignRecord(place);
     if (aligned) {
@@ -106,8 +108,8 @@ void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Plac
     }
 }
 
-// Asks for pages of 2 MB: touching a block for the first time costs a fraction then. All pages of the block are asked
-// for, since the system cannot grow or move a mapping whose parts differ.
+// Asks for pages of 2 MB, which make the first use of a block several times as fast. It asks for all pages of the
+// block, since the system can't grow or move a mapping whose parts differ.
 void UseLargePages(void* block) {
     constexpr uintptr_t kPage = 4096;
     const uintptr_t start = reinterpret_cast<uintptr_t>(block), first = start & ~(kPage - 1);
@@ -115,15 +117,15 @@ void UseLargePages(void* block) {
     madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }
 
-// A block of that size is a mapping of its own. When it consists of whole pages of 2 MB, with what the C library has in
-// front, the system places it at such a page and can move the pages as they are when it grows. Else they fall apart
-// into pages of 4 KB, which takes three times as long.
+// Rounds the size of a large block, which is a mapping of its own. When the mapping, with the part that the C library
+// needs in front, consists of whole pages of 2 MB, the system places it at such a page, and can move the pages as they
+// are when it grows. Otherwise they are split into pages of 4 KB, which takes three times as long.
 size_t ToLargePages(size_t blockSize) {
     constexpr size_t kPage = 2 << 20, kInFront = 32;
     return (blockSize + kInFront + kPage - 1) / kPage * kPage - kInFront;
 }
 
-// Most handles are small, have no guards, and nobody traces them.
+// True in the usual case: no guards, and no tracing.
 [[gnu::always_inline]] inline bool IsSimple() {
     return !kAddressSanitizer && !gMemorySettings.handleGuard && !__atomic_load_n(&gTraceHook, __ATOMIC_RELAXED);
 }
@@ -132,7 +134,7 @@ bool IsSmall(size_t size, const Placement& place) {
     return size < kSmallHandle && place.alignment == 8 && IsSimple();
 }
 
-// The data address in a block of its size class; shift: 0 or 4. Null when memory runs out.
+// Answers the data address of a new block in the size class. shift: 0 or 4. Null when memory runs out.
 [[gnu::always_inline]] inline uint8_t* NewSmallBlock(ThreadMemory* mine, size_t size, size_t shift) {
     const size_t used = size + shift + sizeof(HandleBlockHeader), blockClass = (used + 7) / 16;
     auto* block = static_cast<uint8_t*>(TakeSmallBlock(mine, blockClass));
@@ -142,7 +144,7 @@ bool IsSmall(size_t size, const Placement& place) {
     *header = {size, size, SmallBlockSize(blockClass) - used, shift ? reinterpret_cast<uintptr_t>(block) : 0};
     return reinterpret_cast<uint8_t*>(header + 1);
 }
-// False for what is no small block.
+// False when the data are in no small block.
 [[gnu::always_inline]] inline bool FreeSmallBlock(ThreadMemory* mine, uint8_t* data) {
     HandleBlockHeader* header = HeaderOf(data);
     const size_t capacity = header->capacity, shift = header->base ? 4 : 0;
@@ -152,9 +154,9 @@ bool IsSmall(size_t size, const Placement& place) {
     return true;
 }
 
-// The data address of a new block; null when memory runs out or the size cannot be.
+// Answers the data address of a new block. Null when memory runs out, or for an impossible size.
 uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
-    // Also blocks that a resize asks for: small ones end among the free ones of their size, and those would grow.
+    // Also used for resizing: small blocks are freed into the list of their size, and that list would grow otherwise.
     if (ThreadMemory* mine = IsSmall(size, place) ? GetThreadMemory() : nullptr) {
         uint8_t* data = NewSmallBlock(mine, size, place.offset & 4);
         if (data && clear) std::memset(data, 0, size);
@@ -172,10 +174,11 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     return data;
 }
 
-enum ResizeFlags { kPlain = 0, kClear = 1, kUseCache = 2, kNoContents = 4, kBySize = 8 };  // kBySize: placed by ForSize
+// kBySize: the place was chosen by ForSize.
+enum ResizeFlags { kPlain = 0, kClear = 1, kUseCache = 2, kNoContents = 4, kBySize = 8 };
 
-// Whether a place is good for the data. When only their size asks for another one, multiples of 8 are good for all data
-// that are not small: texts and arrays of small numbers that grow step by step would move with almost every step.
+// Whether data may stay at a place. If only their size asks for another alignment, multiples of 8 suffice for all but
+// small data: otherwise texts and arrays that grow step by step would move with almost every step.
 [[gnu::always_inline]] inline bool Serves(const Placement& old, const Placement& place, int flags) {
     return old == place ||
            (flags & kBySize && place.alignment > 8 && old.alignment == place.alignment && old.offset % 8 == 0);
@@ -207,14 +210,15 @@ UHandle NewHandle(size_t size, const Placement& place, int flags) {
     return h;
 }
 
-// Whether the operations that ask at this check level may use the handle.
+// Whether an operation may use the handle. The level says from which check level on the operation looks whether it is
+// one.
 [[gnu::always_inline]] inline bool IsValid(UHandle h, uint8_t levelThatTestsMembership) {
     if (!IsMasterPointer(h) && (!h || gMemorySettings.checkLevel >= levelThatTestsMembership)) return false;
     if (!HoldsData(LoadMaster(h))) return false;
     return !(gMemorySettings.handleMode & kGuardCheck) || DSCheckHandleGuardBytes(h);
 }
 
-// What there is to say of a handle that is not valid: whether it was one. Damage has been reported already.
+// Reports an invalid handle, unless FindDamage has done so already.
 void ReportInvalid(UHandle h, uint8_t levelThatTestsMembership) {
     if (h && (IsMasterPointer(h) || gMemorySettings.checkLevel < levelThatTestsMembership) &&
         !HoldsData(LoadMaster(h))) {
@@ -229,24 +233,26 @@ bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
     return false;
 }
 
-// Grows the data where they are, if their block has the room. A size below the present one is left to others.
+// Grows the data in their place if the block has room. Doesn't shrink them.
 [[gnu::always_inline]] inline bool TakeSpare(HandleBlockHeader* header, size_t size) {
-    const size_t more = size - header->capacity;  // a huge number for less
+    const size_t more = size - header->capacity;  // wraps to a huge number when the data shrink
     if (more > header->spare) return false;
     header->spare -= more;
     header->size = header->capacity = size;
     return true;
 }
 
-// Decides whether data stay where they are, and resizes them then: the place is good for them, and their block is large
-// enough, and not much too large.
+// Resizes data in their place, if the place suits them and the block is large enough, but not much too large. False:
+// they must move.
 bool StaysInPlace(uint8_t* data, size_t size, const Placement& wanted, int flags) {
     const Placement place = PlacementOf(data);
     HandleBlockHeader* header = HeaderOf(data);
-    if (kAddressSanitizer || !Serves(place, wanted, flags)) return false;  // the sanitizer sees more when data move
+    // AddressSanitizer finds more faults when data move.
+    if (kAddressSanitizer || !Serves(place, wanted, flags)) return false;
     if (size >= header->capacity) return TakeSpare(header, size);
     const size_t room = header->capacity + header->spare;
-    // Small blocks are reused by their size; of others a part may stay unused, most of all while data grow and shrink.
+    // Small blocks are reused by their size. A part of a larger block may stay unused, most of all while data grow and
+    // shrink.
     const bool reused = place.alignment == 8 && size < kSmallHandle;
     const size_t most = reused ? 0 : std::max(size / 4, 4 * place.alignment);
     if (room - size > most && BlockSize(header->capacity, place) != BlockSize(size, place)) return false;
@@ -255,11 +261,11 @@ bool StaysInPlace(uint8_t* data, size_t size, const Placement& wanted, int flags
     return true;
 }
 
-// A failed call leaves the block as it was: it may be tried again.
+// Resizes a block. A failure leaves it as it was, so that the call may be repeated.
 void* Resized(void* block, size_t size) {
     return std::realloc(block, size);
 }
-// Another block for the data; null when memory runs out. The old one is gone then only after a success.
+// Moves the data to another block. Null when memory runs out; then the old block stays.
 uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Placement& place, int flags) {
     const size_t capacity = HeaderOf(old)->capacity, kept = capacity < size ? capacity : size;
     uint8_t* oldBlock = BlockOf(old);
@@ -267,8 +273,9 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
     const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
     if (!data && !(flags & kNoContents) && !IsSmall(size, place) && mayStay && distance + kept <= blockSize) {
-        // The C library may grow the block where it is, or move its pages instead of their contents. Data that grow a
-        // little will often go on growing. Whole units of 16 bytes, as small blocks are reused by their size.
+        // Lets the C library grow the block in its place, or move its pages instead of their contents. Data that have
+        // grown a little often grow further, and get some room. Sizes are whole units of 16 bytes, as small blocks are
+        // reused by their size.
         const bool growing = size >= kSparing && size > capacity && size / 2 < capacity && !kAddressSanitizer;
         size_t spare = growing ? blockSize / 128 * 16 : 0;
         if (growing && blockSize >= kLargePages) spare = ToLargePages(blockSize + spare) - blockSize;
@@ -319,7 +326,7 @@ MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
     return kErrNone;
 }
 
-// What the exported functions say about an error before they return it.
+// Reports an error of an exported function, and answers it.
 [[gnu::noinline, gnu::cold]] MgErr Report(MgErr err, const char* function) {
     DbgMsg(kDPrintf) << "MemoryManager: Memory error " << err << " in " << function;
     return err;
@@ -360,7 +367,7 @@ MgErr Dispose(UHandle h, bool useCache, const char* function) {
     return kErrNone;
 }
 
-// As NewHandle; null also when something is out of the ordinary.
+// The fast path of NewHandle; null in all unusual cases.
 [[gnu::always_inline]] inline UHandle NewSmallHandle(size_t size) {
     if (size >= kSmallHandle || !IsSimple()) return nullptr;
     ThreadMemory* mine = tMemory;
@@ -373,7 +380,7 @@ MgErr Dispose(UHandle h, bool useCache, const char* function) {
     return h;
 }
 
-// As Dispose; false when something is out of the ordinary, and nothing has happened.
+// The fast path of Dispose. False in all unusual cases; then nothing has happened.
 [[gnu::always_inline]] inline bool DisposeSmallHandle(UHandle h) {
     if (!IsMasterPointer(h) || !IsSimple()) return false;
     const uintptr_t data = LoadMaster(h);
@@ -384,8 +391,8 @@ MgErr Dispose(UHandle h, bool useCache, const char* function) {
     return true;
 }
 
-// The commonest resize: data grow where they are. False when there is no room, something is out of the ordinary, or
-// mayStay(data, capacity) does not allow it.
+// The fast path for data that grow in their place. False when there is no room, in all unusual cases, and when
+// mayStay(data, capacity) forbids it.
 template <class MayStay>
 [[gnu::always_inline]] inline bool GrowInPlace(UHandle h, size_t size, MayStay mayStay) {
     if (!IsMasterPointer(h) || !IsSimple()) return false;
@@ -540,7 +547,7 @@ MgErr DSCopyHandle(UHandle* var, UHandle src) {
 
 MgErr DSHandToHand(UHandle* var) {
     UHandle source = *var;
-    *var = nullptr;  // also after a failure: the caller may free what var holds without losing the source
+    *var = nullptr;  // done even after a failure: the caller may then free what var holds without losing the source
     return DSCopyHandle(var, source);
 }
 
@@ -594,7 +601,7 @@ MgErr DSSwapHandles(UHandle a, UHandle b) {
     return kErrNone;
 }
 
-// Calls visit for every live handle until it answers false.
+// Calls visit for each live handle until it answers false.
 template <class Visit>
 static void ForEachHandle(Visit visit) {
     const auto* first = reinterpret_cast<const uintptr_t*>(gMasterPointers.first);
@@ -701,7 +708,7 @@ MgErr AZCheckHandle(UHandle h) {
     return FastCheckHandleInZone(h, 1) ? kErrNone : kErrBadZone;
 }
 
-// Handles move only when they are resized, and nothing is purged.
+// For operations that have no effect here: handles move only when they are resized, and nothing is purged.
 static MgErr OnlyCheck(UHandle h, const char* function) {
     return AZCheckHandle(h) ? Report(kErrBadZone, function) : kErrNone;
 }
@@ -764,7 +771,7 @@ class MemoryManager_Service final : public RefcountedServiceObject_T<MemoryManag
         return kErrNone;
     }
 
-    // The very last step of stopping.
+    // The last step when the engine stops.
     MgErr Uninitialize() override {
         if (!MGGetIsRunTime(nullptr) && IsAnotherEngineLoaded()) {
             if (!gWarnOnUncleanShutdown) DbgMsg(kDPrintf) << "Warning: RTE still loaded at IDE shutdown";
@@ -773,11 +780,11 @@ class MemoryManager_Service final : public RefcountedServiceObject_T<MemoryManag
         }
         gReady = false;
         BufferCacheDestroy();
-        MGPlacementDeletor::DeleteAll();  // before the handles: what process-wide objects still hold is no leak
+        MGPlacementDeletor::DeleteAll();  // before the handles: memory of process-wide objects is no leak
         if (!gKeepsHandlesAtEnd.exchange(false)) RecoverHandles();
         SetOutOfMemoryProc(nullptr);
         if (MGApp() && MGApp()->IsRealTime() && munlockall()) DbgMsg(kDWarn) << "munlockall returned " << errno;
-        MGPlacementDeletor::DeleteAll();  // what the reports have made again
+        MGPlacementDeletor::DeleteAll();  // destroys what the reports have made
         return kErrNone;
     }
 

@@ -1,9 +1,10 @@
-// Relocatable handles and pointer blocks; what external code may call stands in the public header.
+// Relocatable handles and pointer blocks for the engine's own code; see also the public header.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/MemoryManager.h"
 
-// Null variable and size 0: nothing; null variable: new handle; size 0: dispose and null the variable; else resize.
+// Null variable and size 0: does nothing. Null variable: makes a handle. Size 0: frees the handle and clears the
+// variable. Otherwise it resizes.
 MgErr DSResizeHandleVar(UHandle* var, size_t size);
 MgErr DSResizeHandleVarClr(UHandle* var, size_t size);
 inline MgErr HandleVarResize(UHandle* var, size_t size) {
@@ -11,13 +12,14 @@ inline MgErr HandleVarResize(UHandle* var, size_t size) {
 }
 MgErr DSSetHandleFromBytes(UHandle* var, const void* bytes, size_t size);
 MgErr DSDisposeHandleVar(UHandle* var);
-MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, size_t offset);  // loses the contents
+MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, size_t offset);  // the contents are lost
 MgErr DSSwapHandles(UHandle a, UHandle b);                                                    // exchanges the data
-bool IsDSHandle(UHandle h);                                                                   // quietly; null is none
-// Changes the length of the bytes at *cursor, which lies in the handle's data and goes with them when they move.
+// Reports nothing; false for null.
+bool IsDSHandle(UHandle h);
+// Changes the length of a range in the handle's data. *cursor points to the range, and is moved with the data.
 MgErr HandleResizeSpan(UHandle* var, uint8_t** cursor, size_t oldLength, size_t newLength);
 
-// How a piece of code gets its handles; the order of the virtual functions is fixed.
+// Makes the handles of a piece of code. The order of the virtual functions is fixed.
 class HandleAllocationInterface {
 public:
     virtual ~HandleAllocationInterface() = default;
@@ -41,7 +43,7 @@ public:
     MgErr DisposeHandle(UHandle h) override { return DSDisposeHandle(h); }
 };
 
-// Over the cache of large blocks.
+// Makes handles with the help of the cache of large blocks.
 class CachedHandleAllocationInterface final : public HandleAllocationInterface {
 public:
     UHandle NewHandle(size_t size) override { return DSNewHandleCache(size); }
@@ -68,7 +70,8 @@ public:
     }
     H Get() const { return m_handle; }
     H* Var() { return &m_handle; }                                     // for functions that make or replace the handle
-    UHandle* UVar() { return reinterpret_cast<UHandle*>(&m_handle); }  // the same for untyped ones
+    // The same for functions that take untyped handles.
+    UHandle* UVar() { return reinterpret_cast<UHandle*>(&m_handle); }
     H Release() {
         H handle = m_handle;
         m_handle = nullptr;
@@ -114,23 +117,23 @@ private:
     T* m_ptr;
 };
 
-// Controls. The hooks may be called on any thread; null takes them away.
+// Settings and hooks. Hooks may be called on any thread; null removes a hook.
 bool IsMemoryManagerReady();
 using OutOfMemoryProc = void (*)(size_t size);
-OutOfMemoryProc SetOutOfMemoryProc(OutOfMemoryProc proc);  // returns the one before
+OutOfMemoryProc SetOutOfMemoryProc(OutOfMemoryProc proc);  // returns the earlier one
 // operation: 0 new, 1 resize, 2 dispose
 using AllocationTraceHook = void (*)(int32_t operation, MgErr err, UHandle h, size_t size, size_t oldCapacity);
 void SetAllocationTraceHook(AllocationTraceHook hook);
-using MallocHook = void (*)(bool before);  // before and after each allocation by the C library
+using MallocHook = void (*)(bool before);  // called before and after each allocation by the C library
 void SetMallocHook(MallocHook hook);
 
 void SetNeverShrinkBuffers(bool on);  // a handle that shrinks keeps its block
 bool GetNeverShrinkBuffers();
-void SetUseMasterPointerPool(bool use);  // threads may keep so many freed handles to themselves as the threshold says
+void SetUseMasterPointerPool(bool use);  // threads may keep as many freed handles for themselves as the threshold says
 bool GetUseMasterPointerPool();
 void SetMasterPointerPoolBucketThreshold(int32_t threshold);
 int32_t GetMasterPointerPoolBucketThreshold();
-void ReadMemoryManagerConfig();  // once the configuration can be asked
+void ReadMemoryManagerConfig();  // call it when the configuration runs
 
 struct MemCounters {
     uint32_t handles, pointers, resizes, moves;  // since the start
@@ -138,7 +141,7 @@ struct MemCounters {
 void GetMemCounters(MemCounters* out);
 void SetMemCounters(const MemCounters& counters);
 
-// Extra checks of the heap, which are slow.
+// Switches extra checks of the heap, which are slow.
 void SetMemoryChecking(bool on);
 bool ToggleMemoryChecking();  // returns the new state
 void HeapCheckNow();

@@ -10,37 +10,37 @@
 #include "mgcore/MemoryManager.h"
 
 constexpr size_t kGuardSize = 8;
-constexpr size_t kPtrExtra = 3 * kGuardSize;  // size word and both guards
+constexpr size_t kPtrExtra = 3 * kGuardSize;  // the size word and both guards
 
 // Bits of a guard mode.
 enum : uint8_t { kGuardReserve = 1, kGuardWrite = 2, kGuardCheck = 4 };
 
-// Read once, before threads start: the layout of all blocks depends on them.
+// Read once, before threads start, since the layout of all blocks depends on them.
 struct MemorySettings {
     uint8_t handleMode = 0, ptrMode = 0, newMode = 0;
-    uint8_t checkLevel = 2;   // how many operations test whether a handle is one: 2 all, 1 resizing, 0 none
+    uint8_t checkLevel = 2;   // which operations check that a handle is one: 2 all, 1 resizing, 0 none
     bool plain = true;        // no block has guards
-    uint8_t handleGuard = 0;  // bytes in front of a handle's data, and behind it
+    uint8_t handleGuard = 0;  // the bytes of a guard, in front of a handle's data and behind them
 };
 extern MemorySettings gMemorySettings;
-void ReadMemorySettings();  // from the environment
+void ReadMemorySettings();  // reads them from the environment
 
 struct AlignRecord {
-    uint16_t alignment;  // 0 when it does not fit; such data moves with every resize
+    uint16_t alignment;  // 0 for an alignment that doesn't fit; such data move with every resize
     uint16_t offset;
 };
 
 struct [[gnu::packed, gnu::aligned(4)]] HandleBlockHeader {  // may lie four bytes past a multiple of 8
     uint64_t size;
     uint64_t capacity;
-    uint64_t spare;  // bytes behind the capacity that the data may take as well
+    uint64_t spare;  // further bytes behind the capacity into which the data may grow
     uint64_t base;  // start of the allocation when there is an AlignRecord, else 0
 };
 static_assert(sizeof(HandleBlockHeader) == 32);
 
 struct Placement {
     size_t alignment;
-    size_t offset;  // data + offset lies on a multiple of the alignment
+    size_t offset;  // data + offset is a multiple of the alignment
     bool operator==(const Placement&) const = default;
 };
 
@@ -76,7 +76,7 @@ inline bool HoldsData(uintptr_t master) {
     return master && !(master & 1);
 }
 
-// Free master pointers: each holds the address of the next one with bit 0 set, the last just bit 0.
+// A chain of free master pointers: each holds the address of the next one with bit 0 set, the last one only bit 0.
 struct MasterChain {
     uintptr_t head = 1;
     uint32_t count = 0;
@@ -94,24 +94,24 @@ struct MasterChain {
     }
 };
 
-// Blocks of small handles, by size class. They come from the C library, which wastes nothing of these sizes: class c
+// Blocks of small handles, by size class. They come from the C library, which wastes nothing for these sizes: class c
 // has 16 * c + 8 bytes. Each free block begins with the address of the next one.
-constexpr size_t kSmallHandle = 1024;  // data sizes below
+constexpr size_t kSmallHandle = 1024;  // handles with fewer bytes are small
 constexpr size_t kSmallClasses = (kSmallHandle + sizeof(HandleBlockHeader) + 4) / 16 + 1;
 constexpr size_t SmallBlockSize(size_t blockClass) {
     return 16 * blockClass + 8;
 }
-constexpr uint32_t SmallChainLength(size_t blockClass) {  // of the chains that threads exchange: 16 KB
+constexpr uint32_t SmallChainLength(size_t blockClass) {  // the length of chains that threads exchange: 16 KB
     return static_cast<uint32_t>(16384 / SmallBlockSize(blockClass));
 }
 struct SmallBlock {
     SmallBlock* next;
-    SmallBlock* nextChain;  // of the first block of a chain that no thread has
+    SmallBlock* nextChain;  // in the first block of a chain: the next chain that no thread owns
 };
 struct SmallChain {
     SmallBlock* head = nullptr;
     uint32_t count = 0;
-    uint32_t most = 0;  // two chains; 0 until the first use
+    uint32_t most = 0;  // the length of two chains; 0 until the first use
 
     void Push(void* block) {
         auto* first = static_cast<SmallBlock*>(block);
@@ -129,11 +129,11 @@ struct SmallChain {
 
 enum MemCounter { kHandlesAllocated, kPtrsAllocated, kResizes, kMoves, kMemCounters };
 
-// What each thread has to itself, so that handles are made and freed without a common lock.
+// The memory that a thread has for itself, so that it can make and free handles without a common lock.
 struct alignas(64) ThreadMemory {
     MasterChain free;
     uint32_t epoch = 0;
-    uint32_t counters[kMemCounters] = {};  // atomic; written by the thread alone
+    uint32_t counters[kMemCounters] = {};  // written by the thread alone; atomic
     ThreadMemory* next;
     ThreadMemory* nextIdle;
     SmallChain small[kSmallClasses];
@@ -141,8 +141,8 @@ struct alignas(64) ThreadMemory {
     void Count(MemCounter counter) { __atomic_store_n(&counters[counter], counters[counter] + 1, __ATOMIC_RELAXED); }
 };
 extern __thread ThreadMemory* tMemory __attribute__((tls_model("initial-exec")));
-extern uint32_t gMasterEpoch;  // atomic; goes up when all master pointers are freed: chains of before are void
-extern uint32_t gKeptMasters;  // atomic; so many free ones a thread keeps
+extern uint32_t gMasterEpoch;  // atomic; rises when all master pointers are freed: older chains are then invalid
+extern uint32_t gKeptMasters;  // atomic; the number of free master pointers that a thread keeps
 
 ThreadMemory* RenewThreadMemory();  // null when memory runs out
 inline ThreadMemory* GetThreadMemory() {
@@ -155,11 +155,11 @@ inline void CountMemory(MemCounter counter) {
     if (ThreadMemory* mine = GetThreadMemory()) mine->Count(counter);
 }
 
-bool FillMasterChain(MasterChain* chain);    // an empty one; false when memory runs out
+bool FillMasterChain(MasterChain* chain);    // the chain must be empty; false when memory runs out
 void ShortenMasterChain(MasterChain* free);  // gives a part back to the zone
 void ReturnMasterPointerToZone(UHandle h);
 
-inline UHandle TakeMasterPointer(ThreadMemory* mine) {  // holds 0; null when memory runs out
+inline UHandle TakeMasterPointer(ThreadMemory* mine) {  // it holds 0; null when memory runs out
     if (!mine || (!mine->free.count && !FillMasterChain(&mine->free))) [[unlikely]]
         return nullptr;
     UHandle h = mine->free.Pop();
@@ -174,9 +174,9 @@ inline void ReturnMasterPointer(ThreadMemory* mine, UHandle h) {
         ShortenMasterChain(&mine->free);
 }
 
-void* RefillSmallBlocks(SmallChain* chain, size_t blockClass);  // a block; null when memory runs out
-void ShortenSmallChain(SmallChain* chain, size_t blockClass);   // when it has grown too long
-void ReleaseSmallBlocks(SmallChain* chain);                     // to the C library
+void* RefillSmallBlocks(SmallChain* chain, size_t blockClass);  // answers a block, or null when memory runs out
+void ShortenSmallChain(SmallChain* chain, size_t blockClass);   // for a chain that has grown too long
+void ReleaseSmallBlocks(SmallChain* chain);                     // gives the blocks to the C library
 bool FreeSharedSmallBlocks();                                   // false when there were none
 
 inline void* TakeSmallBlock(ThreadMemory* mine, size_t blockClass) {
@@ -190,17 +190,17 @@ inline void ReturnSmallBlock(ThreadMemory* mine, size_t blockClass, void* block)
         ShortenSmallChain(&chain, blockClass);
 }
 
-MgErr ReserveMasterPointers();  // the first ones
-void FreeMasterPointers();      // all of them; no handle may live
+MgErr ReserveMasterPointers();  // call it before the first handle is made
+void FreeMasterPointers();      // call it when no handle exists any more
 // Reports damaged chains, at severity 4; always 0.
 MgErr MemCheck();
 
 void CallOutOfMemoryProc(size_t size);
 
-// What is kept of freed blocks for later goes back to the C library; false when there was nothing.
+// Gives freed blocks that were kept for later use to the C library. False when there were none.
 bool GiveBackFreeBlocks();
 
-// All blocks that are not kept here come through this one, so that an event log can hear of them.
+// All allocations that aren't served from kept blocks pass through this function, so that an event log can record them.
 extern MallocHook gMallocHook;  // atomic
 inline void* CMalloc(size_t size, bool clear = false) {
     const MallocHook hook = __atomic_load_n(&gMallocHook, __ATOMIC_RELAXED);
@@ -219,13 +219,13 @@ inline void* CMalloc(size_t size, bool clear = false) {
 void BufferCacheCreate();
 void BufferCacheDestroy();
 void BufferCacheTrim();
-bool BufferCacheFlush();  // false when there was nothing
+bool BufferCacheFlush();  // false when the cache was empty
 void ReadBufferCacheConfig();
 bool BufferCacheAccepts(uint64_t capacity);
 void BufferCacheAdd(uint8_t* data, uint64_t capacity);
 uint8_t* BufferCacheTake(size_t size, const Placement& place);  // null when none fits
 
-// Guards. Those of a handle stand around its capacity, those of a pointer block around its size.
+// Guards. Those of a handle enclose its capacity, those of a pointer block its size.
 void WriteGuards(uint8_t* data, size_t size);
 bool CheckGuards(const uint8_t* data, bool isHandle);
 void ReportGuardViolation(const uint8_t* data, int32_t kind, const char* versionDigits, size_t size, bool isHandle);

@@ -1,4 +1,4 @@
-// What the system says about memory, and operations on plain bytes.
+// The system's figures about memory, and operations on plain bytes.
 #include <unistd.h>
 
 #include <cstdio>
@@ -9,9 +9,10 @@
 
 namespace {
 
-const char* const gFirstBreak = static_cast<const char*>(sbrk(0));  // at load; the heap grows from here
+// Taken when the library is loaded; the heap grows from here.
+const char* const gFirstBreak = static_cast<const char*>(sbrk(0));
 
-// Reads numbers from a file of "Name: number kB" lines; what is missing stays as it is. False without the file.
+// Reads numbers from a file with lines "Name: number kB". Missing ones keep their values. False without the file.
 struct Figure {
     const char* format;
     unsigned long long* value;
@@ -49,7 +50,7 @@ MgErr ReadProcMemInfo(double* total, double* available, double* commitLimit, dou
     *total = static_cast<double>(memTotal);
     if (memAvailable) {
         *available = static_cast<double>(memAvailable);
-    } else {  // an old kernel
+    } else {  // for old kernels
         const double estimate = (31.0 * limit - vmSize) / 32 - committed;
         *available = estimate > 0 ? estimate : 0;
     }
@@ -132,7 +133,7 @@ int32_t BlockCmp(const void* a, const void* b, size_t size) {
     return size ? std::memcmp(a, b, size) : 0;
 }
 
-// Parts of 64 bytes fit into registers.
+// In parts of 64 bytes, which fit into registers.
 void SwapBlock(void* a, void* b, size_t size) {
     auto *first = static_cast<uint8_t*>(a), *second = static_cast<uint8_t*>(b);
     uint8_t part[64], other[64];

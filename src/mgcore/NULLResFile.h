@@ -1,4 +1,4 @@
-// What stands for a file and for a resource that are not there: every operation says so.
+// Stands for a missing file and a missing resource: every operation answers that there is none.
 #pragma once
 #include "mgcore/ResFile.h"
 

@@ -101,7 +101,7 @@ constexpr int32_t kMaxSignificant = 17;
 
 bool IsRealCode(int32_t code) { return code <= 63; }
 
-// One real number, or one integer of 64 bits, which can have more digits than a packed decimal.
+// A real number, or an integer of 64 bits, which can have more digits than a packed decimal.
 class Scalar {
 public:
     explicit Scalar(long double value) : m_value(value) {}
@@ -120,7 +120,7 @@ private:
     int32_t WriteInteger(int32_t code, char* out, char separator) const {
         char* at = out;
         if (m_negative) *at++ = '-';
-        char digits[1 + 20];  // a carry has room in front
+        char digits[1 + 20];  // one more in front, for a carry
         int32_t count = CountDigits(m_magnitude), exponent = count - 1;
         WriteDigits(digits + 1, m_magnitude, count);
         char* first = digits + 1;
@@ -132,7 +132,7 @@ private:
             return static_cast<int32_t>(at - out) - code;
         }
         code = std::min(code, 63);
-        if (code < count) {  // a half goes up
+        if (code < count) {  // rounds halves up
             const bool up = first[code] >= '5';
             count = code;
             *--first = '0';
@@ -168,7 +168,7 @@ private:
 constexpr struct {
     int32_t exponent;
     char prefix[3];
-    bool usable;  // the others are read, but never written
+    bool usable;  // the others can be read, but are never written
 } kSIPrefixes[] = {
     {0, "", true},    {-24, "y", true}, {-21, "z", true}, {-18, "a", true}, {-15, "f", true}, {-12, "p", true},
     {-9, "n", true},  {-6, "u", true},  {-3, "m", true},  {3, "k", true},   {6, "M", true},   {9, "G", true},
@@ -183,9 +183,9 @@ const char* SIPrefix(int32_t exponent) {  // null when there is none
 
 int32_t Mod3(int32_t exponent) { return (exponent % 3 + 3) % 3; }
 
-constexpr int32_t kForbidPrefixes = 100;  // in an exponent variable
+constexpr int32_t kForbidPrefixes = 100;  // a value of the exponent variable
 
-// One to three digits before the separator, then so many decimals.
+// Writes one to three digits before the separator, and then so many decimals.
 int32_t WriteInThousands(const Scalar& number, int32_t decimals, bool prefixes, char* buffer, int32_t size,
                          char separator, int32_t* exponentVariable) {
     char text[64];  // a sign, up to 34 digits, the separator and an exponent
@@ -202,7 +202,7 @@ int32_t WriteInThousands(const Scalar& number, int32_t decimals, bool prefixes, 
     };
     render(decimals + 3);
     if (mark && Mod3(exponent) != 2) render(decimals + 1 + Mod3(exponent));
-    if (!mark) {  // not a number, or infinite
+    if (!mark) {  // NaN or infinite
         length = std::min(length, size);
         std::memcpy(buffer, text, static_cast<size_t>(length));
         return length;
@@ -322,7 +322,7 @@ int32_t NumToTextEx(const void* value, int32_t type, int32_t code, char* buffer,
         DbgMsg(kDWarnInternal) << "Bad k_code: " << code;
 
     int32_t length;
-    if (type == kNumDouble && IsRealCode(code)) {  // the most frequent case
+    if (type == kNumDouble && IsRealCode(code)) {  // a fast path for the most frequent case
         double number;
         std::memcpy(&number, value, sizeof number);
         length = RealToText(number, std::min(code, kMaxSignificant), std::max(code, -63), buffer, size, separator);

@@ -18,7 +18,7 @@ enum NumFormatCode : int32_t {
 constexpr int32_t ExponentForm(int32_t digits) { return digits; }  // 1 to 63
 constexpr int32_t FixedForm(int32_t n) { return -n; }              // 0 to 63
 
-constexpr int32_t kNumTextSize = 256;  // enough for every number but a complex one in many digits
+constexpr int32_t kNumTextSize = 256;  // enough for every number, except for complex ones with many digits
 
 // Returns the length; no terminator. The exponent variable (mostly null) serves numbers that share one exponent: it is
 // added to the number's, and the result is stored in it rather than written. 100 in it forbids prefixes.

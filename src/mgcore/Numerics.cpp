@@ -21,8 +21,8 @@ constexpr struct {
     {8, kNumClassComplex},  {16, kNumClassComplex},  {20, kNumClassComplex},  {0, kNumClassNone},
 };
 
-// Between the types that the processor converts by itself. The results are those of the way over extended numbers: these
-// hold every such value exactly, so that both ways round once.
+// Converts between types that the processor can convert itself. The results are equal to those of a conversion by way
+// of extended numbers, which hold every such value exactly: both ways round once.
 template <class From, class To>
 void ConvertRun(const uint8_t* from, uint8_t* to, size_t count) {
     for (; count; count--, from += sizeof(From), to += sizeof(To)) {
@@ -43,7 +43,7 @@ constexpr std::array<RunConverter, sizeof...(To)> kRunsFrom = {ConvertRun<From, 
 template <class... Number>
 constexpr std::array<std::array<RunConverter, sizeof...(Number)>, sizeof...(Number)> kRunsAmong = {
     kRunsFrom<Number, Number...>...};
-// By type codes less 1, the source's first.
+// Indexed by type codes less 1, that of the source first.
 constexpr const auto& kRuns =
     kRunsAmong<int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t, uint64_t, float, double>;
 
@@ -70,7 +70,8 @@ uint64_t LoadInteger(int32_t code, const void* value) {
     return Load<uint64_t>(value);
 }
 
-[[gnu::noinline]] static void ConvertOtherRun(int32_t srcCode, const void* src, int32_t dstCode, void* dst, size_t count) {
+[[gnu::noinline]] static void ConvertOtherRun(int32_t srcCode, const void* src, int32_t dstCode, void* dst,
+                                              size_t count) {
     const auto isNumeric = [](int32_t code) { return code > 0 && code <= kLastNumericCode; };
     if (!isNumeric(srcCode) || !isNumeric(dstCode)) DbgMsg(kDAbort) << "ConvertNum called with non-numeric";
     if (!src || !dst) {
@@ -98,7 +99,7 @@ int32_t Max(int32_t a, int32_t b) { return a > b ? a : b; }
 int32_t Abs(int32_t a) { return a < 0 ? static_cast<int32_t>(0u - static_cast<uint32_t>(a)) : a; }
 
 int32_t NonNegativeMod(int32_t a, int32_t b) {
-    const int64_t rest = int64_t{a} % b;  // 32 bits would trap on the most negative number and -1
+    const int64_t rest = int64_t{a} % b;  // in 32 bits the most negative number and -1 would trap
     return static_cast<int32_t>(rest < 0 ? rest + (b < 0 ? -int64_t{b} : b) : rest);
 }
 

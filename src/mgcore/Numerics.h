@@ -4,5 +4,5 @@
 
 inline bool IsIntegerType(int32_t code) { return NumTypeClass(code) <= kNumClassUnsigned; }
 uint64_t LoadInteger(int32_t code, const void* value);  // sign- or zero-extended; code must be an integer type
-// ConvertNum for so many values in a row; source and destination do not overlap.
+// Converts so many values in a row as ConvertNum does. Source and destination must not overlap.
 void ConvertNumRun(int32_t srcCode, const void* src, int32_t dstCode, void* dst, size_t count);

@@ -23,10 +23,10 @@
 
 namespace {
 
-constexpr uint32_t kFirstGeneration = 2;  // of an occurrence that was never raised
+constexpr uint32_t kFirstGeneration = 2;  // the generation of an occurrence that was never raised
 constexpr uint32_t kGroups = 4096;
-constexpr uint32_t kFirstDynamicGroup = kMaxThreads;  // below, each thread index has a group of its own
-constexpr uint32_t kTimerGroup = kGroups;             // of the timer's thread; nobody else can name it
+constexpr uint32_t kFirstDynamicGroup = kMaxThreads;  // below it, each thread index has a group of its own
+constexpr uint32_t kTimerGroup = kGroups;             // the group of the timer's thread; no other thread can name it
 constexpr uint32_t kInterruptSlots = 1023;
 constexpr uint32_t kNearlyFullSlot = kInterruptSlots - 10;
 
@@ -37,7 +37,7 @@ uint32_t NextGeneration(uint32_t generation) {
 struct occh;
 
 struct Occ {
-    DueEntry timer;       // first, so that the entry is the record; guarded by gTimerOccMutex
+    DueEntry timer;       // stands first, so that the entry's address is the record's; guarded by gTimerOccMutex
     uint32_t generation;  // counts the raises
     occh* handlers;       // newest first
 };
@@ -45,11 +45,11 @@ struct Occ {
 enum OcchFlags : uint32_t { kTimedOut = 2, kStrict = 4 };
 
 struct occh {
-    DueEntry timeout;  // first, as above
+    DueEntry timeout;  // stands first, as above
     MagicCookie cookie;
     bool armed;
-    bool fired;     // on its group's list; the callback is still to come
-    uint32_t seen;  // the generation it last accounted for
+    bool fired;     // on its group's list; the callback hasn't run yet
+    uint32_t seen;  // the last generation that it has handled
     uint32_t flags;
     uint32_t group;
     OccurProc callback;
@@ -59,7 +59,7 @@ struct occh {
     occh *nextFired, **linkFired;
 };
 
-// Lists whose links lie in their members, so that any of them can leave.
+// Lists with their links in the members, so that any member can leave.
 template <occh* occh::*kNext, occh** occh::*kLink>
 struct HandlerList {
     static void Push(occh** head, occh* handler) {
@@ -76,21 +76,21 @@ struct HandlerList {
 using OfOccurrence = HandlerList<&occh::nextOfOccurrence, &occh::linkOfOccurrence>;
 using Fired = HandlerList<&occh::nextFired, &occh::linkFired>;
 
-ThMutex gTimerOccMutex;  // the times of occurrences, and gTimerEvent's
-ThMutex gOccMutex;       // all other fields of records, the lists and the groups
+ThMutex gTimerOccMutex;  // guards the times of occurrences, and those of gTimerEvent
+ThMutex gOccMutex;       // guards all other fields of records, the lists and the groups
 CookieJar<Occ*> gOccurrences;
 CookieJar<occh*> gHandlers;
-DueHeap gTimedOccurrences;  // those of the same time: newest first
-DueHeap gTimedHandlers;     // those of the same time: in the order of arming
+DueHeap gTimedOccurrences;  // with equal times the newest one comes first
+DueHeap gTimedHandlers;     // with equal times they keep the order of arming
 int64_t gHandlerOrder;      // counts up
 int64_t gOccurrenceOrder;   // counts down
-occh* gFired[kGroups + 1];  // heads are atomic: OccGroupHasWork looks without the lock
+occh* gFired[kGroups + 1];  // the heads are atomic: OccGroupHasWork reads them without the lock
 ThTmoEvent gTimerEvent;
 ThThread gTimerThread;
 bool gStopTimer;                          // atomic; set under gTimerOccMutex
 std::atomic<MagicCookie> gTimerCallback;  // the handler whose callback runs on the timer's thread; set under gOccMutex
 
-// Which group each thread services, and how a group learns that it has work.
+// Knows the group that each thread services, and tells a group that it has work.
 class ThreadGroupManager {
 public:
     ThreadGroupManager() {
@@ -127,7 +127,7 @@ public:
         if (!proc) {
             if (record.free) return kErrNone;
             record = {};
-            if (group < kFirstDynamicGroup) return kErrNone;  // it stays its thread's
+            if (group < kFirstDynamicGroup) return kErrNone;  // the group stays its thread's
             record.free = true;
             m_free[m_freeCount++] = group;
             return kErrNone;
@@ -154,19 +154,19 @@ private:
     };
     uint32_t m_groupOfThread[kMaxThreads];
     Group m_groups[kGroups + 1];
-    uint32_t m_free[kGroups - kFirstDynamicGroup];  // the next one last
+    uint32_t m_free[kGroups - kFirstDynamicGroup];  // the next one stands last
     uint32_t m_freeCount = 0;
 };
-ThreadGroupManager gGroups;  // under gOccMutex
+ThreadGroupManager gGroups;  // guarded by gOccMutex
 uint32_t gUIThreadGroup;     // atomic
 
-// Raises from signal handlers. A slot holds a cookie until a thread takes it out to raise it; 0 is an empty one.
+// Raises from signal handlers. A slot holds a cookie until a thread takes it out and raises it; 0 is an empty slot.
 struct InterruptTable {
-    void* words[4];  // for others
+    void* words[4];  // free for other components
     MagicCookie slots[kInterruptSlots];
-    int32_t count;  // of cookies that are in; counted after storing, so it may lag behind for a moment
+    int32_t count;  // the number of cookies in the slots; counted after storing, so it may be too low for a moment
 };
-InterruptTable* gInterrupts;  // while the service runs
+InterruptTable* gInterrupts;  // null unless the service runs
 void (*gNearlyFullHook)();
 
 Occ* FindOcc(MagicCookie cookie) {
@@ -178,7 +178,7 @@ occh* FindHandler(MagicCookie cookie) {
     return gHandlers.GetCookieInfo(cookie, &handler) ? nullptr : handler;
 }
 
-// A thread without a record is serviced with the user interface.
+// Threads without a record belong to the user interface's group.
 uint32_t CurrentGroupLocked() {
     ThThread self = ThGetCurrentThreadRec();
     return self ? gGroups.GroupOf(ThThreadGetIndex(self)) : OccGetUIThreadGroup();
@@ -209,7 +209,7 @@ void Unbind(occh* handler) {
     handler->occurrence = nullptr;
 }
 
-// Accounts for one raise when the handler is strict, else for all.
+// Marks one raise as handled when the handler is strict, else all of them.
 void See(occh* handler) {
     handler->seen = handler->flags & kStrict ? NextGeneration(handler->seen) : handler->occurrence->generation;
 }
@@ -224,10 +224,10 @@ struct Call {
                        << "; skipped call";
     }
 };
-// Raises and fires what is due, and sets the timer thread's next time.
+// Raises and fires everything that is due, and sets the next time for the timer's thread.
 void OccTimerTick() {
     ThMutexScope timerLock(gTimerOccMutex);
-    if (__atomic_load_n(&gStopTimer, __ATOMIC_RELAXED)) return;  // the timer's last time is set
+    if (__atomic_load_n(&gStopTimer, __ATOMIC_RELAXED)) return;  // the timer has got its last time already
     const int64_t now = MonotonicMs();
     ThMutexScope lock(gOccMutex);
     while (DueEntry* first = gTimedOccurrences.First()) {
@@ -260,7 +260,7 @@ void* RunTimer(void*) {
     }
 }
 
-// Whether the front of the heap is another one, or due at another time, than before.
+// Notices whether the front of a heap has changed, or its time.
 class FrontWatch {
 public:
     explicit FrontWatch(const DueHeap& heap) : m_heap(heap), m_due(Due()) {}
@@ -274,7 +274,7 @@ private:
 
 enum class Armed { kInvalid, kWaits, kWaitsFirst, kRaised, kGone };
 
-// kRaised and kGone leave a call to be made without the lock; kWaitsFirst, the timer to be told.
+// kRaised and kGone: the caller must call *call without the lock; kWaitsFirst: the caller must tell the timer.
 Armed ArmLocked(MagicCookie cookie, bool ignorePast, bool mayTimeOut, int32_t timeoutMs, bool byTimer, Call* call) {
     occh* handler = FindHandler(cookie);
     if (!handler) return Armed::kInvalid;
@@ -368,9 +368,9 @@ void DrainInterrupts(InterruptTable* table) {
         for (MagicCookie& slot : table->slots) {
             if (!__atomic_load_n(&slot, __ATOMIC_RELAXED)) continue;
             const MagicCookie occ = __atomic_exchange_n(&slot, 0, __ATOMIC_ACQ_REL);
-            if (!occ) continue;  // another thread was faster
+            if (!occ) continue;  // another thread has raised it
             __atomic_sub_fetch(&table->count, 1, __ATOMIC_ACQ_REL);
-            Occur(occ);  // after emptying the slot: a raise from here on takes one again
+            Occur(occ);  // after emptying the slot: a raise from here on needs a new one
         }
     }
 }
@@ -434,7 +434,7 @@ MgErr Occur(MagicCookie cookie) {
     return kErrNone;
 }
 MgErr OccurIfValid(MagicCookie occ) {
-    if (OccurIsValid(occ)) Occur(occ);  // it may go meanwhile
+    if (OccurIsValid(occ)) Occur(occ);  // the occurrence may go meanwhile
     return kErrNone;
 }
 
@@ -446,7 +446,7 @@ MgErr InterruptSafeOccur(MagicCookie occ) {
         if (__atomic_compare_exchange_n(&table->slots[i], &held, occ, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
             __atomic_add_fetch(&table->count, 1, __ATOMIC_ACQ_REL);
         else if (held != occ)
-            continue;  // when it is the same, its raise is still to come
+            continue;  // an equal cookie will still be raised
         if (i >= kNearlyFullSlot && gNearlyFullHook) gNearlyFullHook();
         return kErrNone;
     }
@@ -456,7 +456,7 @@ MgErr InterruptSafeOccur(MagicCookie occ) {
 static MgErr SetOccurrenceTime(MagicCookie cookie, bool scheduled, uint32_t dueMs) {
     bool newFront;
     {
-        ThMutexScope timerLock(gTimerOccMutex);  // keeps the occurrence from going
+        ThMutexScope timerLock(gTimerOccMutex);  // the occurrence can't go meanwhile
         Occ* occ = FindOcc(cookie);
         if (!occ) return kErrBadArg;
         const int64_t due = UnwrapMs(dueMs ? dueMs : 1);
@@ -607,8 +607,8 @@ class OccurrenceManager_Service final : public RefcountedServiceObject_T<Occurre
         return err;
     }
 
-    // The threads of libraries raise occurrences at any time, also while the engine ends and when it has ended. What
-    // they go through to find that there is none any more stays until the next start.
+    // Threads of libraries raise occurrences at any time, even while the engine ends and afterwards. So everything that
+    // they need to find out that there are none stays until the next start.
     static MgErr Start() {
         if (!gOccMutex)
             if (const MgErr err = ThMutexCreate(&gOccMutex, "OccMutex")) return err;
@@ -631,10 +631,11 @@ class OccurrenceManager_Service final : public RefcountedServiceObject_T<Occurre
         return ThThreadCreate(&gTimerThread, RunTimer, nullptr, "QX_Occurrence");
     }
 
-    // Also clears up after a failed start.
+    // Also called after a failed start.
     MgErr Uninitialize() override {
         {
-            ThMutexScope lock(gTimerOccMutex);  // a tick on its way would set another time, and nobody would wake
+            // A running tick would set another time, and the timer's thread would sleep on.
+            ThMutexScope lock(gTimerOccMutex);
             __atomic_store_n(&gStopTimer, true, __ATOMIC_RELEASE);
             if (gTimerThread) ThTmoEventChangeTmo(gTimerEvent, (MilliSecs() + 1) | 1);
         }

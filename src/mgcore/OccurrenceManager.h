@@ -1,4 +1,4 @@
-// Signals named by cookies, and the handlers that wait for them; most stands in the public header.
+// Signals named by cookies, and the handlers that wait for them; see also the public header.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/Occurrences.h"
@@ -6,13 +6,13 @@
 // Called when the table of interrupt-safe raises is nearly full, possibly from a signal handler; null for none.
 void OccSetNearlyFullHook(void (*proc)());
 
-// As OnOccurrence without the past, but the callback runs on the timer's thread, when the occurrence's time comes.
-// Other raises wait for the next time that the thread wakes.
+// As OnOccurrence without the past, but the callback runs on the timer's thread, at the occurrence's time. After other
+// raises it runs when that thread wakes the next time.
 MgErr OnOccurrenceByTimer(MagicCookie hdlr);
-// Waits until the callback that runs there has returned, unless that is the caller.
+// Waits until a callback on the timer's thread has returned, unless the callback itself calls.
 MgErr DeallocTimerOccurHdlr(MagicCookie hdlr);
 
-// Four words that others may use while the service runs; null when it does not.
+// Four words for other components; null while the service doesn't run.
 void** OccGetInterruptSafeBlock();
 
 class IServiceObject;

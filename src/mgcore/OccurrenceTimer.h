@@ -1,5 +1,5 @@
-// Calls a function once, after a delay, on the timer's thread; it can be started again at any time. It lies in its
-// owner, who starts, cancels and disposes of it on one thread at a time, and guards what the callback shares.
+// Calls a function once, after a delay, on the timer's thread. It can be started again at any time. It is a member of
+// its owner, who starts, cancels and disposes of it on one thread at a time, and guards data that the callback shares.
 #pragma once
 #include "qxrt/Occurrences.h"
 
@@ -8,8 +8,10 @@ struct OccurrenceTimer {
     uint32_t isSetUp = 0;
 };
 
-MgErr OccurrenceTimerSetup(OccurrenceTimer* timer, OccurProc callback, void* arg);  // a second one changes nothing
-MgErr OccurrenceTimerStart(OccurrenceTimer* timer, int32_t delayMs);  // again: moves it; below 0: stops it
+MgErr OccurrenceTimerSetup(OccurrenceTimer* timer, OccurProc callback, void* arg);  // a second call changes nothing
+// A started timer gets the new time; a negative delay stops it.
+MgErr OccurrenceTimerStart(OccurrenceTimer* timer, int32_t delayMs);
 MgErr OccurrenceTimerCancel(OccurrenceTimer* timer);
-// Waits for a callback that is running, unless it is the caller: hold nothing that the callback takes.
+// Waits for a running callback, unless the callback itself calls. The caller must not hold a lock that the callback
+// takes.
 void OccurrenceTimerDispose(OccurrenceTimer* timer);

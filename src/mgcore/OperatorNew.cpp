@@ -1,5 +1,6 @@
-// The library's own operator new and delete, whose blocks can carry guards. Only the library has them, which keeps its
-// C++ run time to itself; a test or a benchmark shares that with others, and a sanitizer brings operators of its own.
+// The library's own operator new and delete, whose blocks can carry guards. They belong to the library alone, which has
+// its own C++ run time. Tests and benchmarks share their run time with others, and sanitizers bring operators of their
+// own.
 #include <new>
 
 #include "mgcore/TrackedMallocFree.h"

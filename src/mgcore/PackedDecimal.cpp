@@ -1,6 +1,6 @@
-// A number m * 2^e times a power of ten is computed as a 192-bit product with a power that is exact or up to four units
-// of its 128th bit too small. That decides the rounding but for a handful of numbers in 2^50, which go through the C
-// library's exact conversions.
+// A number m * 2^e times a power of ten is computed as a 192-bit product. The power is exact, or up to four units of
+// its 128th bit too small. This suffices to round all but a handful of numbers in 2^50; these are converted by the C
+// library, exactly.
 #include "mgcore/PackedDecimal.h"
 
 #include <algorithm>
@@ -27,7 +27,8 @@ struct Power {  // (high * 2^64 + low) * 2^(exponent - 127), the top bit set
 
 constexpr int32_t kStep = 27;  // 5^27 is the highest power of five below 2^63
 constexpr int32_t kSteps = 186;
-constexpr int32_t kMaxPower = kStep * kSteps;  // beyond the range of extended numbers, their digits included
+// Larger than any power that extended numbers need, their digits included.
+constexpr int32_t kMaxPower = kStep * kSteps;
 
 struct PowerTable {
     uint64_t small[kStep];            // 5^i, shifted so that the top bit is set
@@ -35,7 +36,7 @@ struct PowerTable {
     uint64_t low[2 * kSteps + 1];
 };
 
-// 256 bits, the top word first, of which the top 128 are kept; the others take the truncations of all steps.
+// 256 bits, the top word first. The top 128 bits are kept; the others absorb the truncations of all steps.
 struct Wide {
     uint64_t word[5];
 
@@ -103,7 +104,7 @@ Power PowerOfTen(int32_t power) {  // within kMaxPower
     return {static_cast<uint64_t>(product >> 64), static_cast<uint64_t>(product), FloorLog2OfPower10(power)};
 }
 
-struct Product {  // 192 bits, the top one or the next set
+struct Product {  // 192 bits, of which the first or the second one is set
     uint64_t high;
     uint64_t middle;
     uint64_t low;
@@ -114,7 +115,7 @@ Product Times(uint64_t significand, const Power& power) {
     return {static_cast<uint64_t>(high >> 64), static_cast<uint64_t>(high), static_cast<uint64_t>(low)};
 }
 
-constexpr uint64_t kUncertain = 16;  // more than the error of a product in the 64 bits behind its result
+constexpr uint64_t kUncertain = 16;  // more than the error of a product, in the 64 bits behind its result
 constexpr uint64_t kHalf = uint64_t{1} << 63;
 
 constexpr uint64_t kTens[20] = {1,
@@ -140,7 +141,7 @@ constexpr uint64_t kTens[20] = {1,
 
 // ---- numbers to digits
 
-// A PackedDecimal in a form to compute with.
+// A PackedDecimal in a form suited for computing.
 struct Decimal {
     uint64_t digits;
     int32_t exponent;
@@ -149,7 +150,7 @@ struct Decimal {
     bool IsSpecial() const { return exponent == kInfinityExponent || exponent == kNaNExponent; }
 };
 
-// An extended number taken apart. A double gets there without the slow loads and stores of the old unit.
+// The parts of an extended number. A double is taken apart without the slow loads and stores of the old unit.
 struct Extended {
     uint64_t significand;
     uint16_t signExponent;
@@ -180,10 +181,10 @@ struct Extended {
 // The first count digits of a positive number (0 to 18 of them), rounded to the nearest, ties to even.
 uint64_t RoundedByLibrary(long double value, int32_t count) {
     char text[80];
-    snprintf(text, sizeof text, "%.60Le", value);  // no number but a tie has 40 zeros behind a 5
+    snprintf(text, sizeof text, "%.60Le", value);  // only a tie has 40 zeros behind a 5
     char digits[61];
     digits[0] = text[0];
-    std::memcpy(digits + 1, std::strchr(text, 'e') - 60, 60);  // a locale's separator may take several bytes
+    std::memcpy(digits + 1, std::strchr(text, 'e') - 60, 60);  // the locale's separator may have several bytes
     uint64_t result = 0;
     for (int32_t i = 0; i < count; i++) result = result * 10 + static_cast<uint64_t>(digits[i] - '0');
     const char* rest = digits + count;
@@ -204,13 +205,13 @@ Decimal ToDecimal(const Extended& value, int32_t n) {
     const Decimal zero{0, -zeroLeading, zeroLeading, negative};
     if (!significand) return zero;
 
-    // The first 18 or 19 digits of the number, and what follows them in units of 2^-64.
+    // Computes the first 18 or 19 digits of the number, and the rest in units of 2^-64.
     const int32_t shift = __builtin_clzll(significand);
     const int32_t binary = (biased ? biased : 1) - 16383 - shift;  // floor(log2)
     const int32_t scale = kMaxDecimalDigits - 1 - FloorLog10OfPower2(binary);
     const Power power = PowerOfTen(scale);
     const Product product = Times(significand << shift, power);
-    const int32_t down = 62 - binary - power.exponent;  // from the top word to the whole digits: 2 to 8
+    const int32_t down = 62 - binary - power.exponent;  // the bits from the top word down to the whole digits: 2 to 8
     uint64_t whole = product.high >> down;
     uint64_t fraction = product.high << (64 - down) | product.middle >> down;
     const bool exact = IsExactPower(scale);
@@ -222,7 +223,7 @@ Decimal ToDecimal(const Extended& value, int32_t n) {
     }
 
     const int32_t available = whole >= kTens[18] ? 19 : 18;
-    int32_t top = available - 1 - scale;  // power of ten of the first digit
+    int32_t top = available - 1 - scale;  // the power of ten of the first digit
     int32_t wanted = n > 0 ? std::min(n, kMaxDecimalDigits) : std::min(top - n + 1, kMaxDecimalDigits);
     if (wanted < 0) return zero;
 
@@ -230,7 +231,7 @@ Decimal ToDecimal(const Extended& value, int32_t n) {
     uint64_t digits = whole / kTens[dropped];
     const uint64_t rest = whole % kTens[dropped];
     const uint64_t half = dropped ? kTens[dropped] / 2 : 0;
-    // Against one half: the rest, and when that is equal the fraction (which decides alone when nothing is dropped).
+    // Compares the rest with one half. When they are equal, or no digit is dropped, the fraction decides.
     const uint64_t middle = dropped ? 0 : kHalf;
     if (rest != half) {
         digits += rest > half;
@@ -241,7 +242,7 @@ Decimal ToDecimal(const Extended& value, int32_t n) {
     }
 
     if (!digits) return zero;
-    if (digits == kTens[wanted]) {  // carried into a new digit
+    if (digits == kTens[wanted]) {  // a carry has made a new digit
         top++;
         if (wanted) digits /= 10;
         else wanted = 1;
@@ -260,9 +261,9 @@ constexpr auto kPairs = [] {
     return pairs;
 }();
 
-constexpr int32_t kMaxShownDigits = kMaxDecimalDigits + 1;  // a number made from text has a zero in front
+constexpr int32_t kMaxShownDigits = kMaxDecimalDigits + 1;  // a number that was read from text has a zero in front
 
-// Appends to a buffer of limited size; what doesn't fit is dropped.
+// Appends to a buffer of limited size; text that doesn't fit is dropped.
 class Writer {
 public:
     Writer(char* buffer, int32_t size) : m_start(buffer), m_at(buffer), m_end(buffer + std::max(size, 0)) {}
@@ -293,9 +294,9 @@ private:
 struct DigitText {
     char text[kMaxShownDigits];
     int32_t count;
-    int32_t top;  // power of ten of the first digit
+    int32_t top;  // the power of ten of the first digit
 
-    // Digits from the one of that power on; zeros on both sides of those that there are.
+    // Writes n digits from that power of ten on, with zeros where the number has none.
     void Write(Writer& out, int32_t from, int32_t n) const {
         const int32_t before = std::clamp(from - top, 0, n);
         const int32_t first = std::max(top - from, 0);
@@ -377,12 +378,12 @@ void PackDigits(uint64_t digits, PackedDecimal* out) {
 }  // namespace
 
 int32_t CountDigits(uint64_t value) {
-    value |= 1;  // changes the number of digits of 0 only
+    value |= 1;  // changes only the number of digits of 0
     const int32_t estimate = (64 - __builtin_clzll(value)) * 1233 >> 12;
     return estimate + (value >= kTens[estimate]);
 }
 
-// Blocks of eight digits, whose halves and quarters can be computed side by side.
+// Writes blocks of eight digits, whose halves and quarters can be computed in parallel.
 void WriteDigits(char* out, uint64_t value, int32_t count) {
     const auto pair = [](char* at, uint32_t two) { std::memcpy(at, kPairs.text + 2 * two, 2); };
     for (; count >= 8; count -= 8) {
@@ -478,7 +479,7 @@ static long double DigitsToNumber(uint64_t digits, int32_t exponent) {
         binary++;
     }
     const int32_t biased = binary + 16383;
-    if (biased < 1 || biased > 0x7FFE) return byLibrary();  // too small for all its bits, or too large
+    if (biased < 1 || biased > 0x7FFE) return byLibrary();  // denormal, or too large
     long double result = 0;
     const auto word = static_cast<uint16_t>(biased);
     std::memcpy(&result, &product.high, 8);
@@ -512,7 +513,7 @@ public:
         out->digitField = static_cast<int16_t>(m_beyondZeros ? m_stored : 1);
         return valid;
     }
-    // After Scan, when digits other than 0 found no place in its result; else null.
+    // Call it after Scan. Answers all digits if some didn't fit into its result; else null.
     const char* AllDigits() {
         if (m_further.find_first_not_of('0') == std::string::npos) return nullptr;
         const int64_t exponent = m_power + m_exponent - static_cast<int64_t>(m_further.size());
@@ -523,7 +524,7 @@ public:
 private:
     bool ScanAll() {
         bool valid = true;
-        for (; !AtEnd() && !StartsNumber(); m_at++) {  // what cannot begin a number spoils the result only
+        for (; !AtEnd() && !StartsNumber(); m_at++) {  // characters in front of the number only make the text invalid
             if (*m_at == '0') m_anyDigit = true;
             else valid = false;
         }
@@ -550,7 +551,7 @@ private:
 
     void ScanMantissa() {
         for (; IsDigitAt(); m_at++) Take(0);
-        if (!AtEnd() && *m_at == ' ') {  // digits behind a blank only tell how large the number is
+        if (!AtEnd() && *m_at == ' ') {  // digits behind a blank only count for the size of the number
             for (; IsDigitAt() || (!AtEnd() && *m_at == ' '); m_at++) m_power += *m_at != ' ';
             if (IsPointAt()) m_at++, SkipIgnored();
         } else if (IsPointAt()) {
@@ -562,7 +563,7 @@ private:
         while (IsDigitAt() || (!AtEnd() && *m_at == ' ')) m_at++;
     }
 
-    // A digit before (step 0) or behind (-1) the point.
+    // Takes a digit before the point (step 0) or behind it (-1).
     void Take(int32_t step) {
         const int32_t digit = *m_at - '0';
         m_anyDigit = true;
@@ -606,9 +607,9 @@ private:
     char m_separator;
     uint64_t m_digits = 0;
     int32_t m_stored = 0;
-    std::string m_further;   // digits behind the stored ones
-    int64_t m_power = 0;     // of the last stored digit, but for the exponent
-    int32_t m_exponent = 0;  // as written
+    std::string m_further;   // the digits behind the stored ones
+    int64_t m_power = 0;     // the power of ten of the last stored digit, without the exponent
+    int32_t m_exponent = 0;  // as written in the text
     int16_t m_special = 0;
     bool m_negative = false;
     bool m_anyDigit = false;     // zeros count

@@ -1,4 +1,5 @@
-// The C functions of paths: none throws, and none changes a path that it fails on, but for those that say so.
+// The C functions for paths. None throws, and a path stays unchanged when a function fails, unless a comment says
+// otherwise.
 #include "mgcore/Path.h"
 
 #include <algorithm>
@@ -19,9 +20,9 @@ namespace {
 
 constexpr int32_t kLongestCStrText = 4096;
 constexpr size_t kCStrBlockSize = 4100;
-constexpr size_t kLongestCharacter = 16;  // bytes; more than any encoding has
+constexpr size_t kLongestCharacter = 16;  // bytes; more than in any encoding
 
-// C types and root kinds number the last two the other way round; the same table serves both directions.
+// C types and root kinds number the last two in opposite order: the same table converts in both directions.
 constexpr PathRef::RootKind kRootKinds[] = {PathRef::kAbsolute, PathRef::kRelative, PathRef::kNotAPath, PathRef::kUNC};
 PathRef::RootKind KindOfType(uint32_t type) {
     return type <= kUNCPathType ? kRootKinds[type] : PathRef::kNotAPath;
@@ -213,14 +214,14 @@ char* FGetFileExtension(const char* name, char* extension) {
     return extension;
 }
 
-// Takes the pattern once and keeps all ends that its part so far can have in the name, so that many wildcards cost no
+// Reads the pattern once, and keeps all positions in the name that its beginning can reach. So many wildcards cost no
 // more than the product of both lengths.
 int32_t FStrFitsPat(const char* pattern, const char* name, int32_t patternLength, int32_t nameLength) {
     if (!pattern || !name || patternLength < 0 || nameLength < 0) return 0;
     const std::string_view p(pattern, static_cast<size_t>(patternLength)), n(name, static_cast<size_t>(nameLength));
     const std::unique_ptr<bool[]> ends(new (std::nothrow) bool[n.size() + 1]());
     if (!ends) return 0;
-    size_t first = 0, last = 0;  // of the ends
+    size_t first = 0, last = 0;  // the range of these positions
     ends[0] = true;
     for (size_t i = 0; i < p.size();) {
         if (p[i] == '*') {
@@ -261,7 +262,8 @@ MgErr FAddPath(Path base, Path relative, Path destination) {
     return TryMgErr([&] {
         const uint32_t climbs = relative->UpDirCount();
         PathRef result = *base;
-        if (FIsAPath(base) && base->Depth() < climbs && !base->HasUpDirs()) {  // leaves the base and its root
+        // The result would lie outside of the base and its root.
+        if (FIsAPath(base) && base->Depth() < climbs && !base->HasUpDirs()) {
             result = PathRef(PathRef::kRelative);
             for (uint32_t i = base->Depth(); i < climbs; i++) result.AppendUpDir();
             for (uint32_t i = climbs; i < relative->Depth(); i++)
@@ -365,7 +367,7 @@ MgErr FPathToText(Path path, LStr* out) {
     return kErrNone;
 }
 
-// The NUL behind the text is not counted.
+// The NUL behind the text doesn't count.
 static MgErr ToHandle(Path path, const char* format, LStrHandle* out) {
     if (!out) return kErrBadArg;
     std::string text;

@@ -1,4 +1,4 @@
-// Paths that have to fit into little room: a style shortens them, a measure tells what fits.
+// Shortens paths for places with little room. A style chooses the parts that are shown, a measure tells what fits.
 #pragma once
 #include "mgcore/PathRef.h"
 
@@ -22,8 +22,8 @@ public:
     virtual bool IsTooLong(const StringType& text) const = 0;
 };
 
-// Shows the last names alone, unless two of them are equal or full paths are wanted; then "..." takes the place of the
-// names from the second on, as far as necessary.
+// Shows only the last names, unless two of them are equal or full paths are wanted. Then "..." replaces names from the
+// second one on, as far as necessary.
 class PathRef::TrimFromFrontAbbreviationStyle final : public AbbreviationStyle {
 public:
     MgErr PerformAbbreviation(const std::list<PathRef>& paths, std::vector<StringType>* texts,
@@ -32,7 +32,7 @@ public:
 
 class PathRef::CharCountMeasurementStyle final : public MeasurementStyle {
 public:
-    explicit CharCountMeasurementStyle(uint32_t limit) : m_limit(limit) {}  // characters that fit
+    explicit CharCountMeasurementStyle(uint32_t limit) : m_limit(limit) {}  // limit: the number of characters that fit
     bool IsTooLong(const StringType& text) const override;
 
 private:

@@ -12,14 +12,14 @@ namespace {
 constexpr uint32_t kSharedLibraryType = FourCC("shlb");
 constexpr size_t kEntrySize = 12;
 
-UHandle gLists[2];  // ours
+UHandle gLists[2];  // owned
 
 struct Entry {
     uint32_t type;
     std::string_view extension;
 };
 
-// The first entry that fits, in the lists' order.
+// Finds the first suitable entry, in the order of the lists.
 template <class Fits>
 Entry FindEntry(Fits fits) {
     for (const UHandle list : gLists) {
@@ -39,7 +39,7 @@ Entry FindEntry(Fits fits) {
     return {0, {}};
 }
 
-// "libx.so", also with numbers behind: "libx.so.1.2".
+// "libx.so", also with a version behind it: "libx.so.1.2".
 bool IsSharedLibraryName(std::string_view name) {
     for (size_t dot; (dot = name.rfind('.')) != name.npos; name = name.substr(0, dot)) {
         const std::string_view piece = name.substr(dot + 1);

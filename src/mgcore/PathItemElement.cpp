@@ -12,7 +12,7 @@ ThMutex gPathTreeMutex;
 
 static constexpr uint32_t kDeepestCheckedLevel = 511;
 static constexpr size_t kCacheEntryOverhead = 16;
-static constexpr size_t kMostKeptCapacity = 64;  // of the name of a free slot
+static constexpr size_t kMostKeptCapacity = 64;  // the most that the name of a free slot may keep allocated
 static constexpr uint32_t kLongestList = 4;      // children in each list, on average
 
 // ---- Cached items
@@ -118,7 +118,8 @@ void PathItemElement::AddChildLocked(PathItemElement* child) {
     m_childrenChecked = false;
     const uint32_t mask = m_listMask * 4 + 3;
     if (m_childCount++ >= kLongestList * (m_listMask + 1)) {
-        if (PathItemElement** lists = new (std::nothrow) PathItemElement*[mask + 1]()) {  // without it lists just grow
+        // Without memory the lists just get longer.
+        if (PathItemElement** lists = new (std::nothrow) PathItemElement*[mask + 1]()) {
             for (uint32_t i = 0; i <= m_listMask; i++) {
                 while (PathItemElement* moved = m_lists[i]) {
                     m_lists[i] = moved->m_sibling;
@@ -151,7 +152,7 @@ void PathItemElement::RemoveChildLocked(PathItemElement* child) {
 void PathItemElement::Release() {
     if (!gPathTreeMutex) return;
     uint32_t count = Count();
-    while (count > 1)  // the last reference goes under the lock, so that nobody finds the element meanwhile
+    while (count > 1)  // the last reference is released under the lock, so that nobody finds the element meanwhile
         if (__atomic_compare_exchange_n(&m_count, &count, count - 1, true, __ATOMIC_RELEASE, __ATOMIC_RELAXED)) return;
     ThMutexScope lock(gPathTreeMutex);
     ReleaseLocked();
@@ -165,12 +166,12 @@ void PathItemElement::ReleaseLocked() {
             DbgMsg(kDWarnInternal) << "Release of PathItemElement, but we did not have enough retains";
             return;
         }
-        // Only who holds a reference or the lock could add one, so a last one needs no atomic step.
+        // Only holders of a reference or of the lock could add one: so the last reference needs no atomic step.
         if (element->Count() > 1 && __atomic_fetch_sub(&element->m_count, 1, __ATOMIC_ACQ_REL) != 1) return;
         element->m_count = 0;
         PathItemElement* parent = element->m_parent;
         PathItemStorage::FreeElementLocked(element);
-        element = parent;  // which loses the reference that its child held
+        element = parent;  // the parent loses the reference that its child held
     }
 }
 
@@ -275,7 +276,7 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
     return element;
 }
 
-// The parent keeps the count that the element held.
+// The element's reference to its parent is not released here.
 void PathItemStorage::FreeElementLocked(PathItemElement* element) {
     if (element->m_parent) element->m_parent->RemoveChildLocked(element);
     element->m_cache.reset();
@@ -301,7 +302,7 @@ MgErr PathItemStorage::Init() {
     if (!s_blocks || !s_locations) return kErrNoMemory;
     if (MgErr err = ThMutexCreate(&gPathTreeMutex, "PathItemElement")) return err;
     ThMutexScope lock(gPathTreeMutex);
-    for (Block* block : *s_blocks) {  // those that paths from before the last end still refer to
+    for (Block* block : *s_blocks) {  // blocks to which paths from before the last end still refer
         for (PathItemElement& element : block->slots) {
             if (element.IsInUse()) continue;
             element.m_parent = s_free;
@@ -316,7 +317,7 @@ MgErr PathItemStorage::Init() {
     return kErrNone;
 }
 
-// Who hears the messages may make paths, so they go out before the tree ends, and when nothing is locked.
+// Messages are sent before the tree ends and without any lock, since their receivers may make paths.
 void PathItemStorage::ReportLeaks() {
     if (!gPathTreeMutex) return;
     std::vector<std::pair<int32_t, std::string>> messages;
@@ -328,7 +329,7 @@ void PathItemStorage::ReportLeaks() {
         for (Block* block : *s_blocks) {
             size_t live = 0;
             for (const PathItemElement& element : block->slots) {
-                // One that is held by more than its children and, if it is a root, the store.
+                // Counts references other than those of children and, for a root, of the store.
                 const uint32_t own = element.m_childCount + (element.m_parent ? 0 : 1);
                 if (!element.IsInUse()) continue;
                 live += element.m_parent || element.Count() > 1;
@@ -351,7 +352,7 @@ void PathItemStorage::ReportLeaks() {
     for (const auto& [severity, text] : messages) DbgMsg(severity) << text.c_str();
 }
 
-// A path that outlives the tree must not be used, only destroyed, even after the next start: its elements stay.
+// A path that outlives the tree must not be used, only destroyed, even after the next start. So its elements stay.
 MgErr PathItemStorage::Uninit() {
     if (!gPathTreeMutex) return kErrNone;
     {

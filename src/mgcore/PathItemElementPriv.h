@@ -16,9 +16,9 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ThMutex.h"
 
-extern ThMutex gPathTreeMutex;  // null while there is no tree
+extern ThMutex gPathTreeMutex;  // null while the tree doesn't exist
 
-// A value that is remembered for a path until it expires. The order of the virtual functions is fixed.
+// A value that is kept for a path until it expires. The order of the virtual functions is fixed.
 class PathRef::CachedItem {
 public:
     static constexpr uint32_t kForever = 0x7FFFFFFF;  // a lifetime without an end; others are in milliseconds
@@ -35,7 +35,7 @@ protected:
     explicit CachedItem(bool flushOnInvalidate) : m_flushOnInvalidate(flushOnInvalidate) {}
 
 private:
-    int64_t m_expiry = 0;  // a time of MonotonicMs(): an item may lie there for months
+    int64_t m_expiry = 0;  // a time of MonotonicMs(), since an item may be kept for months
     bool m_forever = false;
     bool m_flushOnInvalidate;
 };
@@ -71,9 +71,9 @@ private:
 
 enum PathCacheFlush : uint32_t {
     kFlushAll = 0,
-    kFlushInvalidated = 1,  // what has expired, and answers of the file system
+    kFlushInvalidated = 1,  // expired items, and answers of the file system
     kFlushExpired = 2,
-    kFlushTree = 3,  // all, of the descendants too
+    kFlushTree = 3,  // all items, also those of the descendants
     kFlushForced = 4,
 };
 
@@ -90,32 +90,34 @@ public:
     uint32_t Depth() const { return m_depth; }
     bool IsInUse() const { return __atomic_load_n(&m_inUse, __ATOMIC_RELAXED); }
     uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_ACQUIRE); }
-    const PathItemElement* Ancestor(uint32_t depth) const;  // the element at that depth; this one's is at least that
+    // The element above this one at that depth, which must not be larger than its own.
+    const PathItemElement* Ancestor(uint32_t depth) const;
 
-    // The text in Unix syntax, which nearly everybody asks for: null until it is kept, then as constant as the name.
+    // The text in Unix syntax, which is needed most. Null until it has been made; then it is as constant as the name.
     const std::string* UnixText() const { return __atomic_load_n(&m_unixText, __ATOMIC_ACQUIRE); }
     void KeepUnixText(const std::string& text);
 
     void Retain() { __atomic_fetch_add(&m_count, 1, __ATOMIC_RELAXED); }
-    void Release();  // after the tree's end it does nothing
+    void Release();  // does nothing after the tree has ended
 
-    // The rest expects the lock held.
+    // Call the functions below with the lock.
     void ReleaseLocked();
     enum CacheDirection { kUpwards = 0, kThisOnly = 1, kDownwards = 2 };
-    // Of the first element that has something under the key; null when that has expired or is of another class.
+    // Finds the first element with an item under the key. Null when that item has expired, or is of another class.
     PathRef::CachedItem* FindCachedLocked(const char* key, const char* className, CacheDirection direction = kThisOnly,
                                           const PathItemElement** holder = nullptr) const;
     MgErr SetCachedLocked(const char* key, std::unique_ptr<PathRef::CachedItem> item);
-    size_t FlushCacheLocked(PathCacheFlush mode);  // the bytes freed
+    size_t FlushCacheLocked(PathCacheFlush mode);  // answers the number of freed bytes
     bool IsSaneLocked();
-    double MemoryShareLocked() const;  // of one who refers to the element
+    double MemoryShareLocked() const;  // the memory for each of the element's references
 
 private:
     friend class PathItemStorage;
     friend class PathItemWalk;
     using Cache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>, std::less<>>;
 
-    PathItemElement* FindChildLocked(std::string_view name, uint32_t hash) const;  // borrowed
+    // The child still belongs to the tree.
+    PathItemElement* FindChildLocked(std::string_view name, uint32_t hash) const;
     const PathItemElement* FindHolderLocked(std::string_view key, CacheDirection direction) const;
     void AddChildLocked(PathItemElement* child);
     void RemoveChildLocked(PathItemElement* child);
@@ -124,24 +126,24 @@ private:
     bool IsSaneAloneLocked();
 
     std::string m_name;
-    PathItemElement* m_parent = nullptr;  // of a free slot: the next free one
-    uint32_t m_count = 0;                 // atomic; reaches 0 only under the lock
+    PathItemElement* m_parent = nullptr;  // for a free slot: the next free one
+    uint32_t m_count = 0;                 // atomic; becomes 0 only under the lock
     uint32_t m_inUse = 0;
     bool m_childrenChecked = false;
-    uint32_t m_hash = 0;  // of the name
-    // Children lie in lists by the hash of their names: a power of two of them, in an array once one is not enough.
+    uint32_t m_hash = 0;  // the hash of the name
+    // Lists of the children, chosen by the hashes of their names: a single one, or an array of a power of two.
     PathItemElement* m_onlyList = nullptr;
     PathItemElement** m_lists = &m_onlyList;
     uint32_t m_listMask = 0;
     uint32_t m_childCount = 0;
-    PathItemElement* m_sibling = nullptr;  // next in the parent's list
+    PathItemElement* m_sibling = nullptr;  // the next one in the parent's list
     std::unique_ptr<Cache> m_cache;
     const std::string* m_unixText = nullptr;  // owned; atomic
     PathItemElement* m_root = nullptr;
     uint32_t m_depth = 0;
 };
 
-// The elements of a path from its first name to its last. Borrowed: the path stays as it is meanwhile.
+// The elements of a path from its first name to its last. The path must not change meanwhile.
 class PathComponents {
 public:
     explicit PathComponents(const PathItemElement* last);
@@ -159,26 +161,27 @@ private:
     const PathItemElement** m_first;
 };
 
-// Goes through the tree name by name under one hold of the lock, by the rules of PathRef::Append.
+// Walks through the tree name by name, holding the lock all the time, by the rules of PathRef::Append.
 class PathItemWalk {
 public:
-    explicit PathItemWalk(PathItemElement* start) : m_lock(gPathTreeMutex), m_element(start) {}  // start is borrowed
+    // Start must stay valid.
+    explicit PathItemWalk(PathItemElement* start) : m_lock(gPathTreeMutex), m_element(start) {}
     ~PathItemWalk() {
         if (m_owned) m_element->ReleaseLocked();
     }
     MgErr Append(std::string_view name);
-    PathItemElement* Take();  // where it is; the reference is the caller's
+    PathItemElement* Take();  // answers the present element, with a reference for the caller
 
 private:
     void MoveTo(PathItemElement* found);
 
     ThMutexScope m_lock;
     PathItemElement* m_element;
-    bool m_owned = false;  // else something that outlives the lock's hold refers to it
+    bool m_owned = false;  // false: something that outlives the walk refers to the element
 };
 
-// Points path to where the steps lead from start; it stays as it is when one fails. The path changes after the lock is
-// released.
+// Moves the path to the element that the steps reach from start. When one of them fails, the path stays. The path
+// changes after the lock has been released.
 template <class Steps>
 MgErr WalkPath(PathRef* path, PathItemElement* start, Steps steps) {
     PathItemElement* end = nullptr;
@@ -192,42 +195,44 @@ MgErr WalkPath(PathRef* path, PathItemElement* start, Steps steps) {
     return err;
 }
 
-// The owner of all elements, which lie in blocks of slots, and of those that live without a path.
+// Owns all elements, which lie in blocks of slots. Also refers to elements that live without a path.
 class PathItemStorage {
 public:
     static constexpr uint32_t kSlotsPerBlock = 512;
 
     static MgErr Init();
-    static void ReportLeaks();  // just before the end
+    static void ReportLeaks();  // call it just before the end
     static MgErr Uninit();
     static size_t CountBlocks();
 
-    // 1 for a kind above 4, 7 when there is no such root. Not-a-path has none: null and 0. Borrowed.
+    // 1 for a kind above 4, 7 when there is no such root. Not-a-path has none: null and 0. The root belongs to the
+    // store.
     static MgErr GetStandard(uint32_t kind, PathItemElement** root);
     static PathItemElement* Root(uint32_t kind) { return s_roots[kind]; }
-    static bool Contains(const PathItemElement* element);  // whether it is the address of a slot
+    static bool Contains(const PathItemElement* element);  // whether the address is that of a slot
 
-    // A null element forgets the location.
+    // null removes the location.
     static MgErr SetLocation(const char* name, PathItemElement* element);
-    static PathItemElement* GetLocation(const char* name);  // the reference is the caller's; null when not registered
+    // Answers a reference for the caller; null for an unknown name.
+    static PathItemElement* GetLocation(const char* name);
 
 private:
     friend class PathItemElement;
     friend class PathItemWalk;
     struct Block;
 
-    // The new element takes over a reference to its parent.
+    // The new element takes over the caller's reference to the parent.
     static PathItemElement* NewElementLocked(std::string_view name, uint32_t hash, PathItemElement* parent);
     static void FreeElementLocked(PathItemElement* element);
     static bool AddBlockLocked();
 
     static PathItemElement* s_roots[5];
     static PathItemElement* s_free;        // free slots
-    static std::vector<Block*>* s_blocks;  // by their addresses
+    static std::vector<Block*>* s_blocks;  // sorted by address
     static std::map<std::string, PathItemElement*, std::less<>>* s_locations;
 };
 
-// Reading a text goes through these for every name, so the compiler may put them there.
+// Inline, since reading a text calls these for every name.
 
 inline uint32_t HashPathName(std::string_view name) {
     constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
@@ -280,7 +285,7 @@ inline MgErr PathItemWalk::Append(std::string_view name) {
     }
     PathItemElement* child = PathItemStorage::NewElementLocked(name, hash, m_element);
     if (!child) return kErrNoMemory;
-    if (!m_owned) m_element->Retain();  // else the child takes over the walk's reference
+    if (!m_owned) m_element->Retain();  // otherwise the child takes over the walk's reference
     m_element = child;
     m_owned = true;
     return kErrNone;

@@ -20,7 +20,7 @@ class PathManager_Service final : public RefcountedServiceObject_T<PathManager_S
         list.Add(GetUnixUserUtilService());
     }
     MgErr Initialize() override {
-        setlocale(LC_CTYPE, "");  // the rest, such as the decimal point, is the host's
+        setlocale(LC_CTYPE, "");  // the host decides about the rest, such as the decimal point
         UseUsualCases();
         const char* locale = setlocale(LC_CTYPE, nullptr);
         gMultibytePaths = locale && strcmp(locale, "C") && strcmp(locale, "POSIX");

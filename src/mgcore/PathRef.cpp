@@ -23,7 +23,7 @@ struct SpecialTexts {
     uint8_t notAPathShort[256] = {}, tooLongShort[256] = {};
 };
 
-// How far two paths under one root agree: the number of leading names, and the order of the first that differ.
+// Compares two paths under one root: the number of equal leading names, and the order of the first different ones.
 struct Agreement {
     uint32_t names;
     int32_t order;
@@ -33,7 +33,7 @@ Agreement Agree(const PathItemElement* a, const PathItemElement* b, PathRef::Com
     Agreement result{shorter, 0};
     a = a->Ancestor(shorter);
     b = b->Ancestor(shorter);
-    for (; a != b; a = a->Parent(), b = b->Parent())  // above a shared element all is shared
+    for (; a != b; a = a->Parent(), b = b->Parent())  // above a shared element everything is shared
         if (const int32_t order = PathNameCompare(a->Name(), b->Name(), policy)) result = {a->Depth() - 1, order};
     return result;
 }
@@ -206,7 +206,7 @@ PathRef::StringType PathRef::CopyExtension() const {
     return PathStringGetExtension(ElementName());
 }
 
-// A name that begins with its only dot has nothing before an extension, and stays.
+// A name that begins with its only dot has no extension, and stays.
 PathRef& PathRef::RemoveExtension() {
     if (!Depth()) ThrowMgErr(kErrBadArg, "PathRef RemoveExtension");
     StringType name = ElementName();
@@ -283,7 +283,7 @@ uint32_t PathRef::UpDirCount() const {
 }
 
 bool PathRef::Compare(const PathRef& other, ComparePolicy policy) const {
-    if (m_element == other.m_element) return true;  // the only way to be equal when names compare exactly
+    if (m_element == other.m_element) return true;  // sufficient when names are compared exactly
     return m_element && other.m_element && Depth() == other.Depth() && m_element->Root() == other.m_element->Root() &&
            IgnoresCase(policy) && CommonWith(other.m_element, policy) == Depth();
 }

@@ -14,13 +14,13 @@
 class DebugStream;
 class PathItemElement;
 
-// Names of the text formats.
+// The names of text formats.
 constexpr const char* PathRefFormatDisplay() {
     return "pathref_display";
-}  // as the platform's users know it
+}  // the platform's usual form
 constexpr const char* PathRefFormatCommandLine() {
     return "pathref_commandline";
-}  // no text for an empty path
+}  // the same, with an empty text for an empty path
 constexpr const char* PathRefFormatUnix() {
     return "pathref_unix";
 }
@@ -29,10 +29,10 @@ constexpr const char* PathRefFormatDos() {
 }
 constexpr const char* PathRefFormatPlatformIndependent() {
     return "pathref_platformindependent";
-}  // of documents
+}  // used in documents
 constexpr const char* PathRefFormatPlatformAgnostic() {
     return "pathref_platformagnostic";
-}  // reads any of them
+}  // for reading texts in any format
 
 class PathRef {
 public:
@@ -40,24 +40,24 @@ public:
     enum RootKind : uint32_t {
         kAbsolute = 0,
         kRelative = 1,
-        kUNC = 2,  // a network share; its first name holds server and share
+        kUNC = 2,  // a network share; the first name consists of server and share
         kNotAPath = 3,
-        kNull = 4,  // what a flattened null Path reads back as
+        kNull = 4,  // the result of reading a flattened null Path
     };
     enum ComparePolicy : uint32_t { kExact = 0, kExactOrdered = 1, kIgnoreCase = 2, kExactLexical = 3 };
     enum SizeKind : uint32_t { kLogicalSize = 1 };
     class CachedItem;
-    class AbbreviationStyle;  // these three stand in PathAbbreviation.h
+    class AbbreviationStyle;  // declared in PathAbbreviation.h, like the next two
     class MeasurementStyle;
     class TrimFromFrontAbbreviationStyle;
     class CharCountMeasurementStyle;
 
-    static MgErr Init();  // before any path is made
+    static MgErr Init();  // call it before any path is made
     static MgErr Uninit();
 
     PathRef() = default;              // not-a-path
-    explicit PathRef(RootKind kind);  // without names
-    explicit PathRef(Path path);      // the same path; not-a-path for null
+    explicit PathRef(RootKind kind);  // a root without names
+    explicit PathRef(Path path);      // not-a-path for null
     PathRef(const StringType& text, const char* format);
     PathRef(InputBuf* in, const Endianizer* order);  // reads the flattened form
     PathRef(const PathRef& other);
@@ -66,54 +66,56 @@ public:
     PathRef& operator=(PathRef&& other) noexcept;
     ~PathRef();
 
-    // Named places that are registered while the engine starts, such as "os_temp". 1 when the name has one already.
+    // Sets a named place such as "os_temp", while the engine starts. 1 when the name has a place already.
     static MgErr SetStandardLocation(const char* name, const PathRef& path);
     static PathRef FromStandardLocation(const char* name);
 
-    MgErr CopyToPath(Path* path) const;                             // makes the Path when the variable holds null
+    MgErr CopyToPath(Path* path) const;                             // makes the Path when the variable is null
     void SetElement(PathItemElement* element, bool adopt = false);  // adopt: takes over the caller's reference
-    PathItemElement* Element() const { return m_element; }          // borrowed; null for not-a-path
+    // Stays valid as long as the path; null for not-a-path.
+    PathItemElement* Element() const { return m_element; }
 
-    // ".." and the empty name climb, or add an up-level step where there is no name to leave; "." changes nothing.
+    // ".." and the empty name remove the last name, or add an up-level step if there is none; "." changes nothing.
     PathRef& Append(const StringType& name);
     PathRef& Append(const char* name);
     PathRef& Append(const PathRef& relativePath);
     PathRef& AppendUpDir();
-    MgErr AppendName(std::string_view name);  // without an exception; the path stays as it is when that fails
-    PathRef& Replace(int32_t index, const StringType& name);  // index as ItemAt
+    MgErr AppendName(std::string_view name);  // doesn't throw; the path stays as it is when it fails
+    PathRef& Replace(int32_t index, const StringType& name);  // index as for ItemAt
     PathRef Parent() const;                                   // not-a-path for a path without names
     const StringType& Extension() const;                      // without the dot; valid until the next text or change
     StringType CopyExtension() const;
     PathRef& RemoveExtension();
     PathRef& AppendExtension(const StringType& extension);
-    bool Rebase(const PathRef& from, const PathRef& to, ComparePolicy policy);  // false: it does not lie below from
-    // From a folder to a path within it that does not exist: prefix, a number, suffix and extension.
+    // False: the path doesn't lie below from.
+    bool Rebase(const PathRef& from, const PathRef& to, ComparePolicy policy);
+    // Makes the path of a new file in this folder: prefix, a number, suffix and extension.
     PathRef& MakeUniquePath(const StringType& extension, const StringType& prefix, const StringType& suffix);
 
     uint32_t Depth() const;  // the number of names
-    bool IsAPath() const;    // absolute, relative, or a network share with a name
+    bool IsAPath() const;    // true for absolute and relative paths, and for a network share with a name
     bool IsOfRootKind(RootKind kind) const;
     RootKind GetRootKind() const;
     const StringType& ItemAt(int32_t index) const;  // -1 is the last name; valid as long as the path
     MgErr ComponentAt(int32_t index, StringType* name) const;
-    const StringType* FindItem(int32_t index) const;  // null in place of an exception
+    const StringType* FindItem(int32_t index) const;  // answers null in place of an exception
     const StringType& ElementName() const;            // the last name; empty when there is none
-    uint32_t UpDirCount() const;                      // leading up-level steps
+    uint32_t UpDirCount() const;                      // the number of up-level steps at the start
     bool HasUpDirs() const { return UpDirCount() != 0; }
 
-    bool Compare(const PathRef& other, ComparePolicy policy) const;  // whether they are equal
-    // 0 for equal paths, else one more than the number of names they share; negative when this comes first.
+    bool Compare(const PathRef& other, ComparePolicy policy) const;  // true for equal paths
+    // 0 for equal paths, else one more than the number of equal leading names; negative when this path comes first.
     int32_t Ordering(const PathRef& other, ComparePolicy policy) const;
-    bool IsWithin(const PathRef& folder) const;  // or is the folder itself
+    bool IsWithin(const PathRef& folder) const;  // also true for the folder itself
     PathRef CommonAncestor(const PathRef& other, ComparePolicy policy) const;
     PathRef GetRelativePathFromThisToThat(const PathRef& that, ComparePolicy policy) const;
     int32_t Validate(bool quiet) const;  // 1 when the path is sound
 
-    // Asked of the file system.
+    // These ask the file system.
     bool Exists() const;
     bool IsFile() const;
     bool IsFolder() const;
-    bool IsSpecial() const;  // exists and is no regular file; an answer may be 4 ms old
+    bool IsSpecial() const;  // exists, and is no regular file; the answer may be 4 ms old
     uint64_t Size(SizeKind kind) const;
     PathRef Volume() const;
 
@@ -124,15 +126,17 @@ public:
                             const MeasurementStyle& measure);
 
     uint64_t MemorySize() const;  // an estimate
-    size_t FlushCache() const;    // forgets answers of the file system; the bytes freed
+    size_t FlushCache() const;    // forgets answers of the file system; returns the number of freed bytes
 
 private:
-    [[noreturn]] void Fail(MgErr err, const char* detail);                          // after making it not-a-path
-    uint32_t CommonWith(const PathItemElement* other, ComparePolicy policy) const;  // leading names; same root
+    // Makes the object not-a-path, and throws.
+    [[noreturn]] void Fail(MgErr err, const char* detail);
+    // The number of equal leading names; the roots must be equal.
+    uint32_t CommonWith(const PathItemElement* other, ComparePolicy policy) const;
     StringType& TextCache(const char* detail) const;
 
     PathItemElement* m_element = nullptr;
-    mutable StringType* m_text = nullptr;  // owned; what ToString and Extension return
+    mutable StringType* m_text = nullptr;  // owned; the last result of ToString or Extension
 };
 
 // Owns a Path.
@@ -156,14 +160,14 @@ const PathRef* GetNotAPath();  // null before Init and after Uninit
 bool PathNameEqual(const std::string& a, const std::string& b, PathRef::ComparePolicy policy);
 int32_t PathNameCompare(const std::string& a, const std::string& b, PathRef::ComparePolicy policy);
 
-// The display text, or what is wrong with it.
+// Writes the display text, or says what is wrong with the path.
 DebugStream& operator<<(DebugStream& stream, const PathRef& path);
 
-// The texts for a path that is none and for one that is too long to show; empty until start-up sets them.
+// The texts for not-a-path, and for a path that is too long to show; empty until start-up sets them.
 void SetNotAPathString(const std::string& text);
 const std::string& GetNotAPathString();
 void SetPathTooLongString(const std::string& text);
 
-// "debug" and "nodebug": whether each path keeps its text where a debugger finds it. "utf8" and "sysenc": whether all
-// flattened paths take the form that holds UTF-8.
+// "debug" and "nodebug": whether each path keeps its text for debuggers. "utf8" and "sysenc": whether all flattened
+// paths are written in UTF-8.
 void SetPathRefOption(const char* option);

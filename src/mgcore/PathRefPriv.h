@@ -1,6 +1,7 @@
-// Switches of the path model, set while the engine starts (SetPathRefOption, and the locale for the last).
+// Switches of the path model. They are set while the engine starts, by SetPathRefOption and, for the last one, by the
+// locale.
 #pragma once
 
 extern bool gDebugPathRef;
 extern bool gUTF8Paths;
-extern bool gMultibytePaths;  // texts may hold characters of several bytes
+extern bool gMultibytePaths;  // characters may have several bytes

@@ -1,4 +1,4 @@
-// No syntax escapes anything: a name that holds the separator reads back as several names.
+// No format escapes its separator: a name that contains it is read back as several names.
 #include "mgcore/PathTextFormatPriv.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ const char* PathTextFormat::Begin(PathRef::RootKind kind, uint32_t depth) const 
     return kind == PathRef::kAbsolute ? "/" : kind == PathRef::kRelative && !depth ? "." : "";
 }
 
-// Of a name that begins a text: the home folder that it stands for, or none.
+// The home folder for which a name at the start of a text stands; empty for none.
 static std::string HomeFolderOf(std::string_view name) {
     std::string folder;
     if (name.starts_with('~')) GetUserHomeDir(&folder, std::string(name.substr(1)));
@@ -35,7 +35,7 @@ static std::string HomeFolderOf(std::string_view name) {
 
 void PathTextFormat::AppendName(std::string* text, const std::string& name, PathRef::RootKind kind,
                                 uint32_t index) const {
-    // A file of such a name must not read back as somebody's home.
+    // A file with such a name must not be read back as a home folder.
     if (kind != PathRef::kAbsolute && !index && !HomeFolderOf(name).empty()) *text += "./";
     *text += name;
 }
@@ -75,9 +75,9 @@ const PathTextFormatWin kWinFormat;
 using BeginReading = void (PathFormatReader::*)();
 struct NamedFormat {
     const char* name;
-    const char* cacheKey;  // null for the Unix syntax, whose text the element keeps itself
+    const char* cacheKey;  // null for the Unix syntax, whose text is kept in the element
     const PathTextFormat& writer;
-    BeginReading reader;  // null: guess
+    BeginReading reader;  // null: guesses the format
     bool needsNames;
 };
 constexpr NamedFormat kFormats[] = {
@@ -131,7 +131,7 @@ MgErr WritePathText(const PathRef& path, const PathTextFormat& format, const std
     return kErrNone;
 }
 
-// A text is rendered once for each path and then copied, but in a real-time application, which spares the memory.
+// The text of a path is made once and then copied. Real-time applications make it each time, which saves memory.
 static MgErr RenderText(const PathRef& path, const NamedFormat& format, std::string* text) {
     PathItemElement* const element = path.Element();
     const bool keeps = element && MGApp() && !MGApp()->IsRealTime();
@@ -211,14 +211,14 @@ bool PathFormatReader::Next(std::string_view* name) {
     return false;
 }
 
-// "~" and "~user" at the start stand for a home folder, where there is one.
+// "~" and "~user" at the start stand for a home folder, if it exists.
 void PathFormatReader::BeginUnix() {
-    m_bytewise = true;  // as the system reads it
+    m_bytewise = true;  // the system reads paths so
     if (m_text.starts_with('~')) {
         const size_t end = std::min(m_text.find('/'), m_text.size());
         m_expanded = HomeFolderOf(m_text.substr(0, end));
         const bool found = !m_expanded.empty();
-        if (m_expanded == "/") m_expanded.clear();  // its slash follows
+        if (m_expanded == "/") m_expanded.clear();  // the path's own slash follows
         if (found) m_text = m_expanded += m_text.substr(end);
     }
     const bool rooted = m_text.starts_with('/');
@@ -230,7 +230,7 @@ void PathFormatReader::BeginUnix() {
     m_firstCounts = m_kind != PathRef::kRelative;
 }
 
-// The first name of a network path: "\\server\share", whatever the separator.
+// Reads the first name of a network path: "\\server\share", with either separator.
 void PathFormatReader::TakeShare() {
     m_kind = PathRef::kUNC;
     const size_t server = Find(m_separator, 2), end = Find(m_separator, server + 1);
@@ -255,7 +255,7 @@ void PathFormatReader::BeginPlatformIndependent() {
 void PathFormatReader::BeginWin() {
     m_separator = '\\';
     if (m_text.size() >= 3 && m_text.starts_with("\\\\")) return TakeShare();
-    if (m_text.empty() || m_text == "\\") return;  // absolute, without names
+    if (m_text.empty() || m_text == "\\") return;  // an absolute path without names
     const size_t slash = Find('\\', 0), colon = Find(':', 0);
     const bool rooted = slash == 0, drive = slash >= 2 && slash < m_text.size() && m_text[slash - 1] == ':';
     if (!rooted && !drive && colon >= slash) {
@@ -291,7 +291,7 @@ void PathFormatReader::BeginMac() {
     return kErrNone;
 }
 
-// Takes the syntax that a text begins with, or else the one that finds the most names.
+// Uses the format that the beginning of the text shows, or else the one that finds the most names.
 static MgErr GuessPath(std::string_view text, PathRef* path) {
     if (text.starts_with('/')) return ReadPath(&PathFormatReader::BeginUnix, text, path);
     const size_t colon = text.find(':');

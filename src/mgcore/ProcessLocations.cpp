@@ -20,8 +20,8 @@
 
 static_assert(kProcessPathSize >= PATH_MAX);
 
-// The process may have left the folder from which a library was loaded by a relative name, as services do. The system
-// knows the file.
+// Asks the system for the file of a library. The process may have left the folder from which the library was loaded by
+// a relative name, as services do.
 static std::string FindMappedFile(const void* address) {
     const auto place = reinterpret_cast<uintptr_t>(address);
     std::ifstream mappings("/proc/self/maps");
@@ -79,7 +79,7 @@ MgErr FAppExePath(Path path) {
         char text[kProcessPathSize] = "";
         const MgErr err = FAppCStr(text, sizeof text);
     };
-    static const Program program;  // asked once: the file may be replaced while it runs
+    static const Program program;  // found out only once, since the file may be replaced while it runs
     if (!path) return kErrBadArg;
     return program.err ? program.err : FFileSystemCStrToPath(program.text, &path);
 }

@@ -1,14 +1,13 @@
-// Where the process and its libraries lie on disk.
+// Finds the files of the process and of its libraries.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 constexpr size_t kProcessPathSize = 4096;
 
-// The file of the loaded library that holds the address: 1 and its path in out (kProcessPathSize bytes), or 0 when no
-// library holds it.
+// Finds the loaded library that contains the address: 1 with its path in out (kProcessPathSize bytes), or 0.
 int32_t GetSharedLibPath(char* out, const void* address);
 
-// The file of the application that runs: a program's own, recorded before the engine starts, or in a host what
-// MGGetAppPath() says. Null records none.
+// The application's own file: the one that a program has set before the engine starts, or in a host MGGetAppPath().
+// Null removes it.
 void SetProgramFile(const char* path);
 const char* GetProgramFile();

@@ -4,7 +4,7 @@
 #include <unistd.h>
 
 std::string ProcessMark() {
-    constexpr ino_t kMachine = 0xEFFFFFFC;  // its own processes, on each system
+    constexpr ino_t kMachine = 0xEFFFFFFC;  // the number of the machine's own namespace on every system
     struct stat numbering;
     std::string mark = std::to_string(getpid());
     if (!stat("/proc/self/ns/pid", &numbering) && numbering.st_ino != kMachine)

@@ -1,4 +1,5 @@
-// Names this process in a folder for temporary files. Containers that share one have the same process numbers.
+// A name for this process in a folder for temporary files. Processes of containers that share the folder may have the
+// same number.
 #pragma once
 #include <string>
 

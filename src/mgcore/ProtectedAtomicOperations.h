@@ -4,7 +4,7 @@
 
 IServiceObject* GetProtectedAtomicOperationsService();
 
-// True when the word held expected and now holds value.
+// True when the word held the expected value, and now has the new one.
 inline bool AtomicCompareExchange32(uint32_t* word, uint32_t value, uint32_t expected) {
     return __atomic_compare_exchange_n(word, &expected, value, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
 }
@@ -12,7 +12,7 @@ inline bool AtomicCompareExchange64(uint64_t* word, uint64_t value, uint64_t exp
     return __atomic_compare_exchange_n(word, &expected, value, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
 }
 
-inline uintptr_t ProtectedAtomicExchange(uintptr_t* word, uintptr_t value) {  // the previous value
+inline uintptr_t ProtectedAtomicExchange(uintptr_t* word, uintptr_t value) {  // answers the previous value
     return __atomic_exchange_n(word, value, __ATOMIC_SEQ_CST);
 }
 

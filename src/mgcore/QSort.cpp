@@ -1,5 +1,5 @@
-// Quicksort with the median of three as pivot. Ranges that wait lie on the stack; the smaller part is always sorted
-// first, so that there are never more of them than the count has bits.
+// Quicksort with the median of three as pivot. Ranges that are still to be sorted lie on the stack. The smaller part is
+// always sorted first, so that there are never more of them than the count has bits.
 #include <cstring>
 #include <utility>
 
@@ -38,7 +38,7 @@ class Sorter {
 public:
     Sorter(size_t stride, Compare compare, Swap swap) : m_stride(stride), m_compare(compare), m_swap(swap) {}
 
-    void Sort(char* lo, char* hi) {  // the first and the last element
+    void Sort(char* lo, char* hi) {  // from the first element to the last
         struct Range {
             char *lo, *hi;
         } waiting[32];
@@ -74,14 +74,14 @@ private:
         Order(mid, hi);
     }
 
-    // Returns the pivot's place; nothing before it is above it, nothing behind it below.
+    // Divides the range, and answers the pivot's place: nothing before it is larger, and nothing behind it smaller.
     char* Partition(char* lo, char* hi, size_t n) {
         char* const mid = lo + (n - 1) / 2 * m_stride;
         MedianOfThree(lo, mid, hi);
         char* const pivot = hi - m_stride;
         if (mid != pivot) m_swap(mid, pivot);
         char *i = lo, *j = pivot;
-        for (;; i += m_stride) {  // moving on after an exchange splits equal elements evenly
+        for (;; i += m_stride) {  // moving on after an exchange divides equal elements evenly
             while (i != j && m_compare(i, pivot) < 0) i += m_stride;
             if (i == j) break;
             do j -= m_stride;

@@ -16,26 +16,26 @@ public:
     virtual const char* GetFileName() const;
     virtual int32_t GetLineNumber() const;
     virtual const char* GetDetail() const;
-    virtual const StackChain& GetStackChain() const;  // where it was made
+    virtual const StackChain& GetStackChain() const;  // the call stack where the exception was made
 
 private:
     MgErr m_code;
     char m_detail[128];
-    char m_file[32];  // the last 31 characters
+    char m_file[32];  // the last 31 characters of the path
     int32_t m_line;
     char m_description[256];
     StackChainFS<16> m_stack;
 };
 
-// Only inside a catch block: stores the current exception, converted, in out and returns out. What is no
-// std::exception is reported and propagates.
+// Call it only inside a catch block. Converts the current exception, stores it in out, and answers out. Anything but a
+// std::exception is reported and thrown again.
 QXExcept& GetExceptionInCatch(QXExcept& out, const char* file, int32_t line);
 
 [[noreturn]] void ThrowQXExcept(MgErr code, const char* detail, const char* file, int32_t line);
 
 #define ThrowMgErr(code, detail) ThrowQXExcept(code, detail, QX_SOURCE_NAME, __LINE__)
 
-// Runs work, which returns an MgErr or nothing; what it throws becomes the result.
+// Runs work, which returns an MgErr or nothing. An exception becomes the result.
 template <class Work>
 MgErr TryMgErr(Work work) {
     try {

@@ -14,9 +14,9 @@
 
 static_assert(sizeof(QXGuidType) == 16);
 
-// One call of the system fetches some, since projects give a GUID to each of their items; no more, as libraries that a
-// host loads late share some 1600 bytes for such variables. A child process must not hand out those of its parent
-// again.
+// Fetches a few random GUIDs with one call of the system, since projects give one to each of their items. Not more,
+// since such variables of all libraries that a host loads late share some 1600 bytes. A child process must not use
+// those of its parent.
 namespace {
 struct GuidStock {
     QXGuidType guids[4];
@@ -29,7 +29,7 @@ void QXGuidGenerate(QXGuidType* guid) {
     static const int atFork = pthread_atfork(nullptr, nullptr, [] { gStock.left = 0; });
     GuidStock& stock = gStock;
     if (!stock.left || atFork) {
-        // So few bytes come all at once, once the system's source is ready.
+        // So few bytes come in one piece, as soon as the system's source is ready.
         while (getrandom(stock.guids, sizeof stock.guids, 0) != static_cast<ssize_t>(sizeof stock.guids)) {
             if (errno != EINTR) {
                 DbgMsg(kDAbort) << "QXGuidGenerate: the system gives no random bytes";

@@ -11,9 +11,9 @@ struct QXGuidType {
 
 constexpr size_t kGuidTextSize = 37;  // 36 characters and the NUL
 
-void QXGuidGenerate(QXGuidType* guid);                          // from the system's random source
-MgErr StringToQXGuid(const char* text, QXGuidType* guid);       // 121 unless the text has 36 characters
-MgErr QXGuidToString(const QXGuidType& guid, char* text);       // lower-case, as 8-4-4-4-12 digits
+void QXGuidGenerate(QXGuidType* guid);                          // takes it from the system's random source
+MgErr StringToQXGuid(const char* text, QXGuidType* guid);       // 121 for a text without exactly 36 characters
+MgErr QXGuidToString(const QXGuidType& guid, char* text);       // in lower case, as 8-4-4-4-12 digits
 const QXGuidType* QXGuidNull();
 bool QXGuidEqual(const QXGuidType& a, const QXGuidType& b);
 

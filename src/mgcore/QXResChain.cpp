@@ -3,7 +3,7 @@
 #include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 
-// The first answer that is not "not found".
+// Asks the files in their order, and takes the first answer other than "not found".
 template <class Out, class Ask>
 static MgErr AskEach(const std::vector<ResChain*>& files, Out* out, Ask ask) {
     if (!out) return kErrBadArg;

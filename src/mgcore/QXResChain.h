@@ -1,4 +1,4 @@
-// Several files that are searched one after the other. Whoever uses it keeps them open.
+// Several files that are searched one after the other. Their owner must keep them open.
 #pragma once
 #include <vector>
 

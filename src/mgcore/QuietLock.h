@@ -1,9 +1,9 @@
-// Holds a mutex until the end of the scope; messages of its thread go out when it is free again.
+// Holds a mutex until the end of the scope. Messages of the thread are sent after it has been released.
 #pragma once
 #include "mgcore/ThMutex.h"
 
-// While one lives, the messages of its thread wait; the end of the outermost one sends them. Whoever hears a message may
-// call the engine, so none goes out while a lock is held.
+// Holds messages of the thread back while it exists. The end of the outermost one sends them. Receivers of messages may
+// call the engine, so none may be sent while a lock is held.
 class DbgPostpone {
 public:
     DbgPostpone();
@@ -17,6 +17,6 @@ public:
     explicit QuietLock(ThMutex mutex) : m_lock(mutex) {}
 
 private:
-    DbgPostpone m_postpone;  // ends after the lock
+    DbgPostpone m_postpone;  // declared first, so that it ends after the lock
     ThMutexScope m_lock;
 };

@@ -1,4 +1,4 @@
-// Readers and writers of open files, and the texts and paths that are read through them.
+// Readers and writers of open resource files, and the texts and paths that they read.
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -117,7 +117,7 @@ MgErr RFReadWrite::Create(Path path, bool replace, uint32_t creator, uint32_t ty
 
 namespace {
 
-struct Bytes {  // borrowed from the file
+struct Bytes {  // belongs to the file
     const uint8_t* start = reinterpret_cast<const uint8_t*>("");
     uint32_t size = 0;
 };
@@ -130,7 +130,7 @@ void Store(const Bytes& text, std::string& to) {
     to.assign(reinterpret_cast<const char*>(text.start), text.size);
 }
 
-// The first byte is the text's length, but the size of the resource counts.
+// The first byte tells the text's length, but the size of the resource limits it.
 MgErr FindStr(uint32_t file, int32_t id, Bytes* text) {
     Bytes found;
     const MgErr err = RFReader(file).GetPtr(FourCC("STR "), id, &found.start, &found.size);

@@ -10,10 +10,10 @@
 
 static constexpr RandomGenState kDefaultState = {1234, 15150, 1234};
 
-static ThMutex gMutex;  // guards gState; null before the engine starts
+static ThMutex gMutex;  // guards gState; null until the engine starts
 static RandomGenState gState = kDefaultState;
 
-// Products may wrap for a state that a caller has made up.
+// Products may wrap if a caller has invented the state.
 static int32_t Next(int32_t factor, int32_t value, int32_t modulus) {
     return static_cast<int32_t>(static_cast<uint32_t>(factor) * static_cast<uint32_t>(value)) % modulus;
 }

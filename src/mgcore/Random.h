@@ -1,17 +1,17 @@
-// The pseudo-random generator that all programs share, and generators with a state of their own; rounding to integers.
+// The pseudo-random generator that all programs share, generators with a state of their own, and rounding to integers.
 #pragma once
 #include "mgcore/MgTypes.h"
 
-MgErr RandomGenSeed();      // from the clock; when the engine starts
-MgErr RandomGenShutdown();  // when it ends
+MgErr RandomGenSeed();      // starts a sequence from the clock; called when the engine starts
+MgErr RandomGenShutdown();  // called when the engine ends
 
 struct RandomGenState {
     int32_t s1, s2, s3;
 };
-extern "C" {                                                  // compiled code calls these, too
+extern "C" {                                                  // also called by compiled code
 void RandomGen(double* out);                                  // the next number, from 0 to below 1
-void RandomGenWithState(double* out, RandomGenState* state);  // the same numbers again from the same state
-void RandomGenInitState(RandomGenState* state);               // a new sequence
+void RandomGenWithState(double* out, RandomGenState* state);  // the same state gives the same numbers
+void RandomGenInitState(RandomGenState* state);               // starts a new sequence
 }
 
 // To the nearest integer, ties to even. Beyond the type's range, and for NaN, the result is its lowest value.

@@ -26,7 +26,7 @@ struct SharedFile {
 };
 using ShareTable = std::map<PathRef, SharedFile, LexicalOrder>;
 
-ThMutex gShareMutex;      // guards the table; comes before the mutex of the files
+ThMutex gShareMutex;      // guards the table; lock it before the mutex of the files
 ShareTable* gShareTable;  // null when nothing is shared
 
 MgErr OpenBytes(Path path, uint32_t permission, std::unique_ptr<ResFileIO>* io) {
@@ -81,7 +81,7 @@ MgErr ResFileFactory::ROpenFile(Path path, uint32_t permission, ResFile** file, 
     ClearOut(file, type, creator);
     if (!path || !file || permission > kOpenReadOnly) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
-        std::unique_ptr<QXResFile> made;  // ends after the lock, which closing a file takes too
+        std::unique_ptr<QXResFile> made;  // destroyed after the lock is free: closing a file takes it, too
         QuietLock lock(gShareMutex);
         const bool mayShare = gShareTable && permission == kOpenReadOnly;
         if (mayShare) {
@@ -158,7 +158,7 @@ MgErr ResFileFactory::RCreateMemFile(uint32_t creator, uint32_t type, ResFile** 
 MgErr ResFileFactory::RCreateFile(Path path, bool replace, uint32_t creator, uint32_t type, uint32_t permissions) {
     uint8_t bytes[ResHeader::kSize];
     ResHeader::New(type, creator).Write(bytes);
-    if (replace) {  // who has the former file open, and maybe mapped, keeps it
+    if (replace) {  // others who have the old file open, and perhaps mapped, keep it
         const FileName name(path, true);
         if (name.Error()) return name.Error();
         return WriteWholeFile(name.Text(), {reinterpret_cast<const char*>(bytes), sizeof bytes}, &permissions);

@@ -12,7 +12,7 @@ public:
     static MgErr Start();  // reads the settings
     static void Stop();
 
-    // Type and creator may be null; a file that is shared already leaves them at 0.
+    // type and creator may be null; for a file that is shared already they stay 0
     static MgErr ROpenFile(Path path, uint32_t permission, ResFile** file, uint32_t* type, uint32_t* creator);
     static MgErr ROpenFileNoCache(UHandle image, uint32_t permission, ResFile** file, uint32_t* type,
                                   uint32_t* creator);
@@ -22,5 +22,5 @@ public:
     static MgErr RGetFileTypeCreator(Path path, uint32_t* type, uint32_t* creator);
     static MgErr RGetModDate(Path path, uint32_t* date, int32_t* readOnly);
 
-    static MgErr EndSharing(const QXResFile* file);  // one user less; 10 when there are others
+    static MgErr EndSharing(const QXResFile* file);  // counts one user less; 10 when there are others
 };

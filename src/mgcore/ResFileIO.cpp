@@ -13,7 +13,7 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 
-// Up to this size reading costs less than a mapping, whose end interrupts every core.
+// up to this size reading costs less than a mapping, whose end interrupts every core
 constexpr uint64_t kMostToRead = 256 << 10;
 
 ResFileIO::ResFileIO(File file, bool readOnly) : m_file(file), m_readOnly(readOnly) {
@@ -100,7 +100,8 @@ MgErr ResFileIO::Reserve(uint64_t size) {
 void ResFileIO::Map(uint64_t offset, uint64_t size) {
     uint64_t fileSize = 0;
     if (!m_file || !size || GetSize(&fileSize)) return;
-    if (offset > fileSize || size > fileSize - offset) return;  // reading a mapping behind the end ends the process
+    // Touching a mapping behind the end of the file would end the process.
+    if (offset > fileSize || size > fileSize - offset) return;
     if (size <= kMostToRead) {
         auto* const copy = new (std::nothrow) uint8_t[size];
         if (!copy) return;
@@ -131,7 +132,8 @@ const uint8_t* ResFileIO::View(uint64_t offset, size_t size) const {
     const uint64_t start = m_image ? 0 : m_mappingOffset;
     const uint64_t length = m_image ? static_cast<uint64_t>(DSGetHandleSize(m_image)) : m_mappingSize;
     if (!bytes || offset < start || offset - start > length || size > length - (offset - start)) return nullptr;
-    uint64_t fileSize = 0;  // somebody may have cut the file, and then touching what is gone ends the process
+    // Another process may have cut the file: touching the lost part of a mapping would end this process.
+    uint64_t fileSize = 0;
     if (!m_image && !m_isCopy && (GetSize(&fileSize) || offset + size > fileSize)) return nullptr;
     return bytes + (offset - start);
 }

@@ -5,16 +5,17 @@
 
 class ResFileIO {
 public:
-    ResFileIO() = default;                    // nowhere
+    ResFileIO() = default;                    // without any bytes
     ResFileIO(File file, bool readOnly);      // takes the file over
-    ResFileIO(UHandle image, bool readOnly);  // borrowed until SetOwnsImage
+    ResFileIO(UHandle image, bool readOnly);  // image: stays the caller's until SetOwnsImage
     ~ResFileIO();
     ResFileIO(const ResFileIO&) = delete;
     ResFileIO& operator=(const ResFileIO&) = delete;
 
     bool IsReadOnly() const { return m_readOnly; }
-    File GetFile() const { return m_file; }  // null when the bytes lie elsewhere
-    const FileState& State() const { return m_state; }  // of the file, when it was opened or last changed from here
+    File GetFile() const { return m_file; }  // null for an image
+    // The file's state when it was opened, or last changed by this object.
+    const FileState& State() const { return m_state; }
     void NoteState();
     UHandle GetImage() const { return m_image; }
     bool HasBytes() const { return m_file || m_image; }
@@ -22,15 +23,15 @@ public:
     void SetOwnsImage(bool owns) { m_ownsImage = owns; }
 
     MgErr GetSize(uint64_t* size) const;
-    MgErr Read(uint64_t offset, void* bytes, size_t size) const;  // 4 when the bytes end before
+    MgErr Read(uint64_t offset, void* bytes, size_t size) const;  // 4 when there are fewer bytes
     MgErr Write(uint64_t offset, const void* bytes, size_t size);
     MgErr SetSize(uint64_t size);
     MgErr Flush();
-    // Makes sure that writing up to this size finds room. When there is none, everything is as before.
+    // Makes sure that there is room for writing up to this size. After a failure everything is as before.
     MgErr Reserve(uint64_t size);
 
-    // Bytes that need no reading: of an image, or of the part of a read-only file that was mapped (a small one is
-    // read). Null when they lie elsewhere. Those of a read-only file or image stay where they are.
+    // Gives access to bytes without reading them each time: those of an image, or a part of a read-only file that Map
+    // has mapped (or read, if it is small). Null for other bytes. The bytes of a read-only file or image never move.
     void Map(uint64_t offset, uint64_t size);
     const uint8_t* View(uint64_t offset, size_t size) const;
     void Unmap();

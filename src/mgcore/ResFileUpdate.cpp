@@ -21,7 +21,7 @@ struct QXResFile::Placed {
     ResEntry* entry;
     uint32_t size;
     uint32_t offset;
-    bool stays;  // where it lies already
+    bool stays;  // the data keep their place
     bool wasLoaded;
 };
 
@@ -36,8 +36,8 @@ MgErr QXResFile::UpdateLocked() {
     return kErrNone;
 }
 
-// Others may read the file, even from a mapping, so it stays as it is until the new one is whole. After a failure the
-// map says again what the old file holds.
+// Replaces the file by a complete new one, since others may be reading the old file, even from a mapping. After a
+// failure the map describes the old file again.
 MgErr QXResFile::ReplaceLocked() {
     struct Stored {
         uint32_t dataOffset, attributes;
@@ -74,7 +74,7 @@ MgErr QXResFile::ReplaceLocked() {
     return err;
 }
 
-// Finds a place for the data of every entry, in the order in which they will lie.
+// Finds a place for the data of every entry, in the order of these places.
 MgErr QXResFile::PlaceLocked(std::vector<Placed>* places, uint32_t* dataSize) {
     places->reserve(m_map.Count());
     for (ResEntry *entry = m_map.Entries(), *end = entry + m_map.Count(); entry != end; ++entry)
@@ -97,7 +97,8 @@ MgErr QXResFile::PlaceLocked(std::vector<Placed>* places, uint32_t* dataSize) {
         place.stays = stays;
         place.offset = static_cast<uint32_t>(offset);
         offset += StoredSpace(place.size);
-        if (offset + m_map.Size() + ResHeader::kSize >= ResHeader::kLimit) return kErrIO;  // as the system says of its own limits
+        if (offset + m_map.Size() + ResHeader::kSize >= ResHeader::kLimit)
+            return kErrIO;  // the same error as for limits of the system
     }
     *dataSize = static_cast<uint32_t>(offset);
     return kErrNone;
@@ -114,8 +115,8 @@ MgErr QXResFile::WriteLocked() {
     AutoDSPtr<> mapBytes(DSNewPtr(m_map.Size()));
     if (!mapBytes) return kErrNoMemory;
 
-    // Data that lie before their new place are the exception: of a damaged file, or behind a resource that its owner
-    // made larger without saying so. Then nothing is written before everything is read.
+    // Data that would move towards the end are an exception: those of damaged files, and those behind a resource that
+    // its owner has enlarged without saying so. Then everything is read before anything is written.
     const bool readFirst =
         header.dataOffset != ResHeader::kSize || std::any_of(places.begin(), places.end(), [](const Placed& place) {
             return !place.wasLoaded && place.entry->dataOffset < place.offset;
@@ -142,13 +143,14 @@ MgErr QXResFile::WriteLocked() {
     return m_io->Flush();
 }
 
-// All of a stored resource but its bytes, which belong behind the first 4.
+// Writes the size and the padding of a stored resource. The data belong behind the first 4 bytes.
 static void PutFrame(uint8_t* to, uint32_t size) {
     std::memset(to + StoredSpace(size) - 4, 0, 4);
     GetSwappingEndianizer()->Copy32Out(&size, to);
 }
 
-// Data that were not loaded are so only meanwhile; after a failure they stay, because the file may have lost them.
+// Data that weren't loaded are loaded only for this call. After a failure they stay loaded, since the file may have
+// lost them.
 MgErr QXResFile::WriteResourceLocked(const Placed& place) {
     QXResource* resource = nullptr;
     if (const MgErr err = LoadLocked(place.entry, &resource)) return err;
@@ -160,7 +162,7 @@ MgErr QXResFile::WriteResourceLocked(const Placed& place) {
         if (const MgErr err = m_io->Write(offset, record, space)) return err;
     } else {
         std::memset(record, 0, 4);
-        if (const MgErr err = m_io->Write(offset + space - 4, record, 4)) return err;  // the padding
+        if (const MgErr err = m_io->Write(offset + space - 4, record, 4)) return err;  // writes the padding
         if (const MgErr err = m_io->Write(offset + 4, resource->DataPtr(), place.size)) return err;
         GetSwappingEndianizer()->Copy32Out(&place.size, record);
         if (const MgErr err = m_io->Write(offset, record, 4)) return err;
@@ -172,7 +174,7 @@ MgErr QXResFile::WriteResourceLocked(const Placed& place) {
 }
 
 MgErr QXResFile::BuildImageLocked(UHandle* image) {
-    ResMap map;  // what the image says of itself; the file's own map stays as it is
+    ResMap map;  // describes the image; the file's own map stays as it is
     if (const MgErr err = map.CopyFrom(m_map)) return err;
     const uint32_t count = m_map.Count();
     std::vector<uint32_t> sizes(count);

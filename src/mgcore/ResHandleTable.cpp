@@ -14,7 +14,7 @@ uint32_t ResHandleTable::Slots::FirstFrom(uint32_t i, UHandle handle) const {
 
 bool ResHandleTable::Add(UHandle handle, QXResource* resource) {
     if ((!m_slots || m_count >= m_slots->Count() / 2) && !Grow()) return false;
-    // One slot that was free: whoever looks meanwhile finds the resource or not.
+    // Writes one free slot: a simultaneous search finds the resource or doesn't.
     Store(&m_slots->slots[m_slots->FirstFrom(m_slots->HomeOf(handle), handle)], handle, resource);
     m_count++;
     return true;
@@ -40,7 +40,7 @@ void ResHandleTable::Remove(UHandle handle) {
     Slot* slots = m_slots->slots;
     if (!slots[hole].handle) return;
     __atomic_store_n(&m_changes, m_changes + 1, __ATOMIC_RELAXED);
-    // What follows moves up, unless it would stand before its own slot.
+    // Later entries move up, unless they would then stand before their own slots.
     for (uint32_t i = m_slots->Next(hole); slots[i].handle; i = m_slots->Next(i)) {
         const uint32_t mask = m_slots->Count() - 1;
         if (((i - m_slots->HomeOf(slots[i].handle)) & mask) < ((i - hole) & mask)) continue;

@@ -1,6 +1,6 @@
-// Finds the resource of a handle, over all open files. Open addressing: a resource stands in the first free slot from
-// its handle's own one on. Changes are made under the mutex of the files; m_changes is odd meanwhile, so that whoever
-// looks without the mutex knows what a look is worth.
+// Finds the resource of a handle among all open files. A resource stands in the first free slot from its handle's own
+// slot on. Changes are made under the mutex of the files. m_changes is odd meanwhile, so that a search without the
+// mutex can tell whether its result is valid.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -8,13 +8,13 @@ class QXResource;
 
 class ResHandleTable {
 public:
-    // Takes no lock. False when the table changed meanwhile: then ask Find under the mutex.
+    // Searches without a lock. False when the table has changed meanwhile: then call Find under the mutex.
     bool TryFind(UHandle handle, QXResource** resource) const {
         const uint32_t before = __atomic_load_n(&m_changes, __ATOMIC_ACQUIRE);
         *resource = Find(handle);
         return !(before & 1) && __atomic_load_n(&m_changes, __ATOMIC_RELAXED) == before;
     }
-    QXResource* Find(UHandle handle) const {  // null when it belongs to none
+    QXResource* Find(UHandle handle) const {  // null for a handle of no resource
         const Slots* slots = Load(m_slots);
         if (!slots) return nullptr;
         for (uint32_t i = slots->HomeOf(handle);; i = slots->Next(i)) {
@@ -32,8 +32,8 @@ private:
         QXResource* resource;
     };
     struct Slots {
-        Slots* smaller;  // the ones before; they stay, because somebody may still look there
-        uint32_t shift;  // 64 less the bits of a slot's number
+        Slots* smaller;  // earlier tables are kept, since other threads may still search them
+        uint32_t shift;  // 64 less the number of bits in a slot's index
         Slot slots[1];
 
         uint32_t HomeOf(UHandle handle) const {
@@ -42,7 +42,7 @@ private:
         uint32_t Count() const { return uint32_t{1} << (64 - shift); }
         uint32_t Next(uint32_t i) const { return (i + 1) & (Count() - 1); }
         uint32_t FirstFrom(uint32_t i,
-                           UHandle handle) const;  // the slot of the handle, or the free one where it belongs
+                           UHandle handle) const;  // the slot of the handle, or the free slot for it
     };
 
     template <class T>

@@ -1,5 +1,5 @@
-// Resources that hold a list of texts or paths. Indices count from 1. 15 when there is no such item, or when it does
-// not lie within the resource.
+// Reads resources that hold a list of texts or paths. Indices count from 1. 15 when there is no such item, or when it
+// doesn't lie within the resource.
 #pragma once
 #include "mgcore/MgTypes.h"
 

@@ -82,12 +82,13 @@ MgErr ResMap::CopyFrom(const ResMap& other) {
     return kErrNone;
 }
 
-// Reads a stored map. Its lists may lie in another order than in memory. Each check answers its number when it fails.
+// Checks and reads a stored map, whose lists may have another order than in memory. Each check that fails answers its
+// number.
 class ResMap::Checker {
 public:
     Checker(const ResHeader& header, const uint8_t* bytes, size_t size, Validation validation)
         : m_header(header), m_bytes(bytes), m_size(size), m_strict(validation == kStrict) {}
-    int32_t CheckLists();  // finds out how many types, entries and bytes of names there are
+    int32_t CheckLists();  // counts the types, the entries and the bytes of names
     int32_t CopyLists(ResMap* to);
 
     uint32_t types = 0;
@@ -107,7 +108,7 @@ private:
     Head m_head;
     uint32_t m_typesOffset = 0;
     uint32_t m_namesOffset = 0;
-    std::vector<bool> m_claimed;  // entries that belong to a type; strict only
+    std::vector<bool> m_claimed;  // the entries that belong to a type; used only by strict checks
 };
 
 int32_t ResMap::Checker::CheckLists() {
@@ -120,7 +121,7 @@ int32_t ResMap::Checker::CheckLists() {
     m_typesOffset = in.ReadUInt32();
     m_namesOffset = in.ReadUInt32();
 
-    // The two offsets differ by the place of a file that lies within another one.
+    // In a file within another one both offsets differ by its position.
     const ResHeader &a = m_header, &b = m_head.header;
     if (!b.IsRecognised()) return 1;
     if (std::memcmp(&a, &b, offsetof(ResHeader, mapOffset)) || a.mapSize != b.mapSize || a.dataSize != b.dataSize)
@@ -195,7 +196,7 @@ int32_t ResMap::Checker::CopyEntries(const ResType& type, ResEntry* to) {
         in.Read<uint32_t>();
         to->resource = 0;
         if (const int32_t failed = CheckEntry(*to)) return failed;
-        to->attributes &= kResAttributes & ~kResChanged;  // what a file holds is written
+        to->attributes &= kResAttributes & ~kResChanged;  // in a file all data are written
     }
     return 0;
 }
@@ -289,7 +290,7 @@ ConstPStr ResMap::Name(const ResEntry* entry) const {
     return entry->nameOffset == -1 ? &kNone : Names() + entry->nameOffset;
 }
 
-// They are in this order but for files that somebody else wrote.
+// Sorts the entries of each type. Only files of other writers need it.
 void ResMap::SortById() {
     for (uint32_t i = 0; i < m_types; ++i) {
         ResEntry *begin = Entries(Types() + i), *end = begin + Types()[i].Count();
@@ -323,7 +324,7 @@ void ResMap::LayOut() {
     head->namesOffset = NamesSize() ? OffsetOf(Names()) : 0;
     head->header.mapSize = m_types ? m_size : 0;
     std::memcpy(head->header.lineEnd, "\r\n", 2);
-    head->header.version = 3;  // also of a file that was older
+    head->header.version = 3;  // the version of older files rises
     uint32_t offset = kTypesStart + m_types * uint32_t{sizeof(ResType)};
     for (uint32_t i = 0; i < m_types; ++i) {
         Types()[i].entriesOffset = offset;
@@ -346,7 +347,7 @@ MgErr ResMap::Add(uint32_t type, int32_t id, ConstPStr name, ResEntry** entry) {
     if (newSize >= kLimit) return kErrNoMemory;
     if (const MgErr err = DSSetHandleSize(m_map.Get(), newSize)) return err;
 
-    // From the back, so that what is still to do lies where it was.
+    // From the back, so that the remaining entries keep their places.
     ResEntry made = {id, -1, kResChanged, 0, 0};
     if (nameSize) {
         made.nameOffset = static_cast<int32_t>(NamesSize());
@@ -383,10 +384,10 @@ void ResMap::Remove(const ResEntry* entry) {
         Header().dataSize = 0;
     }
     LayOut();
-    DSSetHandleSize(m_map.Get(), m_size);  // when it fails, the handle stays larger
+    DSSetHandleSize(m_map.Get(), m_size);  // if this fails, the handle just stays larger
 }
 
-// Other entries may use the name too, or a part of it.
+// Keeps a name that another entry uses, too, also in part.
 void ResMap::RemoveName(const ResEntry* entry) {
     if (entry->nameOffset == -1) return;
     const int32_t begin = entry->nameOffset, size = *Name(entry) + 1;

@@ -27,18 +27,19 @@ struct ResHeader {
     uint32_t dataSize;
 
     static constexpr uint32_t kSize = 32;
-    static constexpr uint32_t kLimit = 0x80000000;  // all sizes and offsets of a file, and the file itself, stay below
-    static ResHeader New(uint32_t fileType, uint32_t creator);  // of a file without resources
+    // An upper bound for all sizes and offsets in a file, and for the file itself.
+    static constexpr uint32_t kLimit = 0x80000000;
+    static ResHeader New(uint32_t fileType, uint32_t creator);  // the header of a file without resources
     void Read(const uint8_t* bytes);
     void Write(uint8_t* bytes) const;
     bool IsRecognised() const;
-    int32_t Check(uint64_t fileSize) const;  // 0, or the number of the check that fails
+    int32_t Check(uint64_t fileSize) const;  // 0, or the number of the check that has failed
 };
 static_assert(sizeof(ResHeader) == ResHeader::kSize);
 
 struct ResType {
     uint32_t type;
-    int32_t last;  // resources - 1
+    int32_t last;  // the number of resources less 1
     uint32_t entriesOffset;
 
     uint32_t Count() const { return static_cast<uint32_t>(last) + 1; }
@@ -52,11 +53,11 @@ struct ResEntry {
     uint32_t resource;
 };
 
-// Attributes of resources
+// Attributes of resources.
 constexpr uint32_t kResChanged = 2;  // the data are not written yet
 constexpr uint32_t kResProtected = 8;
-constexpr uint32_t kResAttributes = 2 | 4 | 8 | 16 | 32;  // all that a file may hold
-// Attributes of maps
+constexpr uint32_t kResAttributes = 2 | 4 | 8 | 16 | 32;  // all attributes that a file may contain
+// Attributes of maps.
 constexpr uint32_t kResMapChanged = 32;
 constexpr uint32_t kResMapReadOnly = 128;
 constexpr uint32_t kResMapAttributes = 32 | 64 | 128;
@@ -64,11 +65,11 @@ constexpr uint32_t kResMapAttributes = 32 | 64 | 128;
 class ResMap {
 public:
     static constexpr uint32_t kEmptySize = 52;
-    enum Validation { kStrict, kWeak };  // weak: only what reading and changing the map relies on
-    enum : int32_t { kHeadersDiffer = 7, kTypesBeyondMap = 11, kNamesBeyondMap = 12 };  // numbers of checks
+    enum Validation { kStrict, kWeak };  // kWeak checks only what reading and changing the map relies on
+    enum : int32_t { kHeadersDiffer = 7, kTypesBeyondMap = 11, kNamesBeyondMap = 12 };  // the numbers of some checks
 
     MgErr MakeEmpty(const ResHeader& header);  // 0 or 2
-    // Takes the map of a file with this header. When a check fails, *failedCheck is its number and the result 42.
+    // Reads the map of a file with this header. When a check fails, *failedCheck is its number, and the result is 42.
     MgErr Read(const ResHeader& header, const uint8_t* bytes, size_t size, Validation validation, int32_t* failedCheck);
     MgErr CopyFrom(const ResMap& other);
     void Dispose();
@@ -78,19 +79,19 @@ public:
     const ResHeader& Header() const { return Start()->header; }
     uint32_t& Attributes() { return Start()->attributes; }
     uint32_t Size() const { return m_size; }
-    void Write(uint8_t* bytes) const;  // Size() of them
+    void Write(uint8_t* bytes) const;  // writes Size() bytes
 
     uint32_t CountTypes() const { return m_types; }
     uint32_t Count() const { return m_entries; }  // of all types
     ResType* Types() const { return reinterpret_cast<ResType*>(*m_map.Get() + kEmptySize + 4); }
-    ResType* FindType(uint32_t type) const;  // null when there is none
+    ResType* FindType(uint32_t type) const;  // null for none
     const ResType* TypeOf(const ResEntry* entry) const;
-    ResEntry* Entries() const { return reinterpret_cast<ResEntry*>(Types() + m_types); }  // of all types
+    ResEntry* Entries() const { return reinterpret_cast<ResEntry*>(Types() + m_types); }  // the entries of all types
     ResEntry* Entries(const ResType* type) const;
-    ResEntry* Find(uint32_t type, int32_t id) const;  // null when there is none
-    ConstPStr Name(const ResEntry* entry) const;      // empty when it has none
+    ResEntry* Find(uint32_t type, int32_t id) const;  // null for none
+    ConstPStr Name(const ResEntry* entry) const;      // empty for an entry without a name
 
-    // The new entry is marked as changed. 14 when the id is taken; the map is as before after any failure.
+    // The new entry is marked as changed. 14 when the id is in use. After any failure the map is as before.
     MgErr Add(uint32_t type, int32_t id, ConstPStr name, ResEntry** entry);
     void Remove(const ResEntry* entry);
 
@@ -113,7 +114,7 @@ private:
     void CloseGap(uint32_t offset, uint32_t size);
     void RemoveName(const ResEntry* entry);
     void SortById();
-    void LayOut();  // after a change: sets all offsets within the map and its size
+    void LayOut();  // call it after a change: sets the map's size and all offsets in it
 
     AutoDSHandle<> m_map;
     uint32_t m_size = 0;  // the handle may be larger

@@ -43,7 +43,7 @@ class ResourceManager_Service final : public RefcountedServiceObject_T<ResourceM
     }
 };
 
-// Gives a new file its number, or ends it.
+// Makes a number for a new file, or destroys the file when that fails.
 MgErr NumberOf(ResFile* file, uint32_t* number) {
     *number = RegisterResFile(file);
     if (*number) return kErrNone;
@@ -51,7 +51,7 @@ MgErr NumberOf(ResFile* file, uint32_t* number) {
     return kErrNoMemory;
 }
 
-// Files of built applications have handles of their own.
+// Files of built applications find their handles themselves.
 Resource* FindResource(UHandle data) {
     if (Resource* found = QXResFile::FindInAnyFile(data)) return found;
     CookieList numbers;
@@ -147,9 +147,9 @@ MgErr RChain(uint32_t* chain, int32_t count, const uint32_t* files) {
     });
 }
 
-// What a reader has registered is not this number's to destroy.
+// Doesn't destroy the file that a reader has registered.
 MgErr RCloseChain(uint32_t chain) {
-    if (FindResFile(chain) != &gNULLResFile) return RCloseFile(chain);  // with its changes
+    if (FindResFile(chain) != &gNULLResFile) return RCloseFile(chain);  // saves its changes
     ResClassStorage closed;
     if (!gResFileMap.DisposeCookie(chain, &closed)) delete dynamic_cast<QXResChain*>(closed.object);
     return kErrNone;
@@ -163,7 +163,8 @@ MgErr RCloseFile(uint32_t file) {
     }
     const MgErr err = closing->Close();
     uint32_t attributes = 0;
-    if (err && err != kResFileStaysOpen && !closing->GetFileAttrs(&attributes)) return err;  // it keeps its changes
+    // The file stays open, and keeps its changes.
+    if (err && err != kResFileStaysOpen && !closing->GetFileAttrs(&attributes)) return err;
     gResFileMap.DisposeCookie(file);
     if (err == kResFileStaysOpen) return kErrNone;
     delete closing;
@@ -251,7 +252,7 @@ MgErr RAdd(UHandle data, uint32_t file, uint32_t type, int32_t id, ConstPStr nam
     return FindResFile(file)->Add(data, type, id, name);
 }
 
-// All reasons to refuse come before the resource lets go of its data.
+// All checks come before the resource gives up its data.
 MgErr RRemove(UHandle data, uint32_t file) {
     QuietLock lock(gResourceUseMutex);
     Resource *resource = FindResource(data), *held = nullptr;

@@ -6,12 +6,13 @@
 class ResChain;
 
 struct ResClassStorage {
-    enum Kind : int32_t { kChain = 0, kFile = 1 };  // a reader's file counts as a chain, unless the reader also writes
+    // The file of a reader counts as a chain, unless the reader also writes.
+    enum Kind : int32_t { kChain = 0, kFile = 1 };
     Kind kind;
     ResChain* object;
 };
-extern CookieJar<ResClassStorage> gResFileMap;  // one file may have several numbers
+extern CookieJar<ResClassStorage> gResFileMap;  // a file may have several numbers
 
-// Held from finding a resource until its handle or bytes are taken, and while one is released, detached or removed, so
-// that threads may use the same file. Comes before all mutexes of files.
+// Held while a resource is found and its handle or bytes are taken, and while it is released, detached or removed, so
+// that several threads can use the same file. Lock it before the mutexes of files.
 extern ThMutex gResourceUseMutex;

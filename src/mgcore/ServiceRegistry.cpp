@@ -11,7 +11,7 @@
 
 namespace {
 
-// Its address tells the threads apart.
+// Its address identifies the thread.
 thread_local char gThreadMarker;
 
 }  // namespace
@@ -20,7 +20,7 @@ MgErr RefcountedServiceObject::Acquire() {
     std::atomic_ref<uint32_t> state(m_state);
     std::atomic_ref<const void*> initThread(m_initThread);
     if (std::atomic_ref(m_count).fetch_add(1) == 0) {
-        // Publishes the result, and wakes those who wait for it, even when Initialize throws.
+        // Publishes the result and wakes waiting threads, even when Initialize throws.
         struct Finish {
             std::atomic_ref<uint32_t>& state;
             ~Finish() {
@@ -41,7 +41,7 @@ MgErr RefcountedServiceObject::Acquire() {
 
 bool RefcountedServiceObject::ReleaseLast(MgErr* result) {
     if (std::atomic_ref(m_count).fetch_sub(1) != 1) return false;
-    *result = m_result ? kErrNone : Uninitialize();  // what has not started has nothing to stop
+    *result = m_result ? kErrNone : Uninitialize();  // a service that has not started needn't be stopped
     return true;
 }
 
@@ -84,12 +84,12 @@ IServiceObject* ServiceDependencyList::At(uint32_t index) const {
 
 namespace {
 
-// What any registry has started and not yet released: later registries may depend on it.
+// All services that any registry has started and not yet released: later registries may depend on them.
 using InitializedServiceSet = std::set<IServiceObject*>;
 InitializedServiceSet gInitializedServices;
 
 struct ServiceNode {
-    uint32_t unordered = 0;            // dependencies that have no place in the order yet
+    uint32_t unordered = 0;            // the number of dependencies without a place in the order yet
     ServiceDependencyList dependents;  // services that need this one
 };
 
@@ -108,7 +108,7 @@ private:
 
     std::map<IServiceObject*, ServiceNode> m_nodes;
     std::vector<IServiceObject*> m_order;
-    int32_t m_initialized = 0;  // so many services from the front of m_order
+    int32_t m_initialized = 0;  // so many services of m_order have been initialised, counted from the front
 };
 
 MgErr ServiceRegistry::Register(IServiceObject* service) {

@@ -15,18 +15,18 @@ class IServiceDependencyList;
 // The order of the virtual functions is fixed.
 class IServiceObject {
 public:
-    virtual MgErr Acquire() = 0;  // the first caller initialises; everybody gets the result
-    virtual MgErr Release() = 0;  // the last caller uninitialises, if the start was successful, and destroys
+    virtual MgErr Acquire() = 0;  // the first caller initialises; every caller gets that result
+    virtual MgErr Release() = 0;  // the last caller uninitialises the service if it had started, and destroys it
     virtual const char* GetName() const = 0;
     virtual void GetDependencies(IServiceDependencyList& list) = 0;
     virtual ~IServiceObject() = default;
 
 protected:
-    virtual MgErr Initialize() = 0;  // clears up after itself when it fails
+    virtual MgErr Initialize() = 0;  // must undo its own work when it fails
     virtual MgErr Uninitialize() = 0;
 };
 
-// The reference count of every service. A service without dependencies or work of its own keeps the defaults.
+// Counts the references to a service. Services without dependencies or work of their own keep the defaults.
 class RefcountedServiceObject : public IServiceObject {
 public:
     // Waits for an Initialize that runs on another thread. Called from within Initialize it answers 42.
@@ -36,21 +36,22 @@ public:
 protected:
     MgErr Initialize() override { return kErrNone; }
     MgErr Uninitialize() override { return kErrNone; }
-    bool ReleaseLast(MgErr* result);  // true when the caller must destroy the object
+    bool ReleaseLast(MgErr* result);  // true: the caller must destroy the object
 
 private:
     enum State : uint32_t { kNew, kRunning, kDone };
 
     uint32_t m_count = 0;          // atomic
-    MgErr m_result = kErrGeneric;  // of Initialize; written before m_state turns kDone
-    uint32_t m_state = kNew;       // atomic; a state of its own, because any result is a legal one
+    MgErr m_result = kErrGeneric;  // the result of Initialize; written before m_state becomes kDone
+    uint32_t m_state = kNew;       // atomic; needed since any result is a legal one
     const void* m_initThread = nullptr;
 };
 
 template <class T>
 class RefcountedServiceObject_T : public RefcountedServiceObject {
 public:
-    // The service's object, made when there is none. Takes no lock: first called while one thread starts the managers.
+    // Answers the service's object, and makes it if necessary. Takes no lock: it is first called while only one thread
+    // runs.
     static T* Instance() {
         if (!s_instance) s_instance = new T;
         return s_instance;
@@ -69,7 +70,7 @@ private:
     static inline T* s_instance = nullptr;
 };
 
-// Acquires a service. One that fails to start is given back, so that it can be tried again.
+// Acquires a service. A service that fails to start is released, so that it can be tried again.
 MgErr StartService(IServiceObject* service);
 
 class IServiceDependencyList {
@@ -97,12 +98,12 @@ private:
     uint32_t m_capacity;
 };
 
-// A set of services that start and stop together; each is acquired once by the registry. Used by the thread that starts
-// and stops the managers. The order of the virtual functions is fixed.
+// A set of services that start and stop together; the registry acquires each of them once. Used by the thread that
+// starts and stops the managers. The order of the virtual functions is fixed.
 class IServiceRegistry {
 public:
-    virtual MgErr InitializeAll() = 0;    // in the order of their dependencies; stops at the first that fails
-    virtual MgErr UninitializeAll() = 0;  // in reverse; what is released leaves the registry
+    virtual MgErr InitializeAll() = 0;    // follows their dependencies, and stops at the first failure
+    virtual MgErr UninitializeAll() = 0;  // in reverse order; released services leave the registry
     virtual void Destroy() = 0;
     virtual MgErr Register(IServiceObject* service) = 0;    // 1 when registered already; 42 after InitializeAll
     virtual MgErr Unregister(IServiceObject* service) = 0;  // 1 when not registered; 42 after InitializeAll
@@ -110,5 +111,5 @@ public:
     virtual ~IServiceRegistry() = default;
 };
 
-// services ends with a null; null when it is null itself or memory runs out.
+// services must end with a null. Answers null when it is null itself, or memory runs out.
 IServiceRegistry* CreateServiceRegistry(IServiceObject* const* services);

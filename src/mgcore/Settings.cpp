@@ -34,11 +34,11 @@ constexpr std::array<int32_t, kCount> kStandardValues = [] {
 }();
 constinit std::array<int32_t, kCount> gValues = kStandardValues;
 
-// What the user changes of these holds at the next start as well.
+// Changes that the user makes to these settings are saved for the next start.
 constexpr Setting kSaved[] = {"#348", "#74",  "#328", "#434", "#435", "#436", "#437",
                               "#438", "#439", "#440", "#441", "#487", "#488"};
 
-std::string gSkippedFolder;  // written while the engine starts
+std::string gSkippedFolder;  // written only while the engine starts
 
 constexpr CfgTypeOf<int32_t> CodeOf(SettingType type) {
     constexpr CfgTypeOf<int32_t> kTypes[] = {FourCC("Bool"), FourCC("I32 "), FourCC("Colr")};
@@ -101,7 +101,7 @@ void LoadSettings() {
         CfgGetDefault(CodeOf(group.type), FileName(name, length).c_str(), &value);
         __atomic_store_n(&gValues[i++], value, __ATOMIC_RELAXED);
     });
-    int32_t isOn = 0;  // once it was a switch
+    int32_t isOn = 0;  // for settings that used to be switches
     if (CfgGetDefault(FourCC("I32 "), "asynchWiresEnabled", &isOn) &&
         !CfgGetDefault(FourCC("Bool"), "asynchWiresEnabled", &isOn))
         SetSetting("asynchWiresEnabled", isOn);
@@ -118,7 +118,7 @@ void SaveSettings() {
             CToPStr(FileName(text, length).c_str(), name);
             const int32_t value = GetSetting(setting);
             const int32_t standard = kStandardValues[static_cast<size_t>(setting.index)];
-            int32_t stored = standard;  // holds when the file has nothing
+            int32_t stored = standard;  // the value when the file has none
             CfgGetDefault(FourCC("Bool"), name, &stored);
             if (stored == value) return;
             if (value == standard)

@@ -5,7 +5,7 @@
 // The compiler refuses a name that is not in the table below. Settings are read when the engine starts; any thread may
 // ask.
 #pragma once
-#include <iosfwd>  // names std::string
+#include <iosfwd>  // for std::string
 
 #include "mgcore/MgTypes.h"
 
@@ -13,7 +13,8 @@ enum class SettingType : uint8_t { kBool, kNumber, kColor };
 struct SettingGroup {
     SettingType type;
     int32_t standard;
-    const char* names;  // with "=" and another standard value; "#" and a number: the texts of the application name it
+    // Each may have "=" and another standard value; "#" and a number stand for a name among the application's texts.
+    const char* names;
 };
 // clang-format off
 inline constexpr SettingGroup kSettingGroups[] = {
@@ -113,7 +114,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
 };
 // clang-format on
 
-// Calls visit(group, name, its length) for each, in their order.
+// Calls visit(group, name, its length) for each setting, in the order of the table.
 template <class Visitor>
 constexpr void ForEachSetting(const Visitor& visit) {
     for (const SettingGroup& group : kSettingGroups) {
@@ -146,15 +147,15 @@ public:
 };
 
 int32_t GetSetting(Setting setting);              // 0 or 1; a number; a color
-void SetSetting(Setting setting, int32_t value);  // until the process ends, but for those that SaveSettings keeps
+void SetSetting(Setting setting, int32_t value);  // holds until the process ends, unless SaveSettings keeps it
 
-// A Boolean one by its name in the file, for programs, whose changes end with the process: none of those that
-// SaveSettings keeps. Index -1: there is none.
+// Finds a Boolean setting by its name in the file. For programs, whose changes hold until the process ends: settings
+// that SaveSettings keeps aren't found. Index -1: there is none.
 Setting FindSwitch(const std::string& name);
 
-void LoadSettings();  // after the settings file and the application's texts have been opened
-void SaveSettings();  // what the user has changed since; a standard value leaves the file
+void LoadSettings();  // call it when the settings file and the application's texts are open
+void SaveSettings();  // saves what the user has changed since then; a standard value is removed from the file
 
-// The names that are skipped when folders are searched: those of a version control system.
+// Whether searches of folders skip the name: those of a version control system.
 bool IsSkippedFolderName(const std::string& name);
-std::string GetConfigTokenName(int32_t token);  // of a setting that is known by a number
+std::string GetConfigTokenName(int32_t token);  // the name of a setting that is known by a number

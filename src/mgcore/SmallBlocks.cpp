@@ -1,5 +1,5 @@
-// Free blocks of small handles. Each thread keeps two chains of every size class at most; further ones wait here for
-// any thread, up to a limit, beyond which they go back to the C library.
+// Free blocks of small handles. Each thread keeps at most two chains of every size class; further chains are kept here
+// for any thread, up to a limit, and then go back to the C library.
 #include <pthread.h>
 
 #include <cstdlib>
@@ -10,7 +10,7 @@ namespace {
 
 constexpr size_t kMostSharedBytes = 32 << 20;
 
-pthread_mutex_t gMutex = PTHREAD_MUTEX_INITIALIZER;  // guards what follows
+pthread_mutex_t gMutex = PTHREAD_MUTEX_INITIALIZER;  // guards the variables below
 SmallBlock* gChains[kSmallClasses];
 size_t gSharedBytes;
 

@@ -1,3 +1,3 @@
-// Sorting, searching and lists of objects; everything stands in the public header.
+// Sorting, searching and lists of objects; all functions are in the public header.
 #pragma once
 #include "qxrt/Sorting.h"

@@ -13,12 +13,12 @@ __attribute__((noinline)) uint64_t StackChain::Record(int32_t skip) {
     m_count = 0;
     if (skip >= capacity - 2) return 0;
     skip = std::max(skip, 0);
-    constexpr int kInner = 4;  // more than the frames that the capture itself can have
+    constexpr int kInner = 4;  // at least the number of frames of the capture itself
     const int room = capacity + skip + kInner;
     void** scratch = static_cast<void**>(std::malloc(sizeof(void*) * room));
-    void** taken = scratch ? scratch : Addresses();  // without memory fewer addresses remain
+    void** taken = scratch ? scratch : Addresses();  // without memory fewer addresses are kept
     const int count = backtrace(taken, scratch ? room : capacity);
-    // The caller's frame is known by its address: a sanitizer puts frames of its own before it.
+    // The caller's frame is found by its address, since sanitizers put frames of their own before it.
     const int caller = static_cast<int>(std::find(taken, taken + count, __builtin_return_address(0)) - taken);
     const int kept = std::min(count - caller - skip, capacity);
     if (kept > 0) {
@@ -29,7 +29,7 @@ __attribute__((noinline)) uint64_t StackChain::Record(int32_t skip) {
     return m_count;
 }
 
-// False for the frames by which a signal or a report reaches the capture.
+// False for frames by which a signal or a report reaches the capture.
 static bool DecodeAddress(void* address, StackFrame* frame) {
     Dl_info info;
     const char* name = "<unknown>";

@@ -5,7 +5,7 @@
 class StackChain {
 public:
     virtual ~StackChain() = default;
-    // The caller's stack less skip frames, innermost first; the number of addresses kept.
+    // Captures the caller's stack without skip frames, the innermost first. Answers the number of addresses.
     uint64_t Record(int32_t skip);
     uint64_t Count() const { return m_count; }
     virtual void** Addresses() = 0;
@@ -29,11 +29,11 @@ private:
 
 struct StackFrame {
     uint64_t address;
-    uint64_t offset;  // from the symbol's start
+    uint64_t offset;  // the distance from the symbol's start
     char name[256];   // "<unknown>" without a symbol
 };
 
-// The chain's frames in order, less those of the capture itself. Without symbols every frame is "<unknown>".
+// The frames of a chain in order, without those of the capture itself. Without symbols every frame is "<unknown>".
 class StackFrameList {
 public:
     StackFrameList() = default;

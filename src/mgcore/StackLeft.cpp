@@ -27,7 +27,7 @@ thread_local const Stack tStack;
 size_t StackBytesLeft() { return tStack.Left(reinterpret_cast<uintptr_t>(__builtin_frame_address(0))); }
 
 bool IsStackShort(size_t wanted) {
-    constexpr size_t kReserve = 256 * 1024;  // a quarter of small ones
+    constexpr size_t kReserve = 256 * 1024;  // the reserve is a quarter of a small stack
     const Stack& stack = tStack;
     const size_t left = stack.Left(reinterpret_cast<uintptr_t>(__builtin_frame_address(0)));
     return left && left < std::min(kReserve, stack.size / 4) + wanted;

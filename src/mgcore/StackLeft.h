@@ -1,8 +1,8 @@
-// How deep a function may still call itself where data decide it.
+// Tells how deep functions may still call themselves where the depth depends on data.
 #pragma once
 #include <cstddef>
 
-size_t StackBytesLeft();  // of the calling thread; 0 when nobody knows, as on a stack that a host has made itself
+size_t StackBytesLeft();  // for the calling thread; 0 when it is unknown, as on a stack that a host has made itself
 
-// True when little is left: time to answer that memory is full.
-bool IsStackShort(size_t wanted = 0);  // besides the reserve
+// True when little stack is left: then answer "out of memory".
+bool IsStackShort(size_t wanted = 0);  // wanted: in addition to the reserve

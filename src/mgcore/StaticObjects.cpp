@@ -17,11 +17,11 @@ struct Ending {
     void* object;
     Ending* next;
 };
-std::mutex gMutex;  // guards the next ones; ready before anything is made, and after all has gone
+std::mutex gMutex;  // guards the variables below; usable before the first static object and after the last one
 Ending* gLatest;
 bool gIsRegistered, gHaveEnded;
 
-// The C library's, which may come before this one: it does in hosts that use the engine through a library of their own.
+// The C library's function. Another library may come before this one in the process: so the address is looked up.
 Register* System() {
     static Register* const system = reinterpret_cast<Register*>(dlsym(RTLD_DEFAULT, "__cxa_atexit"));
     return system;
@@ -45,7 +45,7 @@ void EndAll(void*) {
 
 }  // namespace
 
-// The compiler calls it for each static object of the library. The first one is made when that is loaded.
+// The compiler calls it for each static object of the library. The first one is made when the library is loaded.
 extern "C" __attribute__((visibility("hidden"))) int __cxa_atexit(void (*function)(void*), void* object, void*) {
     auto* const ending = static_cast<Ending*>(std::malloc(sizeof(Ending)));
     if (!ending) return -1;
@@ -70,7 +70,7 @@ void CallAtExit(void (*function)()) {
 }
 void StayFirstAtExit() {
     static std::atomic<unsigned long long> known;
-    unsigned long long loaded = 0;  // so far, in this process
+    unsigned long long loaded = 0;  // the number of libraries that this process has loaded so far
     dl_iterate_phdr(
         [](dl_phdr_info* info, size_t, void* out) {
             *static_cast<unsigned long long*>(out) = info->dlpi_adds;

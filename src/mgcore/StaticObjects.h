@@ -1,11 +1,12 @@
-// When a process ends, static objects go one after the other, the latest first. The engine may still work then, on
-// threads of its own. So its objects don't go before what was asked for here has been called, however late they were
-// made.
+// When a process ends, static objects are destroyed one after the other, the latest first. The engine may still work
+// then, on threads of its own. So the functions registered here are called before any of the engine's objects goes,
+// however late that was made.
 #pragma once
 
-bool HaveStaticObjectsEnded();  // from then on the engine can't start: libraries of the host end later
+bool HaveStaticObjectsEnded();  // after that the engine can't start: libraries of the host end later
 
-void CallAtExit(void (*function)());  // or when the library is unloaded; what came last is called first
-// After loading a library of others, which programs use until the engine has ended: it is called before the objects of
-// that go, too.
+// Called at the end of the process, or when the library is unloaded; the last one is called first.
+void CallAtExit(void (*function)());
+// Call it after loading a foreign library that programs use until the engine has ended: then the registered functions
+// run before that library's objects go, too.
 void StayFirstAtExit();

@@ -8,7 +8,7 @@ namespace {
 UHandle AsHandle(CPStrHandle h) { return reinterpret_cast<UHandle>(h); }
 bool IsNull(CPStrHandle h) { return !h || !*h; }
 
-// Distance of the element at index from the start of the list; that of index count is the list's size.
+// The distance of an element from the start of the list. For index count it is the size of the list.
 size_t OffsetOf(const CPStr* list, int32_t index) {
     const uint8_t* element = list->str;
     for (int32_t i = 0; i < index; i++) element += element[0] + 1;
@@ -19,10 +19,9 @@ int32_t Clamped(const CPStr* list, int32_t i) {
     return i >= list->cnt ? (list->cnt > 0 ? list->cnt - 1 : 0) : i < 0 ? 0 : i;
 }
 
-// Replaces the oldSize bytes at offset by the element p, or by nothing when p is null. The handle ends up newSize
-// large.
+// Replaces oldSize bytes at offset by the element p; null removes them. newSize is the size of the handle afterwards.
 MgErr Splice(CPStrHandle h, size_t offset, size_t oldSize, ConstPStr p, size_t newSize) {
-    uint8_t copy[kMaxPStrLength + 1];  // p may lie in the list itself
+    uint8_t copy[kMaxPStrLength + 1];  // p may be a part of the list
     const size_t size = p ? PStrCpy(copy, p)[0] + 1 : 0;
     const size_t tail = OffsetOf(*h, (*h)->cnt) - offset - oldSize;
     const auto moveTail = [&] {
@@ -32,7 +31,7 @@ MgErr Splice(CPStrHandle h, size_t offset, size_t oldSize, ConstPStr p, size_t n
     if (size < oldSize) moveTail();
     if (newSize != static_cast<size_t>(DSGetHandleSize(AsHandle(h))))
         if (MgErr err = DSSetHandleSize(AsHandle(h), newSize))
-            if (size > oldSize) return err;  // a list that cannot shrink keeps the room
+            if (size > oldSize) return err;  // a list that can't shrink keeps its room
     if (size > oldSize) moveTail();
     memcpy(*AsHandle(h) + offset, copy, size);
     return kErrNone;

@@ -53,7 +53,7 @@ char* StrNCpy(char* dst, const char* src, int32_t n) {
     return dst;
 }
 
-// Where a string ends, the comparisons that do not fold at the end answer +1 (b ended) or minus b's byte.
+// At the end of a string, comparisons that respect letter case answer +1 (b ended), or the negative of b's byte.
 int32_t StrCmp(const char* a, const char* b) {
     return StrNCmp(a, b, INT32_MAX);
 }
@@ -101,7 +101,7 @@ int32_t StrNCaseEqual(const char* a, const char* b, int32_t n) {
 }
 
 char* StrFindChar(const char* s, int32_t c) {
-    return static_cast<char>(c) ? const_cast<char*>(strchr(s, c)) : nullptr;  // the terminator is not text
+    return static_cast<char>(c) ? const_cast<char*>(strchr(s, c)) : nullptr;  // the terminator is no text
 }
 
 int32_t StrCaseFindSkipBlanks(const char* hay, const char* needle) {
@@ -126,11 +126,11 @@ void StrToLower(char* s, int32_t n) {
 }
 
 size_t MBCharLength(const char* text, size_t available) {
-    if (static_cast<uint8_t>(*text) < 0x80) return 1;  // true of every encoding that a locale can have here
+    if (static_cast<uint8_t>(*text) < 0x80) return 1;  // true in every encoding of a supported locale
     mbstate_t state{};
     const size_t longest = MB_CUR_MAX;
     const size_t length = mbrlen(text, available < longest ? available : longest, &state);
-    return length - 1 < longest ? length : 1;  // 0 and the error codes are none
+    return length - 1 < longest ? length : 1;  // 0 and the error codes stand for no character
 }
 
 size_t MBCutLength(const char* text, size_t length, size_t most) {
@@ -148,7 +148,8 @@ int32_t MBNextCharIndex(const char* s, int32_t i) {
 
 MgErr UTF8CharEnd(const char* s, int32_t i, int32_t* out) {
     const uint8_t lead = s[i];
-    const int32_t ones = __builtin_clz(~(uint32_t{lead} << 24));  // leading one bits: 0, or the length from 2 to 6
+    // The number of leading one bits: 0, or the length from 2 to 6.
+    const int32_t ones = __builtin_clz(~(uint32_t{lead} << 24));
     if (ones == 1 || ones > 6) return kErrInvalidUTF8Lead;
     *out = i + (ones ? ones : 1);
     return kErrNone;

@@ -22,7 +22,7 @@ void SetDecimalPointChar(int32_t c) { __atomic_store_n(&gDecimalPoint, static_ca
 
 char ParseFormatEscape(const char** cursor, const char* end) {
     const char* at = *cursor + 1;
-    const auto hexValue = [&] {  // -1 for what is no upper-case hexadecimal digit
+    const auto hexValue = [&] {  // -1 for other characters than upper-case hexadecimal digits
         const char c = at < end ? *at : 0;
         return c >= '0' && c <= '9' ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
     };
@@ -70,15 +70,15 @@ struct Spec {
     bool left = false;
     char pad = ' ';
     int32_t width = 0;
-    int32_t position = 0;    // 0 without one
-    int32_t precision = -1;  // -1 without one
-    int32_t type = 0;        // the argument is a pointer to a number of that type
+    int32_t position = 0;    // 0 for none
+    int32_t precision = -1;  // -1 for none
+    int32_t type = 0;        // the type code of the number to which the argument points
     bool typeFromArgument = false;
-    bool wide = false;  // a 64-bit integer
+    bool wide = false;  // the integer has 64 bits
     char conversion = 0;
 };
 
-// How an argument is fetched; the numbers show in reports.
+// How an argument is fetched. Reports contain the numbers.
 enum ArgumentKind : int8_t { kUnused = 0, kInt = -1, kInt32 = 3, kHalves = -3, kPointer = -2, kInt64 = 4, kReal = 10 };
 
 union Argument {
@@ -134,7 +134,7 @@ private:
         Put(text, static_cast<size_t>(NumToStr(value, text, sizeof text, 10)));
     }
 
-    // False when the format is wrong; what was written so far stays.
+    // False when the format is wrong; earlier output stays.
     bool Pass() {
         const char* at = m_format;
         while (at < m_end && (m_length < m_limit || (m_collecting && m_mode == kPositional))) {
@@ -374,7 +374,7 @@ private:
     }
 
     void PutNumber(const Spec& spec, ArgumentKind kind, const Argument& value) {
-        // An argument by value has the type that its kind says.
+        // The type of an argument that is passed by value follows from its kind.
         const int32_t type = kind == kPointer ? spec.type
                              : kind == kReal  ? kNumDouble
                              : kind == kInt64 ? kNumI64
@@ -407,7 +407,7 @@ private:
         return ExponentForm(std::min(digits, 17));
     }
 
-    // The number of decimal places between the number's first digit and the separator, on either side.
+    // The number of decimal places between the separator and the number's first digit, on either side.
     static int32_t Magnitude(long double value) {
         value = std::fabs(value);
         if (value >= 1 && value < 1e18L) return CountDigits(static_cast<uint64_t>(value)) - 1;
@@ -418,7 +418,7 @@ private:
     static bool FitsFixed(const Spec& spec, int32_t type, const void* number) {
         if (!number) return true;
         const int32_t limit = spec.width ? spec.width - 1 : 18;
-        if (limit == 18 && type == kNumDouble) {  // mostly it does
+        if (limit == 18 && type == kNumDouble) {  // a fast path for the usual case
             double value;
             std::memcpy(&value, number, sizeof value);
             if (std::fabs(value) >= 1e-15 && std::fabs(value) < 1e15) return true;
@@ -431,17 +431,17 @@ private:
         return need <= limit;
     }
 
-    char* m_buffer;  // null: only count
+    char* m_buffer;  // null: only counts
     size_t m_limit;
     size_t m_length = 0;
     const char* m_format;
     const char* m_end;
     char m_separator;
     Mode m_mode = kUndecided;
-    bool m_collecting = true;  // the first of two passes, when there are positions
+    bool m_collecting = true;  // during the first pass over a format with positions
     va_list m_args;
-    ArgumentKind m_kinds[kMaxPositions] = {};  // by position
-    Argument m_values[kMaxPositions];          // fetched between the passes
+    ArgumentKind m_kinds[kMaxPositions] = {};  // indexed by position
+    Argument m_values[kMaxPositions];          // fetched between the two passes
 };
 
 size_t FormatText(char* buffer, size_t limit, const char* format, int32_t length, va_list args) {
@@ -468,7 +468,7 @@ int32_t SPrintfv(char* buffer, int32_t size, const char* format, int32_t formatL
     return static_cast<int32_t>(FormatText(buffer, limit, format, formatLength, args));
 }
 
-// The result of a formatting expression that uses the arguments behind the last named parameter.
+// Evaluates a formatting expression with the arguments behind the last named parameter.
 #define WITH_ARGS(last, expression)    \
     va_list args;                      \
     va_start(args, last);              \

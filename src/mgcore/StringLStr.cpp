@@ -97,7 +97,8 @@ MgErr LStrFromPtr(LStrHandle* var, int32_t n, const void* ptr) {
     const size_t length = static_cast<size_t>(n);
     const TextView held = ViewOf(*var);
     if (held.length && static_cast<size_t>(static_cast<const uint8_t*>(ptr) - held.bytes) <
-                           static_cast<size_t>(held.length)) {  // a part of the text, which resizing may move
+                           // The new text is a part of the old one, which resizing may move.
+                           static_cast<size_t>(held.length)) {
         memmove((**var)->str, ptr, length);
         ptr = nullptr;
     }
@@ -135,7 +136,7 @@ namespace {
 
 enum Fit { kGrowOnly, kExact };
 
-// Makes room for n bytes at index at (0 or the end) and copies them there; they may be a part of the text itself.
+// Inserts n bytes at the start or the end of the text. They may be a part of the text itself.
 MgErr Add(LStrHandle h, size_t at, const uint8_t* bytes, size_t n, Fit fit) {
     const size_t count = static_cast<size_t>((*h)->cnt);
     if (n > kMaxLStrLength - count) return kErrNoMemory;
@@ -154,7 +155,7 @@ MgErr Append(LStrHandle h, const uint8_t* bytes, size_t n, Fit fit) {
     return Add(h, static_cast<size_t>((*h)->cnt), bytes, n, fit);
 }
 
-// The variable gets a handle of the right size at once when it has none.
+// A variable without a handle gets one of the right size.
 MgErr AppendToVar(LStrHandle* var, const uint8_t* bytes, size_t n) {
     if (!var) return kErrBadArg;
     if (*var) return Append(*var, bytes, n, kExact);

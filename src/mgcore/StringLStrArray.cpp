@@ -13,7 +13,7 @@ MgErr LStrArraySetSize(LStrArrayHandle* var, int32_t n) {
     if (!n) return DSDisposeHandleVar(reinterpret_cast<UHandle*>(var));
     const int32_t kept = *var ? (**var)->cnt : 0;
     if (MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(var), ArraySize(n))) return err;
-    // An array that grew in steps has room behind its elements, which holds anything.
+    // An array that has grown in steps has some room behind its elements, with any contents.
     memset(&(**var)->elt[kept], 0, static_cast<size_t>(n - kept) * sizeof(LStrHandle));
     (**var)->cnt = n;
     return kErrNone;

@@ -4,7 +4,7 @@
 #include "qxrt/Numerics.h"
 #include "qxrt/Resources.h"
 
-// Whether the strings that the count promises lie within the handle.
+// Whether all strings lie within the handle.
 static bool IsWhole(CPStrHandle list, int64_t size) {
     int64_t end = sizeof(int32_t);
     if (size < end || (*list)->cnt < 0) return false;

@@ -1,4 +1,4 @@
-// Sinks for formatted text. They take no locks: who shares one between threads guards it.
+// Destinations for formatted text. They take no locks: threads that share one must guard it.
 #pragma once
 #include <cstdarg>
 #include <cstdio>
@@ -14,12 +14,13 @@ public:
 
     virtual ~StringOutput() = default;
     virtual void Open(int32_t mode) = 0;
-    virtual uint64_t Printf(const char* format, ...) = 0;  // in the formatter's language; returns the prints so far
+    // The format is the formatter's; answers the number of prints so far.
+    virtual uint64_t Printf(const char* format, ...) = 0;
     virtual uint64_t VPrintf(const char* format, va_list args) = 0;
     virtual void Flush() = 0;
 };
 
-// Counts the prints. A print from within a print, as when writing a log reports something, is dropped.
+// Counts prints. A print from within another one, for instance a report about writing a log, is dropped.
 class StringOutputBase : public StringOutput {
 public:
     uint64_t Printf(const char* format, ...) final;
@@ -34,10 +35,10 @@ private:
     bool m_busy = false;
 };
 
-// Writes to a file, at most 2047 bytes a print. Prints while it isn't open are dropped, but count.
+// Writes to a file, at most 2047 bytes in one print. Prints while it isn't open are dropped, but counted.
 class StringOutputFile final : public StringOutputBase {
 public:
-    static StringOutputFile* New(const FileLoc& location);  // keeps a copy of it; null when memory runs out
+    static StringOutputFile* New(const FileLoc& location);  // copies the location; null when memory runs out
     ~StringOutputFile() override;
     StringOutputFile(const StringOutputFile&) = delete;
     StringOutputFile& operator=(const StringOutputFile&) = delete;
@@ -48,7 +49,7 @@ private:
     explicit StringOutputFile(FileLoc* location) : m_location(location) {}
     void VPrintData(const char* format, va_list args) override;
 
-    FILE* m_stream = nullptr;  // null while not open
+    FILE* m_stream = nullptr;  // null while the file isn't open
     FileLoc* m_location;       // owned; may be null
     char m_text[2048];
 };
@@ -61,7 +62,7 @@ private:
     void VPrintData(const char* format, va_list args) override;
 };
 
-// Prints to two others; either may be null.
+// Prints to two others, of which either may be null.
 class StringOutputFork final : public StringOutput {
 public:
     StringOutputFork(StringOutput* first, StringOutput* second, bool owns)
@@ -71,7 +72,8 @@ public:
     StringOutputFork& operator=(const StringOutputFork&) = delete;
     void Open(int32_t mode) override;
     uint64_t Printf(const char* format, ...) override;
-    uint64_t VPrintf(const char* format, va_list args) override;  // the count of the second when there is one
+    // Answers the count of the second output, if there is one.
+    uint64_t VPrintf(const char* format, va_list args) override;
     void Flush() override;
 
 private:

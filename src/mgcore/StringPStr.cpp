@@ -1,4 +1,4 @@
-// Short strings: nothing here writes more than 255 bytes of text.
+// Short strings. No function writes more than 255 bytes of text.
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringsPriv.h"
@@ -66,7 +66,7 @@ int32_t PStrSplitEscaped(ConstPStr src, int32_t separator, PStr first, PStr rest
     int32_t i = 1, taken = 0;
     for (; i <= length; i++) {
         if (src[i] != static_cast<uint8_t>(separator)) first[++taken] = src[i];
-        else if (i > 1 && src[i - 1] == '\\') first[taken] = src[i];  // in the backslash's place
+        else if (i > 1 && src[i - 1] == '\\') first[taken] = src[i];  // replaces the backslash
         else break;
     }
     first[0] = static_cast<uint8_t>(taken);
@@ -112,7 +112,7 @@ int32_t PStrReplaceAll(PStr out, ConstPStr in, const char* find, const char* rep
     return replaced;
 }
 
-// The ELF hash; bytes count unsigned here, unlike in TextHash.
+// The ELF hash of unsigned bytes; TextHash takes them as signed.
 uint32_t PStrHash(ConstPStr p, int32_t upper) {
     if (!p) return 0;
     uint32_t hash = 0;

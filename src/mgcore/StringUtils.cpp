@@ -21,7 +21,7 @@ const std::string& GetEmptyStdString() {
     return *empty;
 }
 
-// ---- the engine's own kinds of text
+// ---- conversions of the engine's own kinds of text
 
 template <class Assign>
 static MgErr Safely(const void* destination, Assign assign) {
@@ -119,7 +119,7 @@ MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t
     return kErrBadArg;
 }
 
-// The locale "C" knows no letters above 127; there they are those of Latin 1, as its fonts show them.
+// The locale "C" has no letters above 127: those are read as Latin 1, as its fonts show them.
 MgErr SystemToWString(std::string_view text, std::wstring* out) {
     MgErr result = kErrNone;
     out->clear();
@@ -130,7 +130,7 @@ MgErr SystemToWString(std::string_view text, std::wstring* out) {
         const auto byte = static_cast<uint8_t>(text[at]);
         wchar_t c = byte;
         size_t length = byte < 0x80 && mbsinit(&state) ? 1 : mbrtowc(&c, text.data() + at, text.size() - at, &state);
-        if (length > text.size() - at) {  // no character, or a part of one
+        if (length > text.size() - at) {  // an invalid or incomplete character
             c = isWide ? wchar_t{0xFFFD} : wchar_t{byte};
             length = 1;
             state = {};
@@ -213,7 +213,7 @@ void SystemStdStringToUTF8(const std::string& text, std::string* out) {
     *out = WStringToUTF8(StdStringToWString(text, kSystemText));
 }
 
-// Overlong forms of two bytes pass, because stored text has them (C0 80 for a zero byte).
+// Accepts overlong forms of two bytes, which stored texts contain (C0 80 for a zero byte).
 int32_t ValidateUTF8(const void* bytes, size_t length) {
     const auto* at = static_cast<const uint8_t*>(bytes);
     const uint8_t* const end = at + length;
@@ -228,7 +228,7 @@ int32_t ValidateUTF8(const void* bytes, size_t length) {
         if (UTF8CharEnd(AsChars(at), 0, &offset)) return kInvalidUTF8;
         if (offset > end - at) return kInvalidUTF8;
         if (offset > 1) {
-            // The lead has no payload and the second byte would fit a shorter form, as in E0 80..9F.
+            // The lead byte carries no bits, and the second byte would fit a shorter form, as in E0 80..9F.
             const uint8_t payload = static_cast<uint8_t>(0x7F >> offset),
                           shorter = static_cast<uint8_t>(0xFF << (8 - offset));
             if (offset > 2 && !(at[0] & payload) && (at[1] & shorter) == 0x80) return kInvalidUTF8;
@@ -243,9 +243,9 @@ int32_t ValidateUTF8(const void* bytes, size_t length) {
 }
 bool IsValidUTF8(const std::string& text) { return ValidateUTF8(text.data(), text.size()) != kInvalidUTF8; }
 
-// ---- cases
+// ---- letter case
 
-// lower gives a character's lower case as the signed number by which it sorts.
+// lower answers a character's lower case as the signed number by which it sorts.
 template <class String, class Lower>
 static int32_t CompareNoCase(const String& a, const String& b, Lower lower) {
     const size_t shorter = std::min(a.size(), b.size());

@@ -23,7 +23,7 @@ namespace {
 class StringUtilsLocaleCache_Service final : public RefcountedServiceObject_T<StringUtilsLocaleCache_Service> {
     const char* GetName() const override { return "StringUtilsLocaleCache"; }
     MgErr Initialize() override {
-        for (int i = 128; i < 256; i++) {  // the letters before are the same for everybody
+        for (int i = 128; i < 256; i++) {  // the lower half is the same in every locale
             gCaseTables.lower[i] = static_cast<uint8_t>(tolower(static_cast<int8_t>(i)));
             gCaseTables.upper[i] = static_cast<uint8_t>(toupper(static_cast<int8_t>(i)));
         }
@@ -32,7 +32,7 @@ class StringUtilsLocaleCache_Service final : public RefcountedServiceObject_T<St
 };
 }  // namespace
 
-static char gLetters[64];  // the locale that UseUsualCases left
+static char gLetters[64];  // the locale that UseUsualCases has left active
 
 void UseUsualCases() {
     if (tolower('I') != 'i' && !strcmp(nl_langinfo(CODESET), "UTF-8")) setlocale(LC_CTYPE, "C.UTF-8");

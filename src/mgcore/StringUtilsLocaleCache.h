@@ -6,14 +6,14 @@ struct CaseTables {
     uint8_t lower[256];
     uint8_t upper[256];
 };
-extern CaseTables gCaseTables;  // those of the "C" locale before the service starts
+extern CaseTables gCaseTables;  // has the values of the "C" locale until the service starts
 
-// To be called where the process has taken on its user's locale. Turkish has cases of its own for "I" and "i", which
-// would keep "MAIN.VI" from being found as "Main.vi"; then the encoding stays, with everybody else's cases.
+// Call it after the process has switched to its user's locale. Turkish has special cases for "I" and "i", so that
+// "MAIN.VI" would not be found as "Main.vi". Then only the encoding is kept, with the usual cases.
 void UseUsualCases();
 
-// Around calls of libraries. Many choose the locale "C" for the whole process, to have a point in their numbers:
-// without its letters, umlauts would be wrong in all texts and file names from then on.
+// Put it around calls of foreign libraries. Many switch the whole process to the locale "C" to get a decimal point.
+// Without a restored locale, umlauts would be wrong in all texts and file names from then on.
 class KeptLetters {
 public:
     KeptLetters();

@@ -1,4 +1,4 @@
-// Text of every kind; the functions stand in the public header.
+// Text of every kind; see also the public header.
 #pragma once
 #include <cstddef>
 
@@ -8,7 +8,7 @@ constexpr bool IsDigit(char c) {  // in any locale
     return c >= '0' && c <= '9';
 }
 
-// Length of the character at text in the locale's encoding; 1 for what is none.
+// The length of the first character in the locale's encoding; 1 for an invalid one.
 size_t MBCharLength(const char* text, size_t available);
 size_t MBCutLength(const char* text, size_t length,
-                   size_t most);  // of the whole characters that fit into so many bytes
+                   size_t most);  // the length of the whole characters within so many bytes

@@ -1,4 +1,4 @@
-// What the string families share.
+// Shared by the sources for all kinds of strings.
 #pragma once
 #include <cstddef>
 #include <cstring>
@@ -27,7 +27,7 @@ inline int32_t CompareBytes(const uint8_t* a, const uint8_t* b, size_t n) {
     return 0;
 }
 
-// The same with differing bytes in lower case.
+// The same for the bytes in lower case.
 inline int32_t CompareBytesNoCase(const uint8_t* a, const uint8_t* b, size_t n) {
     for (size_t i = 0; i < n; i++) {
         if (a[i] == b[i]) continue;
@@ -36,7 +36,7 @@ inline int32_t CompareBytesNoCase(const uint8_t* a, const uint8_t* b, size_t n) 
     return 0;
 }
 
-// Text of a known length as all comparisons see it.
+// Text with a known length, for all comparisons.
 struct TextView {
     const uint8_t* bytes;
     int32_t length;

@@ -17,7 +17,7 @@ static constexpr struct {
     {"/Documents", true},
     {"", true},
     {"", true},
-    {"/tmp", false},  // unless TMP names another
+    {"/tmp", false},  // unless TMP names another folder
     {"/usr/local", false},
     {"/usr/local", false},
     {"/etc", false},
@@ -32,12 +32,12 @@ MgErr GetSystemDir(int32_t kind, bool create, Path* out) {
     if (!out || kind < 0 || kind >= std::ssize(kDirs)) return kErrBadArg;
     const auto& dir = kDirs[kind];
     const char* variable = dir.inHome ? getenv("HOME") : kind == kTempDir ? getenv("TMP") : nullptr;
-    if (variable && !*variable) variable = nullptr;  // set to nothing, it names no folder
+    if (variable && !*variable) variable = nullptr;  // an empty variable names no folder
     if (dir.inHome && !variable) return kErrNone;
     return TryMgErr([&]() -> MgErr {
         const std::string text = dir.inHome ? std::string(variable) + dir.folder : variable ? variable : dir.folder;
         if (MgErr err = FTextToPath(text.data(), static_cast<int32_t>(text.size()), out)) return err;
-        if (create) FCreateFolderChain(*out);  // who uses the folder will notice when that failed
+        if (create) FCreateFolderChain(*out);  // a failure will show when the folder is used
         return kErrNone;
     });
 }

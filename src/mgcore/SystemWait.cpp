@@ -15,12 +15,12 @@
 namespace {
 
 struct Waits {
-    std::mutex mutex;  // guards the others, and whether calls are done
+    std::mutex mutex;  // guards the other fields, and the results of calls
     std::condition_variable changed;
     bool areStopped = false;
-    uint32_t stops = 0;  // so far
+    uint32_t stops = 0;  // the number of stops so far
 };
-Waits& All() {  // also for threads that outlive the engine
+Waits& All() {  // never destroyed, since threads may outlive the engine
     static Waits& all = *new Waits;
     return all;
 }
@@ -32,7 +32,7 @@ void StayInMemory() {
     if (dladdr(reinterpret_cast<void*>(&StayInMemory), &info)) dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
 }
 
-// Makes the call on a thread of its own, until it has ended or wait(lock, hasEnded) has.
+// Makes the call on a thread of its own, and returns when it has ended or wait(lock, hasEnded) returns.
 template <class Wait>
 static bool EndsMeanwhile(const std::function<void()>& call, const Wait& wait) {
     Waits& all = All();
@@ -45,7 +45,7 @@ static bool EndsMeanwhile(const std::function<void()>& call, const Wait& wait) {
             *isDone = true;
             all.changed.notify_all();
         });
-    } catch (const std::system_error&) {  // there are too many
+    } catch (const std::system_error&) {  // too many threads exist
         call();
         return true;
     }

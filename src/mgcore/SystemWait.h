@@ -1,16 +1,16 @@
-// Calls of the system that can't be interrupted: its resolver asks a name server that is lost for minutes. They run on
-// a thread of their own, which is left to itself when the engine ends meanwhile.
+// Makes calls of the system that can't be interrupted: its resolver asks a lost name server for minutes. They run on a
+// thread of their own, which is abandoned when the engine ends meanwhile.
 #pragma once
 #include <cstdint>
 #include <functional>
 
-// False: the engine ends. The call may go on then: all that it touches must be its own.
+// False: the engine ends. The call may continue: so it must own everything that it uses.
 bool WaitForSystem(std::function<void()> call);
 
-void StopSystemWaits();  // nobody waits any more, until AllowSystemWaits
+void StopSystemWaits();  // ends all waits, and refuses new ones until AllowSystemWaits
 void AllowSystemWaits();
 
-// Runs it on a thread of its own, for who can't wait for ever. False: it didn't end in that time and goes on by itself.
+// Makes the call on a thread of its own, with a time limit. False: the call is still running, and continues by itself.
 bool EndsWithin(int32_t mostMs, std::function<void()> call);
 
-void StayInMemory();  // for ever: a thread that is left to itself will come back to the engine's code
+void StayInMemory();  // keeps the engine's library loaded for ever, since an abandoned thread returns to its code

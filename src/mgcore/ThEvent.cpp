@@ -1,4 +1,4 @@
-// Events and timed events exist over two kinds of locks: the system's, and on real-time targets those of librtpi.
+// Events and timed events. They use the system's locks, or on real-time targets those of librtpi.
 #include "mgcore/ThEvent.h"
 
 #include <dlfcn.h>
@@ -14,7 +14,7 @@
 
 namespace {
 
-// A lock with one condition. The waits answer as the system does: 0, ETIMEDOUT or another error.
+// A lock with one condition. Waits answer what the system answers: 0, ETIMEDOUT or another error.
 class PosixSync {
 public:
     static constexpr bool kWaitWithProcTakesSignal = true;
@@ -40,7 +40,7 @@ private:
     pthread_cond_t m_condition;
 };
 
-// Found in the process when the host has brought the library.
+// Found in the process, if the host has loaded the library.
 struct RtpiEntries {
     int (*mutexInit)(void* mutex, uint32_t flags);
     int (*mutexDestroy)(void* mutex);
@@ -95,7 +95,7 @@ public:
 
 private:
     const RtpiEntries* m_rtpi;
-    alignas(64) uint8_t m_mutex[128];  // the library's objects are smaller
+    alignas(64) uint8_t m_mutex[128];  // larger than the library's objects
     alignas(64) uint8_t m_condition[256];
 };
 
@@ -120,11 +120,11 @@ public:
     virtual MgErr Destroy() = 0;
     virtual int32_t Signal() = 0;
     virtual int32_t Reset() = 0;
-    virtual int32_t Wait(int32_t timeoutMs) = 0;  // a WaitResult
+    virtual int32_t Wait(int32_t timeoutMs) = 0;  // answers a WaitResult
     virtual MgErr WaitWithProc(EventProc proc, void* arg, int32_t periodMs) = 0;
     virtual int32_t Kind() const = 0;
     virtual void GetLatencyStats(uint32_t* count, uint64_t* total, uint64_t* reserved, uint64_t* minimum,
-                                 uint64_t* maximum) const = 0;  // nobody measures; all are 0
+                                 uint64_t* maximum) const = 0;  // nothing is measured: all outputs become 0
 };
 
 template <class Sync>
@@ -193,7 +193,7 @@ private:
 using PlatformEventPosix = PlatformEventOn<PosixSync>;
 using PlatformEventLinuxRT = PlatformEventOn<RtpiSync>;
 
-// True when the locks of librtpi are to be used.
+// Whether to use the locks of librtpi.
 bool WantsRtpi(const char* what) {
     const MGAppInterface* app = MGApp();
     if (app) return app->IsRealTime();
@@ -295,7 +295,9 @@ struct ThTmoEventRec {
     virtual void SetDue(uint32_t dueMs) = 0;
     virtual void WaitDue() = 0;
     uint32_t tag = kTmoEventTag;
-    uint32_t due = 0;  // 0: none; written under the lock, and atomic because ThTmoEventChangeTmo looks before it locks
+    // 0: no time is set; written under the lock, and atomic because ThTmoEventChangeTmo reads it first without the
+    // lock.
+    uint32_t due = 0;
 };
 
 namespace {

@@ -1,4 +1,4 @@
-// Events that threads wait for; the functions stand in the public header.
+// Events for which threads wait; all functions are in the public header.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/Threads.h"

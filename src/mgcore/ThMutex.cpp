@@ -70,9 +70,9 @@ namespace {
 class PlatformMutex {
 public:
     virtual ~PlatformMutex() = default;
-    virtual MgErr Lock() = 0;  // 0 or 42, here and below
+    virtual MgErr Lock() = 0;  // answers 0 or 42, here and below
     virtual MgErr Unlock() = 0;
-    virtual MgErr Init() = 0;  // 0 or 2
+    virtual MgErr Init() = 0;  // answers 0 or 2
     virtual MgErr Destroy() = 0;
 };
 
@@ -142,7 +142,7 @@ struct ThReaderWriterMutexRec {
     pthread_rwlock_t lock;
 };
 
-// True when the operation has a mutex to work on.
+// Checks the mutex of an operation, and reports a missing one.
 static bool CheckMutex(ThReaderWriterMutex mutex, const char* operation) {
     if (!mutex) DbgMsg(kDWarn) << "NULL mutex in " << operation;
     return mutex != nullptr;

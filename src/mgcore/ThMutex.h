@@ -1,4 +1,4 @@
-// Locks; the functions stand in the public header.
+// Locks; see also the public header.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/Threads.h"

@@ -1,5 +1,5 @@
-// Records of the engine's threads: each stands in a table under its index, and its thread keeps it in thread-specific
-// storage. Slot 0 belongs to the start-up thread.
+// Records of the engine's threads. A table holds each record under its index, and the thread keeps its own one in
+// thread-specific storage. Slot 0 belongs to the start-up thread.
 #include "mgcore/ThThread.h"
 
 #include <pthread.h>
@@ -28,25 +28,25 @@
 #include "qxrt/Application.h"
 
 struct ThThreadRec {
-    uint32_t tag;  // set once the record is complete and its thread runs
+    uint32_t tag;  // set when the record is complete and its thread runs
     pthread_t system;
     uint32_t index;
     void* taggedValue;
     uint32_t taggedTag;
-    int32_t pseudo;  // 1: the thread was not made here
+    int32_t pseudo;  // 1: the engine has not made the thread
     ThThreadProc entry;
     void* arg;
-    int64_t kernelId;  // -1 until the thread has stored it
+    int64_t kernelId;  // -1 until the thread has stored its number
     char name[16];
 };
 
 namespace {
 
 constexpr uint32_t kThreadTag = FourCC("Thrd");
-constexpr size_t kNameLength = 15;  // the kernel takes no more
+constexpr size_t kNameLength = 15;  // the limit of the kernel
 constexpr size_t kRealTimeStackBytes = 262144;
 
-ThMutex gCreateThread;  // guards the table and the changes of records; the service runs while it exists
+ThMutex gCreateThread;  // guards the table and changes of records; exists while the service runs
 ThThread gThreads[kMaxThreads];
 ThThreadRec gStartUpRecord;
 pthread_key_t gRecordKey;
@@ -59,7 +59,7 @@ struct {
     const char* priorityKey;
     int policy;
     int32_t priority;
-    bool distinct;  // above the class before it
+    bool distinct;  // differs from the class below it
 } gClasses[kThPriorityClasses] = {
     {"background", "thpolicy_bgrnd", "thpri_bgrnd", 0, 0, false},
     {"normal", "thpolicy_normal", "thpri_normal", 0, 0, true},
@@ -68,7 +68,7 @@ struct {
     {"time critical", "thpolicy_tcrit", "thpri_tcrit", 0, 0, false},
 };
 
-// Reads a scheduler policy from the settings, and leaves it as it is for what it does not know.
+// Reads a scheduler policy from the settings. An unknown word changes nothing.
 void getPolicyFromConfig(const char* key, int* policy) {
     std::string word;
     if (CfgGetDefault(FourCC("NStr"), key, &word) || word.empty()) return;
@@ -94,19 +94,20 @@ void LogClasses(const char* title, Value value) {
     for (const auto& c : gClasses) log << "\n\t" << c.label << ": " << value(c);
 }
 
-// Reports at severity 4 what the system refused.
+// Reports, at severity 4, a call that the system has refused.
 void Require(int error, const char* what) {
     if (error) DbgMsg(kDAbort) << what << " returned " << error;
 }
 
-// Without a setting: the lowest for the background, the others from that of the process upwards.
+// The priority without a setting: the lowest one for the background class, and for the others from that of the process
+// upwards.
 int32_t UsualPriority(int policy, int ofProcess, int i) {
     const int lowest = sched_get_priority_min(policy), highest = sched_get_priority_max(policy);
     const int base = ofProcess < lowest || ofProcess > highest ? (lowest + highest) / 2 : ofProcess;
     return i ? base + (i - 1) * ((highest - base) / 3) : lowest;
 }
 
-// Who starts the process with a policy (chrt, a service's settings) means its programs.
+// A policy with which the process was started (by chrt, or a service's settings) is meant for its programs.
 void SetUpPolicies() {
     int policy = SCHED_OTHER;
     sched_param param = {};
@@ -175,11 +176,11 @@ class ThThread_Service final : public RefcountedServiceObject_T<ThThread_Service
         SetUpPriorities();
         ThMutex mutex = nullptr;
         const MgErr err = ThMutexCreate(&mutex, "gCreateThread");
-        __atomic_store_n(&gCreateThread, mutex, __ATOMIC_RELEASE);  // threads of the last run may still look
+        __atomic_store_n(&gCreateThread, mutex, __ATOMIC_RELEASE);  // threads from the last run may still read it
         return err;
     }
     MgErr Uninitialize() override {
-        __atomic_store_n(&gThreads[0], nullptr, __ATOMIC_RELEASE);  // nobody asks for records from here on
+        __atomic_store_n(&gThreads[0], nullptr, __ATOMIC_RELEASE);  // from here on nobody asks for records
         ThMutex mutex = gCreateThread;
         __atomic_store_n(&gCreateThread, nullptr, __ATOMIC_RELEASE);
         ThMutexDestroy(mutex);
@@ -215,7 +216,7 @@ void StoreName(ThThread thread, const char* name) {
         if (*c == ' ') *c = '_';
 }
 
-// The threads that a library starts from this one have its priority, too.
+// Also sets the priority of threads that a library starts from this one.
 int SetClass(pthread_t thread, int32_t priorityClass) {
     const auto& its = gClasses[priorityClass];
     const sched_param param = {its.priority};
@@ -228,16 +229,17 @@ struct StartArgs {
 };
 
 void* RunThread(void* startArgs) {
-    const auto* start = static_cast<const StartArgs*>(startArgs);  // the creator's until ready is signalled
+    // Belongs to the creating thread until ready is signalled.
+    const auto* start = static_cast<const StartArgs*>(startArgs);
     ThThread thread = start->thread;
-    ResetFloatControls();  // a host's thread may have started it
+    ResetFloatControls();  // a host's thread may have started this one in another mode
     const ThThreadProc entry = thread->entry;
     void* arg = thread->arg;
     pthread_setspecific(gRecordKey, thread);
     pthread_setname_np(pthread_self(), thread->name);
     thread->system = pthread_self();
     thread->kernelId = syscall(SYS_gettid);
-    thread->tag = kThreadTag;  // the entry may ask for its own record at once
+    thread->tag = kThreadTag;  // the thread's function may ask for its record at once
     SetClass(pthread_self(), kThNormal);
     ThEventSignal(start->ready);
     void* result = entry ? entry(arg) : nullptr;
@@ -245,7 +247,7 @@ void* RunThread(void* startArgs) {
     return result;
 }
 
-// The lowest free index but the start-up thread's.
+// The lowest free index; 0 belongs to the start-up thread.
 uint32_t FreeIndexLocked() {
     for (uint32_t i = 1; i < kMaxThreads; i++)
         if (!gThreads[i]) return i;
@@ -257,7 +259,7 @@ ThThread NewRecord() {
     return reinterpret_cast<ThThread>(DSNewPClr(sizeof(ThThreadRec)));
 }
 
-// Starts the thread of a record and waits until it has reported; 0 or 2.
+// Starts the thread of a record, and waits until it has reported. Answers 0 or 2.
 MgErr StartLocked(ThThread thread) {
     StartArgs start = {thread, nullptr};
     if (ThEventCreate(&start.ready, "threadReady", 0)) return kErrNoMemory;
@@ -305,7 +307,7 @@ MgErr ThPseudoThreadCreate(ThThread* out) {
     if (!IsRunning()) return kErrNoMemory;
     AutoDSPtr<ThThreadRec> thread(NewRecord());
     if (!thread) return kErrNoMemory;
-    // A host's thread gets a record for each of its calls; only the first asks the kernel.
+    // A host's thread gets a record for each of its calls; only the first call asks the kernel.
     static thread_local const int64_t kernelId = syscall(SYS_gettid);
     thread->pseudo = 1;
     thread->system = pthread_self();
@@ -340,7 +342,7 @@ void ThThreadDestroy(ThThread thread) {
     if (!thread->pseudo) {
         int error = 0;
         if (own)
-            error = pthread_detach(thread->system);  // nobody is left to wait for it
+            error = pthread_detach(thread->system);  // nobody will wait for the thread
         else if (!pthread_equal(thread->system, gServiceThread))
             error = pthread_join(thread->system, nullptr);
         if (error) {
@@ -352,7 +354,7 @@ void ThThreadDestroy(ThThread thread) {
     if (thread != &gStartUpRecord) DSDisposePtr(reinterpret_cast<UPtr>(thread));
 }
 
-// Asks for the kernel's thread: that is safe even when the system's descriptor of it is gone.
+// Asks for the kernel's thread, which is safe even when the system's descriptor of the thread has gone.
 int32_t ThThreadActive(ThThread thread) {
     if (!IsThread(thread)) return 0;
     if (!syscall(SYS_tgkill, getpid(), thread->kernelId, 0)) return 1;
@@ -380,7 +382,7 @@ MgErr ThThreadSetPriority(ThThread thread, int32_t priorityClass) {
     const auto& wanted = gClasses[priorityClass];
     QuietLock lock(gCreateThread);
     if (const int error = SetClass(thread->system, priorityClass)) {
-        static bool isTold;  // under the lock
+        static bool isTold;  // whether it has been reported; guarded by the lock
         DbgMsg(std::exchange(isTold, true) ? kDPrintf : kDWarn)
             << "the system refuses " << PolicyName(wanted.policy) << " with priority " << wanted.priority << ": "
             << std::strerror(error) << "; programs run without it";

@@ -1,9 +1,9 @@
-// The threads of the engine; the functions stand in the public header.
+// The threads of the engine; see also the public header.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/Threads.h"
 
-constexpr uint32_t kMaxThreads = 2048;  // thread indices lie below
+constexpr uint32_t kMaxThreads = 2048;  // thread indices are below it
 
 class IServiceObject;
 IServiceObject* GetThThreadService();

@@ -19,7 +19,7 @@ timespec Monotonic() {
 
 const uint32_t gLoadSeconds = static_cast<uint32_t>(Monotonic().tv_sec);
 
-// part / whole of a second, rounded down.
+// part / whole of a second as a binary fraction, rounded down.
 uint64_t BinaryFraction(uint64_t part, uint64_t whole) {
     return static_cast<uint64_t>((static_cast<unsigned __int128>(part) << 64) / whole);
 }
@@ -39,14 +39,14 @@ int64_t MonotonicMs() {
 }
 int64_t UnwrapMs(uint32_t tick) {
     constexpr int64_t kLateBy = 100;
-    timespec roughly;  // cheaper, and late by some milliseconds
+    timespec roughly;  // cheaper to read, and some milliseconds late
     clock_gettime(CLOCK_MONOTONIC_COARSE, &roughly);
-    // Never before now: from there the longest delay, 2^31 - 1, would seem to be over.
+    // A time before now would be wrong: from there the longest delay, 2^31 - 1, would seem to be over.
     const int64_t near = int64_t{roughly.tv_sec} * 1000 + roughly.tv_nsec / 1000000 + kLateBy;
     return near + MillisecCmp(tick, static_cast<uint32_t>(near));
 }
 int64_t UnwrapDate(uint32_t seconds) {
-    constexpr int64_t kFirst = kSecondsFrom1904To1970 - 86400;  // in any time zone
+    constexpr int64_t kFirst = kSecondsFrom1904To1970 - 86400;  // a day earlier, for any time zone
     return seconds && seconds < kFirst ? seconds + (int64_t{1} << 32) : seconds;
 }
 uint32_t MilliSecs() {
@@ -95,7 +95,8 @@ double ATime128SecondsToDouble(const ATime128* t) {
     return static_cast<double>(t->seconds);
 }
 double ATime128FractionToDouble(const ATime128* t) {
-    return static_cast<double>(t->fraction >> 11) * 0x1p-53;  // the bits that a double holds: never rounds up to 1
+    // Keeps as many bits as a double has, which never rounds up to 1.
+    return static_cast<double>(t->fraction >> 11) * 0x1p-53;
 }
 
 void ATime128FromFileTime(ATime128* out, uint32_t high, uint32_t low) {
@@ -133,7 +134,7 @@ uint32_t ElapsedSum(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b, ElapsedT
     return result.seconds;
 }
 
-// The seconds of a negative difference are rounded down, so that the nanoseconds always count upwards.
+// The seconds of a negative difference are rounded down: the nanoseconds always count upwards.
 double ElapsedToSeconds(const ElapsedTimeSpec* t) {
     return static_cast<int32_t>(t->seconds) + t->nanoseconds / 1e9;
 }

@@ -33,7 +33,7 @@ void TrackedFree(void* p) {
     std::free(data - 2 * kGuardSize);
 }
 
-// What the machine has, or the process may take of it: as a container, or by "ulimit".
+// The memory of the machine, or the part that a container or "ulimit" allows.
 static int64_t UsableMemory() {
     int64_t memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
     for (const auto resource : {RLIMIT_DATA, RLIMIT_AS}) {
@@ -42,7 +42,7 @@ static int64_t UsableMemory() {
     }
     for (const char* const name : {"/sys/fs/cgroup/memory.max", "/sys/fs/cgroup/memory/memory.limit_in_bytes"}) {
         FILE* const file = std::fopen(name, "re");
-        long long limit;  // "max" for none
+        long long limit;  // stays unread for "max", which means no limit
         if (file && std::fscanf(file, "%lld", &limit) == 1) memory = std::min<int64_t>(memory, limit);
         if (file) std::fclose(file);
     }
@@ -50,9 +50,9 @@ static int64_t UsableMemory() {
 }
 
 void KeepFreedMemory() {
-    constexpr int64_t kLeast = 4 << 20, kMost = 64 << 20;  // for each thread; above that the C library maps blocks
-    constexpr int64_t kShare = 256;                        // of what there is
-    if (std::getenv("GLIBC_TUNABLES") || std::getenv("MALLOC_TRIM_THRESHOLD_")) return;  // the user has said it
+    constexpr int64_t kLeast = 4 << 20, kMost = 64 << 20;  // for each thread; larger blocks are mapped by the C library
+    constexpr int64_t kShare = 256;                        // so much of the usable memory
+    if (std::getenv("GLIBC_TUNABLES") || std::getenv("MALLOC_TRIM_THRESHOLD_")) return;  // the user has decided already
     const auto kept = static_cast<int>(std::clamp(UsableMemory() / kShare, kLeast, kMost));
     mallopt(M_TRIM_THRESHOLD, kept);
     mallopt(M_MMAP_THRESHOLD, kept / 2);

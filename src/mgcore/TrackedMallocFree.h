@@ -3,10 +3,11 @@
 #include "mgcore/MgTypes.h"
 
 void* TrackedMalloc(size_t size);  // null when memory runs out
-void TrackedFree(void* p);         // reports a damaged block, and frees it all the same
+void TrackedFree(void* p);         // reports a damaged block, and frees it nevertheless
 
-// For a process that is the engine's own: a part of what is freed stays with it. On the threads that run programs the C
-// library gives back all above 128 KB, and fetching those pages again takes far longer than using the array.
+// For processes that belong to the engine: keeps some freed memory in the process. On threads that run programs, the C
+// library returns everything above 128 KB to the system, and fetching those pages again takes far longer than using an
+// array.
 void KeepFreedMemory();
 
 class IServiceObject;

@@ -1,4 +1,4 @@
-// The mark with which editors and spreadsheets begin UTF-8 files. It is no part of their text.
+// The mark with which editors and spreadsheets begin UTF-8 files. It doesn't belong to the text.
 #pragma once
 #include <string_view>
 

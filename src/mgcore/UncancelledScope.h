@@ -1,5 +1,5 @@
-// A host may cancel its threads (pthread_cancel) while they are in a call. Others hold what such a call has on its
-// stack, so the thread ends before one begins, not in the middle.
+// Blocks pthread_cancel during a call. A host may cancel its threads at any time, but other threads use data on the
+// stack of such a call. The thread then ends before its next call.
 #pragma once
 #include <pthread.h>
 

@@ -11,7 +11,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
 
-static ThMutex gUnixUserUtilRights;  // guards what the system's database functions return
+static ThMutex gUnixUserUtilRights;  // guards the static results of the system's database functions
 
 namespace {
 class UnixUserUtil_Service final : public RefcountedServiceObject_T<UnixUserUtil_Service> {
@@ -25,7 +25,7 @@ class UnixUserUtil_Service final : public RefcountedServiceObject_T<UnixUserUtil
     }
 };
 
-// (uid_t)-1 would tell chown to change nothing.
+// Refuses (uid_t)-1, with which chown would change nothing.
 MgErr ReadId(const std::string& digits, uint32_t* id) {
     uint32_t value = 0;
     const char* end = digits.data() + digits.size();

@@ -20,7 +20,7 @@ struct Disposed {
 
 ThreadMark* gMarks;  // atomic; marks are reused, never freed
 std::mutex& DisposedMutex() {
-    static std::mutex& mutex = *new std::mutex;  // threads may end after static objects
+    static std::mutex& mutex = *new std::mutex;  // never destroyed, since threads may end after static objects
     return mutex;
 }
 std::vector<Disposed>& DisposedObjects() {
@@ -65,8 +65,8 @@ ThreadMark* NewThreadMark() {
 }
 
 void DisposeWhenUnused(void* object, void (*dispose)(void* object)) {
-    // A mark that is dropped behind the fence finds the count, and so sweeps; all that were written before are seen
-    // here. Nobody may look for marks of the object sooner.
+    // A mark that is dropped after the fence sees this count, and sweeps. Marks that were set before the fence are
+    // found below. So the marks must not be searched earlier.
     __atomic_add_fetch(&gDisposedCount, 1, __ATOMIC_SEQ_CST);
     FenceThreads();
     {

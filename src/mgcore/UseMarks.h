@@ -9,30 +9,30 @@
 //     DisposeWhenUnused(thing, [](void* thing) { delete static_cast<Thing*>(thing); });
 #pragma once
 
-// Whether FenceThreads works here. Without it each mark is a full barrier.
+// Whether FenceThreads works on this system. Otherwise each mark is a full barrier.
 bool CanFenceThreads();
-// All threads see what was written before, and what they have written is seen behind it. Takes some microseconds.
+// Afterwards all threads see what was written before, and what they have written is visible. Takes some microseconds.
 void FenceThreads();
 
 struct ThreadMark {
     const void* object;  // atomic
     ThreadMark* next;
-    int isTaken;  // atomic: by a living thread
+    int isTaken;  // atomic; 1 while a thread owns the mark
 };
-ThreadMark* NewThreadMark();  // of this thread; null when memory runs out
+ThreadMark* NewThreadMark();  // for this thread; null when memory runs out
 void SweepDisposed();
 extern __thread ThreadMark* tMark __attribute__((tls_model("initial-exec")));
-extern int gDisposedCount;  // atomic: of objects that wait for their last user
-extern int gMarksFence;     // atomic: whether who disposes fences all threads
+extern int gDisposedCount;  // atomic; the number of objects that wait for their last user
+extern int gMarksFence;     // atomic; whether disposing fences all threads
 
-// dispose runs here, or on the thread whose mark was the last one.
+// dispose runs here, or on the thread with the last mark.
 void DisposeWhenUnused(void* object, void (*dispose)(void* object));
 
-// A thread has one mark at a time.
+// A thread can hold one mark at a time.
 template <class T>
 class UseMark {
 public:
-    // find is asked until the object that it gives stays the same while it is marked.
+    // Repeats find until it gives the same object before and after marking it.
     template <class Find>
     explicit UseMark(Find find) : m_mark(tMark ? tMark : NewThreadMark()) {
         if (!m_mark) return;
@@ -41,7 +41,7 @@ public:
             m_object = find();
             if (m_object == found) return;
         }
-        Drop();  // who disposed of what was marked for a moment may have left it to this thread
+        Drop();  // an object that was marked for a moment may have been left to this thread
     }
     ~UseMark() {
         if (m_object) Drop();
@@ -57,7 +57,7 @@ private:
         if (__atomic_load_n(&gDisposedCount, __ATOMIC_RELAXED)) [[unlikely]]
             SweepDisposed();
     }
-    void Write(const void* object) {  // seen by all others before what is read next
+    void Write(const void* object) {  // other threads see the mark before this thread reads on
         if (__atomic_load_n(&gMarksFence, __ATOMIC_RELAXED)) [[likely]] {
             __atomic_store_n(&m_mark->object, object, __ATOMIC_RELEASE);
             __atomic_signal_fence(__ATOMIC_SEQ_CST);

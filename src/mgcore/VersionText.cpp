@@ -3,7 +3,7 @@
 #include <cstring>
 #include <string>
 
-// One digit in each half byte: two of the major version, minor, fix, the stage, three of the build.
+// Each half byte holds a digit: two for the major version, then minor, fix and stage, and three for the build.
 std::string VersionToString(uint32_t version, int32_t style) {
     const auto digit = [&](int position) { return version >> (28 - 4 * position) & 15; };
     std::string text;

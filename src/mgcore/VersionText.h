@@ -1,6 +1,6 @@
-// The text of packed versions; the styles stand in the public header.
+// Writes packed versions as text; the public header lists the styles.
 #pragma once
-#include <iosfwd>  // names std::string
+#include <iosfwd>  // for std::string
 
 #include "mgcore/MgTypes.h"
 #include "qxrt/Application.h"

@@ -17,7 +17,7 @@ long double X87Atanh(long double x) { return std::fabs(x) <= 1 ? std::atanh(x) :
 long double X87Pow(long double base, long double exponent) {
     if (std::isnan(base) || std::isnan(exponent)) return FPConstExtNaN();
     if (base == 0) return exponent == 0 ? 1 : exponent < 0 ? FPConstExtPosInf() : 0;
-    if (base < 0) {  // only to whole powers of 32 bits
+    if (base < 0) {  // only for whole powers of 32 bits
         if (std::fabs(exponent) > 2147483648.0L || exponent != std::rint(exponent) || exponent == 2147483648.0L)
             return FPConstExtNaN();
         const long double magnitude = X87Pow(-base, exponent);
@@ -29,14 +29,14 @@ long double X87Pow(long double base, long double exponent) {
 
 long double X87Scale(long double x, long double exponent) {
     if (std::isnan(x) || std::isnan(exponent)) return x + exponent;
-    if (std::isinf(exponent)) return x * (exponent > 0 ? exponent : 0);  // 0 times infinity and the reverse are NaN
+    if (std::isinf(exponent)) return x * (exponent > 0 ? exponent : 0);  // 0 times infinity, and the reverse, are NaN
     constexpr long double kBeyondAll = 40000;
     return std::scalbn(x, static_cast<int>(std::fmin(std::fmax(exponent, -kBeyondAll), kBeyondAll)));
 }
 
 long double X87FloorMod(long double a, long double b) {
     const long double rest = std::fmod(a, b);
-    return rest != 0 && std::signbit(rest) != std::signbit(b) ? rest + b : rest + 0;  // the sum makes +0 of -0
+    return rest != 0 && std::signbit(rest) != std::signbit(b) ? rest + b : rest + 0;  // the sum turns -0 into +0
 }
 
 ExtendedPair X87GetMantExp(long double x) {
@@ -57,15 +57,15 @@ ExtendedPair X87ToPolar(const ExtendedPair& z) {
 
 ExtendedPair X87FromPolar(const ExtendedPair& p) {
     const long double cosine = std::cos(p.im), sine = std::sin(p.im);
-    // Infinity times an exact 0 is no number, but the point lies on an axis.
+    // Infinity times an exact 0 would be NaN, but the point lies on an axis.
     if (std::isinf(p.re) && sine == 0) return {p.re * cosine, 0};
     if (std::isinf(p.re) && cosine == 0) return {0, p.re * sine};
     return {p.re * cosine, p.re * sine};
 }
 
 namespace {
-// A divisor with the sum of its squares. When the squares lie beyond the range it is scaled by a power of two, which
-// leaves the digits alone.
+// A divisor with the sum of its squares. When the squares are out of range, the divisor is scaled by a power of two,
+// which doesn't change its digits.
 struct Divisor {
     long double re, im, squares;
     int scale = 0;
@@ -145,7 +145,7 @@ void FromPolarFloat32(float* r, float* theta) { ConvertPair<float>(X87FromPolar,
 void FromPolarFloat64(double* r, double* theta) { ConvertPair<double>(X87FromPolar, r, theta); }
 void FromPolarFloat80(void* r, void* theta) { ConvertPair<long double>(X87FromPolar, r, theta); }
 
-// Three precisions of an expression over x, or over a and b, in extended precision.
+// These compile an expression over x, or over a and b, for three precisions; it is evaluated in extended precision.
 #define WRAPPER1(name, expression)                                                                    \
     static long double name(long double x) { return expression; }                                     \
     float name##Float32(float x) { return static_cast<float>(name(static_cast<long double>(x))); }    \

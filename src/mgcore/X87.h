@@ -1,13 +1,14 @@
-// Mathematics in extended precision, with the engine's rules for special values where they differ from the C library's.
-// What is not here has none, and is called by its name in <cmath> or <complex>.
+// Mathematics in extended precision, where the engine's rules for special values differ from those of the C library.
+// For all other functions call <cmath> or <complex>.
 #pragma once
 #include "mgcore/FloatingPointSupport.h"
 
 long double X87Asinh(long double x);                         // -0 gives +0
 long double X87Acosh(long double x);                         // below 1: the engine's NaN
 long double X87Atanh(long double x);                         // beyond 1 and for a NaN: the engine's NaN
-long double X87Pow(long double base, long double exponent);  // 1 to an infinite power and infinity to 0 are NaN
-long double X87Scale(long double x, long double exponent);   // x * 2^exponent, which is truncated
+// NaN for 1 to an infinite power, and for infinity to the power of 0.
+long double X87Pow(long double base, long double exponent);
+long double X87Scale(long double x, long double exponent);   // x * 2^exponent, with the exponent truncated
 long double X87FloorMod(long double a, long double b);       // the remainder has the sign of b
 ExtendedPair X87GetMantExp(long double x);                   // significand in [1, 2) and exponent; (x, x) for 0 and NaN
 
@@ -17,12 +18,12 @@ ExtendedPair X87CDiv(const ExtendedPair& left, const ExtendedPair& right);
 ExtendedPair X87CRecip(const ExtendedPair& z);
 ExtendedPair X87CSinc(const ExtendedPair& z);
 ExtendedPair X87CAcosh(
-    const ExtendedPair& z);  // i times the arc cosine: its real part has the sign of z's imaginary one
+    const ExtendedPair& z);  // i times the arc cosine; its real part has the sign of z's imaginary part
 ExtendedPair X87CAtan(const ExtendedPair& z);  // a real part of -0 counts as +0
 
 // ---- for compiled code, in the platform's calling convention
 
-// Sums of count elements that lie stride bytes apart, rounded once.
+// Sums of count elements at distances of stride bytes, rounded once.
 extern "C" {
 void X87SumFloat32(const void* first, int32_t stride, int32_t count, void* sum);
 void X87SumFloat64(const void* first, int32_t stride, int32_t count, void* sum);

@@ -6,7 +6,8 @@
 
 #include "mgcore/X87.h"
 
-// How many registers a routine takes and leaves, and what computes them: registers[0] is the top of the stack.
+// The number of registers that a routine takes and leaves, and the function that computes them; registers[0] is the top
+// of the stack.
 struct StackRoutine {
     void (*compute)(long double* registers);
     int32_t operands;

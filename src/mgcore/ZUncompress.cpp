@@ -16,11 +16,11 @@
 namespace {
 
 constexpr size_t kSizeField = 4;
-// What a zlib stream can unfold to at best.
+// The best compression of a zlib stream.
 constexpr uint64_t kMostPerByte = 1032, kMostAtOnce = 65536;
 
 struct Block {
-    uint32_t size = 0;  // of what is inside
+    uint32_t size = 0;  // the size of the uncompressed data
     const uint8_t* stream = nullptr;
     size_t streamSize = 0;
 
@@ -35,10 +35,10 @@ struct Block {
 
 enum SizeCheck { kNoSizeCheck, kCheckSize };
 
-// Unfolds the block to out, which has room for the size that it says.
+// Uncompresses the block to out, which has room for the size that the block tells.
 MgErr Unfold(const Block& block, uint8_t* out, SizeCheck check, const char* who) {
     uLongf length = block.size;
-    uint8_t nothing;  // zlib takes no null
+    uint8_t nothing;  // stands for an empty input, since zlib takes no null
     const int result = uncompress(out ? out : &nothing, &length, block.stream, block.streamSize);
     switch (result) {
         case Z_OK:

@@ -7,14 +7,14 @@
 
 class OutputBuf;
 
-// A new handle of exactly the size that the block says. Without the check less than that is taken, with zeros behind
-// it.
+// Makes a handle of exactly the size that the block tells. Without checkSize fewer data are accepted, and followed by
+// zeros.
 MgErr ZUncompressDataToHandle(UHandle block, UHandle* out, bool checkSize);
 inline MgErr ZUncompressHandle(UHandle block, UHandle* out) {
     return ZUncompressDataToHandle(block, out, true);
 }
-// Into a new block of memory, which free() releases. 74 also when it is larger than whoever asks can use.
+// Makes a new block of memory, which free() releases. 74 also when it would have more than most bytes.
 MgErr ZUncompressData(const void* block, size_t size, uint8_t** out, uint32_t* outSize, uint32_t most = UINT32_MAX);
-MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf& out);  // 1 also for a block that holds nothing
+MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf& out);  // 1 also for an empty block
 
 int32_t GetZCompressLevel();  // the setting "ZCompressLevel", 0 to 9; 6 unless set

@@ -1,5 +1,5 @@
-// The numeric kernels. Each family is one expression, compiled for the three precisions: T is the type, x or a and b
-// the operands. Where the expression is written over E, all three compute in extended precision.
+// The numeric kernels. Each family is one expression, compiled for three precisions: T is the type; x, or a and b, are
+// the operands. Expressions over E are computed in extended precision for all three.
 #include <bit>
 #include <cmath>
 #include <complex>
@@ -43,7 +43,7 @@ void StoreIfWanted(const T& value, Stored* out) {
     if (out) Store(value, out);
 }
 
-// ---- what the expressions need
+// ---- helpers of the expressions
 
 template <class T>
 T NaN() {
@@ -79,7 +79,8 @@ Complex<T> Rounded(const ExtendedPair& z) {
 }
 template <class T>
 Complex<T> Multiply(const Complex<T>& a, const Complex<T>& b) {
-    if (a.imag() == 0 && b.imag() == 0) return {a.real() * b.real(), 0};  // infinity times 0 would be NaN
+    // Without this, infinity times 0 would give NaN.
+    if (a.imag() == 0 && b.imag() == 0) return {a.real() * b.real(), 0};
     return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + b.real() * a.imag()};
 }
 
@@ -136,7 +137,7 @@ int16_t SignExponent(const QXExtended* x) {
 // ---- one real operand
 
 REAL1(RTfAbs, std::fabs(x))
-REAL1(RTfRound, std::rint(x) + T(0))  // the sum makes +0 of -0
+REAL1(RTfRound, std::rint(x) + T(0))  // the sum turns -0 into +0
 REAL1(RTfNeg, -x)
 REAL1(RTfSqrt, std::sqrt(x))
 REAL1(RTfLogn, Log(x))
@@ -188,7 +189,7 @@ void RTfGetMantExpX(const QXExtended* x, QXExtended* significand, QXExtended* ex
 
 template <class Stored>
 static void SinCos(const Stored* operand, Stored* sine, Stored* cosine) {
-    const auto x = Load(operand);  // first: a result may lie in its place
+    const auto x = Load(operand);  // read first, since the result may replace it
     if (sine) Store(std::sin(x), sine);
     if (cosine) Store(std::cos(x), cosine);
 }

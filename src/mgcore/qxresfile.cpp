@@ -28,7 +28,7 @@ MgErr QXResFile::WhenOpen(Work work) {
     return TryMgErr(work);
 }
 
-// A read-only file may lie within a larger one, whose last 4 bytes say where.
+// Finds a read-only file within a larger one, whose last 4 bytes tell its place.
 static bool FindEmbedded(const ResFileIO& io, uint64_t fileSize, ResHeader* header) {
     uint8_t bytes[ResHeader::kSize];
     if (!io.IsReadOnly() || io.Read(fileSize - 4, bytes, 4)) return false;
@@ -90,7 +90,7 @@ MgErr QXResFile::ReadMap(const ResFileIO& io, ResMap* map) {
 }
 
 MgErr QXResFile::Open(ResFileIO* io) {
-    ResMap map;  // read without the lock: it says what is wrong with a file, and who hears that may use other ones
+    ResMap map;  // read without the lock: reports about a file go to receivers that may use other files
     if (const MgErr err = TryMgErr([&] { return ReadMap(*io, &map); })) return err;
     QuietLock lock(gResFileMutex);
     if (m_isOpen) return kErrGeneric;
@@ -189,7 +189,7 @@ MgErr QXResFile::LoadLocked(ResEntry* entry, QXResource** resource) {
     return RegisterLocked(entry, &data, resource);
 }
 
-// Takes the data on success.
+// Takes the data over if it succeeds.
 MgErr QXResFile::RegisterLocked(ResEntry* entry, std::unique_ptr<ResourceData>* data, QXResource** resource) {
     if (!m_resources.IsValid() && m_resources.Create()) return kErrNoMemory;
     std::unique_ptr<QXResource> made(new (std::nothrow) QXResource(this, m_map.TypeOf(entry)->type, entry->id));
@@ -211,7 +211,7 @@ void QXResFile::UnloadLocked(ResEntry* entry) {
     delete resource;
 }
 
-// Entries of one type are in the order of their ids, but for a file that somebody else wrote.
+// Entries of one type are sorted by id, except in files of other writers.
 ResEntry* QXResFile::EntryOfLocked(const QXResource* resource) const {
     if (!m_isOpen) return nullptr;
     ResEntry* entry = m_map.Find(resource->m_type, resource->m_id);
@@ -325,7 +325,7 @@ MgErr QXResFile::Add(UHandle handle, uint32_t type, int32_t id, ConstPStr name) 
             return err;
         }
         if (DSGetHandleSize(handle) >= ResHeader::kLimit) return kErrResCannotAdd;
-        if (gResHandles.Find(handle)) return kErrResCannotAdd;  // two resources would free it
+        if (gResHandles.Find(handle)) return kErrResCannotAdd;  // two resources would free the handle
         if (const MgErr err = CheckWritableLocked()) {
             DSDisposeHandle(handle);
             return err;
@@ -345,7 +345,7 @@ MgErr QXResFile::AddLocked(UHandle handle, uint32_t type, int32_t id, ConstPStr 
         m_map.Attributes() |= kResMapChanged;
         return kErrNone;
     }
-    // The handle stays the caller's.
+    // The handle still belongs to the caller.
     if (resource) resource->m_data->Forget();
     if (data) data->Forget();
     if (entry) {
@@ -371,7 +371,7 @@ MgErr QXResFile::ReplaceLocked(const void* bytes, uint32_t size, uint32_t type, 
     if (!entry || LoadLocked(entry, &resource)) return kErrResCannotAdd;
     UHandle handle = resource->GetHandleLocked();
     if (!handle) return kErrResCannotAdd;
-    // The bytes may be the resource's own, or a part of them.
+    // The bytes may be a part of the resource.
     if (size > resource->DataSize() && DSSetHandleSize(handle, size)) return kErrResCannotAdd;
     if (size) std::memmove(*handle, bytes, size);
     DSSetHandleSize(handle, size);
@@ -428,7 +428,7 @@ MgErr QXResFile::GetIndType(uint32_t* type, int32_t index) {
 
 int32_t QXResFile::UniqueID(uint32_t type) {
     static constexpr int32_t kFirst = 128, kEnd = 134217728;
-    static int32_t next = kFirst;  // guarded by the mutex, as all files share it
+    static int32_t next = kFirst;  // shared by all files, and guarded by their mutex
     int32_t id = 0;
     const MgErr err = WhenOpen([&]() -> MgErr {
         if (!m_map.Count()) {
@@ -454,7 +454,7 @@ MgErr QXResFile::GetFileAttrs(uint32_t* attributes) {
 
 MgErr QXResFile::RSetFileAttrs(uint32_t attributes) {
     return WhenOpen([&]() -> MgErr {
-        if (attributes & ~kResMapAttributes) return kErrBadArg;  // a file with others could not be opened
+        if (attributes & ~kResMapAttributes) return kErrBadArg;  // a file with other attributes could not be opened
         if (const MgErr err = CheckWritableLocked()) {
             DbgMsg(kDWarn) << "Tried to call RSetFileAttrs on a readonly file";
             return err;
@@ -554,7 +554,7 @@ MgErr QXResource::Release() {
             DbgMsg(kDWarn) << "!!! Tried to release a changed resource";
             return kErrBadArg;
         }
-        m_file->UnloadLocked(entry);  // ends this object
+        m_file->UnloadLocked(entry);  // destroys this object
         return kErrNone;
     });
     if (err == kErrNotInFile) DbgMsg(kDWarnInternal) << "Releasing a non-resource";
@@ -586,9 +586,10 @@ MgErr QXResource::Changed() {
 
 MgErr QXResource::SetAttrs(uint32_t attributes) {
     return WithEntry([&](ResEntry* entry) -> MgErr {
-        if (attributes & ~kResAttributes) return kErrBadArg;  // a file with others could not be opened
+        if (attributes & ~kResAttributes) return kErrBadArg;  // a file with other attributes could not be opened
         if (const MgErr err = m_file->CheckWritableLocked()) return err;
-        entry->attributes = attributes | (entry->attributes & kResChanged);  // only writing the data ends that
+        // This attribute is cleared only when the data are written.
+        entry->attributes = attributes | (entry->attributes & kResChanged);
         m_file->m_map.Attributes() |= kResMapChanged;
         return kErrNone;
     });

@@ -14,16 +14,16 @@ class QXResource;
 class ResFileIO;
 class ResourceData;
 
-extern ThMutex gResFileMutex;  // after the share table's; made by the resource manager's service
+extern ThMutex gResFileMutex;  // lock it after that of the share table; made by the resource manager's service
 extern ResHandleTable gResHandles;
-extern bool gUseWeakRsrcFileValidation;  // read when it starts
+extern bool gUseWeakRsrcFileValidation;  // read when the service starts
 
 class QXResFile final : public ResFile {
 public:
     QXResFile() = default;
     ~QXResFile() override;
 
-    MgErr Close() override;  // 10: it stays open for others. After any other error but 13 it is open too
+    MgErr Close() override;  // 10: others still use the file. After any other error but 13 the file is still open, too
     MgErr Get(uint32_t type, int32_t id, Resource** resource) override;
     MgErr Has(uint32_t type, int32_t id, int32_t* has) override;
     MgErr GetNamed(uint32_t type, ConstPStr name, Resource** resource) override;
@@ -47,29 +47,29 @@ public:
     MgErr RPreAllocFile(uint32_t size) override;
     MgErr TakeMemImage(UHandle* image) override;
     MgErr RGetMemFileHandle(UHandle* image) override;
-    virtual MgErr Open(ResFileIO* io);  // takes it over on success
+    virtual MgErr Open(ResFileIO* io);  // takes io over if it succeeds
 
-    MgErr OpenNew(uint32_t creator, uint32_t fileType);  // without resources, in memory only
-    ResHeader GetHeader() const;                         // of an open file
+    MgErr OpenNew(uint32_t creator, uint32_t fileType);  // a file without resources, which exists only in memory
+    ResHeader GetHeader() const;                         // for open files
     static MgErr ReadRsrcHeader(const ResFileIO& io, ResHeader* header);
-    static Resource* FindInAnyFile(UHandle handle);  // null when no open file has it
+    static Resource* FindInAnyFile(UHandle handle);  // null when no open file has the handle
 
 private:
     friend class QXResource;
     struct Placed;
 
     template <class Work>
-    MgErr WhenOpen(Work work);  // under the mutex; an exception becomes its code
+    MgErr WhenOpen(Work work);  // Runs work under the mutex. An exception becomes its code.
 
-    // These expect the mutex held.
+    // Call these with the mutex.
     static MgErr ReadMap(const ResFileIO& io, ResMap* map);
     MgErr StoredSizeLocked(const ResEntry* entry, uint32_t* size) const;
     MgErr LoadLocked(ResEntry* entry, QXResource** resource);
     MgErr RegisterLocked(ResEntry* entry, std::unique_ptr<ResourceData>* data, QXResource** resource);
-    MgErr GetLocked(ResEntry* entry, Resource** resource);  // 15 for null
-    QXResource* LoadedLocked(const ResEntry* entry) const;  // null when it is not loaded
+    MgErr GetLocked(ResEntry* entry, Resource** resource);  // 15 for a null entry
+    QXResource* LoadedLocked(const ResEntry* entry) const;  // null for a resource that isn't loaded
     void UnloadLocked(ResEntry* entry);
-    ResEntry* EntryOfLocked(const QXResource* resource) const;  // null when it is no longer here
+    ResEntry* EntryOfLocked(const QXResource* resource) const;  // null when the resource has left the file
     MgErr CheckWritableLocked();
     MgErr AddLocked(UHandle handle, uint32_t type, int32_t id, ConstPStr name);
     MgErr ReplaceLocked(const void* bytes, uint32_t size, uint32_t type, int32_t id);
@@ -86,14 +86,14 @@ private:
     std::unique_ptr<ResFileIO> m_io;
     ResMap m_map;
     bool m_isOpen = false;
-    CookieJar<QXResource*> m_resources;  // those that are loaded
+    CookieJar<QXResource*> m_resources;  // the loaded resources
 };
 
 // The bytes of a loaded resource. The order of the virtual functions is fixed.
 class ResourceData {
 public:
-    virtual ~ResourceData() = default;  // frees its handle
-    virtual void Forget() = 0;          // drops its pointers without freeing
+    virtual ~ResourceData() = default;  // frees the handle
+    virtual void Forget() = 0;          // drops the pointers without freeing anything
     virtual uint32_t Size() const = 0;
     virtual uint8_t* DataPtr() const = 0;
     virtual UHandle Handle() = 0;
@@ -102,9 +102,9 @@ public:
 
 class DSHandleResource final : public ResourceData {
 public:
-    explicit DSHandleResource(UHandle handle) : m_handle(handle) {}  // takes it
+    explicit DSHandleResource(UHandle handle) : m_handle(handle) {}  // takes the handle over
     void Forget() override { m_handle.Release(); }
-    uint32_t Size() const override;  // no file can hold what is larger
+    uint32_t Size() const override;  // larger data fit into no file
     uint8_t* DataPtr() const override { return m_handle ? *m_handle : nullptr; }
     UHandle Handle() override { return m_handle.Get(); }
     bool OwnsHandle(UHandle handle) const override { return handle && handle == m_handle.Get(); }
@@ -113,7 +113,7 @@ private:
     AutoDSHandle<> m_handle;
 };
 
-// A view of bytes that stay where they are; the handle is a copy made when it is first asked for.
+// Bytes in a mapping or an image. A handle is only made when somebody asks for it, as a copy.
 class MappedResource final : public ResourceData {
 public:
     MappedResource(const uint8_t* bytes, uint32_t size) : m_bytes(bytes), m_size(size) {}
@@ -148,14 +148,14 @@ public:
 private:
     friend class QXResFile;
     template <class Work>
-    MgErr WithEntry(Work work);  // under the mutex
+    MgErr WithEntry(Work work);  // runs work under the mutex
     UHandle GetHandleLocked();
-    void ForgetHandleLocked();  // takes it out of the table of handles
+    void ForgetHandleLocked();  // removes the handle from the table of handles
 
-    QXResFile* m_file;  // null once it is detached
+    QXResFile* m_file;  // null for a detached resource
     std::unique_ptr<ResourceData> m_data;
     const uint32_t m_type;
     const int32_t m_id;
-    MagicCookie m_cookie = 0;  // in the file's jar
+    MagicCookie m_cookie = 0;  // from the file's jar
     bool m_inTable = false;
 };

@@ -10,7 +10,7 @@
 
 static constexpr int32_t kOwnRoom = 255;
 
-// ---- what the text lies in
+// ---- storage
 
 QXSubString::QXSubString(const void* text, int32_t length, Class storageClass)
     : m_data(static_cast<uint8_t*>(const_cast<void*>(text))),
@@ -111,7 +111,7 @@ bool QXSubString::Overlaps(const void* text) const {
 }
 
 MgErr QXSubString::Set(const void* text, int32_t length) {
-    if (text && Overlaps(text)) {  // resizing would change it
+    if (text && Overlaps(text)) {  // resizing the storage would change the text
         const std::string copy(static_cast<const char*>(text), static_cast<size_t>(length));
         return Set(copy.data(), length);
     }
@@ -165,12 +165,12 @@ MgErr QXSubString::Replace(const char* text, int32_t at, int32_t count) {
     return Replace(QXSubString(text), at, count);
 }
 
-// One pass, so that many replacements in a long text don't move its end each time.
+// In one pass, so that many replacements in a long text don't move its end each time.
 MgErr QXSubString::ReplaceAll(const QXSubString& find, const QXSubString& replacement, int32_t* counter) {
     if (counter) *counter = 0;
     int32_t at = find.m_length ? Find(find) : -1;
     if (at < 0) return kErrNone;
-    if (m_class == kView) return Replace(replacement, at, find.m_length);  // which refuses
+    if (m_class == kView) return Replace(replacement, at, find.m_length);  // fails for a view
     std::string result;
     int32_t done = 0, count = 0;
     for (; at >= 0; at = Find(find, done), count++) {

@@ -20,15 +20,15 @@ public:
         kView = 1,
         kFixedView2 = 2,
         kFixedView3 = 3,
-        kPStrBuffer = 4,    // 256 bytes; the text has 254 at most and a NUL behind it
-        kCBuffer = 5,       // of a given capacity, the NUL included
+        kPStrBuffer = 4,    // 256 bytes; at most 254 of text, and a NUL behind them
+        kCBuffer = 5,       // a buffer of a given capacity, which includes the NUL
         kLStrView = 7,
         kHandleVar = 10,    // a handle that is made, resized and disposed as needed
-        kPStrInHandle = 11, // a short string within a larger block; the rest of the block moves
+        kPStrInHandle = 11, // a short string within a larger block, which grows and shrinks with it
         kOwn = 12,
     };
 
-    QXSubString();  // empty text in the object itself
+    QXSubString();  // an empty text, stored in the object itself
     ~QXSubString();
     QXSubString(const QXSubString&) = delete;
     QXSubString& operator=(const QXSubString&) = delete;
@@ -44,12 +44,12 @@ public:
     QXSubString(int32_t capacity, char* text);
     QXSubString(Resizable, LStrHandle* var);
     QXSubString(Resizable, PStr buffer);
-    QXSubString(Resizable, UHandle* var, size_t offset);  // of the short string's length byte
+    QXSubString(Resizable, UHandle* var, size_t offset);  // offset: of the short string's length byte
 
-    const uint8_t* Data() const { return m_data; }  // null for an empty text over nothing
+    const uint8_t* Data() const { return m_data; }  // null for an empty text without storage
     int32_t Length() const { return m_length; }
 
-    MgErr Resize(int32_t length);  // new bytes are not set
+    MgErr Resize(int32_t length);  // new bytes have any value
     MgErr Set(const void* text, int32_t length);
     MgErr Set(LStrHandle text);
     MgErr Set(const LStrHandle* var);
@@ -57,7 +57,7 @@ public:
     MgErr Set(ConstPStr text);
     MgErr SetCStr(const char* text);
 
-    // An index below 0 or past the end means the end.
+    // A negative index, or one past the end, means the end.
     MgErr Replace(const void* text, int32_t length, int32_t at, int32_t count);
     MgErr Replace(const QXSubString& text, int32_t at, int32_t count);
     MgErr Replace(const char* text, int32_t at, int32_t count);
@@ -67,7 +67,7 @@ public:
     MgErr Append(const void* text, int32_t length) { return Insert(text, length, m_length); }
     MgErr Append(const QXSubString& text) { return Insert(text, m_length); }
     MgErr AppendCStr(const char* text) { return Insert(text, m_length); }
-    // All or none; an empty find replaces nothing. counter may be null.
+    // Replaces all occurrences or, after an error, none. An empty find replaces nothing. counter may be null.
     MgErr ReplaceAll(const QXSubString& find, const QXSubString& replacement, int32_t* counter = nullptr);
     MgErr ReplaceAll(const char* find, const char* replacement, int32_t* counter = nullptr);
 
@@ -81,7 +81,7 @@ public:
     int32_t CaseCompare(const void* text, int32_t length) const;
     int32_t CaseCompare(const QXSubString& text) const { return CaseCompare(text.m_data, text.m_length); }
 
-    // The first index at or behind start, or -1.
+    // The first index from start on, or -1.
     int32_t Find(const void* text, int32_t length, int32_t start = 0) const;
     int32_t Find(const QXSubString& text, int32_t start = 0) const { return Find(text.m_data, text.m_length, start); }
     int32_t Find(const char* text, int32_t start = 0) const { return Find(QXSubString(text), start); }
@@ -105,18 +105,18 @@ private:
     int32_t m_length;
     int32_t m_class;
     union {
-        int32_t m_capacity;    // kCBuffer
-        LStrHandle* m_var;     // kHandleVar
-        UHandle* m_blockVar;   // kPStrInHandle
+        int32_t m_capacity;    // for kCBuffer
+        LStrHandle* m_var;     // for kHandleVar
+        UHandle* m_blockVar;   // for kPStrInHandle
     };
-    struct {  // kOwn
+    struct {  // for kOwn
         uint32_t inHandle;
         LStrHandle handle;
         uint8_t text[256];
     } m_own;
 };
 
-// The same edits for the long string that a variable holds; an empty text disposes its handle.
+// The same changes for a long string in a variable. An empty text disposes of the handle.
 MgErr LStrHandleResize(LStrHandle* var, int32_t length);
 MgErr LStrHandleSetBytes(LStrHandle* var, const void* bytes, int32_t length);
 void LStrHandleToCStr(const LStrHandle* var, char* buffer, int32_t size);

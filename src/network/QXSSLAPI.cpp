@@ -12,7 +12,7 @@
 namespace {
 
 struct Binding {
-    std::mutex mutex;  // guards everything; a loaded table may be read without it
+    std::mutex mutex;  // guards the binding; a loaded table may be read without it
     std::atomic<bool> wasTried{false};
     std::atomic<const QXSSLAPI*> loaded{nullptr};
     QXSSLAPI table = {};
@@ -21,7 +21,7 @@ struct Binding {
     ExtLib_t* openSSL = nullptr;
 };
 Binding& GetBinding() {
-    static Binding& binding = *new Binding;  // stays until the process ends
+    static Binding& binding = *new Binding;  // lives until the process ends
     return binding;
 }
 
@@ -30,7 +30,7 @@ MgErr Resolve(const char* name, ExtLib_t* library, F* function) {
     return LoadExternalFunc(name, library, reinterpret_cast<ExtProc*>(function));
 }
 
-// A library that prepares OpenSSL for the whole process, where it is installed.
+// Loads a library that prepares OpenSSL for the whole process, if it is installed.
 void LoadPreloader(Binding& binding) {
     void* (*init)() = nullptr;
     if (!LoadExternalLib("libzdsslinit.so.13", &binding.preloader, nullptr) &&
@@ -47,7 +47,8 @@ MgErr LoadEntries(Binding& binding) {
     };
     const auto load = [&](const char* name, auto* function) {
         for (const auto& one : kRenamed)
-            if (!std::strcmp(one.name, name) && !Resolve(one.successor, binding.openSSL, function)) return MgErr{kErrNone};
+            if (!std::strcmp(one.name, name) && !Resolve(one.successor, binding.openSSL, function))
+                return MgErr{kErrNone};
         const MgErr err = Resolve(name, binding.openSSL, function);
         if (err) DbgMsg(kDWarn) << "Error loading OpenSSL function " << name;
         return err;
@@ -70,29 +71,30 @@ struct ReasonRow {
 enum : uint32_t { kLibSystem = 2, kLibEVP = 6, kLibPEM = 9, kLibX509 = 11, kLibSSL = 20, kLibProvider = 57 };
 constexpr MgErr kUnchanged = INT32_MIN;
 constexpr ReasonRow kReasons[] = {
-    {kLibEVP, 100, 100, -715059},
-    {kLibPEM, 65, 65, 61}, {kLibPEM, 100, 103, 74}, {kLibPEM, 104, 104, -715060}, {kLibPEM, 105, 107, 1},
-    {kLibPEM, 108, 108, -715020}, {kLibPEM, 109, 109, -715058}, {kLibPEM, 110, 110, 74}, {kLibPEM, 111, 111, -715058},
-    {kLibPEM, 112, 112, 74}, {kLibPEM, 113, 114, -715056}, {kLibPEM, 115, 115, -715012}, {kLibPEM, 116, 117, 74},
-    {kLibPEM, 119, 120, -715017}, {kLibPEM, 121, 125, 74}, {kLibPEM, 126, 127, 1},
-    {kLibX509, 100, 100, 1}, {kLibX509, 101, 101, kUnchanged}, {kLibX509, 102, 102, 74}, {kLibX509, 105, 105, -715018},
-    {kLibX509, 107, 108, -715018}, {kLibX509, 110, 110, -715048}, {kLibX509, 111, 111, -715019},
-    {kLibX509, 112, 113, 1}, {kLibX509, 114, 114, -715019}, {kLibX509, 115, 116, -715055},
-    {kLibX509, 117, 117, -715019}, {kLibX509, 118, 118, 74}, {kLibX509, 119, 119, 1}, {kLibX509, 120, 121, -715019},
-    {kLibX509, 122, 123, 1}, {kLibX509, 124, 124, -715019}, {kLibX509, 125, 125, 74}, {kLibX509, 126, 126, -715012},
-    {kLibX509, 127, 127, 1}, {kLibX509, 128, 129, -715048}, {kLibX509, 131, 131, -715050}, {kLibX509, 132, 132, -715013},
-    {kLibSSL, 1040, 1040, -715056},
+    {kLibEVP, 100, 100, -715059},  {kLibPEM, 65, 65, 61},         {kLibPEM, 100, 103, 74},
+    {kLibPEM, 104, 104, -715060},  {kLibPEM, 105, 107, 1},        {kLibPEM, 108, 108, -715020},
+    {kLibPEM, 109, 109, -715058},  {kLibPEM, 110, 110, 74},       {kLibPEM, 111, 111, -715058},
+    {kLibPEM, 112, 112, 74},       {kLibPEM, 113, 114, -715056},  {kLibPEM, 115, 115, -715012},
+    {kLibPEM, 116, 117, 74},       {kLibPEM, 119, 120, -715017},  {kLibPEM, 121, 125, 74},
+    {kLibPEM, 126, 127, 1},        {kLibX509, 100, 100, 1},       {kLibX509, 101, 101, kUnchanged},
+    {kLibX509, 102, 102, 74},      {kLibX509, 105, 105, -715018}, {kLibX509, 107, 108, -715018},
+    {kLibX509, 110, 110, -715048}, {kLibX509, 111, 111, -715019}, {kLibX509, 112, 113, 1},
+    {kLibX509, 114, 114, -715019}, {kLibX509, 115, 116, -715055}, {kLibX509, 117, 117, -715019},
+    {kLibX509, 118, 118, 74},      {kLibX509, 119, 119, 1},       {kLibX509, 120, 121, -715019},
+    {kLibX509, 122, 123, 1},       {kLibX509, 124, 124, -715019}, {kLibX509, 125, 125, 74},
+    {kLibX509, 126, 126, -715012}, {kLibX509, 127, 127, 1},       {kLibX509, 128, 129, -715048},
+    {kLibX509, 131, 131, -715050}, {kLibX509, 132, 132, -715013}, {kLibSSL, 1040, 1040, -715056},
 };
 
 MgErr DecodeOne(unsigned long error, bool isVersion3) {
-    constexpr uint32_t kUnexpectedEOF = 294;  // before version 3 that was no error of its own
+    constexpr uint32_t kUnexpectedEOF = 294;  // before version 3 this was reported as another error
     auto library = static_cast<uint32_t>(error >> 24 & 0xFF), reason = static_cast<uint32_t>(error & 0xFFF);
     if (isVersion3) {
         const bool isSystem = error >> 31 & 1;
         library = isSystem ? uint32_t{kLibSystem} : static_cast<uint32_t>(error >> 23 & 0xFF);
         reason = static_cast<uint32_t>(error & (isSystem ? 0x7FFFFFFF : 0x7FFFFF));
         if (library == kLibSSL && reason == kUnexpectedEOF) return kErrConnectionClosed;
-        if (library == kLibProvider && reason == 100) library = kLibEVP;  // a wrong password
+        if (library == kLibProvider && reason == 100) library = kLibEVP;  // this pair means a wrong password
     }
     if (library == kLibSystem) return SockToMgErr(static_cast<int>(reason));
     for (const ReasonRow& row : kReasons)
@@ -166,7 +168,8 @@ const char* TLSCertSigAlgName(const x509_st* certificate) {
 TLSCertText TLSCertSummary(const x509_st* certificate) {
     TLSCertText out = {"(null cert)"};
     const QXSSLAPI* const api = TLSApi();
-    if (certificate && (!api || !api->X509_NAME_oneline(api->X509_get_subject_name(certificate), out.text, sizeof out.text)))
+    if (certificate &&
+        (!api || !api->X509_NAME_oneline(api->X509_get_subject_name(certificate), out.text, sizeof out.text)))
         return {"(error on summarizing cert)"};
     return out;
 }

@@ -1,4 +1,4 @@
-// OpenSSL, which is loaded on the first use of TLS. Its headers are not needed, and releases from 1.0.2 to 3 will do.
+// Loads OpenSSL on the first use of TLS. Its headers aren't needed; releases from 1.0.2 to 3 work.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -81,19 +81,19 @@ struct QXSSLAPI {
 #define X(result, name, arguments) result(*name) arguments;
     QX_OPENSSL_ENTRIES(X)
 #undef X
-    uint64_t (*SSL_CTX_set_options)(ssl_ctx_st*, uint64_t);  // null before 1.1, where SSL_CTX_ctrl does it
-    int (*SSL_shutdown)(ssl_st*);                            // may be missing, too
-    bool isVersion3;                                         // whose error codes have another layout
+    uint64_t (*SSL_CTX_set_options)(ssl_ctx_st*, uint64_t);  // null before 1.1: use SSL_CTX_ctrl instead
+    int (*SSL_shutdown)(ssl_st*);                            // null in some releases
+    bool isVersion3;                                         // error codes have another layout from version 3 on
 };
 
-const QXSSLAPI* TLSApi();  // null when there is no OpenSSL; any thread
+const QXSSLAPI* TLSApi();  // null without OpenSSL; any thread
 inline bool TLSIsLoaded() {
     return TLSApi() != nullptr;
 }
-void TLSUninit();  // while nobody uses TLS
+void TLSUninit();  // call it when nobody uses TLS
 
 MgErr DecodeOpenSSLErrors();                    // takes and reports all errors of this thread; 0 when there are none
-int TLSCertSigNid(const x509_st* certificate);  // 0 for none
+int TLSCertSigNid(const x509_st* certificate);  // 0 when it is unknown
 const char* TLSCertSigAlgName(const x509_st* certificate);
 struct TLSCertText {
     char text[200];

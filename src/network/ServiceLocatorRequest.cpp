@@ -11,7 +11,7 @@
 #include "network/connect.h"
 #include "qxrt/Errors.h"
 
-static constexpr size_t kLongestReply = 64 << 10;  // a locator's has about 200 bytes
+static constexpr size_t kLongestReply = 64 << 10;  // real replies have about 200 bytes
 static std::atomic<uint16_t> gLocatorPort{3580};
 
 void SetServiceLocatorPort(uint16_t port) {
@@ -33,7 +33,8 @@ public:
         m_locator.ip = locator;
     }
 
-    // Goes on for as long as the steps end at once. The object is gone when this answers false, and may be otherwise.
+    // Runs steps for as long as they end at once. False: the request has ended, and the object is gone. It may be gone
+    // otherwise, too.
     bool Start() {
         for (;;) {
             uint32_t count = 0;
@@ -71,11 +72,11 @@ private:
         return 0;
     }
 
-    bool EndStep(MgErr err, uint32_t count) {  // false: it was the last one
+    bool EndStep(MgErr err, uint32_t count) {  // false: the request has ended
         switch (m_step) {
             case kConnecting:
                 if (err) {
-                    m_nc = 0;  // it is closed already
+                    m_nc = 0;  // the connection is closed already
                     return Finish(err);
                 }
                 m_step = kWriting;
@@ -111,7 +112,7 @@ private:
     std::string m_response, m_body;
 };
 
-// The text up to the delimiter, and moves behind that; false when there is none.
+// Takes the text up to the delimiter, and moves behind it. False when there is none.
 bool ParseUpTo(std::string_view* text, std::string_view delimiter, std::string_view* out) {
     const size_t end = text->find(delimiter);
     if (end == std::string_view::npos) return false;
@@ -137,7 +138,7 @@ bool ParseReply(std::string_view reply, std::string_view* status) {
 
 }  // namespace
 
-// The body is handed over whatever the reply says.
+// Hands over the body, whatever the status of the reply.
 MgErr CheckLocatorReply(const std::string& reply, std::string* body) {
     const size_t end = reply.find("\r\n\r\n");
     *body = end == std::string::npos ? reply : reply.substr(end + 4);

@@ -7,8 +7,8 @@
 
 using LocatorReply = std::function<void(MgErr err, const std::string& body)>;
 
-// 1, or 0 when done was called already. It is called once, mostly on the thread that watches the sockets. query is
-// escaped already. connectionOut may be null; closing that connection ends the request.
+// Answers 1, or 0 when done was called already. done is called once, mostly on the thread that watches the sockets.
+// query must be escaped. connectionOut may be null; closing that connection ends the request.
 int32_t SvcLocUtil_SendRequest(uint32_t locator, const std::string& path, const std::string& query, SplitTimer timer,
                                bool ignoreResponse, uint32_t* connectionOut, LocatorReply done);
 

@@ -7,7 +7,7 @@
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
 
-bool TLSIsDebugging();  // reports more, by the setting "debugging"
+bool TLSIsDebugging();  // the setting "debugging": report more
 
 struct ssl_ctx_st;
 struct ssl_st;
@@ -18,7 +18,7 @@ struct TLSConf {
     bool isFinalized = false;
 };
 MgErr TLSConf_Create(TLSConf** out, bool loadCABundle);
-MgErr TLSConf_Destroy(TLSConf** conf);  // connections that use it go on
+MgErr TLSConf_Destroy(TLSConf** conf);  // connections that use the configuration aren't affected
 MgErr TLSConf_Finalize(TLSConf* conf);
 bool TLSConf_IsFinalized(const TLSConf* conf);
 MgErr TLSConf_AddCACertificate(TLSConf* conf, const LStrHandle* certificate);
@@ -34,16 +34,17 @@ MgErr TLSX509ToDER(const x509_st* certificate, LStrHandle* out);
 struct TLSConn {
     ssl_st* ssl = nullptr;
     bool verify = false;
-    bool wantsWrite = false;  // what it waits for when it answers 55
-    std::string host;         // empty: any
+    // Valid after an answer of 55: the connection waits until it can write, otherwise until it can read.
+    bool wantsWrite = false;
+    std::string host;         // the expected name of the peer; empty: any
 };
 MgErr TLSConn_Create(TLSConn** out, const TLSConf* conf, int descriptor, bool verify, const LStrHandle* host);
 MgErr TLSConn_Destroy(TLSConn* conn);
-void TLSConn_TellEnd(TLSConn* conn);  // else the peer takes what was sent for cut off
+void TLSConn_TellEnd(TLSConn* conn);  // without it the peer thinks that data were lost
 int TLSConn_Read(TLSConn* conn, void* buffer, size_t length);
 int TLSConn_Write(TLSConn* conn, const void* buffer, size_t length);
-MgErr TLSConn_GetError(TLSConn* conn, int result);  // right after the call that gave the result
-// One step; 55 until the handshake is over. 0 means that the peer has been checked, too.
+MgErr TLSConn_GetError(TLSConn* conn, int result);  // call it directly after the call that gave the result
+// Does one step of the handshake; 55 until it is over. 0 means that the peer has been checked, too.
 MgErr TLSConn_Connect(TLSConn* conn);
 MgErr TLSConn_Accept(TLSConn* conn);
 MgErr TLSConn_GetPeerCertChain(const TLSConn* conn, LStrArrayHandle* out);

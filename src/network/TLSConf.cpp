@@ -22,7 +22,7 @@ struct Freer {
 template <class T>
 using Owned = std::unique_ptr<T, Freer>;
 
-// A failure always has a code; general is for one that OpenSSL doesn't tell more about.
+// Answers the code of a failure; general is for failures about which OpenSSL tells nothing.
 MgErr Failure(MgErr general = kErrGeneric) {
     const MgErr err = DecodeOpenSSLErrors();
     return !err || err == kErrGeneric ? general : err;
@@ -89,7 +89,7 @@ MgErr SetUp(ssl_ctx_st* context, bool loadCABundle) {
     return loadCABundle ? LoadOSCA(context) : MgErr{kErrNone};
 }
 
-// Without a password it fails: OpenSSL would ask for one at the terminal.
+// Without a password it fails, since OpenSSL would ask for one at the terminal.
 int TLSPasswordCallback(char* buffer, int size, int, void* password) {
     const auto* const text = static_cast<const LStrHandle*>(password);
     if (!text || !*text) return -1;
@@ -173,12 +173,13 @@ MgErr TLSConf_AddPrivateKeyFromMemory(TLSConf* conf, const LStrHandle* key, cons
         if (IsEmpty(&list.elt[i])) return kErrBadArg;
     const QXSSLAPI& api = *TLSApi();
     api.ERR_clear_error();
-    if (api.SSL_CTX_use_certificate_ASN1(conf->context, (*list.elt[0])->cnt, (*list.elt[0])->str) != 1) return Failure();
+    if (api.SSL_CTX_use_certificate_ASN1(conf->context, (*list.elt[0])->cnt, (*list.elt[0])->str) != 1)
+        return Failure();
     for (int32_t i = 1; i < list.cnt; i++) {
         constexpr int kAddToChain = 89;
         Owned<x509_st> link = ReadX509(&list.elt[i]);
         if (!link || !api.SSL_CTX_ctrl(conf->context, kAddToChain, 0, link.get())) return Failure();
-        link.release();  // the context's
+        link.release();  // the context owns it now
     }
     const uint8_t* bytes = (**key)->str;
     const Owned<evp_pkey_st> read(api.d2i_AutoPrivateKey(nullptr, &bytes, (**key)->cnt));
@@ -191,7 +192,7 @@ MgErr TLSConf_AddPrivateKeyFromMemory(TLSConf* conf, const LStrHandle* key, cons
 
 struct KeyPassword {
     const LStrHandle* text;
-    bool wasAsked;  // the key is encrypted
+    bool wasAsked;  // OpenSSL has asked for a password: the key is encrypted
 };
 static int GiveKeyPassword(char* buffer, int size, int writing, void* password) {
     auto* const key = static_cast<KeyPassword*>(password);
@@ -212,7 +213,7 @@ MgErr TLSReadPrivateKeyFile(Path path, int32_t format, const LStrHandle* passwor
                                 : api.d2i_PrivateKey_bio(file.get(), nullptr));
     if (!key) {
         const MgErr err = Failure(kErrPastEnd);
-        // One of 256 wrong passwords makes bytes that look whole until they are read.
+        // One wrong password in 256 gives bytes that look valid until they are read.
         return secret.wasAsked && hasPassword ? kErrTLSWrongPassword : err;
     }
     return out ? ToDER(api.i2d_PrivateKey, key.get(), out, kErrPastEnd) : MgErr{kErrNone};

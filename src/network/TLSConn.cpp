@@ -17,7 +17,7 @@
 
 namespace {
 
-// OpenSSL writes to sockets in a way that raises SIGPIPE when the peer has gone, which must not end the process.
+// OpenSSL's writes raise SIGPIPE when the peer has gone, which must not end the process.
 class NoBrokenPipeSignal {
 public:
     NoBrokenPipeSignal() {
@@ -49,7 +49,7 @@ int Run(Call call) {
     return call(*api);
 }
 
-struct AlternativeName {  // as OpenSSL keeps it
+struct AlternativeName {  // has the layout that OpenSSL uses
     int type;
     const asn1_string_st* text;
 };
@@ -104,7 +104,7 @@ MgErr DecodeVerifyResult(long result, bool verify) {
     }
 }
 
-// Who signed himself is trusted for another reason than his signature.
+// Checks how the certificates were signed. A root certificate is trusted for another reason than its own signature.
 MgErr CheckDigests(const QXSSLAPI& api, const ssl_st* ssl) {
     constexpr int kMD5 = 4, kSHA = 41, kSHA1 = 64;
     const void* const chain = api.SSL_get_peer_cert_chain(ssl);
@@ -125,13 +125,13 @@ MgErr CheckDigests(const QXSSLAPI& api, const ssl_st* ssl) {
     return kErrNone;
 }
 
-// Certificates name those apart from names.
+// True for an address: certificates list addresses apart from names.
 bool IsAddress(const std::string& host) {
     in6_addr address;
     return inet_pton(AF_INET, host.c_str(), &address) == 1 || inet_pton(AF_INET6, host.c_str(), &address) == 1;
 }
 
-// OpenSSL lets every handshake pass; whether the peer is the right one is decided here.
+// OpenSSL accepts every peer during the handshake; this decides whether it is the right one.
 MgErr DecodeX509Error(const TLSConn& conn) {
     const QXSSLAPI& api = *TLSApi();
     const long result = api.SSL_get_verify_result(conn.ssl);
@@ -267,7 +267,7 @@ MgErr TLSConn_Accept(TLSConn* conn) {
     const QXSSLAPI* const api = TLSApi();
     if (!api) return kErrTLSNotLoaded;
     if (!api->SSL_get_privatekey(conn->ssl)) return kErrTLSNoPrivateKey;
-    // A client shows its certificate only when it is asked to.
+    // a client shows its certificate only when the server asks for it
     constexpr int kAskForCertificate = 1;
     if (conn->verify) api->SSL_set_verify(conn->ssl, kAskForCertificate, [](int, void*) { return 1; });
     return AfterStep(conn, Run([&](const QXSSLAPI&) { return api->SSL_accept(conn->ssl); }));

@@ -1,6 +1,6 @@
-// Connections wait for their sockets without a thread of their own: the monitor's thread tells of a socket or of a time,
-// the operation goes on from there, and its end is put on a list of completions. Callbacks are called from that list,
-// after the connection mutex was let go.
+// Connections wait for their sockets without a thread of their own. The monitor's thread reports sockets that are ready
+// and times that are over; the operation continues there, and its end goes onto a list of completions. Callbacks are
+// called from that list, after the connection mutex has been released.
 #include "network/connect.h"
 
 #include <fcntl.h>
@@ -36,22 +36,22 @@ struct Completion {
 };
 
 struct ConnectionManager {
-    ThMutex mutex = nullptr;  // the connection mutex: of all connections and of what follows
+    ThMutex mutex = nullptr;  // the connection mutex: guards all connections and the fields below
     enum { kNew, kReady, kFailed } state = kNew;
     MgErr initError = kErrNone;
     NCConfig config;
     CookieJar<NConnInfo*> connections;
-    std::vector<uint32_t> toHandle;  // connections with events for the poll handler's thread
+    std::vector<uint32_t> toHandle;  // connections with events that the poll handler's thread will handle
     MagicCookie pollOccurrence = 0, pollHandler = 0;
 
-    ThMutex completionMutex = nullptr;  // taken last
+    ThMutex completionMutex = nullptr;  // lock it last
     std::vector<Completion> completions;
     std::atomic<size_t> completionCount{0};
 };
 ConnectionManager* gNet;
-std::atomic<int32_t> gScopes{0};  // on all threads: what lets go of the manager's mutex for a while comes back to it
+std::atomic<int32_t> gScopes{0};  // on all threads: the manager may only end when there are none
 
-// A transfer that ends after the manager still counts.
+// Transfers may be counted after the manager has ended.
 std::atomic<bool> gCounts{false};
 std::atomic<uint64_t> gStats[kStatCount] = {};
 void StopCounting() {
@@ -63,7 +63,7 @@ std::atomic<bool> gDebugCallbacks{false};
 
 void NCHandleEvents(NConnInfo* conn);
 
-// Calls back. Without all only those that belong to the monitor's thread.
+// Calls the callbacks of the list. all false: only those for the monitor's thread.
 void NCRunCompletions(bool all) {
     Completion ours[32];
     while (gNet->completionCount) {
@@ -95,10 +95,11 @@ void CheckTimes(NConnInfo* conn) {
     };
     check(conn->pbRead, kReadTimeout);
     check(conn->pbWrite, kWriteTimeout);
-    if (conn->state & kListening) ModifyNotify(conn->cookie, kWatchReadable);  // it may pause after a failure
+    // A listener may have paused after a failure.
+    if (conn->state & kListening) ModifyNotify(conn->cookie, kWatchReadable);
 }
 
-// The monitor's call.
+// The monitor calls this.
 void NetLoopEvent(uint32_t cookie, uint32_t events) {
     ThMutexAcquire(gNet->mutex);
     NConnInfo* conn = nullptr;
@@ -126,7 +127,8 @@ void NetLoopEvent(uint32_t cookie, uint32_t events) {
     }
     ThMutexRelease(gNet->mutex);
     NCRunCompletions(false);
-    if (gNet->completionCount) Occur(gNet->pollOccurrence);  // the other direction's may belong there
+    // The completion of the other direction may be for that thread.
+    if (gNet->completionCount) Occur(gNet->pollOccurrence);
 }
 
 void NCPollHandler(void*) {
@@ -166,12 +168,12 @@ void FinishConnect(NConnInfo* conn) {
     if (err) NCCloseLow(conn->cookie);
 }
 
-// These two return null when the connection was closed meanwhile.
+// These two answer null when the connection was closed meanwhile.
 NConnInfo* FinishRead(NConnInfo* conn) {
     const uint32_t cookie = conn->cookie;
     const uint32_t what = conn->kind == kUDP ? kNCReceived : kNCRead;
     NCParamBlock block = conn->pbRead;
-    AcceptedConn from = {};  // a datagram's
+    AcceptedConn from = {};  // the sender of a datagram
     MgErr err;
     conn->events &= ~kReadable;
     if (conn->kind == kUDP) {
@@ -190,7 +192,7 @@ NConnInfo* FinishRead(NConnInfo* conn) {
         if (err == kErrInProgress) {
             err = kErrNetTimeout;
             ModifyNotify(cookie, kIgnoreReadable);
-            // What these modes cannot deliver is for the next read.
+            // Bytes that these modes don't deliver are kept for the next read.
             if (conn->kind == kTCP && (block.mode == kNCReadCRLF || block.mode == kNCReadBuffered)) {
                 conn->pushback.Set(block.buffer, block.done);
                 block.done = 0;
@@ -229,12 +231,12 @@ NConnInfo* FinishWrite(NConnInfo* conn) {
 }
 
 void NCHandleEvents(NConnInfo* conn) {
-    if (conn->state & kConnecting) return FinishConnect(conn);  // which may end the connection
+    if (conn->state & kConnecting) return FinishConnect(conn);  // may end the connection
     if (conn->state & kListening) {
         if (conn->events & (kReadable | kReadTimeout)) ListenAccept(conn);
         return;
     }
-    // Who is busy with a direction looks at its events when he is back.
+    // A thread that is transferring in a direction looks at that direction's events when it is done.
     const auto isReady = [&](ConnState direction, uint16_t events) {
         return conn && conn->state & direction && !(conn->busy & direction) && conn->events & events;
     };
@@ -260,7 +262,7 @@ void ReadConfig(NCConfig* config) {
     for (const auto& key : keys) CfgGetDefault(key.type, key.name, key.value);
 }
 
-// On first use, so that programs without connections have no thread for them.
+// Starts the monitor at the first use, so that programs without connections don't have its thread.
 MgErr NCInitLocked() {
     if (gNet->state == ConnectionManager::kNew) {
         ReadConfig(&gNet->config);
@@ -303,9 +305,9 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
             const ThMutexScope lock(gNet->mutex);
             return gNet->state == ConnectionManager::kReady;
         };
-        if (!isReady()) FinishNameLookUps();  // the first use may be theirs
+        if (!isReady()) FinishNameLookUps();  // a look-up may have been the first use
         if (isReady()) {
-            // Listeners and callbacks may make new ones meanwhile.
+            // Listeners and callbacks may make new connections meanwhile.
             for (int turn = 0; turn < 10 && gNet->connections.JarSize(); turn++) {
                 CookieList open;
                 gNet->connections.GetCookieList(&open);
@@ -390,7 +392,7 @@ NCParamBlock NCNewParamBlock(const NConnInfo* conn, const void* buffer, uint32_t
     block.requested = requested;
     block.mode = mode;
     block.timeoutMs = timeoutMs;
-    // Who holds up his thread must not depend on the user interface's.
+    // A blocked thread must be woken even while the user interface is busy.
     block.onMonitorThread = conn->onMonitorThread || callback == NCBlockingCallback;
     return block;
 }
@@ -425,7 +427,7 @@ void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgEr
         one.event.connection = accepted->connection;
         one.event.peer = accepted->peer;
     }
-    AwaitMemory([&] {  // without the lock, so that what has ended before can go on, and free some
+    AwaitMemory([&] {  // without the mutex, so that finished operations can continue and free memory
         const ThMutexScope lock(gNet->completionMutex);
         gNet->completions.push_back(one);
         gNet->completionCount = gNet->completions.size();
@@ -434,7 +436,7 @@ void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgEr
 
 MgErr NCTransfer(NConnInfo** var, ConnState direction, NCParamBlock* block) {
     NConnInfo* const conn = *var;
-    const bool lets = !conn->socket->IsSecure();  // a secured one is for one thread at a time
+    const bool lets = !conn->socket->IsSecure();  // a secured connection can be used by one thread at a time
     conn->busy |= direction;
     if (lets) ThMutexRelease(gNet->mutex);
     MgErr err = direction == kReading ? NCReadLow(*conn->socket, conn->pushback, block)
@@ -460,8 +462,8 @@ MgErr NCCloseLow(uint32_t cookie) {
     const MgErr err = gNet->connections.DisposeCookie(cookie);
     if (conn->busy) {
         conn->isClosed = true;
-        // Ends a transfer to the peer. One from there ends by itself; a socket that is shut for reading would not tell the
-        // peer of the room that it makes, and leave him waiting.
+        // Ends a transfer to the peer. A transfer from the peer ends by itself. Shutting the socket for reading would
+        // be wrong: the peer would not learn that there is room again, and would wait.
         shutdown(conn->socket->Descriptor(), SHUT_WR);
     } else {
         if (conn->IsOpen()) conn->socket->Close();
@@ -470,11 +472,11 @@ MgErr NCCloseLow(uint32_t cookie) {
     return err;
 }
 
-// When something comes that nobody can read any more, the system forgets what it hasn't sent yet. So that is read for a
+// When data arrive that nobody can read any more, the system drops what it hasn't sent yet. So they are read for a
 // moment; then the system does the rest.
 static void CloseAfterReading(int descriptor) {
     constexpr int64_t kLongestMs = 500;
-    constexpr int kEnd = 1;  // counts as if it were a byte
+    constexpr int kEnd = 1;  // the end of the data counts as a byte
     shutdown(descriptor, SHUT_WR);
     uint8_t dropped[0x4000];
     for (const int64_t start = MonotonicMs(); MonotonicMs() - start < kLongestMs;) {
@@ -483,7 +485,7 @@ static void CloseAfterReading(int descriptor) {
         int underway = 0;
         if (!goesOn || ioctl(descriptor, SIOCOUTQ, &underway) || underway <= kEnd) break;
         if (size > 0) continue;
-        if (IsNotifyThread()) break;  // all other connections would wait
+        if (IsNotifyThread()) break;  // waiting here would hold up all other connections
         ThSleep(1);
     }
     close(descriptor);
@@ -575,7 +577,7 @@ static constexpr struct {
     int systemError;
     MgErr err;
 } kSocketErrors[] = {
-    // MgToSockErr takes the first that fits.
+    // MgToSockErr takes the first row that fits.
     {0, kErrNone},
     {EAGAIN, kErrInProgress}, {EINPROGRESS, kErrInProgress},
     {ENOBUFS, kErrNoNetBuffers}, {ENOMEM, kErrNoNetBuffers},
@@ -587,7 +589,7 @@ static constexpr struct {
     {ECONNREFUSED, kErrConnectionRefused},
     {ENOTCONN, kErrNotConnected},
     {EISCONN, kErrAlreadyConnected},
-    // And it knows only those above.
+    // Only the rows above are used in that direction.
     {EMFILE, kErrTooManyFiles},
     {ENOTSOCK, kErrBadArg}, {EDESTADDRREQ, kErrBadArg}, {EPROTOTYPE, kErrBadArg}, {ENOPROTOOPT, kErrBadArg},
     {EPROTONOSUPPORT, kErrBadArg}, {ESOCKTNOSUPPORT, kErrBadArg},

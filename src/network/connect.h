@@ -1,4 +1,4 @@
-// The connections of the engine; what programs may call stands in the public header.
+// The connections of the engine. The functions for programs are declared in the public header.
 #pragma once
 #include <string>
 
@@ -7,30 +7,32 @@
 
 class QXSocket;
 
-// A connected socket becomes a connection, which owns it from then on, also when this fails.
-bool NCIsConnection(uint32_t connection);  // or a listener, that is open
+// Makes a connection of a connected socket, and owns the socket from then on, even when it fails.
+bool NCIsConnection(uint32_t connection);  // true for open connections and listeners
 MgErr NCAcceptConn(QXSocket* socket, uint32_t* connection);
 MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address);
-std::string NCOwnName();  // of this machine
+std::string NCOwnName();  // the name of this machine
 
-// As NCIPToStr2, without waiting for the resolver: a thread does. The callback may be called at once. What cannot be
-// looked up now is a dotted quad.
+// Does the same as NCIPToStr2 without waiting for the resolver, which a thread does. The callback may be called at
+// once. An address that can't be looked up now is given as a dotted quad.
 using NCTextCallback = void (*)(ConstPStr text, uint64_t refcon);
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon);
-// For everything else that waits for the resolver, on a thread of its own. False: there are too many already. The
-// connection manager's end waits for it.
+// Runs something that waits for the resolver on a thread of its own. False: there are too many such threads. The end of
+// the connection manager waits for them.
 bool NCLookUpLater(void (*run)(void* argument), void* argument);
-// As StrToNCAddrWithPort, but 56 when the resolver takes longer. timeoutMs becomes what is left of it; -1: for ever.
+// As StrToNCAddrWithPort, but 56 when the resolver takes too long. timeoutMs becomes the time that is left; -1: no
+// limit.
 MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAddr* address);
 
-// A machine that has lost its power, or its cable, says nothing, and the system goes on waiting for a quarter of an
-// hour, or for ever. From NCWatchPeer on it asks those that are silent. One that is there answers within two minutes,
-// whatever its programs do.
+// Watches for peers that have lost their power or their cable. Such a peer says nothing, and the system would wait for
+// a quarter of an hour, or for ever. From now on the system asks a silent peer whether it is still there; a running
+// machine answers within two minutes, whatever its programs do.
 void NCWatchPeer(uint32_t connection);
-uint32_t NCPeerSilenceMs(uint32_t connection);  // since it was heard last; 0 for what is no TCP connection
+uint32_t NCPeerSilenceMs(uint32_t connection);  // since the peer's last sign of life; 0 when this is no TCP connection
 
-MgErr SockToMgErr(int systemError);  // errno to the codes of connections
+MgErr SockToMgErr(int systemError);  // translates errno to the codes of connections
 int MgToSockErr(MgErr err);
 
 class IServiceObject;
-IServiceObject* GetConnectionManagerService();  // started by the thread on which callbacks of the second kind run
+// Start it on the thread on which callbacks of the second kind are to run.
+IServiceObject* GetConnectionManagerService();

@@ -1,4 +1,4 @@
-// Host names and addresses. Looking up waits for the system's resolver, without any lock.
+// Host names and addresses. Look-ups wait for the system's resolver without any lock.
 #include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <netdb.h>
@@ -40,7 +40,7 @@ std::string NCOwnName() {
     return name;
 }
 
-// The loopback address comes last. False when the system does not tell.
+// Lists the addresses of this machine, the loopback address last. False when the system doesn't tell.
 static bool GetLocalAddresses(std::vector<uint32_t>* out) {
     ifaddrs* list = nullptr;
     if (getifaddrs(&list)) return false;
@@ -58,7 +58,7 @@ static bool GetLocalAddresses(std::vector<uint32_t>* out) {
     return true;
 }
 
-// Four decimal numbers, also with zeros in front, which the system would take for octal ones.
+// Reads four decimal numbers. Leading zeros are allowed; the system would take such numbers for octal ones.
 static bool ReadDottedQuad(const std::string& text, uint32_t* ip) {
     int fields = 0, digits = 0;
     uint32_t field = 0, address = 0;
@@ -192,12 +192,13 @@ struct LookUp {
         return nullptr;
     }
 };
-constexpr size_t kMostLookUps = 8, kMostOfPrograms = 64;  // at a time
+constexpr size_t kMostLookUps = 8, kMostOfPrograms = 64;  // running at the same time
 std::mutex gLookUpMutex;
-// With their threads; guarded by gLookUpMutex. Those of programs don't keep others from being let in by their names.
+// The running look-ups with their threads; guarded by gLookUpMutex. Those of programs have a list of their own, so that
+// they don't delay the look-ups for access lists.
 std::list<LookUp> gLookUps, gLookUpsOfPrograms;
 
-bool gLookUpsHaveEnded;  // with the network; guarded by gLookUpMutex
+bool gLookUpsHaveEnded;  // the network has stopped; guarded by gLookUpMutex
 
 bool BeginLocked(std::list<LookUp>* all, size_t most, void (*run)(void* argument), void* argument) {
     all->remove_if([](const LookUp& one) {
@@ -245,7 +246,7 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
 
 namespace {
 
-struct WantedName {  // until both those who wait and the thread have done with it
+struct WantedName {  // lives until the waiting threads and the resolving thread are done with it
     explicit WantedName(const std::string& name) : name(name) {}
     const std::string name;
     std::mutex mutex;
@@ -268,8 +269,8 @@ void FindWanted(void* argument) {
     wanted.isDone = true;
     wanted.done.notify_all();
 }
-// Programs try again and again while the name server doesn't answer: all wait for the first question. Null when there
-// are too many.
+// Programs try again and again while the name server doesn't answer: all callers wait for the same question. Null when
+// there are too many.
 std::shared_ptr<WantedName> Want(const std::string& name) {
     const std::lock_guard lock(gLookUpMutex);
     std::erase_if(gWantedNames, [](const auto& one) { return one.second.expired(); });
@@ -318,7 +319,8 @@ void FinishNameLookUps() {
             left.splice(left.end(), gLookUpsOfPrograms);
         }
         if (left.empty()) return;
-        for (const LookUp& one : left) ThThreadDestroy(one.thread);  // without the lock: it may want another one
+        // Without the lock, since a thread may need it before it ends.
+        for (const LookUp& one : left) ThThreadDestroy(one.thread);
     }
 }
 

@@ -16,7 +16,7 @@
 #include "network/notify.h"
 #include "qxrt/Errors.h"
 
-// No address can be bound in 0.0.0.1 to 0.255.255.255.
+// the system binds no address in 0.0.0.1 to 0.255.255.255
 constexpr uint32_t kLowestAddress = 0x01000000;
 constexpr int32_t kAcceptPauseMs = 100;
 
@@ -127,7 +127,7 @@ MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callbac
     conn->pbWrite = NCNewParamBlock(conn, nullptr, 0, timeoutMs, callback, refcon);
     MgErr err = NewNetObject(conn);
     if (!err) err = remote ? StartConnect(conn, local, *remote) : OpenUDP(conn, *local, portOut);
-    if (!err || err == kErrInProgress) *connection = conn->cookie;  // before anybody can be called back
+    if (!err || err == kErrInProgress) *connection = conn->cookie;  // set before the callback can be called
     if (err == kErrInProgress) {
         conn->state = kConnecting;
         NCArmTimeout(conn, &conn->pbWrite);
@@ -155,7 +155,7 @@ MgErr NCAcceptConn(QXSocket* given, uint32_t* connection) {
     return kErrNone;
 }
 
-// A TCP connection on which the direction is free.
+// Finds a TCP connection, and checks that the direction is free.
 static MgErr FindForTransfer(ConnectionScope& scope, uint32_t cookie, ConnState direction, NConnInfo** out) {
     NConnInfo* const conn = *out = scope.Find(cookie);
     if (scope.Status()) return scope.Status();
@@ -175,7 +175,7 @@ void PushbackBuffer::Set(const uint8_t* from, size_t size) {
     taken = 0;
 }
 
-// Behind the first carriage return and line feed from start on, or 0.
+// The position behind the first carriage return and line feed from start on, or 0.
 static uint32_t FindLineEnd(const uint8_t* text, uint32_t start, uint32_t size) {
     while (start < size) {
         const auto* const cr = static_cast<const uint8_t*>(memchr(text + start, '\r', size - start));
@@ -188,7 +188,8 @@ static uint32_t FindLineEnd(const uint8_t* text, uint32_t start, uint32_t size) 
 
 MgErr NCReadLow(QXSocket& socket, PushbackBuffer& pushback, NCParamBlock* operation) {
     NCParamBlock& block = *operation;
-    const uint32_t searched = block.done ? block.done - 1 : 0;  // its last byte may be a carriage return
+    // The last byte of the searched part may be a carriage return.
+    const uint32_t searched = block.done ? block.done - 1 : 0;
     if (pushback.Size()) {
         auto size = static_cast<uint32_t>(std::min<size_t>(block.requested, pushback.Size()));
         const uint32_t lineEnd = block.mode == kNCReadCRLF ? FindLineEnd(pushback.Data(), 0, size) : 0;
@@ -335,7 +336,8 @@ uint32_t NCPeerSilenceMs(uint32_t connection) {
     tcp_info info = {};
     socklen_t size = sizeof info;
     if (getsockopt(conn->socket->Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size)) return 0;
-    return std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv);  // data alone may not count as the former
+    // Received data alone may not count as an acknowledgement.
+    return std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv);
 }
 
 MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut) {
@@ -369,7 +371,7 @@ static MgErr AcceptOne(const NConnInfo* listener, AcceptedConn* out) {
         socklen_t size = sizeof address;
         CountStat(kStatAccepts);
         socket.reset(listener->socket->Accept(reinterpret_cast<sockaddr*>(&address), &size));
-        // One that went away before it was accepted is no failure of the listener.
+        // A connection that went away before it was accepted is no failure of the listener.
         if (socket && !socket->IsValid() && errno == ECONNABORTED) errno = EINTR;
         return socket && !socket->IsValid() ? -1 : 0;
     });
@@ -403,7 +405,7 @@ void ListenAccept(NConnInfo* listener) {
         if (!err || err == kErrInProgress) {
             ModifyNotify(listener->cookie, kWatchReadable);
         } else {
-            // The next connection is still there, and so may be what stands against it.
+            // The pending connection is still there, and perhaps also the reason for the failure.
             NotifyAt(listener->cookie, MonotonicMs() + kAcceptPauseMs);
             if (NCDebugCallbacksEnabled()) DbgMsg(kDPrintf) << "ListenAccept: unusual error=" << err;
             if (wait.callback)
@@ -444,11 +446,11 @@ namespace {
 struct BlockingStatus {  // guarded by gBlockingMutex once the operation has begun
     MgErr status = kErrInProgress;
     uint32_t done = 0;
-    std::condition_variable hasEnded;  // wakes nobody else
+    std::condition_variable hasEnded;  // only this thread waits for it
 };
 std::mutex gBlockingMutex;
 
-// start gets the record as its refcon.
+// Runs an operation and waits for its end. start gets the record as its refcon.
 template <class Start>
 MgErr WaitFor(BlockingStatus* record, Start start) {
     if (IsNotifyThread()) {
@@ -478,7 +480,7 @@ int32_t NCBlockingCallback(const NCEvt* event, uint32_t) {
     }
     record.status = event->err;
     record.done = event->done;
-    record.hasEnded.notify_one();  // under the lock: the record goes once the other thread has that
+    record.hasEnded.notify_one();  // under the lock: the waiting thread frees the record as soon as it has the lock
     return 0;
 }
 

@@ -1,4 +1,4 @@
-// Securing connections. A secured one has another socket, which takes over the descriptor; the handshake is a connect.
+// Secures connections. The new socket takes over the descriptor of the old one; the handshake is treated as a connect.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -17,7 +17,7 @@ namespace {
 
 class QXSSLSocket final : public QXSocket {
 public:
-    // Throws, and then the plain socket still has its descriptor.
+    // After an exception the plain socket still has its descriptor.
     QXSSLSocket(QXSocket& plain, const TLSConf* conf, const LStrHandle* host, bool verify, LStrArrayHandle* chain,
                 bool isServer)
         : QXSocket(-1), m_chain(chain), m_isServer(isServer) {
@@ -28,7 +28,7 @@ public:
     }
     ~QXSSLSocket() override { Close(); }
 
-    int Close() override {  // keeps the descriptor
+    int Close() override {  // does not close the descriptor
         if (!m_conn) return 0;
         if (m_begun.empty() && (!m_lastError || m_lastError == EAGAIN)) TLSConn_TellEnd(m_conn);
         return TLSConn_Destroy(std::exchange(m_conn, nullptr));
@@ -58,11 +58,11 @@ private:
     LStrArrayHandle* m_chain;
     bool m_isServer;
     int m_lastError = 0;
-    std::vector<uint8_t> m_begun;  // a record that is partly on its way
+    std::vector<uint8_t> m_begun;  // the part of a record that is still to be sent
 };
 
-// What was begun must be ended with the same bytes. After a time-out the caller may go on with others: the peer would
-// take the old ones for them.
+// A record that was begun must be finished with the same bytes. After a time-out the caller may continue with other
+// data: the peer would take the old ones for them.
 ssize_t QXSSLSocket::Send(const void* buffer, size_t length) {
     constexpr size_t kLongestRecord = 16384;
     if (!m_begun.empty() && (length < m_begun.size() || std::memcmp(buffer, m_begun.data(), m_begun.size()))) {
@@ -78,7 +78,7 @@ ssize_t QXSSLSocket::Send(const void* buffer, size_t length) {
     return sent;
 }
 
-std::mutex gTLSMutex;  // guards the configurations; taken inside the connection mutex
+std::mutex gTLSMutex;  // guards the configurations; lock it after the connection mutex
 CookieJar<TLSConf*> gTLSConfJar;
 
 TLSConf* NCTLSConfInfoPtr(uint32_t cookie) {
@@ -108,10 +108,10 @@ MgErr Secure(const char* who, bool isServer, uint32_t connection, uint32_t confi
         QXExcept caught(kErrNone, "", __FILE__, __LINE__);
         const QXExcept& failure = GetExceptionInCatch(caught, __FILE__, __LINE__);
         DbgMsg(kDWarn) << who << " failed: " << failure.GetErrorCode() << ": " << failure.GetDetail();
-        shutdown(conn->socket->Descriptor(), SHUT_RDWR);  // nothing may go on in the clear
+        shutdown(conn->socket->Descriptor(), SHUT_RDWR);  // nothing may be sent in the clear from now on
         return failure.GetErrorCode();
     }
-    conn->pushback = {};  // came in the clear, and must not pass for secured
+    conn->pushback = {};  // these bytes came in the clear, and must not count as secured
     conn->events = 0;
     MgErr err = conn->socket->Handshake(kErrNone);
     if (err == kErrInProgress) {
@@ -124,7 +124,7 @@ MgErr Secure(const char* who, bool isServer, uint32_t connection, uint32_t confi
         }
         conn->pbWrite = {};
     }
-    if (err) conn->socket->Close();  // nobody talks to a peer that was refused
+    if (err) conn->socket->Close();  // a refused peer must not get any data
     return err;
 }
 
@@ -191,7 +191,8 @@ MgErr NCTLSConfDestroy(const uint32_t* configuration) {
         return TLSConf_Destroy(&conf);
     });
 }
-MgErr NCTLSConfAddPrivateKey(const uint32_t* configuration, const LStrHandle* key, const LStrArrayHandle* certificates) {
+MgErr NCTLSConfAddPrivateKey(const uint32_t* configuration, const LStrHandle* key,
+                             const LStrArrayHandle* certificates) {
     return WithConf(configuration ? *configuration : 0,
                     [&](TLSConf* conf) { return TLSConf_AddPrivateKeyFromMemory(conf, key, certificates); });
 }

@@ -1,4 +1,4 @@
-// Datagrams, and multicast connections, which may be for one direction only.
+// Datagrams, and multicast connections, which may work in one direction only.
 #include "network/ConnectPriv.h"
 #include "network/notify.h"
 #include "qxrt/Errors.h"
@@ -9,7 +9,7 @@ static bool IsMulticast(uint32_t ip) {
     return ip >> 28 == 0xE;
 }
 
-// What the system drops of a datagram that is longer than the buffer is not counted.
+// The count doesn't include bytes of a datagram that didn't fit into the buffer.
 MgErr ReceiveFrom(NConnInfo* conn, void* buffer, uint32_t* count, NCAddr* source) {
     sockaddr_in address = {};
     const ssize_t size = Uninterrupted([&] {
@@ -79,7 +79,7 @@ MgErr NCWriteTo(uint32_t connection, const void* buffer, uint32_t length, int32_
     const int systemError = errno;
     const MgErr err = SockToMgErr(systemError);
     DbgMsg(kDPrintf) << "NCWriteTo: err = " << err << ", syserr = " << systemError;
-    return err == kErrInProgress ? MgErr{kErrNetTimeout} : err;  // it never goes on by itself
+    return err == kErrInProgress ? MgErr{kErrNetTimeout} : err;  // sending doesn't continue by itself
 }
 
 static MgErr SetUpMulticast(NConnInfo* conn, const NCAddr& local, const uint32_t* group, const uint16_t* ttl,

@@ -32,14 +32,15 @@ namespace {
 constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 constexpr uint32_t kMostSockets = 1024;  // one less can be registered
 constexpr int32_t kPatienceMs = 5000;
-constexpr int64_t kLongestSleepMs = 1000;   // nobody can end it when the host has closed all descriptors
-constexpr uint64_t kWakeUp = ~uint64_t{0};  // in the place of a cookie
+// Limited, since nothing can wake the thread after the host has closed all descriptors.
+constexpr int64_t kLongestSleepMs = 1000;
+constexpr uint64_t kWakeUp = ~uint64_t{0};  // stands in the place of a cookie
 
 struct Watched {
     int descriptor;
-    uint32_t wanted = 0;     // conditions to be reported
-    uint32_t armed = 0;      // those that the system was asked for
-    bool isKnown = false;    // by the system
+    uint32_t wanted = 0;     // the conditions that are to be reported
+    uint32_t armed = 0;      // the conditions for which the system was asked
+    bool isKnown = false;    // the system knows the socket
     int64_t dueMs = kNever;
 };
 
@@ -53,10 +54,10 @@ struct SocketMonitor {
     ThEvent exited = nullptr;
     std::atomic<bool> running{true};
 
-    ThMutex mutex = nullptr;  // "Net Xfer"; guards what follows and is taken inside the connection mutex
+    ThMutex mutex = nullptr;  // named "Net Xfer"; guards the fields below; lock it after the connection mutex
     std::unordered_map<uint32_t, Watched> sockets;
     std::set<std::pair<int64_t, uint32_t>> times;
-    int64_t sleepsUntil = 0;  // 0 while it is awake
+    int64_t sleepsUntil = 0;  // when the present sleep will end; 0 while the thread is awake
 
     ~SocketMonitor() {
         if (epoll >= 0) close(epoll);
@@ -90,7 +91,7 @@ MgErr SocketMonitor::Open() {
     return kErrNoMemory;
 }
 
-// The host has closed all descriptors. Whoever waits for a socket finds that it is gone.
+// Starts again after the host has closed all descriptors. Threads that wait for a socket then find that it has gone.
 void SocketMonitor::OpenAgain() {
     std::vector<uint32_t> cookies;
     {
@@ -105,7 +106,7 @@ void SocketMonitor::OpenAgain() {
     for (const uint32_t cookie : cookies) Report(cookie, EPOLLERR);
 }
 
-// One system call at most; none when the system watches for more than is wanted, which Report leaves out.
+// Makes at most one system call. None when the system already watches for more than is wanted; Report drops the rest.
 MgErr SocketMonitor::ArmLocked(uint32_t cookie, Watched& socket) {
     if (!(socket.wanted & ~socket.armed)) return kErrNone;
     epoll_event event = {};
@@ -114,7 +115,8 @@ MgErr SocketMonitor::ArmLocked(uint32_t cookie, Watched& socket) {
     event.data.u64 = cookie;
     if (epoll_ctl(epoll, socket.isKnown ? EPOLL_CTL_MOD : EPOLL_CTL_ADD, socket.descriptor, &event)) {
         const int systemError = errno;
-        DbgMsg(kDWarn) << "ModifyNotify: epoll_ctl: sysErr = " << systemError << ", \"" << strerror(systemError) << "\"";
+        DbgMsg(kDWarn) << "ModifyNotify: epoll_ctl: sysErr = " << systemError << ", \"" << strerror(systemError)
+                       << "\"";
         return kErrNoMemory;
     }
     socket.isKnown = true;
@@ -161,10 +163,10 @@ std::vector<uint32_t> SocketMonitor::TakeTimes(int64_t untilMs) {
 void* NetLoop(void* argument) {
     SocketMonitor& monitor = *static_cast<SocketMonitor*>(argument);
     ThThreadSetPriority(ThGetCurrentThreadRec(), kThVeryHigh);
-    epoll_event events[kMostSockets];  // all that are ready: no time is over before they count
+    epoll_event events[kMostSockets];  // enough for all sockets: every ready socket is handled before times are
     while (monitor.running) {
-        // A time is only over when the sockets were asked after it, for the process may have been stopped: what came
-        // meanwhile counts.
+        // A time is over only after the sockets were checked once more: the process may have been stopped, and data
+        // that came meanwhile count.
         const int32_t mostMs = monitor.MsToSleep();
         const int64_t askedMs = MonotonicMs();
         const int count = epoll_wait(monitor.epoll, events, std::size(events), mostMs);
@@ -172,7 +174,8 @@ void* NetLoop(void* argument) {
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) {
             const int systemError = errno;
-            DbgMsg(kDWarn) << "NetLoop: epoll_wait: sysErr = " << systemError << ", \"" << strerror(systemError) << "\"";
+            DbgMsg(kDWarn) << "NetLoop: epoll_wait: sysErr = " << systemError << ", \"" << strerror(systemError)
+                           << "\"";
             if (systemError == EBADF) monitor.OpenAgain();
             ThSleep(10);
         }
@@ -215,7 +218,7 @@ void UninitNotify() {
         }
         if (ThEventWaitWithTimeout(gEvt->exited, kPatienceMs)) {
             DbgMsg(kDWarn) << "Event loop not responding, continuing...";
-            return;  // the thread keeps what it uses
+            return;  // the thread is still running, and needs its data
         }
         ThThreadDestroy(gEvt->thread);
     }
@@ -268,7 +271,7 @@ void NotifyAt(uint32_t cookie, int64_t dueMs) {
     found->second.dueMs = dueMs;
     AwaitMemory([&] { gEvt->times.insert({dueMs, cookie}); });
     if (dueMs < gEvt->sleepsUntil) {
-        gEvt->sleepsUntil = 0;  // one call is enough
+        gEvt->sleepsUntil = 0;  // the thread has been woken, and needs no second call
         gEvt->WakeUp();
     }
 }

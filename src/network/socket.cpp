@@ -8,7 +8,7 @@
 #include <new>
 #include <utility>
 
-// Programs that the engine starts do not keep its connections open.
+// Close-on-exec: programs that the engine starts must not keep its connections open.
 QXSocket::QXSocket(int domain, int type, int protocol) : m_descriptor(socket(domain, type | SOCK_CLOEXEC, protocol)) {}
 
 QXSocket::~QXSocket() {
@@ -27,7 +27,8 @@ ssize_t QXSocket::Recv(void* buffer, size_t length) {
     return recv(m_descriptor, buffer, length, 0);
 }
 ssize_t QXSocket::Send(const void* buffer, size_t length) {
-    return send(m_descriptor, buffer, length, MSG_NOSIGNAL);  // a peer that has gone must not end the process
+    // A write to a peer that has gone must not end the process.
+    return send(m_descriptor, buffer, length, MSG_NOSIGNAL);
 }
 int QXSocket::SetNonBlocking(bool on) {
     const int flags = fcntl(m_descriptor, F_GETFL);

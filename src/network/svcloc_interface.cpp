@@ -26,10 +26,10 @@ std::string NameInRequest(const std::string& name) {
     return EscapeForURI(name.starts_with('/') ? name.substr(1) : name);
 }
 
-// What this process has registered, and removes when it ends.
+// The names that this process has registered. They are removed when the process ends.
 class ManageSLRegisteredQXServices {
 public:
-    // A run that crashed may have left its names. Not on the monitor's thread, which the requests need.
+    // Removes names that a crashed run may have left. Don't call it on the monitor's thread, which the requests need.
     void EnsureCleaned() {
         const std::lock_guard lock(m_initMutex);
         if (std::exchange(m_isCleaned, true)) return;
@@ -79,22 +79,22 @@ private:
 
     std::mutex m_initMutex;  // held during the requests of a clean-up
     bool m_isCleaned = false;
-    std::mutex m_listMutex;  // taken last
+    std::mutex m_listMutex;  // lock it last
     std::vector<Service> m_services;
 };
 ManageSLRegisteredQXServices gServices;
 
-// Waits for the end of what start begins; it gets a callback and its refcon.
+// Waits for the end of an operation. start gets a callback and its refcon.
 template <class Start>
 MgErr Blocking(Start start) {
-    if (IsNotifyThread()) return kErrGeneric;  // which must go on for this to end
+    if (IsNotifyThread()) return kErrGeneric;  // the operation needs this thread, and would never end
     struct Wait {
         std::mutex mutex;
         std::condition_variable ended;
         bool isDone = false;
         MgErr err = kErrNone;
     };
-    // Shared: the callback may still be about to leave when the wait is over.
+    // Shared, since the callback may still be returning when the wait is over.
     const auto wait = std::make_shared<Wait>();
     start(
         [](MgErr err, uint64_t refcon) {
@@ -141,7 +141,7 @@ bool FindPort(const std::string& body, uint16_t* port) {
     return false;
 }
 
-// What a locator answers to who asks for the service.
+// The locator's answer to clients that ask for the service.
 std::string RegistrationText(uint16_t port) {
     const std::string body = "Port=" + std::to_string(port) + "\r\n";
     return "HTTP/1.0 200 OK\r\nServer: Service Locator\r\nPragma: no-cache\r\nConnection: Close\r\nContent-Length: " +

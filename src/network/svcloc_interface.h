@@ -9,31 +9,31 @@
 
 #include "mgcore/MgTypes.h"
 
-constexpr uint32_t kThisMachine = 0x7F000001;                  // as locator
+constexpr uint32_t kThisMachine = 0x7F000001;                  // for the parameter locator
 using ServiceCallback = void (*)(MgErr err, uint64_t refcon);  // may be null
 
 int32_t SvcLocUtil_GetServicePort(uint32_t locator, const std::string& name, uint16_t* port, uint32_t timeoutMs,
                                   ServiceCallback callback, uint64_t refcon, uint32_t* connectionOut);
 MgErr SvcLocUtil_GetServicePortBlocking(uint32_t locator, const std::string& name, uint16_t* port, uint32_t timeoutMs);
 
-// What is still registered when the engine ends is removed then.
+// The engine's end removes all names that are still registered.
 int32_t SvcLocUtil_RegisterService(uint32_t locator, const std::string& name, uint16_t port, uint32_t timeoutMs,
                                    ServiceCallback callback, uint64_t refcon, uint32_t* connectionOut);
 MgErr SvcLocUtil_RegisterServiceBlocking(uint32_t locator, const std::string& name, uint16_t port, uint32_t timeoutMs);
-// 42 for one that this process did not register. ignoreResponse: done once the locator was told.
+// 42 for a service that this process has not registered. ignoreResponse: ends as soon as the locator has been told.
 int32_t SvcLocUtil_RemoveService(uint32_t locator, const std::string& name, uint32_t timeoutMs,
                                  ServiceCallback callback, uint64_t refcon, bool ignoreResponse,
                                  uint32_t* connectionOut);
 MgErr SvcLocUtil_RemoveServiceBlocking(uint32_t locator, const std::string& name, uint32_t timeoutMs,
                                        bool ignoreResponse);
-// All names below this one.
+// Removes all names below this one.
 int32_t SvcLocUtil_RemoveServiceTree(uint32_t locator, const std::string& name, uint32_t timeoutMs,
                                      ServiceCallback callback, uint64_t refcon, bool ignoreResponse,
                                      uint32_t* connectionOut);
 MgErr SvcLocUtil_RemoveServiceTreeBlocking(uint32_t locator, const std::string& name, uint32_t timeoutMs,
                                            bool ignoreResponse);
 
-uint32_t SvcLocUtil_GetTimeout();  // for requests that nobody waits for
+uint32_t SvcLocUtil_GetTimeout();  // the time limit for requests in the background
 const std::string& SvcLocUtil_GetApplicationPrefix();
 
 class IServiceObject;

@@ -1,6 +1,6 @@
 // The managers of the classes that the engine knows from the start. The largest family are the application's own
-// objects: its classes stand in the application server's table, and get classes below them for references that also
-// tell the type of the object's data.
+// objects: their classes stand in the application server's table. References that also tell the type of the object's
+// data get classes below these.
 #include "mgcore/ResourceManager.h"
 #include "objmgr/ObjectManager.h"
 #include "tdcore/TDQXObjOMId.h"
@@ -22,7 +22,7 @@ class OMQXClass final : public OMClass {
 class OMQXObjClassMgr final : public OMClassMgr {
     bool AcceptsKind(uint16_t kind) const override { return kind == kRefnumQXObj; }
     OMClass* NewClass(const TDOMIdImpPtr&) override { return new OMQXClass; }
-    // That which a library defines, as long as it is in memory; else the one that it descends from.
+    // Answers the class that a library defines, while the library is in memory; else the class from which it descends.
     OMClass* FindClassById(const TDOMIdImpPtr& id) const override {
         const TDOMIdRead<TDQXObjOMIdImp> wanted(id);
         const auto classes = GetClasses();
@@ -73,7 +73,7 @@ class OMQXObjClassMgr final : public OMClassMgr {
         constexpr int32_t kSuffixes = 19100;
         return GetAppIndString(kSuffixes, 1);
     }
-    int32_t m_interfaces = 0;  // under the ObjMgrLock
+    int32_t m_interfaces = 0;  // guarded by ObjMgrLock
 };
 
 class OMSimpleClassMgr : public OMClassMgr {

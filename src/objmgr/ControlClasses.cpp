@@ -1,5 +1,5 @@
-// Controls that a library makes out of VIs have a class of their own, below that of all controls. It is called after
-// the library: "Knobs.qxlib:Knob.qxxc:Knob". Contexts that have a library of the same name share the class.
+// Controls that a library makes out of VIs have a class of their own, below that of all controls. Its name contains
+// that of the library: "Knobs.qxlib:Knob.qxxc:Knob". Contexts that have libraries of the same name share the class.
 #include <map>
 
 #include "abilities/Above.h"
@@ -12,7 +12,7 @@
 std::shared_ptr<const OMClass> RegisterOMClass(const LinkIdentity& library, const std::string& fileName,
                                                const std::string& displayName) {
     constexpr uint16_t kControl = 6;
-    static auto& known = *new std::map<std::string, std::weak_ptr<const OMClass>>;  // for the UI thread
+    static auto& known = *new std::map<std::string, std::weak_ptr<const OMClass>>;  // used on the UI thread alone
     std::shared_ptr<const OMClass> its;
     TryMgErr([&]() -> MgErr {
         QualifiedName name = library.GetQualifiedName();

@@ -1,5 +1,5 @@
-// Locks of single refnum objects need a service of the system that reads memory which may have gone. Linux has none, so
-// they stay disabled, and objects are guarded by the mutex of their list.
+// Locks for single refnum objects need a service of the system that reads memory which may have been freed. Linux has
+// none: so these locks stay disabled, and the mutex of a list guards its objects.
 #include "objmgr/RefnumClasses.h"
 
 int32_t CookieTableInit() {

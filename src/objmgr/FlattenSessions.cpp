@@ -48,7 +48,7 @@ MgErr FlattenTwice(Call call, Flat* flat) {
     return err || static_cast<uint32_t>((*flat->data)->cnt) == size ? err : MgErr{kErrGeneric};
 }
 
-// *saves: whether the kind can save sessions at all.
+// *saves: whether the library of the kind can save sessions.
 MgErr FlattenNow(const OMRCGenTypeProps& props, uint64_t session, const void* value, bool* saves, Flat* flat) {
     const KeptFloatControls kept;
     Flatten3Proc* flatten3;
@@ -74,8 +74,8 @@ UHandle AsBlock(LStrHandle text) {
     return reinterpret_cast<UHandle>(text);
 }
 
-// What is to be saved of the refnum's session. The size is asked before the writing, and both must agree: the first
-// remembers for the second. A refnum may stand in several places of what is saved.
+// The saved data of the refnum's session. The library is asked twice, for the size and for the data, and both answers
+// must agree: the first call remembers for the second. A refnum may occur several times in the saved value.
 std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool remember, size_t* nameSize) {
     RefObject* const refnum = RefObjOfValue(value);
     const OMRCGenTypeProps* const props = FindSesnProps(GetOMIdPtr(type));
@@ -94,7 +94,8 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
         }
         if (!object->sessions.empty() && !object->closing) {
             session = object->sessions[0].session;
-            isOpen = session || kept.empty();  // libraries may count from 0; data that became no session have it, too
+            // A session may have the number 0, and so have data that could not become a session.
+            isOpen = session || kept.empty();
         }
     }
     if (!isOpen || !props) return kept;
@@ -183,7 +184,7 @@ std::string EngineFolder() {
     return text ? text : "";
 }
 
-// Asks the library for the names of its functions, by their numbers there.
+// Asks the library for the names of its functions.
 MgErr DescribeKind(SesnKindInfo* info) {
     constexpr int8_t kSelections[] = {kProcUnflatten,
                                       kProcFlatten,
@@ -232,7 +233,7 @@ MgErr MakeKind(const TDOMIdImpPtr& id, const std::string& library, const std::st
     return err ? err : GMDefineKindClass(id, info);
 }
 
-// *handled: the data have become a session, or nobody wants them.
+// *handled: the data have become a session, or aren't needed.
 MgErr MakeSession(const TDImpPtr& type, RefObject* refnum, LStrHandle* data, bool* handled) {
     const OMRCGenTypeProps* const props = FindSesnProps(GetOMIdPtr(type));
     UnflattenProc* unflatten = nullptr;
@@ -255,7 +256,7 @@ MgErr MakeSession(const TDImpPtr& type, RefObject* refnum, LStrHandle* data, boo
         return err;
     const RefObjHold hold(refnum);
     if (UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr)
-        DSDisposeHandleVar(&object->registryData);  // of one that could not be made before
+        DSDisposeHandleVar(&object->registryData);  // of a session that could not be made earlier
     return kErrNone;
 }
 
@@ -272,7 +273,7 @@ MgErr GMFlatRefnumDataUnflatten(const TDImpPtr& type, void* value, QXDataReader&
 
         const TDOMIdImpPtr& id = GetOMIdPtr(type);
         MgErr err = FindGenericClass(id) ? MgErr{kErrNone} : MakeKind(id, library, classInfo, flag);
-        if (!data || !(*data)->cnt) return kErrNone;  // a refnum without a session, of whatever kind
+        if (!data || !(*data)->cnt) return kErrNone;  // a refnum without a session, of any kind
         RefObject* refnum = RefObjOfValue(value);
         if (!IsValidRefObj(refnum)) {
             if (const MgErr failed =

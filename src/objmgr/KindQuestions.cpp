@@ -7,7 +7,8 @@
 
 namespace {
 
-// The object manager is free meanwhile: a library may have to wait for a thread of its own that needs it.
+// Guards the questions in place of the object manager's lock: a library may wait for a thread of its own that needs
+// that one.
 std::recursive_mutex gQuestions;
 
 template <class Function, class... Arguments>
@@ -36,7 +37,7 @@ MgErr GMCompareUserData(const TDOMIdImpPtr& id, const UserDataPair& data, uint32
     *bits = 0;
     return Ask<Compare>(id, kProcCompareUserData, kErrBadArg, data.a, data.b, data.context, bits);
 }
-// The library's answer has other bits than ours.
+// Translates the bits of the library's answer.
 int32_t TDCallRCRefnumComparisonFunc(const TDOMIdImpPtr& id, const QxVariant* a, const QxVariant* b, uint64_t contextA,
                                      uint64_t contextB, uint32_t* status) {
     constexpr uint32_t kDiffers = 256;

@@ -44,7 +44,7 @@ bool OMClass::HasFlaggedParent(const TDOMIdImpPtr& id) const {
     });
 }
 
-// Each is asked once: there may be very many ways up.
+// Visits each class once, since very many paths may lead up.
 static bool Descends(const OMClass& omClass, const OMClass* other, std::unordered_set<const OMClass*>* seen) {
     const auto parents = omClass.GetParents();
     return std::any_of(parents->begin(), parents->end(), [&](const auto& parent) {
@@ -114,7 +114,7 @@ OMClass* OMClassMgr::FindClass(const TDOMIdImpPtr& id, bool* created) {
 
 MgErr OMClassMgr::RegisterClass(const TDOMIdImpPtr& id, const OMNames& names) {
     return TryMgErr([&] {
-        const ObjMgrLock lock;  // of two threads that ask for the same class, one makes it
+        const ObjMgrLock lock;  // when two threads ask for the same class, only one makes it
         if (FindClassById(id)) return MgErr{kErrNone};
         const TDCountedRef<OMClass> made(NewClass(id));
         made->Init(id, names);
@@ -144,7 +144,7 @@ void OMClassMgr::RemoveClasses(const std::vector<OMClass*>& some) {
 }
 
 MgErr OMClassMgr::AddParentForClass(OMClass* omClass, OMClass* parent, uint32_t flag) {
-    // A class among its own ancestors would make every walk endless.
+    // A class that is its own ancestor would make every walk endless.
     if (omClass == parent || parent->DescendsFrom(omClass)) {
         DbgMsg(kDWarn) << "OMClassMgr::AddParentForClass : omCPtr != omParent";
         return kErrBadArg;

@@ -23,7 +23,8 @@ public:
     auto Edit(Change change) {
         const std::lock_guard hold(m_mutex);
         if (m_items.use_count() == 1) {
-            const std::shared_ptr<Items> own = m_items;  // counting it waits for what its last reader did
+            // The copy counts atomically, and so sees what the last reader did.
+            const std::shared_ptr<Items> own = m_items;
             return change(*own);
         }
         auto items = std::make_shared<Items>(*m_items);
@@ -60,31 +61,31 @@ class OMClass : public TDRefCountedObj {
 public:
     struct Parent {
         TDCountedRef<OMClass> omClass;
-        uint32_t flag;  // 0 for ordinary descent; with others, events are not inherited
+        uint32_t flag;  // 0 for ordinary descent; otherwise events are not inherited
     };
     using Parents = OMList<Parent>;
 
     OMClass() = default;
     ~OMClass() override;
-    void Init(const TDOMIdImpPtr& id, const OMNames& names);  // once, before others see the class
+    void Init(const TDOMIdImpPtr& id, const OMNames& names);  // call it once, before others see the class
 
     virtual const TDOMIdImpPtr& Id() const { return m_id; }
     virtual const OMNames& Names() const { return m_names; }
     virtual bool MatchesId(const TDOMIdImpPtr& id) const;
-    virtual bool IsShown() const { return true; }  // in lists of classes
+    virtual bool IsShown() const { return true; }  // whether lists of classes contain it
     virtual bool IsAvailable() const { return true; }
-    OMClass* NearestShownAncestor() const;  // null when there is none
+    OMClass* NearestShownAncestor() const;  // null for none
 
     std::shared_ptr<const Parents::Items> GetParents() const { return m_parents.Get(); }
-    OMClass* FirstParentClass() const;  // null when there is none
+    OMClass* FirstParentClass() const;  // null for none
     bool HasFlaggedParent(const TDOMIdImpPtr& id) const;
-    bool DescendsFrom(const OMClass* other) const;  // not from itself
+    bool DescendsFrom(const OMClass* other) const;  // false for the class itself
 
-    void AddEvent(const TDCountedRef<OMEvent>& event);     // keeps them sorted by name
-    TDCountedRef<OMEvent> FindEvent(uint32_t code) const;  // those of ancestors first
+    void AddEvent(const TDCountedRef<OMEvent>& event);     // the list stays sorted by name
+    TDCountedRef<OMEvent> FindEvent(uint32_t code) const;  // an ancestor's event of that code comes first
 
-    // Enter: whether to go on to the parents, the last of them first. Where one answers 0, the walk ends. Leave is
-    // told.
+    // Enter answers whether to continue with the parents, the last one first. Where it answers 0, the walk ends, and
+    // Leave is told so.
     class Visitor {
     public:
         virtual bool Visit(OMClass* omClass) = 0;
@@ -112,23 +113,25 @@ public:
     OMClassMgr(const OMClassMgr&) = delete;
     OMClassMgr& operator=(const OMClassMgr&) = delete;
 
-    virtual MgErr Initialise() { return kErrNone; }  // when it is registered
+    virtual MgErr Initialise() { return kErrNone; }  // called when the manager is registered
     virtual bool AcceptsKind(uint16_t kind) const = 0;
     virtual bool AcceptsId(const TDOMIdImpPtr& id) const { return AcceptsKind(OMIdKind(id)); }
     virtual OMClass* FindClassById(const TDOMIdImpPtr& id) const;
-    // Makes the class of an id; nothing when there is one.
+    // Makes the class of an id, unless it exists.
     virtual MgErr RegisterClass(const TDOMIdImpPtr& id, const OMNames& names);
 
-    OMClass* FindClass(const TDOMIdImpPtr& id, bool* created = nullptr);  // makes it where the family can; or null
-    OMClass* FindClassByDataName(const std::string& name) const;          // whatever the case
-    MgErr AddClass(OMClass* omClass);                                     // 1 for one of another family
-    MgErr RemoveClass(OMClass* omClass);                                  // 1 when it is not here
+    // Makes a missing class if the family can; or null.
+    OMClass* FindClass(const TDOMIdImpPtr& id, bool* created = nullptr);
+    OMClass* FindClassByDataName(const std::string& name) const;          // letter case doesn't count
+    MgErr AddClass(OMClass* omClass);                                     // 1 for a class of another family
+    MgErr RemoveClass(OMClass* omClass);                                  // 1 when the class isn't here
     void RemoveClasses(const std::vector<OMClass*>& some);
-    // Nothing when the parent is an ancestor already.
+    // Does nothing when the parent is an ancestor already.
     MgErr AddParentForClass(OMClass* omClass, OMClass* parent, uint32_t flag);
     virtual bool IsAncestor(const TDOMIdImpPtr& id,
-                            const TDOMIdImpPtr& descendant);             // id's class is one of the other's
-    std::vector<OMClass*> FindSubclasses(const OMClass* omClass) const;  // direct ones
+                            // Whether id's class is an ancestor of descendant's.
+                            const TDOMIdImpPtr& descendant);
+    std::vector<OMClass*> FindSubclasses(const OMClass* omClass) const;  // only the direct ones
     std::shared_ptr<const Classes::Items> GetClasses() const { return m_classes.Get(); }
 
 protected:

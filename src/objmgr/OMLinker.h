@@ -1,11 +1,11 @@
-// What classes of refnums would ask of the linker. This engine's links nothing for them: whoever asks for it hears so.
+// The linker's part for classes of refnums. This engine links nothing for them, and the functions say so.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 class OMQXObjLinkerMgr {  // counted; any thread
 public:
     uint32_t AddRef() { return __atomic_add_fetch(&m_refCount, 1, __ATOMIC_RELAXED); }
-    uint32_t ObjMgrClassRelease();  // the last one destroys it; both return the new count
+    uint32_t ObjMgrClassRelease();  // the last release destroys it; both functions return the new count
 
 private:
     friend OMQXObjLinkerMgr* NewOMLinkerMgr();
@@ -13,8 +13,8 @@ private:
     ~OMQXObjLinkerMgr() = default;
     uint32_t m_refCount = 1;
 };
-OMQXObjLinkerMgr* NewOMLinkerMgr();  // the caller's; null when memory runs out
+OMQXObjLinkerMgr* NewOMLinkerMgr();  // the caller owns it; null when memory runs out
 
-MgErr OMLinkerRemoveLinkRef();  // these three answer 1043
+MgErr OMLinkerRemoveLinkRef();  // these three always answer 1043
 MgErr OMLinkerAddLinkRef();
 MgErr OMLinkerLinkRefNeedsUpdate();

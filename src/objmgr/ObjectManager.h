@@ -1,5 +1,5 @@
-// The object manager: which class of object a refnum's type names, what that class is called, which classes it descends
-// from, and which events it has. Ids say it: a kind of refnums, and what tells the kind's classes apart.
+// The object manager knows the class of objects that a refnum's type names, the name of that class, its ancestors and
+// its events. An id stands for a class: the kind of refnums, and what distinguishes the classes of that kind.
 #pragma once
 #include <mutex>
 
@@ -9,10 +9,10 @@ class DSTM;
 class IServiceObject;
 IServiceObject* GetObjMgrService();
 
-constexpr uint16_t kRefnumUserDefinedTagType = 2000;  // the kind of user-defined tags, which are no refnums
+constexpr uint16_t kRefnumUserDefinedTagType = 2000;  // the kind of user-defined tags, which aren't refnums
 
-// Held while classes and kinds of sessions are made.
-// Locks of refnum lists may be taken after it, never before it. Who has it may take it again.
+// Guards the making of classes and kinds of sessions. Locks of refnum lists may be taken after it, never before it. A
+// thread that holds it may take it again.
 class ObjMgrLock {
 public:
     ObjMgrLock();
@@ -21,9 +21,9 @@ private:
     std::unique_lock<std::recursive_mutex> m_hold;
 };
 
-// Ids. That of a refnum type, or of a user-defined tag type; null, and a report, for any other.
+// The id of a refnum type, or of a user-defined tag type. Null, after a report, for any other type.
 TDOMIdImpPtr OMGetIdForTD(const TDImpPtr& type);
-constexpr bool OMIsGenericKind(uint16_t kind) {  // sessions of kinds that libraries define
+constexpr bool OMIsGenericKind(uint16_t kind) {  // true for sessions of kinds that libraries define
     return kind == kRefnumUserDefined || kind == kRefnumUserDefinedTag || kind == kRefnumUserDefinedTagFlatten ||
            kind == kRefnumUserDefinedTagType;
 }
@@ -33,18 +33,18 @@ inline bool OMIsGenericId(const TDOMIdImpPtr& id) {
 constexpr bool OMIsUserDataKind(uint16_t kind) {
     return OMIsGenericKind(kind) && kind != kRefnumUserDefined;
 }
-// What ids of sessions have by themselves, when they name no tag; empty for none.
+// The text that ids of sessions have when they name no tag; empty for none.
 MgErr OMGetClassMgrDefaultText(const TDOMIdImpPtr& id, std::string* tag);
-TDImpPtr OMGetTagTypeForId(const TDOMIdImpPtr& id);  // of the names of its sessions; null for none
-// A refnum in the types of a program refers to another class from now on. 1 for what is no refnum, or is larger there.
+TDImpPtr OMGetTagTypeForId(const TDOMIdImpPtr& id);  // the type of the names of its sessions; null for none
+// Makes a refnum in a program's types refer to another class. 1 for a type that is no refnum, or would become larger.
 MgErr OMAdaptRefnumTypeInMap(DSTM& types, uint32_t index, const TDOMIdImpPtr& id);
 bool OMIsEventExemptKind(const TDOMIdImpPtr& id, uint32_t code);
 
-// Class managers, in the order in which they are asked. They stay until the object manager stops.
-MgErr AddClassMgr(std::unique_ptr<OMClassMgr> manager);   // and initialises it; its answer
-OMClassMgr* OMFindClassMgrForTD(const TDOMIdImpPtr& id);  // null when there is none, here and below
+// Class managers are asked in the order in which they were added. They stay until the object manager stops.
+MgErr AddClassMgr(std::unique_ptr<OMClassMgr> manager);   // initialises the manager, and answers its result
+OMClassMgr* OMFindClassMgrForTD(const TDOMIdImpPtr& id);  // null for none, here and below
 OMClassMgr* OMFindClassMgrById(uint16_t kind);
-OMClass* OMFindClass(const TDOMIdImpPtr& id, bool* created = nullptr);  // makes it where the family can
+OMClass* OMFindClass(const TDOMIdImpPtr& id, bool* created = nullptr);  // makes a missing class if the family can
 OMClass* OMLookupClass(const TDOMIdImpPtr& id);
 
 MgErr OMRegisterClass(const TDOMIdImpPtr& id, const std::string& localizedName, const std::string& name,
@@ -57,7 +57,7 @@ MgErr OMGetClassName(const TDOMIdImpPtr& id, std::string* dataName);
 MgErr OMGetClassNamesForMgr(uint16_t kind, std::vector<std::string>* dataNames);
 TDCountedRef<OMEvent> OMClassHasEvent(const TDOMIdImpPtr& id, uint32_t code);
 
-// Class managers of the families that the engine knows from the start.
+// Make the class managers of the families that the engine knows from the start.
 std::unique_ptr<OMClassMgr> NewQXObjClassMgr();
 std::unique_ptr<OMClassMgr> NewEventRegClassMgr();
 std::unique_ptr<OMClassMgr> NewSimpleClassMgr(uint16_t kind);

@@ -26,7 +26,7 @@
 
 namespace {
 
-// What a proxy gets in place of the library that it stands for; its functions read it.
+// A proxy's functions get these in place of the arguments of a library.
 struct ProxyArgs {
     const char *library, *function;
     uint32_t libraryFlag;
@@ -49,7 +49,7 @@ using CloseProxyProc = MgErr(uint64_t session, ProxyArgs* args);
 using LeafClassProc = MgErr(LStrHandle* name, const char* tagName, uint32_t* context, LStrHandle* leafClass,
                             LStrHandle* second, uint32_t* isProxied, const GMRCClassDefinition* tree, void* argument);
 
-// Texts that the arguments of a proxy point to.
+// The texts to which a proxy's arguments point.
 struct ProxyCall {
     ProxyCall(const TDOMIdImpPtr& id, ProcSelection function, size_t index, size_t count, void* argument)
         : info(FindSesnProps(id)->Info()),
@@ -83,16 +83,16 @@ MgErr FindProxiedFunction(const TDOMIdImpPtr& id, ProcSelection which, Function*
     return kErrBadArg;
 }
 
-// How the sessions of one refnum are opened.
+// The sessions of one refnum while they are being opened.
 struct Opening {
-    std::vector<TDOMIdImpPtr> ids;  // of the classes, that of the root first
+    std::vector<TDOMIdImpPtr> ids;  // of the classes, from the root on
     AutoDSHandle<LStrHandle> name, leafClass, second;
     bool hasName = false, isChain = false, isProxied = false;
     void* proxyArgument = nullptr;
     std::vector<RefObjSession> sessions;
 
     MgErr OpenAll();
-    void CloseAll();  // what it has opened
+    void CloseAll();  // closes the sessions that it has opened
 
 private:
     MgErr OpenOne(const TDOMIdImpPtr& id, bool* opened, uint64_t* session);
@@ -176,7 +176,8 @@ void Opening::CloseAll() {
     sessions.clear();
 }
 
-// The classes that get sessions: of those that one library serves, the one furthest from the root.
+// The classes that get sessions. When one library serves several classes, only the one furthest from the root gets a
+// session.
 std::vector<TDOMIdImpPtr> ClassesByLibrary(OMRCGenClass* leaf) {
     std::vector<TDOMIdImpPtr> ids;
     std::string lastFile, lastName;
@@ -191,7 +192,7 @@ std::vector<TDOMIdImpPtr> ClassesByLibrary(OMRCGenClass* leaf) {
     return ids;
 }
 
-// The library may know better than the refnum's type of which class a session is.
+// The library may know the class of a session better than the refnum's type does.
 MgErr FindLeafClass(const SesnToOpen& what, RefObject* refnum, Opening* opening, OMRCGenClass** leaf) {
     TDOMIdImpPtr id = what.id;
     const std::string className = OMIdTypeName(id);
@@ -228,21 +229,22 @@ MgErr FindLeafClass(const SesnToOpen& what, RefObject* refnum, Opening* opening,
     return isRelated ? kErrNone : MgErr{kErrCannotCast};
 }
 
-// Of a session that lasts as long as somebody uses it.
+// Counts a user of a session that lasts as long as it has users.
 void JoinUsers(UserDefinedRefObject* object) {
     const OMRCGenTypeProps* const props = FindSesnProps(object->sessions[0].id);
     if (props && props->CleanupMode() == kCleanOnIdleWithVI && GetCurrentQE())
         GMHandleCleanup(object, kCleanOnIdleWithVI);
 }
 
-// The library that opens it on another thread may want the UI thread to do something.
+// Waits for another thread. The library that opens the session there may need the UI thread meanwhile.
 void WaitUntil(std::latch& settled) {
     IQXManagerMinimal* const manager = IsUIThreadContext() ? GetManagerInterface() : nullptr;
     for (; manager && !settled.try_wait(); ThSleep(1)) manager->ProcessOSEvents();
     settled.wait();
 }
 
-// Makes this thread the one that opens the object; waits while another one does. False when there is nothing to open.
+// Makes this thread the one that opens the object's sessions, after waiting for any other. False when there is nothing
+// to open.
 bool ClaimForOpening(RefObject* refnum, MgErr* err) {
     for (;;) {
         std::shared_ptr<std::latch> settled;
@@ -269,7 +271,7 @@ bool ClaimForOpening(RefObject* refnum, MgErr* err) {
     }
 }
 
-// Of a refnum that this thread has claimed.
+// Opens the sessions of a refnum that this thread has claimed.
 MgErr OpenClaimed(const SesnToOpen& what, RefObject* refnum) {
     std::shared_ptr<std::latch> settled;
     Opening opening;
@@ -310,12 +312,12 @@ MgErr OpenClaimed(const SesnToOpen& what, RefObject* refnum) {
                     GMHandleCleanup(object, FindSesnProps(what.id)->CleanupMode());
                 }
             }
-            object->closing = false;  // others see all of it, or nothing
+            object->closing = false;  // from here on other threads see all sessions
             RefObjPublishSession(object);
         }
     }
     settled->count_down();
-    opening.CloseAll();  // of a refnum that has gone meanwhile
+    opening.CloseAll();  // the refnum has gone meanwhile
     return err ? err : registered;
 }
 
@@ -326,7 +328,7 @@ MgErr GMOpenSesnCore(const SesnToOpen& what, void* refnumValue) {
     RefObject* refnum = RefObjOfValue(refnumValue);
     const bool isLive = IsValidRefObj(refnum);
     if (!isLive) {
-        // A refnum that has no name to open gets one later: its session comes with the first use.
+        // A refnum without a name that could be opened gets its session at its first use.
         const OMRCGenTypeProps* const props = FindSesnProps(what.id);
         const SesnKindInfo info = props ? props->Info() : SesnKindInfo();
         const bool isPlain = info.inheritanceMode != SesnKindInfo::kStrictInheritance &&

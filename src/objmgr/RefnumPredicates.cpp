@@ -8,7 +8,7 @@
 #include "qxrt/Occurrences.h"
 #include "tdcore/TDOMIdImp.h"
 
-static std::mutex gMutex;  // guards the functions, and is free while one runs
+static std::mutex gMutex;  // guards the functions; not held while one runs
 static std::map<int32_t, IsARefnumFunction>& Functions() {
     static auto* functions = new std::map<int32_t, IsARefnumFunction>;
     return *functions;
@@ -26,7 +26,7 @@ MgErr RegisterIsARefnumFunction(int32_t kind, IsARefnumFunction function) {
 static const RefnumTest gOccurrences({kRefnumOccurrence}, [](int64_t, int64_t refnum, int64_t) -> int64_t {
     return refnum && OccurIsValid(static_cast<MagicCookie>(refnum));
 });
-// Automation isn't there on this system; instruments of this kind have no list of their numbers.
+// Automation doesn't exist on this system; instruments of this kind have no list of their numbers.
 static const RefnumTest gAutomation({kRefnumAuto, kRefnumDotNet},
                                     [](int64_t, int64_t, int64_t) -> int64_t { return 0; });
 static const RefnumTest gTevrin({kRefnumTevrin},

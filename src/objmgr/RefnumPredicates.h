@@ -1,13 +1,13 @@
-// Who owns a kind of refnums tells here how a valid one is known. Any thread may ask.
+// The owner of a kind of refnums registers here how to recognise a valid refnum. Any thread may ask.
 #pragma once
 #include <initializer_list>
 
 #include "mgcore/MgTypes.h"
 
-// Gets what the caller of CallIsARefnumFunction passes; the second is the refnum. Not 0 means yes.
+// Gets the arguments of CallIsARefnumFunction, of which the second is the refnum. Not 0 means valid.
 using IsARefnumFunction = int64_t (*)(int64_t, int64_t refnum, int64_t);
 
-MgErr RegisterIsARefnumFunction(int32_t kind, IsARefnumFunction function);  // takes the place of the one before
+MgErr RegisterIsARefnumFunction(int32_t kind, IsARefnumFunction function);  // replaces the kind's earlier function
 // The same, as long as the engine is loaded:
 //
 //     static const RefnumTest gMenus({kRefnumMenu}, [](int64_t, int64_t refnum, int64_t) -> int64_t { ... });

@@ -87,7 +87,7 @@ std::string StringOf(const LStrHandle* text) {
     return std::string(TextOf(*text));
 }
 
-// What programs have registered for: the value of their refnum.
+// The value of the refnum for which programs have registered.
 uint64_t RefOf(uint64_t session, const LStrHandle* className) {
     uint32_t serial;
     RefObject* const object = FindRefObjBySession(session, false, false, true, *className, &serial);
@@ -138,7 +138,7 @@ MgErr OMFreeEventReg(const TDOMIdImpPtr& id, uint64_t refnum, uint32_t event, ui
     return free ? TryMgErr([&] { return free(refnum, event, argument); }) : MgErr{kErrNone};
 }
 
-// Events reach their queues at once; none waits on the way.
+// Does nothing: events reach their queues at once.
 MgErr OMFlushPendingEvents(const char* name, uint16_t kind, const LStrHandle* className, const LStrHandle* tagName) {
     const bool isComplete = name && className && *className && tagName && *tagName && OMIsGenericKind(kind);
     return isComplete ? kErrNone : MgErr{kErrBadArg};

@@ -56,8 +56,8 @@ void OMRCGenTypeProps::SetInfo(const SesnKindInfo& info) {
     m_info = info;
 }
 
-// The path of a library that the process has; empty when there is none of this name. Programs call it by its path, and
-// it defines its kinds by its name alone.
+// The path of a loaded library with this file name, or an empty path. Programs call the library by its path, while it
+// defines its kinds by its name alone.
 static std::string FindLoadedLibrary(const std::string& file) {
     std::pair<const std::string&, std::string> search(file, {});
     dl_iterate_phdr(
@@ -72,7 +72,8 @@ static std::string FindLoadedLibrary(const std::string& file) {
     return search.second;
 }
 
-// Names written for other platforms may lack the "lib" of this one, or begin with a dot that stands for a folder.
+// Loads the library of a kind. Names from other platforms may lack the "lib" of this one, or begin with a dot that
+// stands for a folder.
 static MgErr LoadKindLibrary(const SesnKindInfo& info, ExtLib_t** library) {
     *library = nullptr;
     if (info.file.empty()) return kErrNotFound;
@@ -93,7 +94,7 @@ static MgErr LoadKindLibrary(const SesnKindInfo& info, ExtLib_t** library) {
     return first;
 }
 
-// Loading a library runs its own code, which may define kinds.
+// Call it without a lock: loading a library runs its own code, which may define kinds.
 MgErr OMRCGenTypeProps::ResolveHook(ProcSelection which, ExtProc* function) const {
     *function = nullptr;
     SesnKindInfo info;
@@ -110,7 +111,7 @@ MgErr OMRCGenTypeProps::ResolveHook(ProcSelection which, ExtProc* function) cons
     if (std::ranges::find(m_libraries, library) == m_libraries.end())
         m_libraries.push_back(library);
     else
-        UnloadExternalLib(library);  // it stays loaded
+        UnloadExternalLib(library);  // the library stays loaded
     const bool isCurrent = info.procs[which] == m_info.procs[which] && info.LibraryPath() == m_info.LibraryPath();
     if (!err && isCurrent) m_functions[which] = *function;
     return err;
@@ -118,7 +119,7 @@ MgErr OMRCGenTypeProps::ResolveHook(ProcSelection which, ExtProc* function) cons
 
 // Kinds and classes.
 
-constexpr uint32_t kNamesOnly = 4;  // the comparison of ids that does not ask the object manager
+constexpr uint32_t kNamesOnly = 4;  // compares ids without asking the object manager
 
 bool OMRCGenClass::MatchesId(const TDOMIdImpPtr& id) const {
     return id && !Id()->Compare(id.Get(), kNamesOnly);
@@ -140,7 +141,7 @@ OMClass* OMRCGenClassMgr::NewClass(const TDOMIdImpPtr&) {
     return new OMRCGenClass(props.Info());
 }
 
-// All managers of these kinds are of this class.
+// The cast is safe: all managers of these kinds are of this class.
 OMRCGenClassMgr* FindGenericClassMgr(const TDOMIdImpPtr& id) {
     return OMIsGenericId(id) ? static_cast<OMRCGenClassMgr*>(OMFindClassMgrForTD(id)) : nullptr;
 }
@@ -201,24 +202,25 @@ MgErr OMAdaptRefnumTypeInMap(DSTM& types, uint32_t index, const TDOMIdImpPtr& id
         if (err) return err;
     }
     const TDImpPtr adapted = made.Canonical();
-    if (adapted.DataSize() != old.DataSize()) return kErrBadArg;  // what follows in the program's memory stays there
+    // The types behind it must keep their places in the program's memory.
+    if (adapted.DataSize() != old.DataSize()) return kErrBadArg;
     entry->type = adapted;
     return kErrNone;
 }
 
-// No kind says so of itself; who registers a session may.
+// Kinds have no such property; only the registration of a session may have one.
 bool OMHasCaseSensitiveNames(const TDImpPtr&) {
     return false;
 }
 
 TDOMIdImpPtr MakeSesnKindId(uint16_t kind, const std::string& className, const std::string& tagName) {
-    constexpr size_t kLongest = 255;  // saved types have no room for more
+    constexpr size_t kLongest = 255;  // the limit of saved types
     return OMIsGenericKind(kind)
                ? TDSetOMIdFromKind(kind, className.substr(0, kLongest).c_str(), tagName.substr(0, kLongest).c_str())
                : TDOMIdImpPtr();
 }
 
-// Functions that are not named, from the kind's own library.
+// Fills in missing functions with those of the kind.
 static void FillIn(SesnKindInfo* info, const SesnKindInfo& ofKind) {
     const std::string folder = info->folder.empty() ? ofKind.folder : info->folder;
     if (info->file.empty()) info->file = ofKind.file;
@@ -273,7 +275,7 @@ MgErr GMDefineKindClass(const TDOMIdImpPtr& id, SesnKindInfo info, const SesnKin
     });
 }
 
-// Who describes a kind.
+// Descriptions of kinds.
 
 static std::string StringOf(const char* text) {
     return text ? text : "";
@@ -283,7 +285,7 @@ struct KindTexts {
     const char *className, *tagName, *parentTagName, *library;
     std::initializer_list<std::pair<ProcSelection, const char*>> procs;
 };
-// inheritance: -1 as for others.
+// inheritance: -1 for the usual mode.
 static MgErr RegisterKind(uint16_t kind, const KindTexts& texts, SesnKindInfo info, int32_t inheritance, bool isStrict,
                           bool hasOrderedNames) {
     return TryMgErr([&]() -> MgErr {
@@ -382,7 +384,7 @@ MgErr GMRegisterClassDefNode(const GMRCClassDefinition* node) {
     return node ? RegisterNode(*node, false) : MgErr{kErrBadArg};
 }
 
-// The two bytes of a node; one that has none is registered each time.
+// Indices of a node's two state bytes. A node without them is registered each time.
 enum NodeState { kNodeRegistered, kChildrenRegistered };
 static bool* StateOf(const GMRCClassDefinition& node, NodeState which) {
     return node.state ? reinterpret_cast<bool*>(const_cast<char*>(node.Text(node.state))) + which : nullptr;
@@ -416,7 +418,7 @@ static MgErr RegisterDescendants(const GMRCClassDefinition& node) {
 }
 MgErr GMRegisterClassDefTree(GMRCClassDefinition* node) {
     if (!node) return kErrBadArg;
-    const ObjMgrLock lock;  // instances of a program share its nodes
+    const ObjMgrLock lock;  // the instances of a program share its nodes
     const MgErr err = RegisterWithAncestors(*node);
     return err ? err : RegisterDescendants(*node);
 }

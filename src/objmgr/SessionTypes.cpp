@@ -1,4 +1,4 @@
-// What types and typed values ask of the object manager, and the conversion of whole arrays of refnums.
+// Answers questions about types and typed values for the object manager, and converts whole arrays of refnums.
 #include <cstring>
 
 #include "execsupp/RefObjectPtrValidityChecker.h"
@@ -44,7 +44,7 @@ MgErr PutSessionIntoRefnum(const TDImpPtr& type, uint64_t session, void* value) 
 
 bool RefnumServesAs(const TDOMIdImpPtr& id, const TDOMIdImpPtr& ancestor) {
     if (OMIsRefnumAncestor(ancestor, id)) return true;
-    // Objects that have no row in the table of classes count as generic ones.
+    // Objects without a row in the table of classes count as generic objects.
     const TDOMIdRead<TDQXObjOMIdImp> object(id), its(ancestor);
     return object && its && !OMFindClass(id) && !its->ClassName().Size() && !its->IsStrictType() &&
            QXObjClassIsA(object->ClassID(), its->ClassID());

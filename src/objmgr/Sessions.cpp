@@ -42,7 +42,7 @@ void SetRefObjValue(void* value, const RefObject* object) {
         std::memcpy(value, &object, sizeof object);
 }
 
-// Cleanup. What the procedures get is the refnum's cookie, since the object may go before.
+// Cleanup procedures. They get the refnum's cookie, since the object may go earlier.
 
 static_assert(sizeof(RefObjCookie) == sizeof(void*));
 static void CloseWithProgram(void* argument) {
@@ -97,7 +97,7 @@ static void RemoveCleanup(UserDefinedRefObject* object, const SesnUnregistration
 
 // Finding.
 
-// The slot of the class with the name: that of the class below it that has a session.
+// Finds the slot for a class name: that of the class itself, or of a class below it with a session.
 static int32_t FindSlot(const UserDefinedRefObject& object, const char* className) {
     auto i = static_cast<int32_t>(object.sessions.size()) - 1;
     const auto classAt = [&object](int32_t index) {
@@ -139,7 +139,7 @@ MgErr GMFindSesn(const RefObject* refnum, const char* className, uint64_t* sessi
 
 // Registering.
 
-// The caller holds the mutex.
+// Call it with the mutex.
 static MgErr SetOnlySession(UserDefinedRefObject* object, uint64_t session, const TDOMIdImpPtr& id, uint32_t cleanup) {
     if (object->sessions.empty())
         if (const MgErr err = RefObjAllocSessions(object, 1)) return err;
@@ -161,7 +161,7 @@ MgErr GMRegisterSesnTDR(const LStrHandle* name, uint64_t session, RefObject* exi
     RefObject* object = IsValidRefObj(existing) ? existing : nullptr;
     const bool hasName = name && *name;
     if (!hasName && !object && !out) return kErrNone;
-    if (name && !hasName && out) object = nullptr;  // an empty name: the one before stays as it is
+    if (name && !hasName && out) object = nullptr;  // an empty name leaves the earlier object as it is
     if (hasName || !object)
         if (const MgErr err = FindOrAddRefObjEx(hasName ? **name : nullptr, &object, type, true, nullptr,
                                                 kDefaultRefObjOwner, kCaseOfClass))
@@ -182,8 +182,8 @@ void GMUnregisterSesn(RefObject* refnum, const SesnUnregistration& how, std::vec
     UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
     if (!object || !IsMeant(*object, how)) return;
     RemoveCleanup(object, how);
-    if (!object->topLevelVIs.empty()) return;  // other programs use it
-    // Who opens the sessions goes on with the object, and finds out.
+    if (!object->topLevelVIs.empty()) return;  // other programs use the session
+    // A thread that is opening the sessions finds out by itself, and continues with the object.
     if (freed && !object->closing) *freed = object->sessions;
     if (!object->sessions.empty()) {
         uint64_t ref = 0;
@@ -207,7 +207,7 @@ struct UDSesn {
     uint32_t cleanup;
     LStrHandle* library;
     uint32_t libraryFlag;
-    bool isImage = false, isTask = false;  // whose functions the engine knows
+    bool isImage = false, isTask = false;  // the engine knows the functions of these two
 };
 using UDProcs = std::initializer_list<std::pair<ProcSelection, LStrHandle*>>;
 
@@ -244,7 +244,7 @@ MgErr UDRegisterSesnCore(const UDSesn& sesn, const UDProcs& procs, int32_t caseF
     const TDImpPtr type = MakeCanonicalRefnumTD(id);
     if (!type) return kErrGeneric;
     if (!FindGenericClass(id))
-        GMDefineKindClass(id, InfoOf(sesn, className, procs));  // if it fails, the session counts
+        GMDefineKindClass(id, InfoOf(sesn, className, procs));  // the session counts even if this fails
 
     const LStrHandle name = sesn.name ? *sesn.name : nullptr;
     RefObject* object = IsValidRefObj(*sesn.refnum) ? *sesn.refnum : nullptr;
@@ -369,7 +369,7 @@ MgErr UDUnregisterSesn(RefObject** refnum) {
     return kErrNone;
 }
 
-// Without one of that name the search makes an object, which goes again.
+// The search for an unknown name makes an object, which is removed again.
 static MgErr Unregister(LStrHandle* name, const TDImpPtr& type, const SesnUnregistration& how) {
     if (!type) return kErrGeneric;
     RefObject* object = nullptr;

@@ -9,40 +9,42 @@
 
 MgErr StartSessionKinds();
 
-// The values of refnums hold an address or a cookie, as a setting says. The object may be gone already.
+// The value of a refnum is an address or a cookie, depending on a setting. The object may have gone.
 RefObject* RefObjOfValue(const void* value);
-void SetRefObjValue(void* value, const RefObject* object);  // null: no refnum
+void SetRefObjValue(void* value, const RefObject* object);  // null: stores "no refnum"
 
 struct GMSesnInfo {  // compiled code reads it
     const char* className;
     int32_t index, lastIndex, isProxied;
 };
-// Of the class with the name, or of the refnum itself. Not found: 0 and no error. All but session may be null.
+// Finds the session of the named class, or of the refnum itself. Without one it answers 0 and no error. All outputs but
+// session may be null.
 MgErr GMFindSesn(const RefObject* refnum, const char* className, uint64_t* session, uint32_t* found,
                  GMSesnInfo* info = nullptr, uint64_t* generation = nullptr);
 
-// Puts a session into the refnum: the object of the name, when there is one, else the existing one or a new one.
+// Puts a session into the object of that name, or else into the existing object or a new one.
 MgErr GMRegisterSesnTDR(const LStrHandle* name, uint64_t session, RefObject* existing, RefObject** out,
                         const TDImpPtr& type, uint32_t cleanup);
 
-// The refnum has no sessions then, unless other programs use it. Without a name, or by force, the object goes, too.
+// Removes the sessions, unless other programs use the refnum. Without a name, or with kForGood, the object goes, too.
 enum class SesnEnd { kOfVI, kForGood };
 struct SesnUnregistration {
     SesnEnd end = SesnEnd::kForGood;
     bool force = false;
-    const VirtualInstrument* vi = nullptr;  // null: that at the top of the running ones
-    RefObjCookie cookie = {};               // that the refnum must have: another one may lie there by now; null: any
+    const VirtualInstrument* vi = nullptr;  // null: the VI at the top of the running ones
+    // The cookie that the refnum must have, since another one may lie at the address by now; null: any.
+    RefObjCookie cookie = {};
 };
 bool IsMeant(const UserDefinedRefObject& object, const SesnUnregistration& how);
-// freed gets the sessions, when there were any.
+// freed gets the sessions that were removed.
 void GMUnregisterSesn(RefObject* refnum, const SesnUnregistration& how = {},
                       std::vector<RefObjSession>* freed = nullptr);
 
-// The kind's library hears that nobody waits for this event of the refnum any more. argument: what compiled code has
-// for it. 1112 when there is no such kind.
+// Tells the kind's library that nobody waits for this event of the refnum any more. argument: stored by compiled code
+// for the event. 1112 when there is no such kind.
 MgErr OMFreeEventReg(const TDOMIdImpPtr& id, uint64_t refnum, uint32_t event, uint64_t argument);
 
-MgErr GMHandleCleanup(UserDefinedRefObject* object, uint32_t mode);  // the caller holds the mutex
+MgErr GMHandleCleanup(UserDefinedRefObject* object, uint32_t mode);  // call it with the mutex
 
 struct SesnToOpen {
     const GMRCClassDefinition* tree = nullptr;  // for the library
@@ -56,5 +58,5 @@ MgErr GMOpenSesnForClassDef(const GMRCClassDefinition* node, int16_t kind, void*
                             int32_t index, int32_t useName, void* proxyArgument);
 MgErr GMCloseSesn(RefObject* refnum, const SesnUnregistration& how = {}, void* proxyArgument = nullptr);
 
-// Another refnum with a session of its own, which the library makes. Without such a function the target stays.
+// Has the library make a second session, with a refnum of its own. Without that function the target stays as it is.
 MgErr OMDuplicateSession(const TDImpPtr& type, RefObject* source, RefObject** target);

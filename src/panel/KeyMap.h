@@ -71,8 +71,8 @@ public:
     std::vector<KeyBinding> bindingsOf(const BasicObject* object) const;
     std::vector<KeyBinding> all() const;
 
-    // A key has one control, and a control one key for each action: the last that was bound. No control, or no key, only
-    // takes away. Nothing changes when memory runs out.
+    // A key has one control, and a control one key for each action: the last that was bound. No control, or no key,
+    // only takes away. Nothing changes when memory runs out.
     MgErr bind(const QXKey& key, BasicObject* object, KeyAction action);
     BasicObject* unbindKey(const QXKey& key);  // whose it was
     void unbindTarget(const BasicObject* object, KeyAction action);

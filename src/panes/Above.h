@@ -2,22 +2,23 @@
 #pragma once
 #include "heapobjs/Actions.h"
 
-// Pages turn to the object, and panes scroll to it. False: it is on no panel. place: which elements of the arrays
-// around it show, and which one of an array, which cell of a table, or which of its texts is meant; as it is now
-// without one.
+// Shows an object to the user: tab controls turn to its page, and panes scroll to it. False: it is on no panel. place
+// tells which elements of the arrays around it show, and which element, cell or text of it is meant; without a place
+// the arrays stay as they are.
 enum ShowFlags : uint32_t { kShowSelected = 0x1, kShowFlashing = 0x2 };
 bool ShowObject(BasicObject* object, uint32_t flags, const ObjRecipe* place = nullptr);
-void TurnToPage(BasicObject* page);  // of a tab control, as the user does
+void TurnToPage(BasicObject* page);  // as if the user had chosen the page of its tab control
 
 class Pane;
 class Splitter;
 
-// kPlaceAction: the object that is being placed comes to this pane. See panel/NewObjects.h.
+// kPlaceAction: this pane takes the object that is being placed. See panel/NewObjects.h.
 uint32_t PlaceNewObject(Pane* pane, ActionRecord& record);
-uint32_t TakeGrabbedObjects(Pane* pane);  // kGrabAction: they come there. See actions/Grabbing.h.
+uint32_t TakeGrabbedObjects(Pane* pane);  // kGrabAction: this pane takes the grabbed objects. See actions/Grabbing.h.
 
-// As InternalPopUp. Only where panels are edited.
+// The shortcut menus of panes and splitters, which open only where panels are edited. As InternalPopUp.
 uint32_t PanePopUp(Pane* pane, ActionRecord& record);
 uint32_t SplitterPopUp(Splitter* splitter, ActionRecord& record);
-// The object that follows the pane's size from now on; no longer, when it did. Where all do, the user is asked.
+// Makes the object follow the pane's size, or lets it go when it did so already. Where all objects follow, the user is
+// asked.
 void ChooseGrowObject(Pane* pane, BasicObject* object);

@@ -18,7 +18,7 @@ bool GetGuidedRect(const Pane* pane, Rect* r) {
     return true;
 }
 
-// As narrow rectangles over all of what shows.
+// Visits the guide lines, as narrow rectangles over all of the visible area.
 template <class Function>
 static void ForEachLine(const Pane* pane, const Rect& r, const Function& function) {
     const Rect seen = GetPaneVisibleRect(pane);

@@ -1,4 +1,4 @@
-// Where panels are edited, lines through the edges of the object that follows its pane's size show it. For the UI
+// Where panels are edited, lines through the edges of one object show that it follows its pane's size. For the UI
 // thread.
 #pragma once
 #include "qxrt/Rectangles.h"
@@ -6,6 +6,6 @@
 class Pane;
 
 bool GetGuidedRect(const Pane* pane, Rect* r);  // of that object, in its own coordinates; false: there are no lines
-void DrawGuideLines(const Pane* pane);          // in those coordinates
-// They are to be drawn again, or no more. Without a rectangle: where the object is now.
+void DrawGuideLines(const Pane* pane);          // in the coordinates of GetGuidedRect
+// Has the lines around a rectangle drawn again, or taken away. Without a rectangle: where the object is now.
 void InvalGrowObjLines(Pane* pane, const Rect* r = nullptr);

@@ -45,7 +45,8 @@ const HeapObjSaveTable& Pane::SaveTable() const {
 SaveLoadErr Pane::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     return tag.id == SaveTag("image") ? LoadImageField(load, &image) : Grouper::LoadObjectData(load, tag, field);
 }
-// A panel is saved with its controls in the list of their values. From now on they belong to where they lie.
+// A panel is saved with its controls in the list of its values. After loading, each control belongs to the pane on
+// which it lies.
 MgErr Pane::EndLoadData(HeapLoad& load) {
     const BasicObject* container = owner;
     while (ObjIsKindOf(container, kSplitterClass)) container = container->owner;
@@ -95,7 +96,7 @@ Part* Pane::Content() const {
     }
     return contentIndex < count ? static_cast<Part*>(partsList->At(contentIndex)) : nullptr;
 }
-// A pane without a content part, which no saved one is, shows its objects in all of it.
+// A pane without a content part, which no saved one is, shows its objects in its whole area.
 Rect Pane::ContentRect() const {
     const Part* content = Content();
     return content ? content->bounds : bounds;
@@ -122,7 +123,7 @@ void Pane::ParentPointToObjCoords(Point* point) {
     const Rect content = ContentRect();
     *point = {int16_t(point->v - origin.v - content.top), int16_t(point->h - origin.h - content.left)};
 }
-// A null child stands for all that lies here.
+// Without a child: the clip of everything on the pane.
 void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     Grouper::CalcCoordSystemClipRect(this, clip);
     if (child && IsDirectPart(this, child)) return;
@@ -175,7 +176,8 @@ void Pane::Draw(void*, int32_t mode) {
         const auto draw = [&](int32_t i) {
             BasicObject* object = ObjectAt(i);
             if (!object || object->IsHidden() || !ObjNeedsDraw(object)) return;
-            // In damaged panels others may have the places of controls, and would take their values for something else.
+            // In damaged panels another object may stand in a control's place, and would take the control's value for
+            // something else.
             object->Draw(object->IsKindOf(kDDOClass) ? object->owner->DataPtr(object, kDataIfThere) : nullptr, mode);
         };
         if (gPanelState.drawEverything || !gPort.image) {
@@ -189,7 +191,7 @@ void Pane::Draw(void*, int32_t mode) {
     for (const bool vertical : {false, true}) DrawPaneScrollbar(this, vertical);
 }
 
-// The wheel scrolls what nobody else has a use for it, as far as the user may.
+// The wheel scrolls the pane when no object has a use for it, as far as the user may scroll.
 static uint32_t ScrollByWheel(const Pane* pane, bool evenWithoutBars, ActionRecord& record) {
     constexpr int32_t kPixelsPerStep = 30;
     const bool isVertical = record.scroll.vertical;
@@ -222,7 +224,7 @@ uint32_t Pane::MouseOnBar(bool vertical, const ToolRecord& tool, DoitStep at, Ac
     return kIdleAction;
 }
 
-// The frontmost object that wants it gets the event, with the place as it has it.
+// The event goes to the frontmost object that wants it, with the place in that object's coordinates.
 uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at || IsHidden()) return 0;
     for (const bool vertical : {false, true}) {
@@ -264,7 +266,7 @@ uint32_t Pane::DoitItself(uint32_t action, ActionRecord& record) {
             const ObjWatcher self(this);
             ScrollPane(this, record.scroll.vertical, record.scroll.horizontal);
             if (self) paneFlags |= kDocBoundsAreOld;
-            if (self) GetPaneDocBounds(this);  // what was scrolled out of sight may not count any more
+            if (self) GetPaneDocBounds(this);  // objects that were scrolled out of sight may not count any more
             return 0;
         }
         case kPlaceAction:
@@ -282,7 +284,7 @@ uint32_t Pane::DoitItself(uint32_t action, ActionRecord& record) {
     }
 }
 
-// The list may have changed since the path was made: then the action is for nobody.
+// The list of objects may have changed since the path was made: then the action is for nobody.
 uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
     if (at->part == kObjectItself && at->object == this) return DoitItself(action, record);
@@ -308,12 +310,13 @@ uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     if (reply & (kReplyResized | kReplyNewPageBounds)) {
         paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
-        if (HeapGetWindow(heap)) GetPaneDocBounds(this);  // for the bars: what has moved may be out of sight
+        if (HeapGetWindow(heap)) GetPaneDocBounds(this);  // for the bars: moved objects may be out of sight
     }
     return reply;
 }
 
-// To its parts, and then to its objects, from the back. Some may leave meanwhile, or all of the panel.
+// The message goes to the pane's parts, and then to its objects, from the back. Each may take others away, or the whole
+// panel.
 uint32_t Pane::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);
     uint32_t reply = code == kGrownBesideMessage || code == kScaledMessage ? 0 : Grouper::Message(code, message);
@@ -326,7 +329,7 @@ uint32_t Pane::Message(int32_t code, ObjMessage& message) {
     for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) {
         if (BasicObject* const object = ObjectAt(i)) objects.push_back({object, i});
     }
-    const auto stillLiesHere = [&](const Place& one) {  // mostly where it did
+    const auto stillLiesHere = [&](const Place& one) {  // most objects keep their place in the list
         if (!zPlaneList) return false;
         const bool hasStayed = one.index < zPlaneList->count && zPlaneList->At(one.index) == one.object;
         return (hasStayed || ObjListSearch(zPlaneList, one.object) >= 0) && one.object->owner == this;

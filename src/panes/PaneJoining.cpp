@@ -1,4 +1,4 @@
-// Taking splitters away, and putting them in.
+// Takes splitters away, and puts them in.
 #include <vector>
 
 #include "heapobjs/Adoption.h"
@@ -14,7 +14,7 @@
 #include "panes/PaneSizing.h"
 #include "panes/Splitter.h"
 
-// The field by which a panel or a splitter has this pane or splitter; null when it hangs nowhere.
+// The field by which a panel or a splitter holds this pane or splitter; null when nothing holds it.
 static BasicObject** PlaceOf(const BasicObject* node) {
     if (ObjIsKindOf(node->owner, kClusterClass)) return &static_cast<StdCluster*>(node->owner)->paneHierarchy;
     if (!ObjIsKindOf(node->owner, kSplitterClass)) return nullptr;
@@ -61,7 +61,7 @@ static bool JoinInto(Pane* first, const std::vector<Pane*>& others, const Rect& 
     return true;
 }
 
-// Of a pane itself. Null when it fails.
+// Joins all panes below a node; a pane stays as it is. Null when that fails.
 static Pane* JoinAllOf(BasicObject* node) {
     if (!node || IsPane(node)) return static_cast<Pane*>(node);
     PaneHWGetAllPanes panes;
@@ -118,7 +118,7 @@ uint32_t JoinPanesBeside(Splitter* splitter) {
     return PanesAreNew(first);
 }
 
-// Each object comes to the area that its middle lies in.
+// Each object goes to the area in which its middle lies.
 static bool ShareOutObjects(Pane* pane, Splitter* splitter) {
     std::vector<BasicObject*> objects;
     for (int32_t i = 0; pane->zPlaneList && i < pane->zPlaneList->count; i++)
@@ -152,7 +152,7 @@ uint32_t SplitPane(Pane* pane, Splitter* splitter) {
     pane->owner = splitter;
 
     const uint32_t flags = pane->paneFlags;
-    pane->paneFlags &= ~kOfThisSize;  // its objects stay as they are
+    pane->paneFlags &= ~kOfThisSize;  // the objects stay as they are
     pane->growObj = nullptr;
     uint32_t reply = splitter->LayOut(pane->bounds, splitter->BarRect());
     for (BasicObject* const child : {splitter->topOrLeft, splitter->botOrRight}) {

@@ -28,7 +28,7 @@ static Rect PlaceOf(BasicObject* object) {
     if (!object) return {};
     // Comments may point to something far away.
     if (ObjClassId(object) == kLabelClass && static_cast<const Label*>(object)->attachment) return kEverywhere;
-    constexpr int32_t kFrames = 12;  // around it: that of the focus, and others
+    constexpr int32_t kFrames = 12;  // around an object: the focus frame and others
     const auto pinned = [](int32_t edge) { return int16_t(std::clamp<int32_t>(edge, INT16_MIN, INT16_MAX)); };
     Rect r = {};
     object->GetBounds(&r);

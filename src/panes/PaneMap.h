@@ -8,7 +8,7 @@
 
 #include "heapobjs/ObjList.h"
 
-extern uint32_t gPlacesStamp;  // another one whenever an object of any panel may have another place
+extern uint32_t gPlacesStamp;  // changes whenever an object of any panel may have moved
 inline void PlacesHaveChanged() {
     gPlacesStamp++;
 }
@@ -17,13 +17,14 @@ class Pane;
 
 class PaneMap {
 public:
-    static const PaneMap& Of(const Pane* pane);  // as the places are now; good until another pane is asked for
+    static const PaneMap& Of(const Pane* pane);  // of the objects as they lie now; valid until the next call
     static void Forget(const Pane* pane);
-    // The indexes of what may lie in the rectangle, and others, from the last one.
+    // Finds the indexes of all objects that may touch the rectangle, and perhaps of others, from the last one to the
+    // first.
     void Find(const Rect& r, std::vector<int32_t>* found) const;
 
 private:
-    static constexpr int32_t kBlock = 32;  // neighbours in the list mostly are neighbours on the panel
+    static constexpr int32_t kBlock = 32;  // objects; neighbours in the list mostly are neighbours on the panel
     void Follow(const ObjList* objects);
     const ObjList* m_list = nullptr;
     uint32_t m_stamp = 0;

@@ -1,4 +1,4 @@
-// What programs have panes do.
+// The methods that programs call on panes.
 #include <algorithm>
 #include <vector>
 
@@ -14,12 +14,12 @@
 #include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 
-// Without a type or data for what the caller has not wired.
+// A parameter that the caller has not wired has no type and no data.
 static QXDataPtr Parameter(const MethodCall& call, int32_t index) {
     const bool isThere = index < call.count && call.parameters[index].type && call.parameters[index].data;
     return isThere ? QXDataPtr{call.parameters[index].type, call.parameters[index].data} : QXDataPtr{};
 }
-// Null for what can be none.
+// Null when the value can't be a refnum.
 static uint32_t* RefnumIn(const QXDataPtr& value) {
     const bool canBe = value.data && (value.type.IsRefnum() || value.type.IsNumeric()) && value.type.DataSize() == 4;
     return canBe ? static_cast<uint32_t*>(value.data) : nullptr;
@@ -62,7 +62,7 @@ static uint32_t GetScaling(Pane* pane, MethodCall& call) {
     return follows ? call.Fail(GetObjRefnum(follows, 0, -1, 0, call.objRef, refnum)) : 0;
 }
 
-// Places count from the pane's (0, 0), or from the panel's.
+// Converts between the coordinates of the pane's objects and those of the panel.
 static uint32_t ConvertPoint(Pane* pane, bool toPanel, MethodCall& call) {
     if (call.count < 2 || !call.parameters[0].data || !call.parameters[1].data) return call.Fail(kErrBadArg);
     const QXDataPtr out{call.parameters[0].type, call.parameters[0].data},

@@ -39,7 +39,7 @@ int32_t PlaceAmongObjects(const BasicObject* container, const ObjList* list, con
     return object->owner == container && list ? ObjListSearch(list, object) : -1;
 }
 
-// What is attached to an object is no step of its own.
+// Labels that are attached to an object don't count as a step.
 static bool Reorder(ObjList** list, int32_t from, int32_t mode) {
     const int32_t last = (*list)->count - 1, step = mode == kToFront || mode == kForward ? -1 : 1;
     int32_t to = mode == kToFront ? 0 : mode == kToBack ? last : from + step;
@@ -48,7 +48,7 @@ static bool Reorder(ObjList** list, int32_t from, int32_t mode) {
         to += step;
     if (to < 0 || to > last || to == from) return false;
     BasicObject* const moved = ObjListDelete(*list, from);
-    ObjListInsert(list, moved, to);  // there is room
+    ObjListInsert(list, moved, to);  // can't fail: there is room
     oUpdate(moved, 0);
     return true;
 }
@@ -98,7 +98,7 @@ static bool MakeParts(Pane* pane) {
     if (!pane->partsList) pane->partsList = NewObjList(pane->heap, 0);
     for (const int16_t id : {kContentPart, kVerticalBarPart, kHorizontalBarPart, kInnerFramePart, kLabelPart}) {
         const bool isName = id == kLabelPart;
-        if (isName && gStandardFonts.application < 0) return true;  // nobody sees any texts
+        if (isName && gStandardFonts.application < 0) return true;  // without fonts nobody sees any texts
         auto* const part = static_cast<Cosmetic*>(NewObject(pane->heap, 0, isName ? kLabelClass : kCosmeticClass));
         if (!part || !pane->partsList || ObjListInsert(&pane->partsList, part, ObjList::kAtEnd)) return false;
         part->owner = pane;

@@ -1,5 +1,5 @@
-// What lies on panes and on the pages of tab controls. Their lists have a control with its data controller and its type
-// definition, and a subpanel in a group of its own. For the UI thread.
+// The objects on panes and on the pages of tab controls. The lists hold a control as its data controller or type
+// definition, and a subpanel as its group. For the UI thread.
 #pragma once
 #include "heapobjs/Part.h"
 
@@ -9,22 +9,23 @@ class Splitter;
 struct MethodCall;
 struct PropCall;
 
-int32_t PlaceAmongObjects(const BasicObject* container, const ObjList* list, const BasicObject* object);  // -1: in none
-BasicObject* SubPanelInGroup(const BasicObject* group);  // null for other objects
-BasicObject* GetSizedContent(BasicObject* object);       // which has its size, when something wraps it; null for none
-Rect BoundsOfObjects(const Pane* pane);                  // of those that show, in its coordinates
+// The object's place in the list, or -1.
+int32_t PlaceAmongObjects(const BasicObject* container, const ObjList* list, const BasicObject* object);
+BasicObject* SubPanelInGroup(const BasicObject* group);  // null for groups without a subpanel
+BasicObject* GetSizedContent(BasicObject* object);       // the wrapped object; null when there is none
+Rect BoundsOfObjects(const Pane* pane);                  // of the visible objects, in the pane's coordinates
 
-// A new one gets its parts: those of the template, or what all panes have.
+// Gives a new pane its parts: those of the template, or what all panes have.
 MgErr InitPane(Pane* pane);
 
-// The pane becomes the first area of the bar, or both are there already; the objects that lie in the other one come to
-// that. As BasicObject::Adopt.
+// Makes the pane the first area of the bar, unless both are in place already. The objects that lie in the second area
+// move there. Replies as BasicObject::Adopt.
 uint32_t SplitPane(Pane* pane, Splitter* splitter);
 
-// The label that panes and splitters have, for programs.
+// The property "Label" of panes and splitters.
 uint32_t LabelOfPaneProperty(Part* owner, PropCall& call);
 
-// Methods of programs: which objects cover the others. All of those given lie here, or nothing moves.
+// Changes which objects cover the others. Either all of the given objects lie on this pane, or nothing moves.
 enum ReorderMode : int32_t { kToFront, kForward, kBackward, kToBack };
 uint32_t ReorderObjects(BasicObject* container, ObjList** list, MethodCall& call);
-uint32_t ReorderSelectedObjects(ObjectHeap* panel, ReorderMode mode);  // each on its pane
+uint32_t ReorderSelectedObjects(ObjectHeap* panel, ReorderMode mode);  // each on its own pane

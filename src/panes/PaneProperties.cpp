@@ -1,4 +1,4 @@
-// How panes look, and what programs can ask of them.
+// The looks of panes, and their properties for programs.
 #include <algorithm>
 #include <climits>
 #include <utility>
@@ -76,7 +76,7 @@ static uint32_t Minimum(Pane* pane, PropCall& call) {
     UpdatePanelWindowLimits(pane->heap);
     return 0;
 }
-// The panel's answer stands for all of its panes.
+// One answer of the panel stands for all of its panes.
 static void UpdateScrollOriginOfPanel(ObjectHeap* heap) {
     PaneHWGetAllPanes panes;
     panes.Walk(heap);
@@ -101,7 +101,7 @@ static uint32_t Color(Pane* pane, PropCall& call) {
     return kReplyRedrawn;
 }
 
-// As plain data. One without pixels takes the picture away.
+// Pictures go in and out as plain data. One without pixels takes the pane's picture away.
 static uint32_t Picture(Pane* pane, PropCall& call) {
     constexpr int32_t kAllColors = 24;
     const QXDataPtr value = call.Value();
@@ -156,7 +156,7 @@ static constexpr PropRow kRows[] = {
 };
 static const PropRows gProperties(kPaneRefClass, kRows);
 
-// Coming and going.
+// Copying, adding and removing objects.
 
 MgErr Pane::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (ObjGetScratch(this)) return kErrNone;
@@ -168,7 +168,7 @@ MgErr Pane::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (err || !zPlaneList) return err;
     copy->zPlaneList = NewObjList(to, zPlaneList->count, kListClass, true);
     if (!copy->zPlaneList) return kErrNoMemory;
-    for (int32_t i = 0; i < zPlaneList->count && !err; i++) {  // which have the pane's own coordinates
+    for (int32_t i = 0; i < zPlaneList->count && !err; i++) {  // they have the pane's own coordinates
         BasicObject* const object = ObjectAt(i);
         if (!object || (err = object->CopyToHeap(to, {}, flags))) continue;
         BasicObject* const its = ObjGetScratch(object);
@@ -195,7 +195,7 @@ uint32_t Pane::ReleaseChild(BasicObject* child, uint32_t mode) {
     }
     return mode & kFromOwners && owner ? 0 : kAdopted;
 }
-// The element that moves is the control's data controller, when it has one.
+// Controls with a data controller move together with it.
 uint32_t Pane::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) {
     if (!IsOfSameHeap(this, child)) return kAdoptionFailed;
     BasicObject* const root = HeapExtension(heap)->root;

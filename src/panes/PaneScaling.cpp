@@ -36,7 +36,7 @@ static Rect BodyOf(BasicObject* object) {
     return r;
 }
 
-// Of an object that is resized without the user.
+// The record for growing an object without the user.
 static GrowRecord GrowInfoOf(BasicObject* object) {
     constexpr uint32_t kByProgram = 0x1;
     GrowRecord grow = {};
@@ -64,8 +64,8 @@ bool CanScaleObj(const BasicObject* object) {
 namespace {
 
 struct ExactPlace {
-    Rect given = {};                             // what has become of it
-    double v = 0, h = 0, height = 0, width = 0;  // its middle and size
+    Rect given = {};                             // where the object has been put
+    double v = 0, h = 0, height = 0, width = 0;  // the exact middle and size
 };
 using ExactPlaces = std::unordered_map<const BasicObject*, ExactPlace>;
 
@@ -88,7 +88,8 @@ static void KeepExactPlace(BasicObject* body, ExactPlace place) {
     place.given = BodyOf(body);
     PlacesByPane()[FindOwningPane(body)][body] = place;
 }
-// The body of the object, which may have something around it, gets there as near as pixels allow. By how many.
+// Moves an object so that its body gets to a place, as near as pixels allow. The body may have a frame around it.
+// Answers how far it has moved.
 static Point MoveTo(BasicObject* object, BasicObject* body, ExactPlace place) {
     const Rect r = BodyOf(body);
     const Point by = {Pinned(Nearest(place.v - RectHeight(&r) / 2.0 - r.top)),
@@ -98,7 +99,7 @@ static Point MoveTo(BasicObject* object, BasicObject* body, ExactPlace place) {
     return by;
 }
 
-// Grows it by so much around its centre, as far as it allows.
+// Grows the object around its centre, as far as it allows.
 static void GrowAroundCentre(BasicObject* object, int32_t higher, int32_t wider) {
     if (!higher && !wider) return;
     GrowRecord grow = GrowInfoOf(object);
@@ -110,13 +111,13 @@ static void GrowAroundCentre(BasicObject* object, int32_t higher, int32_t wider)
 }
 
 namespace {
-struct Scaling {  // everything has the same distance from a point, times the factors, as it had before from another one
+struct Scaling {  // scales distances from one point, and puts the result around another one
     ScaleFactors factors;
     double fromV, fromH, toV, toH;
 };
 }  // namespace
 
-// What lies on the pages of a tab control.
+// Visits the objects on all pages of a tab control.
 template <class Visitor>
 static void ForEachOnPages(BasicObject* tabs, Visitor visit) {
     const ObjWatcher self(tabs);
@@ -124,7 +125,7 @@ static void ForEachOnPages(BasicObject* tabs, Visitor visit) {
         for (int32_t j = ObjectsOnPage(tabs, i); self && j-- > 0;)
             if (BasicObject* const object = ObjectOnPage(tabs, i, j)) visit(object);
 }
-static void NoteMoved(BasicObject* tabs, Point by) {  // with all that is on them
+static void NoteMoved(BasicObject* tabs, Point by) {  // moves the exact places of all objects on the pages, too
     ExactPlaces& places = PlacesByPane()[FindOwningPane(tabs)];
     ForEachOnPages(tabs, [&](BasicObject* placed) {
         BasicObject* const object = ControlOf(placed);
@@ -169,7 +170,7 @@ static bool ScaleLine(BasicObject* object, const Scaling& by) {
     return true;
 }
 
-static void ScaleObjects(Pane* pane, const Scaling& by);  // each keeps its share of the pane
+static void ScaleObjects(Pane* pane, const Scaling& by);  // each object keeps its share of the pane
 static void ScaleOne(BasicObject* placed, const Scaling& by) {
     BasicObject* const object = ControlOf(placed);
     if (!object || !CanScaleObj(placed) || ScaleLine(object, by)) return;
@@ -194,7 +195,7 @@ static void ScaleOne(BasicObject* placed, const Scaling& by) {
         return ForEachOnPages(body, [&](BasicObject* one) { ScaleOne(one, onPages); });
     }
     if (inner) {
-        const Rect seen = GetPaneVisibleRect(inner);  // whichever edge its objects have kept to
+        const Rect seen = GetPaneVisibleRect(inner);  // for whichever edge the objects keep their distance from
         ScaleObjects(inner, {by.factors, double(before.top), double(before.left), double(seen.top), double(seen.left)});
     }
 }
@@ -206,9 +207,9 @@ static void ScaleObjects(Pane* pane, const Scaling& by) {
     if (self) pane->paneFlags |= Pane::kDocBoundsAreOld;
 }
 
-// One object that grows, and the others that make room.
+// One object grows, and the others make room.
 
-// How far an object moves in one direction. first and last are how the edges of the grown one have moved.
+// How far an object moves in one direction. first and last tell how the edges of the grown object have moved.
 static double FollowEdges(int32_t itsFirst, int32_t itsLast, int32_t first, int32_t last, int32_t byFirst,
                           int32_t byLast) {
     if (itsFirst <= first) return byFirst;
@@ -231,7 +232,7 @@ void FollowGrownObj(BasicObject* object, const Rect& grown, const GrowRecord& re
     }
     double down = FollowEdges(r.top, r.bottom, grown.top, grown.bottom, by.top, by.bottom),
            right = FollowEdges(r.left, r.right, grown.left, grown.right, by.left, by.right);
-    if (Encloses(grown, r)) {  // what lies on it keeps to the nearest edge
+    if (Encloses(grown, r)) {  // objects on the grown one keep to its nearest edge
         const int32_t above = r.top - grown.top, below = grown.bottom - r.bottom, before = r.left - grown.left,
                       after = grown.right - r.right, nearest = std::min({above, below, before, after});
         if (nearest == above)
@@ -250,7 +251,7 @@ void FollowGrownObj(BasicObject* object, const Rect& grown, const GrowRecord& re
     oUpdate(object, 0);
 }
 
-// The edges that move with the pane.
+// How far each edge of the pane has moved.
 static Rect EdgesOf(const Pane* pane, const Rect& old, const Rect& now) {
     const int32_t higher = RectHeight(&now) - RectHeight(&old), wider = RectWidth(&now) - RectWidth(&old);
     const auto has = [pane](uint32_t flag) { return (pane->paneFlags & flag) != 0; };

@@ -8,11 +8,11 @@ struct ScaleFactors {
     double vertical, horizontal;
 };
 bool CanScaleObj(const BasicObject* object);
-// After the content has got another size, whatever that pane is to do with its objects then.
+// Call this after the content has got another size: the objects follow as the pane's flags say.
 void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now);
-void ForgetExactPlaces(const Pane* pane);  // it goes
-// Moves an object beside one that has grown, so that it keeps its place relative to the edges of that one. The record
-// tells by how much each edge has moved; grown is where it was, in the coordinates of both.
+void ForgetExactPlaces(const Pane* pane);  // call this when the pane goes
+// Moves an object so that it keeps its place beside the edges of a grown one. grown is where that one was, in the
+// coordinates of both; the record tells how far each of its edges has moved.
 void FollowGrownObj(BasicObject* object, const Rect& grown, const GrowRecord& record);
-void SetPaneGrowObject(Pane* pane, BasicObject* object);  // the one that follows its size; null: none
-MgErr FitObjToPane(BasicObject* object);                  // it fills its pane from now on, whatever size that has
+void SetPaneGrowObject(Pane* pane, BasicObject* object);  // the object that follows the pane's size; null: none
+MgErr FitObjToPane(BasicObject* object);                  // fills the pane, and follows its size from now on

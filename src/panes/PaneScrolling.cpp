@@ -62,8 +62,8 @@ static void RedrawBarsFor(const Pane* pane, const Rect& before, const Rect& now)
         if (changes[vertical] && bar && !bar->IsHidden()) oUpdate(bar, 0);
     }
 }
-// Values that are shown again count as moves of objects. What showed when the pane was last scrolled stays part of it:
-// the thumb must not run away from the mouse that drags it.
+// Values that are shown again count as moves of objects. The area that was visible at the last scrolling stays in the
+// result: the thumb must not run away from the mouse that drags it.
 Rect GetPaneDocBounds(Pane* pane) {
     if (pane->paneFlags & Pane::kDocBoundsAreOld) {
         pane->docView = GetPaneVisibleRect(pane);
@@ -93,7 +93,7 @@ void SetPaneOrigin(Pane* pane, Point origin) {
                     std::clamp<int16_t>(origin.h, -kFarthest, kFarthest)};
 }
 
-// What shows already only moves. It can't where something doesn't move with the objects, or lies over them.
+// Scrolling moves the pixels on the screen, unless something stays in its place or covers the pane.
 static bool MovesWithObjects(const Pane* pane) {
     const OHExtension* const extension = HeapExtension(pane->heap);
     return !pane->image && IsPanelPane(pane) && !HeapGetHost(pane->heap) && !extension->editObject &&
@@ -105,7 +105,7 @@ static void UpdateContent(Pane* pane, Point old) {
     Part* const content = pane->Content();
     if (MovesWithObjects(pane)) {
         const Point now = pane->origin;
-        pane->origin = old;  // what waits to be drawn is drawn where it was
+        pane->origin = old;  // pending updates are for the old place
         const ObjWatcher self(pane);
         WUpdate(window);
         if (!self) return;
@@ -121,7 +121,7 @@ static void UpdateContent(Pane* pane, Point old) {
     }
 }
 
-// So much of a step that what shows stays within all that there is to show.
+// Shortens a step so that the visible area stays within all that there is.
 static int32_t StepWithin(int32_t first, int32_t last, int32_t allFirst, int32_t allLast, int32_t by) {
     if (first + by < allFirst) return allFirst - first;
     return last + by > allLast ? allLast - last : by;
@@ -158,7 +158,7 @@ void RevealPaneRect(Pane* pane, const Rect& r) {
     ScrollPane(pane, down, right, kScrollAnywhere);
 }
 
-// The bars.
+// The scroll bars.
 
 static BarState PlaceOnBar(Pane* pane, bool vertical) {
     const Rect all = GetPaneDocBounds(pane), seen = GetPaneVisibleRect(pane);
@@ -197,7 +197,7 @@ uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record) {
     return kReplyTrackOn;
 }
 
-// What shows follows the mouse, where the user could scroll as well.
+// Drags the pane's objects with the mouse, where the user could scroll as well.
 uint32_t DragPaneContent(Pane* pane, const ActionRecord& record) {
     static Point last;
     const WEvent& event = record.event;

@@ -66,7 +66,7 @@ static void SetHidden(Part* part, bool hidden) {
     part->objFlags = hidden ? part->objFlags | kObjHidden : part->objFlags & ~uint32_t{kObjHidden};
 }
 
-// The content's corner is where it was: the bars and the box between them follow its other edges.
+// Moves the bars, and the box between them, to the edges of the content, whose corner stays.
 static void PlaceBars(Pane* pane) {
     const Rect content = pane->ContentRect();
     Part *const upright = pane->Bar(true), *const level = pane->Bar(false), *box = FindPart(pane, kInnerFramePart);
@@ -123,7 +123,7 @@ uint32_t SetPaneScrollbarMode(Pane* pane, PaneScrollbarMode mode, bool vertical)
     return reply;
 }
 
-// The panel gets larger by what a bar needs, and its window with it.
+// Makes the panel and its window larger by the bar's thickness.
 static uint32_t MakeRoomForBar(Pane* pane, bool vertical, bool show) {
     const Part* const bar = pane->Bar(vertical);
     if (!bar || bar->IsHidden() != show || GetHeapRootPane(pane->heap) != pane || HeapGetHost(pane->heap)) return 0;
@@ -151,14 +151,14 @@ uint32_t UpdatePaneScrollbars(Pane* pane, bool running) {
     return reply;
 }
 
-// What lies between the pane's edges and its content, its bars left aside: saved panes have nothing there.
+// The distances from the pane's edges to its content, without the bars. Saved panes have none.
 static Rect MarginsOf(const Pane* pane) {
     const Rect inner = ContentAndBars(pane), &all = pane->bounds;
     const auto margin = [](int32_t distance) { return int16_t(std::clamp(distance, 0, 1000)); };
     return {margin(inner.top - all.top), margin(inner.left - all.left), margin(all.bottom - inner.bottom),
             margin(all.right - inner.right)};
 }
-// A bar that would leave less of the content than its least size hides, until there is room again.
+// Hides a bar that would leave less of the content than its least size, until there is room again.
 static void HideBarForRoom(Pane* pane, bool vertical, int32_t room) {
     Part* const bar = pane->Bar(vertical);
     if (!bar) return;
@@ -173,7 +173,7 @@ static void HideBarForRoom(Pane* pane, bool vertical, int32_t room) {
         SetHidden(bar, !PaneScrolls(pane, vertical));
     }
 }
-// Which edge the objects keep their distance from; without one they stay where they are in the window.
+// Moves the origin so that the objects keep their distance from one edge, or else from the corner of the window.
 static int32_t OriginAfter(int32_t origin, int32_t first, int32_t last, int32_t newFirst, int32_t newLast,
                            bool keepsFirst, bool keepsLast) {
     if (keepsLast) return origin + (newLast - newFirst) - (last - first);
@@ -189,7 +189,7 @@ static void KeepObjectsInPlace(Pane* pane, const Rect& old, const Rect& now) {
     SetPaneOrigin(pane, {Pinned(v), Pinned(h)});
 }
 
-// Programs hear of new sizes when all of the panel has its place: they may close it.
+// Programs hear of new sizes when the whole panel has been laid out: they may close it.
 
 namespace {
 
@@ -265,7 +265,7 @@ uint32_t Pane::SetRunMode(int32_t mode) {
     return UpdatePaneScrollbars(this, mode == kRuns);
 }
 
-// The desktop has other scroll bars. The pane stays as large as it is.
+// The desktop has got other scroll bars. The pane keeps its size.
 uint32_t Pane::UpdateSystemScrollbarSize() {
     const Rect all = bounds;
     bool isNew = false;
@@ -325,7 +325,7 @@ static SizeLimits LimitsOfPane(Pane* pane) {
 
 namespace {
 
-struct Extent {  // along the direction in which a bar moves
+struct Extent {  // a length along the direction in which a bar moves
     int32_t least, most;
 };
 
@@ -337,7 +337,7 @@ static int16_t Along(Point p, bool horizontal) {
 static int32_t WholePixels(float size) {
     return std::isfinite(size) ? int32_t(std::clamp(size, 0.0f, 32767.0f)) : 0;
 }
-// Both areas can only change together. Without a share that leaves something to each, they don't depend on each other.
+// Both areas change together. Without a ratio that leaves something to each, they don't depend on each other.
 static void KeepProportion(Extent* first, Extent* second, float ratio, int32_t bar) {
     const float rest = 1 - ratio;
     if (!(ratio > 0 && rest > 0)) return;

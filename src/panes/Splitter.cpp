@@ -75,7 +75,7 @@ BasicObject* Splitter::PaneAtPoint(Point global) {
     return child ? child->PaneAtPoint(global) : nullptr;
 }
 
-// Sizes. What follows is the same for both kinds of bars: along means the direction in which the bar moves.
+// Sizes. The code is the same for both kinds of bars: "along" is the direction in which the bar moves.
 
 namespace {
 
@@ -101,7 +101,7 @@ uint32_t Splitter::OffsetBy(Point offset) {
     return reply | Grouper::OffsetBy(offset);
 }
 
-// Where the bar ends when there is so much room.
+// Where the bar ends in so much room.
 static int32_t ChooseBarEnd(const Splitter& splitter, const Span& room, int32_t bar) {
     const auto sizeOf = [&](Splitter::Side side) {
         Rect r = {};
@@ -144,7 +144,7 @@ void UpdateSplitterRatio(Splitter* splitter) {
     splitter->ratio = all < 1 ? 0.5f : float(std::max(AlongOf(first, splitter->IsVertical()).Length(), 1)) / float(all);
 }
 
-// Each part of the bar moves with it, and is as long as it. The areas get what is left on its sides.
+// Moves all parts of the bar with it, and makes them as long as it is. The areas get the room on its sides.
 uint32_t Splitter::LayOut(const Rect& whole, const Rect& newBar) {
     const Rect oldBar = BarRect();
     uint32_t reply = 0;
@@ -177,7 +177,7 @@ uint32_t Splitter::Size(const Rect* r, int32_t) {
         const int32_t end = ChooseBarEnd(*this, AlongOf(*r, IsVertical()), thickness);
         return LayOut(*r, WithSpan(*r, IsVertical(), end - thickness, end));
     }
-    // The bar is where it is to be.
+    // the bar is in its new place already
     Rect whole = bar;
     ForEachChild([&](BasicObject* child, Side) {
         Rect its = {};

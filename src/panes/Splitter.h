@@ -8,18 +8,18 @@ public:
     enum Side : int32_t { kTopOrLeft = 0, kBotOrRight = 1 };
     enum SplitterFlags : uint32_t {
         kIsVertical = 0x1,  // its areas lie left and right of it
-        kLocked = 0x8,      // the user can't drag it
+        kLocked = 0x8,      // the user can't drag the bar
     };
-    // What happens to its areas when they get more room, or less.
+    // Which areas change their size with the whole.
     enum Sizing : uint32_t { kFirstKeepsSize = 0, kSecondKeepsSize = 0x2, kBothScale = 0x4 };
     static constexpr uint32_t kSizingMask = 0x6;
 
-    BasicObject *topOrLeft, *botOrRight;  // null for none
+    BasicObject *topOrLeft, *botOrRight;  // the areas; null for none
     uint32_t splitterFlags;
-    float ratio;  // of all the room, what the first one has
+    float ratio;  // the share of the first area
 
     bool IsVertical() const { return splitterFlags & kIsVertical; }
-    BasicObject* Child(Side side) const;  // null without one
+    BasicObject* Child(Side side) const;  // null for none
     Rect BarRect() const;
     uint32_t LayOut(const Rect& whole, const Rect& bar);
 
@@ -40,7 +40,7 @@ public:
     uint32_t ReleaseChild(BasicObject* child, uint32_t mode) override;
     uint32_t Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
-    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;  // with two empty panes
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;  // the copy has two empty panes
 
 private:
     template <class Function>
@@ -54,16 +54,16 @@ private:
     uint32_t TraverseContent(ObjTraversal& walk);
 };
 
-bool CanMoveSplitter(const Splitter* splitter, int32_t distance);  // right or down; as far as its areas allow
+bool CanMoveSplitter(const Splitter* splitter, int32_t distance);  // to the right or down, as far as the areas allow
 uint32_t MoveSplitter(Splitter* splitter, int32_t distance);
-uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record);  // kTrackAction
+uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record);  // the mouse drags the bar (kTrackAction)
 uint32_t SetSplitterSizing(Splitter* splitter, uint32_t sizing);
 uint32_t SetSplitterLocked(Splitter* splitter, bool locked);
 void UpdateSplitterRatio(Splitter* splitter);
-int32_t GetSplitterStyle(const Splitter* splitter);  // of the looks that its bar brings; -1: it has but one
+int32_t GetSplitterStyle(const Splitter* splitter);  // an index among the looks that the bar brings; -1: it has but one
 uint32_t SetSplitterStyle(Splitter* splitter, int32_t style);
 
-// Panes become one: the first, with its look, on which all objects stay where they are in the window. kReplyFailed: it
-// can't be.
-uint32_t RemoveSplitter(Splitter* splitter);   // all that it divides
-uint32_t JoinPanesBeside(Splitter* splitter);  // only what lies along the bar
+// Joins panes into the first one, which keeps its look. All objects stay where they are in the window. kReplyFailed:
+// these can't be joined.
+uint32_t RemoveSplitter(Splitter* splitter);   // joins everything that the bar divides
+uint32_t JoinPanesBeside(Splitter* splitter);  // joins only the panes along the bar

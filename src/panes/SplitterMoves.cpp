@@ -88,7 +88,7 @@ uint32_t SetSplitterLocked(Splitter* splitter, bool locked) {
     return kReplyLookChanged;
 }
 
-// Looks. The bar has one of its own for each, as wide as that needs.
+// The looks of a bar. The bar has a part for each, and is as wide as that part needs.
 int32_t GetSplitterStyle(const Splitter* splitter) {
     const Part* const bar = FindPart(splitter, kSplitterBarPart);
     return ObjIsKindOf(bar, kBigMultiCosmeticClass) ? static_cast<const BigMultiCosmetic*>(bar)->index : -1;
@@ -121,11 +121,11 @@ uint32_t SetSplitterStyle(Splitter* splitter, int32_t style) {
 namespace {
 
 struct Drag {
-    uint32_t uid = 0;     // of the bar
-    int32_t grabbed = 0;  // how far from the bar's centre
+    uint32_t uid = 0;     // of the dragged bar
+    int32_t grabbed = 0;  // the distance from the bar's centre to the mouse
     int32_t offset = 0;
     bool isDrawn = false;
-    bool hasMoved = false;  // the outline, over the panes
+    bool hasMoved = false;  // the outline is drawn, over the panes
 } gDrag;
 
 }  // namespace
@@ -150,7 +150,7 @@ static int32_t OffsetAt(const Splitter* splitter, Point where) {
     return (mouse < low ? low : std::min(mouse, high)) - centre;
 }
 
-// Drawing it again takes it away.
+// Draws the outline, or takes it away again.
 static void FlipOutline(Splitter* splitter) {
     if (!HeapGetWindow(splitter->heap)) return;
     const uint32_t color = PanelBackgroundColor(splitter->heap);
@@ -178,7 +178,7 @@ uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
     gDrag.hasMoved |= offset != 0;
     if (ends && offset) return (MoveSplitter(splitter, offset) & kReplyFailed) | kReplyLookChanged;
     if (ends) {
-        if (gDrag.hasMoved) oUpdate(splitter, 0);  // controls that have drawn themselves meanwhile have pieces of it
+        if (gDrag.hasMoved) oUpdate(splitter, 0);  // takes away what controls have drawn meanwhile
         return 0;
     }
     if (!gDrag.isDrawn) FlipOutline(splitter);
@@ -232,7 +232,7 @@ static constexpr PropRow kRows[] = {
 };
 static const PropRows gProperties(kSplitterRefClass, kRows);
 
-// Its areas come and go.
+// Adding, removing and copying areas.
 
 uint32_t Splitter::ReleaseChild(BasicObject* child, uint32_t mode) {
     if (mode & 1 && (child == topOrLeft || child == botOrRight)) {
@@ -242,7 +242,7 @@ uint32_t Splitter::ReleaseChild(BasicObject* child, uint32_t mode) {
     }
     return mode & 2 && owner ? 0 : kAdopted;
 }
-// Place 0 is the first area; 1 the second one; -1 whichever is free. 0: none is.
+// Place 0 is the first area, 1 the second one, -1 whichever is free. Answers 0 when none is free.
 uint32_t Splitter::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) {
     if (!IsPane(child) && !ObjIsKindOf(child, kSplitterClass)) {
         BasicObject* const first = Child(kTopOrLeft);
@@ -261,7 +261,7 @@ uint32_t Splitter::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicO
     return kAdopted;
 }
 
-// Its areas have no copies of their own: what lies there belongs to its panel.
+// Areas aren't copied with the bar: their objects belong to the panel.
 MgErr Splitter::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (ObjGetScratch(this)) return kErrNone;
     MgErr err = Grouper::CopyToHeap(to, offset, flags);

@@ -55,14 +55,15 @@ bool MachineAliasFile::GetValue(const std::string& section, const std::string& k
     return true;
 }
 
-// What an INI file gives back as it was.
+// Whether an INI file gives the text back unchanged.
 static bool IsStorable(const std::string& text, bool isName) {
     for (const char c : text)
         if (uint8_t(c) < ' ' || c == 127 || (isName && (c == ']' || c == '='))) return false;
     return !isName || text.empty() || (text[0] != ';' && text[0] != '[');
 }
 
-// The store cuts what is too wide for a line, and each piece has the name and its number: a long name leaves no room.
+// Whether the line fits: long values are split over several lines, and each repeats the key with a number, so that a
+// long key leaves no room for the value.
 static bool HasRoom(const std::string& key, const std::string& value) {
     constexpr size_t kBetween = 3, kNumber = 12;
     return value.empty() || key.size() + kBetween + value.size() <= kLineWidth || key.size() + kNumber < kLineWidth;
@@ -126,7 +127,7 @@ MgErr MachineAliasFile::ListAliases(LStrArrayHandle* names) {
     return err;
 }
 
-// Where it is.
+// Finding the file.
 
 MgErr MakeAliasFilePath(const PathRef& file, PathRef* aliases) {
     return TryMgErr([&] {
@@ -189,14 +190,14 @@ MgErr MachineAliasNameProvider::GetIOControlAttributes(const NameQuery&, LStrHan
     return result;
 }
 
-// Of the process.
+// The aliases of the process.
 
 struct ProcessAliases {
     explicit ProcessAliases(std::unique_ptr<MachineAliasFile> theFile) : file(std::move(theFile)) {}
     const std::unique_ptr<MachineAliasFile> file;
     MachineAliasNameProvider provider{file.get()};
 };
-static std::mutex gMutex;  // guards the pointer
+static std::mutex gMutex;  // guards the pointer to the aliases
 static ProcessAliases* gAliases;
 
 static ProcessAliases* GetProcessAliases(uint64_t context) {

@@ -17,34 +17,35 @@ struct IniObject;
 class MachineAliasFile {
 public:
     MachineAliasFile();
-    explicit MachineAliasFile(const PathRef& file);  // a missing one is empty; throws 6 for one that can't be read
+    // No names when the file is missing; throws 6 when it can't be read.
+    explicit MachineAliasFile(const PathRef& file);
     MachineAliasFile(const MachineAliasFile&) = delete;
     MachineAliasFile& operator=(const MachineAliasFile&) = delete;
     ~MachineAliasFile();
 
     bool GetAddress(const std::string& name, std::string* address) { return GetValue(name, name, address); }
     bool GetValue(const std::string& section, const std::string& key, std::string* value);
-    // An empty value takes the key away, an empty key the section. 1 for what the file could not hold.
+    // An empty value removes the key, an empty key the section. 1 for a text that the file can't hold.
     MgErr SetValue(const std::string& section, const std::string& key, const std::string& value);
     MgErr SetAddress(const std::string& name, const std::string& address);
     void RemoveAlias(const std::string& name);
     void Save(const PathRef& file);  // throws FileWriteFailed
-    // The address; 1 and the name itself for what is no alias.
+    // Finds the address of a name; 1, and the name itself, when it is no alias.
     MgErr Resolve(LStrHandle name, LStrHandle* address);
-    MgErr ListAliases(LStrArrayHandle* names);  // in the file's order
+    MgErr ListAliases(LStrArrayHandle* names);  // in the order of the file
 
 private:
     std::mutex m_mutex;  // guards the store
     IniObject* const m_store;
 };
 
-// "/opt/app/run" and "/opt/app/run.so.1" have "/opt/app/run.aliases".
+// The aliases file of a program: "/opt/app/run" and "/opt/app/run.so.1" have "/opt/app/run.aliases".
 MgErr MakeAliasFilePath(const PathRef& file, PathRef* aliases);
 
-// Names and addresses as the service for I/O names wants them.
+// Offers names and addresses to the service for I/O names.
 class MachineAliasNameProvider final : public NameProvider {
 public:
-    // kept: whether a project shows a machine of the name; null: all are shown.
+    // Whether a project shows the machine of that name; null shows all machines.
     using Filter = bool (*)(uint64_t context, const std::string& name);
     explicit MachineAliasNameProvider(MachineAliasFile* file, Filter isShown = nullptr);
 

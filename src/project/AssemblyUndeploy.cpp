@@ -18,11 +18,12 @@
 
 using zd::pemso::osdep::SharedLibrary;
 
-// Hosts.
+// The hosts of assemblies.
 
 using CreateEndPoint = HResult (*)(const wchar_t* kind, uint32_t flags, const wchar_t* address, void** out);
 
-// Beside the program, or else where the engine has its own. One that is missing is looked for again.
+// Finds the library beside the program, or else in the engine's folder. A missing library is looked for again next
+// time.
 static CreateEndPoint FindEndPointEntry() {
     static const SharedLibrary* library;
     AutoPath application{PathRef(PathRef::kAbsolute)}, engines{PathRef(PathRef::kAbsolute)};
@@ -73,7 +74,7 @@ HResult GetTargetAddress(IqxProjectItem* target, std::string* address) {
     return result;
 }
 
-// The name and the type of what its face says is deployed; empty for what isn't.
+// The name and the type under which the item is deployed, as its face says; empty when it isn't deployed.
 static std::string PathComponent(IpzOrvel4* provider, const CZDIM& identity) {
     InterfaceRef<IUnknown> face;
     if (provider->BindToItem(&identity, face.Var()) < 0) return {};
@@ -94,7 +95,7 @@ HResult GetAssemblyItemPath(IpzOrvel4* provider, const CZDIM* item, wchar_t** ou
     if (!provider || !item || !out) return kHResultNullPointer;
     *out = nullptr;
     InterfaceRef<IqxProjectItem> above;
-    ItemIdentifier its;  // modules may know only the GUID
+    ItemIdentifier its;  // filled from the project: modules may know only the GUID
     if (const HResult result = FindItemForIM(provider, *item, above.Var())) return result;
     if (const HResult result = above->GetIM(&its); result < 0) return result;
     if (IsTargetIM(provider, its)) return GiveWideStr(kTarget, out);
@@ -112,7 +113,7 @@ HResult GetAssemblyItemPath(IpzOrvel4* provider, const CZDIM* item, wchar_t** ou
     return GiveWideStr(path, out);
 }
 
-// What is taken from which machine.
+// Which assemblies are taken from which machines.
 
 namespace {
 class CAssemblyUndeployContext : public OneFace<IqxAssemblyUndeployContext, kIqxAssemblyUndeployContextId> {
@@ -176,7 +177,7 @@ private:
         std::vector<std::string> names;
         InterfaceRef<IqxAssemblyHostEndPoint> endPoint;
     };
-    std::vector<ItemIdentifier> m_order;  // as they came
+    std::vector<ItemIdentifier> m_order;  // the targets in the order in which they were added
     std::map<ItemIdentifier, Target, LessItemIdentifier> m_targets;
 };
 }  // namespace

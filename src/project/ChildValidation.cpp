@@ -50,7 +50,7 @@ bool IsTargetFolderMisplaced(const QXGuidType& type, CProjectItem& parent) {
            !parent.IsOfType(kItemTypeProject);
 }
 
-// The next item above, or the item itself, that has the type.
+// The item itself, or the nearest one above it, that has the type.
 static CProjectItem* FindOwner(CProjectItem* item, const QXGuidType& type) {
     while (item && !item->IsOfType(type)) item = item->GetParent();
     return item;
@@ -75,13 +75,13 @@ static bool ContainsLibrary(CProjectItem& item) {
     return false;
 }
 
-// A class has its private data as a member that is named like it.
+// The private data of a class is a member with the class's own name.
 static bool IsNameOfClassData(CProjectItem& parent, const std::string& name) {
     CProjectItem* const owner = FindOwner(&parent, kItemTypeClass);
     return owner && HasChildLike(*owner, nullptr, name, kItemTypeClassPrivateData);
 }
 
-// Members of other libraries in it are not its own.
+// Whether the library has such a member. Members of libraries within it don't count.
 static bool HasMember(CProjectItem& library, const std::string& name, uint32_t kind, const CProjectItem* skipped) {
     for (ProjectItemIterator children(&library, true); CProjectItem* const child = children.Next();) {
         if (child != skipped && !child->IsClassPrivateData() && child->GetName() == name &&
@@ -98,7 +98,7 @@ static bool LibraryHas(CProjectItem& parent, const std::string& name, const QXGu
     return library && kind && HasMember(*library, name, kind, skipped);
 }
 
-// Names count in all that is in memory, shown or not.
+// Whether the name clashes with anything of the library in memory, shown in the project or not.
 static bool ClashesInLibrary(CProjectItem& parent, const LinkIdentity& item, const QXGuidType& type) {
     const CProjItemLibrary* const owner = AsLibraryItem(FindLibrary(&parent));
     const QXLibrary* const library = owner ? owner->GetConnectedLibrary() : nullptr;
@@ -110,7 +110,7 @@ struct WantedChild {
     const QXGuidType& type;
     const std::string& name;
     const PathRef& path;
-    CProjectItem* item;  // the one that is moved; null for a new one
+    CProjectItem* item;  // the item that is moved; null for a new one
     bool checksDependencies;
 };
 static bool HasPath(const PathRef& path) {
@@ -156,7 +156,7 @@ static ChildRefusal CheckFilePathConflict(CProjectItem& parent, const WantedChil
     return project.FindExistingProjectItem(same) ? kChildExists : kChildAllowed;
 }
 
-// Something in memory that has not been saved yet.
+// Whether something with this name is in memory and has never been saved.
 static bool IsUnsavedItem(CProjectItem& parent, const std::string& name, uint32_t kind) {
     const QXContext* const context = parent.GetItemAppContext();
     const LinkIdentity identity = LinkIdentityForName(name).WithContext(context ? context->GetNumber() : 0);
@@ -169,8 +169,8 @@ static MgErr CheckVariable(LibraryItem& item) {
     return VariableManager::Instance().ValidateAttributes(PropertyBagToVariable(*item.GetBag()));
 }
 
-// The shared variables of a library and of those in it, each library once. A library in it that has no file is passed
-// over; one that can't be loaded isn't.
+// Checks the shared variables of a library and of the libraries in it, each library once. An inner library whose file
+// is missing is skipped; one that can't be loaded is an error.
 static MgErr CheckLibraryVariables(QXLibrary& library, LoadState& load, std::vector<const QXLibrary*>* checked);
 static MgErr CheckVariablesBelow(const LibraryItem& folder, LoadState& load, std::vector<const QXLibrary*>* checked) {
     for (const std::unique_ptr<LibraryItem>& item : folder.GetChildren()) {
@@ -197,7 +197,8 @@ static MgErr CheckLibraryVariables(QXLibrary& library, LoadState& load, std::vec
     return err;
 }
 
-// A library that can't be loaded may stand in a project all the same.
+// Whether the library at the path has invalid variables. A library that can't be loaded may stand in a project all the
+// same.
 static bool HasBadVariables(CProjectItem& parent, const PathRef& path) {
     const QXContext* const context = parent.GetItemAppContext();
     const uint64_t number = context ? context->GetNumber() : 0;
@@ -275,7 +276,7 @@ bool CanProjectItemJoinLibrary(const QXLibrary& library, CProjectItem& item) {
     return item.TypeHas(kTypeIsLibrary) || item.IsFolder() ||
            std::ranges::any_of(kOthers, [&](const QXGuidType& type) { return item.IsOfType(type); });
 }
-// As the libraries say that it leaves and comes to.
+// Whether the item's library lets it go, and the new library takes it.
 static bool LibrariesAllowMove(CProjectItem& parent, CProjectItem& item, bool isCopied) {
     const CProjItemLibrary* const owner = AsLibraryItem(FindLibrary(&parent));
     const QXLibrary* const library = owner ? owner->GetConnectedLibrary() : nullptr;

@@ -1,5 +1,5 @@
-// Where items may stand in a project, and with which names and files. Asked before the tree changes; the reason of a
-// refusal is for the user.
+// Checks where items may stand in a project, and with which names and files, before the tree changes. Users are told
+// the reason of a refusal.
 #pragma once
 #include <string>
 
@@ -11,12 +11,12 @@ class QXLibrary;
 
 enum ChildRefusal : uint32_t {
     kChildAllowed = 0,
-    kChildRefused = 1,  // for a reason that has no text
+    kChildRefused = 1,  // refused for a reason without a text of its own
     kChildOfOtherStatechart = 56000,
     kChildExists = 56001,
-    kChildFileIsUsed = 56002,  // in the same target, or it is the project's own
+    kChildFileIsUsed = 56002,  // an item in the same target has the file, or it is the project's own
     kChildIsInLibrary = 56003,
-    kChildWithoutFile = 56004,  // and nothing in memory has its name
+    kChildWithoutFile = 56004,  // the item has no file, and nothing in memory has its name
     kChildVariablesRefused = 56005,
     kPackedLibraryInLibrary = 56006,
     kLibraryInClass = 56007,
@@ -29,6 +29,6 @@ bool IsChildPlacementRefused(CProjectItem& parent, const QXGuidType& type);
 bool IsTargetFolderMisplaced(const QXGuidType& type, CProjectItem& parent);
 ChildRefusal ValidateNewChild(CProjectItem& parent, const QXGuidType& type, const std::string& name,
                               const PathRef& path);
-// Whether libraries list things of its type, or the library has it already.
+// Whether libraries list items of this type, or this library has the item already.
 bool CanProjectItemJoinLibrary(const QXLibrary& library, CProjectItem& item);
 ChildRefusal ValidateChild(CProjectItem& parent, CProjectItem& item, uint32_t flags);

@@ -1,4 +1,4 @@
-// What programs ask of the application about the members of a class, which they name by its file.
+// What programs ask the application about the members of a class, which they name by its file.
 #include <algorithm>
 #include <set>
 
@@ -21,7 +21,7 @@ MgErr FindClass(const AppCall& call, int32_t index, UDClassLibrary** out) {
     return *out && (*out)->GetClassObject() ? kErrNone : MgErr{kErrClassNotLoaded};
 }
 
-// The class and all that it is related to, each once, the nearest first; those above it come with isAbove.
+// The class and all its relatives, each once, the nearest first. isAbove: the class itself and its ancestors.
 struct Related {
     const UDClassLibrary* library;
     bool isAbove;
@@ -54,7 +54,7 @@ MgErr ListMembers(const AppCall& call) {
     if (wanted < kPublic || wanted > kLastScope) return kErrBadScope;
     const bool onlyAbove = call.request.id != kOfAnyone && call.given.Bool(5, true);
     std::vector<std::string> names;
-    std::vector<Path> paths;  // borrowed
+    std::vector<Path> paths;  // owned by the references to the members
     std::set<std::string> seen;
     for (const Related& one : ListRelated(*its)) {
         if (onlyAbove && !one.isAbove) continue;

@@ -1,4 +1,4 @@
-// What programs read of classes in projects: their relatives, their members, their values.
+// What programs read of classes in projects: their relatives, members and values.
 #include <algorithm>
 #include <set>
 
@@ -28,7 +28,8 @@ MgErr GiveParent(const ItemPropertyCall& call, const UDClassLibrary& its) {
     const MgErr err = OpenLibraryItemRefnum(call.application, call.item.GetProject(), *parent, kClassRefClass, &refnum);
     return err ? err : call.Give(refnum);
 }
-// Opening projects may change what is in memory: each is looked up again.
+// Makes references to the child classes. Opening projects may change what is in memory, so each class is looked up
+// again.
 MgErr GiveChildren(const ItemPropertyCall& call, const UDClassLibrary& its) {
     std::vector<LinkIdentity> children;
     for (const UDClassLibrary* const child : its.GetChildren()) children.push_back(child->GetIdentity());
@@ -44,7 +45,7 @@ MgErr GiveChildren(const ItemPropertyCall& call, const UDClassLibrary& its) {
         if (err) break;
     }
     if (!err) return GiveRefnums(call.Value(), refnums);
-    for (const uint32_t refnum : refnums) ReleaseServerRef(refnum);  // the program gets nothing with an error
+    for (const uint32_t refnum : refnums) ReleaseServerRef(refnum);  // with an error the program gets no references
     return err;
 }
 
@@ -68,7 +69,7 @@ MgErr GiveDefault(const ItemPropertyCall& call, const UDClassLibrary& its) {
     return err ? err : call.Value().CopyFrom(value);
 }
 
-// By their numbers: all or those of three kinds, each for static members and for others.
+// Gives static or dynamic members, as the property's number says: all of them, or only those of three kinds of VIs.
 MgErr GiveMembers(const ItemPropertyCall& call, const UDClassLibrary& its) {
     constexpr uint32_t kStatic = 0x97D7007, kDynamicOfKinds = 0x97D7015, kStaticOfKinds = 0x97D7016;
     constexpr uint16_t kKinds[] = {2, 11, 13};
@@ -100,7 +101,7 @@ MgErr GiveMembers(const ItemPropertyCall& call, const UDClassLibrary& its) {
     return kErrNone;
 }
 
-// Nothing can be written; what has always been passed over stays so.
+// No property can be written. Some writes have always been ignored without an error, and still are.
 MgErr RefuseWrite(uint32_t id) {
     constexpr struct {
         uint32_t id;
@@ -123,7 +124,7 @@ MgErr RefuseWrite(uint32_t id) {
     return kErrNone;
 }
 
-// A method that a class has, or inherits: from classes, else from its interfaces, when these agree.
+// Finds a method that a class has or inherits: from its parent classes first, else from its interfaces, if these agree.
 class MemberSearch {
 public:
     MemberSearch(const std::string& name, bool searchesAncestors)
@@ -172,8 +173,8 @@ MgErr FindMember(const ItemMethodCall& call) {
     return isAmbiguous ? MgErr{kErrAmbiguousMember} : err;
 }
 
-// What others can call through the class: the kinds of UDClassAPILinkObj.h, the names, and the files of those in
-// memory.
+// Lists the members that others can call through the class: their kinds, as in UDClassAPILinkObj.h, their names, and
+// the files of those in memory.
 MgErr ListMembers(const ItemMethodCall& call) {
     const UDClassLibrary* const its = ClassOfItem(call.item);
     if (!its || !call.given.Has(1) || !call.given.Has(2) || !call.given.Numbers(3, 1)) return kErrBadArg;

@@ -20,7 +20,7 @@
 
 #include "wuq_shared/ComSupport.h"
 
-// The place of an interface in the objects of a class. Face: a base through which the interface is reached only once.
+// The place of an interface in the objects of a class. Face: a base class that leads to the interface in only one way.
 template <class Class, class Face>
 InterfaceMapEntry FaceOf(const InterfaceId& id) {
     constexpr uintptr_t kSomewhere = 4096;
@@ -29,8 +29,8 @@ InterfaceMapEntry FaceOf(const InterfaceId& id) {
 }
 constexpr InterfaceMapEntry kNoMoreFaces = {nullptr, 0, kMapEnd};
 
-// With an outer object the two are one for their users: its count and its interfaces come first. The outer object holds
-// this one by GetOwnUnknown, and ends it by that.
+// An object with its counter. Together with an outer object it looks like one object: the outer one's count and
+// interfaces come first. The outer object holds this one by GetOwnUnknown, and ends it by releasing that.
 template <class T>
 class CZDComObject final : public T {
 public:
@@ -68,7 +68,7 @@ private:
             const uint32_t count = __atomic_sub_fetch(&m_count, 1, __ATOMIC_ACQ_REL);
             if (count == UINT32_MAX) std::abort();
             if (count) return count;
-            m_count = 1;  // references that come and go while it ends don't end it again
+            m_count = 1;  // so that references which come and go during the end don't end the object again
             if constexpr (requires { T::End(m_object); })
                 T::End(m_object);
             else
@@ -95,7 +95,7 @@ CZDComObject<T>* NewComObject(Arguments&&... arguments) {
     return object;
 }
 
-// An interface of an object, or null.
+// Asks an object for an interface; null when it has none.
 template <class Interface, class Object>
 Interface* QueryFor(Object* object, const InterfaceId& id) {
     void* found = nullptr;

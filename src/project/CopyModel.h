@@ -5,13 +5,13 @@
 #pragma once
 #include "project/PluginModel.h"
 
-// ---- Experts, as providers make them. Arrays come from malloc, with a reference to each.
+// ---- Experts, as providers make them. Arrays come from malloc, with a reference to each element.
 
 class IqxDeploymentExpertFactory : public IUnknown {
 public:
     virtual HResult GetExperts(uint32_t* count, QXGuidType** kinds, IUnknown*** experts) = 0;
 };
-class IqxProjectDiscoveryContext : public IUnknown {  // at which item a program wants to find more
+class IqxProjectDiscoveryContext : public IUnknown {  // the item at which a program looks for more items
 public:
     virtual HResult GetProjectItem(IqxProjectItem** out) = 0;
 };
@@ -20,7 +20,7 @@ public:
     virtual HResult GetExperts(IqxProjectDiscoveryContext* context, uint32_t* count, QXGuidType** kinds,
                                IUnknown*** experts) = 0;
 };
-class IqxProjectCompareName : public IUnknown {  // an expert's own order of names
+class IqxProjectCompareName : public IUnknown {  // the order in which an expert sorts names
 public:
     virtual HResult CompareNames(const wchar_t* a, const wchar_t* b, int32_t* out) = 0;
 };
@@ -31,7 +31,7 @@ constexpr InterfaceId kIqxProjectCompareNameId = MakeInterfaceId(0x64EE8CC4, 0x6
 
 // ---- The copy framework.
 
-class IpcExpertInfo : public IUnknown {  // of an expert, or of an item that one copies
+class IpcExpertInfo : public IUnknown {  // describes an expert, or an item that an expert copies
 public:
     virtual HResult Info3() { return kHResultNotImplemented; }
     virtual HResult GetExpertKind(QXGuidType* out) = 0;
@@ -39,7 +39,7 @@ public:
     virtual HResult GetName(wchar_t** out, void* argument) = 0;
     virtual HResult GetIcon(uint64_t* out, void* argument) = 0;
 };
-class IpcItemExpert : public IUnknown {  // of one item
+class IpcItemExpert : public IUnknown {  // what an expert knows of one item
 public:
     virtual HResult Expert3() { return kHResultNotImplemented; }
     virtual HResult Expert4() { return kHResultNotImplemented; }
@@ -47,14 +47,14 @@ public:
     virtual HResult GetState(uint32_t* out) = 0;
     virtual HResult GetName(wchar_t** out) = 0;
     virtual HResult GetIcon(uint64_t* out) = 0;
-    virtual HResult GetParent(CZDIM* out) = 0;  // all zero: it stands at the top
+    virtual HResult GetParent(CZDIM* out) = 0;  // all zero for an item at the top
 };
 
 class IpcConflict : public IUnknown {
 public:
     virtual HResult GetItem(CZDIM* out, uint32_t) = 0;
     virtual HResult GetCode(uint32_t* out) = 0;
-    virtual HResult TestState() = 0;  // 0: the copy may go on all the same
+    virtual HResult TestState() = 0;  // 0: the copy may go on in spite of the conflict
     virtual HResult GetText(wchar_t** out) = 0;
     virtual HResult GetIcon(uint64_t* out) = 0;
 };
@@ -75,7 +75,7 @@ public:
     virtual HResult GetSelected(int32_t* index, CZDIM* item, wchar_t** name, uint64_t* icon, uint32_t* value) = 0;
     virtual HResult Select(const CZDIM* item, const wchar_t* name) = 0;
 };
-class IqxConflictBrowseFileSystem : public IUnknown {  // a path solves it
+class IqxConflictBrowseFileSystem : public IUnknown {  // a conflict that is solved by choosing a path
 public:
     virtual HResult GetPaths(uint32_t* count, wchar_t*** out) = 0;
     virtual HResult GetPath(wchar_t** out) = 0;
@@ -83,7 +83,7 @@ public:
 };
 class IqxProjectConflictRequiresRefresh : public IUnknown {
 public:
-    virtual HResult RequiresRefresh() = 0;  // 0: it does
+    virtual HResult RequiresRefresh() = 0;  // 0: yes
     virtual HResult Refresh() = 0;
 };
 class IpcEnumConflict : public IUnknown {
@@ -96,7 +96,7 @@ constexpr InterfaceId kIqxConflictBrowseFileSystemId = MakeInterfaceId(0xB9580B7
 constexpr InterfaceId kIqxProjectConflictRequiresRefreshId =
     MakeInterfaceId(0xD86379B4, 0xCA88, 0x4EA4, 0xBFB135D4C94DD532);
 
-// Hears of a copy that runs. The engine's also has IpcReport.
+// Hears of the progress of a copy. The engine's observer also has IpcReport.
 class IpcObserver : public IUnknown {
 public:
     virtual HResult Observer3() = 0;
@@ -108,15 +108,15 @@ public:
 };
 class IpcReport : public IUnknown {
 public:
-    virtual HResult Report(uint32_t level, const wchar_t* text) = 0;  // level 2: an error
+    virtual HResult Report(uint32_t level, const wchar_t* text) = 0;  // level 2: the text is an error
 };
 constexpr InterfaceId kIpcObserverId = MakeInterfaceId(0x6345B9DE, 0xF90E, 0x41A7, 0x87A30DB0297E5760);
 constexpr InterfaceId kIpcReportId = MakeInterfaceId(0xE17F74CA, 0xF21E, 0x4AA8, 0x85FC110E5BD3CE80);
 
-class IpcCopyOperation : public IUnknown {  // goes on with each call of Poll
+class IpcCopyOperation : public IUnknown {  // a copy that advances with each call of Poll
 public:
     virtual HResult GetStepCount(uint32_t* out) = 0;
-    virtual HResult GetCurrent(IUnknown** source, CZDIM* item, IUnknown** destination) = 0;  // 1: it is done
+    virtual HResult GetCurrent(IUnknown** source, CZDIM* item, IUnknown** destination) = 0;  // 1: the copy is done
     virtual HResult Poll(IUnknown** source, CZDIM* item, IUnknown** destination, wchar_t** text) = 0;
 };
 class IpcCopier : public IUnknown {
@@ -133,7 +133,8 @@ public:
     virtual HResult GetItemExpert(const CZDIM* item, IpcItemExpert** out) = 0;
     virtual HResult SetDestinationName(const wchar_t* name, uint32_t) = 0;
     virtual HResult SetDestination(IUnknown* destination) = 0;
-    virtual HResult EnumConflicts(const CZDIM* item, IpcEnumConflict** out) = 0;  // null: of all
+    // Item: null for the conflicts of all items.
+    virtual HResult EnumConflicts(const CZDIM* item, IpcEnumConflict** out) = 0;
     virtual HResult Copier16() { return kHResultNotImplemented; }
     virtual HResult CheckItems(IEnumZDIM* items, uint32_t, uint32_t* out, const QXGuidType* expert) = 0;
     virtual HResult StartCopy(IEnumZDIM* items, uint32_t, IpcObserver* observer, const QXGuidType* expert,
@@ -152,7 +153,7 @@ public:
     virtual HResult Manager8() { return kHResultNotImplemented; }
     virtual HResult Manager9() { return kHResultNotImplemented; }
     virtual HResult Manager10() { return kHResultNotImplemented; }
-    // context: says which items; IqxProjectDeployContext, or one of assemblies.
+    // context: tells which items are copied; IqxProjectDeployContext, or a context of assemblies.
     virtual HResult CreateCopier(IUnknown* context, uint64_t, uint64_t, uint64_t, IpcCopier** out) = 0;
 };
 // extern "C" HResult CreateExpertMgr(IUnknown* const* experts, uint32_t count, void*, void*, IpcExpertManager** out);
@@ -160,17 +161,18 @@ public:
 class IqxProjectDeployContext : public IUnknown {
 public:
     virtual HResult AddItem(const CZDIM* item) = 0;
-    virtual HResult GetItems(uint32_t* count, CZDIM** out) = 0;  // what the records point to stays the context's
-    virtual HResult ContainsItem(const CZDIM* item) = 0;         // 0: it does
+    // The names and arrays in the records still belong to the context.
+    virtual HResult GetItems(uint32_t* count, CZDIM** out) = 0;
+    virtual HResult ContainsItem(const CZDIM* item) = 0;  // 0: yes
 };
 constexpr InterfaceId kIqxProjectDeployContextId = MakeInterfaceId(0x2442C2A6, 0xAAF0, 0x4387, 0xAA1210BF5FFC8D31);
 
-// ---- What a copy has to do, as its users see it. The objects may be used as long as the copy lives.
+// ---- The state of a copy, as its users see it. The objects may be used as long as the copy lives.
 
 class IqxPocoConflictWrapper;
 class IqxPocoItemWrapper : public IUnknown {
 public:
-    virtual HResult GetID(CZDIM* out) = 0;  // its name and its array stay the item's
+    virtual HResult GetID(CZDIM* out) = 0;  // the name and the array in the record still belong to the item
     virtual HResult GetName(wchar_t** out) = 0;
     virtual HResult GetImage(ImageData* out) = 0;
     virtual HResult GetIcon(uint32_t* out) = 0;
@@ -187,11 +189,11 @@ public:
     virtual HResult GetImage(ImageData* out) = 0;
     virtual HResult GetIcon(uint32_t* out) = 0;
 };
-class IqxPocoConflictWrapper : public IUnknown {  // questions: 0 for yes, 1 for no
+class IqxPocoConflictWrapper : public IUnknown {  // TestState, HasChoices and the like answer 0 for yes and 1 for no
 public:
     virtual HResult GetItem(IqxPocoItemWrapper** out) = 0;
     virtual HResult GetCode(uint32_t* out) = 0;
-    virtual HResult GetKind(uint32_t* out) = 0;  // 2: a path solves it; 1: one of its choices; 0: neither
+    virtual HResult GetKind(uint32_t* out) = 0;  // 2: solved by a path; 1: solved by one of its choices; 0: neither
     virtual HResult TestState() = 0;
     virtual HResult GetText(wchar_t** out) = 0;
     virtual HResult GetImage(ImageData* out) = 0;

@@ -1,4 +1,4 @@
-// Collects what the copy framework tells while items are copied.
+// Collects the messages and conflicts that the copy framework reports while items are copied.
 #pragma once
 #include <functional>
 #include <string>
@@ -8,19 +8,19 @@
 #include "project/ItemIdentifiers.h"
 
 struct CopyReportEntry {
-    uint32_t level;  // 2: an error; its text is marked as one
+    uint32_t level;  // 2: an error; the text is marked as an error, too
     std::string text;
 };
 struct CopyConflictPair {
     ItemIdentifier first, second;
 };
 
-// It belongs to the operation, whatever the framework does with its references.
+// Belongs to the copy operation: references of the framework don't keep it alive.
 class CPocoManagerObserver final : public IpcObserver, public IpcReport {
 public:
     std::vector<CopyReportEntry> messages;
     std::vector<CopyConflictPair> conflicts;
-    std::function<void(const std::string&)> onMessage;  // as it comes; may be empty
+    std::function<void(const std::string&)> onMessage;  // called with each message as it arrives; may be empty
 
     HResult QueryInterface(const InterfaceId& id, void** out) override;
     uint32_t AddRef() override { return 1; }

@@ -1,5 +1,5 @@
-// References to copies of project items, and to what belongs to one: its items, conflicts and experts. These have no
-// object any more once the copy's own reference is closed.
+// The references that programs have to copies of project items, and to the items, conflicts and experts of a copy.
+// References to these parts become invalid when the reference to the copy is closed.
 #include "events/UserEvents.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "mgcore/DebugStream.h"
@@ -61,7 +61,7 @@ private:
 };
 
 template <class Object>
-uint32_t RefTo(AppRefCore& application, Object* object) {  // 0 for null
+uint32_t RefTo(AppRefCore& application, Object* object) {  // 0 for a null pointer
     return object ? MakeProjRef<PartRef<Object>>(application, *object) : 0;
 }
 template <class Object>
@@ -71,7 +71,7 @@ MgErr GiveParts(AppRefCore& application, const QXDataPtr& array, const std::vect
     return GiveRefnums(array, refnums);
 }
 
-// Items, conflicts and experts. What they don't have is passed over.
+// Properties of items, conflicts and experts. Properties that they don't have are ignored.
 
 MgErr AccessPart(CPocoItem& item, AppRefCore& application, const PropertyAccess& access) {
     switch (access.entry.id) {
@@ -180,7 +180,7 @@ MgErr AccessPart(CPocoExpert& expert, AppRefCore& application, const PropertyAcc
     }
 }
 
-// The copy.
+// Properties and methods of copies.
 
 class CopyRef final : public ProjRef {
 public:
@@ -235,7 +235,7 @@ MgErr TakeItems(const MethodParameters& given, int32_t index, const CPocoManager
     return out->empty() ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }
 
-// From the first step to the last.
+// Runs all steps of a copy. Its messages go to the user event as they arrive.
 MgErr RunCopy(CPocoManager& copy, const std::vector<CPocoItem*>& items, uint32_t userEvent, std::string* texts) {
     CPocoManagerObserver& observer = copy.GetObserver();
     observer.conflicts.clear();
@@ -267,7 +267,7 @@ MgErr GiveConflictPairs(QXDataPtr array, const std::vector<CopyConflictPair>& pa
 }
 
 MgErr CopyRef::DoMethod(MethodRequest& request) {
-    const Copy copy = m_copy;  // what happens meanwhile may close the reference
+    const Copy copy = m_copy;  // keeps the copy alive: the calls below may close the reference
     const MethodParameters given(request);
     const auto giveItem = [&](CPocoItem* item) {
         if (given.Has(0)) given.Give(0, static_cast<int32_t>(RefTo(*owner, item)));
@@ -348,7 +348,7 @@ private:
     const InterfaceRef<IqxProjectItem> m_item;
 };
 
-// Those that providers have for the items, or for what they find at one.
+// Collects the experts for deployment, or those that find more at the discovered item.
 HResult CollectExperts(IpzOrvel4* orvel, CProjectItem* discovered, std::vector<CopyExpert>* out) {
     if (!discovered) return CollectDeploymentExperts(orvel, out);
     InterfaceRef<IqxProjectItem> item;

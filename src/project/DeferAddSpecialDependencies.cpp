@@ -4,7 +4,7 @@
 #include "project/IProject.h"
 
 namespace {
-uint32_t gDeferralSwitch;  // for a debugger; nothing in the engine changes it
+uint32_t gDeferralSwitch;  // can be set in a debugger; the engine itself never changes it
 }
 
 DeferAddSpecialDependencies::DeferAddSpecialDependencies(void* target, IProject* project, bool skip)

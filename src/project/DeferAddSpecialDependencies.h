@@ -1,5 +1,5 @@
-// Work that adds or changes many items of a project goes into such a scope: their special dependencies are then added once,
-// when the outermost scope ends. The scopes on one project belong to one thread at a time.
+// Open such a scope around work that adds or changes many items of a project: their special dependencies are then added
+// only once, when the outermost scope ends. The scopes on one project belong to one thread at a time.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -7,7 +7,7 @@ class IProject;
 
 class DeferAddSpecialDependencies {
 public:
-    // target: the project's data, null for none. skip: this scope's end never starts the postponed work.
+    // target: the project's data; null does nothing. skip: the end of this scope doesn't start the postponed work.
     DeferAddSpecialDependencies(void* target, IProject* project, bool skip);
     ~DeferAddSpecialDependencies() { End(); }
     DeferAddSpecialDependencies(const DeferAddSpecialDependencies&) = delete;
@@ -20,4 +20,4 @@ private:
     bool m_skip;
 };
 
-bool IsDeferralSwitchedOff();  // projects then postpone nothing
+bool IsDeferralSwitchedOff();  // true: projects postpone nothing

@@ -8,7 +8,7 @@
 #include "project/ProjectModel.h"
 #include "project/ProjectServerSite.h"
 
-// One dependency.
+// Items that others depend on.
 
 namespace {
 class CProjectDependencyItem : public OneFace<IqxDependencyItem, kIqxDependencyItemId> {
@@ -116,7 +116,7 @@ HResult CProjectDependencyManager::GetDependencies(const CZDIM* item, uint32_t* 
     return Give(asked, known->second, count, out);
 }
 
-// The providers for its type, by the records that the framework lists.
+// Asks the providers for the item's type, which the framework object lists.
 HResult CProjectDependencyManager::AskProviders(const CZDIM& item, Items* found) {
     const auto orvel = InterfaceRef<IpzOrvel4>::Share(m_site->GetUtilityObject());
     InterfaceRef<IEnumZDIM> providers;
@@ -139,7 +139,7 @@ HResult CProjectDependencyManager::AskProvider(const CZDIM& item, IqxDependencyP
     HResult result = provider.GetDependencies(&item, &count, &list);
     for (InterfaceRef<IqxDependencyItem>& its : TakeInterfaces(list, count)) {
         ItemIdentifier identity;
-        if (result < 0 || !its) continue;  // what is left is only released
+        if (result < 0 || !its) continue;  // after an error the remaining items are only released
         result = its->GetIM(&identity);
         if (result < 0) continue;
         auto& one = m_items[identity];
@@ -165,7 +165,8 @@ HResult CProjectDependencyManager::Give(const CZDIM& item, const Items& found, u
     const bool isFiltered = !m_filterMode;
     const bool wanted = isFiltered && IsAssemblyDeployable(orvel.Get(), item);
     std::vector<InterfaceRef<IqxDependencyItem>> chosen;
-    std::vector<std::pair<ItemIdentifier, InterfaceRef<IqxDependencyItem>>> all;  // who is asked may ask in turn
+    // A copy, since asking the faces may change the maps.
+    std::vector<std::pair<ItemIdentifier, InterfaceRef<IqxDependencyItem>>> all;
     for (const auto& [identity, one] : found)
         all.emplace_back(identity, InterfaceRef<IqxDependencyItem>::Share(one.Get()));
     for (auto& [identity, one] : all)

@@ -1,5 +1,6 @@
-// Which items of a project need which others. Providers know it for their types; the manager keeps their answers, with
-// one object for each item. A project's server site has one as long as somebody refers to it. For the UI thread.
+// Tells which items of a project need which others. Providers know this for their types; the manager keeps their
+// answers, with one object for each item. The project's server site has a manager as long as somebody refers to it. For
+// the UI thread.
 #pragma once
 #include <map>
 
@@ -16,7 +17,7 @@ public:
     virtual ~CProjectDependencyManager();
     static const InterfaceMapEntry* GetInterfaceMap();
 
-    void DetachSite() { m_site = nullptr; }  // it has gone: what needs it fails
+    void DetachSite() { m_site = nullptr; }  // call it when the site goes: calls that need the site fail from then on
 
     HResult GetDependencyItem(const CZDIM* item, IqxDependencyItem** out) override;
     HResult GetDependents(const CZDIM* item, uint32_t* count, IqxDependencyItem*** out) override;
@@ -31,12 +32,12 @@ private:
     HResult Give(const CZDIM& item, const Items& found, uint32_t* count, IqxDependencyItem*** out) const;
 
     CProjectServerSite* m_site;
-    Items m_items;  // the one object of each
+    Items m_items;  // the one object that stands for each item
     std::map<ItemIdentifier, Items, LessItemIdentifier> m_dependencies, m_dependents;
     uint32_t m_filterMode = 1;
 };
 
-// The item behind it may go: its functions answer 0x80004003 then.
+// Makes the object for an item. When the item has been removed, the object's functions answer 0x80004003.
 HResult NewDependencyItem(IqxProjectItem* item, uint32_t kind, IqxDependencyItem** out);
 
-bool IsAssemblyDeployable(IpzOrvel4* orvel, const CZDIM& item);  // otherwise its provider deploys it alone
+bool IsAssemblyDeployable(IpzOrvel4* orvel, const CZDIM& item);  // false: the item's provider deploys it by itself

@@ -39,7 +39,7 @@ bool CPCDeployDialog::CheckCancel() {
     return m_isCancelled;
 }
 
-// For providers.
+// The dialog as providers see it.
 
 class CDeployDialogInterface : public OneFace<IqxDeployDialogSite, kIqxDeployDialogSiteId> {
 public:
@@ -86,7 +86,7 @@ IqxDeployDialogSite* DeployDialogSite::Get() const {
     return m_object;
 }
 
-// Who logs in.
+// Asking for the user's name and password.
 
 namespace {
 enum Item : int32_t { kUser = 2, kPassword, kOK, kCancel };

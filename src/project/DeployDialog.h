@@ -1,5 +1,5 @@
-// How a deployment tells what it does, and hears that it is cancelled. There is no window for it here: what is told
-// goes to whoever derives from CPCDeployDialog.
+// Tells the progress of a deployment, and whether it has been cancelled. The engine has no window of its own for it:
+// derive from CPCDeployDialog to get the messages.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -30,7 +30,8 @@ public:
     CPCDeployDialog& operator=(const CPCDeployDialog&) = delete;
 
     virtual void SetStatus(DeployStatus, uint32_t /* position */) {}
-    virtual void AppendMessage(const std::string&) {}  // a line of the report; these two only when it isn't silent
+    // Adds a line to the report; this one and AppendStatus aren't called when it is silent.
+    virtual void AppendMessage(const std::string&) {}
     virtual void AppendStatus(const std::string&) {}
     virtual void AutoClose(bool /* succeeded */) {}
 
@@ -46,8 +47,8 @@ public:
         if (!m_isSilent) AppendMessage(line);
     }
 
-    void Step() const;   // the user may do something meanwhile
-    bool CheckCancel();  // the same, and whether he has cancelled
+    void Step() const;   // lets the engine handle the user's input
+    bool CheckCancel();  // also handles input; true when the user has cancelled
     void Cancel() { m_isCancelled = true; }
     bool IsCancelled() const { return m_isCancelled; }
 
@@ -57,7 +58,8 @@ private:
     uint32_t m_position = 0, m_maximum = 100;
 };
 
-// What providers find attached to the site: the dialog, as long as there is one.
+// The dialog as an object that providers find attached to the project's site. It outlives the dialog if somebody holds
+// it.
 class CDeployDialogInterface;
 class DeployDialogSite {
 public:
@@ -68,9 +70,9 @@ public:
     IqxDeployDialogSite* Get() const;
 
 private:
-    CDeployDialogInterface* m_object;  // with a reference
+    CDeployDialogInterface* m_object;  // holds a reference
 };
 
-// Asks for a name and a password, and hands them on. sink may be null. Nobody is asked in an unattended engine.
+// Asks for a name and a password, and gives them to sink, which may be null. An unattended engine asks nobody.
 enum class LoginAnswer : uint32_t { kAccepted = 1, kCancelled = 2, kRefused = 3 };
 LoginAnswer RunCredentialsDialog(CredentialsSink* sink);

@@ -23,7 +23,7 @@ struct Run {
     const DeployRequest& request;
     CPCDeployDialog& dialog;
     int32_t refreshesLeft = kMostRefreshes;
-    bool isRepeated = false;  // conflicts were refreshed
+    bool isRepeated = false;  // conflicts were refreshed, so that another pass is needed
 };
 
 InterfaceRef<IqxProjectSite10> FindSite(IpzOrvel4* orvel) {
@@ -34,7 +34,7 @@ InterfaceRef<IqxProjectSite10> FindSite(IpzOrvel4* orvel) {
     return InterfaceRef(static_cast<IqxProjectSite10*>(found));
 }
 
-// 0: go on, or the pass is repeated.
+// 0: the run may go on, or another pass is needed.
 HResult SolveConflicts(Run& run, const std::vector<CPocoConflict*>& conflicts, bool mayRefresh = true) {
     const bool isSilent = run.request.isSilent || gDebugSwitches.unattended;
     const auto mayStay = [](const CPocoConflict* one) { return one->TestState(); };
@@ -80,7 +80,7 @@ HResult Fail(const char* where, HResult result) {
     return result;
 }
 
-// Until all steps are done, or the user cancels.
+// Runs the preprocessing until all steps are done or the user cancels.
 HResult Preprocess(Run& run, CBaseDeployFramework& framework) {
     HResult result = framework.BeginPreprocessing();
     if (result < 0) return Fail("BeginPreprocessing", result);
@@ -130,11 +130,12 @@ HResult RunDeployment(Run& run) {
     return failed ? kHResultFail : kHResultOK;
 }
 
-// Passes, until one has refreshed no conflict.
+// Repeats the pass until it has refreshed no conflicts.
 HResult Repeat(const DeployRequest& request, const std::function<HResult(Run&)>& pass) {
     CPCDeployDialog own(true);
     CPCDeployDialog& dialog = request.dialog ? *request.dialog : own;
-    const auto keepsOrvel = InterfaceRef<IpzOrvel4>::Share(request.orvel);  // its project may close meanwhile
+    // Keeps the object alive when the project is closed meanwhile.
+    const auto keepsOrvel = InterfaceRef<IpzOrvel4>::Share(request.orvel);
     if (!FindSite(request.orvel)) return kHResultFail;
     Run run{request, dialog};
     for (;;) {
@@ -162,7 +163,7 @@ HResult DeployProjectItems(const DeployRequest& request) {
     });
 }
 
-// Undeploying.
+// Taking items from machines.
 
 namespace {
 
@@ -213,7 +214,7 @@ HResult RunUndeployment(Run& run) {
     if (result >= 0) result = SolveConflicts(run, conflicts, !request.isSilent);
     if (result < 0 || run.isRepeated) return result;
 
-    if (Preprocess(run, framework) == kHResultAborted) return kHResultAborted;  // its failures don't end the run
+    if (Preprocess(run, framework) == kHResultAborted) return kHResultAborted;  // other failures don't end the run
     uint32_t steps = 0;
     result = framework.BeginProcessing(&steps);
     if (result < 0) return result;
@@ -236,7 +237,8 @@ HResult RunUndeployment(Run& run) {
 
 }  // namespace
 
-// Each pass tells the providers that it begins and ends, and so does the whole: they have always heard it twice.
+// Providers hear twice that assemblies are coming or going, once for the whole and once for each pass: they have always
+// been told so.
 HResult UndeployProjectItems(const DeployRequest& request) {
     const auto orvel = InterfaceRef<IpzOrvel4>::Share(request.orvel);
     BeginAssemblyDeployment(orvel.Get());

@@ -26,7 +26,7 @@ void EndAssemblyDeployment(IpzOrvel4* orvel) {
     TellProviders(orvel, &IqxAssemblyDeployment::EndAssemblyDeployment);
 }
 
-// For modules.
+// The functions that modules call.
 
 HResult CBaseDeployFramework::QueryInterface(const InterfaceId& id, void** out) {
     if (!out) return kHResultNullPointer;
@@ -72,7 +72,7 @@ HResult CBaseDeployFramework::DoNextProcessStep(HResult* status, wchar_t** messa
     return result;
 }
 
-// Deploying.
+// Deploying items.
 
 static void ShowOnlyWhatGoesAlike(IpzOrvel4* orvel) {
     const InterfaceRef services(QueryFor<IpzServiceProvider>(orvel, kIpzServiceProviderId));
@@ -97,7 +97,7 @@ HResult CDeploymentFramework::InitializeDeployment(uint32_t count, const CZDIM* 
         m_hasBegun = true;
     }
     ShowOnlyWhatGoesAlike(orvel);
-    if (!ordinary.empty()) {  // when this fails, its processing does so, too
+    if (!ordinary.empty()) {  // an error here isn't lost: processing fails, too
         m_ordinary.its = std::make_unique<CRTDeploymentWrapper>(observer, orvel, std::move(ordinary));
         m_ordinary.its->Prepare();
     }
@@ -185,7 +185,7 @@ CPocoItem* CDeploymentFramework::FindItem(const CZDIM& identity) {
     return nullptr;
 }
 
-// Undeploying.
+// Taking items from machines.
 
 CUndeployFramework::CUndeployFramework(const std::vector<std::string>& names,
                                        const std::vector<ItemIdentifier>& targets, IUnknown* observer, IpzOrvel4* orvel)
@@ -199,7 +199,8 @@ CUndeployFramework::CUndeployFramework(const std::vector<std::string>& names,
         holders.back()->Attach(NewWideStr(name), true);
         texts.push_back(holders.back()->Get());
     }
-    const std::vector<CZDIM> records(targets.begin(), targets.end());  // borrow what the identifiers own
+    // Records that borrow names and arrays from the identifiers.
+    const std::vector<CZDIM> records(targets.begin(), targets.end());
     m_connected = m_context->AddAssemblies(static_cast<uint32_t>(texts.size()), texts.data(), records.data(), orvel);
     std::vector<ItemIdentifier> known;
     for (const ItemIdentifier& target : targets) {

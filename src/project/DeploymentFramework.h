@@ -1,17 +1,16 @@
-// The steps of deploying items, and of taking them from machines again. See Deployment.h for whole runs.
-//
-// Items whose faces say that they go as assemblies do so; all others go one by one, and first. What the engine hands to
-// modules of a framework belongs to it. For the UI thread.
+// The steps of deploying items, and of taking them from machines again. Deployment.h runs them all. Items whose faces
+// say so are deployed as assemblies, after all others, which are deployed one by one. Objects that the engine hands to
+// modules belong to the framework object. For the UI thread.
 #pragma once
 #include <memory>
 
 #include "project/DeploymentParts.h"
 
-// Providers hear that assemblies are coming or going.
+// Tells the providers that assemblies are going to be deployed or undeployed.
 void BeginAssemblyDeployment(IpzOrvel4* orvel);
 void EndAssemblyDeployment(IpzOrvel4* orvel);
 
-// References only count: who made a framework ends it, unless it is told otherwise.
+// Its creator deletes it, whatever the number of references, unless EndWithLastReference has been called.
 class CBaseDeployFramework : public IqxDeploymentFramework {
 public:
     CBaseDeployFramework() = default;
@@ -32,7 +31,7 @@ public:
 
     virtual HResult CollectConflicts(std::vector<CPocoConflict*>* out) = 0;
     virtual std::vector<CPocoItem*> GetRootItems() = 0;
-    virtual CPocoItem* FindItem(const CZDIM& identity) = 0;  // null for none
+    virtual CPocoItem* FindItem(const CZDIM& identity) = 0;  // null when there is no such item
     virtual HResult DoStep(bool isSilent, DeployStep* step) = 0;
 
 private:
@@ -42,10 +41,10 @@ private:
 
 class CDeploymentFramework final : public CBaseDeployFramework {
 public:
-    static constexpr uint32_t kOnlyAssemblies = 1;  // a mode
+    static constexpr uint32_t kOnlyAssemblies = 1;  // a value of mode
 
     ~CDeploymentFramework() override;
-    // observer: the project. Once, before anything else.
+    // Call it once, before anything else. observer: the project.
     HResult InitializeDeployment(uint32_t count, const CZDIM* items, uint32_t mode, IUnknown* observer,
                                  IpzOrvel4* orvel);
 
@@ -60,17 +59,18 @@ public:
 
 private:
     struct Part {
-        std::unique_ptr<CDeploymentBase> its;  // null for none
+        std::unique_ptr<CDeploymentBase> its;  // null when there are no items of this sort
         bool preprocesses = false, processes = false;
     };
     InterfaceRef<IpzOrvel4> m_orvel;
-    Part m_ordinary, m_assemblies;  // in the order of their steps
-    bool m_hasBegun = false;        // providers have been told
+    Part m_ordinary, m_assemblies;  // in the order in which they are deployed
+    bool m_hasBegun = false;        // BeginAssemblyDeployment has been called
 };
 
 class CUndeployFramework final : public CBaseDeployFramework {
 public:
-    // names: by which the machines know the items; targets: of each. The machines' hosts are locked while it lives.
+    // names: those by which the machines know the items; targets: the machine of each item. The hosts on the machines
+    // are locked during the object's life.
     CUndeployFramework(const std::vector<std::string>& names, const std::vector<ItemIdentifier>& targets,
                        IUnknown* observer, IpzOrvel4* orvel);
     ~CUndeployFramework() override;
@@ -91,8 +91,8 @@ private:
     };
     const InterfaceRef<IpzOrvel4> m_orvel;
     InterfaceRef<IqxAssemblyUndeployContext> m_context;
-    HResult m_connected = kHResultOK;  // with all machines
-    std::vector<Host> m_hosts;         // each machine once
+    HResult m_connected = kHResultOK;  // the result of connecting to the machines
+    std::vector<Host> m_hosts;         // each machine appears once
     std::shared_ptr<CPocoManager> m_operation;
     CPocoItem* m_root = nullptr;
     std::vector<CPocoConflict*> m_conflicts;

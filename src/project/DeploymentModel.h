@@ -1,26 +1,26 @@
-// How modules outside of the engine take part when items of projects are deployed to machines: who says what depends on
-// what, who turns items into assemblies, and how a run is driven. Modules are built against this header; see
-// PluginModel.h for what holds of all its interfaces.
-//
-// Steps answer 0 when more follow, 1 when all are done, and negative failures.
+// The interfaces through which modules outside of the engine take part in the deployment of project items to machines:
+// they tell what depends on what, turn items into assemblies, and drive a run. Modules are built against this header;
+// PluginModel.h has the rules for all its interfaces. Steps answer 0 when more follow, 1 when all are done, and
+// negative failures.
 #pragma once
 #include "project/PluginModel.h"
 
 class IqxPocoConflictWrapper;
 class IqxPocoItemWrapper;
 
-// ---- What depends on what.
+// ---- Dependencies between items.
 
 class IqxDependencyItem : public IUnknown {
 public:
-    virtual HResult GetIM(CZDIM* out) = 0;  // into a valid record
+    virtual HResult GetIM(CZDIM* out) = 0;  // out must be a valid record
     virtual HResult GetName(wchar_t** out) = 0;
     virtual HResult GetQualifiedName(QualifiedNameRecord* out) = 0;
     virtual HResult Reserved6() = 0;
     virtual HResult GetURL(wchar_t** out) = 0;
     virtual HResult GetKind(uint32_t* out) = 0;
 };
-// Arrays come from malloc, with a reference to each item. A provider's are empty when it knows of none.
+// Arrays come from malloc, with a reference to each item. Providers answer an empty array when they know no
+// dependencies.
 class IqxDependencyProvider : public IUnknown {
 public:
     virtual HResult GetDependencies(const CZDIM* item, uint32_t* count, IqxDependencyItem*** out) = 0;
@@ -32,13 +32,14 @@ public:
 class IqxDependencyManager : public IUnknown {
 public:
     virtual HResult GetDependencyItem(const CZDIM* item, IqxDependencyItem** out) = 0;
-    // Those that GetDependencies has found to need it; 0x80070057 for none.
+    // The items of which GetDependencies has found that they need this one; 0x80070057 when there are none.
     virtual HResult GetDependents(const CZDIM* item, uint32_t* count, IqxDependencyItem*** out) = 0;
     virtual HResult GetDependencies(const CZDIM* item, uint32_t* count, IqxDependencyItem*** out) = 0;
 };
 class IqxDependencyManager2 : public IqxDependencyManager {
 public:
-    virtual HResult SetFilterMode(uint32_t mode) = 0;  // 1: all; 0: those that are deployed like the one asked for
+    // 1: lists all items; 0: only those that are deployed in the same way as the item in question.
+    virtual HResult SetFilterMode(uint32_t mode) = 0;
     virtual HResult GetFilterMode(uint32_t* out) = 0;
 };
 constexpr InterfaceId kIqxDependencyItemId = MakeInterfaceId(0x5B36F448, 0x2D6E, 0x469A, 0x8A466E2C01ED3731);
@@ -52,18 +53,19 @@ class IqxProjectDeviceDeployment : public IUnknown {
 public:
     virtual HResult DeployItems(uint32_t count, const CZDIM* items) = 0;
 };
-class IqxTargetActionFilter : public IUnknown {  // of the face of a machine
+class IqxTargetActionFilter : public IUnknown {  // the face of a machine may have it
 public:
-    virtual HResult CheckUndeploy(const CZDIM* item) = 0;  // 0: it stays there
+    virtual HResult CheckUndeploy(const CZDIM* item) = 0;  // 0: the item stays on the machine
 };
 constexpr InterfaceId kIqxProjectDeviceDeploymentId = MakeInterfaceId(0x01BF2585, 0x5052, 0x43F9, 0xB8D80CD6B6A332AE);
 constexpr InterfaceId kIqxTargetActionFilterId = MakeInterfaceId(0xFD288E2A, 0xD1B0, 0x4832, 0xAD2D3C460B76E3D5);
 
-// ---- Assemblies: several items that machines get as one. A face that has IqxAssemblyDeploymentSupport goes this way.
+// ---- Assemblies: several items that are deployed to a machine together. Items whose faces have
+// IqxAssemblyDeploymentSupport are deployed in this way.
 
 class IqxAssemblyObject : public IUnknown {
 public:
-    virtual HResult GetState() = 0;  // 0: it is to be completed
+    virtual HResult GetState() = 0;  // 0: the assembly has still to be completed
     virtual HResult Complete(void* out) = 0;
     virtual HResult CleanUp() = 0;
 };
@@ -74,7 +76,7 @@ public:
 };
 class IqxAssemblyDeploymentWrapper : public IUnknown {
 public:
-    // The items that the given ones amount to, and their context, which has IqxAssemblyDeployContext.
+    // Finds the items that must be deployed for the given ones, and their context, which has IqxAssemblyDeployContext.
     virtual HResult Expand(uint32_t count, const CZDIM* items, IUnknown** context, uint32_t* found, CZDIM** out) = 0;
     virtual HResult BeginProcessing(uint32_t* steps) = 0;
     virtual HResult DoNextStep(HResult* status, wchar_t** message) = 0;
@@ -85,11 +87,11 @@ public:
     virtual HResult ExpandWithMode(uint32_t count, const CZDIM* items, uint32_t mode, IUnknown** context,
                                    uint32_t* found, CZDIM** out) = 0;
 };
-class IqxProjectAssemblyService : public IUnknown {  // of the framework object's services
+class IqxProjectAssemblyService : public IUnknown {  // a service of the framework object
 public:
     virtual HResult CreateAssemblyDeployment(IqxAssemblyDeploymentWrapper** out) = 0;
 };
-class IqxAssemblyDeployment : public IUnknown {  // of a provider
+class IqxAssemblyDeployment : public IUnknown {  // a provider may have it
 public:
     virtual HResult BeginAssemblyDeployment() = 0;
     virtual HResult EndAssemblyDeployment() = 0;
@@ -113,16 +115,18 @@ public:
 };
 class IqxAssemblyUndeployContext : public IUnknown {
 public:
-    // provider: the framework object, which finds the items that the targets are.
+    // provider: the framework object, which finds the items of the targets.
     virtual HResult AddAssemblies(uint32_t count, const wchar_t* const* names, const CZDIM* targets,
                                   IUnknown* provider) = 0;
-    virtual HResult GetTargets(uint32_t* count, CZDIM** out) = 0;  // what the records point to stays the context's
+    // The names and arrays in the records still belong to the context.
+    virtual HResult GetTargets(uint32_t* count, CZDIM** out) = 0;
     virtual HResult GetAssemblyNames(const CZDIM* target, uint32_t* count, wchar_t*** out) = 0;
     virtual HResult GetEndPoints(uint32_t* count, IqxAssemblyHostEndPoint*** out) = 0;
-    virtual HResult GetEndPoint(const CZDIM* target, IqxAssemblyHostEndPoint** out) = 0;  // *out stays without one
+    // *out is unchanged when there is none.
+    virtual HResult GetEndPoint(const CZDIM* target, IqxAssemblyHostEndPoint** out) = 0;
     virtual HResult ReleaseEndPoints() = 0;
 };
-class IqxAssemblyUndeploymentFactory : public IUnknown {  // of a provider
+class IqxAssemblyUndeploymentFactory : public IUnknown {  // a provider may have it
 public:
     virtual HResult GetUndeploymentExperts(uint32_t* count, QXGuidType** kinds, IUnknown*** experts) = 0;
 };
@@ -130,14 +134,14 @@ constexpr InterfaceId kIqxAssemblyUndeployContextId = MakeInterfaceId(0x8931C656
 constexpr InterfaceId kIqxAssemblyUndeploymentFactoryId =
     MakeInterfaceId(0x60A84F7C, 0x1224, 0x48CD, 0x8B5BDBFE1B8AB52B);
 
-// ---- A run. Its calls come in this order; what it finds may be asked for at any time.
+// ---- A deployment. Its functions are called in this order; conflicts and items may be asked for at any time.
 
 class IqxDeploymentFramework : public IUnknown {
 public:
     virtual HResult Answer3() = 0;
     virtual HResult GetConflictWrappers(uint32_t* count, IqxPocoConflictWrapper*** out) = 0;
     virtual HResult GetItemWrappers(uint32_t* count, IqxPocoItemWrapper*** out) = 0;
-    virtual HResult GetItemWrapper(CZDIM item, IqxPocoItemWrapper** out) = 0;  // null for none
+    virtual HResult GetItemWrapper(CZDIM item, IqxPocoItemWrapper** out) = 0;  // null when there is no such item
     virtual HResult BeginPreprocessing() = 0;
     virtual HResult DoNextPreprocessStep() = 0;
     virtual HResult BeginProcessing(uint32_t* steps) = 0;
@@ -145,16 +149,16 @@ public:
                                       uint32_t* failed, uint32_t* warned) = 0;
     virtual HResult EndDeployment(uint32_t isCancelled) = 0;
 };
-// What a provider finds attached to the project's site while a deployment runs.
+// A provider finds this object attached to the project's site while a deployment runs.
 class IqxDeployDialogSite : public IUnknown {
 public:
-    virtual HResult CheckProgress(uint32_t* isDone) = 0;  // 0x80004004: the user cancels
+    virtual HResult CheckProgress(uint32_t* isDone) = 0;  // 0x80004004: the user has cancelled
     virtual HResult AppendLine(const wchar_t* text, uint32_t flag) = 0;
 };
-// Who logs in at a machine. Both texts are UTF-8, and gone after the call.
+// Takes the name and the password for a machine. Both texts are UTF-8, and valid only during the call.
 class CredentialsSink {
 public:
-    virtual HResult TakeCredentials(const char* user, const char* password) = 0;  // 0: they were right
+    virtual HResult TakeCredentials(const char* user, const char* password) = 0;  // 0: accepted
 
 protected:
     ~CredentialsSink() = default;

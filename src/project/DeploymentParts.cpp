@@ -10,7 +10,7 @@
 constexpr HResult kHResultDone = 1;
 
 std::vector<CPocoItem*> FlattenNodes(CPocoItem* node) {
-    std::vector<CPocoItem*> found, waiting;  // the last one that waits comes next
+    std::vector<CPocoItem*> found, waiting;  // waiting: the last item is visited next
     std::unordered_set<const CPocoItem*> known;
     if (node) waiting.push_back(node);
     while (!waiting.empty()) {
@@ -45,7 +45,7 @@ HResult CDeploymentBase::CollectConflicts(std::vector<CPocoConflict*>* out) {
     return kHResultOK;
 }
 
-// One by one.
+// Deploying items one by one.
 
 HResult CRTDeploymentWrapper::Prepare() {
     InterfaceRef<IqxProjectDeployContext> context;
@@ -64,7 +64,7 @@ HResult CRTDeploymentWrapper::EndDeployment(bool isCancelled) {
     return kHResultOK;
 }
 
-// The text between two marks; false when they aren't both there, in this order.
+// Finds the text between two marks; false unless both are there, in this order.
 static bool FindSpan(const std::string& text, const std::string& mark, std::string* span) {
     const size_t begin = text.find('<' + mark + '>'), end = text.find("</" + mark + '>');
     if (begin == std::string::npos || end == std::string::npos || end < begin) return false;
@@ -103,7 +103,7 @@ HResult CRTDeploymentWrapper::DoNextProcessStep(bool isSilent, DeployStep* step)
     return m_operation->GetCurrentItem(&item) ? kHResultDone : kHResultOK;
 }
 
-// As assemblies.
+// Deploying items as assemblies.
 
 CAssemblyDeploymentWrapper::CAssemblyDeploymentWrapper(IUnknown* observer, IpzOrvel4* orvel,
                                                        std::vector<ItemIdentifier> items, uint32_t mode)

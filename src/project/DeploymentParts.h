@@ -7,15 +7,15 @@
 #include "project/DeploymentModel.h"
 #include "project/PocoManager.h"
 
-// What one step of a deployment answers beside its result.
+// The details of one step of a deployment.
 struct DeployStep {
     HResult status = kHResultOK;
     std::string message;     // a line of the report
-    std::string statusText;  // mostly empty
+    std::string statusText;  // empty for most steps
     bool hasFailed = false, hasWarned = false;
 };
 
-// All below the node, each once, in the order in which they are first met.
+// All items below the node, each once, in the order in which they are found.
 std::vector<CPocoItem*> FlattenNodes(CPocoItem* node);
 
 class CDeploymentBase {
@@ -32,10 +32,10 @@ public:
     virtual HResult DoNextProcessStep(bool isSilent, DeployStep* step) = 0;
     virtual HResult EndDeployment(bool isCancelled) = 0;
     HResult CollectConflicts(std::vector<CPocoConflict*>* out);
-    CPocoManager* GetOperation() const { return m_operation.get(); }  // null when there is none
+    CPocoManager* GetOperation() const { return m_operation.get(); }  // null before Prepare, or when it failed
 
 protected:
-    // With a copy operation over the context, and the experts to do it.
+    // Starts a copy operation for the items of the context, with the experts that do the work.
     HResult BeginOperation(std::vector<CopyExpert> experts, IUnknown* context);
 
     const InterfaceRef<IUnknown> m_observer;
@@ -46,10 +46,10 @@ protected:
 
 private:
     std::vector<CPocoConflict*> m_conflicts;
-    bool m_hasConflicts = false;  // has asked for them
+    bool m_hasConflicts = false;  // m_conflicts has been filled
 };
 
-class CRTDeploymentWrapper final : public CDeploymentBase {  // one by one
+class CRTDeploymentWrapper final : public CDeploymentBase {  // deploys items one by one
 public:
     using CDeploymentBase::CDeploymentBase;
     ~CRTDeploymentWrapper() override { CRTDeploymentWrapper::EndDeployment(false); }
@@ -77,5 +77,5 @@ private:
     const uint32_t m_mode;
     InterfaceRef<IqxAssemblyDeploymentWrapper> m_deployment;
     InterfaceRef<IqxAssemblyDeployContext> m_context;
-    uint32_t m_stepCount = 0, m_stepsDone = 0;  // of preprocessing
+    uint32_t m_stepCount = 0, m_stepsDone = 0;  // steps of preprocessing
 };

@@ -16,16 +16,17 @@
 #include "vi/VISet.h"
 
 constexpr const char* kFollowsDisk = "ZD.DISK";
-constexpr uint32_t kFileHasGone = 0x80000001;  // a change of a VI
+constexpr uint32_t kFileHasGone = 0x80000001;  // marks a VI as changed, since its file has gone
 
-using Life = std::shared_ptr<CProjectItem*>;  // handlers may delete items at any turn
+// Null when the item has been deleted, as event handlers may do at any time.
+using Life = std::shared_ptr<CProjectItem*>;
 
 static CProjectItem* SearchPlace(CProjectItem& item) {
     CProjectItem* const target = item.GetTarget();
     return target ? target : item.GetProject();
 }
 
-// Visits the folders that follow the disk, without those in other targets or in each other.
+// Visits the folders that follow the disk, except folders in other targets, and folders in a folder already visited.
 template <class Visit>
 static void VisitAutoPopulating(CProjectItem& parent, const Visit& visit) {
     for (ProjectItemIterator children(&parent); CProjectItem* const child = children.Next();) {
@@ -71,7 +72,7 @@ static void SwitchOff(CProjectItem& item) {
         child->IsAutoPopulatingFolder() ? SwitchOff(*child) : child->ClearFlags(kItemSeen);
 }
 
-// A folder in this one needs no watch of its own.
+// Folders that lie within this one on disk are switched off: they need no watch of their own.
 static void ReleaseFoldersWithin(CProjectItem& item, const PathRef& folder) {
     std::vector<Life> released;
     VisitAutoPopulating(*SearchPlace(item), [&](CProjectItem& other) {
@@ -116,13 +117,14 @@ void RestoreAutoPopulating(CProjectItem& item) {
     if (!item.IsAutoPopulatingFolder()) Follow(item, folder, true);
 }
 
-// Items and disk.
+// Bringing items in step with the disk.
 namespace {
 
 class Pass {
 public:
     explicit Pass(const CProjectItem& top) : m_top(top.GetLife()) {}
-    bool Sync(const Life& folder, const PathRef& path, const std::vector<DiskEntry>& entries);  // false: stopped
+    // False: stopped by the user.
+    bool Sync(const Life& folder, const PathRef& path, const std::vector<DiskEntry>& entries);
 
 private:
     using Names = std::unordered_multimap<std::string, Life>;
@@ -136,11 +138,11 @@ private:
     static bool Sweep(CProjectItem& item, const PathRef& folder);
 
     const Life m_top;
-    Names m_files;  // of the target, wherever they stand, by KeyOf; collected when they are needed
+    Names m_files;  // all items for files in the target, by KeyOf; collected when first needed
     bool m_hasFiles = false;
 };
 
-// Many folders may have a file of the same name.
+// The file's name alone won't do: many folders may have a file of the same name.
 static std::string KeyOf(const PathRef& file) {
     return file.Parent().ElementName() + "/" + file.ElementName();
 }
@@ -161,8 +163,8 @@ void Pass::CollectFiles(const CProjectItem& parent) {
     }
 }
 
-// The target may have an item for the file elsewhere: it comes here, unless a library lists it, or it was here already
-// and the user has moved it to where no folder follows the disk.
+// Makes an item for the file. If the target has one elsewhere, that is moved here, unless it belongs to a library, or
+// the user has moved it from here to a folder that doesn't follow the disk.
 CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) {
     if (!std::exchange(m_hasFiles, true)) CollectFiles(*SearchPlace(folder));
     if (CProjectItem* const known = FindItem(m_files, KeyOf(path), path, false)) {
@@ -172,11 +174,12 @@ CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) {
     }
     CProjectItem* made = nullptr;
     folder.AddItemForPath(path, &made);
-    if (made) CollectFiles(*made);  // a library brings its members
+    if (made) CollectFiles(*made);  // a new library also brings items for its members
     return made;
 }
 
-// Of an item that nothing on disk stands for any more. False: its file is elsewhere, and so its place is, too.
+// Removes an item that has no file or folder in this place any more. False when its file lies elsewhere, and the item
+// should be moved.
 bool Pass::Sweep(CProjectItem& item, const PathRef& folder) {
     const bool isVirtual = item.HasEmptyURL();
     if (isVirtual && !item.IsFolder()) return true;
@@ -221,7 +224,7 @@ bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskE
         if (!isFolder) (*life)->SetFlags(kItemSeen, true);
         seen.insert(*life);
     }
-    // From the last one: of many that go, each would move all those behind it.
+    // Removes from the last item on: otherwise each removal would move all the items behind it.
     std::vector<Life> elsewhere;
     for (const Life& child : std::views::reverse(children)) {
         if (*child && !seen.contains(*child) && (*child)->GetParent() == *folder && !Sweep(**child, path))
@@ -229,7 +232,7 @@ bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskE
         if (!*m_top || !*folder) return true;
     }
     for (const Life& child : std::views::reverse(elsewhere)) {
-        if (*child) (*child)->ClearFlags(kItemSeen);  // its own folder takes it back
+        if (*child) (*child)->ClearFlags(kItemSeen);  // lets the folder where the file lies take the item back
         if (*child) (*child)->MoveItem(InsertAt::kEnd, nullptr, SearchPlace(**child));
         if (!*m_top || !*folder) return true;
     }

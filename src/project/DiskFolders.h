@@ -1,4 +1,4 @@
-// Folders of projects that show a folder on disk: they have its name, and an item for each file and folder in it. For
+// Folders of projects that follow a folder on disk: they have its name, and an item for each file and folder in it. For
 // the UI thread.
 #pragma once
 #include "mgcore/PathRef.h"
@@ -6,11 +6,13 @@
 
 class CProjectItem;
 
-// It stays off when the folder is missing, another item of the target shows it already, or an item beside it has its
-// name. Off, the items stay, and the folder is no longer on disk.
+// Lets an item follow a folder on disk, or ends that, and keeps its items. Has no effect when the folder is missing,
+// when another item of the target follows it already, or when a neighbouring item has its name.
 void SetAutoPopulating(CProjectItem& item, bool on, const PathRef& folder = PathRef());
-// As the project's file says. A folder whose disk is away is empty until somebody reads the disk again.
+// Lets the item follow its folder if the project's file says so. When the folder's disk is missing, the item is empty
+// until the disk is read again.
 void RestoreAutoPopulating(CProjectItem& item);
 
-// Brings the items of a folder in step with the disk. False: the user has stopped it, and it is off.
+// Brings the items of a folder in step with the disk. False when the user stops it; the item then no longer follows the
+// disk.
 bool ApplyDiskEntries(CProjectItem& folder, const PathRef& path, const DiskEntries& entries);

@@ -14,7 +14,7 @@ struct EIOType {
     QXGuidType type;
     char kind[5];
 };
-// Some kinds have a second type, whose items have no link objects.
+// Some kinds have two types; items of the second type have no link objects.
 constexpr EIOType kEIOTypes[] = {
     {MakeGuid(0xA117026A, 0xAD51, 0x4C63, 0x8341085C842E9D22), "EiLD"},
     {MakeGuid(0x0E15E0F5, 0xB1A1, 0x44BC, 0x9ECBB62BAA106374), "EiFD"},
@@ -53,11 +53,12 @@ constexpr EIOType kEIOTypes[] = {
 constexpr QXGuidType kItemTypeFPGABuild = MakeGuid(0xF4C2B394, 0xC5C5, 0x4996, 0xB2AAF856A474C101),
                      kItemTypeFPGACompilation = MakeGuid(0xF4C5E96F, 0x7410, 0x48A5, 0xBB873559BC9B167F);
 
-// Only in an FPGA target, and in the project's context whatever that of the target.
+// True for items that have a link object only within an FPGA target, and always one in the project's context, whatever
+// the context of the target.
 bool BelongsToFPGATarget(const CProjectItem& item) {
     return item.IsOfType(kItemTypeVI) || item.IsOfType(kItemTypeFPGABuild) || item.IsOfType(kItemTypeFPGACompilation);
 }
-// Those that VIs bring along are called like that, whatever is around them.
+// True for the kinds that VIs bring along: their names don't include what is around them.
 bool HasPlainName(uint32_t kind) {
     constexpr char kKinds[][5] = {"EiFL", "EiML", "EiRL", "EiHL", "EiL0", "EiL1", "EiL2", "EiL3", "EiL4"};
     return std::any_of(std::begin(kKinds), std::end(kKinds), [&](const char(&one)[5]) { return FourCC(one) == kind; });
@@ -75,7 +76,7 @@ class EIOLinkObj final : public ContainerItemLinkObj {
 public:
     EIOLinkObj(const LinkIdentity& identity, uint32_t kind, LinkObj** place)
         : ContainerItemLinkObj(identity), m_kind(kind), m_place(place) {
-        SetPurgeability(false);  // it goes with the item
+        SetPurgeability(false);  // lives as long as the item
     }
     uint32_t GetType() const override { return m_kind; }
     bool IsKindOf(uint32_t type) const override {
@@ -85,7 +86,7 @@ public:
 private:
     ~EIOLinkObj() override { *m_place = nullptr; }
     const uint32_t m_kind;
-    LinkObj** const m_place;  // of the item's pointer to it
+    LinkObj** const m_place;  // where the item's pointer to this object is
 };
 
 }  // namespace

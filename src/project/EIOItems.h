@@ -7,15 +7,15 @@
 
 class CProjectItem;
 
-constexpr uint32_t kEIOLink = FourCC("EiLO");  // a kind that all of these are of
+constexpr uint32_t kEIOLink = FourCC("EiLO");  // every link object of such an item is also of this kind
 
-// Of a type that has such items its kind, such as "EiFV" for VIs; 0 for others.
+// The kind of link object for items of a type, such as "EiFV" for VIs; 0 for types that have none.
 uint32_t GetEIOKind(const QXGuidType& type);
-// The names of the libraries around the item up to its FPGA target, and its own, each with its type. Empty for a VI or
-// a build that stands in no FPGA target.
+// The item's name and type, after those of the libraries around it up to its FPGA target. Empty for a VI or a build
+// outside of FPGA targets.
 std::string GetEIOScopeName(const CProjectItem& item);
 
-// The item's link object, which comes and goes with it.
+// Owns the item's link object: makes it, and removes it together with the item.
 class EIOItemLink {
 public:
     static std::shared_ptr<EIOItemLink> Make(CProjectItem& item);  // null for an item that has none
@@ -23,7 +23,7 @@ public:
     ~EIOItemLink();
     EIOItemLink(const EIOItemLink&) = delete;
     EIOItemLink& operator=(const EIOItemLink&) = delete;
-    MgErr Update(CProjectItem& item);  // by the names as they are now
+    MgErr Update(CProjectItem& item);  // gives the object the item's present name
 
 private:
     LinkObj* m_object = nullptr;

@@ -18,9 +18,9 @@ namespace {
 struct BuildSetting {
     enum Kind { kText, kSwitch, kNumber } kind;
     const wchar_t* name;
-    const char* standard;  // of a text; what follows a number
+    const char* standard;  // the value of a missing text; the characters behind a number
 };
-// Bitfiles hold these texts: neither the order nor a wrong letter may change.
+// Bitfiles contain the text made of these names: never change their order or spelling.
 constexpr BuildSetting kBuildSettings[] = {
     {BuildSetting::kText, L"BuildSpecDecription", ""},
     {BuildSetting::kSwitch, L"AllowEnableRemoval", ""},
@@ -94,7 +94,8 @@ MgErr ComputeVISignature(CProjectItem* item, std::string* text) {
         for (int32_t i = 0; i < bytes.cnt; i++)
             for (const int digit : {bytes.str[i] >> 4, bytes.str[i] & 15}) *text += "0123456789ABCDEF"[digit];
         IqxProjectItem* wrapper = nullptr;
-        if (!*life || CProjectItem::GetWrapper(*life, &wrapper) < 0) return kErrBadArg;  // loading may remove it
+        // Loading may have removed the item.
+        if (!*life || CProjectItem::GetWrapper(*life, &wrapper) < 0) return kErrBadArg;
         const InterfaceRef<IqxProjectItem> held(wrapper);
         IqxProjectPropertyBag* bag = nullptr;
         if (wrapper->GetPropertyBag(&bag) < 0 || !bag) {
@@ -129,7 +130,7 @@ HResult CProjectServerSite::GetIOSignatureText(IUnknown* object, wchar_t** out) 
     return out ? GiveWideStr(text, out) : kHResultOK;
 }
 
-// Nobody needs them while programs run.
+// The engine needs no such identifiers while programs run.
 uint64_t EIOGetViScopedUniqueID(void) {
     return 0;
 }

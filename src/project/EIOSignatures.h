@@ -1,4 +1,4 @@
-// By what builds for FPGAs are told apart, as texts.
+// Texts by which FPGA builds are told apart.
 #pragma once
 #include <string>
 
@@ -7,8 +7,8 @@
 class CProjectItem;
 class IqxProjectPropertyBag;
 
-// The settings of a build, one after the other; builds with the same settings have the same text.
+// The settings of a build, one after the other; builds with equal settings have equal texts.
 std::string GetBuildSpecSignatureText(IqxProjectPropertyBag& bag);
-// The digest of the VI that the item stands for and of all that it calls, which is loaded when need be. The item keeps
-// it as a property. A dependency has none.
+// Computes the digest of an item's VI and of everything that the VI calls, loading it if necessary. The item keeps the
+// digest as a property. Dependencies have no digest.
 MgErr ComputeVISignature(CProjectItem* item, std::string* text);

@@ -1,4 +1,4 @@
-// Files come into a project: which modules make items of them, by the endings of their names.
+// Finds the modules that can make project items of files, by the endings of the names, and adds files to projects.
 //
 //     const AddFilesBindingMap bindings(*folder);
 //     const std::string filter = bindings.GetFilter();  // for a dialog in which the user chooses files
@@ -22,19 +22,21 @@ class AddFilesBindingMap {
 public:
     struct Binding {
         InterfaceRef<IqxProjectBind> module;
-        QXGuidType type;  // of the item
+        QXGuidType type;  // the type of the items that the module makes
     };
-    // Of modules that offer something for what stands below the item.
+    // Asks the modules that offer something for items below the given one.
     explicit AddFilesBindingMap(CProjectItem& item);
     std::string GetFilter() const;  // "*.ctl;*.vi;*.*"; empty when nobody binds files
-    // For names without an ending the usual one counts. *takesAny: there are none but those that take every file. Null
-    // for none.
+    // The modules for a file; null when there are none. usualEnding: counts for names without an ending. *takesAny: the
+    // modules found are those that take every file.
     const std::vector<Binding>* FindBindingsForFile(const std::string& name, const std::string& usualEnding = {},
                                                     bool* takesAny = nullptr) const;
 
 private:
-    std::map<zd::pemso::WideString, std::vector<Binding>> m_byEnding;  // in any case; empty: any file
+    // The key is the ending, whose case doesn't matter; empty for any file.
+    std::map<zd::pemso::WideString, std::vector<Binding>> m_byEnding;
 };
 
-// What the engine doesn't know becomes what a module makes of it; the user may be asked, see ResolveItemLinkObj.
+// Adds a file to the project. A type of file that the engine doesn't know becomes whatever a module makes of it. The
+// user may be asked; see ResolveItemLinkObj.
 MgErr AddFile(CProjectItem& parent, const PathRef& path, const AddFilesBindingMap& bindings, CProjectItem** out);

@@ -17,13 +17,13 @@ namespace {
 
 struct Watched {
     QXGuidType item;
-    PathRef folder;       // its text is made by whoever holds the mutex
-    DiskEntries entries;  // null until it can be read
-    uint64_t reading;     // which one these are of: an older one may end later
+    PathRef folder;       // the text of the path is made only by a thread that holds the mutex
+    DiskEntries entries;  // null until the folder has been read
+    uint64_t reading;     // the number of the reading that gave the entries; earlier readings may end later
     bool isToBeRead = false, isToBeApplied = false;
 };
 
-// The thread holds the mutex only to look at the list; folders are read and items changed without it.
+// Threads hold the mutex only to look at the list. They read folders and change items without it.
 struct Monitor {
     std::mutex mutex;
     std::condition_variable woken;
@@ -31,9 +31,9 @@ struct Monitor {
     ThThread thread = nullptr;
     bool ends = false, isPosted = false, isPending = false;
     int32_t delays = 0;
-    uint64_t readings = 0;           // that have begun
-    uint32_t readers = 0;            // at work
-    std::vector<QXGuidType> queued;  // projects that are to be read a little later; of the UI thread
+    uint64_t readings = 0;           // how many readings have begun
+    uint32_t readers = 0;            // threads that are reading a folder
+    std::vector<QXGuidType> queued;  // projects whose folders are to be read a little later; only for the UI thread
 };
 Monitor& Its() {
     static Monitor& monitor = *new Monitor;
@@ -46,7 +46,7 @@ Watched* FindLocked(const QXGuidType& item) {
     return found == all.end() ? nullptr : &*found;
 }
 
-// The user may have switched a folder off by the time that its turn comes.
+// Applies what has been read. Items that no longer follow the disk are left alone.
 void ProcessDiskChanges(uint64_t, uint64_t, uint64_t, uint64_t) {
     Monitor& its = Its();
     std::vector<Watched> ready;
@@ -72,7 +72,8 @@ void PostLocked() {
         its.isPosted = !PostUserProcEvent(ProcessDiskChanges, 0, 0, 0, 0, false, nullptr, LoopKind::kRootNotBusy3);
 }
 
-// Folders that cannot be read keep what they had: a disk may be away for a moment.
+// Reads the folders that are marked. A folder that can't be read keeps its old entries: its disk may be away for a
+// moment.
 void ReadWhatIsAsked(std::unique_lock<std::mutex>& hold) {
     Monitor& its = Its();
     const auto isAsked = [](const Watched& one) { return one.isToBeRead; };
@@ -184,7 +185,7 @@ void ProcessDiskChangesNow(CProject* project) {
     {
         std::unique_lock hold(Its().mutex);
         ReadWhatIsAsked(hold);
-        Its().woken.wait(hold, [] { return !Its().readers; });  // the thread may have taken some
+        Its().woken.wait(hold, [] { return !Its().readers; });  // the other thread may be reading some of them
     }
     ProcessDiskChanges(0, 0, 0, 0);
 }

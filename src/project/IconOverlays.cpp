@@ -18,7 +18,7 @@ int32_t ComposeOverlayIcon(int32_t icon, const std::vector<std::string>& overlay
     const auto place = [](int16_t left) { return Rect{0, left, kSize, static_cast<int16_t>(left + kSize)}; };
     const Rect bounds = {0, 0, kSize, static_cast<int16_t>(isWide ? kSize + kColumn : kSize)};
     const WSetupScope anyWindow(CurDrawWindow());
-    int32_t picture = 0;  // recorded: what shows through the images shows through it
+    int32_t picture = 0;  // a recording, not a bitmap: the images stay transparent where they are
     if (ICreatePict(nullptr, &bounds, 0, nullptr, 0, &picture)) return icon;
     const ImagePort drawing(picture);
     const auto draw = [&](int32_t image, int16_t left) {

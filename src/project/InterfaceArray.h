@@ -1,4 +1,4 @@
-// Arrays of interfaces as modules pass them: of malloc, with a reference to each.
+// Arrays of interfaces that modules pass to each other: they come from malloc, and hold a reference to each element.
 #pragma once
 #include <cstdlib>
 #include <vector>
@@ -17,7 +17,7 @@ InterfaceList<Interface> TakeInterfaces(Interface** array, uint32_t count) {
     return list;
 }
 
-// Null for an empty list.
+// Makes an array for a module; null for an empty list.
 template <class Interface>
 HResult GiveInterfaces(InterfaceList<Interface> list, uint32_t* count, Interface*** out) {
     if (count) *count = 0;

@@ -1,4 +1,4 @@
-// What programs read of the items of projects, and have done with them.
+// The properties and methods that programs use of project items.
 #include <algorithm>
 
 #include "context/ContextConfig.h"
@@ -28,9 +28,9 @@
 
 constexpr uint32_t kHasVI = 0x20;
 
-// The tree.
+// The tree of items.
 
-// Of packed libraries only what others may use is shown.
+// Of packed libraries, programs see only the items that others may use.
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
     const LibraryItem* const member = item.GetLibraryMembership();
@@ -70,7 +70,8 @@ static CProjectItem* FindItemByFilePath(CProjectItem& start, const PathRef& path
 
 // Properties.
 
-// Other machines get what the list of the application has that they ask, and that of the VI's own.
+// Whether the caller may have a reference to the VI. Other machines may have the VIs that the application's access list
+// allows.
 static bool MayHaveVI(const ItemPropertyCall& call, const std::string& name, Path path) {
     return call.request.options & kLocalRequest ||
            VIAccessAllowed(BuildVIAccessList(GetContextConfig(call.application.context)->viAccess), name, path);
@@ -125,7 +126,7 @@ MgErr GiveIcon(const QXDataPtr& value, int32_t icon) {
     ImageData made = {};
     const MgErr err = IImageToImageDataWithMask(icon, &made, kDesktopGround);
     if (!err) std::swap(*static_cast<ImageData*>(value.data), made);
-    IDisposeImageData(&made);  // what was there before
+    IDisposeImageData(&made);  // the image that the program passed in
     return err;
 }
 static MgErr GiveItemIcon(const ItemPropertyCall& call) {
@@ -137,7 +138,7 @@ static MgErr GiveItemIcon(const ItemPropertyCall& call) {
     return GiveIcon(call.Value(), static_cast<int32_t>(icon));
 }
 
-// The face of the item, by which its module knows it.
+// Gives the identifier by which the item's module knows it.
 static MgErr GiveIdentityOfFace(const ItemPropertyCall& call) {
     constexpr uint32_t kAsName = 0x35B53C13;
     const QXGuidType id = call.item.HasItemUI() ? GetObjectTypeID(call.item.GetItemUI()) : *QXGuidNull();
@@ -244,18 +245,18 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
 
 // Methods.
 
-// Not into a folder that follows the disk: what lies there says what it shows.
+// Whether files may be added below the item: not to folders that follow the disk, which show what is there.
 static bool TakesPath(const CProjectItem& item, const PathRef& path) {
     return path.Depth() && !item.IsAutoPopulatingFolder() && !item.IsInsideAutoPopulatingFolder();
 }
 
-// All that can be made; the first error, with which the program gets no references.
+// Adds an item for each name, as far as possible. After any error the program gets the first error, and no references.
 static MgErr AddItems(const ItemMethodCall& call) {
     const QXGuidType type = GetItemTypeFromName(call.given.Text(2));
     if (QXGuidEqual(type, *QXGuidNull())) return kErrBadArg;
     const AutoCloseOperation closing;
     const std::shared_ptr<CProjectItem*> parent = call.item.GetLife();
-    std::vector<std::shared_ptr<CProjectItem*>> lives;  // whoever hears of the next one may remove these
+    std::vector<std::shared_ptr<CProjectItem*>> lives;  // handlers of an addition may remove earlier items
     MgErr result = kErrNone;
     for (const std::string& name : call.Texts(1)) {
         CProjectItem* item = nullptr;
@@ -269,7 +270,7 @@ static MgErr AddItems(const ItemMethodCall& call) {
     return result ? result : call.GiveItems(0, made);
 }
 
-// What is in memory of the project's files closes, unless somebody needs it.
+// Closes the project's files in memory, except those that are still in use.
 static void CloseWhatItHas(CProjectItem& item) {
     AutoCloseOperation closing;
     const LinkObj* const project = item.GetProjectLinkObj();
@@ -284,7 +285,7 @@ static void CloseWhatItHas(CProjectItem& item) {
     closing.Execute();
 }
 
-// Files, one on each line, as a drop from elsewhere has them.
+// Adds files. The text has one path on each line, as texts dropped from other programs do.
 static MgErr AddItemsFromText(const ItemMethodCall& call) {
     const ProjectBusyScope busy;
     const std::string text = call.given.Text(2);
@@ -329,7 +330,7 @@ MgErr DoItemMethod(const ItemMethodCall& call) {
         case 0x35B5380A:
             call.item.GetItemUI();
             return kErrNone;
-        case 0x35B5380B: {  // its module hears of it
+        case 0x35B5380B: {  // tells the item's module that it has changed
             const ProjectCallPause recorded;
             DeferChanges(call.item, kItemHasChanged, call.given.Bool(1));
             TellDeferredChanges();
@@ -344,7 +345,7 @@ MgErr DoItemMethod(const ItemMethodCall& call) {
         case 0x35B53829:
             return ListByType(call);
         case 0x35B5381C:
-            return kErrNone;  // a switch that nobody asks any more
+            return kErrNone;  // sets a switch that has no effect any more
         case 0x35B5381D: {
             const InterfaceRef<IpzProjectItemUI> face(
                 QueryFor<IpzProjectItemUI>(call.item.GetItemUI(), kIpzProjectItemUIId));
@@ -376,7 +377,7 @@ MgErr DoItemMethod(const ItemMethodCall& call) {
             return kErrNone;
         }
         case 0x35B53828:
-            // What stands for a file in memory follows that.
+            // An item whose file is in memory keeps that file's path.
             if (!call.given.GetPath(1) || GetLinkTarget(call.item)) return kErrBadArg;
             call.item.SetURL(PathRef(call.given.GetPath(1)));
             return kErrNone;
@@ -389,7 +390,7 @@ MgErr DoItemMethod(const ItemMethodCall& call) {
     }
 }
 
-// Machines.
+// Properties and methods of machines.
 
 static MgErr GiveRefnum(const ItemPropertyCall& call, uint32_t refnum) {
     call.Give(refnum);
@@ -421,7 +422,7 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
 
 MgErr DoTargetMethod(const ItemMethodCall& call) {
     constexpr uint32_t kRefresh = 0x6851E401, kRefreshAll = 0x6851E402, kFindByPath = 0x6851E403;
-    // What items depend on is as the project's file has it.
+    // Dependencies aren't computed again: they stay as the project's file lists them.
     if (call.request.id == kRefresh || call.request.id == kRefreshAll) return kErrNone;
     if (call.request.id != kFindByPath) return kErrNotServed;
     const PathRef path = call.given.GetPath(1) ? PathRef(call.given.GetPath(1)) : PathRef();

@@ -1,4 +1,4 @@
-// CZDIM records, by which modules name items: copying, comparing and listing them.
+// Copies, compares and lists CZDIM records, by which modules name items.
 #pragma once
 #include <vector>
 
@@ -20,18 +20,18 @@ public:
     }
     ~ItemIdentifier() { Clear(this); }
 
-    // For records of others, which must be valid: what they had is freed.
+    // Assign and Clear are for records that others own. A record must be valid: its old contents are freed.
     static void Assign(CZDIM* to, const CZDIM& from);  // throws std::bad_alloc
     static void Clear(CZDIM* item);
 };
 
-// Below 0, 0 or above: by type, item, name in any case, number.
+// Below 0, 0 or above. Compares types, identifiers, names without regard to case, and numbers, in this order.
 int32_t CompareItemIdentifiers(const CZDIM& a, const CZDIM& b);
 struct LessItemIdentifier {
     bool operator()(const CZDIM& a, const CZDIM& b) const { return CompareItemIdentifiers(a, b) < 0; }
 };
 
-// An enumerator with one reference. Two habits of answering Next are known to its users: 1 when fewer came than were
-// asked for, or 0 as soon as any came.
+// Makes an enumerator with one reference. Its users expect one of two results of Next when fewer items are left than
+// they ask for: 1, or 0 as long as there are any.
 enum class ShortAnswer { kNo, kYes };
 IEnumZDIM* NewItemEnumerator(std::vector<ItemIdentifier> items, ShortAnswer whenFewer = ShortAnswer::kNo);

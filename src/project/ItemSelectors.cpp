@@ -34,7 +34,8 @@ private:
     const std::string m_name;
 };
 
-// Whether the faces of a type have an interface. What stands for a missing module says nothing of the type.
+// Remembers for each type of item whether its faces have an interface. Faces that stand in for a missing module don't
+// count.
 class TypeCache {
 public:
     explicit TypeCache(const InterfaceId& id) : m_id(id) {}

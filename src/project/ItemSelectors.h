@@ -1,5 +1,5 @@
-// What to look for with IqxProjectItem::FindItem and FindItems: a machine by its name, and an item by its name where
-// variables may stand. Both come with a reference; letter case doesn't count.
+// Conditions for IqxProjectItem::FindItem and FindItems. One finds a machine by its name; the other finds items by name
+// that variables may stand in. Both come with a reference; the case of letters doesn't matter.
 #pragma once
 #include <string>
 #include <vector>
@@ -9,6 +9,7 @@
 class IqxProjectItemSelector;
 
 IqxProjectItemSelector* NewComputingDeviceSelector(const std::string& name);
-// Of one of the types, or one in which variables have their names. searchesNamespaces: also what is in such items.
+// Finds items of one of the types, and items whose faces can have variables. searchesNamespaces: also looks into items
+// that are namespaces.
 IqxProjectItemSelector* NewItemNameSelector(const std::string& name, const std::vector<QXGuidType>& types,
                                             bool searchesNamespaces);

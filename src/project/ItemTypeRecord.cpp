@@ -34,7 +34,7 @@ HResult ProjectItemType::CreateNew(CProjectItem** out) const {
     if (ready < 0) return ready;
     ItemIdentifier made;
     const HResult result = wizard->CreateItem(&m_target, m_type, prepared, &made);
-    const CProjectItem* const parent = *m_parentItem;  // which the wizard may have removed
+    const CProjectItem* const parent = *m_parentItem;  // null when the wizard has removed the item
     if (result >= 0 && parent) *out = parent->GetProject()->FindItemByGUID(made.id);
     return result;
 }
@@ -109,7 +109,8 @@ MgErr ListCreatableItemTypes(CProjectItem& item, const QXGuidType& provider, New
             if (!*life) return kErrBadArg;
         }
     }
-    // Each stands below the first one of the type that it names; when nobody offers that, nowhere.
+    // Builds the tree: each type stands below the first offer of the type that it names as its parent, and is left out
+    // when nobody offers that.
     std::map<QXGuidType, ProjectItemType::Ref, LessGuid> byType;
     for (const Offer& offer : offers) byType.emplace(offer.type->GetTypeGUID(), offer.type);
     for (const Offer& offer : offers) {

@@ -1,5 +1,5 @@
-// A kind of item that can be made below another one, as the wizard of a provider offers it. Programs get them as a
-// tree: whoever holds one holds all below it.
+// A type of item that can be made below a given item, as a provider's wizard offers it. Programs get these types as a
+// tree: whoever holds one also holds those below it.
 #pragma once
 #include <memory>
 #include <string>
@@ -20,11 +20,12 @@ public:
     const std::string& GetName() const { return m_name; }
     int32_t GetIcon() const { return m_icon; }
     bool GetFlag() const { return m_flag; }
-    Ref GetParent() const { return m_parent.lock(); }  // null for none, and when it has gone
+    Ref GetParent() const { return m_parent.lock(); }  // null at the top, and when the parent no longer exists
     const std::vector<Ref>& GetChildren() const { return m_children; }
     static void AddChild(const Ref& parent, const Ref& child);
 
-    // kHResultFail when its wizard makes nothing. *out: null when nobody knows what was made.
+    // Makes an item of this type. kHResultFail when the wizard can't make items. *out is null when the new item can't
+    // be found.
     HResult CreateNew(CProjectItem** out) const;
     HResult GetCreatorPage(IUnknown** out) const;
 
@@ -40,8 +41,8 @@ private:
     std::vector<Ref> m_children;
 };
 
-// What the providers offer for categories of the item, by its menu, by its dialog or by both. provider: all zero for
-// all of them. The uppermost ones; 1: nobody can be asked.
+// Lists the types that providers offer for an item, in its menu, its dialog or both. provider: all zero asks all
+// providers. *out gets the uppermost types, which hold the others. 1 when the providers can't be asked.
 enum class NewItemLists { kBoth, kMenu, kDialog };
 std::vector<QXGuidType> ListNewItemCategories(CProjectItem& item, NewItemLists lists);
 MgErr ListCreatableItemTypes(CProjectItem& item, const QXGuidType& provider, NewItemLists lists,

@@ -14,7 +14,7 @@ constexpr HResult kHResultUnexpected = static_cast<HResult>(0x8000FFFF);
 
 namespace {
 
-// The first 23 have a bit: the one of their position.
+// Each of the first 23 has a bit in masks: the one with the number of its position.
 constexpr uint32_t kBitCount = 23;
 constexpr QXGuidType kAttributes[] = {
     MakeGuid(0x4FA7780A, 0x5C83, 0x4BA2, 0xAA76E2EF72969839), MakeGuid(0x4FA77801, 0x5C83, 0x4BA2, 0xAA76E2EF72969839),
@@ -61,7 +61,7 @@ constexpr BuiltInType kBuiltIn[] = {
     {kItemTypePackedLibrary, {3, 8, 1, 12, 18, 22, -1}},
 };
 
-// The bits of each type: an open table, since the tree asks for them at every turn.
+// The bits of each type: a hash table with open addressing, for speed, since the tree asks for them all the time.
 class BitTable {
 public:
     uint32_t Find(const QXGuidType& type) const {
@@ -86,7 +86,7 @@ public:
 private:
     struct Slot {
         QXGuidType type;
-        uint32_t bits;  // 0: free
+        uint32_t bits;  // 0: the slot is free
     };
     static bool Same(const QXGuidType& a, const QXGuidType& b) { return !std::memcmp(&a, &b, sizeof a); }
     static size_t Hash(const QXGuidType& type) {
@@ -100,7 +100,7 @@ private:
         m_count = 0;
         for (const Slot& slot : old) Add(slot.type, slot.bits);
     }
-    std::vector<Slot> m_slots;  // a power of two, at most half full
+    std::vector<Slot> m_slots;  // their number is a power of two; at most half are in use
     size_t m_count = 0;
 };
 

@@ -1,12 +1,12 @@
-// What the types of project items can do. The names that files have for them are in libraries/ItemTypeNames.h. For the
-// UI thread, but for the constants.
+// The types of project items, and their abilities. libraries/ItemTypeNames.h has the names that files use for them. For
+// the UI thread, except the constants.
 #pragma once
 #include "mgcore/QXGuid.h"
 #include "wuq_shared/IUnknown.h"
 
 class IpzOrvel4;
 
-// data4 holds the last eight bytes in text order.
+// data4 holds the last eight bytes in the order in which they are written.
 constexpr QXGuidType MakeGuid(uint32_t data1, uint16_t data2, uint16_t data3, uint64_t data4) {
     QXGuidType guid = {data1, data2, data3, {}};
     for (uint8_t& byte : guid.data4) byte = static_cast<uint8_t>(data4 >> 56), data4 <<= 8;
@@ -50,9 +50,9 @@ constexpr QXGuidType kItemTypeFPGATarget = MakeGuid(0xB824FFC7, 0x1B3E, 0x4521, 
 constexpr QXGuidType kItemTypeGlobal = MakeGuid(0x8DF12EF0, 0x9B63, 0x4346, 0x99D934B3172FFFBA);
 
 enum ItemTypeBits : uint32_t {
-    kTypeStandsAnywhere = 1,  // also right below the project and target folders
-    kTypeShowsChildren = 2,   // and may get new ones
-    kTypeLeads = 4,           // before the other children
+    kTypeStandsAnywhere = 1,  // also directly below the project, and in target folders
+    kTypeShowsChildren = 2,   // the tree shows its children, and it may get new ones
+    kTypeLeads = 4,           // stands before the other children
     kTypeIsLibrary = 8,       // a library, a class or another file with members
     kTypeIsVI = 0x10,
     kTypeIsTarget = 0x80,
@@ -62,24 +62,26 @@ enum ItemTypeBits : uint32_t {
     kTypeIsNotSaved = 0x10000
 };
 
-// What the engine and the provider modules say of their types: identifiers of attributes, some of which have a bit.
+// The attributes that the engine and the provider modules give to types. Attributes are identifiers; some of them also
+// have a bit.
 class CTypeAttributes {
 public:
-    static bool Has(const QXGuidType& type, uint32_t bits);  // all of them
+    static bool Has(const QXGuidType& type, uint32_t bits);  // true when the type has all of the bits
     static bool HasAll(const QXGuidType& type, uint32_t count, const QXGuidType* attributes);
     static void AddTypeAttributes(const QXGuidType& type, uint32_t count, const QXGuidType* attributes);
     static void UpdateFromOrvel(IpzOrvel4* orvel);  // asks every provider, once in a process
 };
 
-// Of the engine's own types, in an array of malloc. 0x8000FFFF for others.
+// The attributes of one of the engine's own types, in an array from malloc. 0x8000FFFF for other types.
 HResult GetTypeAttributes(const QXGuidType& type, uint32_t* count, QXGuidType** out);
 uint32_t FileKindForType(const QXGuidType& type);  // 'LIBR', 'BSVI' or 0
 
-// The order in which GUIDs stand in maps and lists: by their numbers, then by the last eight bytes.
+// The order of GUIDs in maps and lists: by their numbers, then by the last eight bytes.
 int32_t CompareGuid(const QXGuidType& a, const QXGuidType& b);
 struct LessGuid {
     bool operator()(const QXGuidType& a, const QXGuidType& b) const { return CompareGuid(a, b) < 0; }
 };
 
-// Tells libraries/ItemTypeNames.h the names of types that providers have. 1 when a provider fails; the others stay.
+// Tells libraries/ItemTypeNames.h the type names that providers have. 1 when a provider fails; the names of the others
+// are kept.
 uint32_t UpdateItemTypeNamesFromOrvel(IpzOrvel4* orvel);

@@ -1,4 +1,5 @@
-// What programs read of libraries in projects, and of their members. Libraries are changed by their editors alone.
+// The properties and methods that programs use of project libraries and of their members. Programs can't change
+// libraries.
 #include <algorithm>
 
 #include "BIMG/BIMGLoader.h"
@@ -57,7 +58,7 @@ MgErr OpenLibraryRefnum(AppRefCore& application, const LinkObj& library, uint32_
     return OpenLibraryItemRefnum(application, nullptr, library, kLibraryRefClass, refnum);
 }
 
-// From its file: a project of its own holds it, until the reference goes.
+// Opens the library's file in a project of its own, which lives as long as the reference.
 MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t classId, uint32_t* refnum) {
     const ProjectCallScope counted;
     *refnum = 0;
@@ -67,7 +68,8 @@ MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t cl
                                                              QXContext::Find(application.context));
     if (!project) return err ? err : MgErr{kErrGeneric};
     CProjectItem* item = project->GetLibraryOnlyItem();
-    if (item && !item->GetResolvedPath().Compare(path, PathRef::kExact)) {  // it belongs to that one
+    // The path is that of a library within the opened one.
+    if (item && !item->GetResolvedPath().Compare(path, PathRef::kExact)) {
         CProject::Wanted wanted;
         wanted.path = path;
         wanted.parent = project;
@@ -102,7 +104,7 @@ static MgErr GiveFriends(const ItemPropertyCall& call, const QXLibrary& library)
     return GiveTexts(call.Value(), names);
 }
 
-// That programs set for each other, as long as the library is in memory.
+// A mark that programs set for each other. It lasts as long as the library is in memory.
 static MgErr AccessMark(const ItemPropertyCall& call, QXLibrary& library) {
     constexpr char kName[] = "marked by programs";
     bool isSet = false;
@@ -157,18 +159,18 @@ MgErr AccessLibraryProperty(const ItemPropertyCall& call) {
     }
 }
 
-// A setting that the library's file has for an item or for all of it, and its class does not know.
+// A setting in the library's file for which LibraryItem has no field. It belongs to one item, or to the whole library.
 static bool IsSettingOn(const LibraryItem& item, const char* name) {
     return item.GetNumber(name, 0) != 0;
 }
 
-// Libraries of controls and nodes that programs define.
+// Properties of libraries that define controls or nodes.
 MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
     const QXLibrary* const library = GetLibraryOfItem(call.item, true);
     const bool isOne = call.item.IsOfType(kItemTypeXControl) || call.item.IsOfType(kItemTypeDAzav);
     if (!library || !isOne) return kErrBadArg;
     switch (call.entry.id) {
-        case 0x06F2F000: {  // width and height, in one number
+        case 0x06F2F000: {  // the size of a new control; stored as height and width in one number
             constexpr const char* kDropSize = "ZD.XItem.InitialDropSize";
             const bool isSaid = library->root.GetProperties().contains(kDropSize);
             const auto sides = static_cast<uint32_t>(library->root.GetNumber(kDropSize, UINT32_MAX));
@@ -198,7 +200,7 @@ MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
     }
 }
 
-// Of the folders in which classes have their properties.
+// Properties of the folders that stand for the properties of a class.
 MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
     const LibraryItem* const folder = call.item.GetLibraryMembership();
     if (!folder || !call.item.IsOfType(kItemTypePropertyDefinition)) return kErrBadArg;
@@ -207,7 +209,7 @@ MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
             return call.Give(IsSettingOn(*folder, "ZD.ClassItem.Deprecated"));
         case 0x435C0003:
             return call.Give(IsSettingOn(*folder, "ZD.ClassItem.RerunWithDefaultValue"));
-        default: {  // the short name, the long one, or what a node shows
+        default: {  // the short name, or the long one, which nodes show
             const char* const which = call.entry.id == 0x435C0004 ? kPropertyShortName : kPropertyLongName;
             const std::string name = folder->GetText(which);
             return call.Give(name.empty() ? folder->GetName() : name);

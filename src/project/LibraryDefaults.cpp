@@ -15,7 +15,7 @@ std::string DatabaseNameFromPath(const std::string& path) {
         if (path[i] != '\\') {
             name += isalnum(static_cast<uint8_t>(path[i])) ? path[i] : '_';
         } else if (isFirst && (!i || path.find_first_not_of('\\', i) != std::string::npos)) {
-            name += '_';  // for all that stand in a row
+            name += '_';  // one underscore for any number of separators in a row
         }
     }
     if (name.empty() || !isalpha(static_cast<uint8_t>(name[0]))) name.insert(0, "DB_");
@@ -65,7 +65,7 @@ HResult CreateDatabasePropertyBag(ILibraryPropertyBag** out) {
     };
     for (uint32_t i = kDatabaseComputer; i <= kEnableAlarmsLogging; i++)
         take(static_cast<LibraryPropertyIndex>(i), static_cast<LibraryPropertyIndex>(i));
-    // Alarms go where the data go.
+    // Alarms go to the same database as the data.
     take(kAlarmDatabaseComputer, kDatabaseComputer);
     take(kAlarmDatabaseName, kDatabaseName);
     take(kAlarmDatabasePath, kDatabasePath);

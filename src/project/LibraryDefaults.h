@@ -1,11 +1,11 @@
-// What libraries say of the logging of their shared variables when nobody has said anything else.
+// The default settings of libraries for the logging of their shared variables.
 #pragma once
 #include "libraries/ProjectDataItem.h"
 
 class ILibraryPropertyBag;
 
 const CProjectDataItem& GetLibraryDefaults();
-// "/data" becomes "DB__data": what every database takes for a name.
+// Makes a name that every database accepts: "/data" becomes "DB__data".
 std::string DatabaseNameFromPath(const std::string& path);
-// Properties that nobody saves, with the defaults of databases.
+// Makes a property bag with the defaults for databases. Nothing in it is saved.
 HResult CreateDatabasePropertyBag(ILibraryPropertyBag** out);

@@ -1,4 +1,4 @@
-// What becomes of libraries when somebody moves items of a project into them, out of them or within them.
+// Changes libraries when items of a project are moved into them, out of them or within them.
 #include "UDClass/UDClassLibrary.h"
 #include "context/AppState.h"
 #include "libraries/LibraryLinkRefs.h"
@@ -28,7 +28,7 @@
 
 namespace {
 
-// Small pictures over the item's icon say who may use it.
+// Shows small pictures over the item's icon that tell who may use it.
 void ShowScope(CProjectItem& item, const LibraryItem* member) {
     const InterfaceRef<IpzProjectItemUI> face(
         QueryFor<IpzProjectItemUI>(item.HasItemUI() ? item.GetItemUI() : nullptr, kIpzProjectItemUIId));
@@ -42,7 +42,7 @@ void ShowScope(CProjectItem& item, const LibraryItem* member) {
     face->SetOverlays(std::size(overlays), overlays);
 }
 
-// What a library says of an item and of those below it. It goes with them into another one.
+// The settings that a library has for an item and those below it. They follow the item into another library.
 struct LibAttrData {
     LibraryItem* member = nullptr;
     CProjectDataItem::Ref bag;
@@ -68,19 +68,21 @@ void RestoreLibAttrData(CProjectItem& item, const LibAttrData& data) {
         if (data.bag) {
             const CProjectDataItem::Ref& bag = member->GetBag();
             bag->CopyPropertiesFrom(*data.bag, true);
-            if (!QXGuidEqual(data.bag->GetID(), *QXGuidNull())) bag->SetID(data.bag->GetID());  // others refer to it
+            // Variables may refer to the item by this identifier.
+            if (!QXGuidEqual(data.bag->GetID(), *QXGuidNull())) bag->SetID(data.bag->GetID());
         }
         member->SetScope(data.scope);
     } else if (item.IsOfType(kItemTypeVariable) && data.bag) {
-        item.GetDataItem()->CopyPropertiesFrom(*data.bag, true);  // it has no other place for its settings
+        // Outside of libraries a variable keeps its settings in its own element.
+        item.GetDataItem()->CopyPropertiesFrom(*data.bag, true);
     }
     auto its = data.children.begin();
     for (ProjectItemIterator children(&item); its != data.children.end(); ++its)
         if (CProjectItem* const child = children.Next()) RestoreLibAttrData(*child, *its);
 }
 
-// A library that lies in another one has that one's name in front of its own, and so has all that it lists. 42: they
-// would lie in each other. owner: null for none.
+// Makes the item's library a part of another one, or of none when owner is null: the names of the owner are then in
+// front of its own name, and of those of its members. 42: the libraries would contain each other.
 MgErr SetOwningLibrary(CProjectItem& item, const QXLibrary* owner) {
     const CProjItemLibrary* const its = item.TypeHas(kTypeIsLibrary) ? AsLibraryItem(&item) : nullptr;
     QXLibrary* const library = its ? its->GetConnectedLibrary() : nullptr;
@@ -100,7 +102,7 @@ MgErr SetOwningLibrary(CProjectItem& item, const QXLibrary* owner) {
     });
 }
 
-// They belong to the former library still.
+// Makes the items members of their former library again.
 void RestoreMembership(CProjectItem& item, const LibAttrData& data) {
     SetOwningLibrary(item, data.member ? &data.member->library : nullptr);
     item.SetLibraryMembership(data.member);
@@ -109,7 +111,8 @@ void RestoreMembership(CProjectItem& item, const LibAttrData& data) {
         if (CProjectItem* const child = children.Next()) RestoreMembership(*child, *its);
 }
 
-// Of its library, where its children stand; null when it is in none, or that isn't shown.
+// The folder of a library that lists the parent's children; null outside of libraries, and when the library isn't in
+// memory.
 LibraryItem* GetFolderOf(CProjectItem* parent) {
     CProjItemLibrary* const library = AsLibraryItem(parent);
     if (!library) return parent ? parent->GetLibraryMembership() : nullptr;
@@ -128,7 +131,7 @@ bool SaysItIsAMember(const PathRef& file) {
     QualifiedName names;
     return !ReadVIQualifiedNameText(AutoPath(file), name.Var()) && !names.SetFromLStr(*name.Get()) && names.Size() > 1;
 }
-// The VI says by which name the library knows it. 43: it belongs to another one.
+// Asks the VI for the name by which its library knows it. 43: the VI belongs to another library.
 MgErr FindMemberVI(CProjectItem& item, LinkIdentity* identity) {
     MgErr err = kErrNone;
     VirtualInstrument* const vi = item.Resolve(&err, kLoadQuietly | kLoadSearchesNot);
@@ -143,7 +146,7 @@ MgErr FindMemberVI(CProjectItem& item, LinkIdentity* identity) {
 void CProjectItem::SetLibraryMembership(LibraryItem* member) {
     if (GetLibraryMembership() == member) return;
     if (member && m_member && !*m_member)
-        m_variable = nullptr;  // its library has come again, maybe with other settings
+        m_variable = nullptr;  // the library was loaded again, perhaps with other settings
     m_member = member ? member->GetLife() : nullptr;
     ShowScope(*this, member);
     InitVariable();
@@ -186,8 +189,9 @@ MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const 
     return kErrNone;
 }
 
-// A library that is just being shown makes its items itself. The old library lets an item go only when the new one has
-// it: else nothing changes, and MoveItem puts the item back.
+// Moves the item's entry to the right place of the right library. The old library gives up the item only when the new
+// one has accepted it; after an error nothing changes, and MoveItem puts the item back. Does nothing while a library
+// itself is making its items.
 void CProjectItem::UpdateLibraryMembership() {
     CProjItemLibrary* const owner = m_parent ? AsLibraryItem(m_parent->GetLibraryItem(LibraryOf::kAny)) : nullptr;
     if (owner && !owner->IsNotSuspended()) return;
@@ -200,7 +204,7 @@ void CProjectItem::UpdateLibraryMembership() {
     const LibraryItem* const after = previous ? previous->GetLibraryMembership() : nullptr;
     if (folder && member && &folder->library == &member->library) {
         member->MoveTo(*folder, after);
-        UpdateLinkObjNames();  // function blocks give their names to variables
+        UpdateLinkObjNames();  // names of variables contain those of their function blocks
         folder->library.ItemsChanged();
         return;
     }
@@ -224,7 +228,7 @@ void CProjectItem::UpdateLibraryMembership() {
     RestoreLibAttrData(*this, attributes);
     if (folder) folder->library.ItemsChanged();
     UpdateLinkObjNames();
-    if (GetLinkRef() && !GetLinkTarget(*this)) {  // it has another name now
+    if (GetLinkRef() && !GetLinkTarget(*this)) {  // the item's name within the new library differs
         DetachLinkObj(*this);
         EnsureLinkObj(*this);
     }
@@ -236,7 +240,7 @@ MemberRemoval::MemberRemoval(CProjectItem& item) {
     LibraryItem* const member = item.GetLibraryMembership();
     const CProject* const project = item.GetProject();
     if (!member || LibrariesStay::IsSo() || GetAppQuitState() || project->TestProjectFlags(kProjectCloses)) return;
-    if (member->library.image || item.IsUnderDependencies(true)) return;  // nobody has put it there
+    if (member->library.image || item.IsUnderDependencies(true)) return;  // the item wasn't put there by a user
     const CProjItemLibrary* const shown =
         item.GetParent() ? AsLibraryItem(item.GetParent()->GetLibraryItem(LibraryOf::kAny)) : nullptr;
     if (!shown || !shown->IsNotSuspended()) return;

@@ -34,7 +34,7 @@ CProjItemLibrary* AsLibraryItem(CProjectItem* item) {
     return library && library->IsLibraryRoot(LibraryOf::kAny) ? library : nullptr;
 }
 
-// Connecting.
+// Connecting items with libraries in memory.
 
 CProjItemLibrary::~CProjItemLibrary() {
     ConnectToLibrary(nullptr);
@@ -49,7 +49,7 @@ void CProjItemLibrary::ConnectToLibrary(QXLibrary* library) {
     m_library = library ? library->root.GetLife() : nullptr;
     if (!old) return;
     old->SetPurgeability(true);
-    if (old->isHidden) RequestDeferredClose(*old);  // nobody else looks for it
+    if (old->isHidden) RequestDeferredClose(*old);  // a hidden library has no other users
 }
 
 MgErr CProjItemLibrary::LoadAndConnectLibrary() {
@@ -59,7 +59,7 @@ MgErr CProjItemLibrary::LoadAndConnectLibrary() {
     const LinkIdentity identity = GetLinkIdentity();
     const std::shared_ptr<CProjectItem*> life = GetLife();
     {
-        const LoadStateScope load(identity);  // mostly that of the project
+        const LoadStateScope load(identity);  // usually the project's own load state
         const AutoFlag<uint64_t, LoadState*> asksNobody(&load.Get(), kLoadQuietly | kLoadSearchesNot);
         m_isLoading = true;
         err = TryMgErr([&] {
@@ -77,8 +77,8 @@ MgErr CProjItemLibrary::LoadAndConnectLibrary() {
     return kErrNone;
 }
 
-// Libraries that are added to an open project are shown at once. While a project opens they wait until all its items
-// are there.
+// A library that is added to an open project is loaded at once. While a project opens, its libraries wait until all its
+// items are there.
 void CProjItemLibrary::CreationComplete() {
     const std::shared_ptr<CProjectItem*> life = GetLife();
     CProjectItem::CreationComplete();
@@ -87,7 +87,7 @@ void CProjItemLibrary::CreationComplete() {
         DbgMsg(kDWarnInternal) << "A library of the project stays closed: " << err;
 }
 
-// It may leave memory by force, and come back when somebody loads it again.
+// Libraries that have come back into memory, after having been closed, are connected with their items a little later.
 static std::vector<QXGuidType>& gLibrariesToConnect = *new std::vector<QXGuidType>;
 static void ConnectLibraries(uint64_t, uint64_t, uint64_t, uint64_t) {
     for (const QXGuidType& id : std::exchange(gLibrariesToConnect, {})) {
@@ -109,7 +109,7 @@ void CProjItemLibrary::LinkTargetChanged() {
     if (target && !GetConnectedLibrary()) ConnectLater();
 }
 
-// Hidden ones.
+// Hidden libraries of VIs.
 
 CProjectItem* CProjItemVI::GetLibraryItem(LibraryOf kind) {
     return IsLibraryRoot(kind) ? this : CProjectItem::GetLibraryItem(kind);
@@ -147,7 +147,7 @@ MgErr CProjItemVI::LoadAndConnectLibrary() {
     return kErrNone;
 }
 
-// Items below it get their settings from the library: they wait for it.
+// Connects the VI's hidden library at once in an open project: items below the VI get their settings from it.
 void CProjItemVI::CreationComplete() {
     const std::shared_ptr<CProjectItem*> life = GetLife();
     CProjectItem::CreationComplete();
@@ -158,9 +158,10 @@ void CProjItemVI::CreationComplete() {
 
 void CProjItemVI::LinkTargetChanged() {
     const VirtualInstrument* const vi = FindVIOf(*this);
-    const bool isElsewhere = GetConnectedLibrary() && !GetLinkRef();  // it stands for another file now
+    const bool isElsewhere = GetConnectedLibrary() && !GetLinkRef();  // the item stands for another file now
     if (isElsewhere) {
-        GetConnectedLibrary()->SetFlags(kLinkObjNeverMatches);  // its variables keep it until they have gone
+        // The variables still need the old library until they are removed.
+        GetConnectedLibrary()->SetFlags(kLinkObjNeverMatches);
         ConnectToLibrary(nullptr);
     }
     const bool isNew = vi && vi->flags6 & vi6HasHiddenLibrary && !GetConnectedLibrary();
@@ -179,7 +180,7 @@ void CProjItemVI::ConnectAgain() {
         if (*child) (*child)->DeleteItem();
 }
 
-// Showing. The project doesn't count as changed.
+// Making items for the members of libraries. This doesn't mark the project as changed.
 
 bool CProjItemLibrary::PopulateFromLibrary() {
     QXLibrary* const library = GetConnectedLibrary();
@@ -219,7 +220,7 @@ void CProject::SuspendLibraryItemUpdates(bool on) {
     m_libraryHolds += on ? 1 : -1;
     if (!m_libraryHolds) FlushLibraryItemUpdates();
 }
-// An update may bring others, but not for ever.
+// An update may cause others; the number of rounds is limited, so that this ends in any case.
 void CProject::FlushLibraryItemUpdates() {
     constexpr int kMostRounds = 100;
     if (m_pendingLibraries.empty() || m_updatesLibraries || TestProjectFlags(kProjectCloses)) return;
@@ -235,7 +236,7 @@ void CProject::FlushLibraryItemUpdates() {
     if (*life) m_updatesLibraries = false;
 }
 
-// One that can't be loaded stays a closed item: the project opens without it.
+// The project opens even if a library can't be loaded; that item then has nothing below it.
 void LoadAllNonConflictingLibs(CProjectItem& item) {
     const std::shared_ptr<CProjectItem*> life = item.GetLife();
     if (CProjItemLibrary* const library = AsLibraryItem(&item)) {

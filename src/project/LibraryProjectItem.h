@@ -1,5 +1,5 @@
-// A library in a project: below it stand the members that the library lists, in its order. It is loaded when the
-// project opens, and stays in memory as long as the project shows it.
+// The item for a library in a project. Below it are items for the members that the library lists, in the same order.
+// The library is loaded when the project opens, and stays in memory as long as the project shows it.
 #pragma once
 #include "project/ProjectItem.h"
 
@@ -15,18 +15,18 @@ public:
     void CreationComplete() override;
     void LinkTargetChanged() override;
 
-    QXLibrary* GetConnectedLibrary() const;  // null while it isn't in memory, or not to be shown
-    // The error of its file; the item then stays as it is.
+    QXLibrary* GetConnectedLibrary() const;  // null while the library isn't in memory or isn't to be shown
+    // After an error with the library's file the item stays as it is.
     virtual MgErr LoadAndConnectLibrary();
-    virtual void ConnectAgain();  // it was in memory before, or wasn't
-    bool PopulateFromLibrary();   // its items become those of the library; false when they are just doing so
+    virtual void ConnectAgain();  // connects a library that has come into memory
+    bool PopulateFromLibrary();   // makes items for the members; false while it is doing so already
     bool IsNotSuspended() const { return !m_isPopulating; }
 
-    // For a new property of a control that is made of VIs: the user names it, and says whether programs read it, write
-    // it, or both. 43: he doesn't want it any more, and nothing changes.
+    // Asks the user for the name of a new property for a control that is made of VIs, and whether programs read it,
+    // write it, or both. 43: cancelled, and nothing changes.
     enum PropertyDirection : uint32_t { kWritten = 4, kRead = 16, kReadAndWritten = 20 };
     MgErr NewProperty(std::string* name, PropertyDirection* direction, size_t longestName);
-    // Of classes: the VI by which users make new ones to read and write their data; not-a-path when it isn't installed.
+    // The VI by which users make new VIs that read and write the data of a class; not-a-path when it isn't installed.
     static PathRef GetNewAccessorDialogPath();
 
 protected:
@@ -35,13 +35,13 @@ protected:
     bool m_isLoading = false;
 
 private:
-    std::shared_ptr<LibraryItem*> m_library;  // its top, held in memory
+    std::shared_ptr<LibraryItem*> m_library;  // the top of the connected library, which is kept in memory
     bool m_isPopulating = false;
 };
 
-// A VI may have a library of its own, for its function blocks and their variables. It lies in the VI's file, and is
-// shown below the VI's item once the VI is in memory, or when the project was saved with something there: the files of
-// other VIs are left alone while a project opens.
+// The item for a VI. A VI may have a hidden library for its function blocks and their variables, which is stored in the
+// VI's file. It is shown below the item once the VI is in memory, or if the project was saved with items there: other
+// VI files aren't read while a project opens.
 class CProjItemVI final : public CProjItemLibrary {
 public:
     CProjectItem* GetLibraryItem(LibraryOf kind) override;
@@ -55,24 +55,24 @@ public:
     void ConnectAgain() override;
 
 private:
-    bool m_hasLibrary = false;  // in its file, whether it can be read or not
+    bool m_hasLibrary = false;  // the VI's file contains a library, readable or not
 };
 
-// Null for anything that shows no library.
+// Null for an item without a library.
 CProjItemLibrary* AsLibraryItem(CProjectItem* item);
-// By the library around it, and by no other one; by none when there is none. One that is just being shown makes its
-// items itself.
+// Whether the item is a member of the library around it, if there is one, and of no other. Also true while the library
+// itself is making its items.
 bool IsListedWhereItStands(const CProjectItem& item);
 
-// Brings what is below a library's item in line with what the library lists: items that stand elsewhere come, what it
-// doesn't list goes.
+// Makes the items below a library's item match its list: items for members are moved there or made, and all others are
+// removed.
 void SynchronizeWithLibrary(CProjItemLibrary& item, const QXLibrary& library);
 
-// The library lists what the item stands for, with all that is below it, behind another of the folder's items; null: to
-// the top. 42: a class gets no members like that; 74: libraries list no such things; else the error of its file.
+// Makes the item, and all items below it, members of the library, behind another item of the folder; after null: at the
+// top. 42: classes can't have such members; 74: libraries can't; otherwise an error of the item's file.
 MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const LibraryItem* after);
 
-// Somebody takes an item out of the project for good: its library lists it no longer, once it has gone.
+// Open one around the removal of an item by a user: at the end the library no longer lists the item.
 class MemberRemoval {
 public:
     explicit MemberRemoval(CProjectItem& item);
@@ -81,9 +81,9 @@ public:
     MemberRemoval& operator=(const MemberRemoval&) = delete;
 
 private:
-    std::shared_ptr<LibraryItem*> m_member;  // null when the library stays as it is
+    std::shared_ptr<LibraryItem*> m_member;  // null when the library keeps its list
 };
-// Items go that the engine itself removes: with what they stand in, or since their library or the disk say so.
+// Open one around removals that the engine makes itself: the libraries keep listing the removed items.
 class LibrariesStay {
 public:
     LibrariesStay() { s_count++; }
@@ -93,8 +93,8 @@ public:
     static bool IsSo() { return s_count; }
 
 private:
-    static int s_count;  // the UI thread's
+    static int s_count;  // open scopes; only for the UI thread
 };
 
-// All that are below an item, but for those that stand for a file twice.
+// Loads the libraries of all items from this one down, except duplicates for the same file.
 void LoadAllNonConflictingLibs(CProjectItem& item);

@@ -1,5 +1,5 @@
-// What a library lists is the master; the items of a project that show it are its copy. They are matched by what they
-// were made for, else by place, name, type and file.
+// Makes the project items of a library match its list, which always counts. Items that were made for members keep them;
+// other items are matched by place, name, type and file.
 #include <unordered_map>
 
 #include "libraries/ItemTypeNames.h"
@@ -31,8 +31,8 @@ private:
 
     CProjItemLibrary& m_owner;
     std::unordered_map<const LibraryItem*, Life> m_known;
-    ByName m_strangers;  // below the library's item, but nobody knows for what
-    ByName m_others;     // of the same target; collected when they are needed
+    ByName m_strangers;  // items below the library's item that don't belong to any member yet
+    ByName m_others;     // items elsewhere in the target; collected when first needed
     bool m_hasOthers = false;
 };
 
@@ -50,7 +50,7 @@ bool Matches(const CProjectItem& item, const LibraryItem& member) {
     return its.IsAPath() && its.Compare(path, PathRef::kExact);
 }
 
-// Items below a library within this one are that library's business.
+// Collects the items of this library. Items below an inner library belong to that one.
 void LibrarySync::Collect(CProjectItem& parent) {
     for (ProjectItemIterator children(&parent, true); CProjectItem* const child = children.Next();) {
         if (const LibraryItem* const member = child->GetLibraryMembership())
@@ -69,7 +69,8 @@ void LibrarySync::CollectOthers(CProjectItem& parent) {
     }
 }
 
-// What another library lists, or a plain file below one, stays there: then the member is shown by nobody here.
+// Looks for the member's item elsewhere in the target. An item in another library stays there, and this library then
+// shows no item for the member.
 CProjectItem* LibrarySync::FindElsewhere(LibraryItem& member, bool* isElsewhere) {
     if (!std::exchange(m_hasOthers, true) && m_owner.GetTarget()) CollectOthers(*m_owner.GetTarget());
     CProjectItem* found = nullptr;
@@ -82,7 +83,7 @@ CProjectItem* LibrarySync::FindElsewhere(LibraryItem& member, bool* isElsewhere)
             *isElsewhere = true;
             return nullptr;
         }
-        if (found) return nullptr;  // nobody knows which one
+        if (found) return nullptr;  // several items match: none is taken
         found = item;
     }
     return found;
@@ -116,17 +117,17 @@ CProjectItem* LibrarySync::Create(CProjectItem& parent, const LibraryItem& membe
     CProjectItem::ChildOptions options;
     options.isPlaced = false;
     CProjectItem* const item = CProjectItem::CreateChildItem(parent, element, options);
-    if (item) item->ClearFlags(kItemIsRefused);  // the library says that it stands there
+    if (item) item->ClearFlags(kItemIsRefused);  // the library allows it here
     return item;
 }
 
-// Null when it has gone on the way.
+// Null when the item was removed during the move.
 CProjectItem* LibrarySync::Place(CProjectItem& item, CProjectItem& parent, CProjectItem* previous) {
     CProjectItem* moved = &item;
     if (item.GetParent() != &parent) {
         moved = item.MoveItem(previous ? InsertAt::kAfter : InsertAt::kTop, previous, &parent);
         if (!moved) return nullptr;
-        if (!GetLinkTarget(*moved) && moved->GetLinkRef()) {  // it has another name there
+        if (!GetLinkTarget(*moved) && moved->GetLinkRef()) {  // the item's name within the library differs
             DetachLinkObj(*moved);
             EnsureLinkObj(*moved);
         }

@@ -1,4 +1,4 @@
-// Dialogs by which users give libraries new members: VIs that come with the application.
+// Adds new members to libraries, with the help of dialogs that are VIs and come with the application.
 #include <set>
 
 #include "archives/PseudoPaths.h"
@@ -12,7 +12,7 @@
 #include "tdcore/SharedTDs.h"
 #include "vi/VICallParams.h"
 
-// The name, or with a number behind it.
+// Adds a number to the name if an item has it already.
 static std::string MakeUniqueBelow(CProjectItem& parent, const std::string& name) {
     std::set<std::string> taken;
     for (ProjectItemIterator children(&parent, true); const CProjectItem* const child = children.Next();)

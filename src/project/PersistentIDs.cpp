@@ -61,7 +61,7 @@ void CProject::RemovePersistentIDProperty(const QXGuidType& persistent) {
     if (m_element) m_element->RemoveProperty(PropertyFor(persistent));
 }
 
-// The items that they belonged to are no more.
+// Removes the identifiers of variables that no longer exist.
 void CProject::PurgeUnclaimedPersistentIDs() {
     const DirtyScope scope(*this);
     for (const auto& [path, persistent] : m_unclaimedIDs) RemovePersistentIDProperty(persistent);

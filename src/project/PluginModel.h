@@ -15,7 +15,7 @@
 #include "wuq_shared/IUnknown.h"
 
 class QxVariant;
-struct ImageData;  // qxrt/ImageData.h
+struct ImageData;  // see qxrt/ImageData.h
 struct VariantArray;
 class IqxContext;
 class IqxProjectItem;
@@ -23,24 +23,24 @@ class IqxProjectPropertyBag;
 class IqxVirtualInstrument;
 class IqxVirtualInstrumentCall;
 
-// Who an item is. The record owns its name and its array; see ItemIdentifiers.h for what copies and compares it.
+// Identifies an item. The record owns its name and its array; ItemIdentifiers.h copies and compares such records.
 struct CZDIM {
     uint32_t size;
     wchar_t* name;  // a WideStr
     QXGuidType id;
     int32_t number;
     QXGuidType type;
-    QXGuidType* moreTypes;  // of malloc
+    QXGuidType* moreTypes;  // from malloc
     uint32_t moreTypeCount;
 };
 static_assert(sizeof(CZDIM) == 72 && offsetof(CZDIM, type) == 36 && offsetof(CZDIM, moreTypes) == 56);
 
 class IEnumZDIM : public IUnknown {
 public:
-    virtual HResult Next(uint32_t count, CZDIM* items, uint32_t* fetched) = 0;  // into valid records
+    virtual HResult Next(uint32_t count, CZDIM* items, uint32_t* fetched) = 0;  // items must be valid records
     virtual HResult Skip(uint32_t count) = 0;
     virtual HResult Reset() = 0;
-    virtual HResult Clone(IEnumZDIM** out) = 0;  // from the beginning
+    virtual HResult Clone(IEnumZDIM** out) = 0;  // the copy starts at the beginning
 };
 constexpr InterfaceId kIEnumZDIMId = MakeInterfaceId(0x827D9992, 0x2923, 0x4779, 0x8F594282FE78D4F5);
 
@@ -48,11 +48,11 @@ struct QualifiedNameRecord {
     uint32_t reserved;
     uint32_t count;
     wchar_t** names;  // the outermost first
-    wchar_t* path;    // of its file, perhaps symbolic or relative
+    wchar_t* path;    // the path of the file, perhaps symbolic or relative
 };
 static_assert(sizeof(QualifiedNameRecord) == 24);
 
-// ---- Faces of items, which providers make.
+// ---- Faces of items: the objects that providers make for them.
 
 struct CommandIdentity {
     QXGuidType set;
@@ -60,7 +60,7 @@ struct CommandIdentity {
 };
 static_assert(sizeof(CommandIdentity) == 20);
 
-// What a menu shows. Only the fields whose bit is in the mask are valid.
+// An entry of a menu. Only the fields whose bits are in the mask are valid.
 struct CommandRecord {
     enum Mask : uint32_t {
         kCommand = 1,
@@ -75,7 +75,7 @@ struct CommandRecord {
     };
     uint32_t mask;
     CommandIdentity command;
-    wchar_t* text;  // a WideStr, as the second one
+    wchar_t* text;  // a WideStr, like secondText
     uint32_t state;
     uint32_t value;
     uint64_t image;
@@ -88,7 +88,8 @@ static_assert(sizeof(CommandRecord) == 88 && offsetof(CommandRecord, group) == 4
 
 class IpzMenuSite : public IUnknown {
 public:
-    virtual HResult AddCommand(CommandRecord* command, IEnumZDIM* items) = 0;  // items: null for the one that is asked
+    // Items: null for the item that was asked for its menu.
+    virtual HResult AddCommand(CommandRecord* command, IEnumZDIM* items) = 0;
 };
 
 class IpzProvider3;
@@ -96,7 +97,7 @@ class IpzEnumItemUIAttributes;
 class IpzItemUI : public IUnknown {
 public:
     virtual HResult GetName(wchar_t** out) = 0;
-    virtual HResult SetName(const wchar_t* name) = 0;  // 1: it has none to change
+    virtual HResult SetName(const wchar_t* name) = 0;  // 1: the item has no name to change
     virtual HResult GetIcon(uint32_t state, uint64_t* out) = 0;
     virtual HResult GetIdentityGUID(QXGuidType* out) = 0;
     virtual HResult QueryRouted7(int32_t flags, uint32_t* count, void** out) = 0;
@@ -128,7 +129,7 @@ public:
 };
 class IpzItemUI3 : public IpzItemUI2 {
 public:
-    virtual HResult GetItemID(CZDIM* out) = 0;  // into a valid record
+    virtual HResult GetItemID(CZDIM* out) = 0;  // out must be a valid record
     virtual HResult EnumItemIDs(IEnumZDIM** out) = 0;
     virtual HResult Query32(void** out) = 0;
     virtual HResult Answer33() = 0;
@@ -193,9 +194,9 @@ constexpr InterfaceId kIpzProjectItemUIId = MakeInterfaceId(0xE3E4CC3C, 0x5963, 
 
 class IpzProjectItemValidator : public IUnknown {
 public:
-    virtual HResult Validate(uint32_t* out) = 0;  // 2: its file is missing
+    virtual HResult Validate(uint32_t* out) = 0;  // 2: the item's file is missing
 };
-class IqxProjectCustomItemValidator : public IUnknown {  // of a module that judges its items itself
+class IqxProjectCustomItemValidator : public IUnknown {  // for modules that check their items themselves
 public:
     virtual HResult Slot3() = 0;
     virtual HResult HasProblem(uint32_t* out) = 0;
@@ -204,7 +205,7 @@ constexpr InterfaceId kIqxProjectCustomItemValidatorId =
     MakeInterfaceId(0xE01B69D1, 0x21C3, 0x4C8B, 0xAB0E5E94DF5BFFC1);
 class IpzBindable : public IUnknown {
 public:
-    virtual HResult GetItemID(CZDIM* out) = 0;  // into a valid record
+    virtual HResult GetItemID(CZDIM* out) = 0;  // out must be a valid record
     virtual HResult Bindable4(void** out) = 0;
     virtual HResult Bindable5() = 0;
 };
@@ -235,7 +236,7 @@ class IpzDeviceOverride : public IUnknown {
 public:
     virtual HResult GetDeviceOverride(wchar_t** out) = 0;
 };
-class IpzCommand : public IUnknown {  // 1: it isn't one of the item's
+class IpzCommand : public IUnknown {  // all answer 1 when the item has no such command
 public:
     virtual HResult ExecuteCommand(CommandIdentity command) = 0;
     virtual HResult QueryCommandStatus(CommandRecord* command) = 0;
@@ -280,15 +281,15 @@ public:
 };
 class IqxProjectInternalItemUI : public IUnknown {
 public:
-    virtual HResult ClearItem() = 0;  // which is about to go
+    virtual HResult ClearItem() = 0;  // called when the item is about to go
 };
 class IqxProjectDeployItem : public IUnknown {
 public:
-    virtual HResult GetDeployCount(uint32_t* out) = 0;  // how many at a time
+    virtual HResult GetDeployCount(uint32_t* out) = 0;  // the number of items that may be deployed at a time
     virtual HResult GetDeployValue(uint32_t* out) = 0;
     virtual HResult Deploy5() = 0;
 };
-class IqxVariableNamespaceItemUI : public IUnknown {  // variables may stand in it
+class IqxVariableNamespaceItemUI : public IUnknown {  // for items that variables may stand in
 public:
     virtual HResult GetVariableBag(IUnknown* object, IqxProjectPropertyBag** out) = 0;
     virtual HResult GetVariableKinds(uint32_t* count, wchar_t*** out) = 0;
@@ -301,14 +302,14 @@ public:
     virtual HResult GetConfigurationKeys(uint32_t* count, wchar_t*** out) = 0;
 };
 class IqxNamespaceItemUI : public IUnknown {};
-class IqxProjectExtendedName : public IUnknown {  // users see it behind the name
+class IqxProjectExtendedName : public IUnknown {  // a text that is shown behind the name
 public:
     virtual HResult GetExtendedName(wchar_t** out) = 0;
 };
-class IqxProjectDummyItemUI : public IUnknown {};  // stands for an item whose type nobody knows
+class IqxProjectDummyItemUI : public IUnknown {};  // stands in for the face of an item of unknown type
 class IqxAssemblyDeploymentSupport : public IUnknown {
 public:
-    virtual HResult HasDeployedVariable() = 0;  // 0: it has
+    virtual HResult HasDeployedVariable() = 0;  // 0: yes
     virtual HResult GetAssemblyName(wchar_t** out) = 0;
     virtual HResult Assembly5() = 0;
     virtual HResult Assembly6() = 0;
@@ -339,10 +340,10 @@ constexpr InterfaceId kIqxNamespaceItemUIId = MakeInterfaceId(0x69A402DD, 0xC6A6
 constexpr InterfaceId kIqxAssemblyDeploymentSupportId = MakeInterfaceId(0x41D7B304, 0xF1F3, 0x48B3, 0xAF8E63B8C6A12C1E);
 constexpr InterfaceId kIqxProjectDummyItemUIId = MakeInterfaceId(0x93214592, 0x9E6F, 0x49C7, 0x992BA3192E38CC4E);
 
-// ---- Providers. A .pzx module answers one by its function pzGetProvider(fresh, &provider). What a provider has no use
-// for is kHResultNotImplemented, as it stands here.
+// ---- Providers. The function pzGetProvider(fresh, &provider) of a .pzx module makes one. Functions that a provider
+// doesn't need answer kHResultNotImplemented, as they do here.
 
-struct ProviderInfo {  // a provider fills it, and its texts are of malloc
+struct ProviderInfo {  // filled by the provider, with texts from malloc
     uint32_t kind;     // 6 and 7 serve projects
     wchar_t* name;
     QXGuidType id;
@@ -364,7 +365,7 @@ struct ProviderContentRecord {
 };
 static_assert(sizeof(ProviderContentRecord) == 40);
 
-class IpzProviderHost : public IUnknown {  // whoever uses a provider hears of its items
+class IpzProviderHost : public IUnknown {  // implemented by users of a provider, who hear of changes of its items
 public:
     virtual HResult HostSlot3() { return kHResultNotImplemented; }
     virtual HResult CommandStateChanged(QXGuidType item, uint32_t state, CommandIdentity command) = 0;
@@ -381,7 +382,7 @@ public:
     virtual HResult Provider7() { return kHResultNotImplemented; }
     virtual HResult Provider8() { return kHResultNotImplemented; }
     virtual HResult Query9(uint64_t, void**) { return kHResultNotImplemented; }
-    // Of the items that it serves; 1 for none.
+    // The types of items that the provider serves; 1 when there are none.
     virtual HResult GetTypeList(QXGuidType**, uint32_t*) { return kHResultNotImplemented; }
 };
 class IpzProvider2 : public IpzProvider {
@@ -391,7 +392,7 @@ public:
 };
 class IpzProvider3 : public IpzProvider2 {
 public:
-    // The face of an item; outer and parent may be null. 1 when the provider has none for its type.
+    // Makes the face of an item; outer and parent may be null. 1 when the provider has none for the item's type.
     virtual HResult CreateItemUIForItem(const CZDIM*, IUnknown*, IUnknown*, IUnknown**) {
         return kHResultNotImplemented;
     }
@@ -421,12 +422,12 @@ constexpr InterfaceId kIpzProvider3Id = MakeInterfaceId(0xA85B2124, 0xAFDA, 0x4E
 constexpr InterfaceId kIpzProvider4Id = MakeInterfaceId(0x6E07EB5C, 0x51A8, 0x4D27, 0xAF4558644EF9D5EB);
 constexpr InterfaceId kIpzProvider5Id = MakeInterfaceId(0xA7E5C5DF, 0x5099, 0x4E53, 0xB81910647261F806);
 
-// What a provider may answer as well.
+// Interfaces that a provider may have as well.
 class IqxItemTypeAttributes : public IUnknown {
 public:
     virtual HResult GetTypeAttributes(QXGuidType type, uint32_t* count, QXGuidType** out) = 0;
 };
-class IqxChildValidator : public IUnknown {  // 0: allowed, 1: refused
+class IqxChildValidator : public IUnknown {  // all answer 0 for allowed, 1 for refused
 public:
     virtual HResult CanAddChildOfType(uint64_t, QXGuidType type, IUnknown* parent) = 0;
     virtual HResult CanMoveChild(IUnknown* parent, IUnknown* item, uint32_t flags) = 0;
@@ -438,7 +439,8 @@ public:
 class IqxProjectBind : public IUnknown {
 public:
     virtual HResult GetBindableTypes(wchar_t*** extensions, QXGuidType** types, uint32_t* count) = 0;
-    // The items that refer to the path, as IqxEnumProjectItem; 1 when there is none. kind 0: path is only a name.
+    // Finds the items that refer to the path, as IqxEnumProjectItem; 1 when there are none. kind 0: path is only a
+    // name.
     virtual HResult BindPath(const wchar_t* path, uint32_t kind, IUnknown* item, const wchar_t* defaultExtension,
                              IUnknown** out) = 0;
 };
@@ -448,7 +450,8 @@ public:
 };
 class IqxProjectProviderEnvironmentSupport : public IUnknown {
 public:
-    virtual HResult SupportsEnvironment(uint32_t environment) = 0;  // 0: it does. 0 edits projects, 1 runs them
+    // 0: yes. environment: 0 for editing projects, 1 for running them.
+    virtual HResult SupportsEnvironment(uint32_t environment) = 0;
 };
 class IqxProjectSavedForPrevious : public IUnknown {
 public:
@@ -474,7 +477,7 @@ constexpr InterfaceId kIqxProjectSavedForPreviousId = MakeInterfaceId(0x25A540DE
 constexpr InterfaceId kIqxProjectSavedForPrevious2Id = MakeInterfaceId(0x1730E5D4, 0x0EF9, 0x4EDB, 0x82FB33945CC5A3D4);
 constexpr InterfaceId kIqxRunHookId = MakeInterfaceId(0x1BFED090, 0x3354, 0x408A, 0x8CD68AC65B5C1374);
 
-// Experts copy items between machines; the engine has none of its own.
+// Experts copy items between machines. All of them belong to providers: the engine has none.
 struct ExpertInfo {
     uint32_t size;
     wchar_t* text;  // a WideStr
@@ -515,17 +518,18 @@ public:
 constexpr InterfaceId kIpzpcExpertId = MakeInterfaceId(0x8D3BF3AA, 0xC476, 0x43E4, 0xBA1DD1DD60361382);
 constexpr InterfaceId kIpzpcExpert2Id = MakeInterfaceId(0x4E3EAB00, 0xEA1D, 0x11D7, 0x95ED000795B9843F);
 
-class IqxProjectNameProvider : public IUnknown {  // of what panels refer to by its name
+// Names that controls of panels refer to, such as those of instruments.
+class IqxProjectNameProvider : public IUnknown {
 public:
     virtual HResult GetTagClasses(uint32_t* count, wchar_t*** out) = 0;
-    // application: a refnum. status: 0, or 1 as they were, 2 ask later, 3 none.
+    // application: a refnum. status: 0 done, 1 names are unchanged, 2 ask again later, 3 there are none.
     virtual HResult GetIOControlNames(uint32_t application, const wchar_t* tagClass, const QxVariant* attributes,
                                       uint64_t mode, uint32_t* count, uint64_t context, uint64_t /* not used */,
                                       wchar_t*** out, uint64_t* /* not used */, uint32_t* status) = 0;
     virtual HResult GetIOControlAttributes(uint32_t application, const wchar_t* tagClass, const wchar_t* name,
                                            uint64_t context, uint32_t* count, wchar_t*** out) = 0;
     virtual HResult ReleasingIOControlNameList(uint32_t application, const wchar_t* tagClass, uint64_t context) = 0;
-    // These three with values as IO/NameProvider.h has them; status: 0 when it is done, else as above.
+    // For the next functions: values are as in IO/NameProvider.h; status 0: done, otherwise as above.
     virtual HResult GetIOControlRtClickMenuItems(uint32_t, const wchar_t* /* tagClass */, uint32_t /* control */,
                                                  uint32_t /* options */, uint64_t /* context */,
                                                  VariantArray*** /* out */, uint32_t* /* status */) {
@@ -595,13 +599,13 @@ constexpr InterfaceId kIpzBatchMenuId = MakeInterfaceId(0x6077A330, 0xE00B, 0x49
 constexpr InterfaceId kIpzBatchToolbarId = MakeInterfaceId(0xC12D63CB, 0x6D69, 0x4FD0, 0x84876101D954007E);
 constexpr InterfaceId kIpzBatchCommandId = MakeInterfaceId(0xADEDDFEF, 0x8B89, 0x4DF3, 0xA7836771577F1A14);
 
-// ---- The engine tells the framework module which providers there are.
+// ---- How the engine tells the framework module which providers exist.
 
 struct ComponentInfo {
     uint32_t size;
     uint32_t reserved;
     uint32_t kind;
-    wchar_t* name;  // both of malloc
+    wchar_t* name;  // from malloc, like module
     QXGuidType id;
     wchar_t* module;
     uint64_t value;

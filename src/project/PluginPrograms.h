@@ -1,17 +1,17 @@
 // What providers may offer to programs that work with projects: making items, building, scanning for devices, source
-// code control. Modules are built against this header as against PluginModel.h, whose rules hold here, too.
+// code control. Modules are built against this header and PluginModel.h, which has the rules for both.
 #pragma once
 #include "project/PluginModel.h"
 
-// ---- New items. A wizard knows what can be made for a category; the framework binds it to the provider's ID and the
-// category as the type.
+// ---- New items. A wizard knows what can be made for a category. The framework object finds the wizard for an
+// identifier whose id is the provider's, and whose type is the category.
 
 struct NewItemEntry {
     wchar_t* name;  // a WideStr
     uint64_t icon;
     uint64_t reserved;
     QXGuidType type;
-    QXGuidType parent;  // the type that it is offered under; all zero for none
+    QXGuidType parent;  // the type below which it is listed; all zero for the top
     uint32_t flag;
     uint32_t reserved60;
 };
@@ -30,15 +30,15 @@ public:
     virtual HResult PrepareItem(const CZDIM* parent, QXGuidType type, uint64_t* kind, uint64_t* prepared) = 0;
     virtual HResult CreateItem(const CZDIM* parent, QXGuidType type, uint64_t prepared, CZDIM* out) = 0;
 };
-class IqxProjectCreateNew : public IUnknown {  // of a wizard that wants to know the item
+class IqxProjectCreateNew : public IUnknown {  // for a wizard that wants to know the item below which it makes others
 public:
     virtual HResult SetParentItem(IqxProjectItem* parent) = 0;
 };
-class IqxProjectItemNewMenu : public IUnknown {  // of an item's face: the categories that its menu offers
+class IqxProjectItemNewMenu : public IUnknown {  // the face of an item may have it: the categories in its menu
 public:
     virtual HResult GetMenuCategories(QXGuidType** out, uint32_t* count) = 0;
 };
-class IqxProjectItemNewDialog : public IUnknown {  // the same for the dialog
+class IqxProjectItemNewDialog : public IUnknown {  // the same for the categories in its dialog
 public:
     virtual HResult NewDialog3() = 0;
     virtual HResult GetDialogCategories(QXGuidType** out, uint32_t* count) = 0;
@@ -72,7 +72,7 @@ public:
                                      wchar_t** text) = 0;
     virtual HResult GetTexts(const wchar_t* path, uint32_t* count, BuildTextPair** out) = 0;
 };
-class IqxProjectBuildProvider2 : public IUnknown {  // target: may be null
+class IqxProjectBuildProvider2 : public IUnknown {  // target may be null
 public:
     virtual HResult GetPaths(IqxProjectItem* target, const wchar_t* second, const wchar_t* path, uint32_t* count,
                              wchar_t*** out) = 0;
@@ -83,7 +83,7 @@ public:
                              BuildTextPair** out) = 0;
 };
 
-// ---- Files under source code control, names of variables.
+// ---- Files under source code control; names of variables.
 
 class IqxSourceCodeControl : public IUnknown {
 public:

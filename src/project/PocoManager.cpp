@@ -16,7 +16,7 @@
 
 using zd::pemso::osdep::SharedLibrary;
 
-// Experts.
+// Finding the experts.
 
 template <class Factory, class Ask>
 static HResult CollectExperts(IpzOrvel4* orvel, const InterfaceId& id, std::vector<CopyExpert>* out, const Ask& ask) {
@@ -66,7 +66,7 @@ HResult CollectAssemblyExperts(IpzOrvel4* orvel, std::vector<CopyExpert>* out) {
                                                  });
 }
 
-// The framework.
+// Loading the copy framework.
 
 static std::string FindCopyModule(IpzOrvel4* orvel) {
     constexpr uint32_t kResourceFolder = 10;
@@ -105,7 +105,7 @@ HResult LoadCopyFramework(IpzOrvel4* orvel, const std::vector<CopyExpert>& exper
     return result >= 0 && !out->manager ? kHResultFail : result;
 }
 
-// What is copied.
+// The list of the items that are copied.
 
 namespace {
 
@@ -145,7 +145,7 @@ public:
     }
 
 private:
-    // By their bytes, from the GUID to the type.
+    // Compares the bytes of two records from the GUID to the type.
     static bool IsBefore(const CZDIM& a, const CZDIM& b) {
         constexpr size_t kFirst = offsetof(CZDIM, id), kEnd = offsetof(CZDIM, type) + sizeof(QXGuidType);
         return std::memcmp(reinterpret_cast<const char*>(&a) + kFirst, reinterpret_cast<const char*>(&b) + kFirst,
@@ -164,9 +164,9 @@ HResult NewProjectDeployContext(const CZDIM* items, uint32_t count, IqxProjectDe
     return TryMgErr([&] { *out = NewComObject<CProjectDeployContext>(items, count); }) ? kHResultNoMemory : kHResultOK;
 }
 
-// Items.
+// The items of the tree.
 
-// One that stands in the project already, or a place that there is none for.
+// An item that isn't copied itself, but is in the tree because it contains copied items, or a place that has no item.
 class CPocoProjectItem final : public CPocoItem {
 public:
     CPocoProjectItem(CPocoManager& manager, const CZDIM& identity, std::string name, uint64_t icon)
@@ -179,7 +179,7 @@ private:
     const uint64_t m_icon;
 };
 
-class CPocoExpertItem final : public CPocoItem {  // that is copied
+class CPocoExpertItem final : public CPocoItem {  // an item that is copied
 public:
     CPocoExpertItem(CPocoManager& manager, const CZDIM& identity, InterfaceRef<IpcItemExpert> expert)
         : CPocoItem(manager, identity), m_expert(std::move(expert)) {}
@@ -206,7 +206,7 @@ private:
     const InterfaceRef<IpcItemExpert> m_expert;
 };
 
-class CPocoRootItem final : public CPocoItem {  // stands for the tree, also before there is one
+class CPocoRootItem final : public CPocoItem {  // stands for the whole tree, even before that is built
 public:
     using CPocoItem::CPocoItem;
     const ItemIdentifier& GetID() const override { return Top().GetID(); }
@@ -221,7 +221,7 @@ private:
     CPocoItem& Top() const { return *m_manager.GetTopItem(); }
 };
 
-// The copy.
+// Running a copy.
 
 CPocoManager::CPocoManager(CopyFramework framework, IUnknown* project, IpzOrvel4* orvel, CopyExperts experts,
                            IUnknown* context, IUnknown* destination)
@@ -278,7 +278,7 @@ HResult CPocoManager::StartCopy(const std::vector<CPocoItem*>& items, uint32_t* 
     InterfaceRef<IpcCopyOperation> operation;
     const HResult result =
         m_copier->StartCopy(InterfaceRef(ListOf(items)).Get(), 0, &m_observer, QXGuidNull(), operation.Var());
-    if (m_isFinished) return kHResultFail;  // by who was told of something meanwhile
+    if (m_isFinished) return kHResultFail;  // finished by an observer during the call
     m_operation = std::move(operation);
     if (result >= 0 && m_operation && steps) m_operation->GetStepCount(steps);
     return result;
@@ -294,7 +294,8 @@ HResult CPocoManager::GetCurrentItem(CPocoItem** out) {
 }
 HResult CPocoManager::TakeReport(std::vector<CopyReportEntry>* out) {
     out->clear();
-    const auto operation = InterfaceRef<IpcCopyOperation>::Share(m_operation.Get());  // a step may end the copy
+    // Kept, since a step may end the copy.
+    const auto operation = InterfaceRef<IpcCopyOperation>::Share(m_operation.Get());
     if (!operation) return kHResultFail;
     InterfaceRef<IUnknown> source, destination;
     ItemIdentifier identity;
@@ -340,7 +341,7 @@ HResult CPocoManager::GetConflicts(std::vector<CPocoConflict*>* out) {
     return result;
 }
 
-// The tree.
+// Building the tree.
 
 template <class Item, class... Arguments>
 Item* CPocoManager::NewItem(Arguments&&... arguments) {
@@ -359,7 +360,8 @@ CPocoItem* CPocoManager::GetTopItem() {
     return m_top;
 }
 CPocoItem* CPocoManager::FindItem(const CZDIM& identity) {
-    if (!m_top && !std::exchange(m_isSearched, true)) GetTopItem();  // trees of single experts don't have all
+    // The trees of single experts don't contain all items.
+    if (!m_top && !std::exchange(m_isSearched, true)) GetTopItem();
     const auto found = m_items.find(ItemIdentifier(identity));
     return found == m_items.end() ? nullptr : found->second;
 }
@@ -372,7 +374,7 @@ struct Tops {
         if (known.insert(item).second) list.push_back(item);
     }
 };
-bool IsTopOfTops(const CPocoItem& item) {  // it stands for no item
+bool IsTopOfTops(const CPocoItem& item) {  // true for an item that only holds several tops together
     return QXGuidEqual(item.GetID().id, *QXGuidNull());
 }
 bool IsWithin(const CPocoItem* item, const CPocoItem* above) {
@@ -381,8 +383,8 @@ bool IsWithin(const CPocoItem* item, const CPocoItem* above) {
 }
 }  // namespace
 
-// Those that are copied, each below the one that its expert names. Those that aren't copied stand in the project, as
-// all that is above them.
+// Builds the tree of the items that the experts copy, each below the parent that its expert names. Parents that aren't
+// copied themselves are taken from the project, with everything above them.
 CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
     InterfaceRef<IEnumZDIM> items;
     uint32_t value = 0;
@@ -412,7 +414,8 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
             m_parents.insert_or_assign(identity, parent);
         if (result < 0) break;
     }
-    for (std::map<ItemIdentifier, CPocoItem*, LessID> made;; made.clear()) {  // experts may know only the GUID of one
+    // Parents are looked up by GUID: experts may know nothing else of them.
+    for (std::map<ItemIdentifier, CPocoItem*, LessID> made;; made.clear()) {
         for (const auto& [identity, item] : m_items) {
             const auto above = m_parents.find(identity);
             if (above == m_parents.end() || item->m_parent) continue;
@@ -428,7 +431,7 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
                 else
                     m_parents.insert_or_assign(wanted, next);
             }
-            if (IsWithin(parent, item)) {  // they name each other
+            if (IsWithin(parent, item)) {  // each claims to be the other's parent
                 tops.Add(item);
                 continue;
             }
@@ -438,7 +441,7 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
         if (made.empty()) break;
         m_items.insert(made.begin(), made.end());
     }
-    for (CPocoItem* item : copied) {  // another tree may have brought all that is above one
+    for (CPocoItem* item : copied) {  // another tree may already have items above this one
         while (item->m_parent && !IsTopOfTops(*item->m_parent)) item = item->m_parent;
         tops.Add(item);
     }
@@ -453,7 +456,7 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
     return top;
 }
 
-// next: what is above it; all zero for nothing.
+// Makes an item for a parent that isn't copied. *next: its own parent; all zero when it has none.
 CPocoItem* CPocoManager::NewReceiver(const CZDIM& identity, CZDIM* next) {
     InterfaceRef<IqxProjectItem> object, above;
     if (m_project) m_project->FindItemByGUID(identity.id, object.Var());
@@ -483,10 +486,10 @@ void CPocoManager::SortTree(CPocoItem& item) {
             name.Attach(NewWideStr(child->GetName()), true);
             named.emplace_back(name.ToString(), child);
         }
-        // A stable sort ends with any answers, also with those of an expert that contradicts itself.
+        // A stable sort ends even when an expert's comparisons contradict each other.
         std::stable_sort(named.begin(), named.end(), [&](const auto& a, const auto& b) {
             int32_t order = 0;
-            if (!comparer) return a.first < b.first;  // whatever the case of their letters
+            if (!comparer) return a.first < b.first;  // the case of letters doesn't matter
             return comparer->CompareNames(a.first.CStr(), b.first.CStr(), &order) >= 0 && order < 0;
         });
         std::ranges::transform(named, item.m_children.begin(), [](const auto& one) { return one.second; });

@@ -1,16 +1,19 @@
-// A copy of project items to another place, or their deployment to machines. The closed copy framework does the work,
-// with the experts that providers have; see CopyModel.h. Here is what the engine adds: which items there are, below
-// those that will receive them; which conflicts, and the choices that solve them.
+// Copies project items to another place, or deploys them to machines. The closed copy framework does the work, with the
+// experts that providers have; see CopyModel.h. The engine adds the tree of the items, below those that receive them,
+// and the conflicts with the choices that solve them.
 //
-//     CopyExperts experts;
+//     std::vector<CopyExpert> experts;
 //     CopyFramework framework;
 //     CollectDeploymentExperts(orvel, &experts);
 //     if (LoadCopyFramework(orvel, experts, &framework) < 0) return ...;
-//     const auto copy = std::make_shared<CPocoManager>(std::move(framework), project, orvel, experts, context,
-//     nullptr); CPocoItem* top = nullptr; copy->Begin(&top); copy->StartCopy({top}, &steps); while
-//     (copy->TakeReport(&messages) >= 0 && copy->GetCurrentItem(&item) == 0) ...
+//     const auto shared = std::make_shared<std::vector<CopyExpert>>(std::move(experts));
+//     const auto copy = std::make_shared<CPocoManager>(std::move(framework), project, orvel, shared, context);
+//     CPocoItem* top = nullptr;
+//     copy->Begin(&top);
+//     copy->StartCopy({top}, &steps);
+//     while (copy->TakeReport(&messages) >= 0 && copy->GetCurrentItem(&item) == 0) ...
 //
-// All that it hands out belongs to it. One thread at a time uses a copy.
+// Items, conflicts and experts belong to the copy. Only one thread at a time may use a copy.
 #pragma once
 #include <map>
 #include <memory>
@@ -34,25 +37,25 @@ struct CopyExpert {
 };
 using CopyExperts = std::shared_ptr<const std::vector<CopyExpert>>;
 
-// Of all providers. A failure is that of the last one that can't be made; those found before stay.
+// Collect the experts of all providers. An error ends the search; experts found before it stay in the list.
 HResult CollectDeploymentExperts(IpzOrvel4* orvel, std::vector<CopyExpert>* out);
 HResult CollectDiscoveryExperts(IpzOrvel4* orvel, IqxProjectDiscoveryContext* context, std::vector<CopyExpert>* out);
 HResult CollectUndeploymentRecords(IpzOrvel4* orvel, std::vector<CopyExpert>* out);
 HResult CollectAssemblyExperts(IpzOrvel4* orvel, std::vector<CopyExpert>* out);
 
 struct CopyFramework {
-    std::shared_ptr<zd::pemso::osdep::SharedLibrary> library;  // goes after all that came from it
+    std::shared_ptr<zd::pemso::osdep::SharedLibrary> library;  // released after everything that comes from it
     InterfaceRef<IpcExpertManager> manager;
 };
 HResult LoadCopyFramework(IpzOrvel4* orvel, const std::vector<CopyExpert>& experts, CopyFramework* out);
 
-// The items that a copy is about.
+// Makes the list of the items that are copied.
 HResult NewProjectDeployContext(const CZDIM* items, uint32_t count, IqxProjectDeployContext** out);
 
 class CPocoConflictChoice {
 public:
     const int32_t index;
-    CPocoItem* const item;  // that the conflict is about; may be null
+    CPocoItem* const item;  // the item that the choice stands for; may be null
     const std::string name;
     const uint64_t icon;
 };
@@ -63,15 +66,15 @@ public:
 
     CPocoConflict(CPocoManager& manager, InterfaceRef<IpcConflict> conflict);
     CPocoManager& GetManager() const { return m_manager; }
-    CPocoItem* GetItem() const;  // null when it isn't among those of the copy
+    CPocoItem* GetItem() const;  // null when the copy doesn't contain the item
     uint32_t GetCode() const;
     Kind GetKind() const;
-    bool TestState() const;  // the copy may go on without a solution
+    bool TestState() const;  // true: the copy may go on without a solution
     std::string GetText() const;
     uint64_t GetIcon() const;
     bool HasChoices() const;
     const std::vector<std::unique_ptr<CPocoConflictChoice>>& GetChoices();
-    const CPocoConflictChoice* GetSelectedChoice();  // null for none
+    const CPocoConflictChoice* GetSelectedChoice();  // null when nothing is selected
     void ApplyChoice(const CPocoConflictChoice& choice);
     std::vector<std::string> GetBrowsePaths() const;
     std::string GetBrowsePath() const;
@@ -85,7 +88,7 @@ private:
     std::vector<std::unique_ptr<CPocoConflictChoice>> m_choices;
 };
 
-// An item of the tree that a copy shows.
+// An item of the tree that is shown for a copy.
 class CPocoItem {
 public:
     explicit CPocoItem(CPocoManager& manager, const CZDIM& identity = ItemIdentifier())
@@ -99,7 +102,7 @@ public:
     virtual std::string GetName() const { return "Invalid"; }
     virtual uint64_t GetIcon() const { return 0; }
     virtual uint32_t GetState() const { return 0; }
-    virtual std::vector<CPocoConflict*> GetConflicts() { return {}; }  // new ones each time
+    virtual std::vector<CPocoConflict*> GetConflicts() { return {}; }  // each call makes new ones
     virtual CPocoItem* GetParent() const { return m_parent; }
     virtual const std::vector<CPocoItem*>& GetChildren() const { return m_children; }
 
@@ -119,7 +122,7 @@ public:
     const QXGuidType& GetProviderID() const { return m_provider; }
     std::string GetName() const;
     uint64_t GetIcon() const;
-    CPocoItem* GetTree();  // the items that it copies; null for none
+    CPocoItem* GetTree();  // the items that the expert copies; null when there are none
 
 private:
     CPocoManager& m_manager;
@@ -130,7 +133,7 @@ private:
 
 class CPocoManager : public std::enable_shared_from_this<CPocoManager> {
 public:
-    // project: in which items are looked for; context: what is copied; destination: may be null.
+    // project: where items are looked up; context: tells which items are copied; destination: may be null.
     CPocoManager(CopyFramework framework, IUnknown* project, IpzOrvel4* orvel, CopyExperts experts, IUnknown* context,
                  IUnknown* destination = nullptr);
     ~CPocoManager();
@@ -141,17 +144,17 @@ public:
     HResult Finish(bool isAborted);
     IpzOrvel4* GetOrvel() const { return m_orvel.Get(); }
 
-    // The tree is made when somebody asks for it.
+    // The tree is built on the first call.
     CPocoItem* GetTopItem();
-    CPocoItem* FindItem(const CZDIM& identity);  // by its GUID; null for none
+    CPocoItem* FindItem(const CZDIM& identity);  // compares only GUIDs; null when there is no such item
     HResult GetConflicts(std::vector<CPocoConflict*>* out);
     HResult GetExperts(std::vector<CPocoExpert*>* out);
     HResult ConvertIcon(uint64_t icon, ImageData* out) const;
 
     HResult CheckItems(const std::vector<CPocoItem*>& items, uint32_t* out);
     HResult StartCopy(const std::vector<CPocoItem*>& items, uint32_t* steps);
-    HResult GetCurrentItem(CPocoItem** out);                // 1: there is none any more
-    HResult TakeReport(std::vector<CopyReportEntry>* out);  // does one step
+    HResult GetCurrentItem(CPocoItem** out);                // 1: the copy is done
+    HResult TakeReport(std::vector<CopyReportEntry>* out);  // also does the next step
     CPocoManagerObserver& GetObserver() { return m_observer; }
 
 private:
@@ -180,13 +183,13 @@ private:
     std::vector<std::unique_ptr<CPocoItem>> m_allItems;
     std::vector<std::unique_ptr<CPocoConflict>> m_allConflicts;
     std::vector<std::unique_ptr<CPocoExpert>> m_expertInfos;
-    std::vector<CPocoConflict*> m_conflicts;  // of the whole copy
+    std::vector<CPocoConflict*> m_conflicts;  // the conflicts of all items
     CPocoItem* m_top = nullptr;
     bool m_isSearched = false;
     std::map<ItemIdentifier, CPocoItem*, LessID> m_items;
     std::map<ItemIdentifier, ItemIdentifier, LessItemIdentifier> m_parents;
 };
 
-// For modules. Null gives null. They fail once the copy has gone.
+// Make objects for modules; null for null. Their functions fail once the copy has ended.
 IqxPocoItemWrapper* NewPocoItemWrapper(CPocoItem* item);
 IqxPocoConflictWrapper* NewPocoConflictWrapper(CPocoConflict* conflict);

@@ -1,4 +1,4 @@
-// The items, conflicts and choices of a copy, as modules hold them. A copy may end before they do.
+// The items, conflicts and choices of a copy as modules see them. These objects may outlive the copy.
 #include "mgcore/QXExcept.h"
 #include "project/PocoManager.h"
 #include "project/ProjectItemWrapper.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr HResult kHResultNo = 1;
 
-// What belongs to a copy, while that exists.
+// Gives access to a part of a copy as long as the copy exists.
 template <class Interface, const InterfaceId& id, class Object>
 class PocoWrapper : public OneFace<Interface, id> {
 protected:
@@ -161,7 +161,7 @@ public:
             return kHResultOK;
         });
     }
-    // By its place, also when it belongs to another conflict.
+    // Only the choice's index counts, even if it belongs to another conflict.
     HResult SelectChoice(IqxPocoConflictChoiceWrapper* choice) override {
         return With(choice, [choice](CPocoConflict& its) {
             uint32_t index = UINT32_MAX;

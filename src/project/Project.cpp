@@ -26,7 +26,7 @@
 static std::vector<CProject*>& gProjects = *new std::vector<CProject*>;
 static CProject* gCurrentProject;
 
-// Coming and going.
+// Creation and removal.
 
 CProject::CProject() : m_lock(std::make_shared<ProjectLock>()) {
     m_project = this;
@@ -61,7 +61,7 @@ MgErr CProject::InitCProject() {
     return kErrNone;
 }
 
-// Providers may ask for it once more while they are told.
+// Providers that are told of the removal may call this again.
 void CProject::RemoveProject() {
     if (m_isRemoving) {
         DbgMsg(kDWarnInternal) << "recursive remove call: " << m_name.c_str();
@@ -90,12 +90,12 @@ CProject::~CProject() {
     ForgetProjectGUIDs(*this);
     ReleaseContexts();
     ReleaseOrvel();
-    const std::lock_guard hold(m_lock->mutex);  // other threads may read its properties
+    const std::lock_guard hold(m_lock->mutex);  // other threads may be reading its properties
     *m_life = nullptr;
     m_project = nullptr;
 }
 
-// All projects.
+// The list of open projects.
 
 const std::vector<CProject*>& CProject::All() {
     return gProjects;
@@ -137,7 +137,7 @@ void CProject::UnlockProject() {
     m_lock->mutex.unlock();
 }
 
-// Its file and its document.
+// The project's file and document.
 
 void CProject::SetPath(const PathRef& path) {
     m_path = path;
@@ -149,7 +149,7 @@ LinkIdentity CProject::GetFileIdentity() const {
 MgErr CProject::AttachDocument(std::shared_ptr<CProjectData> document) {
     if (!document) document = NewProjectDocument();
     if (!document || !document->GetRootItem()) return kErrBadArg;
-    document->GetRootItem()->SetID(m_guid);  // by which properties refer to the project
+    document->GetRootItem()->SetID(m_guid);  // properties refer to the project by this ID
     SetDataItem(document->GetRootItem());
     m_document = std::move(document);
     return kErrNone;
@@ -168,7 +168,7 @@ void CProject::SetProjectSourceOnly(bool value) {
     if (m_element) m_element->SetBool("ZD.QX.All.SourceOnly", value, true);
 }
 
-// Beside the project's file; a dot in the name of a folder is no extension. 1 when the project has no file.
+// The file beside the project's file, with the same name and another extension. 1 when the project has no file.
 MgErr CProject::GetCompanionFile(const PathRef& project, const char* extension, PathRef* file) {
     if (!project.IsAPath() || !project.Depth()) return kErrBadArg;
     *file = project;
@@ -176,7 +176,7 @@ MgErr CProject::GetCompanionFile(const PathRef& project, const char* extension, 
     return kErrNone;
 }
 
-// "base (2)" is one of the names that this makes, whatever follows the number.
+// The number in a name that MakeUniqueName has made: 2 for "base (2)", whatever follows it.
 static uint32_t NumberAfter(const std::string& name, const std::string& base) {
     if (name.size() <= base.size() || name.compare(0, base.size(), base)) return 0;
     const char* text = name.c_str() + base.size();
@@ -209,7 +209,7 @@ uint32_t CProject::GetStatusFlags() const {
     return (m_projectFlags & kProjectFlag4) | (m_creationFlag ? 0x10000000 : 0);
 }
 
-// Changes that aren't saved.
+// Unsaved changes.
 
 void CProject::NoteChange(uint32_t bits) {
     if (m_recordsChanges) m_changeBits |= bits;
@@ -239,7 +239,7 @@ CProject::DirtyScope::~DirtyScope() {
     if (m_setsFlag) m_project.SetProjectFlags(kProjectKeepsDirtyState, false);
 }
 
-// Its items.
+// Items of the project.
 
 CProjectItem* CProject::NewProjectItemForType(const QXGuidType& type) {
     CProjectItem* const item = IsLibraryItemType(type)                 ? new CProjItemLibrary
@@ -264,10 +264,10 @@ void CProject::DeleteItem(CProjectItem* item) {
         item->m_element->RemoveFromParent();
         for (const CProjectDataItem::Ref& child : *children) DeleteItem(CProjectItem::FromDataItem(child.get()));
     }
-    if (*life) delete item;  // what a child had yet to tell may have held the last reference
+    if (*life) delete item;  // telling others of a child may have released the last reference to this item
 }
 
-// Only items that a module shows are its business.
+// Tells the framework object which items are removed; it only needs to know of items that modules show.
 void CProject::TellRemoval(CProjectItem& item) {
     if (!m_orvel) return;
     InterfaceRef<IUnknown> object;
@@ -289,7 +289,7 @@ void CProject::TellRemoval(CProjectItem& item) {
     m_tellsRemoval = wasTelling;
 }
 
-// The framework has removed an item. What the project itself removes comes back here, too.
+// Called when the framework object has removed an item, and also for each item that the project removes itself.
 void CProject::ItemChangedFromSite(const QXGuidType& id) {
     CProjectItem* const item = m_tellsRemoval ? nullptr : FindItemByGUID(id);
     if (!item || item == this) return;
@@ -297,7 +297,8 @@ void CProject::ItemChangedFromSite(const QXGuidType& id) {
     TakeOutOfTree(*item);
 }
 
-// With what is below it. Observers may keep an item for a while; then it stands alone.
+// Removes an item and everything below it from the tree. Observers may keep the item for a while; it then has no
+// parent.
 void CProject::TakeOutOfTree(CProjectItem& item) {
     const std::shared_ptr<CProjectItem*> life = item.m_life;
     if (item.m_element && item.m_element->HasChildren()) {

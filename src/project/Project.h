@@ -19,58 +19,58 @@ class IqxTargetItemUI;
 struct ProjectLock;
 
 enum ProjectFlags : uint32_t {
-    kProjectFlag4 = 0x4,  // as whoever loads it says
+    kProjectFlag4 = 0x4,  // set by the caller of LoadProjectFromPath
     kProjectIsMade = 0x800,
     kProjectContextsClosed = 0x2000,
     kProjectCloses = 0x4000,
     kProjectClosesFinally = 0x8000,
-    kProjectStandsAlone = 0x10000,  // its contexts are its own
+    kProjectStandsAlone = 0x10000,  // has contexts of its own
     kProjectWasNotHidden = 0x20000,
     kProjectFlag40000 = 0x40000,
-    kProjectWithoutProviders = 0x80000,  // which are told nothing
+    kProjectWithoutProviders = 0x80000,  // providers aren't told of the project
     kProjectKeepsDirtyState = 0x200000,
-    kProjectIsSilent = 0x1000000,  // no observer hears anything
+    kProjectIsSilent = 0x1000000,  // observers aren't told of changes
     kProjectKeepsReferences = 0x80000000,
 };
 
 enum ProjectLoadFlags : uint32_t {
     kLoadProjectAsksNothing = 1,
-    kLoadProjectFlag2 = 2,  // kept for later questions
+    kLoadProjectFlag2 = 2,  // only remembered
     kLoadProjectSilently = 4,
 };
 
 class CProject final : public CProjectItem {
 public:
-    // 1328: the framework for modules could not be loaded.
+    // Makes a project without a document. 1328: the framework for modules could not be loaded.
     static CProject* CreateProject(const LinkIdentity& file, MgErr* err, bool creationFlag = false);
-    // The same project when it is open already. 7, 8, 74, 1125: as documents; 43: the user gave up; 1364: no module
-    // makes contexts. Whoever calls it ends with EndCreation.
+    // Opens a project, or finds it when it is open already. 7, 8, 74, 1125: errors of the document; 43: cancelled by
+    // the user; 1364: no module can make contexts. The caller must call EndCreation.
     static CProject* LoadProjectFromPath(const PathRef& path, uint32_t loadFlags, MgErr* err,
                                          LinkIdentity* identity = nullptr, bool flag4 = false,
                                          bool creationFlag = false);
     struct EmptyOptions {
-        QXContext* context = nullptr;  // that it is for; else it gets its own
-        bool isDefault = false;        // the one that holds what belongs to no other
+        QXContext* context = nullptr;  // the context that the project is for; null: it gets one of its own
+        bool isDefault = false;        // the project for everything that belongs to no other
         bool isHidden = false;
         bool withoutProviders = false;
     };
     static CProject* CreateNewEmptyProject(const LinkIdentity& file, MgErr* err, const EmptyOptions& options);
-    static MgErr OpenDefaultProject();  // unless it is open already
+    static MgErr OpenDefaultProject();  // does nothing when it is open already
     static CProject* CreateProjectForContext(QXContext* context, bool withoutProviders, MgErr* err);
-    // A library's file, as a project of its own. From the outermost library that it belongs to, unless told otherwise.
+    // Opens a library's file as a project of its own. outermost: opens the outermost library that contains this one.
     static CProject* OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags, MgErr* err, QXContext* context,
                                           bool outermost = true);
 
-    CProject();  // without the framework
+    CProject();  // doesn't load the framework yet
     ~CProject() override;
     MgErr InitCProject();
-    void RemoveProject();  // and delete it
+    void RemoveProject();  // also deletes it
 
-    // All that are open, in the order of their making.
+    // All open projects, in the order in which they were made.
     static const std::vector<CProject*>& All();
-    static CProject* FindByName(const std::string& name);  // in any letter case
+    static CProject* FindByName(const std::string& name);  // the case of letters doesn't matter
     static CProject* FindByFile(const PathRef& file);
-    static CProject* GetCurrentProject();  // null for none
+    static CProject* GetCurrentProject();  // null when there is none
     bool IsCurrentProject() const { return GetCurrentProject() == this; }
     void SetCurrentProject(bool on, bool onlyIfFree);
     static bool IsProjectFile(const PathRef& path);
@@ -82,17 +82,17 @@ public:
     void UnlockProject() override;
     const std::shared_ptr<ProjectLock>& GetLock() const { return m_lock; }
 
-    // Its file and its document.
+    // The project's file and document.
     const PathRef& GetPath() const { return m_path; }
     void SetPath(const PathRef& path);
     LinkIdentity GetFileIdentity() const;
     const std::shared_ptr<CProjectData>& GetDocument() const { return m_document; }
-    MgErr AttachDocument(std::shared_ptr<CProjectData> document);  // null: a new one
-    std::string GetProjectName() const;                            // of its file, if it has one
+    MgErr AttachDocument(std::shared_ptr<CProjectData> document);  // null: makes a new document
+    std::string GetProjectName() const;                            // the name of the project's file, if it has one
     MgErr GetProjectDescription(std::string* text) const;
     void SetProjectSourceOnly(bool value);
     uint32_t GetFileVersion() const { return m_fileVersion; }
-    std::string MakeUniqueName(const std::string& base) const;  // "base (2)", when an item has it
+    std::string MakeUniqueName(const std::string& base) const;  // gives "base (2)" when an item is named base
     static MgErr GetCompanionFile(const PathRef& project, const char* extension, PathRef* file);
     MachineAliasFile* GetAliases() const { return m_aliases.get(); }
     ProjectLocalSettings* GetLocalSettings() const { return m_localSettings.get(); }
@@ -105,16 +105,18 @@ public:
     bool IsDefaultProject() const { return m_isDefault; }
     bool IsHidden() const { return m_isHidden; }
     bool IsLoading() const { return m_isLoading; }
-    CProjectItem* GetLibraryOnlyItem() const { return m_libraryOnlyItem; }  // of a project that only shows a library
+    // Null, except in projects that only show a library.
+    CProjectItem* GetLibraryOnlyItem() const { return m_libraryOnlyItem; }
 
-    // Changes that aren't saved.
+    // Unsaved changes.
     void NoteChange(uint32_t bits);
     uint32_t GetChangeBits() const { return m_changeBits; }
     bool IsProjectDirty() const;
-    void AddExternalDoc(IqxProjectExternalDoc* document) { m_externalDocs.push_back(document); }  // borrowed
+    // The document stays the caller's.
+    void AddExternalDoc(IqxProjectExternalDoc* document) { m_externalDocs.push_back(document); }
     void RemoveExternalDoc(IqxProjectExternalDoc* document);
     void ResetMarks();
-    class DirtyScope {  // what happens in it leaves the document as modified as it was
+    class DirtyScope {  // restores the document's state, modified or not, at the end
     public:
         explicit DirtyScope(CProject& project);
         ~DirtyScope();
@@ -126,88 +128,92 @@ public:
         const bool m_wasDirty, m_setsFlag;
     };
 
-    // Its items. See also FindProjectItemByGUID.
+    // The items of the project. See also FindProjectItemByGUID.
     CProjectItem* FindItemByGUID(const QXGuidType& id);
-    CProjectItem* NewProjectItemForType(const QXGuidType& type);  // an item, or a library's
+    CProjectItem* NewProjectItemForType(const QXGuidType& type);  // makes the object for the type
     void AddItemToMaps(CProjectItem& item);
     void RemoveItemFromMaps(CProjectItem& item);
-    void RehashItemName(CProjectItem& item);  // its name has changed
+    void RehashItemName(CProjectItem& item);  // call it when the item's name has changed
     void DeleteItem(CProjectItem* item);
-    void ItemChangedFromSite(const QXGuidType& id);  // the framework has removed it
+    void ItemChangedFromSite(const QXGuidType& id);  // the framework object has removed the item
     CProjectItem* FindFirstItemOfType(const QXGuidType& type) const;
-    CProjectItem* FindTargetItem();  // this machine; null for none
+    CProjectItem* FindTargetItem();  // the item for this machine; null when there is none
     CProjectItem* GetDependenciesItem(CProjectItem& target);
-    std::vector<CProjectItem*> GetItemsByGUID() const;  // in the order of their GUIDs
+    std::vector<CProjectItem*> GetItemsByGUID() const;  // sorted by GUID
     uint32_t CountItems() const { return m_itemCount; }
-    struct Wanted {  // which item is looked for
+    struct Wanted {  // what FindExistingProjectItem looks for
         PathRef path;
-        std::string name;                // without a path
-        CProjectItem* parent = nullptr;  // below which, or below whose target
+        std::string name;                // used without a path
+        CProjectItem* parent = nullptr;  // looks below this item, or below its target
         const CProjectItem* skipped = nullptr;
-        const QXGuidType* type = nullptr;  // else that of the path
+        const QXGuidType* type = nullptr;  // null: the type for the path
         bool insideLibraries = false, namesOnly = false, withDependencies = false, inScope = false, sameKind = false;
     };
     CProjectItem* FindExistingProjectItem(const Wanted& wanted);
 
-    // Identifiers of variables that stay when files are saved. All zero for none.
+    // Identifiers of variables that survive saving. All zero when there is none.
     QXGuidType GetPersistentID(const CProjectItem& item);
-    void MakePersistentID(const CProjectItem& item, const QXGuidType* old);  // unless it has one. old: else a new one
+    // Gives the item the identifier *old; null: a new one, unless it has one.
+    void MakePersistentID(const CProjectItem& item, const QXGuidType* old);
     void SetPersistentID(const QXGuidType& item, const QXGuidType& persistent);
-    bool RemovePersistentID(const QXGuidType& item);  // false: it has none
+    bool RemovePersistentID(const QXGuidType& item);  // false when it has none
     void RemovePersistentIDProperty(const QXGuidType& persistent);
 
-    // Its contexts. An item's programs run in that of its target, or in the project's own.
+    // The contexts of the project. An item's programs run in the context of its target, or in the project's own.
     QXContext* GetContext() const;
-    // target: null for the project's own. With a reference for the caller.
+    // target: null for the project's own context. The caller gets a reference.
     MgErr CreateContext(const std::string& name, const QXGuidType* target, QXContext** out);
     void RegisterProjectContext(const QXGuidType& target, QXContext& context);
     QXContext* FindItemContext(CProjectItem& item) const;
-    QXContext* GetTargetContext(const CProjectItem& target) const;  // as its module says; null for none
-    // By its name, else by the one that users see. *out: null for none, else with a reference.
+    QXContext* GetTargetContext(const CProjectItem& target) const;  // asks the target's module; null when there is none
+    // Finds a target by its name, else by the name that users see. *out gets a reference, or null.
     CProjectItem* FindTargetItemUI(const std::string& name, IqxTargetItemUI** out);
-    MgErr GetAllContextsForProject(std::vector<QXContext*>* out);  // each once
+    MgErr GetAllContextsForProject(std::vector<QXContext*>* out);  // each context once
     static CProject* GetProjectForContext(const QXContext& context);
-    CProjectItem* FindMachineOf(const QXContext& context);  // null when it has gone
-    MgErr GetTargetExeContext(const std::string& type, const std::string& device, QXContext** out);  // -1 for none
+    CProjectItem* FindMachineOf(const QXContext& context);  // null when the item has been removed
+    // -1 when there is none.
+    MgErr GetTargetExeContext(const std::string& type, const std::string& device, QXContext** out);
 
-    // What modules are told.
+    // Telling modules about the project.
     MgErr CreateProjectContext();
     MgErr CreateProjectLinkObj();
     void InitWrapperForProject(bool isNew);
     void NotifyProvidersProjectLoaded();
     void NotifyProvidersProjectClosing();
 
-    // Passes over all items, when it has been read.
+    // Passes over all items after a project has been read.
     MgErr CallAllCreationComplete();
     void FixupReferenceProperties();
     bool ValidateItemTree(CProjectItem& item);
 
-    // It stays while it is being made, while programs refer to it and while the user has it open.
+    // The project stays open while it is being made, while programs refer to it, and while the user has it open.
     void AddCreationHold() { m_creationHolds++; }
     void StartNormalLifetimeManagement();  // ends such a hold
     void EndCreation();
-    void ChangeVIServerRefCount(int32_t change);  // RemoveVIServerRef closes it with the last one
-    void ForgetVIServerRefs(int32_t count);       // of an item that goes: the project closes later
+    void ChangeVIServerRefCount(int32_t change);  // when it reaches 0, RemoveVIServerRef closes the project
+    void ForgetVIServerRefs(int32_t count);       // for an item that is removed; the project closes later
     void CloseIfIdle();
-    MgErr CloseIfIdleLater() const;  // at the next turn of the UI thread
+    MgErr CloseIfIdleLater() const;  // on the next round of the UI thread's event loop
     bool IsUnheld() const;
     bool MayClose() const;
     bool IsReleasedOrQuitting() const;
     bool IsReleasedOrFlagged() const;
-    static bool IsLinkObjProjectClosing(const LinkObj& object);  // what is in memory goes with its project
+    static bool IsLinkObjProjectClosing(const LinkObj& object);  // true: the object closes together with its project
     struct CloseOptions {
         bool interactive = false, unlink = false, final = false, keepReferences = false, eventDone = false,
              onlyIfIdle = false, programsKnow = false;
     };
-    MgErr Close(const CloseOptions& options);  // 0: closed, or it will be; 1: not now. The project may have gone
+    // 0: closed, or closing soon; 1: refused. The project may have been deleted.
+    MgErr Close(const CloseOptions& options);
 
-    // Items that show libraries follow those; while this is suspended, at the end.
+    // Items for libraries follow changes of their lists; while this is suspended, they wait for its end.
     void SuspendLibraryItemUpdates(bool on);
-    void UpdateLibraryItem(CProjectItem& item);  // now, or then
+    void UpdateLibraryItem(CProjectItem& item);  // at once, or when updates are no longer suspended
 
-    // Somebody works on it: see DeferAddSpecialDependencies. It closes afterwards, since loading runs events.
+    // Keeps the project open while somebody works on it; see DeferAddSpecialDependencies. It closes only afterwards,
+    // since loading handles events.
     void BeginWork() { m_workers++; }
-    int32_t EndWork();  // how many are left
+    int32_t EndWork();  // answers how many are still working on it
 
 private:
     MgErr LoadFramework();
@@ -222,11 +228,12 @@ private:
     MgErr InitializeEmpty();
     void TraceCloseProject() const;
     void TellPrograms();
-    void StayOpen();      // though somebody has closed it, and its programs haven't answered yet
-    void ClosePending();  // now, unless somebody works on it
+    void StayOpen();      // cancels a pending close, even if programs haven't answered yet
+    void ClosePending();  // closes now, unless somebody works on the project
     void FlushLibraryItemUpdates();
     void ReleaseContexts();
-    void TellRemoval(CProjectItem& item);  // to the framework, of it and what is below it
+    // Tells the framework object that the item and all items below it are removed.
+    void TellRemoval(CProjectItem& item);
     void TakeOutOfTree(CProjectItem& item);
     friend class CProjectItem;
 
@@ -242,23 +249,24 @@ private:
     int32_t m_creationHolds = 1, m_serverRefCount = 0;
     uint32_t m_itemCount = 0, m_observerCount = 0;
     CProjectItem *m_libraryOnlyItem = nullptr, *m_targetItem = nullptr;
-    CProjectItem* m_items = nullptr;  // all that exist, also outside of the tree
+    CProjectItem* m_items = nullptr;  // a list of all existing items, including those outside of the tree
     struct Names;
-    std::shared_ptr<Names> m_names;                              // items by their names
-    std::map<QXGuidType, QXGuidType, LessGuid> m_persistentIDs;  // by item
-    std::map<std::string, QXGuidType> m_unclaimedIDs;            // by the path of an element
+    std::shared_ptr<Names> m_names;                              // index of the items' names
+    std::map<QXGuidType, QXGuidType, LessGuid> m_persistentIDs;  // the key is the item
+    std::map<std::string, QXGuidType> m_unclaimedIDs;            // the key is the path of an element
     std::vector<IqxProjectExternalDoc*> m_externalDocs;
-    IpzOrvel4* m_orvel = nullptr;                // with a reference
-    CProjectServerSite* m_serverSite = nullptr;  // the same
+    IpzOrvel4* m_orvel = nullptr;                // holds a reference
+    CProjectServerSite* m_serverSite = nullptr;  // holds a reference
     ProjectLinkObj* m_linkObj = nullptr;
-    std::shared_ptr<MachineAliasFile> m_aliases;  // also of who asks for names in its contexts
+    std::shared_ptr<MachineAliasFile> m_aliases;  // shared with those who ask for names in the project's contexts
     std::unique_ptr<ProjectLocalSettings> m_localSettings;
     int32_t m_workers = 0;
-    bool m_isAsked = false;                        // whether it may close; until somebody opens it again
-    std::unique_ptr<CloseOptions> m_pendingClose;  // null when it stays
+    // Programs or users are asked whether it may close; ends when it is opened again.
+    bool m_isAsked = false;
+    std::unique_ptr<CloseOptions> m_pendingClose;  // null unless it is about to close
     struct ItemContext {
-        QXGuidType target;  // null: the project's own
-        uint64_t context;   // with a reference
+        QXGuidType target;  // all zero for the project's own context
+        uint64_t context;   // holds a reference
     };
     std::vector<ItemContext> m_contexts;
     uint32_t m_libraryHolds = 0;
@@ -267,7 +275,7 @@ private:
     const std::shared_ptr<ProjectLock> m_lock;
 };
 
-class LibrarySyncGuard {  // for who changes many items of libraries
+class LibrarySyncGuard {  // open one around changes of many items in libraries
 public:
     explicit LibrarySyncGuard(CProject& project) : m_life(project.GetLife()) {
         project.SuspendLibraryItemUpdates(true);
@@ -282,18 +290,18 @@ private:
     const std::shared_ptr<CProjectItem*> m_life;
 };
 
-// In any open project; a project's own GUID finds the project.
+// Searches all open projects. A project's own GUID finds the project.
 CProjectItem* FindProjectItemByGUID(const QXGuidType& id);
-// Items of modules that no project has yet belong to one, too.
+// Records the project of an item that a module has made, before the item is in the project.
 void AssociateItemGUID(const QXGuidType& id, CProject& project);
-CProject* LookupOwnerByGUID(const QXGuidType& id);  // null for none
-// Whether it is among those that a project's index has by name.
+CProject* LookupOwnerByGUID(const QXGuidType& id);  // null when it is unknown
+// True for types whose items can be found by name in a project's index.
 bool IsNameIndexedType(const QXGuidType& type);
 
-// Children as they are when it begins; those that leave meanwhile are passed over.
+// Visits the children that an item has at the beginning; children that are removed meanwhile are skipped.
 class ProjectItemIterator {
 public:
-    // Items whose type hides them have none, unless told otherwise.
+    // Finds no children when the item's type hides them, unless includeHidden is set.
     explicit ProjectItemIterator(const CProjectItem* item, bool includeHidden = false);
     CProjectItem* Next();  // null at the end
     uint32_t Count() const { return m_list ? static_cast<uint32_t>(m_list->size()) : 0; }

@@ -1,4 +1,4 @@
-// What programs ask of the application about projects and libraries, mostly references to them.
+// What programs ask the application about projects and libraries; mostly references to them.
 #include <algorithm>
 #include <array>
 #include <iterator>
@@ -28,7 +28,7 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 
-AppMethod FindClassMethod(uint32_t id);  // of members of classes: ClassAppMethods.cpp
+AppMethod FindClassMethod(uint32_t id);  // finds the methods for members of classes; see ClassAppMethods.cpp
 
 namespace {
 
@@ -39,7 +39,7 @@ MgErr OnlyForEditors(const AppCall&) {
     return kErrNotServed;
 }
 
-// Options 1: without any question. A text has no meaning here.
+// Option 1 opens the project without asking the user anything. The text that one of the methods takes isn't supported.
 MgErr OpenProject(const AppCall& call) {
     constexpr uint32_t kWithText = 2201, kSilently = 2457, kAsksNothing = 1;
     if (!call.given.GetPath(1)) return kErrBadArg;
@@ -81,7 +81,8 @@ MgErr OpenLibrary(const AppCall& call) {
     return kErrNone;
 }
 
-// A class has a type for its data, which is empty: that of its own, and that of all levels.
+// Stores the types of a new class's data as a property: one for its own data and one for that of all levels, both
+// empty.
 MgErr SetEmptyClassData(CProjectDataItem& udClass) {
     TMTypeList types;
     for (int32_t i = 0; i < 2; i++) types.Append(GetEmptyClusterTDR());
@@ -96,7 +97,7 @@ MgErr SetEmptyClassData(CProjectDataItem& udClass) {
     if (!err) udClass.SetBin("ZD.QXClass.PDCType", property, true);
     return err;
 }
-// An empty one, which lies in no file until somebody saves it.
+// Makes an empty library, which has no file until somebody saves it.
 MgErr MakeLibrary(const AppCall& call) {
     constexpr struct {
         uint32_t method;
@@ -145,7 +146,7 @@ MgErr OpenLibraryFromData(const AppCall& call) {
         return uint32_t{at[0]} << 24 | uint32_t{at[1]} << 16 | uint32_t{at[2]} << 8 | at[3];
     };
     if (all.size() < kNumber) return kErrBadArg;
-    std::span<const uint8_t> bytes = all.subspan(kNumber);  // behind their count
+    std::span<const uint8_t> bytes = all.subspan(kNumber);  // the bytes after their count
     if (bytes.size() < kSizes * kNumber) return kErrBadArg;
     uint64_t listed = kSizes * kNumber;
     for (size_t i = 0; i < kSizes; i++) listed += number(bytes.subspan(i * kNumber));
@@ -161,7 +162,7 @@ MgErr OpenLibraryFromData(const AppCall& call) {
     if (place >= tables.CountPaths() || !tables.GetPath(place).Depth()) return kErrBadArg;
     const PathRef path = tables.GetPath(place);
     LoadState::CachedDocument document{};
-    document.isCurrent = true;  // it is no file
+    document.isCurrent = true;  // without a file, it can't be out of date
     err = ReadBinaryLibrary(bytes.subspan(listed + kNumber), tables, path, &document.document);
     if (err) return err;
     const LoadStateScope load(LinkIdentity::InitFromPath(AutoPath(path), call.application.context), kLoadQuietly);
@@ -172,7 +173,7 @@ MgErr OpenLibraryFromData(const AppCall& call) {
     return err;
 }
 
-// One that is in memory.
+// Finds a library in memory.
 MgErr FindLibrary(const AppCall& call) {
     call.given.Give(0, 0);
     if (!call.given.Has(0)) return kErrNone;
@@ -218,7 +219,7 @@ MgErr GiveIconForPath(const AppCall&) {
     return kErrNotServed;
 }
 
-// All that only they keep closes together.
+// Closes what only these references have kept open, all at once.
 MgErr ReleaseRefs(const AppCall& call) {
     const QXDataPtr refnums = call.given.Has(1) ? call.given.Value(1) : QXDataPtr();
     if (!refnums.type || !refnums.type.IsArray()) return kErrNone;
@@ -231,7 +232,7 @@ MgErr ReleaseRefs(const AppCall& call) {
     return kErrNone;
 }
 
-// What is in the files of libraries, without a project.
+// Deploys libraries from their files, without a project.
 MgErr DeployLibraries(const AppCall& call) {
     constexpr uint32_t kOneToDevice = 2126, kSeveral = 2197, kSeveralToDevice = 2351;
     const uint32_t id = call.request.id;
@@ -254,7 +255,7 @@ MgErr DeployLibraries(const AppCall& call) {
                                     isDevice ? RTDeployment::kToDevice : RTDeployment::kItems);
 }
 
-// Places that the tools of the environment agree on.
+// Remembers paths that the tools of the environment share.
 MgErr SetPathSlot(const AppCall& call) {
     static auto& slots = *new std::array<PathRef, 3>;
     const auto index = static_cast<uint32_t>(call.given.Number(1));

@@ -1,4 +1,4 @@
-// What programs read of projects, and have done with them.
+// The properties and methods that programs use of projects.
 #include <algorithm>
 
 #include "context/QXContext.h"
@@ -22,7 +22,7 @@
 
 namespace {
 
-// A VI that programs have called with an item, to see what it does with it.
+// The path of a VI that programs have set; methods call it with an item.
 PathRef& CallbackPath() {
     static auto& path = *new PathRef;
     return path;
@@ -49,13 +49,13 @@ MgErr RunCallback(const ItemPropertyCall& call) {
     const PathRef& path = CallbackPath();
     const MgErr err = refnum && path.Depth() ? CallVIByPath(AutoPath(path), 0, params, call.application.selfRefnum)
                                              : MgErr{kErrBadArg};
-    ProjRefRelease(refnum);  // the VI may have done so
+    ProjRefRelease(refnum);  // the VI may have released it already
     if (err) return kErrNone;
     if (aborts && program && IsValidVI(program)) const_cast<VirtualInstrument*>(program)->Execution().Abort();
     return call.Give(static_cast<uint32_t>(CountWaitingRequests()));
 }
 
-// The machine that programs have chosen among those of the project, else this one.
+// Gets or sets the current machine: the one that programs have chosen in the project, else this machine.
 MgErr AccessCurrentTarget(const ItemPropertyCall& call) {
     CProject& project = *call.item.GetProject();
     ItemFilter filter;
@@ -164,7 +164,7 @@ MgErr RemoveLocalSetting(const ItemMethodCall& call) {
         settings->RemoveItem(section, call.given.Text(2));
     else
         settings->RemoveSection(section);
-    call.given.Give(0, true);  // also when there was none
+    call.given.Give(0, true);  // also true when there was nothing to remove
     return kErrNone;
 }
 
@@ -180,7 +180,8 @@ MgErr GiveContextByName(const ItemMethodCall& call) {
     call.given.Give(0, static_cast<int32_t>(refnum));
     return refnum ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
-// Of the machine that an item is. The second method takes the context out of the changes that others apply.
+// Gives the context of the machine that an item stands for. The second method also excludes that context from changes
+// that others apply.
 MgErr GiveContextOfTarget(const ItemMethodCall& call) {
     constexpr uint32_t kWithoutChanges = 0x27109048;
     CProjectItem* const item = call.Item(1);
@@ -284,7 +285,7 @@ MgErr DoProjectMethod(const ItemMethodCall& call) {
         case 0x27109036: {
             AutoCloseOperation closing;
             closing.Execute();
-            return kErrBadArg;  // as it always has
+            return kErrBadArg;  // callers have always got this error here
         }
         case 0x2710903A: {
             QXGuidType guid;
@@ -302,7 +303,7 @@ MgErr DoProjectMethod(const ItemMethodCall& call) {
             ProcessDiskChangesNow(&project);
             return kErrNone;
         case 0x27109051:
-            return kErrNotSupported;  // no variable says which item it is
+            return kErrNotSupported;  // variables don't know their items
         default:
             return kErrNotServed;
     }

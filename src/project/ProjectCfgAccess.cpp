@@ -23,14 +23,14 @@ MgErr CProjectCfgAccess::Remove(uint32_t type, ConstPStr name, bool memoryOnly) 
     return Remove(type, PStrToStdString(name), memoryOnly);
 }
 
-// Some callers have short numbers for the types.
+// Some callers use short numbers for the types of settings.
 static uint32_t CodeOf(uint32_t type) {
     static constexpr char kCodes[][5] = {"Colr", "Rect", "PStr", "Bool", "I32 ", "Path", "",
                                          "",     "CPSt", "F32 ", "",     "LStr", "P255"};
     return type >= std::size(kCodes) ? type : *kCodes[type] ? FourCC(kCodes[type]) : 0;
 }
 
-// Values lie in memory as for all settings: see mgcore/ConfigCoreTypes.cpp.
+// The layout of values in memory is the same for all settings: see mgcore/ConfigCoreTypes.cpp.
 
 // u32 count | the pieces, each a length byte and its bytes
 static MgErr FillList(const std::string& text, UHandle list) {

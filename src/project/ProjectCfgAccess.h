@@ -1,4 +1,4 @@
-// The settings of a context that stand with an item of a project, such as its machine: they are saved with it.
+// The settings of a context that are stored with an item of a project, such as its machine, and saved with it.
 #pragma once
 #include "libraries/ProjectDataItem.h"
 #include "mgcore/ConfigManager.h"
@@ -7,7 +7,7 @@ class CProjectCfgAccess final : public ConfigManager {
 public:
     explicit CProjectCfgAccess(CProjectDataItem::Ref element);
 
-    // 20: there is none; 21: a text in it is too long; 1: settings of the type aren't kept here.
+    // 20: the setting is missing; 21: it contains a text that is too long; 1: settings of this type can't be kept here.
     MgErr Read(uint32_t type, ConstPStr name, void* value) override;
     MgErr Read(uint32_t type, const std::string& name, void* value) override;
     MgErr Write(uint32_t type, ConstPStr name, const void* value, bool memoryOnly) override;

@@ -24,10 +24,10 @@ std::map<int32_t, Deferred>& gDeferred = *new std::map<int32_t, Deferred>;
 uint32_t gBatches;
 std::atomic<uint32_t> gCalls;
 
-// Who has no provider of its own is served by this one.
+// Serves items that no other provider serves.
 constexpr QXGuidType kUsualProvider = MakeGuid(0xEA1240DB, 0xBE71, 0x4C1B, 0xBAFCC537691A9CB6);
 
-// A project that a receiver would let go stays until all have been told.
+// Keeps a project open until all receivers have been told, even if one of them releases it.
 class ProjectHold {
 public:
     explicit ProjectHold(CProject& project) : m_life(project.GetLife()) { project.AddCreationHold(); }
@@ -106,7 +106,7 @@ void DeferChanges(CProjectItem& item, int32_t kind, bool recursive, bool forced)
         DeferChanges(*child, kind, true, forced);
 }
 
-// What receivers change meanwhile waits for the next time.
+// Changes that receivers make meanwhile are told the next time.
 void TellDeferredChanges() {
     for (const auto& [kind, deferred] : std::exchange(gDeferred, {})) {
         const bool isAlone = deferred.items.size() == 1;

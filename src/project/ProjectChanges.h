@@ -11,9 +11,9 @@ class CProjectItem;
 
 enum ItemChangeKind : int32_t { kItemWasAdded = 4, kItemHasChanged = 6 };
 
-// forced: also of a project that is being made, and however many of its library there are.
+// forced: tells the change even while the project is being made, and for every item of a library.
 void DeferChanges(CProjectItem& item, int32_t kind, bool recursive = false, bool forced = false);
-void TellDeferredChanges();  // now
+void TellDeferredChanges();  // tells them at once
 
 class ProjectChangeBatch {
 public:
@@ -23,7 +23,8 @@ public:
     ProjectChangeBatch& operator=(const ProjectChangeBatch&) = delete;
 };
 
-// Programs at work on projects: nobody is told what they change. The pause lets changes through within such a call.
+// Open one while a program works on projects: its changes aren't told to modules. A pause lets changes be told within
+// such a call.
 class ProjectCallScope {
 public:
     ProjectCallScope();

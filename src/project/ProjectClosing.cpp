@@ -40,7 +40,7 @@ static CProject* FindOpenProject(const QXGuidType& id) {
     return item && item->IsProject() ? item->GetProject() : nullptr;
 }
 
-// Who holds it.
+// References and other holds that keep a project open.
 
 void CProject::ChangeVIServerRefCount(int32_t change) {
     if (!change) return;
@@ -116,7 +116,7 @@ MgErr CProject::CloseIfIdleLater() const {
     return PostUserProcEvent(close, id[0], id[1], 0, 0, true);
 }
 
-// Closing.
+// Closing a project.
 
 namespace {
 
@@ -133,7 +133,7 @@ bool IsRunning(const std::vector<QXContext*>& contexts) {
     return false;
 }
 
-// Programs may refuse that their application closes. Otherwise the project does, once they have said so.
+// Asks the programs, which may refuse that their application closes. If they agree, the project closes afterwards.
 class ApplicationCloses final : public FilterEventData {
 public:
     ApplicationCloses(const CProject& project, const CProject::CloseOptions& options)
@@ -160,7 +160,7 @@ bool AskPrograms(const CProject& project, const CProject::CloseOptions& options)
     return OccurEvent(event);
 }
 
-// Who shows the marks in programs has fewer to show.
+// The data of the event that tells programs of a closing project, whose bookmarks they may be showing.
 template <class Element>
 AutoDSHandle<> ArrayOfOne(Element element) {
     struct Array {
@@ -178,7 +178,7 @@ void TellProgramsOfClosing(Path file, const std::string& name) {
                                      ArrayOfOne(text.Get()).Get());
 }
 
-// Who observes them may close some.
+// Observers may close some of the contexts.
 void TellContextsOfClosing(CProject& project) {
     std::vector<QXContext*> contexts;
     project.GetAllContextsForProject(&contexts);
@@ -187,7 +187,7 @@ void TellContextsOfClosing(CProject& project) {
     for (const uint64_t number : numbers) NotifyContext(number, kContextMayClose, nullptr);
 }
 
-// While the application ends, the user is asked once for all.
+// Asks the user whether the project may close. While the application ends, one question counts for all projects.
 bool UserLetsGo(const CProject& project) {
     constexpr int32_t kTexts = 33400, kQuestion = 60, kStops = 61, kCancels = 62, kCancelled = 2;
     int32_t answer = 0;
@@ -219,7 +219,7 @@ MgErr CProject::Close(const CloseOptions& options) {
     m_pendingClose = std::make_unique<CloseOptions>(options);
     m_pendingClose->programsKnow = programsKnow;
     const bool callerGoesOn = !options.interactive && !options.keepReferences && options.unlink && standsAlone;
-    if (callerGoesOn && !CloseIfIdleLater()) return kErrNone;  // else nobody runs events any more
+    if (callerGoesOn && !CloseIfIdleLater()) return kErrNone;  // closes at once when events are no longer handled
     const AutoPath file(m_path);
     const std::string name = GetProjectName();
     ClosePending();
@@ -239,7 +239,8 @@ void CProject::TraceCloseProject() const {
                        library.c_str(), m_isDefault);
 }
 
-// Those that handle the end of their application work on the project until they have done so.
+// Tells the programs that their application ends. Those that handle this event keep the project open until they have
+// done so.
 void CProject::TellPrograms() {
     if (!TestProjectFlags(kProjectStandsAlone) || GetAppQuitState()) return;
     std::vector<QXContext*> contexts;
@@ -260,9 +261,10 @@ void CProject::TellPrograms() {
     EndWork();
 }
 
-// All that is in its own contexts closes with it. Programs that don't end keep theirs.
+// Closes the project, with everything in its own contexts. A context whose programs don't end stays.
 void CProject::ClosePending() {
-    if (m_isRemoving || TestProjectFlags(kProjectCloses) || m_workers > 0) return;  // whoever ends his work asks again
+    // Called again when the work has ended.
+    if (m_isRemoving || TestProjectFlags(kProjectCloses) || m_workers > 0) return;
     if (!m_pendingClose) return CloseIfIdle();
     const CloseOptions options = *m_pendingClose;
     if (options.onlyIfIdle && !MayClose()) return m_pendingClose.reset();

@@ -37,7 +37,7 @@ namespace {
 
 constexpr HResult kHResultNothing = 1;
 
-// The VI may be closed by force.
+// A VI as modules see it. The VI may be closed by force, and the functions then fail.
 class CContextVI : public OneFace<IqxVirtualInstrument, kIqxVirtualInstrumentId> {
 public:
     explicit CContextVI(VirtualInstrument& vi) : m_vi(&vi) { SetPurgeability(vi, false); }
@@ -66,7 +66,7 @@ public:
         *out = path && path->IsFile();
         return kHResultOK;
     }
-    HResult Save() override { return kHResultFail; }  // this engine saves no programs
+    HResult Save() override { return kHResultFail; }  // the engine can't save programs
     HResult Run() override {
         if (IsValidVI(m_vi)) m_vi->Execution().Go();
         return kHResultOK;
@@ -83,7 +83,7 @@ private:
     VirtualInstrument* const m_vi;
 };
 
-// Those that were there when it began, and still are.
+// The VIs that were in the context when the list was made, without those that have been closed since.
 class CContextEnumVI : public OnlyList<IqxEnumVirtualInstrument, kIqxEnumVirtualInstrumentId> {
 public:
     explicit CContextEnumVI(uint64_t context) : m_context(context) { Reset(); }
@@ -116,9 +116,9 @@ bool IsContextOfProject(uint64_t context) {
         return own && own->GetNumber() == context;
     });
 }
-// For a project's own context, whose server is here. The machines of others take their settings themselves.
-// Settings that lack the port, or whether it listens, never switch it on. All are read first: who hears of the server
-// may close the project.
+// Applies the settings of a project's own context to its server, which belongs to this process; other machines apply
+// their settings themselves. Without settings for the port and for listening, the server isn't switched on. All
+// settings are read first, since observers of the server may close the project.
 MgErr ApplySettingsToServer(const QXContext& context) {
     const uint64_t number = context.GetNumber();
     const SettingsPtr settings = context.Parts().settings;
@@ -300,7 +300,7 @@ public:
     HResult ResetTargetConnection() override { return ToResult(ResetRTTarget(m_number)); }
 
 private:
-    // An observer may remove others, and itself.
+    // Observers may remove other observers, and themselves.
     void Notify(const CntxtNotification& news) override {
         const InterfaceRef<IqxContext> self = InterfaceRef<IqxContext>::Share(static_cast<IqxContext3*>(this));
         std::vector<InterfaceRef<IqxContextObserver>> told;
@@ -310,7 +310,7 @@ private:
                 one->OnContextNews(news.kind, self.Get(), 0);
     }
 
-    VirtualInstrument* FindItemVI(const QualifiedNameRecord* item) const {  // null unless it is in memory
+    VirtualInstrument* FindItemVI(const QualifiedNameRecord* item) const {  // null when the VI isn't in memory
         return item ? FindVIByIdentity(NameRecordToLinkIdentity(*item, m_number)) : nullptr;
     }
     static HResult ToResult(MgErr err) { return err ? kHResultFail : kHResultOK; }
@@ -330,7 +330,7 @@ private:
         });
     }
 
-    const uint64_t m_number;  // with a reference
+    const uint64_t m_number;  // holds a reference
     std::vector<InterfaceRef<IqxContextObserver>> m_observers;
 };
 

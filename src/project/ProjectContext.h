@@ -1,4 +1,4 @@
-// The contexts of a project's targets, as modules see them.
+// The contexts of a project's targets, and their VIs, as modules see them.
 #pragma once
 #include "wuq_shared/IUnknown.h"
 
@@ -8,4 +8,4 @@ class QXContext;
 class VirtualInstrument;
 
 HResult NewContextWrapper(QXContext& context, IqxContext** out);
-HResult NewVIWrapper(VirtualInstrument& vi, IqxVirtualInstrument** out);  // the VI stays in memory as long as it does
+HResult NewVIWrapper(VirtualInstrument& vi, IqxVirtualInstrument** out);  // the wrapper keeps the VI in memory

@@ -183,7 +183,8 @@ public:
     }
     HResult SetPathContext(void*) override { return kHResultNotImplemented; }
 
-    // That of the item which a project shows for it, whose observers hear of changes.
+    // Gives the properties of the element. If an open project has an item for it, the item's bag is given, whose
+    // observers hear of changes.
     HResult GiveBag(IqxProjectPropertyBag** out) const {
         CProjectItem* const item = FindProjectItemByGUID(m_element->GetID());
         return item && item->GetDataItem() == m_element ? NewItemPropertyBag(*item, out)
@@ -231,7 +232,7 @@ public:
 
     HResult GetVersion(uint32_t* out) override { return Give(m_document->GetVersion(), out); }
     HResult Reserved4() override { return kHResultNotImplemented; }
-    HResult GetPluginVersion(const wchar_t*, uint32_t* out) override {  // no file says any
+    HResult GetPluginVersion(const wchar_t*, uint32_t* out) override {  // files don't store such versions
         const HResult result = Give(UINT32_MAX, out);
         return result ? result : kHResultNothing;
     }
@@ -274,7 +275,7 @@ public:
     HResult FindItemByPath(const wchar_t* path, IqxProjectDataItem** out) override {
         return Try(path, [&] { return GiveFound(m_document->FindItemByPath(Utf8FromWide(path)), out); });
     }
-    HResult SetIDName(QXGuidType, const wchar_t*) override { return kHResultOK; }  // nobody asks for them
+    HResult SetIDName(QXGuidType, const wchar_t*) override { return kHResultOK; }  // these names are never used
     HResult RemoveIDName(QXGuidType) override { return kHResultOK; }
 
     HResult AddObserver(IqxProjectDataObserver* observer) override { return m_document->AddObserver(observer); }

@@ -1,5 +1,5 @@
-// A document and its elements as modules know them. An element's properties are those of its property bag, which it
-// answers as another interface. Each face keeps the document; an element may have several. For the UI thread.
+// Project documents and their elements as modules see them. An element also has the interface of a property bag, for
+// its properties. These objects keep the document alive; several may stand for one element. For the UI thread.
 #pragma once
 #include <memory>
 
@@ -15,7 +15,7 @@ class IqxProjectDataItemList : public IUnknown {
 public:
     virtual HResult GetCount(uint64_t* out) = 0;
     virtual HResult GetItem(int64_t index, IqxProjectDataItem** out) = 0;
-    virtual HResult PeekItem(int64_t index, IqxProjectDataItem** out) = 0;  // lent by the list
+    virtual HResult PeekItem(int64_t index, IqxProjectDataItem** out) = 0;  // the caller gets no reference
 };
 class IqxProjectDataItem : public IUnknown {
 public:
@@ -33,19 +33,19 @@ public:
     virtual HResult AppendChild(IqxProjectDataItem* child, IqxProjectDataItem** out) = 0;
     virtual HResult InsertBefore(IqxProjectDataItem* sibling, IqxProjectDataItem** out) = 0;
     virtual HResult InsertAfter(IqxProjectDataItem* sibling, IqxProjectDataItem** out) = 0;
-    // 1, and null, when there is none.
+    // The next functions answer 1 and null when there is no such element.
     virtual HResult GetParent(IqxProjectDataItem** out) = 0;
     virtual HResult GetFirstChild(IqxProjectDataItem** out) = 0;
     virtual HResult GetLastChild(IqxProjectDataItem** out) = 0;
     virtual HResult GetNextSibling(IqxProjectDataItem** out) = 0;
     virtual HResult GetPreviousSibling(IqxProjectDataItem** out) = 0;
-    virtual HResult HasChildren() = 0;  // 0: it has
+    virtual HResult HasChildren() = 0;  // 0: yes
     virtual HResult GetChildren(IqxProjectDataItemList** out) = 0;
     virtual HResult GetDocument(IqxProjectData** out) = 0;
     virtual HResult Clone(uint32_t deep, IqxProjectDataItem** out) = 0;
     virtual HResult GetUserData(uint64_t* out) = 0;
     virtual HResult SetUserData(uint64_t data) = 0;
-    virtual HResult GetSavesChildItems() = 0;  // 0: it does
+    virtual HResult GetSavesChildItems() = 0;  // 0: yes
     virtual HResult SetSavesChildItems(uint32_t saves) = 0;
     virtual HResult GetIndex(uint32_t* out) = 0;
     virtual HResult RemoveAllChildren() = 0;
@@ -54,7 +54,7 @@ public:
     virtual HResult GetItemPathIfEmpty(wchar_t** out) = 0;
     virtual HResult GetTypeID(QXGuidType* out) = 0;
     virtual HResult SetPathContext(void* context) = 0;
-    virtual HResult IsSaved() = 0;  // 0: it is
+    virtual HResult IsSaved() = 0;  // 0: yes
     virtual HResult FindChildrenByName(const wchar_t* name, IqxProjectDataItemList** out) = 0;
 };
 constexpr InterfaceId kIqxProjectDataItem6Id = MakeInterfaceId(0x0B5FB455, 0xB80D, 0x4E06, 0xB594A8487501D5FA);
@@ -68,7 +68,7 @@ public:
     virtual HResult Load(const wchar_t* url, uint32_t flags) = 0;
     virtual HResult LoadFromBuffer(const uint8_t* bytes, uint32_t size, uint32_t flags) = 0;
     virtual HResult IsLoaded(uint32_t* out) = 0;
-    virtual HResult Save(const wchar_t* path) = 0;  // null: its own file
+    virtual HResult Save(const wchar_t* path) = 0;  // path: null for the document's own file
     virtual HResult SetURL(const wchar_t* url) = 0;
     virtual HResult GetURL(wchar_t** out) = 0;
     virtual HResult IsModified(uint32_t* out) = 0;

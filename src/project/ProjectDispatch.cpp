@@ -1,5 +1,5 @@
-// Leads what programs ask of a project item to whoever answers it: by the class that the program takes it for, and by
-// the number.
+// Finds the function that handles a property or method of a project item, by the number of the property or method, and
+// by the class of the program's reference.
 #include <algorithm>
 #include <iterator>
 
@@ -49,7 +49,7 @@ constexpr Range<ItemMethodCall> kMethods[] = {
     {0x6851E400, 0x6851E403, DoTargetMethod},
 };
 
-// Libraries can't be edited by programs.
+// Checks whether a program may write the property: libraries can't be edited by programs.
 MgErr CheckWrite(const ItemPropertyCall& call) {
     const bool isInLibrary = call.item.GetLibraryItem(LibraryOf::kAny);
     switch (call.request.classId) {
@@ -68,7 +68,7 @@ MgErr CheckWrite(const ItemPropertyCall& call) {
     }
 }
 
-// Of statecharts, which have no VIs and folders of their own.
+// True for methods that statecharts don't have, since they contain no VIs and folders of their own.
 bool StatechartLacks(uint32_t method) {
     constexpr uint32_t kNone[] = {0x35B53800, 0x35B53801, 0x35B53824, 0x35B53831};
     return std::ranges::find(kNone, method) != std::end(kNone);
@@ -102,7 +102,7 @@ MgErr DoMethodOfItem(const ItemMethodCall& call) {
     return err && classId == kBuildRefClass ? MgErr{kErrGeneric} : err;
 }
 
-// What the calls give and take.
+// The values that calls get and give back.
 
 bool TakeGuid(const std::string& text, QXGuidType* out) {
     return BracedTextToGuid(text, out) && !QXGuidEqual(*out, *QXGuidNull());

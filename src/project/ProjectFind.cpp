@@ -47,7 +47,8 @@ void FindItemsByCriteria(CProjectItem& item, const CProjectFindCriteria& criteri
         FindItemsByCriteria(*child, criteria, found);
 }
 
-// Names that users see count for the item's own children alone.
+// Finds all items below the given one that have the name. asDisplayed: compares the names that users see, but only for
+// the item's own children.
 void FindItemsByName(CProjectItem& item, const std::string& name, bool asDisplayed, std::vector<CProjectItem*>* found) {
     for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();) {
         if ((asDisplayed ? child->GetPresentedName(false) : child->GetName()) == name) found->push_back(child);

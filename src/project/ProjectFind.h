@@ -1,4 +1,4 @@
-// Searches for items by text.
+// Searches for items by name or text.
 #pragma once
 #include <string>
 #include <vector>
@@ -12,16 +12,17 @@ class CProjectFindCriteria {
 public:
     enum Options : uint32_t { kMatchesCase = 1, kWholeWords = 2, kIsExpression = 4 };
     CProjectFindCriteria(const std::string& pattern, uint32_t options);
-    bool Matches(const std::string& text) const;  // one that isn't empty
+    bool Matches(const std::string& text) const;  // an empty text never matches
 
 private:
-    std::string m_expression;  // empty: nothing matches
+    std::string m_expression;  // empty: no text matches
     bool m_matchesCase;
 };
 
-// By the path, the name that the user sees, or the name. The private data of a class counts only without the class.
+// Compares the path, the name that users see, and the item's name. Private data of a class doesn't match if its class
+// does.
 bool MatchesFindCriteria(CProjectItem& item, const CProjectFindCriteria& criteria);
-// Of the item and all that is below it.
+// These search the item and everything below it.
 void FindItemsByCriteria(CProjectItem& item, const CProjectFindCriteria& criteria, std::vector<QXGuidType>* found);
 void FindItemsByName(CProjectItem& item, const std::string& name, bool asDisplayed, std::vector<CProjectItem*>* found);
 void FindItemsByQualifiedName(CProjectItem& item, const QualifiedName& name, std::vector<CProjectItem*>* found);

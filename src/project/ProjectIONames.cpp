@@ -13,7 +13,7 @@
 
 namespace {
 
-struct TextArray {  // of a module
+struct TextArray {  // texts that a module has made
     wchar_t** texts = nullptr;
     uint32_t count = 0;
     TextArray() = default;

@@ -1,5 +1,5 @@
-// Names that modules of projects know: of their tags, tasks and servers. Panels of programs in the project's contexts list
-// them in their controls.
+// Offers names that modules of projects know, such as those of tags, tasks and servers, to the controls on the panels
+// of programs in the project's contexts.
 #pragma once
 #include <cstdint>
 

@@ -25,9 +25,10 @@ struct GuidEqual {
 template <class Value>
 using GuidMap = std::unordered_map<QXGuidType, Value, GuidHash, GuidEqual>;
 
-// All items of all projects. Two files may have items with one GUID, as may a damaged one: they form a chain.
+// The items of all projects, by GUID. Several items may have the same GUID, in different files or in a damaged one:
+// these form a chain.
 GuidMap<CProjectItem*>& gItems = *new GuidMap<CProjectItem*>;
-GuidMap<CProject*>& gOwners = *new GuidMap<CProject*>;  // of GUIDs that no item has
+GuidMap<CProject*>& gOwners = *new GuidMap<CProject*>;  // projects of GUIDs that have no item
 
 uint32_t HashOfName(std::string_view name) {
     constexpr size_t kHashed = 255;
@@ -36,7 +37,7 @@ uint32_t HashOfName(std::string_view name) {
 
 }  // namespace
 
-// By GUID.
+// Finding items by GUID.
 
 CProjectItem* CProject::FindItemByGUID(const QXGuidType& id) {
     const auto found = gItems.find(id);
@@ -45,7 +46,7 @@ CProjectItem* CProject::FindItemByGUID(const QXGuidType& id) {
     return item ? item : GuidEqual()(id, m_guid) ? this : nullptr;
 }
 
-// Of several with one GUID that of the oldest project.
+// If several items have this GUID, the one in the oldest project is found.
 CProjectItem* FindProjectItemByGUID(const QXGuidType& id) {
     const auto found = gItems.find(id);
     CProjectItem* const first = found == gItems.end() ? nullptr : found->second;
@@ -83,7 +84,7 @@ std::vector<CProjectItem*> CProject::GetItemsByGUID() const {
     return items;
 }
 
-// By name.
+// Finding items by name.
 
 bool IsNameIndexedType(const QXGuidType& type) {
     return !QXGuidEqual(type, *QXGuidNull()) && !QXGuidEqual(type, kItemTypeFolder) &&
@@ -92,7 +93,7 @@ bool IsNameIndexedType(const QXGuidType& type) {
 }
 
 struct CProject::Names {
-    std::unordered_map<uint32_t, CProjectItem*> heads;  // by hash; the newest comes first
+    std::unordered_map<uint32_t, CProjectItem*> heads;  // the key is the hash; the newest item comes first
 
     void Add(CProjectItem& item) {
         CProjectItem*& head = heads[HashOfName(item.m_name)];
@@ -117,7 +118,7 @@ struct CProject::Names {
 void CProject::AddItemToMaps(CProjectItem& item) {
     const QXGuidType& id = item.GetGUID();
     gOwners.erase(id);
-    CProjectItem** place = &gItems[id];  // the first one with a GUID stays it
+    CProjectItem** place = &gItems[id];  // new items are added at the end of the chain
     while (*place) place = &(*place)->m_nextWithID;
     *place = &item;
     item.m_isRegistered = true;
@@ -127,7 +128,7 @@ void CProject::AddItemToMaps(CProjectItem& item) {
     m_names->Add(item);
 }
 
-// Takes away only what belongs to the item itself.
+// Removes only the item's own entries, not those of other items with its GUID or name.
 void CProject::RemoveItemFromMaps(CProjectItem& item) {
     const auto found = gItems.find(item.GetGUID());
     CProjectItem** place = found == gItems.end() ? nullptr : &found->second;
@@ -149,7 +150,7 @@ void CProject::RehashItemName(CProjectItem& item) {
     if (m_names && item.m_isRegistered) m_names->Add(item);
 }
 
-// Searches.
+// Searching the tree.
 
 static CProjectItem* FindOfType(CProjectItem& item, const QXGuidType& type) {
     if (item.IsOfType(type)) return &item;
@@ -165,7 +166,7 @@ CProjectItem* CProject::FindTargetItem() {
     return m_targetItem;
 }
 
-// It stands among the last children of a target.
+// This item is among the last children of its target.
 CProjectItem* CProject::GetDependenciesItem(CProjectItem& target) {
     constexpr int kPlaces = 4;
     CProjectItem* item = target.m_dependencies ? nullptr : target.GetLastChild();
@@ -181,11 +182,12 @@ bool IsFolderType(const QXGuidType& type) {
 }
 struct Sought {
     const CProject::Wanted& wanted;
-    const std::string name, folder;  // of the file, and of where it lies; the latter is empty for none
+    const std::string name, folder;  // the file's name and that of its folder, which may be empty
     const QXGuidType type;
 };
-// Resolving the paths of many items with one name takes long. What stands before the name in the stored one tells most
-// of them apart, unless it is a sign, such as "..".
+// True when the stored path of the item names another folder than the wanted one. Resolving the paths of many items
+// with the same name takes long; this check excludes most of them. Folder names with special signs, such as "..", don't
+// count.
 bool LiesElsewhere(const CProjectItem& item, const std::string& folder) {
     if (folder.empty() || !item.GetDataItem()) return false;
     std::string_view url;
@@ -208,7 +210,7 @@ bool ProjectItemMatches(const CProjectItem& item, const Sought& sought) {
     return path.IsAPath() && path.Compare(wanted.path, PathRef::kExact);
 }
 
-// What lies below is tried before the item itself.
+// An item's children are searched before the item itself is compared.
 CProjectItem* FindMatchingItem(const CProjectItem& start, const Sought& sought) {
     const CProject::Wanted& wanted = sought.wanted;
     for (ProjectItemIterator children(&start); CProjectItem* const child = children.Next();) {
@@ -222,7 +224,7 @@ CProjectItem* FindMatchingItem(const CProjectItem& start, const Sought& sought) 
     return nullptr;
 }
 
-// Items of these types count only with a reference to their file.
+// True for types whose items count only if they have a reference to their file.
 bool IsLinkedType(const QXGuidType& type) {
     return CTypeAttributes::Has(type, kTypeIsFile) && !QXGuidEqual(type, kItemTypeClassPrivateData) &&
            (CTypeAttributes::Has(type, kTypeIsVI) || CTypeAttributes::Has(type, kTypeIsLibrary));
@@ -260,7 +262,8 @@ CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     if (!m_names) return nullptr;
     const Sought sought = {its, name, hasPath ? wanted.path.Parent().ElementName() : std::string(), type};
     CProjectItem* item = m_names->First(name);
-    if (!IsNameIndexedType(type)) {  // the first one in the tree, if there is any: mostly there is none
+    // Finds the first match in the tree, but only if any match is known by name: usually there is none.
+    if (!IsNameIndexedType(type)) {
         while (item && (item == wanted.skipped || !ProjectItemMatches(*item, sought))) item = item->m_nextWithHash;
         CProjectItem* const found = item ? FindMatchingItem(*scope, sought) : nullptr;
         const bool needsLink = found && hasPath && wanted.type && IsLinkedType(type) && !m_isLoading && m_linkObj;

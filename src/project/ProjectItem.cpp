@@ -11,7 +11,7 @@
 #include "project/ProjectTexts.h"
 #include "wuq_shared/InterfaceRef.h"
 
-// Who it is.
+// Identity and names.
 
 const QXGuidType& CProjectItem::GetGUID() const {
     if (m_element) return m_element->GetID();
@@ -61,7 +61,7 @@ void CProjectItem::SetFlags(uint32_t mask, bool on, bool recursive) {
         child->SetFlags(mask, on, true);
 }
 
-// The tree.
+// The place in the tree.
 
 CProjectItem* CProjectItem::FromDataItem(const CProjectDataItem* element) {
     return element ? reinterpret_cast<CProjectItem*>(element->GetUserData()) : nullptr;
@@ -83,7 +83,7 @@ CProjectItem* CProjectItem::GetFirstChildOtherThan(const CProjectItem* other) co
     return first && first == other ? first->GetNextSibling() : first;
 }
 
-// Those that lead stand in front of all others.
+// Finds the last of the children that stand in front of all others.
 CProjectItem* CProjectItem::FindLastLeadingChild(bool* allLead) const {
     if (allLead) *allLead = false;
     if (!m_element) return nullptr;
@@ -118,7 +118,7 @@ CProjectItem* CProjectItem::GetBuildItem() {
 CProjectItem* CProjectItem::FindBuildItem() {
     if (IsBuild()) return this;
     for (ProjectItemIterator children(this); CProjectItem* const child = children.Next();) {
-        if (child->GetTarget() == child) continue;  // which has one of its own
+        if (child->GetTarget() == child) continue;  // targets have build items of their own
         if (CProjectItem* const found = child->FindBuildItem()) return found;
     }
     return nullptr;
@@ -185,7 +185,7 @@ bool CProjectItem::IsWithin(const CProjectItem& other) const {
     return item;
 }
 
-// Libraries.
+// The libraries around the item.
 
 CProjectItem* CProjectItem::GetLibraryItem(LibraryOf kind) {
     return m_parent ? m_parent->GetLibraryItem(kind) : nullptr;
@@ -212,7 +212,7 @@ LinkObj* CProjectItem::GetTopLevelPackedLibrary() {
     return IsTopLevelLibrary(LibraryOf::kAny) && IsPackedLibraryRoot() ? GetLibraryLinkObj(LibraryOf::kAny) : nullptr;
 }
 
-// Its project.
+// The item's project.
 
 IpzOrvel4* CProjectItem::GetOrvel() const {
     return m_project ? m_project->GetOrvel() : nullptr;
@@ -227,7 +227,7 @@ void CProjectItem::UnlockProject() {
     if (m_project) m_project->UnlockProject();
 }
 
-// Children.
+// Visiting children.
 
 ProjectItemIterator::ProjectItemIterator(const CProjectItem* item, bool includeHidden) {
     if (item && item->GetDataItem() && (includeHidden || !item->ChildrenHidden()))

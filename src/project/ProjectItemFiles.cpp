@@ -1,4 +1,4 @@
-// Items stand for files: where those are, and how they come into memory.
+// The files of items: where they are, and how they are loaded.
 #include "project/ProjectItemFiles.h"
 
 #include <algorithm>
@@ -41,9 +41,9 @@ LinkIdentity LinkIdentityForName(const std::string& name) {
     return LinkIdentity::Intern(names, 0, nullptr);
 }
 
-// Where the file is.
+// Finding the file.
 
-// In the platform's syntax: absolute, relative to the project's folder, or below a symbolic one.
+// Paths are stored in the platform's syntax: absolute, relative to the project's folder, or below a symbolic folder.
 PathRef CProjectItem::GetResolvedPath() const {
     if (IsProject()) return m_project->GetPath();
     std::string url;
@@ -73,7 +73,7 @@ void CProjectItem::SetURL(const PathRef& path) {
     const bool isPath = path.IsAPath() && path.Depth();
     const std::string text = isPath ? path.ToString(PathRefFormatDisplay()) : std::string();
     if (!m_element || (text == old && !(old.empty() && isPath))) return;
-    // The real folder in place of the symbolic one is no change.
+    // A symbolic folder that is replaced by the real one doesn't count as a change.
     PathRef before;
     TryMgErr([&] { before = old.empty() ? PathRef() : PathRef(old, PathRefFormatDisplay()); });
     const QXContext* const context = GetItemAppContext();
@@ -89,20 +89,21 @@ void CProjectItem::SetURL(const PathRef& path) {
         m_element->RemoveProperty(kIsRelative);
     m_element->SetURL(text);
     unchanged.reset();
-    const std::shared_ptr<CProjectItem*> life = m_life;  // observers hear of its name
+    const std::shared_ptr<CProjectItem*> life = m_life;  // observers may remove the item when its name changes
     const LinkIdentity identity = GetLinkIdentity();
-    // A VI that isn't in memory, but shows its library, may have a namesake elsewhere.
+    // The VI isn't in memory, but its hidden library is: that belongs to the former file, even if the new one has the
+    // same name.
     const bool showsFormer =
         m_linkRef && !isSameFile && !GetLinkTarget(*this) && GetLibraryLinkObj(LibraryOf::kHiddenOfVI);
     if (m_linkRef ? !IsLinkedTo(*m_linkRef, identity) || showsFormer : TestFlags(kItemIsDuplicate)) {
         DetachLinkObj(*this);
-        ClearFlags(kItemIsDuplicate | kItemIsRefused);  // of the former file
+        ClearFlags(kItemIsDuplicate | kItemIsRefused);  // the flags were set for the former file
         EnsureLinkObj(*this);
         if (!*life) return;
     }
     const LibraryItem* const member = GetLibraryMembership();
     if (!m_linkRef && isPath && member && member->kind == LibraryItemKind::kFile && member->member) {
-        LinkRef& ref = *member->member;  // its library lists the new file, unless it does already
+        LinkRef& ref = *member->member;  // the library lists the new file from now on
         const LinkRef* const known = FindLinkRef(ref.GetRefer().GetHeldLinkRefs(), identity, kLibraryToItem);
         const MgErr err = known && known != &ref ? MgErr{kErrBadArg} : ref.UpdateName(identity);
         if (err)
@@ -118,7 +119,7 @@ void CProjectItem::SetURL(const PathRef& path) {
     NotifyChanged(NewURLChange(*this, old).Get());
 }
 
-// With the names of the libraries around it.
+// The name of the file's link, with the names of the libraries around the item.
 LinkIdentity CProjectItem::GetLinkIdentity() const {
     if (IsOfType(kItemTypeVariable) && GetOrvel()) return GetVariableIdentity(const_cast<CProjectItem&>(*this));
     const QXContext* const context = GetItemAppContext();
@@ -145,15 +146,16 @@ VirtualInstrument* CProjectItem::Resolve(MgErr* err, uint64_t loadFlags) {
     const LinkObj* const target = GetLinkTarget(*this);
     if (target && target->GetVI()) return target->GetVI();
     const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), false);
-    // One that has just come into a library isn't known there by its own file.
+    // The link knows the file's present name: a file that has just been moved into a library may not have that
+    // library's name yet.
     return LoadVIByIdentity(m_linkRef ? GetLinkRefIdentity(*m_linkRef) : GetLinkIdentity(), loadFlags, err);
 }
 
-// The names of links.
+// The index of link names.
 
 struct CProjectItem::LinkNames {
     struct Entry {
-        uint32_t hash;  // they are sorted by it, and otherwise as in the tree
+        uint32_t hash;  // entries are sorted by hash; those with the same hash are in the order of the tree
         LinkIdentity identity;
         std::shared_ptr<CProjectItem*> item;
     };
@@ -180,9 +182,9 @@ CProjectItem* CProjectItem::FindItemByLinkName(const LinkIdentity& identity) con
     return nullptr;
 }
 
-// New items.
+// Adding items.
 
-// Providers say whether an item of the type may stand there, and with that name and file.
+// Asks the providers whether a new item of the type may be added there with this name and file.
 static bool ProvidersAllowAdd(CProjectItem& parent, const QXGuidType& type, const std::string& name,
                               const std::string& path) {
     CProjectServerSite* const site = parent.GetServerSite();
@@ -197,7 +199,7 @@ static bool ProvidersAllowAdd(CProjectItem& parent, const QXGuidType& type, cons
     widePath.Attach(NewWideStr(path), true);
     return !validator->ValidateNewItem(wideName.Get(), type, wrapper.Get(), widePath.Get());
 }
-// As they, or the item's library, have recorded it since the item was wanted.
+// The error that the providers or the library have recorded for the refused item.
 static MgErr WhyRefused(CProjectServerSite* site) {
     uint32_t why = 0;
     if (site) site->GetRecordedError(&why);
@@ -215,7 +217,7 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
     if (projectSite) projectSite->RecordError(kErrNone);
     if (!m_element || !ProvidersAllowAdd(*this, type, name, url)) return WhyRefused(projectSite);
 
-    // A file that something depended on is one of the project's own now.
+    // When a file becomes one of the project's own, it is no longer listed as a dependency.
     CProject::Wanted wanted;
     wanted.parent = GetDependenciesItem();
     const bool isFile = CTypeAttributes::Has(type, kTypeIsFile) || QXGuidEqual(type, kItemTypeDocument);
@@ -248,7 +250,7 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
     }
     if (!item) return kErrBadArg;
     const std::shared_ptr<CProjectItem*> life = item->m_life;
-    // Whoever heard of it may have removed this one.
+    // Observers of the new item may have removed this one.
     if (item->m_parent && !item->m_project->IsLoading() && !IsListedWhereItStands(*item)) {
         const MgErr why = WhyRefused(item->GetServerSite());
         item->DeleteItem();

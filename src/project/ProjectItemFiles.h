@@ -1,5 +1,5 @@
-// Links of items.
+// The names of items' links.
 #pragma once
 #include "project/ProjectItem.h"
 
-LinkIdentity LinkIdentityForName(const std::string& name);  // of what has no file
+LinkIdentity LinkIdentityForName(const std::string& name);  // for an item without a file

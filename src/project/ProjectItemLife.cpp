@@ -1,5 +1,5 @@
-// How items come and go. Whoever is told of that may remove items, too: after each such call an item is looked up
-// again.
+// Creation and removal of items. Observers that are told about either may remove items, too: after each such call,
+// check whether the item still exists.
 #include <algorithm>
 #include <utility>
 
@@ -43,7 +43,7 @@ CProjectItem::~CProjectItem() {
         if (m_nextInProject) m_nextInProject->m_projectPlace = m_projectPlace;
     }
     SetParent(nullptr);
-    // An observer has removed it while it heard of one of its children.
+    // An observer has removed this item while it was told about a child, which still has it as its parent.
     for (CProjectItem* item = m_childCount ? m_project->m_items : nullptr; item; item = item->m_nextInProject)
         if (item->m_parent == this) item->SetParent(nullptr);
     SetItemUI(nullptr);
@@ -56,7 +56,7 @@ CProjectItem::~CProjectItem() {
     SetDataItem(nullptr);
 }
 
-// The document's element knows its item as long as it has one.
+// The element's user data point to its item, as long as it has one.
 void CProjectItem::SetDataItem(CProjectDataItem::Ref element) {
     if (m_element && FromDataItem(m_element.get()) == this) m_element->SetUserData(0);
     m_element = std::move(element);
@@ -70,7 +70,7 @@ void CProjectItem::SetParent(CProjectItem* parent) {
     if (m_parent) m_parent->m_childCount++;
 }
 
-// Making.
+// Creation.
 
 CProjectItem* CProjectItem::CreateFromDataItem(CProjectItem& parent, const CProjectDataItem::Ref& element,
                                                bool isRegistered) {
@@ -98,10 +98,11 @@ CProjectItem* CProjectItem::CreateChildItem(CProjectItem& parent, const CProject
         }
         if (isThere && *life && item->m_parent) item->m_parent->NotifyItemAdded(*item);
     }
-    return *life;  // whoever hears of it may remove it
+    return *life;  // null when an observer has removed it
 }
 
-// To the project's folder, since the user wants it so: it moves with the project.
+// Makes the path relative to the project's folder if the user has asked for that, so that the file moves with the
+// project.
 static void MakePathRelative(const CProject& project, CProjectDataItem& element) {
     bool isRelative = false;
     std::string url;
@@ -139,7 +140,7 @@ void CProjectItem::CreationComplete() {
     if (TestFlags(kItemIsRefused)) return;
     const std::shared_ptr<CProjectItem*> life = m_life;
     if (!m_project->IsLoading()) UpdateLibraryMembership();
-    if (!*life) return;  // its library didn't want it
+    if (!*life) return;  // its library has refused it
     InitVariable();
     m_eioLink = EIOItemLink::Make(*this);
     if (!IsDependencies() && TypeHas(kTypeIsNotSaved)) {
@@ -151,7 +152,7 @@ void CProjectItem::CreationComplete() {
     if (TypeHas(kTypeBindsUI)) GetItemUI();
 }
 
-// Programs find variables by their names. One that may not stand there stays without.
+// Programs find variables by name, so each new one needs a name. A variable that isn't allowed here stays without one.
 void CProjectItem::NameNewVariable() {
     std::string name;
     if (!IsOfType(kItemTypeVariable) || !m_name.empty() || !m_parent || !m_element) return;
@@ -161,13 +162,13 @@ void CProjectItem::NameNewVariable() {
     m_project->RehashItemName(*this);
 }
 
-// Going.
+// Removal.
 
 void CProjectItem::DeleteItem() {
     const LibrariesStay stay;
     const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), true);
     const std::shared_ptr<CProjectItem*> life = m_life;
-    // The list is emptied at once: to take out the first of many again and again would take very long.
+    // Emptying the list at once is fast; removing the first of many children again and again would take very long.
     if (m_element && m_element->HasChildren()) {
         const CProjectDataItem::List children = m_element->GetChildren();
         m_element->RemoveAllChildren();
@@ -187,7 +188,7 @@ void CProjectItem::DeleteThroughItemUI() {
     IpzItemUI3* const itemUI = GetAppQuitState() ? nullptr : m_itemUI;
     if (itemUI) {
         itemUI->AddRef();
-        itemUI->Delete(1, 0, 0);  // mostly it calls Destroy
+        itemUI->Delete(1, 0, 0);  // usually calls Destroy
         itemUI->Release();
     }
     if (*life) Destroy();
@@ -246,7 +247,7 @@ void CProjectItem::ReleaseVIServerRefs() {
     if (count && m_project) m_project->ForgetVIServerRefs(static_cast<int32_t>(count));
 }
 
-// The object by which a module shows it.
+// The object by which a module shows the item.
 
 void CProjectItem::SetItemUI(IUnknown* object) {
     IpzItemUI3* itemUI = nullptr;

@@ -26,9 +26,10 @@ public:
     }
     void Leave(CProjectItem& item) {
         std::erase(items, &item);
-        if (items.empty() && !m_isTelling) Dispose();  // else it waits for another item, or the end of the project
+        // Otherwise it lives until an item uses it again, or the project ends.
+        if (items.empty() && !m_isTelling) Dispose();
     }
-    std::vector<CProjectItem*> items;  // each knows this reference
+    std::vector<CProjectItem*> items;  // every one of them points to this reference
 
 private:
     ~ProjectLinkRef() override {
@@ -57,7 +58,8 @@ private:
         its.items.clear();
     }
 
-    // Two items of a machine can't stand for one file: the one that came later goes, unless only that is in a library.
+    // One target can't have two items for the same file. The item that was renamed is removed, unless only that one is
+    // in a library.
     void RemoveDuplicateItem(CProjectItem& renamed, CProjectItem& other) const {
         const bool isPending = renamed.TestFlags(kItemToBeRemoved) || other.TestFlags(kItemToBeRemoved);
         if (isPending || renamed.GetTarget() != other.GetTarget() || IsClassDataOrStatechartMember(GetIdentity()))
@@ -67,12 +69,12 @@ private:
         (staysInLibrary ? other : renamed).RemoveItemLater();
     }
 
-    // Observers that hear of it may remove items.
+    // Calls a function for each item. Observers may remove items meanwhile.
     template <class Tell>
     void TellItems(Tell tell) {
         std::vector<std::shared_ptr<CProjectItem*>> lives;
         for (const CProjectItem* const item : items) lives.push_back(item->GetLife());
-        const LinkRefWalk self(this);  // the project may go, too
+        const LinkRefWalk self(this);  // notices when this reference is deleted, as it is with its project
         const bool wasTelling = std::exchange(m_isTelling, true);
         for (const std::shared_ptr<CProjectItem*>& life : lives)
             if (*life && self.one) tell(**life);
@@ -102,7 +104,7 @@ void EnsureLinkObj(CProjectItem& item) {
     if (!project || item.GetLinkRef() || !isProgram || item.IsClassPrivateData()) return;
     TryMgErr([&] {
         const LinkIdentity identity = item.GetLinkIdentity();
-        if (item.HasEmptyURL() && !LookupLinkObj(identity, kAnyVILink)) return;  // it has no file yet
+        if (item.HasEmptyURL() && !LookupLinkObj(identity, kAnyVILink)) return;  // the item has no file yet
         ProjectLinkRef* ref = FindProjectRef(identity, *project);
         const bool isNew = !ref;
         if (ref && !ref->items.empty() && !IsClassDataOrStatechartMember(identity)) {

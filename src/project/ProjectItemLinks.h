@@ -1,5 +1,5 @@
-// What joins an item to the file that it stands for: a reference of the project, which all its items for the file
-// share. When the file gets another name or place while it is in memory, they follow.
+// Connects items with their files: the project holds a reference to each file, which all items for the file share. When
+// the file is renamed or moved while it is in memory, its items follow.
 #pragma once
 #include <string>
 #include <vector>
@@ -11,17 +11,19 @@ class LinkIdentity;
 class LinkObj;
 class ProjectLinkRef;
 
-// kItemIsDuplicate is set when another item of the target has the name, and kItemIsRefused when it has the file, too.
+// Connects the item with its file. Sets kItemIsDuplicate when another item of the target has the same name, and also
+// kItemIsRefused when it has the same file.
 void EnsureLinkObj(CProjectItem& item);
 void DetachLinkObj(CProjectItem& item);
 const LinkIdentity& GetLinkRefIdentity(const ProjectLinkRef& ref);  // the name under which its file is loaded
 bool IsLinkedTo(const ProjectLinkRef& ref, const LinkIdentity& identity);
-LinkObj* GetLinkTarget(const CProjectItem& item);  // what is in memory of the file; null for nothing
-// What is in memory of a file: in the identity's context, else in another one, else what has its names.
+LinkObj* GetLinkTarget(const CProjectItem& item);  // what has been loaded from the file; null when it isn't in memory
+// Finds what has been loaded from a file: first in the identity's context, then in others, then anything with the same
+// names.
 LinkObj* FindVIOrLibraryLinkObj(const LinkIdentity& identity);
-bool IsClassDataOrStatechartMember(const LinkIdentity& identity);  // several items may stand for one
-// Whether an item of the target, other than that one, stands for a file and has the name.
+bool IsClassDataOrStatechartMember(const LinkIdentity& identity);  // true: several items may stand for this file
+// Whether an item of the target, other than the skipped one, has a link with this name.
 bool HasLinkedItem(const LinkObj& project, const std::string& name, const CProjectItem* target,
                    const CProjectItem* skipped);
-// Of all projects, that stand for what is in memory.
+// The items for an object in memory, in all projects.
 std::vector<CProjectItem*> FindItemsOfLinkObj(const LinkObj& object);

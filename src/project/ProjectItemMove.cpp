@@ -1,5 +1,5 @@
-// Items change their places. Within one parent those that lead, such as folders, stand in front; the private data of a
-// class is the first of all, and what a target depends on and what is built of it are its last ones.
+// Moves items. Among the children of an item, folders and other leading types come first. The private data of a class
+// is always the very first child; a target's dependencies and builds are its last ones.
 #include <utility>
 
 #include "libraries/QXLibrary.h"
@@ -18,14 +18,14 @@ struct InsertLocation {
     CProjectItem* reference;
 };
 
-// To the end, but before what stands there always.
+// The end of the list, but before the target's dependencies and builds.
 InsertLocation AtEnd(CProjectItem& item, CProjectItem& parent) {
     const bool isLast = item.IsDependenciesOrBuild() || parent.GetTarget() != &parent;
     for (CProjectItem* child = isLast ? nullptr : parent.GetFirstChild(); child; child = child->GetNextSibling())
         if (child != &item && child->IsDependenciesOrBuild()) return {InsertAt::kBefore, child};
     return {InsertAt::kEnd, nullptr};
 }
-// Behind those that lead.
+// Behind the leading children.
 InsertLocation AfterLeading(CProjectItem& item, CProjectItem& parent, InsertLocation otherwise) {
     CProjectItem* last = nullptr;
     for (CProjectItem* child = parent.GetFirstChild(); child && (child == &item || child->IsLeadingKind());
@@ -134,7 +134,8 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
     if (!*life || !hasMoved) return *life;
     bool isRefused = false;
     {
-        const LibrarySyncGuard guard(*m_project);  // a library would remove what it doesn't list
+        // Otherwise the library would remove the item, which it doesn't list yet.
+        const LibrarySyncGuard guard(*m_project);
         UpdateLibraryMembership();
         isRefused = *life && oldParent && parent != oldParent && wasListed && !IsListedWhereItStands(*this);
         if (isRefused && *oldParentLife) {

@@ -11,7 +11,7 @@
 
 namespace {
 
-// Hears only of items of some types.
+// Passes on only changes of items that have one of the given types.
 class CProjectItemTypeObserver : public OneFace<IqxProjectItemObserver, kIqxProjectItemObserverId> {
 public:
     CProjectItemTypeObserver(IqxProjectItemObserver* observer, uint32_t count, const QXGuidType* types)
@@ -147,7 +147,8 @@ void ProjectItemNews::Notify(CProjectItem& item, const Batch& batch) {
     if (*life) item.m_news->isDelivering = false;
 }
 
-// Observers come and go while they hear of something: each that is there when its turn comes is called once.
+// Observers may be added and removed while others are called: each one that is still there when its turn comes is
+// called once.
 void ProjectItemNews::Deliver(const std::shared_ptr<CProjectItem*>& life, Batch batch) {
     std::erase_if(batch.added, [](const auto& item) { return !IsWrapperItemAlive(item.Get()); });
     std::erase_if(batch.removed, [](const auto& item) { return !IsWrapperItemAlive(item.Get()); });
@@ -181,7 +182,7 @@ void ProjectItemNews::Deliver(const std::shared_ptr<CProjectItem*>& life, Batch 
     }
 }
 
-// Of items.
+// The functions of items.
 
 static ProjectItemNews& NewsOf(std::unique_ptr<ProjectItemNews>& news) {
     if (!news) news = std::make_unique<ProjectItemNews>();

@@ -1,5 +1,5 @@
-// News of a project's items: what was added, what has gone and what has changed. It goes up the tree, and who observes
-// an item hears of all that is below it.
+// Tells observers about added, removed and changed items. An observer of an item is told about everything below it,
+// too.
 #pragma once
 #include <deque>
 
@@ -22,17 +22,17 @@ struct ProjectItemNews {
     std::vector<Observer> observers;
     uint32_t suppressed = 0;
     int32_t deferred = 0;
-    Batch pending;  // while it is deferred
+    Batch pending;  // collects changes while they are deferred
     bool isDelivering = false;
-    std::deque<Batch> queue;  // what came during a delivery
+    std::deque<Batch> queue;  // changes that were made during a delivery
 
-    static void Notify(CProjectItem& item, const Batch& batch);  // also those above it
+    static void Notify(CProjectItem& item, const Batch& batch);  // also tells the observers of all items above it
 
 private:
     static void Deliver(const std::shared_ptr<CProjectItem*>& life, Batch batch);
 };
 
-// The changes of items, for observers.
+// Make the descriptions of changes that observers get.
 InterfaceRef<IqxProjectItemChange> NewNameChange(CProjectItem& item, const std::string& oldName);
 InterfaceRef<IqxProjectItemChange> NewURLChange(CProjectItem& item, const std::string& oldURL);
 InterfaceRef<IqxProjectItemChange> NewParentChange(CProjectItem& item, CProjectItem* oldParent);
@@ -40,10 +40,11 @@ InterfaceRef<IqxProjectItemChange> NewOrderChange(CProjectItem& item, CProjectIt
 InterfaceRef<IqxProjectItemChange> NewAncestorMove(CProjectItem& item, CProjectItem& ancestor);
 InterfaceRef<IqxProjectItemChange> NewPropertyChange(CProjectItem& item, const std::string& name,
                                                      const std::string& oldValue);
-// To observers, and to the programs that were compiled with it when it is one of the symbols. The item may go.
+// Tells observers about a changed property. If that holds the symbols for conditional code, the programs compiled with
+// them are told, too. The item may be removed meanwhile.
 void TellPropertyChange(CProjectItem& item, const std::string& name, const std::string& oldValue);
 
-// What happens in such a scope is told at its end. The item may go meanwhile.
+// Collects the changes of an item, and tells them at the end of the scope. The item may be removed meanwhile.
 class NotifyDeferral {
 public:
     explicit NotifyDeferral(CProjectItem& item) : m_life(item.GetLife()) { item.DeferNotify(); }
@@ -56,7 +57,7 @@ public:
 private:
     const std::shared_ptr<CProjectItem*> m_life;
 };
-class NotifySuppression {  // nobody hears of it
+class NotifySuppression {  // observers aren't told about changes
 public:
     explicit NotifySuppression(CProjectItem& item) : m_life(item.GetLife()) { item.DisableNotify(); }
     ~NotifySuppression() {

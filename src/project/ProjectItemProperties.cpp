@@ -21,7 +21,7 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/ObjectClasses.h"
 
-// Of the same project; null for what is no reference to one.
+// The item that a value refers to, if it is in the same project; otherwise null.
 static CProjectItem* FindReferredItem(const CProjectItem& item, const QxVariant& value) {
     if (!value.Type() || !QXObjClassIsA(value.Type().OMIdKind(), kItemRefClass)) return nullptr;
     CProjectItem* const other = GetItemOfRefnum(*static_cast<const uint32_t*>(value.Data()));
@@ -62,7 +62,7 @@ MgErr WriteProperty(const CProjectItem& item, CProjectDataItem& element, const s
     return kErrNone;
 }
 
-// As observers have the value that there was.
+// The property's old value as text, for observers.
 static std::string TextOfProperty(const CProjectDataItem& element, const std::string& name) {
     const auto found = element.GetProperties().find(name);
     if (found == element.GetProperties().end()) return {};
@@ -89,12 +89,12 @@ MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVaria
     const CProjectDataItem::Ref element = item.GetDataItem();
     if (!element) return kErrBadArg;
     const std::string old = TextOfProperty(*element, name);
-    // The address of a machine is that of its context, too.
+    // The address of a machine is also that of its context.
     const QXContext* const context = name == "alias.value" && item.GetTarget() == &item && element->HasProperty(name)
                                          ? item.GetItemAppContext()
                                          : nullptr;
     const MgErr err = TryMgErr([&] {
-        const std::lock_guard hold(item.GetProject()->GetLock()->mutex);  // other threads may read them
+        const std::lock_guard hold(item.GetProject()->GetLock()->mutex);  // other threads may be reading properties
         return WriteProperty(item, *element, name, value, saved, isXml);
     });
     if (err) return err;

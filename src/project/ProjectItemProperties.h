@@ -1,4 +1,4 @@
-// Properties of items as values of programs.
+// Stores values of programs as properties of project items.
 #pragma once
 #include <string>
 
@@ -8,10 +8,11 @@ class CProjectDataItem;
 class CProjectItem;
 class QxVariant;
 
-// isXml: text is kept as XML. A reference to an item of the same project names that item. Values without a type of
-// their own in projects are kept flat. 1: it can't be kept.
+// Sets a property. saved: the project's file gets it; isXml: the text is XML. A reference to an item of the same
+// project is stored as such; values without a matching property type are flattened. 1 when the value can't be stored.
 MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVariant& value, bool saved,
                       bool isXml = false);
-// The same for an element that nobody sees yet. item: in whose project others are referred to.
+// Sets a property of an element that is in no project yet. item: references to other items of its project are stored as
+// such.
 MgErr WriteProperty(const CProjectItem& item, CProjectDataItem& element, const std::string& name,
                     const QxVariant& value, bool saved, bool isXml);

@@ -36,7 +36,8 @@ public:
         return given == count ? kHResultOK : kHResultNothing;
     }
     HResult Skip(uint32_t count) override {
-        if (count >= m_names.size() - m_next) return kHResultFail;  // also to the very end
+        // Fails even when exactly the remaining ones are skipped.
+        if (count >= m_names.size() - m_next) return kHResultFail;
         m_next += count;
         return kHResultOK;
     }
@@ -186,7 +187,7 @@ public:
             uint32_t old = 0;
             m_element->GetUInt(key, &old);
             m_element->SetUInt(key, value, saved != 0);
-            return std::to_string(static_cast<int32_t>(old));  // observers have always found it signed
+            return std::to_string(static_cast<int32_t>(old));  // observers have always got the number as a signed one
         });
     }
     HResult SetDoubleProperty(const wchar_t* name, double value, uint32_t saved) override {
@@ -246,7 +247,7 @@ public:
     CProjectItem* GetItem() const { return m_life ? *m_life : nullptr; }
     CProjectDataItem::Ref GetElement() const { return m_life && !*m_life ? nullptr : m_element; }
 
-    // A bag that keeps its properties otherwise is read one by one; after an error this one is as it was.
+    // Properties of other kinds of bags are copied one by one; after an error this bag is unchanged.
     HResult CopyFrom(IqxProjectPropertyBag* source, uint32_t clear) override {
         const auto* const other = dynamic_cast<const CProjectItemPropertyBag*>(source);
         return With(source, [&] {
@@ -287,7 +288,7 @@ private:
             return result ? result : GiveWideStr(text, out);
         });
     }
-    // Observers are told without the lock. They belong to the UI thread, where all writing happens.
+    // Observers are called without the lock. Properties are written only on the UI thread.
     template <class Work>
     HResult Write(const wchar_t* name, Work work) {
         if (m_life && !IsOnProjectThread()) return kHResultFail;
@@ -301,13 +302,14 @@ private:
         return result;
     }
 
-    const std::shared_ptr<CProjectItem*> m_life;  // null for an element that is no item of an open project
+    const std::shared_ptr<CProjectItem*> m_life;  // null when the element has no item in an open project
     const std::shared_ptr<ProjectLock> m_lock;
-    const std::shared_ptr<CProjectData> m_document;  // of such an element
+    const std::shared_ptr<CProjectData> m_document;  // null when the element has an item
     const CProjectDataItem::Ref m_element;
 };
 
-// Of a library's file or of what is in it. Bytes come out as they went in; documents have them as flat variants.
+// The properties of a library's file, or of an item in it. Bytes are read as they were written, though documents store
+// them as flat variants.
 class CRTLibraryPropertyBag : public CProjectItemPropertyBag {
 public:
     using CProjectItemPropertyBag::CProjectItemPropertyBag;
@@ -343,7 +345,7 @@ protected:
     bool HasFlatBytes() const override { return true; }
 };
 
-// Of a library in memory. What its file doesn't say has a default.
+// The properties of a library in memory. Properties that its file doesn't contain have default values.
 class CLibraryProperty : public CRTLibraryPropertyBag {
 public:
     using CRTLibraryPropertyBag::CRTLibraryPropertyBag;

@@ -48,7 +48,7 @@ HResult CProjectItemUI::ClearItem() {
     return kHResultOK;
 }
 
-// Who it is.
+// Name and identity.
 
 HResult CProjectItemUI::GetName(wchar_t** out) {
     if (!out) return kHResultNullPointer;
@@ -100,12 +100,12 @@ HResult CProjectItemUI::Delete(uint32_t, uint64_t, uint64_t) {
     return kHResultOK;
 }
 
-// Its icon.
+// The icon.
 
 std::string CProjectItemUI::GetIconName(bool isOpen) const {
     constexpr struct {
         QXGuidType type;
-        const char *icon, *openIcon;  // null: the same
+        const char *icon, *openIcon;  // openIcon: null when it is the same
     } kIcons[] = {{kItemTypeProject, "Project.png", nullptr},
                   {kItemTypeDocument, "additionalfile.png", nullptr},
                   {kItemTypeHelpItem, "Link.png", nullptr},
@@ -183,7 +183,7 @@ HResult CProjectItemUI::Validate(uint32_t* out) {
     return kHResultOK;
 }
 
-// What it has not got.
+// Functions that items of the engine have no use for.
 
 HResult CProjectItemUI::QueryRouted7(int32_t, uint32_t* count, void** out) {
     if (!count || !out) return kHResultNullPointer;
@@ -329,7 +329,7 @@ HResult CProjectItemUI::IsPropertyFlagSet(const wchar_t* name) {
     return m_bag ? m_bag->IsPropertyFlagSet(name) : kHResultFail;
 }
 
-// The kinds.
+// The faces for the different types.
 namespace {
 
 template <class Class>
@@ -388,7 +388,7 @@ private:
 template <int32_t answer>
 class VariableFace : public IqxVariableNamespaceItemUI {
 public:
-    // The variables of a library are in its file.
+    // The variables of a library are stored in the library's file.
     HResult GetVariableBag(IUnknown* object, IqxProjectPropertyBag** out) override {
         const InterfaceRef library(QueryFor<ILibraryExtension>(object, kILibraryExtensionId));
         InterfaceRef<ILibraryPropertyBag> bag;
@@ -411,7 +411,7 @@ public:
     }
 };
 
-// Of the provider itself, which is no item of a project.
+// The face of the provider itself, which is no item of a project.
 class GlobalItemUI : public CProjectItemUI {
 public:
     using CProjectItemUI::CProjectItemUI;
@@ -436,7 +436,7 @@ public:
     }
 };
 
-// Types show which one they are.
+// The types of a control's data and state have icons of their own.
 std::string AbilityIconName(const CProjectItem& item) {
     const LibraryItem* const member = item.GetLibraryMembership();
     if (!member) return "GIAbility.png";
@@ -487,7 +487,7 @@ protected:
     }
 };
 
-// 0 when there is one below the item that needs an engine of its own on the machine; 1 for none.
+// 0 when the machine needs an engine of its own for a variable below the item; 1 when it doesn't.
 HResult FindDeployedVariable(const CProjectItem& item) {
     for (ProjectItemIterator children(&item); const CProjectItem* const child = children.Next();) {
         uint32_t type = 0;
@@ -537,7 +537,7 @@ public:
     HResult GetVariableBag(IUnknown*, IqxProjectPropertyBag**) override { return kHResultNotImplemented; }
 };
 
-// Stands for an item whose module isn't installed, and says so.
+// Stands in for an item whose module isn't installed, and tells the user so.
 class DummyItemUI : public CProjectItemUI, public IqxProjectDummyItemUI {
 public:
     using CProjectItemUI::CProjectItemUI;

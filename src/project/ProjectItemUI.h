@@ -1,5 +1,5 @@
-// The faces by which modules see the engine's own items: one object for each item that somebody shows, with its name,
-// its icon and its commands. It doesn't keep the item. For the UI thread.
+// The objects by which modules see the engine's own items: each has the name, icon and commands of an item. They are
+// made for items that somebody shows, and don't keep these alive. For the UI thread.
 #pragma once
 #include <memory>
 #include <set>
@@ -14,12 +14,13 @@ class CProjectItem;
 
 struct ItemUIMaking {
     const CZDIM& item;
-    IUnknown* parent;  // the face of the item above; may be null
+    IUnknown* parent;  // the object for the parent item; may be null
     CpzProvider& provider;
-    QXGuidType kind = item.type;  // the engine's type for it, if a module has one of its own
+    QXGuidType kind = item.type;  // the engine's own type for the item, when a module has given it another one
 };
 
-// What every kind has. Functions that have no meaning for items of the engine answer as their framework expects it.
+// The common base of all types. Functions that make no sense for the engine's items answer what the framework object
+// expects.
 class CProjectItemUI : public IpzItemUI5,
                        public IpzBindable2,
                        public IpzUnBindable,
@@ -144,7 +145,7 @@ public:
     HResult Paste8() override { return 1; }
     HResult ClearItem() override;
 
-    // The properties of its item.
+    // The properties of the item.
     HResult EnumProperties(IqxEnumPropertyTag** out) override;
     HResult HasProperty(const wchar_t* name) override;
     HResult RemoveProperty(const wchar_t* name) override;
@@ -173,10 +174,10 @@ public:
 protected:
     explicit CProjectItemUI(const ItemUIMaking& making);
     virtual ~CProjectItemUI();
-    CProjectItem* GetItem() const { return m_life ? *m_life : nullptr; }  // null when it has gone
+    CProjectItem* GetItem() const { return m_life ? *m_life : nullptr; }  // null when the item has been removed
     const ItemIdentifier& GetIdentity() const { return m_identity; }
     CpzProvider& GetProvider() const { return *m_provider.Get(); }
-    // The file of its icon. isOpen: of a folder whose children show.
+    // The name of the icon's file. isOpen: for a folder whose children are shown.
     virtual std::string GetIconName(bool isOpen) const;
 
 private:
@@ -188,9 +189,10 @@ private:
     const InterfaceRef<CpzProvider> m_provider;
     std::shared_ptr<CProjectItem*> m_life;
     InterfaceRef<IqxProjectPropertyBag> m_bag;
-    std::set<zd::pemso::WideString> m_overlays;  // in any letter case; later ones cover earlier ones
+    std::set<zd::pemso::WideString> m_overlays;  // compared without regard to case; each covers those before it
     uint32_t m_flags = 16;
 };
 
-// The face of an item, with a reference; outer: see ComObject.h. 1 when the type is none of the engine's.
+// Makes the object for an item; the caller gets a reference. outer: see ComObject.h. 1 when the type isn't one of the
+// engine's.
 HResult NewItemUI(const ItemUIMaking& making, IUnknown* outer, IUnknown** out);

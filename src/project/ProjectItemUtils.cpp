@@ -10,7 +10,7 @@
 #include "project/ProjectTexts.h"
 #include "wuq_shared/osdep/WideStr.h"
 
-// Who it is.
+// Identity.
 
 CProjectItem* GetItemOfWrapper(IqxProjectItem* wrapper) {
     CProjectItem* item = nullptr;
@@ -29,7 +29,7 @@ bool IsVIKindType(const QXGuidType& type) {
            QXGuidEqual(type, kItemTypeLadderDiagram);
 }
 
-// Its face.
+// The item's object for modules.
 
 HResult GetItemUIInterface(const InterfaceId& id, CProjectItem* item, void** out) {
     if (!item || !out || *out) return kHResultBadArg;
@@ -70,7 +70,7 @@ void BindItemUIs(CProject& project, const std::vector<ItemIdentifier>& unbound) 
 bool HasItemUIInterface(const InterfaceId& id, CProjectItem* item) {
     return static_cast<bool>(GetItemUIInterface<IUnknown>(id, item));
 }
-// Modules may have faces for machines without saying so of the type.
+// Modules may make a target's face for an item without saying that its type is a target.
 bool IsTargetItem(CProjectItem* item) {
     return item && (item->TypeHas(kTypeIsTarget) || HasItemUIInterface(kIqxTargetItemUIId, item));
 }
@@ -85,7 +85,7 @@ CProjectItem* FindAncestorWithItemUI(const CProjectItem* item, const InterfaceId
     return above;
 }
 
-// Names for new items. Those of most types never come back while the process runs.
+// Names for new items. For most types a name is never offered twice while the process runs.
 
 HResult MakeUniqueChildName(CProjectItem& parent, const std::string& base, const QXGuidType& type, std::string* name) {
     constexpr uint32_t kMostTries = 100'000;
@@ -95,7 +95,7 @@ HResult MakeUniqueChildName(CProjectItem& parent, const std::string& base, const
         QueryFor<IqxChildValidator>(static_cast<IpzServerSite*>(site), kIqxChildValidatorId));
     InterfaceRef<IqxProjectItem> place;
     if (!validator || CProjectItem::GetWrapper(&parent, place.Var())) return kHResultFail;
-    // Who refuses the type whatever its name would be asked for ever.
+    // Checked first: a provider that refuses the type would refuse every name.
     if (validator->CanAddChildOfType(0, type, place.Get())) return kHResultFail;
     if (QXGuidEqual(type, kItemTypeIOServer)) next = 1;
     for (uint32_t i = 0; i < kMostTries; i++) {
@@ -118,11 +118,11 @@ HResult NotifyDependencyService(IUnknown* object, IqxDependencyManager** out) {
     return result || !service ? result : service->GetDependencyManager(out);
 }
 
-// Bags.
+// Copying property bags.
 
 namespace {
 
-// Reads one property, and writes it where that is wanted.
+// Reads one property, and writes it if wanted.
 class PropertyCopy {
 public:
     PropertyCopy(const wchar_t* name, IqxProjectPropertyBag* from, IqxProjectPropertyBag* to, bool writes)
@@ -153,7 +153,7 @@ private:
         std::free(bytes);
         return result;
     }
-    HResult Reference() {  // also to an item that has gone
+    HResult Reference() {  // copies a reference even if its item has been removed
         const InterfaceRef<IqxProjectPropertyBag2> from(
             QueryFor<IqxProjectPropertyBag2>(m_from, kIqxProjectPropertyBag2Id));
         if (!from) return Text(&Bag::GetItemReferenceProperty, &Bag::SetItemReferenceProperty);
@@ -233,7 +233,7 @@ HResult CopyPropertyBag(IqxProjectPropertyBag* source, IqxProjectPropertyBag* de
     return result;
 }
 
-// Arrays.
+// Arrays for modules.
 
 HResult GuidListToArray(const QXGuidType* const* list, QXGuidType** out, uint32_t* count) {
     uint32_t length = 0;

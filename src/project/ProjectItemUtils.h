@@ -1,5 +1,5 @@
-// What those who work with items ask again and again: which face a module gives an item, in which target and namespace
-// it stands, how a new one can be called; and copies of bags of properties. For the UI thread.
+// Helpers for work with items: their faces, the targets and namespaces around them, names for new items; and copying
+// property bags. For the UI thread.
 #pragma once
 #include <string>
 
@@ -10,27 +10,29 @@
 #include "project/ProjectModel.h"
 #include "wuq_shared/InterfaceRef.h"
 
-CProjectItem* GetItemOfWrapper(IqxProjectItem* wrapper);  // null when it has gone
+CProjectItem* GetItemOfWrapper(IqxProjectItem* wrapper);  // null when the item has been removed
 bool ItemsHaveSameIM(IqxProjectItem* a, IqxProjectItem* b);
 bool ItemIsOfType(IqxProjectItem* item, const QXGuidType& type);
-bool IsVIKindType(const QXGuidType& type);  // VIs, and what is edited as a diagram of its own
+bool IsVIKindType(const QXGuidType& type);  // true for VIs, and for other types that are edited as diagrams
 
-// Of the object by which a module shows the item, which is made for it. *out has to be null; it gets a reference.
+// Gets an interface of the item's face, which is made if necessary. *out must be null before the call; it gets a
+// reference.
 HResult GetItemUIInterface(const InterfaceId& id, CProjectItem* item, void** out);
 template <class Face>
-InterfaceRef<Face> GetItemUIInterface(const InterfaceId& id, CProjectItem* item) {  // null for none
+// Null when the face doesn't have it.
+InterfaceRef<Face> GetItemUIInterface(const InterfaceId& id, CProjectItem* item) {
     void* face = nullptr;
     GetItemUIInterface(id, item, &face);
     return InterfaceRef<Face>(static_cast<Face*>(face));
 }
-// Faces for many items that have none yet, by one request. Of an item: for those below it; deep: also for itself, and
-// all that is below those. Modules may remove items meanwhile.
+// Ask modules for the faces of many items at once, for those that have none yet. The second takes the children of an
+// item, or with deep the item and everything below it. Modules may remove items meanwhile.
 void BindItemUIs(CProject& project, const std::vector<ItemIdentifier>& unbound);
 void BindItemUIsInBatch(CProjectItem& item, bool deep);
 bool HasItemUIInterface(const InterfaceId& id, CProjectItem* item);
-bool IsTargetItem(CProjectItem* item);  // programs run on it
+bool IsTargetItem(CProjectItem* item);  // true when programs run on it
 
-// The nearest one above the item whose face has the interface; null for none.
+// The nearest item above this one whose face has the interface; may be null.
 CProjectItem* FindAncestorWithItemUI(const CProjectItem* item, const InterfaceId& id);
 inline CProjectItem* FindNamespaceAncestor(const CProjectItem* item) {
     return FindAncestorWithItemUI(item, kIqxNamespaceItemUIId);
@@ -43,28 +45,30 @@ inline CProjectItem* FindTargetSelfOrAncestor(CProjectItem* item) {
     return IsTargetItem(item) ? item : FindTargetAncestor(item);
 }
 
-// The base and a number, such that a child of the type may have the name. kHResultFail: there may be none of the type.
+// Adds a number to the base, so that a new child of the type may have the name. kHResultFail when no such child is
+// allowed.
 HResult MakeUniqueChildName(CProjectItem& parent, const std::string& base, const QXGuidType& type, std::string* name);
-// Who depends on whom, of a server site or another object with services.
+// Gets the dependency manager of a server site, or of another object that has services.
 HResult NotifyDependencyService(IUnknown* object, IqxDependencyManager** out);
 
 class IqxPropertyFilter : public IUnknown {
 public:
     virtual HResult Accept(const wchar_t* name, IqxProjectPropertyBag* source,
-                           IqxProjectPropertyBag* to) = 0;  // 1: yes
+                           IqxProjectPropertyBag* to) = 0;  // 1: copy it
 };
-// Without overwrite, properties that the destination has stay as they are. filter: null copies all. After an error
-// those before stay copied.
+// Copies properties. overwrite: false keeps the destination's own values. filter: null copies all. After an error the
+// properties copied so far stay.
 HResult CopyPropertyBag(IqxProjectPropertyBag* source, IqxProjectPropertyBag* destination, bool overwrite,
                         IqxPropertyFilter* filter = nullptr);
 
-// Arrays as modules take and give them: of malloc, with a WideStr for each text.
-HResult GuidListToArray(const QXGuidType* const* list, QXGuidType** out, uint32_t* count);  // list: null ends it
-// Puts b behind a, which gets a new array. Both old ones are gone then, also after an error; missing texts are empty.
+// Arrays for modules: they come from malloc, and each text is a WideStr.
+HResult GuidListToArray(const QXGuidType* const* list, QXGuidType** out, uint32_t* count);  // list: ends with null
+// Appends b to a, which becomes a new array. Frees both old arrays, even after an error; missing texts become empty
+// ones.
 HResult MergeStringArrays(uint32_t countA, uint32_t countB, wchar_t** b, wchar_t*** a);
 void FreeStringArray(wchar_t*** array, uint32_t count);
 
-// Under which libraries keep their settings of shared variables.
+// The names under which libraries store their settings for shared variables.
 enum LibraryPropertyIndex : uint32_t {
     kDatabaseComputer,
     kDatabaseName,

@@ -67,7 +67,7 @@ bool IsOnProjectThread() {
     return !ThGetStartUpThreadID() || ThIsStartUpThread();
 }
 
-// Nearly all begin like this: on the UI thread, with an item.
+// The first check of nearly every function: items may only be used on the UI thread.
 static bool CheckUIThread() {
     if (IsOnProjectThread()) return true;
     DbgMsg(kDWarn) << "Calling project item wrapper from non-ui thread";
@@ -108,7 +108,7 @@ HResult CProjectItemWrapper::Reserved7() {
     return kHResultFail;
 }
 
-// Who the item is.
+// Identity and names.
 
 HResult CProjectItemWrapper::GetProject(IqxProject** out) {
     if (!out) return IsItemGone() ? kHResultBadArg : kHResultNullPointer;
@@ -193,7 +193,7 @@ HResult CProjectItemWrapper::GetPropertyBag(IqxProjectPropertyBag** out) {
     const std::lock_guard hold(m_lock->mutex);
     return OnItemFromAnyThread([&](CProjectItem& item) { return NewItemPropertyBag(item, out); });
 }
-// They hear when the project's file is loaded, saved or changed.
+// These observers are told when the project's file is loaded, saved or changed.
 HResult CProjectItemWrapper::RegisterWithProjectData(IqxProjectDataObserver* observer) {
     return OnItem([&](const CProjectItem& item) {
         const std::shared_ptr<CProjectData>& document = item.GetProject()->GetDocument();
@@ -225,7 +225,7 @@ HResult CProjectItemWrapper::GetStatusIconBuilt(uint32_t* out) {
     return OnItem([&](const CProjectItem& item) { return GiveValue(item.isStatusIconBuilt, out); });
 }
 
-// The tree.
+// The place in the tree.
 
 HResult CProjectItemWrapper::GetParent(IqxProjectItem** out) {
     if (!out) return kHResultNullPointer;
@@ -273,7 +273,7 @@ HResult CProjectItemWrapper::Destroy() {
     });
 }
 
-// Searches. A selector may say that nothing below an item is to be looked at. It may be a module's, and remove items.
+// Searches. A selector may exclude everything below an item. It may belong to a module, and remove items.
 namespace {
 using Lives = std::vector<std::shared_ptr<CProjectItem*>>;
 bool Walk(CProjectItem& parent, IqxProjectItemSelector* selector, bool firstOnly, Lives* found) {
@@ -343,7 +343,7 @@ HResult CProjectItemWrapper::FindItemsByType(QXGuidType type, IqxEnumProjectItem
     });
 }
 
-// News.
+// Observers.
 
 HResult CProjectItemWrapper::AddObserver(IqxProjectItemObserver* observer, uint32_t typeCount, const QXGuidType* types,
                                          uint32_t* cookie) {
@@ -373,7 +373,7 @@ public:
     }
 
 private:
-    NotifyDeferral* const m_deferral;  // which ends on the UI thread
+    NotifyDeferral* const m_deferral;  // has to end on the UI thread
 };
 }  // namespace
 HResult CProjectItemWrapper::DeferNotify(IqxProjectItemNotifyCookie** out) {
@@ -394,7 +394,7 @@ HResult CProjectItemWrapper::EndDeferNotify() {
     });
 }
 
-// Libraries, and the VI behind the item.
+// Libraries, and the item's VI.
 
 HResult CProjectItemWrapper::EnumLibraryInstances(IqxEnumProjectItem** out) {
     if (!out || *out) return kHResultBadArg;
@@ -422,7 +422,7 @@ HResult CProjectItemWrapper::LoadOwningLibrary() {
         return !vi ? kHResultNothing : vi->Resolve(&err) ? kHResultOK : kHResultFail;
     });
 }
-// Of a library itself, and of what stands in one.
+// Works for items of libraries, and for libraries themselves.
 HResult CProjectItemWrapper::GetLibraryPropertyBag(ILibraryPropertyBag** out) {
     if (!out || *out) return kHResultBadArg;
     return OnItem([&](CProjectItem& item) {
@@ -445,7 +445,7 @@ HResult CProjectItemWrapper::RefreshDependencies2(uint32_t, uint32_t, uint32_t, 
     return kHResultOK;
 }
 
-// Names of links, as an index that whoever asks often builds first.
+// An index of link names. Callers that search often build it first.
 HResult CProjectItemWrapper::BuildLinkNameIndex() {
     return OnItem([](CProjectItem& item) {
         item.BuildLinkNameIndex();
@@ -467,7 +467,8 @@ HResult CProjectItemWrapper::FindItemByQualifiedName(const QualifiedNameRecord* 
         return GiveItem(item.FindItemByLinkName(identity), out, kHResultFail);
     });
 }
-// Servers first, in any letter case; then variables, and libraries also without the end of their file's name.
+// Finds servers first, then variables, then libraries, which are named without the extension of their files. The case
+// of letters doesn't matter.
 HResult CProjectItemWrapper::FindVarOrIOServerItem(const wchar_t* name, IqxProjectItem* skipped, IqxProjectItem** out) {
     if (!out) return kHResultNullPointer;
     *out = nullptr;
@@ -561,7 +562,7 @@ HResult CProjectItemWrapper::CreateContext(const wchar_t* name, uint64_t target,
     });
 }
 
-// Short names of machines. They are written at once, beside the project's file.
+// Short names of machines. Changes are written at once to a file beside the project's.
 HResult CProjectItemWrapper::GetAlias(const wchar_t* section, const wchar_t* key, wchar_t** out) {
     if (!out) return kHResultNullPointer;
     *out = nullptr;
@@ -596,7 +597,8 @@ HResult CProjectItemWrapper::SaveAliases() {
     });
 }
 
-// The last reference to a destroy wrapper may go anywhere, but items are the UI thread's.
+// Deletes the item with the last reference. That may be released on any thread, but items are only deleted on the UI
+// thread.
 namespace {
 class CProjectItemDestroyWrapper : public CProjectItemWrapper {
 public:
@@ -637,7 +639,7 @@ HResult CProjectItem::GetWrapper(CProjectItem* item, IqxProjectItem** out) {
     return kHResultOK;
 }
 
-// Lists. They hold wrappers, since items may go.
+// Lists of items. They hold wrappers, since items may be removed.
 namespace {
 class ItemEnum : public OnlyList<IqxEnumProjectItem, kIqxEnumProjectItemId> {
 public:
@@ -682,7 +684,7 @@ HResult NewChildEnum(CProjectItem& item, bool itemOnly, IqxEnumProjectItem** out
     return NewItemEnum(items, out);
 }
 
-// Settings of this machine and user.
+// Project settings that belong to this machine and user.
 
 template <class Work>
 HResult CProjectItemWrapper::OnSettings(HResult none, Work work) const {

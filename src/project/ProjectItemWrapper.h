@@ -1,5 +1,6 @@
-// The face of a project item that modules outside of the engine hold. It doesn't keep the item: once that has gone, its
-// functions fail. Any thread may add and release references, and get the properties; all else belongs to the UI thread.
+// A project item as modules outside of the engine see it. The wrapper doesn't keep the item: once that has been
+// removed, its functions fail. Any thread may add and release references and get the properties; everything else is for
+// the UI thread.
 #pragma once
 #include <atomic>
 
@@ -9,7 +10,7 @@
 
 struct ProjectLock;
 
-// For objects with one interface, which NewComObject makes.
+// A base for objects with a single interface; make them with NewComObject.
 template <class Interface, const InterfaceId& id>
 class OneFace : public Interface {
 public:
@@ -19,7 +20,7 @@ public:
     }
 };
 
-// For lists that cannot be copied.
+// A base for lists that can't be copied.
 template <class Interface, const InterfaceId& id>
 class OnlyList : public OneFace<Interface, id> {
 public:
@@ -156,12 +157,14 @@ protected:
     std::atomic<bool> m_isStale = false;
 };
 
-bool IsOnProjectThread();  // that of the user interface; before there is one, that on which the engine started
+bool IsOnProjectThread();  // the UI thread; before the user interface starts, the thread that started the engine
 
-// For an item that has been taken out of the tree: with its last reference the item is deleted. *out has to be null.
+// Makes a wrapper for an item that has been taken out of the tree; the last reference deletes the item. *out must be
+// null before the call.
 HResult CreateDestroyWrapper(CProjectItem* item, IqxProjectItem** out);
 bool IsWrapperItemAlive(IqxProjectItem* wrapper);
 
-// Lists of items. Those that have gone are passed over.
-HResult NewChildEnum(CProjectItem& item, bool itemOnly, IqxEnumProjectItem** out);  // its children, or it alone
+// Lists of items. Items that have been removed are skipped.
+// Lists the children, or only the item itself.
+HResult NewChildEnum(CProjectItem& item, bool itemOnly, IqxEnumProjectItem** out);
 HResult NewItemEnum(const std::vector<CProjectItem*>& items, IqxEnumProjectItem** out);

@@ -111,6 +111,7 @@ uint32_t NewSettingsRefnum(AppRefCore& application, CProjectItem& target, uint32
     const InterfaceRef module(QueryFor<IqxTargetItemUI>(target.GetItemUI(), kIqxTargetItemUIId));
     if (!module) return NewTagSetRefnum(application, &target);
     InterfaceRef<IqxProjectPropertyBag> bag;
-    return module->GetSettings(page, bag.Var()) >= 0 && bag ? MakeProjRef<ModuleTagSetRef>(application, target, bag.Get())
-                                                            : 0;
+    return module->GetSettings(page, bag.Var()) >= 0 && bag
+               ? MakeProjRef<ModuleTagSetRef>(application, target, bag.Get())
+               : 0;
 }

@@ -154,8 +154,10 @@ static bool AskToClose(const VirtualInstrument& vi, int32_t text) {
 bool MayClosePanelForViewers(VirtualInstrument& vi) {
     constexpr int32_t kGivesUpControl = 3002, kEndsDebugging = 3006, kCloseForAll = 44;
     if (gDebugSwitches.unattended || FPIsVIInPluginWindow(vi)) return true;  // there the page has gone already
-    if (vi.flags7 & vi7ShowsRemoteVI) {  // who observes it is the machine that runs it: a target has no panel of its own
-        const FPConnection* const there = VIHasRemoteFPObserver(&vi) ? ObserversOf(vi).front()->GetConnection() : nullptr;
+    if (vi.flags7 &
+        vi7ShowsRemoteVI) {  // who observes it is the machine that runs it: a target has no panel of its own
+        const FPConnection* const there =
+            VIHasRemoteFPObserver(&vi) ? ObserversOf(vi).front()->GetConnection() : nullptr;
         return !there || static_cast<const FPClientConnection*>(there)->showsOwnVIs || AskToClose(vi, kGivesUpControl);
     }
     if (GetVIRemoteStatus(vi).isDebugged) return !IsLastPanelOfApplication(vi) || AskToClose(vi, kEndsDebugging);

@@ -21,8 +21,8 @@ void KeepMenuFile(VirtualInstrument& vi);  // that its file names, before the VI
 // setting sourceOnlyEnabled is on.
 bool KeepsCodeApart();
 bool RTEHasObjCacheAccess();
-// The file of code that fits the VI, which the caller takes, and the date of the VI's own file. file 0 and no error: there
-// is none.
+// The file of code that fits the VI, which the caller takes, and the date of the VI's own file. file 0 and no error:
+// there is none.
 MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* sourceDate);
 
 // The classes whose values a VI has must be there before those are made. links: its link information.

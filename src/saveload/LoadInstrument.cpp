@@ -439,7 +439,8 @@ private:
         Read(saved, kLoadDataSpace, [&](QXDataReader& reader) {
             return program.space->UnflattenDefaults(reader, m_vi->Settings().fileVersion);
         });
-        for (SubVICall& call : SubVICallsOf(program.space->Header())) call.dataSpace = nullptr;  // whatever the file says
+        for (SubVICall& call : SubVICallsOf(program.space->Header()))
+            call.dataSpace = nullptr;  // whatever the file says
     }
 
     template <class F>

@@ -28,8 +28,8 @@ public:
     LoadInstrumentSource(const LoadInstrumentSource&) = delete;
     LoadInstrumentSource& operator=(const LoadInstrumentSource&) = delete;
 
-    // For the file of a VI. file: open already, and taken whatever the answer; 0: where the identity says. unfolds: with
-    // the compressed group of its resources.
+    // For the file of a VI. file: open already, and taken whatever the answer; 0: where the identity says. unfolds:
+    // with the compressed group of its resources.
     static MgErr Create(LoadInstrumentSource** out, const LinkIdentity& identity, uint32_t file = 0,
                         bool unfolds = true, bool isOneFile = false);
     // Ends it. The VI that came from it, if any, forgets it.

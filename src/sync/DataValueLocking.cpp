@@ -1,5 +1,6 @@
-// Programs lock all references that a structure works on in one order, by kind and refnum, so that two of them never wait
-// for each other. A reference that occurs more than once is locked once; its other elements get a copy of the value.
+// Locks the references that a structure of a program works on. All programs lock in the same order, by kind and refnum,
+// so that two of them never wait for each other. A reference that occurs more than once is locked once; its other
+// elements get a copy of the value.
 #include <algorithm>
 
 #include "execsys/DSHeader.h"
@@ -15,14 +16,16 @@ bool IsSameReference(const Element& a, const Element& b) {
     return a.refnum && a.refnum == b.refnum && a.referenceType == b.referenceType;
 }
 
-// Of equal references the last one is locked, and leads a chain of the others.
+// Locks the last one of equal references, and chains the others to it.
 void Prepare(DVRLockRecord& record) {
     Element* const elements = record.elements;
     const auto comesFirst = [](const Element& a, const Element& b) {
         return a.referenceType != b.referenceType ? a.referenceType < b.referenceType : a.refnum < b.refnum;
     };
-    for (int32_t i = 1; i < record.count; i++)  // they are few, mostly in order, and this needs no memory
-        for (int32_t j = i; j > 0 && comesFirst(elements[j], elements[j - 1]); j--) std::swap(elements[j], elements[j - 1]);
+    // A simple sort: there are few elements, mostly in order, and it needs no memory.
+    for (int32_t i = 1; i < record.count; i++)
+        for (int32_t j = i; j > 0 && comesFirst(elements[j], elements[j - 1]); j--)
+            std::swap(elements[j], elements[j - 1]);
     for (int32_t i = 1; i < record.count; i++) {
         if (!IsSameReference(elements[i], elements[i - 1])) continue;
         elements[i - 1].isDuplicate = 1;
@@ -48,7 +51,7 @@ struct Locker {
         const uint32_t mode = flags == kFirstMode ? 0x20001 : flags == kSecondMode ? 0x10001 : 1;
         SetErrorIOClustFromRsrc(element.error, mode, code, static_cast<int32_t>(record.source), dataSpace, trace);
     }
-    // The other elements of the reference get a copy of what its first one has.
+    // Copies the value of the first element to the others with the same reference.
     void CopyToDuplicates(const Element& element) const {
         const void* const value = element.output ? *element.output : nullptr;
         for (const Element* one = &element; one->hasNext;) {
@@ -72,7 +75,7 @@ struct Locker {
     static void* Address(QxVariant* value) { return QxVariantGetDataPtr(value); }
     static void* Address(ExternalDataValueReferenceData& value) { return &value.data; }
 
-    // False: the clump waits. Then the record is that of its next run, which may have begun.
+    // False: the clump waits. The record then belongs to its next run, which may have begun.
     template <class T>
     bool Lock(DVRStore<T>* store, Element& element, MgErr* error) const {
         DVRStoreValue<T>* entry = nullptr;
@@ -103,7 +106,7 @@ struct Locker {
         return true;
     }
 
-    // Those that external code is told of.
+    // Visits the references whose external code is told.
     template <class Visit>
     void ForEachWritten(int32_t first, int32_t step, Visit visit) const {
         DVRStores* const stores = GetDVRStoresOf(dataSpace);
@@ -171,7 +174,7 @@ void DataValueReferenceUnlock(DVRLockRecord* record, QE* clump) {
     DVRStores* const stores = GetDVRStoresOf(clump->owner);
     for (int32_t i = record->count; i-- > 0;) {
         Element& element = record->elements[i];
-        // What comes after the one that it waits for was never asked for, whatever its state says.
+        // References behind the one that it waits for haven't been asked for, whatever their state says.
         const bool wasAsked = i < record->next || (i == record->next && element.State() == Element::kWaiting);
         if (stores && wasAsked && IsReferenceType(element, "Invalid reftype in UnlockRefForRefType"))
             stores->With(element.referenceType, [&](auto& store) { Unlock(store, element, clump); });

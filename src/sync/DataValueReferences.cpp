@@ -1,4 +1,4 @@
-// How programs and external code make and delete references.
+// Makes and deletes references for programs and external code.
 #include "sync/DataValueReferences.h"
 
 #include <algorithm>
@@ -21,14 +21,15 @@ namespace {
 
 using ExternalStore = DVRStore<ExternalDataValueReferenceData>;
 
-// An object is of the class that it was made as, whatever the wire says.
+// The type of an object is the class as which it was made, not that of the wire.
 TDImpPtr ExactType(const TDImpPtr& type, const void* data) {
     const UDClassInst* const object =
         data && type.IsUDClassInst() ? *static_cast<UDClassInst* const*>(data) : nullptr;
     return object && object->udClass ? object->udClass->InstanceTD() : type;
 }
 
-// Types that a program has confused must not make it free what is no address, also while they are not checked.
+// Moves a value out of its variant. A program may have confused the types: then it must not free something that is no
+// address, even if types aren't checked.
 MgErr MoveOut(QxVariant* value, const TDImpPtr& expected, void* output) {
     const TDImpPtr& type = *QxVariantGetType(value);
     if (!HasDVRType(value, expected) || type.DataSize() != expected.DataSize() ||
@@ -43,7 +44,8 @@ MgErr CopyOut(const ExternalDataValueReferenceData& value, const TDImpPtr& expec
     if (!HasDVRType(value, expected) || !expected.IsArrayBase() ||
         static_cast<size_t>(ArrayNumDims(expected)) > std::size(value.dims))
         return kErrReferenceType;
-    return MakeSubArrayTDFromArrayBase(expected).CopyDataConvert(MakeArrayTDFromArrayBase(expected), &value.data, output);
+    return MakeSubArrayTDFromArrayBase(expected).CopyDataConvert(MakeArrayTDFromArrayBase(expected), &value.data,
+                                                                 output);
 }
 
 }  // namespace
@@ -72,8 +74,9 @@ MgErr DeleteDataValueReference(DSHeader* dataSpace, uint32_t refnum, void* outpu
     DVRStores* const stores = refnum && referenceType <= kExternalReference ? GetDVRStoresOf(dataSpace) : nullptr;
     MgErr err = kErrReferenceInvalid;
     if (stores && referenceType == kInternalReference)
-        err = stores->internal.Delete(
-            refnum, output != nullptr, [&](QxVariant* value) { return output ? MoveOut(value, expected, output) : MgErr{kErrNone}; });
+        err = stores->internal.Delete(refnum, output != nullptr, [&](QxVariant* value) {
+            return output ? MoveOut(value, expected, output) : MgErr{kErrNone};
+        });
     else if (stores)
         err = stores->external.Delete(refnum, false, [&](const ExternalDataValueReferenceData& value) {
             return output ? CopyOut(value, expected, output) : MgErr{kErrNone};
@@ -189,7 +192,7 @@ MgErr EDVR_UnlockRefWithContext(uint32_t refnum, uint32_t contextId) {
     return err;
 }
 
-// The sizes that a value tells: an array's in front of its elements, a view's beside its address.
+// Reads a dimension's size from a value: arrays have it in front of their elements, views beside their address.
 static int64_t DimSize(const TDImpPtr& type, const void* value, int32_t dimension) {
     if (!value) return 0;
     if (type.IsSubArray()) return static_cast<const SliceRec*>(value)->dims[dimension].size;
@@ -213,7 +216,8 @@ MgErr ExternalDataValueReferenceWriteCopyHelper(const DSTM* types, uint32_t dest
     if (!error || error->code) return kErrNone;
     for (int32_t i = 0; i < ArrayNumDims(to); i++)
         if (DimSize(to, destination, i) != DimSize(from, source, i))
-            return SetErrorIOClustFromRsrc(error, 1, kErrExternalSize, static_cast<int32_t>(errorSource), dataSpace, trace),
+            return SetErrorIOClustFromRsrc(error, 1, kErrExternalSize, static_cast<int32_t>(errorSource), dataSpace,
+                                           trace),
                    kErrNone;
     return kErrNone;
 }

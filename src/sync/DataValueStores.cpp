@@ -25,10 +25,10 @@
 
 namespace {
 
-ThMutex gDVRStoresMutex;  // from the first start on; guards the stores and the reading of the settings
+ThMutex gDVRStoresMutex;  // exists from the first start on; guards the stores and the reading of the settings
 std::map<uint64_t, DVRStores*> gStores;
 DVRStores* gUnusedStores;
-std::atomic<uint64_t> gGeneration{1};  // changes when stores go, so that threads forget which they used last
+std::atomic<uint64_t> gGeneration{1};  // changes when stores go: threads then forget the store that they used last
 std::atomic<bool> gIsRunning{false}, gChecksTypes{false}, gHasReadChecksTypes{false}, gIsRegistered{false};
 int32_t gCacheSize;
 
@@ -56,7 +56,7 @@ void SetCleanup(const DVRStoreValue<T>& entry, int32_t mode) {
                            reinterpret_cast<void*>(uintptr_t{entry.Refnum()}), mode);
 }
 
-// What differs between the two kinds of values.
+// Differences between the two kinds of values.
 bool HasCallback(QxVariant*) {
     return false;
 }
@@ -87,14 +87,14 @@ void ReleaseStores(uint64_t context) {
         gGeneration++;
     }
     if (!stores) return;            // there was no memory for them
-    stores->external.ReleaseAll();  // without the lock: external code is told
+    stores->external.ReleaseAll();  // without the lock, since external code is called
     stores->internal.ReleaseAll();
     const ThMutexScope lock(gDVRStoresMutex);
     stores->nextUnused = gUnusedStores;
     gUnusedStores = stores;
 }
 
-// With the lock. Null when memory runs out.
+// Call it with the lock. Null when memory runs out.
 DVRStores* NewStores() {
     for (DVRStores** place = &gUnusedStores; *place; place = &(*place)->nextUnused)
         if ((*place)->external.CacheSize() == gCacheSize) return std::exchange(*place, (*place)->nextUnused);
@@ -156,7 +156,7 @@ void DVRStore<T>::ReleaseAll() {
         const uint32_t refnum = CookieListGetAt(&left, i);
         Entry* const entry = LookUp(refnum);
         if (!entry) continue;
-        const uint64_t last = uint64_t{refnum} << 32 | 1;  // whoever has others
+        const uint64_t last = uint64_t{refnum} << 32 | 1;  // another reference is held by somebody else
         for (uint64_t word = entry->references; word > last && word >> 32 == refnum;)
             if (entry->references.compare_exchange_weak(word, last)) break;
         Release(entry, refnum);
@@ -240,10 +240,10 @@ void DVRStore<T>::Release(Entry* entry, uint32_t refnum) {
 
 template <class T>
 void DVRStore<T>::Destroy(Entry* entry) {
-    MarkDeleted(*entry);  // it may have lost its references without a deletion
+    MarkDeleted(*entry);  // the entry may have lost its references without being deleted
     ReleaseValue(entry->value);
     entry->value = {};
-    SetUnitAccessActive(entry->unit, 1);  // nobody has it
+    SetUnitAccessActive(entry->unit, 1);  // nobody holds the lock
     m_jar.ReleaseCookie(entry->Refnum());
     GiveBack(entry);
 }
@@ -267,7 +267,7 @@ void DVRStore<T>::End(uint32_t refnum) {
 template <class T>
 bool DVRStore<T>::LockToMove(Entry* entry) {
     const UnitTrial answer = TryUnit(entry->unit, GetCurrentQE());
-    if (answer == kUnitNowHasIt) AddRef(entry->Refnum());  // as for every lock
+    if (answer == kUnitNowHasIt) AddRef(entry->Refnum());  // every lock has a reference
     return answer != kUnitOfOthers;
 }
 
@@ -288,7 +288,7 @@ typename DVRStore<T>::Answer DVRStore<T>::Lock(uint32_t refnum, QE* clump, bool 
     const bool shares = NeedsLock(entry->value) ? readOnly && !HasCallback(entry->value) : true;
     const int32_t answer = UnitAccess(entry->unit, clump, shares ? kUnitAcquireShared : kUnitAcquire);
     if (answer == kWaits) return kWaits;
-    // Whose program is being aborted is granted everything, also what another one has.
+    // A clump whose program is being aborted gets every lock, even if another clump holds it.
     if (answer || (clump->rAction && !HasUnit(entry->unit, clump))) {
         Release(entry);
         return kNotDone;
@@ -314,8 +314,8 @@ template <class T>
 void DVRStore<T>::Unlock(uint32_t refnum, const QE* clump, bool waited) {
     if (FindCached(refnum)) return;
     Entry* const entry = LookUp(refnum);
-    // Who has the lock, or has waited for it, has a reference. What is another one's entry by now the clump has not
-    // locked.
+    // A clump that has the lock, or has waited for it, holds a reference. If the entry serves another refnum by now,
+    // the clump has not locked it.
     if (entry && (ReleaseUnit(entry->unit, clump) || waited)) Release(entry, refnum);
 }
 
@@ -327,7 +327,7 @@ void DVRStore<T>::CancelLock(uint32_t refnum, QE* clump) {
     Release(entry);
 }
 
-// The cache. A slot is taken by its refnum, and valid while it has an entry as well.
+// The cache. A slot belongs to a refnum as soon as that is written, and is valid when it has an entry, too.
 
 template <class T>
 typename DVRStore<T>::Entry* DVRStore<T>::FindCached(uint32_t refnum) const {
@@ -335,7 +335,7 @@ typename DVRStore<T>::Entry* DVRStore<T>::FindCached(uint32_t refnum) const {
     for (int32_t i = 0; i < m_cacheSize; i++) {
         if (m_cache[i].refnum != refnum) continue;
         Entry* const entry = m_cache[i].entry;
-        if (entry && m_cache[i].refnum == refnum) return entry;  // not that of who took the slot meanwhile
+        if (entry && m_cache[i].refnum == refnum) return entry;  // another thread may have taken the slot meanwhile
     }
     return nullptr;
 }
@@ -367,7 +367,7 @@ template class DVRStore<ExternalDataValueReferenceData>;
 // The stores of the application contexts.
 
 DVRStores* GetDVRStores(uint64_t context) {
-    // Locking must not take a lock of all threads.
+    // Each thread remembers the store that it used last, since locking must not take a lock of all threads.
     thread_local struct {
         uint64_t generation, context;
         DVRStores* stores;
@@ -376,7 +376,7 @@ DVRStores* GetDVRStores(uint64_t context) {
     if (last.generation == generation && last.context == context) return last.stores;
     if (!gIsRunning) return nullptr;
     const QuietLock lock(gDVRStoresMutex);
-    if (!gIsRunning) return nullptr;  // what is made now the end would not see
+    if (!gIsRunning) return nullptr;  // the end of the engine would miss a new store
     try {
         DVRStores*& place = gStores[context];
         if (!place) place = NewStores();
@@ -448,7 +448,7 @@ bool HasDVRType(const ExternalDataValueReferenceData& value, const TDImpPtr& exp
     const int64_t elementSize = array->Elt().DataSize();
     bool fits = true;
     for (uint32_t i = 0; i < value.rank; i++) {
-        if (!value.dims[i].stride) return true;  // not told
+        if (!value.dims[i].stride) return true;  // a stride of 0 means that external code hasn't set it
         fits = fits && elementSize <= value.dims[i].stride;
     }
     return fits;

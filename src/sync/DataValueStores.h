@@ -20,10 +20,10 @@
 struct UnitAccessRecord;
 
 template <class T>
-struct alignas(64) DVRStoreValue {  // threads that use different ones don't share a cache line
-    std::atomic<uint64_t> references{0};  // the refnum, and below it the number of references
-    std::atomic<uint32_t> deleted{0};     // set once, by who takes the reference of the creation away
-    UnitAccessRecord* unit = nullptr;     // the lock; it counts
+struct alignas(64) DVRStoreValue {  // threads that use different values don't share a cache line
+    std::atomic<uint64_t> references{0};  // the refnum in the upper half, the number of references in the lower half
+    std::atomic<uint32_t> deleted{0};     // set once, by the thread that drops the creation's reference
+    UnitAccessRecord* unit = nullptr;     // the lock; it is counted
     DVRStoreValue* nextFree = nullptr;
     T value{};
 
@@ -38,26 +38,26 @@ public:
     enum Answer : int32_t { kGranted = 0, kWaits = 1, kNotDone = 3 };
 
     MgErr Create();
-    ~DVRStore();  // of one that couldn't be made
+    ~DVRStore();  // also for a store that could only be made in part
     void ReleaseAll();
     int32_t CacheSize() const { return m_cacheSize; }
 
     MgErr New(const T& value, Entry** made);  // takes the value over
-    Entry* Find(uint32_t refnum) const;       // borrowed, here and below; null when there is none
+    Entry* Find(uint32_t refnum) const;       // the entry stays the store's, here and below; null when there is none
     Entry* AddRef(uint32_t refnum);
     void Release(Entry* entry) { Release(entry, entry->Refnum()); }
-    void Release(Entry* entry, uint32_t refnum);  // nothing when it is not that of the refnum any more
-    void End(uint32_t refnum);  // the program that made it has ended
+    void Release(Entry* entry, uint32_t refnum);  // does nothing when the entry serves another refnum by now
+    void End(uint32_t refnum);  // call it when the program that made the reference has ended
 
-    // When the clump waits it may run elsewhere before this returns.
+    // Locks the value. A clump that waits may continue elsewhere before this returns.
     Answer Lock(uint32_t refnum, QE* clump, bool readOnly, Entry** locked);
-    Entry* LockedAfterWait(uint32_t refnum, const QE* clump);  // null: it was woken without the lock
-    void Unlock(uint32_t refnum, const QE* clump, bool waited);  // null: of who has it to write
+    Entry* LockedAfterWait(uint32_t refnum, const QE* clump);  // null: the clump was woken without getting the lock
+    void Unlock(uint32_t refnum, const QE* clump, bool waited);  // null: this clump didn't lock it for writing
     void CancelLock(uint32_t refnum, QE* clump);
     bool HasCallbacks() const { return m_hasCallbacks; }
 
-    // Hands the value to take, which answers an error code. The deleting clump loses its lock. moves: take changes the
-    // value, which it can't while others work on it; they keep it until they unlock it.
+    // Deletes a reference, and hands its value to take, which answers an error code. The deleting clump loses its lock.
+    // moves: take changes the value, which is impossible while others work on it; they keep it until they unlock it.
     template <class Take>
     MgErr Delete(uint32_t refnum, bool moves, Take take) {
         Entry* const entry = AddRef(refnum);
@@ -72,11 +72,11 @@ public:
     }
 
 private:
-    struct Slot {  // an external reference without a lock, for as long as it is not deleted
+    struct Slot {  // caches an external reference without a lock, until that is deleted
         std::atomic<uint32_t> refnum{0};
         std::atomic<Entry*> entry{nullptr};
     };
-    Entry* LookUp(uint32_t refnum) const;  // may be that of another refnum by now
+    Entry* LookUp(uint32_t refnum) const;  // the entry may serve another refnum by now
     Entry* FindCached(uint32_t refnum) const;
     Entry* TakeFree();
     void GiveBack(Entry* entry);
@@ -93,7 +93,7 @@ private:
     std::unique_ptr<Slot[]> m_cache;
     int32_t m_cacheSize = 0;
     std::atomic<int32_t> m_cached{0};
-    std::atomic<bool> m_hasCallbacks{false};  // an entry with one was locked
+    std::atomic<bool> m_hasCallbacks{false};  // set when an entry with a callback has been locked
 };
 
 struct DVRStores {
@@ -106,10 +106,10 @@ struct DVRStores {
         return referenceType ? operation(external) : operation(internal);
     }
 };
-DVRStores* GetDVRStores(uint64_t context);           // made when missing; null when they cannot be
-DVRStores* GetDVRStoresOf(const DSHeader* dataSpace);  // of its program
+DVRStores* GetDVRStores(uint64_t context);           // makes missing ones; null when that fails
+DVRStores* GetDVRStoresOf(const DSHeader* dataSpace);  // the stores of the program's context
 
-// Whether a value may be used as one of this type; yes while types are not checked.
+// Whether the value may be used with this type. Always true while types aren't checked.
 bool HasDVRType(QxVariant* value, const TDImpPtr& expected);
 bool HasDVRType(const ExternalDataValueReferenceData& value, const TDImpPtr& expected);
-const TDImpPtr& TypeOfDataSpace(const DSHeader* dataSpace, uint32_t index);  // null when it has no such type
+const TDImpPtr& TypeOfDataSpace(const DSHeader* dataSpace, uint32_t index);  // null for an unknown index

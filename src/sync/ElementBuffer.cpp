@@ -12,7 +12,8 @@
 namespace {
 
 constexpr size_t kAlignment = 64;
-constexpr int32_t kDoublesTo = 0x20000, kStep = 0x40000;  // slots
+// The slots double up to the first number, and then grow by the second.
+constexpr int32_t kDoublesTo = 0x20000, kStep = 0x40000;
 
 void Exchange(void* a, void* b, size_t size) {
     auto* const x = static_cast<uint8_t*>(a);
@@ -43,7 +44,8 @@ MgErr CircularQXDataBuffer::Grow() {
     if (m_maximum > 0) wanted = std::min<int64_t>(wanted, m_maximum);
     if (wanted > INT32_MAX) return kErrBufferFull;
     const MgErr err = Reallocate(static_cast<int32_t>(wanted));
-    return err && wanted > int64_t{m_allocated} + 1 ? Reallocate(m_allocated + 1) : err;  // there may be room for one
+    // Memory may suffice for one more element.
+    return err && wanted > int64_t{m_allocated} + 1 ? Reallocate(m_allocated + 1) : err;
 }
 
 MgErr CircularQXDataBuffer::Reallocate(int32_t wanted) {
@@ -53,7 +55,7 @@ MgErr CircularQXDataBuffer::Reallocate(int32_t wanted) {
     auto* const slots =
         static_cast<uint8_t*>(std::aligned_alloc(kAlignment, (bytes + kAlignment) / kAlignment * kAlignment));
     if (!slots) return kErrNoMemory;
-    // In their order from the first slot on.
+    // Copies the elements in their order to the first slots.
     const int32_t toEnd = m_allocated - m_read;
     if (m_allocated) {
         std::memcpy(slots, Slot(m_read), static_cast<size_t>(toEnd) * m_size);

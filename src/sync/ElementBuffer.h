@@ -1,14 +1,14 @@
-// The elements of a queue or a notifier: a ring of values of one type. Values are exchanged, so that what they own
-// moves with them and every slot always holds a valid value. Its user holds a lock.
+// The elements of a queue or a notifier: a ring of values of one type. Values are exchanged rather than copied: what
+// they own moves with them, and every slot always holds a valid value. Callers hold a lock.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
-// Whether the values of a buffer may be handed out as those of another type: of another type definition, say.
+// Whether elements can be handed out as values of another type, for instance with another type definition.
 bool ServeAs(const TDImpPtr& elements, const TDImpPtr& wanted);
 
 class CircularQXDataBuffer {
 public:
-    CircularQXDataBuffer(const TDImpPtr& type, int32_t maximum, bool lossy);  // maximum below 0: none
+    CircularQXDataBuffer(const TDImpPtr& type, int32_t maximum, bool lossy);  // maximum below 0: no limit
     ~CircularQXDataBuffer();
     CircularQXDataBuffer(const CircularQXDataBuffer&) = delete;
     CircularQXDataBuffer& operator=(const CircularQXDataBuffer&) = delete;
@@ -17,10 +17,12 @@ public:
     int32_t Count() const { return m_count; }
     int32_t Maximum() const { return m_maximum; }
 
-    // A full buffer that is lossy, or is told to be, gives the element at the other end to the caller.
+    // Adds an element. When the buffer is full and lossy, or lossy is set, the caller gets the element at the other
+    // end.
     MgErr Add(void* element, bool atBack, bool lossy, bool* overflowed = nullptr);
-    MgErr TakeFront(void* element, bool copy);  // null drops it
-    // All in their order into an array, or dropped without one. The array's former value is released.
+    MgErr TakeFront(void* element, bool copy);  // null drops the element
+    // Moves or copies all elements in their order into an array, whose former value is released. Without an array they
+    // are dropped.
     MgErr GetAll(const TDImpPtr& arrayType, UHandle* array, bool keep);
 
 private:

@@ -1,5 +1,5 @@
-// What the engine and libvespril.so, the library that keeps the elements of real-time FIFOs, expect of each other. A FIFO
-// has slots of one size. Who uses it does so through an instance.
+// The interface between the engine and libvespril.so, the library that keeps the elements of real-time FIFOs. A FIFO
+// has slots of one size, and is used through instances.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -14,10 +14,10 @@ using CreateCVESPRILInstanceProc = FIFOInstance(FIFOHandle fifo);
 using CVESPRILInstanceProc = void(FIFOInstance instance);
 using CVESPRILCallbackProc = void(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t);
 
-// waitMs: below 0 without end. *noTransfer is false afterwards exactly when an element was transferred. *bytes: the room at
-// data, then what was read.
+// waitMs below 0: no time limit. *noTransfer becomes false only if an element was transferred. *bytes: first the room
+// at data, then the number of bytes that were read.
 using ReadCVESPRILProc = MgErr(FIFOInstance instance, void* data, uint32_t* bytes, int32_t waitMs, uint8_t* noTransfer,
                                uint64_t a, uint64_t b, uint64_t c);
-// *noTransfer: whether a full FIFO loses its oldest element when the time is over.
+// *noTransfer: on entry, whether a full FIFO loses its oldest element when the time is over.
 using WriteCVESPRILProc = MgErr(FIFOInstance instance, const void* data, uint32_t bytes, int32_t waitMs,
                                 uint8_t* noTransfer, uint64_t a, uint64_t b, uint64_t c);

@@ -1,7 +1,8 @@
-// A queue is a buffer with two lists of clumps, those that want to take and those that wait for room. A notifier is the
-// same with room for one element that every send replaces. Locks are taken in this order: the factory's, that of an
-// object, the one of all sends. Who waits for room does so only while it is full, or while another that was woken is on
-// its way; as that one's program may end instead, whoever finds nothing to take wakes the next.
+// A queue is a buffer with two lists of clumps: readers that wait for elements, and writers that wait for room. A
+// notifier has room for one element, which every send replaces. Locks are taken in this order: the factory's, the
+// object's, that of all sends. A writer waits only while the queue is full, or while another writer that was woken
+// hasn't run yet. The program of that one may end before it runs: so a reader that finds no element wakes the next
+// writer.
 #include <algorithm>
 #include <atomic>
 #include <map>
@@ -38,7 +39,7 @@
 #include "typedesc/DSTM.h"
 
 struct SeqCountMap {
-    std::map<uint32_t, uint32_t> lastSeen;  // by refnum
+    std::map<uint32_t, uint32_t> lastSeen;  // the number of the last notification that was seen, by refnum
 };
 
 namespace {
@@ -47,8 +48,8 @@ uint64_t ContextOf(const QE* clump) {
     return clump ? DataSpaceContext(clump->owner) : 0;
 }
 
-// Units are used again, and never freed: who finds one by a refnum may lock it at any time, and sees in refnums whether
-// it is still that object.
+// A queue or a notifier. Units are recycled and never freed: a thread that finds one by its refnum may lock it at any
+// time, and then sees in refnums whether it is still the same object.
 class MechUnit {
 public:
     void Become(uint64_t newContext, const std::string& newName, const TDImpPtr& type, int32_t maximum, bool lossy) {
@@ -59,7 +60,8 @@ public:
         std::construct_at(&buffer, type, maximum, lossy);
         lastSequence = 0;
     }
-    // Some programs obtain an object in a loop and release none: then the first refnums and the last ones are in use.
+    // Searches from both ends: some programs obtain an object in a loop and release none, and then use the first
+    // refnums and the last ones.
     auto Find(uint32_t refnum) const {
         for (auto first = refnums.begin(), last = refnums.end(); first != last; ++first) {
             if (*first == refnum) return first;
@@ -70,15 +72,15 @@ public:
     }
     bool Has(uint32_t refnum) const { return Find(refnum) != refnums.end(); }
 
-    ThMutex mutex = nullptr;  // guards all that follows
+    ThMutex mutex = nullptr;  // guards the fields below
     uint64_t context = 0;
     std::string name;
     CircularQXDataBuffer buffer{GetNullTDR(), 1, false};
     SynchRec readers, writers;
-    std::deque<uint32_t> refnums;  // those that are open
-    uint64_t lastSequence = 0;     // of a notifier's last send
+    std::deque<uint32_t> refnums;  // all open refnums of the object
+    uint64_t lastSequence = 0;     // the number of a notifier's last send
     std::atomic<int32_t> cookies{0};
-    MechUnit* nextFree = nullptr;  // guarded by the factory's mutex
+    MechUnit* nextFree = nullptr;  // the next unused unit; guarded by the factory's mutex
 };
 
 class MechFactory {
@@ -87,7 +89,7 @@ public:
     MgErr Init();
     void ReleaseAll();
 
-    // nodeId, here and below: for traces.
+    // nodeId, here and below: only for traces.
     MgErr BuildMech(QE* clump, const LStrHandle* name, const TDImpPtr& type, bool create, uint8_t* created,
                     uint32_t* refnum, int32_t maximum, uint32_t nodeId);
     MgErr ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining, LStrHandle* name,
@@ -112,7 +114,7 @@ public:
     }
 
 private:
-    // An object for as long as it is needed, which a release meanwhile does not end.
+    // Keeps an object usable while it is needed, even if it is released meanwhile.
     class Use {
     public:
         Use(MechFactory& factory, uint32_t refnum) : m_factory(factory), m_refnum(refnum) {
@@ -131,8 +133,8 @@ private:
         const uint32_t m_refnum;
         MechUnit* m_unit = nullptr;
     };
-    // Without a reference: units are recycled, never freed; who holds the mutex sees in refnums whether the object is
-    // still open.
+    // Locks a unit without a reference, which is safe since units are recycled and never freed. refnums tells whether
+    // the object is still open.
     class Look {
     public:
         Look(MechFactory& factory, uint32_t refnum) {
@@ -156,12 +158,12 @@ private:
     void DropCookie(uint32_t refnum, MechUnit* unit) {
         if (m_jar.ReleaseCookie(refnum) == 1 && --unit->cookies == 0) Retire(unit);
     }
-    void Retire(MechUnit* unit) {  // without locks; its elements go now
+    void Retire(MechUnit* unit) {  // call it without locks; frees the elements
         unit->Become(0, {}, GetNullTDR(), 1, false);
         const ThMutexScope lock(m_mutex);
         unit->nextFree = std::exchange(m_free, unit);
     }
-    MechUnit* TakeFreeLocked() {  // or a new one; null when memory runs out
+    MechUnit* TakeFreeLocked() {  // answers a new unit when none is free, or null when memory runs out
         if (MechUnit* const unit = m_free) {
             m_free = unit->nextFree;
             return unit;
@@ -176,8 +178,8 @@ private:
     const bool m_isNotifier;
     const CleanupProc m_cleanup;
     RefCountedCookieJar<MechUnit*> m_jar;
-    ThMutex m_mutex = nullptr;      // of the names, and of obtaining and releasing
-    ThMutex m_sendMutex = nullptr;  // sends have their effect in the order of their numbers
+    ThMutex m_mutex = nullptr;      // guards the names, and obtaining and releasing
+    ThMutex m_sendMutex = nullptr;  // sends take effect in the order of their numbers
     SendNumbers m_sends;
     std::map<NameKey, MechUnit*> m_names;
     MechUnit* m_free = nullptr;
@@ -241,7 +243,7 @@ MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPt
             unit->Become(context, name, type, maximum, m_isNotifier);
             {
                 const ThMutexScope unitLock(unit->mutex);
-                unit->refnums.assign(1, 0);  // room for the refnum
+                unit->refnums.assign(1, 0);  // reserves the room for the refnum
             }
             if (!name.empty()) m_names[{context, name}] = unit.get();
             refnum = NewCookie(unit.get());
@@ -251,7 +253,7 @@ MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPt
             }
             const ThMutexScope unitLock(unit->mutex);
             unit->refnums.back() = refnum;
-            unit.release();  // now the cookie's
+            unit.release();  // the cookie owns it now
             if (created) *created = 1;
         }
     }
@@ -265,7 +267,8 @@ MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPt
     return kErrNone;
 }
 
-// All elements into an array, or the notification, which may be none: then the value is the default one.
+// Puts all elements into an array, or the notification into the value. Without a notification that gets its default
+// value.
 MgErr MechFactory::GetAll(MechUnit& unit, const TDImpPtr& type, void* value, bool keep) const {
     if (!m_isNotifier) return unit.buffer.GetAll(type, static_cast<UHandle*>(value), keep);
     const MgErr err = unit.buffer.TakeFront(value, keep);
@@ -296,7 +299,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
             const MgErr getErr = GetAll(*unit.Get(), type, remaining, !ends);
             if (getErr) err = getErr;
         }
-        // Elements that the caller could not be given, for lack of memory, stay; he has the only refnum then.
+        // Elements that didn't fit into memory stay, and the caller has the only refnum to them.
         isGone = ends && !unit->buffer.Count();
         if (isGone) {
             unit->refnums.clear();
@@ -327,7 +330,7 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
     if (!unit.Get() || !element) return kErrBadArg;
     const ThMutexScope lock(unit->mutex);
     if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
-    // After a wait has begun, the record belongs to who ends it: the answer tells the caller.
+    // After a wait has begun, the record belongs to the thread that ends it. The answer tells the caller so.
     const MgErr done = record ? MgErr{kDidNotWait} : MgErr{kErrNone};
     CircularQXDataBuffer& buffer = unit->buffer;
     if (m_isNotifier) {
@@ -347,7 +350,7 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
     return StartWait(record, {&writers, 1}, timeoutMs);
 }
 
-// Takes or copies the first element; or the record must wait. Under the object's lock.
+// Takes or copies the first element, or else lets the record wait. Call it under the object's lock.
 MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious,
                             uint32_t* lastSeen) {
     const bool wasSeen = lastSeen && *lastSeen && unit.lastSequence <= m_sends.Whole(*lastSeen);
@@ -356,7 +359,7 @@ MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, Rela
     if (lastSeen && unit.buffer.Count()) *lastSeen = m_sends.Keep(unit.lastSequence);
     if (!isThere) return kErrNone;
     const MgErr err = unit.buffer.TakeFront(element, record->nonConsuming != 0);
-    // Who only looked has made no room: waking a producer in vain would cost it its place and its time-out.
+    // Looking at an element makes no room: a writer that is woken in vain would lose its place and its time-out.
     if (!record->nonConsuming) unit.writers.WakeOne(refnum);
     return err;
 }
@@ -388,7 +391,8 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
     ResetRelaunchData(record, clump, 0, true, record->data, waitList);
     const TDImpPtr& element = notifications ? GetEltTDRFromContainer(arrayType) : GetNullTDR();
     std::vector<std::unique_ptr<Use>> uses;
-    std::vector<MechUnit*> units;  // each once, by their addresses: so two of these calls never wait for each other
+    // Each unit once, in the order of their addresses, so that two such calls never wait for each other.
+    std::vector<MechUnit*> units;
     for (int32_t i = 0; i < count; i++) {
         uses.push_back(std::make_unique<Use>(*this, refnums[i]));
         if (uses.back()->Get()) units.push_back(uses.back()->Get());
@@ -493,7 +497,7 @@ MgErr MechFactory::TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader)
     return kErrNone;
 }
 
-// From the first start on: libraries have threads that may use one while the engine ends.
+// They exist from the first start on, since threads of libraries may use them while the engine ends.
 MechFactory *gQueues, *gNotifiers;
 
 void ReleaseQueue(void* refnum) {
@@ -538,7 +542,7 @@ class QueuesAndNotifiersService final : public RefcountedServiceObject_T<QueuesA
     }
 };
 
-// Runs an operation of a kind of objects; what it throws becomes its answer.
+// Runs an operation on queues or notifiers. Exceptions become its answer.
 template <class F>
 MgErr With(MechFactory*& factory, F operation) {
     if (!factory) {
@@ -553,7 +557,7 @@ MgErr With(MechFactory*& factory, F operation) {
     }
 }
 
-// A time-out may come late, when the clump goes on already.
+// Called by a time-out, which may come late, when the clump is running again.
 uint32_t RefnumOf(const RelaunchData* record) {
     return __atomic_load_n(&record->refnum, __ATOMIC_RELAXED);
 }
@@ -728,7 +732,7 @@ MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* wait
     return err;
 }
 MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* types, int32_t type, uint32_t nodeId) {
-    // Event structures may wait for it, too. Sending takes the value away.
+    // Event structures may wait for the notifier, too. Sending takes the value away.
     const bool isAwaited =
         refnum && types && type >= 0 && notification && IsEventRegistered({kSourceNotifier, kUserEventCode, 0, refnum});
     const TDImpPtr sent = isAwaited ? types->Get(static_cast<uint32_t>(type)).type : TDImpPtr();
@@ -754,7 +758,7 @@ MgErr NotifierWait(QE* clump, uint32_t refnum, void* notification, int32_t timeo
 MgErr NotifierWaitWithHist(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
                            int32_t nonConsuming, int32_t ignorePrevious, SeqCountMap** lastSeen) {
     if (const MgErr err = MakeMap(lastSeen)) return err;
-    // The map is written under the object's lock: after a wait has begun the clump may go on at any time.
+    // The map is written under the object's lock, since the clump may continue at any time after a wait has begun.
     return With(gNotifiers, [&](MechFactory&) {
         return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, true,
                      (ignorePrevious & 0xFF) == 1, &(*lastSeen)->lastSeen[refnum]);
@@ -795,7 +799,7 @@ MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, MagicCookie occurrence)
     return With(gNotifiers, [&](MechFactory& f) { return f.TimeOut(refnum, occurrence, true); });
 }
 
-// For module 34: these don't wait without a time-out.
+// Forms for compiled code, which don't wait when the time-out is 0.
 MgErr QueueFetchNoWait(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
                        int32_t nonConsuming) {
     return Fetch(gQueues, clump, refnum, element, timeoutMs, record, nonConsuming, false, false, nullptr);

@@ -1,5 +1,6 @@
-// A library keeps the elements; here are the refnums and names of FIFOs. Locks are taken in this order: that of creating
-// and deleting, then that of descriptors. Reads and writes take neither, nor do they count: they mark what they use.
+// Refnums and names of real-time FIFOs, whose elements are kept by a library. Locks are taken in this order: the one
+// for creating and deleting, then the one of descriptors. Reads and writes need neither, nor do they count references:
+// they mark the descriptor that they use.
 #include "sync/RTFIFO.h"
 
 #include <dlfcn.h>
@@ -35,7 +36,7 @@ namespace {
 
 constexpr uint32_t kTimestampBytes = 16;
 
-// The library's functions; those that it lacks do nothing.
+// The library's functions. Missing ones are replaced by functions that do nothing.
 struct Library {
     CreateCVESPRILProc* create = [](uint32_t, uint32_t, uint16_t, uint16_t) { return FIFOHandle{0}; };
     CreateCVESPRILInstanceProc* createInstance = [](FIFOHandle) { return FIFOInstance{0}; };
@@ -47,18 +48,18 @@ struct Library {
     ReadCVESPRILProc* readTimed = [](FIFOInstance, void*, uint32_t*, int32_t, uint8_t*, uint64_t, uint64_t, uint64_t) {
         return MgErr{kErrNoFIFOLibrary};
     };
-    WriteCVESPRILProc* write = [](FIFOInstance, const void*, uint32_t, int32_t, uint8_t*, uint64_t, uint64_t, uint64_t) {
-        return MgErr{kErrNoFIFOLibrary};
-    };
+    WriteCVESPRILProc* write = [](FIFOInstance, const void*, uint32_t, int32_t, uint8_t*, uint64_t, uint64_t,
+                                  uint64_t) { return MgErr{kErrNoFIFOLibrary}; };
     ReadCVESPRILProc* read = readTimed;
-    CreateCVESPRILWithNameProc* createWithName = nullptr;  // libraries need not have it
+    CreateCVESPRILWithNameProc* createWithName = nullptr;  // the only one that may be null
 };
 const Library kNoLibrary;
 Library gLoaded;
 std::atomic<const Library*> gLibrary{&kNoLibrary};
 void* gLibraryHandle;
 MgErr gLoadResult;
-std::atomic<MgErr> gLibraryStatus{kErrFIFONotInitialised};  // what a FIFO that cannot be made gives
+// The error of creating a FIFO while the library isn't ready.
+std::atomic<MgErr> gLibraryStatus{kErrFIFONotInitialised};
 
 class FIFOID {
 public:
@@ -76,7 +77,7 @@ public:
 
     FIFOHandle handle = 0;
     AutoDSHandle<LStrHandle> name;  // null for none
-    uint32_t references = 0;        // of descriptors
+    uint32_t references = 0;        // the number of descriptors
     const uint32_t kind, elementsPerSlot, elementBytes, arrayOffset;
     const uint16_t options[2];
 };
@@ -90,8 +91,8 @@ public:
     }
     void SetType(const TDImpPtr& type, uint32_t bytesPerSample) {
         for (auto* translator : {&reader, &writer})
-            *translator = std::make_unique<VesprilWaveformTranslator>(type, SlotBytes(), elementsPerSlot, bytesPerSample,
-                                                                      arrayOffset != 0);
+            *translator = std::make_unique<VesprilWaveformTranslator>(type, SlotBytes(), elementsPerSlot,
+                                                                      bytesPerSample, arrayOffset != 0);
     }
     MgErr Init(const std::string& itsName) override {
         MgErr err = FIFOID::Init(itsName);
@@ -104,8 +105,9 @@ public:
     ThMutex readMutex = nullptr, writeMutex = nullptr;  // each guards the buffer of its translator
 };
 
-// These and the jar stay from the first start on: the threads of libraries use FIFOs also while the engine ends.
-ThMutex gCreateDeleteMutex, gDescriptorMutex;  // the latter guards the names and the counts of references
+// These mutexes and the jar exist from the first start on, since threads of libraries may use FIFOs while the engine
+// ends.
+ThMutex gCreateDeleteMutex, gDescriptorMutex;  // gDescriptorMutex guards the names and the reference counts
 std::map<std::string, FIFOID*> gNames;
 
 FIFOID::~FIFOID() {
@@ -115,15 +117,15 @@ FIFOID::~FIFOID() {
 
 }  // namespace
 
-struct FIFODescriptor {  // of a refnum
+struct FIFODescriptor {  // belongs to a refnum
     FIFODescriptor() { s_count++; }
-    ~FIFODescriptor() {  // with the lock of descriptors
+    ~FIFODescriptor() {  // call it with the lock of descriptors
         if (instance) gLibrary.load()->destroyInstance(instance);
         if (fifo && !--fifo->references) delete fifo;
         s_count--;
     }
     static inline std::atomic<int32_t> s_count{0};
-    std::atomic<uint32_t> deleted{0};  // set by who takes away the reference of the creation
+    std::atomic<uint32_t> deleted{0};  // set by the thread that drops the creation's reference
     FIFOID* fifo = nullptr;
     FIFOInstance instance = 0;
 };
@@ -131,9 +133,9 @@ struct FIFODescriptor {  // of a refnum
 namespace {
 
 RefCountedCookieJar<FIFODescriptor*> gJar;
-std::atomic<bool> gRuns{false}, gHasJar{false};  // the service; FIFOs can be made
+std::atomic<bool> gRuns{false}, gHasJar{false};  // gRuns: the service has started; gHasJar: FIFOs can be made
 
-// A descriptor for as long as it is needed.
+// Keeps a descriptor alive while it is needed.
 class Use {
 public:
     explicit Use(uint32_t refnum) : m_refnum(refnum) {
@@ -146,7 +148,7 @@ public:
     Use& operator=(const Use&) = delete;
     FIFODescriptor* operator->() const { return m_descriptor; }
     bool IsOpen() const { return m_descriptor && !m_descriptor->deleted; }
-    // Takes the reference of the creation away, once; who waits for the FIFO through it goes on.
+    // Drops the creation's reference, once. Threads that wait for the FIFO through this refnum continue.
     bool End() const {
         if (!m_descriptor || m_descriptor->deleted.exchange(1)) return false;
         gLibrary.load()->destroyHint(m_descriptor->instance);
@@ -200,12 +202,12 @@ class RealTimeFIFOsService final : public RefcountedServiceObject_T<RealTimeFIFO
             ForEachRefnum([](uint32_t refnum) { Use(refnum).End(); });
             gHasJar = false;
         }
-        // Who still reads or writes one has been woken, and needs the library to let go of it.
+        // Threads that still read or write a FIFO have been woken, and need the library to return.
         const uint32_t start = MilliSecs();
         while (FIFODescriptor::s_count && MilliSecs() - start < 1000) ThSleep(1);
         gLibrary = &kNoLibrary;
         gLibraryStatus = kErrFIFONotInitialised;
-        gLibraryHandle = nullptr;  // it stays in memory: threads of its own may run in it
+        gLibraryHandle = nullptr;  // the library stays in memory, since it may have threads of its own
         return kErrNone;
     }
 };
@@ -252,7 +254,7 @@ MgErr LoadFIFOLibrary() {
     return gLoadResult;
 }
 
-// Under both locks. When it fails the refnum is 0, and a FIFO that no other one uses is gone.
+// Call it under both locks. After a failure the refnum is 0, and a FIFO without other users has gone.
 MgErr OpenFIFO(FIFOID* fifo, uint32_t* refnum) {
     std::unique_ptr<FIFODescriptor> descriptor(new (std::nothrow) FIFODescriptor);
     if (!descriptor) {
@@ -264,7 +266,7 @@ MgErr OpenFIFO(FIFOID* fifo, uint32_t* refnum) {
     descriptor->instance = gLibrary.load()->createInstance(fifo->handle);
     *refnum = descriptor->instance ? gJar.NewCookie(descriptor.get()) : 0;
     if (!*refnum) return gLibraryStatus;
-    descriptor.release();  // now the cookie's
+    descriptor.release();  // the cookie owns it now
     return kErrNone;
 }
 
@@ -371,7 +373,7 @@ MgErr RTFIFOCreateCore(const TDImpPtr& type, int32_t depth, int32_t elementsPerS
                            ? library.createWithName(static_cast<uint32_t>(depth), size, option1, option2, name.c_str())
                            : library.create(static_cast<uint32_t>(depth), size, option1, option2);
         if (!fifo->handle || fifo->Init(name)) return gLibraryStatus;
-        if (!name.empty()) gNames[name] = fifo.get();  // until the FIFO goes
+        if (!name.empty()) gNames[name] = fifo.get();  // the name stays until the FIFO goes
         if (const MgErr err = OpenFIFO(fifo.release(), refnum)) return err;
         if (created) *created = 1;
     }
@@ -386,14 +388,15 @@ MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removeCleanup) {
     const ThMutexScope lock(gCreateDeleteMutex);
     const FIFOID* fifo = nullptr;
     const auto end = [&fifo, removeCleanup](uint32_t one) -> MgErr {
-        if (removeCleanup && !RTSetCleanupProc(FIFORefnumCleanup, ArgumentOf(one), kCleanRemove)) return kErrNoFIFORefnum;
+        if (removeCleanup && !RTSetCleanupProc(FIFORefnumCleanup, ArgumentOf(one), kCleanRemove))
+            return kErrNoFIFORefnum;
         const Use use(one);
         if (use.IsOpen()) fifo = use->fifo;
         return use.End() ? MgErr{kErrNone} : kErrNoFIFORefnum;
     };
     MgErr err = end(*refnum);
     if (err || !all) return err;
-    const FIFOID* const first = fifo;  // compared only: it may be gone, but no other one is made meanwhile
+    const FIFOID* const first = fifo;  // only compared: it may have gone, but no other FIFO can be made meanwhile
     ForEachRefnum([&](uint32_t one) {
         const Use use(one);
         if (!use.IsOpen() || use->fifo != first) return;
@@ -440,8 +443,8 @@ MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, uint64_t c, uint8_t*
                 });
 }
 
-MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_t* noTransfer, int32_t waitMs, uint64_t a,
-                      uint64_t b) {
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
+                      uint64_t a, uint64_t b) {
     return With(refnum, noTransfer, true, [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) -> MgErr {
         if (!array || fifo.arrayOffset < sizeof(int32_t)) return kErrBadArg;
         const int64_t size = int64_t{fifo.SlotBytes()} + fifo.arrayOffset;
@@ -455,15 +458,16 @@ MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_
     });
 }
 
-MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_t* noTransfer, int32_t waitMs, uint64_t a,
-                       uint64_t b) {
+MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
+                       uint64_t a, uint64_t b) {
     return With(refnum, noTransfer, LosesOldest(noTransfer),
                 [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) -> MgErr {
                     if (fifo.arrayOffset < sizeof(int32_t)) return kErrBadArg;
                     const int64_t count = array ? std::max(*reinterpret_cast<const int32_t*>(*array), 0) : 0;
                     if (count > fifo.elementsPerSlot) return kErrBadArg;
                     return gLibrary.load()->write(instance, array ? *array + fifo.arrayOffset : nullptr,
-                                                  static_cast<uint32_t>(count) * fifo.elementBytes, waitMs, flag, a, b, c);
+                                                  static_cast<uint32_t>(count) * fifo.elementBytes, waitMs, flag, a, b,
+                                                  c);
                 });
 }
 

@@ -1,4 +1,4 @@
-// Real-time FIFOs as the rest of the engine uses them.
+// Functions on real-time FIFOs for the rest of the engine.
 #pragma once
 #include "qxrt/RealTimeFIFOs.h"
 #include "sync/FIFOLibrary.h"
@@ -8,12 +8,12 @@ class TDImpPtr;
 struct FIFODescriptor;
 IServiceObject* GetRealTimeFIFOsService();
 
-// hasTimestamps: slots have room for one. cleanup: the refnum goes with the program that runs.
+// hasTimestamps: slots have room for a time stamp. cleanup: the refnum is released when the running program ends.
 MgErr RTFIFOCreateCore(const TDImpPtr& type, int32_t depth, int32_t elementsPerSlot, int32_t samples,
                        const LStrHandle* name, uint32_t kind, int32_t elementBytes, int32_t bytesPerSample,
                        uint32_t arrayOffset, bool create, bool hasTimestamps, uint8_t* created, uint32_t* refnum,
                        const uint16_t* options, bool cleanup);
 void RTFIFOGetLibraryReadWrite(ReadCVESPRILProc** read, WriteCVESPRILProc** write);
-// Calls work with the library's instance of a refnum, which stays until it returns; -2206 for no refnum.
+// Calls work with the library's instance for a refnum, which stays valid meanwhile; -2206 for an unknown refnum.
 MgErr WithRTFIFOInstance(uint32_t refnum, MgErr (*work)(FIFOInstance instance, void* argument), void* argument);
 void DisposeFIFODescriptor(FIFODescriptor* descriptor);

@@ -1,6 +1,6 @@
-// The numbers of all sends of notifiers, by which a program knows what it has seen. It keeps 32 bits of one, but there
-// may be more sends than that in a month: a kept number is the latest one with these bits, and one that is kept again
-// and again doesn't get older than half of them.
+// Numbers all sends of notifiers, so that a program knows which one it has seen last. The program keeps 32 bits of the
+// number, but a month may bring more sends: a kept number stands for the latest send with these bits. A number that is
+// kept again and again never becomes older than half of that range.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -12,7 +12,7 @@ public:
 
     uint64_t Next() {  // by one thread at a time
         const uint64_t next = m_last + 1;
-        return m_last = static_cast<uint32_t>(next) ? next : next + 1;  // 0 says that nothing was seen
+        return m_last = static_cast<uint32_t>(next) ? next : next + 1;  // 0 means that nothing has been seen
     }
     uint32_t Keep(uint64_t number) const {
         constexpr uint64_t kOldest = uint64_t{1} << 31;

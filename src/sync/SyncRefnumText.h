@@ -1,7 +1,7 @@
-// Queue and notifier refnums as people read them: name, count and value. tdcore/Above.h has that text.
+// Shows refnums of queues and notifiers as text: name, count and value. tdcore/Above.h describes that text.
 #pragma once
 #include "mgcore/MgTypes.h"
 
-// Teach the printer of values to show them; while the engine starts and stops.
+// Teach the printer of values to show them. Call them when the engine starts and stops.
 MgErr RegisterSyncRefnumNodes();
 void UnregisterSyncRefnumNodes();

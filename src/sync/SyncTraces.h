@@ -1,4 +1,4 @@
-// What queues and notifiers tell the traces of programs; see tracing/TracingEnvoy.h.
+// Reports operations of queues and notifiers to the traces of programs; see tracing/TracingEnvoy.h.
 #pragma once
 #include "qxrt/Synchronization.h"
 #include "tracing/TracingEnvoy.h"
@@ -11,7 +11,7 @@ enum class SyncOutcome : uint32_t {
     kDestroyed = 5,
     kDone = 6,
     kWaits = 7,
-    kReadEnded = 8,  // its time is over, or the refnum was released; as the next
+    kReadEnded = 8,  // the time is over, or the refnum was released; the next one means the same
     kWriteEnded = 9,
     kOverflowed = 10,
     kWokenWithData = 11,
@@ -20,14 +20,14 @@ enum class SyncOutcome : uint32_t {
     kFlushed = 14,
     kWokenByRoom = 15,
 };
-// The operations, where queues have one kind of record and notifiers another.
+// Operations for which queues and notifiers have different kinds of records.
 struct SyncTraceKind {
     uint32_t ofQueue, ofNotifier;
 };
 constexpr SyncTraceKind kTraceObtain{2, 14}, kTraceRelease{3, 15}, kTraceFlush{9, 20}, kTraceStatus{10, 19};
 constexpr uint32_t kTraceLossyEnqueue = 6, kTraceSend = 16;
 
-enum SyncPrimitive : uint32_t {  // RelaunchData::primitive
+enum SyncPrimitive : uint32_t {  // values of RelaunchData::primitive
     kNotifierWaitNode = 9105,
     kNotifierWaitManyNode = 9106,
     kEnqueueNode = 9111,
@@ -47,7 +47,7 @@ constexpr uint32_t TraceKindOfWaitMany(const RelaunchData& record) {
     return record.primitive == kNotifierWaitManyNode ? 22 : 23;
 }
 
-// Before the clump may go on elsewhere. status: four words, or null.
+// Call it before the clump can continue elsewhere. status: four words, or null.
 inline void TraceSync(QE* clump, uint32_t kind, uint32_t refnum, uint32_t nodeId, SyncOutcome outcome,
                       const uint32_t* status = nullptr) {
     RaiseTraceEvent(KWT::TraceQueueNotifier, &QXTracer::TraceQueueNotifier, clump, kind, refnum, nodeId,

@@ -14,7 +14,7 @@
 
 namespace {
 
-// The clumps that wait for none of no notifiers.
+// The clumps that wait only for a time, since their list of notifiers is empty.
 struct WaitsForTime {
     std::mutex mutex;
     SynchRec list;
@@ -24,8 +24,9 @@ std::shared_ptr<Wait>& HolderOf(const RelaunchData* record) {
     return *static_cast<std::shared_ptr<Wait>*>(record->wait);
 }
 
-// The procedures of records. A time-out may be on its way when its clump has already been served, has ended and takes
-// the record with it: it looks here first whether there still is one, and the record stays until it has run.
+// The time-outs of records. A time-out may fire when its clump has already been served and has ended, and the record
+// with it. So it first looks here whether the record still exists, and the record stays until the time-out has
+// returned.
 class TimeoutProcs {
 public:
     void Add(RelaunchData* record, OccurProc procedure) {
@@ -90,17 +91,17 @@ void TraceRelaunch(const RelaunchData& record, uint32_t refnum, SyncOutcome outc
     TraceSync(record.clump, kind, refnum, record.nodeId, outcome);
 }
 
-// The wait is over, and the clump goes on.
+// Ends a wait, and lets the clump continue.
 void Relaunch(RelaunchData* record, uint32_t refnum, uint32_t noData, uint32_t released, SyncOutcome outcome,
               bool withAll = false) {
     if (IsTracing()) TraceRelaunch(*record, refnum, outcome, withAll);
     record->signalled = 1;
-    __atomic_store_n(&record->refnum, refnum, __ATOMIC_RELAXED);  // a late time-out may look at it
+    __atomic_store_n(&record->refnum, refnum, __ATOMIC_RELAXED);  // a late time-out may be reading it
     record->hasNoData = noData;
     record->isReleased = released;
     CancelOccurAtTime(record->occurrence);
     CancelOnOccur(record->handler);
-    EnQRunQ(record->clump);  // it may run, and wait again, from here on
+    EnQRunQ(record->clump);  // from here on it may run, and wait again
 }
 
 bool WaitsFor(const RelaunchData& record, uint32_t refnum) {
@@ -158,7 +159,7 @@ void ResetRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, bool no
 static MgErr ArmRelaunch(RelaunchData* record, int32_t timeoutMs) {
     MgErr err = OnOccurrence(record->handler, 1);
     if (!err && record->clump && record->clump->rAction) {
-        err = FireOccurHdlr(record->handler);  // its program is being aborted
+        err = FireOccurHdlr(record->handler);  // the program is being aborted
     } else if (!err && timeoutMs >= 0) {
         record->deadline = std::max(MilliSecs() + static_cast<uint32_t>(timeoutMs), 1u);
         err = OccurAtTime(record->occurrence, record->deadline);
@@ -179,7 +180,7 @@ MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t 
     MgErr err = kErrNoMemory;
     try {
         for (SynchRec* list : lists) {
-            // One of several that was served elsewhere may still stand here.
+            // A record that was served through another list may still be in this one.
             if (lists.size() > 1 || record->refnums)
                 std::erase_if(list->m_waiting, [&](const auto& one) { return one->occurrence == wait->occurrence; });
             list->m_waiting.push_back(wait);
@@ -199,7 +200,7 @@ int32_t SynchRec::Count() const {
         std::count_if(m_waiting.begin(), m_waiting.end(), [](const auto& one) { return !one->isOver; }));
 }
 
-// Who waited for several objects may have been served by another one.
+// A clump that waits for several objects may have been served by another one.
 RelaunchData* SynchRec::PopWaiting() {
     while (!m_waiting.empty()) {
         const std::shared_ptr<Wait> wait = std::move(m_waiting.front());
@@ -209,7 +210,7 @@ RelaunchData* SynchRec::PopWaiting() {
     return nullptr;
 }
 
-// Whose program is being aborted makes no use of room or of a value: the next one has it.
+// A clump whose program is being aborted can't use room or a value: the next one gets it.
 static bool IsAborted(const RelaunchData& record) {
     return record.clump && record.clump->rAction;
 }
@@ -267,7 +268,7 @@ void SynchRec::TimeOut(MagicCookie occurrence, uint32_t refnum) {
         if (wait->isOver) return true;
         const RelaunchData& record = *wait->record;
         if (!IsAborted(record) && (!record.deadline || MillisecCmp(MilliSecs(), record.deadline) < 0)) {
-            // Too early.
+            // The time isn't over yet.
             OnOccurrence(record.handler, 1);
             if (record.deadline) OccurAtTime(record.occurrence, record.deadline);
             return false;

@@ -1,7 +1,7 @@
-// The clumps that wait for one direction of a queue or a notifier, first come first served. The object's lock guards the
-// list, and the one of all sends as well when it is a notifier: a clump may wait for several of these. Under them a wait
-// begins and ends. Once it is over the record belongs to the clump again, which may be gone; lists that still have the
-// wait drop it without looking at the record.
+// The clumps that wait for one direction of a queue or a notifier, first come first served. The object's lock guards
+// the list; for notifiers the lock of all sends does, too, since a clump may wait for several of them. Waits begin and
+// end under these locks. After a wait the record belongs to the clump again, which may have gone; lists that still name
+// the wait drop it without looking at the record.
 #pragma once
 #include <atomic>
 #include <deque>
@@ -25,9 +25,9 @@ void ResetRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, bool no
 class SynchRec {
 public:
     int32_t Count() const;
-    void WakeOne(uint32_t refnum);  // to try again
-    // Gives the value to those that only look and to the first that takes it. False: nobody took it. refnums: by which
-    // the object is known, so that who waits for several knows which one it was.
+    void WakeOne(uint32_t refnum);  // wakes one clump, which tries again
+    // Gives the value to all clumps that only look, and to the first one that takes it. False: nobody took it. refnums:
+    // of the object, so that a clump that waits for several objects learns which one it was.
     bool HandOff(const TDImpPtr& type, void* data, uint32_t sequence, uint32_t refnum,
                  const std::deque<uint32_t>* refnums);
     enum Reason : uint32_t { kFlushed = 0, kReleased = 1 };
@@ -41,6 +41,6 @@ private:
     std::deque<std::shared_ptr<Wait>> m_waiting;
 };
 
-// Puts the clump on the lists; a time below 0 has no end. When it succeeds the clump may go on on another thread as soon
-// as the locks are free. When it fails nothing waits. Without lists it only waits for the time.
+// Puts the clump on the lists; a time below 0 has no end. After success the clump may continue on another thread as
+// soon as the locks are free. After a failure nothing waits. Without lists the clump only waits for the time.
 MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t timeoutMs);

@@ -131,7 +131,7 @@ MgErr DNTypeName::Create(const std::string& type, const DNAssemblyName& assembly
 
 MgErr DNTypeName::SetTypeName(const std::string& type) {
     if (type.empty()) return kErrBadArg;
-    const std::string plain = type.substr(0, type.find('`'));  // behind it stands how many arguments there are
+    const std::string plain = type.substr(0, type.find('`'));  // the number of type arguments follows the mark
     const size_t dot = plain.rfind('.');
     if (dot != std::string::npos && dot + 1 == plain.size()) return kErrBadArg;
     m_typeName = type;

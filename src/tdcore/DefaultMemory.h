@@ -1,9 +1,9 @@
-// How much memory new values may take because their types say so: bounded texts and arrays have room for their longest
-// value from the start, and a damaged type of a few bytes may have millions of them.
+// Limits the memory for default values. Bounded texts and arrays have room for their longest value from the start, and
+// a damaged type of a few bytes may contain millions of them.
 #pragma once
 #include "tdcore/QXData.h"
 
-// While one lives, the texts and arrays that this thread makes count together.
+// While one exists, all texts and arrays that the thread makes count together.
 class DefaultMemory {
 public:
     DefaultMemory() {
@@ -12,7 +12,7 @@ public:
     ~DefaultMemory() { s_nesting--; }
     DefaultMemory(const DefaultMemory&) = delete;
 
-    // False when so much has been taken already that no program means it.
+    // False when the limit is reached, which no sensible program does.
     static bool Take(size_t bytes) {
         constexpr size_t kMost = 4 * kMostMemoryForNothing;
         if (!s_nesting) return true;

@@ -49,7 +49,7 @@ void FlattenedTypeCache::Add(const FlatTypeRecord& record, const TDImpPtr& type,
 }
 
 FlattenedTypeCache::Collected FlattenedTypeCache::GarbageCollect() {
-    // Several records may lead to one type: saved forms differ in bytes that mean nothing.
+    // Several records may lead to one type, since some bytes of saved forms have no meaning.
     struct Known {
         TDImpPtr type;
         uint32_t records = 0;
@@ -62,7 +62,8 @@ FlattenedTypeCache::Collected FlattenedTypeCache::GarbageCollect() {
         known.records++;
         result.visited++;
     });
-    std::erase_if(types, [](const auto& entry) {  // who else holds it? The type dictionary, the records, this table
+    // An unused type is held only by the type dictionary, its records and this table.
+    std::erase_if(types, [](const auto& entry) {
         return entry.second.type->RefCount() > entry.second.records + 2;
     });
     if (types.empty()) return result;

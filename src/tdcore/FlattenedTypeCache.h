@@ -1,20 +1,20 @@
-// Records of types that have been read before, with the type that came out, so that reading one again takes no parsing.
+// Remembers records of types that have been read, with the resulting types: a known record needn't be parsed again.
 #pragma once
 #include "tdcore/TDDictionary.h"
 
-// How much a type holds: levels, and types in all, each counted as often as it occurs. Limited, since walks over a type
-// visit all of it.
+// The size of a type: the levels of nesting, and the number of types in it, each counted as often as it occurs. Both
+// are limited, since walks over a type visit all of it.
 struct TDExtent {
     uint32_t depth = 0;
     uint32_t types = 1;
-    bool hasContext = false;  // some type in it belongs to the reader's context
+    bool hasContext = false;  // a type in it belongs to the reader's context
 };
 
-// The key of a record: its bytes behind the size, with each element index replaced by the element's identity, so that
-// equal keys mean equal types.
+// The key of a record: its bytes behind the size, with each element index replaced by the element's identity. So equal
+// keys mean equal types.
 class FlatTypeRecord final : public TDRefCountedObj {
 public:
-    // To look for: the key is borrowed.
+    // For searching: the key must outlive the object.
     FlatTypeRecord(const uint8_t* key, size_t size, uint64_t context);
     ~FlatTypeRecord() override;
 
@@ -38,7 +38,8 @@ using FlatTypeRecordPtr = TDCountedRef<FlatTypeRecord>;
 class FlattenedTypeCache final : public Dictionary<FlatTypeRecordPtr, FlatTypeRecord> {
 public:
     FlattenedTypeCache() : Dictionary("FlattenedTypes", "FlatCacheMutex") {}
-    void Add(const FlatTypeRecord& record, const TDImpPtr& type, const TDExtent& extent);  // nothing without memory
+    // Does nothing when memory runs out.
+    void Add(const FlatTypeRecord& record, const TDImpPtr& type, const TDExtent& extent);
     void Purge() override { GarbageCollect(); }
     struct Collected {
         uint32_t visited, removed;

@@ -7,7 +7,7 @@ enum FlexCode : uint16_t {
     kFlexI8 = 0x0100, kFlexU8, kFlexBool,  // true is 0xFF
     kFlexI16 = 0x0200, kFlexU16, kFlexBoolU16,
     kFlexI32 = 0x0300, kFlexU32, kFlexSGL,
-    kFlexEmpty = 0x0305,  // in place of a variant's contents
+    kFlexEmpty = 0x0305,  // stands for an empty variant
     kFlexI64 = 0x0400, kFlexU64, kFlexDBL, kFlexCSG,
     kFlexEXT = 0x0500, kFlexCDB, kFlexBytes16, kFlexTimestamp = 0x0504,  // EXT has 16 bytes, big-endian
     kFlexCXT = 0x0600,

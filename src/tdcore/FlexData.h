@@ -13,12 +13,13 @@
 
 class QxVariant;
 
-// Lossless keeps a variant apart from the value that it holds.
-MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data, bool withType, bool withData, bool lossless);
+// Lossless keeps a variant distinct from the value that it holds.
+MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data, bool withType, bool withData,
+                          bool lossless);
 // Reads a buffer of at most length bytes. The value is a new pointer block of the type, or an existing one that *data
 // points to and whose type is *type; without data only the type is read. The attributes go to the owner, which may be
-// null. Values: where the data stand when they do not follow the type, behind a 32-bit length of their own; valuesLength
-// bytes are there at most.
+// null. Values: where the data stand when they do not follow the type, behind a 32-bit length of their own;
+// valuesLength bytes are there at most.
 struct FlexReadOptions {
     TDImpPtr expected;  // arrays and clusters are read as this type
     bool lossless = false;
@@ -26,15 +27,17 @@ struct FlexReadOptions {
     int64_t valuesLength = 0;
     QxVariant* owner = nullptr;
 };
-MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length, const FlexReadOptions& options);
+MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length,
+                              const FlexReadOptions& options);
 
-MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant);  // with its attributes
+MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant);  // reads the attributes, too
 MgErr WriteFlexFromVariant(const QxVariant& variant, IZDBlob* blob);
 
-// Turns images behind refnums into bytes and back; installed when there is a library that can. Null: no images.
+// Turns images behind refnums into bytes and back. Null: there is no library for images, and none can be sent.
 class IFlexImageFlattener {
 public:
-    virtual MgErr FlattenVisionImage(const void* refnum, uint8_t* destination, uint32_t* size) = 0;  // null: only the size
+    virtual MgErr FlattenVisionImage(const void* refnum, uint8_t* destination,
+                                     uint32_t* size) = 0;  // null: only answers the size
     virtual MgErr UnflattenVisionImage(void* refnum, const uint8_t* bytes, uint32_t size) = 0;
     virtual const TDImpPtr& GetVisionImageType() = 0;
 

@@ -33,16 +33,17 @@ namespace {
 
 constexpr int64_t kMostReadsPerByte = 64, kReadsForNothing = 1000;  // real values need less than ten
 
-// A position in a buffer. Reading past the end gives zeros and fails for good, and so does reading the same descriptions
-// again and again for values that have no bytes.
+// A position in a buffer. Reading past the end gives zeros, and makes all later reads fail. The same happens when a few
+// bytes of data claim very many values without bytes of their own.
 struct Cursor {
     const uint8_t* at;
     const uint8_t* start;
     const uint8_t* end;
-    int64_t* reads;  // that are left to all cursors of a buffer
+    int64_t* reads;  // how many reads all cursors of the buffer may still do
     bool failed = false;
 
-    Cursor(const uint8_t* first, const uint8_t* last, int64_t* readsLeft) : at(first), start(first), end(last), reads(readsLeft) {}
+    Cursor(const uint8_t* first, const uint8_t* last, int64_t* readsLeft)
+        : at(first), start(first), end(last), reads(readsLeft) {}
     int64_t Left() const { return end - at; }
     const uint8_t* Take(int64_t size) {
         if (failed || size < 0 || size > Left() || --*reads < 0) {
@@ -61,7 +62,7 @@ struct Cursor {
     void ToEven() {
         if ((at - start) & 1) Take(at < end);
     }
-    // What follows behind a 32-bit length that counts itself; this cursor moves behind it.
+    // Answers a cursor for the part behind a 32-bit length that counts itself, and moves behind that part.
     Cursor Sub() {
         const uint8_t* from = at;
         const auto length = Get<int32_t>();
@@ -74,19 +75,19 @@ struct Cursor {
 };
 
 struct Mode {
-    bool even = true;  // one-byte values take two bytes
+    bool even = true;  // one-byte values are padded to two bytes
     bool lossless = false;
     int depth = 0;
-    bool arrayElement = false;    // a variant as one is written like its value, and
-    bool inArrayElement = false;  // a variant as that value has a code more than others
+    bool arrayElement = false;    // a variant as an array element is written like its value
+    bool inArrayElement = false;  // a variant within such a value has one more code
     Mode In(bool evenElement) const { return {evenElement, lossless, depth + 1}; }
 };
 
 int16_t ReadMarker(Cursor value);
 MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode);
 
-// The attributes in front of a value. Their values go to the owner, when there is one. Answers the flavor of measurement
-// data, or 0.
+// Reads the attributes in front of a value, and stores them in the owner if there is one. Answers the flavor of
+// measurement data, or 0.
 int16_t ReadAttributes(Cursor& cursor, QxVariant* owner, int depth) {
     int16_t flavor = 0;
     for (;;) {
@@ -116,14 +117,15 @@ int16_t ReadAttributes(Cursor& cursor, QxVariant* owner, int depth) {
         if (!owner || key.empty()) continue;
         QxVariant value;
         const QxVariant* held = &value;
-        if (ReadIntoVariant(entry, &value, {true, false, depth + 1}) || owner->SetAttribute(key, &held, GetVariantTDR())) {
+        if (ReadIntoVariant(entry, &value, {true, false, depth + 1}) ||
+            owner->SetAttribute(key, &held, GetVariantTDR())) {
             cursor.failed = true;
             return 0;
         }
     }
 }
 
-// The type of a value whose code needs no more fields; null for others.
+// The type for a code without further fields; null for other codes.
 TDImpPtr ScalarType(uint16_t code) {
     switch (code) {
         case kFlexVoid:
@@ -171,7 +173,9 @@ bool ReadFXP(Cursor& cursor, FXP* number) {
     cursor.Take(1);
     const auto wordLength = cursor.Get<uint16_t>();
     const auto integerWordLength = cursor.Get<int32_t>();
-    if (!wordLength || wordLength > FXP::kMaxWordLength || std::abs(int64_t{integerWordLength}) > FXP::kMaxIntegerWordLength) return false;
+    if (!wordLength || wordLength > FXP::kMaxWordLength ||
+        std::abs(int64_t{integerWordLength}) > FXP::kMaxIntegerWordLength)
+        return false;
     const int32_t width = FlexWordLengthToBytes(wordLength);
     uint64_t bits = 0;
     if (const uint8_t* bytes = cursor.Take(width)) std::memcpy(&bits, bytes, static_cast<size_t>(width));
@@ -188,14 +192,16 @@ TDImpPtr ReadFixedPointType(Cursor& cursor, bool withRange) {
     const auto integerWordLength = cursor.Get<int32_t>();
     if (cursor.failed) return {};
     if (integerWordLength >= 32768) {
-        DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with integer word length which doesn't fit in 16 bits.  Value: "
-                               << integerWordLength;
+        DbgMsg(kDWarnInternal)
+            << "Received fixed point flex data packet with integer word length which doesn't fit in 16 bits.  Value: "
+            << integerWordLength;
         return {};
     }
     if (!wordLength || wordLength > FXP::kMaxWordLength || integerWordLength < TDFixedPointImp::kMinIntegerWordLength ||
         integerWordLength > TDFixedPointImp::kMaxIntegerWordLength) {
-        DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with invalid word length (" << static_cast<int32_t>(wordLength)
-                               << ") or integer word length (" << integerWordLength << ").";
+        DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with invalid word length ("
+                               << static_cast<int32_t>(wordLength) << ") or integer word length (" << integerWordLength
+                               << ").";
         return {};
     }
     const TDWFixedPoint type = MakeFixedPointTD();
@@ -210,13 +216,13 @@ TDImpPtr ReadFixedPointType(Cursor& cursor, bool withRange) {
     return type.Canonical();
 }
 
-// A type description, read once for all values that it describes.
+// A type description. It is read once for all values that it describes.
 struct Described {
     uint16_t code = 0;
     int16_t nDims = 0;
     TDImpPtr type;
-    std::vector<Described> elements;  // of a cluster, or the one of an array
-    int64_t least = 0;                // bytes in the data of any value
+    std::vector<Described> elements;  // those of a cluster, or the single one of an array
+    int64_t least = 0;                // the least number of bytes of a value
 };
 
 int64_t LeastSize(uint16_t code, const TDImpPtr& type) {
@@ -245,7 +251,8 @@ bool Describe(Cursor& cursor, int depth, Described* described) {
     if (cursor.failed) return false;
     if (code == kFlexCluster) {
         const auto count = cursor.Get<int16_t>();
-        if (count < 0 || int64_t{count} * 6 > cursor.Left()) return false;  // a length and a code each
+        // Each element has at least a length and a code.
+        if (count < 0 || int64_t{count} * 6 > cursor.Left()) return false;
         described->elements.resize(static_cast<size_t>(count));
         TDWMultiContainer cluster = MakeClusterTD();
         for (Described& one : described->elements) {
@@ -268,13 +275,14 @@ bool Describe(Cursor& cursor, int depth, Described* described) {
         described->least = described->nDims ? 4 * described->nDims : described->elements[0].least;
     } else {
         const bool withRange = code == kFlexFixedPointWithRange;
-        described->type = withRange || code == kFlexFixedPoint ? ReadFixedPointType(cursor, withRange) : ScalarType(code);
+        described->type =
+            withRange || code == kFlexFixedPoint ? ReadFixedPointType(cursor, withRange) : ScalarType(code);
         if (described->type) described->least = LeastSize(code, described->type);
     }
     return static_cast<bool>(described->type);
 }
 
-// The flavor in a marker's value: a cluster of a text and a 16-bit number.
+// Reads the flavor from a marker's value: a cluster of a text and a 16-bit number.
 int16_t ReadMarker(Cursor value) {
     if (value.Get<uint16_t>() != kFlexCluster || value.Get<int16_t>() != 2) return 0;
     Cursor text = value.Sub(), number = value.Sub();
@@ -309,7 +317,7 @@ MgErr ReadPath(Cursor& data, Path* path) {
 
 MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode);
 
-// A variant with a length of its own.
+// Reads a variant with its own length.
 MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
     Cursor content = data.Sub();
     if (data.failed) return kErrGeneric;
@@ -321,7 +329,8 @@ MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
         return value.Get<uint16_t>() == kFlexEmpty;
     };
     Cursor element = content;
-    if (mode.arrayElement && element.Get<uint16_t>() == kFlexVariant) {  // an empty one has a code and a length more
+    // An empty variant has one more code and length.
+    if (mode.arrayElement && element.Get<uint16_t>() == kFlexVariant) {
         element = element.Sub();
         if (isEmpty(element)) content = element;
     }
@@ -332,7 +341,8 @@ MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
         inside.inArrayElement = mode.arrayElement;
         if (const MgErr err = ReadIntoVariant(content, fresh, inside)) return err;
         if (content.at != content.end) DbgMsg(kDWarn) << "UnFlattenFromVIFlexDataWorker: screwed up on a variant!!!";
-        if (fresh->Type().IsVariant() && (!mode.lossless || mode.inArrayElement))  // what holds only a variant stands for it
+        if (fresh->Type().IsVariant() &&
+            (!mode.lossless || mode.inArrayElement))  // a variant that holds only a variant is replaced by that
             owner.reset(std::exchange(*static_cast<QxVariant**>(fresh->Data()), nullptr));
     }
     delete *slot;
@@ -340,7 +350,7 @@ MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
     return kErrNone;
 }
 
-// A scalar as its code says; the place has room for the code's type.
+// Reads a scalar of the given code; place has room for a value of that type.
 MgErr ReadScalar(uint16_t code, Cursor& data, uint8_t* place, Mode mode) {
     switch (code) {
         case kFlexVoid: return kErrNone;
@@ -403,7 +413,8 @@ MgErr ReadFixedPoint(Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mo
     uint64_t word = 0;
     if (const uint8_t* bytes = data.Take(width)) std::memcpy(&word, bytes, static_cast<size_t>(width));
     const int unused = 64 - bits;
-    word = type.IsSigned() ? static_cast<uint64_t>(static_cast<int64_t>(word << unused) >> unused) : word << unused >> unused;
+    word = type.IsSigned() ? static_cast<uint64_t>(static_cast<int64_t>(word << unused) >> unused)
+                           : word << unused >> unused;
     std::memcpy(place, &word, sizeof word);
     if (static_cast<const TDFixedPointImp&>(*type).IncludesOverflow()) place[8] = data.Get<uint8_t>() != 0;
     if (mode.even) data.ToEven();
@@ -418,16 +429,18 @@ MgErr ReadArray(const Described& described, Cursor& data, const TDImpPtr& type, 
     for (int i = 0; i < nDims; i++) sizes[i] = data.Get<int32_t>();
     const TDImpPtr& elementType = GetEltTDRFromContainer(type);
     size_t count = 0;
-    if (data.failed || elementType.IsBooleanU16() || !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count))
+    if (data.failed || elementType.IsBooleanU16() ||
+        !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count))
         return kErrGeneric;
     const size_t size = elementType.DataSize();
-    const int64_t least = std::max<int64_t>(element.least, size ? 1 : 0);  // what takes memory has a byte
+    // Elements with a size in memory have at least one byte.
+    const int64_t least = std::max<int64_t>(element.least, size ? 1 : 0);
     if (least && count > static_cast<size_t>(data.Left() / least)) return kErrGeneric;
     const bool anySize = std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
     if (const MgErr err = SetArraySizeFromTDPtr(type, array, count, !count && nDims > 1 && anySize)) return err;
     if (*array) std::memcpy(**array, sizes, static_cast<size_t>(nDims) * sizeof *sizes);
 
-    // Where the elements are just what the array takes, whole rows are read.
+    // When the elements have exactly the array's element type, whole rows are read at once.
     uint8_t* place = ArrayElts(type, *array);
     const FlexRow row(elementType);
     const bool fixedPoint = elementType.TypeCode() == kTCFixedPoint;
@@ -440,7 +453,8 @@ MgErr ReadArray(const Described& described, Cursor& data, const TDImpPtr& type, 
         Mode inside = mode.In(false);
         inside.arrayElement = true;
         for (size_t i = 0; i < count; i++, place += size) {
-            const MgErr err = same ? ReadFixedPoint(data, elementType, place, inside) : ReadData(element, data, elementType, place, inside);
+            const MgErr err = same ? ReadFixedPoint(data, elementType, place, inside)
+                                   : ReadData(element, data, elementType, place, inside);
             if (err) return err;
         }
     }
@@ -457,7 +471,9 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
         const TDImpPtr cluster = type.IsMeasureData() ? MeasureElementTD(type) : type;
         if (!cluster.IsCluster() || described.elements.size() != cluster.NumElts()) return kErrGeneric;
         for (uint32_t i = 0; i < cluster.NumElts(); i++)
-            if ((err = ReadData(described.elements[i], data, GetEltTDR(cluster, i), place + cluster.EltOffset(i), mode.In(true)))) return err;
+            if ((err = ReadData(described.elements[i], data, GetEltTDR(cluster, i), place + cluster.EltOffset(i),
+                                mode.In(true))))
+                return err;
         return kErrNone;
     }
     if (code == kFlexArray) {
@@ -465,7 +481,7 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
         const auto& array = static_cast<const TDArrayBaseImp&>(*type);
         if (!array.NumDims() || array.DimSizeCode() == TDArrayBaseImp::kVariable)
             return ReadArray(described, data, type, reinterpret_cast<UHandle*>(place), mode);
-        // Fixed and bounded arrays keep their block: they take what fits from an array of any size.
+        // Fixed and bounded arrays keep their block. They take as many elements as fit from an array of any size.
         const TDImpPtr anySize = MakeArrayTD(array.NumDims(), array.Elt());
         const QXLocalValue value(anySize, &err);
         if (!err) err = ReadArray(described, data, anySize, static_cast<UHandle*>(value.data), mode);
@@ -473,10 +489,13 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
     }
     const bool fixedPoint = code == kFlexFixedPoint || code == kFlexFixedPointWithRange;
     const TDImpPtr& stored = described.type;
-    const auto read = [&](uint8_t* to) { return fixedPoint ? ReadFixedPoint(data, stored, to, mode) : ReadScalar(code, data, to, mode); };
-    if (stored.IsSame(type) || (!fixedPoint && !HasBoundedSize(type) && PlainNumericCode(type.TypeCode()) == stored.TypeCode())) {
+    const auto read = [&](uint8_t* to) {
+        return fixedPoint ? ReadFixedPoint(data, stored, to, mode) : ReadScalar(code, data, to, mode);
+    };
+    if (stored.IsSame(type) ||
+        (!fixedPoint && !HasBoundedSize(type) && PlainNumericCode(type.TypeCode()) == stored.TypeCode())) {
         err = read(place);
-    } else {  // another type was expected
+    } else {  // the caller expects another type
         const QXLocalValue value(stored, &err);
         if (!err) err = stored.InflateDefData(value.data, false, true);
         if (!err) err = read(static_cast<uint8_t*>(value.data));
@@ -485,8 +504,9 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
     return err ? err : data.failed ? MgErr{kErrGeneric} : MgErr{kErrNone};
 }
 
-// Reads a value into a new block; the cursor ends behind it. The caller releases the block, also after an error.
-MgErr ReadValue(Cursor& cursor, Cursor* values, const TDImpPtr& expected, QxVariant* owner, Mode mode, TDImpPtr* type, void** data) {
+// Reads a value into a new block, and moves behind it. The caller releases the block, even after an error.
+MgErr ReadValue(Cursor& cursor, Cursor* values, const TDImpPtr& expected, QxVariant* owner, Mode mode, TDImpPtr* type,
+                void** data) {
     if (owner) {
         Cursor attributes = cursor;
         ReadAttributes(attributes, owner, mode.depth);
@@ -510,7 +530,7 @@ void Dispose(const TDImpPtr& type, void* data) {
     DSDisposePtr(static_cast<UPtr>(data));
 }
 
-// The variant gets the attributes and the value.
+// Reads a value and its attributes into the variant.
 MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode) {
     TDImpPtr type;
     void* data = nullptr;
@@ -525,10 +545,10 @@ MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode) {
     return err;
 }
 
-// Whatever is wrong with the bytes, callers learn just that.
+// Callers get one error for all kinds of damage.
 MgErr OutcomeOf(MgErr err) { return !err || err == kErrNoMemory ? err : kErrGeneric; }
 
-// The value behind a buffer's length, which may be shorter than what the caller has.
+// The part of the buffer that its own length covers, which may be less than the caller has.
 Cursor Framed(const void* buffer, int64_t length, int64_t* reads) {
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     *reads = kReadsForNothing + length * kMostReadsPerByte;
@@ -543,22 +563,23 @@ Cursor Framed(const void* buffer, int64_t length, int64_t* reads) {
 
 }  // namespace
 
-MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length, const FlexReadOptions& options) {
+MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length,
+                              const FlexReadOptions& options) {
     if (!type || !buffer) return kErrBadArg;
     return TryMgErr([&] {
         int64_t reads, valueReads;
         Cursor cursor = Framed(buffer, length, &reads);
         if (cursor.failed) return MgErr{kErrGeneric};
         Cursor values = cursor;
-        if (options.values) {  // with a length of their own in front
+        if (options.values) {  // a length of their own stands in front
             values = Framed(static_cast<const uint8_t*>(options.values) - 4, options.valuesLength + 4, &valueReads);
             if (values.failed) return MgErr{kErrGeneric};
         }
         TDImpPtr read;
         void* block = nullptr;
-        MgErr err = ReadValue(cursor, options.values ? &values : nullptr, options.expected, options.owner, {true, options.lossless, 0},
-                              &read, data ? &block : nullptr);
-        if (!err && data && *data) {  // the caller's block takes the value, and only of its own type
+        MgErr err = ReadValue(cursor, options.values ? &values : nullptr, options.expected, options.owner,
+                              {true, options.lossless, 0}, &read, data ? &block : nullptr);
+        if (!err && data && *data) {  // the caller's block only takes a value of its own type
             if (type->CmpTD(read))
                 err = kErrGeneric;
             else if (block)

@@ -26,25 +26,25 @@ namespace {
 
 IFlexImageFlattener* gImageFlattener;
 
-// How variants are written: wrapped ones keep a length and a code of their own, others become what they hold.
+// How variants are written: wrapped ones have a length and a code of their own, others are replaced by their value.
 struct Mode {
-    bool even = false;       // one-byte values take two bytes
-    bool element = false;    // of a cluster or an array
+    bool even = false;       // one-byte values are padded to two bytes
+    bool element = false;    // the value is an element of a cluster or an array
     bool lossless = false;
-    bool unwrapped = false;  // this value all the same
+    bool unwrapped = false;  // this one variant is replaced by its value
     bool WrapsVariants() const { return (lossless || element) && !unwrapped; }
     Mode In(bool evenElement) const { return {evenElement, true, lossless, false}; }
     Mode Inside() const { return {even, element, lossless, false}; }
 };
 
-// Writes to memory that is large enough, or only counts: the caller runs it twice.
+// Writes to memory, or only counts. The caller runs it twice, so that the memory is large enough.
 class FlexWriter {
 public:
-    // The attributes that go along are found when counting, and are the same when writing.
+    // sent: which attributes are written. The counting run fills it in, and the writing run follows it.
     FlexWriter(uint8_t* out, int64_t start, std::vector<bool>* sent) : m_out(out), m_size(start), m_sent(*sent) {}
     int64_t Size() const { return m_size; }
 
-    // Both answer false for values that have no flex form.
+    // False for values without a flex form.
     bool Type(const TDImpPtr& type, const void* data, Mode mode, int depth, int measureDepth);
     bool Data(const TDImpPtr& type, const void* data, Mode mode, int depth);
     bool Value(const TDImpPtr& type, const void* data, Mode mode, int depth) {
@@ -63,7 +63,7 @@ private:
     void PadToEven() {
         if (m_size & 1) Put(uint8_t{0});
     }
-    // A 32-bit length that counts itself; known at the end of its scope.
+    // Writes a 32-bit length that counts itself, at the end of its scope.
     class Length {
     public:
         explicit Length(FlexWriter& writer) : m_writer(writer), m_start(writer.m_size) { writer.Put(int32_t{0}); }
@@ -95,8 +95,8 @@ private:
     bool VariantData(const QxVariant* variant, Mode mode, int depth);
     void PathData(Path path);
     bool ArrayData(const TDImpPtr& type, const void* data, Mode mode, int depth);
-    bool Elements(const TDImpPtr& element, const FlexRow& row, const uint8_t* data, const SubArrayDim* dims, int32_t nDims,
-                  Mode mode, int depth);
+    bool Elements(const TDImpPtr& element, const FlexRow& row, const uint8_t* data, const SubArrayDim* dims,
+                  int32_t nDims, Mode mode, int depth);
     bool Image(const TDImpPtr& type, const void* data);
     bool HasNoForm() {
         m_hasNoForm = true;
@@ -105,13 +105,13 @@ private:
 
     uint8_t* const m_out;
     int64_t m_size;
-    std::vector<bool>& m_sent;  // for each attribute of wrapped variants, in order
+    std::vector<bool>& m_sent;  // one entry for each attribute of wrapped variants, in order
     size_t m_next = 0;
-    bool m_withoutImages = false;  // in attributes of wrapped variants
-    bool m_hasNoForm = false;      // why the last value failed
+    bool m_withoutImages = false;  // set within attributes of wrapped variants
+    bool m_hasNoForm = false;      // the last value failed since it has no flex form
 };
 
-// The code of a type that needs no more description, or 0.
+// The code of a type that needs no further description, or 0.
 uint16_t PlainCode(const TDImpPtr& type) {
     switch (PlainNumericCode(type.TypeCode())) {
         case kTCInt8: return kFlexI8;
@@ -171,7 +171,8 @@ bool FlexWriter::Attribute(const std::string& name, QxVariant* const& value, int
     return Value(GetVariantTDR(), &value, {true, false, false, false}, depth + 1);
 }
 
-// Those of variants in clusters stay behind when their values have no form. Otherwise the sender hears of it.
+// Writes a variant's attributes. Within clusters, attributes without a flex form are left out; elsewhere they are an
+// error.
 bool FlexWriter::Attributes(const QxVariant& variant, int depth, bool isWrapped) {
     const bool withoutImages = m_withoutImages;
     m_withoutImages = isWrapped = isWrapped || withoutImages;
@@ -181,7 +182,7 @@ bool FlexWriter::Attributes(const QxVariant& variant, int depth, bool isWrapped)
             if (!Attribute(entry->first, entry->second, depth)) return false;
             continue;
         }
-        if (entry->first == kMeasureMarkerName) continue;  // the type brings it
+        if (entry->first == kMeasureMarkerName) continue;  // the type contains this one
         if (m_out) {
             if (m_next >= m_sent.size()) return false;
             if (m_sent[m_next++] && !Attribute(entry->first, entry->second, depth)) return false;
@@ -264,7 +265,7 @@ bool FlexWriter::Type(const TDImpPtr& type, const void* data, Mode mode, int dep
     }
     if (type.IsVariant()) {
         const QxVariant* variant = data ? *static_cast<QxVariant* const*>(data) : nullptr;
-        const bool isEmpty = !variant || variant->Type().IsVoid();  // its attributes stand in the empty form
+        const bool isEmpty = !variant || variant->Type().IsVoid();  // attributes belong to the empty form, too
         if (mode.WrapsVariants() || isEmpty) {
             Put(uint16_t{kFlexVariant});
             return true;
@@ -291,7 +292,8 @@ bool FlexWriter::VariantData(const QxVariant* variant, Mode mode, int depth) {
         Put(uint32_t{0});
         return true;
     }
-    if (!mode.WrapsVariants() && !variant->Type().IsVariant()) return Data(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
+    if (!mode.WrapsVariants() && !variant->Type().IsVariant())
+        return Data(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
     const Length length(*this);
     if (mode.WrapsVariants() && !Attributes(*variant, depth, true)) return false;
     return Value(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
@@ -314,7 +316,7 @@ void FlexWriter::PathData(Path path) {
     PadToEven();
 }
 
-// Each image is asked for twice: for its size when counting, then for the same bytes.
+// The library is asked twice for each image: for its size while counting, and then for the same bytes.
 bool FlexWriter::Image(const TDImpPtr& type, const void* data) {
     uint32_t size = 0;
     if (m_withoutImages) return HasNoForm();
@@ -376,7 +378,8 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
     const auto nDims = ArrayNumDims(type);
     if (static_cast<uint32_t>(nDims) > kMostFlexDims) return false;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
-    if (type.IsArrayInterface() || element.IsBooleanU16()) return HasNoForm();  // the latter are packed, 16 to a word
+    // Booleans of 16 bits are packed, 16 to a word.
+    if (type.IsArrayInterface() || element.IsBooleanU16()) return HasNoForm();
     SubArrayDim dims[kMostFlexDims] = {};
     const uint8_t* first;
     if (type.IsSubArray()) {
@@ -389,7 +392,9 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
     }
     for (int32_t i = 0; i < nDims; i++) Put(static_cast<int32_t>(first ? dims[i].size : 0));
     int32_t overflow;
-    if (first && NSubArrayElts(nDims, dims, &overflow) > 0 && !Elements(element, FlexRow(element), first, dims, nDims, mode, depth)) return false;
+    if (first && NSubArrayElts(nDims, dims, &overflow) > 0 &&
+        !Elements(element, FlexRow(element), first, dims, nDims, mode, depth))
+        return false;
     PadToEven();
     return m_size <= INT32_MAX;
 }
@@ -397,7 +402,7 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
 bool FlexWriter::Elements(const TDImpPtr& element, const FlexRow& row, const uint8_t* data, const SubArrayDim* dims,
                           int32_t nDims, Mode mode, int depth) {
     if (!nDims) {
-        // A variant is written whole: its length, then its type and data.
+        // A variant is written as a whole: its length, then its type and data.
         if (!element.IsVariant()) return Data(element, data, mode.In(false), depth + 1);
         const Length length(*this);
         return Value(element, data, {true, false, mode.lossless, true}, depth + 1);
@@ -417,7 +422,8 @@ bool FlexWriter::Elements(const TDImpPtr& element, const FlexRow& row, const uin
 void SetFlexImageFlattener(IFlexImageFlattener* flattener) { gImageFlattener = flattener; }
 IFlexImageFlattener* GetFlexImageFlattener() { return gImageFlattener; }
 
-MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data, bool withType, bool withData, bool lossless) {
+MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data, bool withType, bool withData,
+                          bool lossless) {
     if (!blob || (!withType && !withData)) return kErrBadArg;
     const Mode mode{true, false, lossless, false};
     const auto write = [&](FlexWriter& writer) {
@@ -457,12 +463,13 @@ HResult CZDLBlobNoDispose::SetLength(int32_t length, bool reallocate) {
 
 CZDLBlob::~CZDLBlob() { DSDisposeHandle(reinterpret_cast<UHandle>(m_text)); }
 HResult CZDLBlob::SetLength(int32_t length, bool) {
-    if (length < 0 || DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(&m_text), 4 + static_cast<size_t>(length))) return kHResultNoMemory;
+    if (length < 0 || DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(&m_text), 4 + static_cast<size_t>(length)))
+        return kHResultNoMemory;
     (*m_text)->cnt = length;
     return kHResultOK;
 }
 
-// What hosts and the supervisory module call.
+// Functions for hosts and the supervisory module.
 
 void FlattenToVIFlexDataDLL(QxVariant** variant, LStrHandle* text) {
     CZDLBlob blob;

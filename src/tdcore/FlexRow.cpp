@@ -8,7 +8,7 @@
 
 namespace {
 
-// One leaf of many elements.
+// The data of one field, in a row of elements.
 struct Column {
     const uint8_t* from;
     int64_t fromStep;
@@ -32,7 +32,7 @@ void MoveBooleans(Column at, int64_t count, uint8_t trueByte) {
     for (; count > 0; count--, at.from += at.fromStep, at.to += at.toStep) *at.to = *at.from ? trueByte : 0;
 }
 
-// Bytes with a zero behind each; for Booleans what a true one becomes.
+// Writes each byte with a zero behind it. trueByte: replaces true Booleans.
 void WritePadded(Column at, int64_t count, uint8_t trueByte) {
     for (; count > 0; count--, at.from += at.fromStep, at.to += at.toStep) {
         const uint16_t value = trueByte && *at.from ? trueByte : *at.from;
@@ -40,7 +40,7 @@ void WritePadded(Column at, int64_t count, uint8_t trueByte) {
     }
 }
 
-constexpr int64_t kBlock = 256;  // elements that are moved leaf by leaf while they are in the cache
+constexpr int64_t kBlock = 256;  // so many elements fit into the cache while they are moved field by field
 
 }  // namespace
 

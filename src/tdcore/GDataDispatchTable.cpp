@@ -14,14 +14,16 @@
 namespace {
 
 ThMutex gTDRToGDataDispatchTableMapMutex;  // guards the registry and the last release of a table
-std::map<const TDImp*, GDataDispatchTable*>& Registry() {  // by their types, which are interned
+std::map<const TDImp*, GDataDispatchTable*>& Registry() {  // keyed by types, which are interned
     static std::map<const TDImp*, GDataDispatchTable*> registry;
     return registry;
 }
 
 }  // namespace
 
-void InitGDataDispatchTableRegistry() { ThMutexCreate(&gTDRToGDataDispatchTableMapMutex, "gTDRToGDataDispatchTableMapMutex"); }
+void InitGDataDispatchTableRegistry() {
+    ThMutexCreate(&gTDRToGDataDispatchTableMapMutex, "gTDRToGDataDispatchTableMapMutex");
+}
 void UninitGDataDispatchTableRegistry() {
     ThMutexDestroy(gTDRToGDataDispatchTableMapMutex);
     gTDRToGDataDispatchTableMapMutex = nullptr;
@@ -103,7 +105,8 @@ const TriStateCompareFunctor& GetLStrHandleCompareFunctor() {
     return functor;
 }
 
-MgErr CopyDataByFlattening(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination) {
+MgErr CopyDataByFlattening(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType,
+                           void* destination) {
     const uint32_t version = GetRunningVersion();
     PersistTDData written(version);
     HandleOutputBuf out(4096);

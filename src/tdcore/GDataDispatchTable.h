@@ -1,5 +1,5 @@
-// What collections do with single elements of a type that has no collection of its own. A collection gets the table of
-// its element type once; collections of the same type share it.
+// The functions by which collections handle single elements of a type that has no collection of its own. A collection
+// finds the table of its element type once. Collections of the same type share it.
 #pragma once
 
 #include "tdcore/GCollection.h"
@@ -14,9 +14,9 @@ public:
 
     // The order of the virtual functions is fixed: generated code replaces some.
     virtual ~GDataDispatchTable();
-    virtual MgErr NewData(GData* data);  // a default value; an existing one stays
+    virtual MgErr NewData(GData* data);  // makes a default value; an existing value stays
     virtual MgErr ResetData(void* data);
-    virtual void DisposeDataInPlace(void* data);  // what the value owns, not its bytes
+    virtual void DisposeDataInPlace(void* data);  // frees what the value owns, but not its bytes
     virtual void DisposeData(GData* data);
     virtual MgErr CopyData(const void* source, void* destination);
     virtual bool IsEqual(const void* a, const void* b);
@@ -25,7 +25,8 @@ public:
     virtual const TriStateCompareFunctor& GetCompareFunctor();
 
     const TDImpPtr& Type() const { return m_type; }
-    void AddRef() { __atomic_add_fetch(&m_references, 1, __ATOMIC_RELAXED); }  // for who has a reference already
+    // The caller must have a reference already.
+    void AddRef() { __atomic_add_fetch(&m_references, 1, __ATOMIC_RELAXED); }
     void Release();
 
 private:
@@ -39,12 +40,12 @@ private:
     uint32_t m_references = 1;
 };
 
-// The table of a type, with a reference for the caller; null when memory runs out. Operations are those that generated
-// code has for the type, or null.
+// Answers the table of a type, with a reference for the caller; null when memory runs out. operations: the functions of
+// generated code for the type, or null.
 GDataDispatchTable* GetGDataDispatchTable(const TDImpPtr& type, const void* operations);
-void InitGDataDispatchTableRegistry();  // while the type manager runs
+void InitGDataDispatchTableRegistry();  // call it when the type manager starts
 void UninitGDataDispatchTableRegistry();
 
-// The order of strings in collections: bytes, a prefix first, null like the empty string.
+// The order of strings in collections: by their bytes, a prefix first. Null equals the empty string.
 int32_t CompareLStrHandles(LStrHandle a, LStrHandle b);
 const TriStateCompareFunctor& GetLStrHandleCompareFunctor();

@@ -1,5 +1,5 @@
-// How sets and maps hold their elements. Each class says what is stored for an element, what a pointer to one means, and
-// orders them: it is the comparator of the ordered store.
+// The ways in which sets and maps store their elements. Each class defines what is stored for an element, what a
+// pointer to an element means, and the order of elements: it is the comparator of the ordered store.
 #pragma once
 #include "mgcore/MemoryManager.h"
 #include "tdcore/GDataDispatchTable.h"
@@ -14,10 +14,10 @@ inline const TDImpPtr& NumberTD(int64_t) { return GetInt64TDR(); }
 inline const TDImpPtr& NumberTD(uint64_t) { return GetUInt64TDR(); }
 inline const TDImpPtr& NumberTD(double) { return GetFloat64TDR(); }
 
-// Numbers, held as they are. A pointer to an element is the address of the number.
+// Stores numbers. A pointer to an element is the address of the number.
 template <class T>
 class GNumbers {
-    using Word = std::conditional_t<std::is_same_v<T, double>, uint64_t, T>;  // of the saved form
+    using Word = std::conditional_t<std::is_same_v<T, double>, uint64_t, T>;  // the type in the saved form
 
 public:
     using Stored = T;
@@ -54,7 +54,7 @@ public:
     }
 };
 
-// Strings, held as handles. A pointer to an element is the address of a handle variable.
+// Stores strings as handles. A pointer to an element is the address of a handle variable.
 class GStrings {
 public:
     using Stored = LStrHandle;
@@ -75,7 +75,9 @@ public:
         *to = nullptr;
         return DSCopyHandle(reinterpret_cast<UHandle*>(to), reinterpret_cast<UHandle>(from));
     }
-    static size_t FlatSize(QXDataWriter&, LStrHandle value) { return 4 + (value ? static_cast<size_t>((*value)->cnt) : 0); }
+    static size_t FlatSize(QXDataWriter&, LStrHandle value) {
+        return 4 + (value ? static_cast<size_t>((*value)->cnt) : 0);
+    }
     static void Write(QXDataWriter& writer, LStrHandle value) { writer.WriteLStr(value ? *value : nullptr); }
     static MgErr Read(QXDataReader& reader, LStrHandle* value) {
         MgErr err = kErrNone;
@@ -89,8 +91,8 @@ public:
     static const TriStateCompareFunctor& Functor() { return GetLStrHandleCompareFunctor(); }
 };
 
-// Values of any type, each in a block of its own. A pointer to an element is the block. The collection holds the
-// reference to the table.
+// Stores values of any type, each in a block of its own. A pointer to an element is the address of the block. The
+// collection holds a reference to the table.
 class GValues {
 public:
     using Stored = GData;
@@ -136,7 +138,7 @@ private:
     GDataDispatchTable* m_table;
 };
 
-// An iterator of the collection in a cell of one word.
+// An iterator, in a block of one word.
 template <class Position>
 struct GIteratorCell {
     static_assert(sizeof(Position) == sizeof(void*));

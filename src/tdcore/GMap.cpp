@@ -40,7 +40,7 @@ public:
         return nullptr;
     }
 
-    // On a failure the map is what it was.
+    // After a failure the map is unchanged.
     MgErr Assign(const GMap& source) override {
         if (&source == this) return kErrNone;
         Store copies{Keys()};
@@ -57,7 +57,9 @@ public:
         };
         const MgErr err = TryMgErr([&] {
             const Store* from = StoreOf(source);
-            if (!from) return ForEachGElement(source, [&](GIterator at) { return add(source.IterKey(at), source.IterValue(at)); });
+            if (!from)
+                return ForEachGElement(source,
+                                       [&](GIterator at) { return add(source.IterKey(at), source.IterValue(at)); });
             for (const auto& [key, value] : *from)
                 if (const MgErr failed = add(K::AddressOf(key), value)) return failed;
             return MgErr{kErrNone};
@@ -93,7 +95,8 @@ public:
         return 0;
     }
 
-    MgErr Insert(void* key, uint32_t keyMode, void* value, uint32_t valueMode, bool* alreadyPresent, bool* sameValue) override {
+    MgErr Insert(void* key, uint32_t keyMode, void* value, uint32_t valueMode, bool* alreadyPresent,
+                 bool* sameValue) override {
         if (sameValue) *sameValue = false;
         return TryMgErr([&] {
             const auto at = m_store.lower_bound(K::View(key));
@@ -132,11 +135,13 @@ public:
         m_values.Release(storedValue);
     }
 
-    // On an error the pairs that had their turn stay converted; the others stay as they were, where their keys are free.
+    // After an error the pairs that have been handled stay converted. The others stay as they were, unless their keys
+    // are in use now.
     MgErr Transform(GDataConverter* keys, GDataConverter* values, bool* collided) override {
         if (collided) *collided = false;
         const auto convert = [](GDataConverter* converter, const void* element) {
-            return converter ? TryMgErr([&] { return converter->Convert(const_cast<void*>(element)); }) : MgErr{kErrNone};
+            return converter ? TryMgErr([&] { return converter->Convert(const_cast<void*>(element)); })
+                             : MgErr{kErrNone};
         };
         MgErr err = kErrNone;
         if (!keys) {
@@ -152,7 +157,8 @@ public:
             auto result = m_store.insert(std::move(node));
             if (result.inserted) continue;
             if (collided) *collided = true;
-            if (!err) std::swap(result.position->second, result.node.mapped());  // the later value stays
+            // The later value replaces the earlier one.
+            if (!err) std::swap(result.position->second, result.node.mapped());
             Keys().Release(result.node.key());
             m_values.Release(result.node.mapped());
         }
@@ -201,7 +207,8 @@ public:
     void IterCopyPair(GIterator iterator, void* pair) const override {
         const uint32_t keySize = Keys().Type().DataSize();
         std::memcpy(pair, IterKey(iterator), keySize);
-        std::memcpy(static_cast<uint8_t*>(pair) + m_values.Type().AlignOffset(keySize), IterValue(iterator), m_values.Type().DataSize());
+        std::memcpy(static_cast<uint8_t*>(pair) + m_values.Type().AlignOffset(keySize), IterValue(iterator),
+                    m_values.Type().DataSize());
     }
     void* IterTakePair(GIterator iterator, void* endResult, void* pair) const override {
         if (IterAtEnd(iterator)) return endResult;
@@ -212,7 +219,8 @@ public:
 
     size_t FlatElementsSize(QXDataWriter& writer) const override {
         size_t size = 0;
-        for (const auto& [key, value] : m_store) size += Keys().FlatSize(writer, key) + m_values.FlatSize(writer, value);
+        for (const auto& [key, value] : m_store)
+            size += Keys().FlatSize(writer, key) + m_values.FlatSize(writer, value);
         return size;
     }
     void WriteElements(QXDataWriter& writer) const override {
@@ -232,7 +240,7 @@ public:
                     Keys().Release(key);
                     return err;
                 }
-                const auto at = m_store.lower_bound(key);  // written in order: mostly the end
+                const auto at = m_store.lower_bound(key);  // for sorted input this mostly is the end
                 if (at != m_store.end() && !Keys()(key, at->first)) {
                     Keys().Release(key);
                     m_values.Release(value);
@@ -252,12 +260,12 @@ public:
     uint32_t Kind() const override { return std::is_same_v<K, GStrings> ? kMapStringKeys : kMapGeneric; }
 
 private:
-    static const Store* StoreOf(const GMap& map) {  // null when it stores keys in another way
+    static const Store* StoreOf(const GMap& map) {  // null when the map stores keys in another way
         return typeid(map) == typeid(GMapOf) ? &static_cast<const GMapOf&>(map).m_store : nullptr;
     }
     K Keys() const { return m_store.key_comp(); }
 
-    // A new value for a key that is there. When asked for, an equal value changes nothing.
+    // Replaces the value of an existing key. With sameValue, an equal value changes nothing.
     MgErr Replace(GData stored, void* value, uint32_t mode, bool* sameValue) {
         if (sameValue && !m_values.Table()->Compare(value, stored)) {
             *sameValue = true;
@@ -269,7 +277,7 @@ private:
         if (mode == kGAdopt) m_values.Drop(value);
         return kErrNone;
     }
-    // Adds a pair that the store then owns; releases it when there is no memory for it, or when the key is there.
+    // Adds a pair to the store, which then owns it. Without memory, or for an existing key, the pair is released.
     void Place(Store& store, typename Store::const_iterator at, const Key& key, GData value) const {
         try {
             const size_t before = store.size();
@@ -296,7 +304,9 @@ private:
 
 }  // namespace
 
-uint32_t ClassifyGMapKind(const TDImpPtr& key, const TDImpPtr&) { return key.IsStringOrSubString() ? kMapStringKeys : kMapGeneric; }
+uint32_t ClassifyGMapKind(const TDImpPtr& key, const TDImpPtr&) {
+    return key.IsStringOrSubString() ? kMapStringKeys : kMapGeneric;
+}
 
 template <class K>
 static GMap* NewGMapOf(uint64_t context, const K& keys, GDataDispatchTable* values) {
@@ -316,7 +326,8 @@ GMap* NewGMap(uint32_t kind, const TDImpPtr& key, const TDImpPtr& value, uint64_
     if (kind == kMapStringKeys) {
         map = NewGMapOf(context, GStrings(), values);
     } else {
-        switch (key.HasEnum() ? uint16_t{0} : key.PlainCode()) {  // a unit changes nothing about a number; items limit it
+        switch (key.HasEnum() ? uint16_t{0}
+                              : key.PlainCode()) {  // units don't matter here, but items limit the numbers
             case kTCInt32: map = NewGMapOf(context, GNumbers<int32_t>(), values); break;
             case kTCUInt32: map = NewGMapOf(context, GNumbers<uint32_t>(), values); break;
             case kTCInt64: map = NewGMapOf(context, GNumbers<int64_t>(), values); break;

@@ -11,7 +11,17 @@
 namespace {
 
 enum GSetKind : uint32_t {  // compiled code passes them
-    kSetChosenByType, kSetGeneric, kSetStrings, kSetInt64, kSetUInt64, kSetInt32, kSetUInt32, kSetInt16, kSetUInt16, kSetInt8, kSetUInt8,
+    kSetChosenByType,
+    kSetGeneric,
+    kSetStrings,
+    kSetInt64,
+    kSetUInt64,
+    kSetInt32,
+    kSetUInt32,
+    kSetInt16,
+    kSetUInt16,
+    kSetInt8,
+    kSetUInt8,
 };
 template <class E>
 struct GSetKindOf;
@@ -19,7 +29,10 @@ template <> struct GSetKindOf<GValues> { static constexpr GSetKind kKind = kSetG
 template <> struct GSetKindOf<GStrings> { static constexpr GSetKind kKind = kSetStrings; };
 template <class T>
 struct GSetKindOf<GNumbers<T>> {
-    static constexpr GSetKind kSigned = sizeof(T) == 8 ? kSetInt64 : sizeof(T) == 4 ? kSetInt32 : sizeof(T) == 2 ? kSetInt16 : kSetInt8;
+    static constexpr GSetKind kSigned = sizeof(T) == 8   ? kSetInt64
+                                        : sizeof(T) == 4 ? kSetInt32
+                                        : sizeof(T) == 2 ? kSetInt16
+                                                         : kSetInt8;
     static constexpr uint32_t kKind = kSigned + std::is_unsigned_v<T>;
 };
 
@@ -28,7 +41,7 @@ class GSetOf final : public GSet {
     using Stored = typename E::Stored;
     using Store = std::set<Stored, E>;
     using Cell = GIteratorCell<typename Store::const_iterator>;
-    // Reported sizes, which programs show: those of the objects that the figures were defined for.
+    // The sizes that are reported to programs: those of the objects for which the figures were defined.
     static constexpr uint64_t kOwnSize = std::is_same_v<E, GValues> ? 72 : 64, kNodeSize = 16;
 
 public:
@@ -50,7 +63,7 @@ public:
         return nullptr;
     }
 
-    // On a failure the set is what it was.
+    // After a failure the set is unchanged.
     MgErr Assign(const GSet& source) override {
         if (&source == this) return kErrNone;
         Store copies{Elements()};
@@ -121,7 +134,7 @@ public:
         Elements().Release(stored);
     }
 
-    // On an error the elements that had their turn stay converted and the others stay as they were.
+    // After an error the elements that have been handled stay converted, and the others stay as they were.
     MgErr Transform(GDataConverter& converter, bool* collided) override {
         *collided = false;
         Store old{Elements()};
@@ -135,7 +148,7 @@ public:
                 }
                 return MgErr{kErrNone};
             });
-            if (err) m_store.swap(old);  // numbers: nothing has changed
+            if (err) m_store.swap(old);  // numbers aren't converted in place: nothing has changed
             return err;
         }
         while (!old.empty()) {
@@ -162,7 +175,8 @@ public:
     void MemoryUsage(uint64_t* blocks, uint64_t* bytes) const override {
         uint64_t moreBlocks = m_store.size() + 1, moreBytes = m_store.size() * kNodeSize + kOwnSize;
         if constexpr (E::kOwns) {
-            for (const Stored& element : m_store) AddSizeOfValue(E::AddressOf(element), Elements().Type(), &moreBlocks, &moreBytes);
+            for (const Stored& element : m_store)
+                AddSizeOfValue(E::AddressOf(element), Elements().Type(), &moreBlocks, &moreBytes);
             if (blocks) *blocks += moreBlocks;
             if (bytes) *bytes += moreBytes;
         } else {
@@ -204,7 +218,7 @@ public:
                 Stored element;
                 if (const MgErr err = Elements().Read(reader, &element)) return err;
                 const size_t before = m_store.size();
-                const auto at = m_store.lower_bound(element);  // written in order: mostly the end
+                const auto at = m_store.lower_bound(element);  // for sorted input this mostly is the end
                 if (at == m_store.end() || Elements()(element, *at)) Place(m_store, at, element);
                 if (m_store.size() > before) continue;
                 Elements().Release(element);
@@ -223,11 +237,12 @@ public:
     uint32_t Kind() const override { return GSetKindOf<E>::kKind; }
 
 private:
-    static const Store* StoreOf(const GSet& set) {  // null when it stores elements in another way
+    static const Store* StoreOf(const GSet& set) {  // null when the set stores elements in another way
         return typeid(set) == typeid(GSetOf) ? &static_cast<const GSetOf&>(set).m_store : nullptr;
     }
     E Elements() const { return m_store.key_comp(); }
-    // Adds an element that the store then owns; releases it when there is no memory for it, or when it is there.
+    // Adds an element to the store, which then owns it. Without memory, or if it exists already, the element is
+    // released.
     void Place(Store& store, typename Store::const_iterator at, const Stored& element) const {
         try {
             const size_t before = store.size();

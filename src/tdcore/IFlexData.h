@@ -1,6 +1,6 @@
-// A value as modules see it that know nothing of type descriptors: they set and read it by plain accessors, or move it
-// whole as flex data. The order of the virtual functions is fixed. Accessors answer an MgErr; flex and reserved functions
-// an HResult.
+// A value for modules that know nothing of type descriptors. They set and read it by plain accessors, or transfer it as
+// flex data. The order of the virtual functions is fixed. Accessors answer an MgErr; functions for flex data and
+// reserved ones answer an HResult.
 #pragma once
 #include "mgcore/Path.h"
 #include "wuq_shared/IUnknown.h"
@@ -55,7 +55,7 @@ public:
     virtual HResult ReservedObjectA(void* argument, void** object) = 0;
     virtual HResult ReservedObjectB(void* argument, void** object) = 0;
     virtual HResult ReservedObjectC(void** object) = 0;
-    virtual MgErr GetPath(Path* path) = 0;  // a copy that the caller owns
+    virtual MgErr GetPath(Path* path) = 0;  // answers a copy that the caller owns
     virtual MgErr GetBoolByte(uint8_t* value) = 0;
     virtual HResult NotImplementedA() = 0;
     virtual HResult NotImplementedB() = 0;

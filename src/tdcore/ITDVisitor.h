@@ -55,7 +55,7 @@ protected:
         else                                                      \
             visitor.VisitWritable##name(TDWrite<type>::Unchecked(this)); \
     }
-// The same for an id.
+// The same for ids.
 #define TD_ACCEPT_ID(type, name)                                  \
     void type::Accept(ITDVisitor& visitor) {                      \
         if (IsCanonical())                                        \

@@ -1,4 +1,4 @@
-// How a target platform lays out data. No layout means that of this process.
+// The data layout of a target platform. A null layout means that of this process.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -6,10 +6,11 @@
 class ITargetPlatformAlignment {
 public:
     virtual uint32_t GetDataSpaceAlignment() const = 0;
-    virtual uint32_t GetMaxDataAlignment() const = 0;         // caps the alignment of every type; below 2 all is packed
-    virtual uint32_t GetPlatformAlignmentMode() const = 0;    // non-zero: clusters take the maximum outright
+    // Limits the alignment of every type; below 2 everything is packed.
+    virtual uint32_t GetMaxDataAlignment() const = 0;
+    virtual uint32_t GetPlatformAlignmentMode() const = 0;    // not 0: clusters are aligned to that maximum
     virtual uint32_t GetPointerSize() const = 0;
     virtual uint32_t GetPlatformCode() const = 0;             // four characters
-    virtual uint32_t GetNumericAlignment(uint16_t typeCode) const = 0;  // the size of a number
+    virtual uint32_t GetNumericAlignment(uint16_t typeCode) const = 0;  // answers the size of a number of the type
     virtual ~ITargetPlatformAlignment() = default;
 };

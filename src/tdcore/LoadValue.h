@@ -1,4 +1,4 @@
-// Values out of data that need not be aligned.
+// Reads values from data that may not be aligned.
 #pragma once
 #include <cstring>
 
@@ -8,4 +8,6 @@ T Load(const void* data) {
     std::memcpy(&value, data, sizeof value);
     return value;
 }
-inline const unsigned char* At(const void* data, unsigned long offset) { return static_cast<const unsigned char*>(data) + offset; }
+inline const unsigned char* At(const void* data, unsigned long offset) {
+    return static_cast<const unsigned char*>(data) + offset;
+}

@@ -8,8 +8,9 @@ namespace {
 
 OldTDReadProc gOldTDRead;
 OldTDWriteProc gOldTDWrite;
-constexpr uint32_t kLastOldTDVersion = 0x08002183;       // types in data up to it have the older form
-constexpr uint32_t kLastWordBooleanVersion = 0x04502003;  // Booleans up to it take 16 bits, true is the top bit
+constexpr uint32_t kLastOldTDVersion = 0x08002183;       // data up to this version contain the older form of types
+// Data up to this version have Booleans of 16 bits, with the top bit for true.
+constexpr uint32_t kLastWordBooleanVersion = 0x04502003;
 
 bool MayShareTypes(uint32_t version) { return !VersionShouldMutateToCurrent(version, 0x08602039); }
 
@@ -52,7 +53,7 @@ uint32_t QXDataReader::GetKind() const { return FourCC("QXDR"); }
 size_t QXDataReader::BytesLeft() const { return m_in->BytesLeft(); }
 
 bool QXDataReader::ChargeMemory(double bytes) {
-    constexpr double kPerByteOfData = 4;  // bounded texts and arrays that are well filled
+    constexpr double kPerByteOfData = 4;  // well-filled bounded texts and arrays stay below it
     m_charged += bytes;
     if (m_charged <= kMostMemoryForNothing ||
         m_charged - kMostMemoryForNothing <= kPerByteOfData * static_cast<double>(m_in->Position() + m_in->BytesLeft()))
@@ -133,7 +134,7 @@ size_t QXDataWriter::WriteBool(uint8_t value) {
 }
 
 size_t QXDataWriter::WriteVariableSizeField(int32_t value) {
-    if (value < 0) {  // half a field would make the reader lose its place
+    if (value < 0) {  // otherwise a reader would lose its place
         DbgMsg(kDWarn) << "Exceeded limits of TDDataWriter::WriteVariableSizeField";
         SetStatus(kErrBadFlattened);
         return 0;

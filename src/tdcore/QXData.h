@@ -1,5 +1,5 @@
-// Streams of typed values: what saved data, protocols and variants are written and read with. They add to the binary
-// reader and writer the version of the data, the types inside them, and values by their type.
+// Streams of typed values, for saved data, protocols and variants. They extend the binary reader and writer by the
+// version of the data, types within the data, and the reading and writing of values by type.
 #pragma once
 #include <vector>
 
@@ -11,21 +11,21 @@ class TMTypeList;
 // Version words: two decimal digits major | minor | fix | stage (8 is a release) | 12 bits build.
 constexpr uint32_t kRunningVersion = 0x22308000;
 
-// Told when a fixed-point type is saved as a plain number, because the target version does not know it.
+// Is told when a fixed-point type is saved as a plain number, because the target version doesn't know it.
 class IPersistTDCallback {
 public:
-    virtual void TypeConverted(int32_t what) = 0;  // 1: fixed point became a double
+    virtual void TypeConverted(int32_t what) = 0;  // what is 1: a fixed-point type became a double
 
 protected:
     ~IPersistTDCallback() = default;
 };
 
-// How the types of a stream are saved: their version and context, and perhaps a table of types shared with others, to
-// which the stream then refers by number.
+// How the types in a stream are saved: their version and context, and perhaps a shared table of types, to which the
+// stream then refers by number.
 class PersistTDData {
 public:
     explicit PersistTDData(uint32_t version, uint64_t context = 0);  // for writing
-    // For reading. Without the shared table types stand in the data. FirstOption: references are not resolved.
+    // For reading. Without a shared table the types stand in the data. firstOption: references are not resolved.
     PersistTDData(TMTypeList* sharedTable, uint64_t context, uint32_t version, uint32_t firstOption = 0,
                   uint32_t secondOption = 0);
     virtual uint32_t Kind() const;  // 'PTDD'
@@ -33,18 +33,21 @@ public:
     PersistTDData(const PersistTDData&) = default;
     PersistTDData& operator=(const PersistTDData&) = default;
 
-    TMTypeList* SharedTable() const { return m_sharedTable; }  // borrowed, or null
-    void SetSharedTable(TMTypeList* table);                    // ignored where types cannot be shared
+    TMTypeList* SharedTable() const { return m_sharedTable; }  // stays the caller's; may be null
+    void SetSharedTable(TMTypeList* table);                    // has no effect where types can't be shared
     uint64_t Context() const { return m_context; }
     uint32_t Version() const { return m_version; }
     void SetVersion(uint32_t version) { m_version = version; }
     bool LeavesUnresolved() const { return m_firstOption != 0; }
     bool DefersReferences() const { return m_secondOption != 0; }
-    void SetThirdOption(uint32_t option) { m_thirdOption = option; }  // non-zero: types stand in the data all the same
+    // Not 0: types stand in the data in spite of a shared table.
+    void SetThirdOption(uint32_t option) { m_thirdOption = option; }
     bool UsesSharedTable() const;
     IPersistTDCallback* Callback() const { return m_callback; }
     void SetCallback(IPersistTDCallback* callback) { m_callback = callback; }
-    std::vector<int32_t>& DeferredReferences() { return m_deferred; }  // numbers read, or to be written, first in first out
+    std::vector<int32_t>& DeferredReferences() {
+        return m_deferred;
+    }  // numbers that were read, or will be written, first in, first out
 
 private:
     TMTypeList* m_sharedTable = nullptr;
@@ -58,25 +61,27 @@ private:
     std::vector<int32_t> m_deferred;
 };
 
-// A number as the type records hold counts, sizes and indices: u16 up to 32767, else u32 with the top bit set.
+// The size of a number as type records store counts, sizes and indices: u16 up to 32767, else u32 with the top bit set.
 constexpr size_t VariableSizeFieldSize(uint32_t value) { return value <= 32767 ? 2 : 4; }
 
-// How deep values and types in data may nest; real ones stay far below.
+// The deepest nesting of values and types in data. Real data stay far below it.
 constexpr uint32_t kMostNestedValues = 256;
-// The same for types that carry variants, whose types carry variants. Each level doubles the work of saving them.
+// The same for types that contain variants, whose types contain variants again. Each level doubles the work of saving.
 constexpr uint32_t kMostNestedTypeData = 8;
-// How much memory values may take for which the data have no bytes, as addresses, or the room that a bounded text sets
-// aside: a few bytes could ask for any amount.
+// The most memory for values that take no bytes in the data, such as addresses or the reserve of bounded texts.
+// Otherwise a few bytes could ask for any amount.
 constexpr size_t kMostMemoryForNothing = size_t{1} << 28;
 
 class QXDataReader : public BinDataReader {
 public:
-    static constexpr uint32_t kFixedSizesVary = 1;       // arrays of fixed and bounded size are read as variable ones
-    static constexpr uint32_t kUnflattenFromString = 2;  // serves the unflatten operation of compiled code
-    static constexpr uint32_t kFromFile = 4;             // whose last value may be cut short
+    // Arrays of fixed and bounded size are read as arrays of variable size.
+    static constexpr uint32_t kFixedSizesVary = 1;
+    static constexpr uint32_t kUnflattenFromString = 2;  // set for the unflatten operation of compiled code
+    static constexpr uint32_t kFromFile = 4;             // reading from a file, whose last value may be incomplete
 
     QXDataReader(InputBuf* in, uint32_t version, uint64_t context, const Endianizer* order, uint32_t flags = 0);
-    QXDataReader(PersistTDData* types, InputBuf* in, const Endianizer* order, uint32_t flags = 0);  // shares the types
+    // The reader shares types with the caller.
+    QXDataReader(PersistTDData* types, InputBuf* in, const Endianizer* order, uint32_t flags = 0);
     ~QXDataReader() override;
 
     uint8_t ReadBool() override;
@@ -84,39 +89,39 @@ public:
     virtual uint32_t GetVersion() const { return m_types->Version(); }
     virtual uint64_t GetContext() const { return m_types->Context(); }
     virtual uint32_t GetFlags() const { return m_flags; }
-    virtual TDImpPtr ReadTD();  // null on failure and for no type
+    virtual TDImpPtr ReadTD();  // null for "no type", and after a failure
     virtual size_t ReadData(const TDImpPtr& type, void* data, size_t count);
 
     int32_t ReadVariableSizeField();
     PersistTDData* GetTypeMap() const { return m_types; }
     size_t BytesLeft() const;
-    // Of a size that is more than what follows can hold.
+    // The error for a size that is larger than the rest of the data.
     MgErr CutShortError() const { return GetFlags() & kFromFile ? kErrPastEnd : kErrBadFlattened; }
 
-    // Whoever makes room that the data need not fill says so before. Sets 116, and answers false, where all of it together
-    // is too much for the data that there are.
+    // Call it before taking memory that the data may not fill. Sets 116 and answers false when the total is too much
+    // for the amount of data.
     bool ChargeMemory(double bytes);
-    // Whether so many values in a row, of so many bytes each in the data, can follow. Sets 74 when not.
+    // Checks that so many values of storedSize bytes can follow. Otherwise it sets 74.
     bool CheckCount(size_t count, size_t storedSize) {
         if (!storedSize || count <= BytesLeft() / storedSize) return true;
         SetStatus(kErrPastEnd);
         return false;
     }
 
-    // How deep the values being read are nested; QXNestScope counts.
+    // The present depth of nested values, which QXNestScope counts.
     uint32_t Depth() const { return m_depth; }
 
 private:
     friend class QXNestScope;
     uint32_t m_flags;
-    PersistTDData* m_types;  // m_ownTypes or the caller's
+    PersistTDData* m_types;  // &m_ownTypes, or the caller's
     PersistTDData m_ownTypes;
     uint32_t m_depth = 0;
     uint32_t m_typeDepth = 0;
-    double m_charged = 0;  // bytes
+    double m_charged = 0;  // the bytes charged so far
 };
 
-// Around the reading of a value that may hold values of any type: sets 116 where they nest too deep.
+// Surrounds the reading of a value that may contain values of any type. Sets 116 when they are nested too deeply.
 class QXNestScope {
 public:
     explicit QXNestScope(QXDataReader& reader) : m_reader(reader) {
@@ -145,7 +150,7 @@ public:
     virtual size_t WriteTD(const TDImpPtr& type);
     virtual size_t WriteData(const TDImpPtr& type, const void* data, size_t count);
 
-    size_t WriteVariableSizeField(int32_t value);  // a negative one is refused
+    size_t WriteVariableSizeField(int32_t value);  // refuses negative values
     PersistTDData* GetTypeMap() const { return m_types; }
     bool IsCountingOnly() const;
     bool HasFlag1() const { return m_flags & 1; }
@@ -173,15 +178,16 @@ private:
     uint32_t m_previous;
 };
 
-// Types in data up to version 0x08002183 have an older form, whose reader and writer are installed at start-up.
+// Data up to version 0x08002183 contain an older form of types. Its reader and writer are installed at start-up.
 using OldTDReadProc = TDImpPtr (*)(QXDataReader& reader);
 using OldTDWriteProc = size_t (*)(QXDataWriter& writer, const TDImpPtr& type);
 void SetOldTDReadCallback(OldTDReadProc proc);
 void SetOldTDWriteCallback(OldTDWriteProc proc);
 
-// True when data of version data were written before the change that came with version change, judged from the branch
-// of version current: releases were developed side by side, so plain comparison is not enough.
+// Whether data of one version were written before a change that came with another version. The comparison depends on
+// the branch of the version current: releases were developed side by side, so plain comparison is not enough.
 bool VersionShouldMutate(uint32_t data, uint32_t change, uint32_t current);
 bool VersionShouldMutateToCurrent(uint32_t data, uint32_t change);
-uint32_t GetBranchCompatibleVersion(uint32_t version);  // the equivalent on the running engine's branch
-uint32_t GetRunningVersion();                           // as the application says; kRunningVersion without one
+uint32_t GetBranchCompatibleVersion(uint32_t version);  // the corresponding version on the branch of the running engine
+// The application's version; kRunningVersion without an application.
+uint32_t GetRunningVersion();

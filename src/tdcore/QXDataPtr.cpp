@@ -34,7 +34,9 @@ void Store(T number, const TDImpPtr& type, const QXDataPtr& to) {
         ConvertNumericByTDR(type, &number, to.type, to.data);
 }
 
-const SubArrayDim* SliceDims(const void* slice) { return reinterpret_cast<const SubArrayDim*>(static_cast<void* const*>(slice) + 1); }
+const SubArrayDim* SliceDims(const void* slice) {
+    return reinterpret_cast<const SubArrayDim*>(static_cast<void* const*>(slice) + 1);
+}
 
 MgErr Refuse(const char* text) {
     DbgMsg(kDWarnInternal) << text;
@@ -82,7 +84,7 @@ MgErr QXDataPtr::Dispose() {
     return kErrNone;
 }
 
-// The references of programs are numbers, too.
+// True for references of programs, which are numbers.
 static bool IsNumberedRef(const TDImpPtr& type) { return type.IsRefnum() && type.DataSize() == sizeof(uint32_t); }
 
 int32_t QXDataPtr::GetInt32() const {
@@ -157,7 +159,8 @@ QXArrayDataPtr QXDataPtr::ArrayElementPtr() const {
     element.type = GetEltTDRFromContainer(type);
     element.stride = static_cast<int32_t>(element.type.DataSize());
     if (data) element.data = type.IsSubArray() ? *static_cast<void**>(data) : ArrayElts(type, GetHandle());
-    if (element.data && type.IsSubArray() && type.NumDims() == 1) element.stride = static_cast<int32_t>(SliceDims(data)->stride);
+    if (element.data && type.IsSubArray() && type.NumDims() == 1)
+        element.stride = static_cast<int32_t>(SliceDims(data)->stride);
     return element;
 }
 
@@ -176,7 +179,8 @@ MgErr QXDataPtr::SetArraySize2D(int32_t rows, int32_t columns) {
     int32_t overflow;
     const int64_t count = NArrayElts(2, sizes, &overflow);
     if (!type.IsArray() || type.NumDims() != 2 || overflow) return Refuse("Bad Call");
-    const MgErr err = SetArraySizeFromTDPtr(type, static_cast<UHandle*>(data), static_cast<size_t>(count), rows || columns);
+    const MgErr err =
+        SetArraySizeFromTDPtr(type, static_cast<UHandle*>(data), static_cast<size_t>(count), rows || columns);
     if (!err && GetHandle()) std::memcpy(*GetHandle(), sizes, sizeof sizes);
     return err;
 }
@@ -199,7 +203,7 @@ MgErr QXDataPtr::InsertElement(const QXDataPtr& value, int32_t index) {
     if (index == -1) index = static_cast<int32_t>(count);
     if (!type.IsArray() || type.NumDims() != 1 || index < 0 || index > count || count == INT32_MAX) return kErrBadArg;
     if (GetEltTDRFromContainer(type).CmpTD(value.type)) return kErrBadArg;
-    // The value may be an element, which moves, so it is copied first.
+    // The value may be an element of the array, whose elements are about to move: so it is copied first.
     MgErr err;
     QXLocalValue copy(GetEltTDRFromContainer(type), &err);
     if (!err) err = copy.InitDefault();
@@ -235,7 +239,8 @@ void QXDataPtr::GetNumericArray(uint16_t typeCode, void* destination, int32_t ca
     if (type.IsArray())
         return ConvertNumericRunByTDR((*element).type, (*element).data, to, destination, static_cast<size_t>(given));
     for (int64_t i = 0; i < given; i++, element.Advance(i < elements))
-        ConvertNumericByTDR((*element).type, (*element).data, to, static_cast<uint8_t*>(destination) + static_cast<size_t>(i) * size);
+        ConvertNumericByTDR((*element).type, (*element).data, to,
+                            static_cast<uint8_t*>(destination) + static_cast<size_t>(i) * size);
 }
 
 QXDataCursor QXDataPtr::Begin() const { return QXDataCursor(*this); }
@@ -260,7 +265,8 @@ void QXDataCursor::Advance(int32_t step) {
     if (m_kind == kCluster) {
         m_index += step;
         const auto index = static_cast<uint32_t>(m_index);
-        m_element = {GetEltTDR(m_container.type, index), static_cast<uint8_t*>(m_container.data) + m_container.type.EltOffset(index)};
+        m_element = {GetEltTDR(m_container.type, index),
+                     static_cast<uint8_t*>(m_container.data) + m_container.type.EltOffset(index)};
     } else if (m_kind == kSlice) {
         m_index += step;
         auto* place = *static_cast<uint8_t**>(m_container.data);

@@ -1,5 +1,5 @@
-// A typed value: where it lies and what it is. Code that learns types only at run time reads, writes, walks and resizes
-// values through it.
+// A typed value: its address and its type. With it, code that learns types only at run time reads, writes, walks and
+// resizes values.
 #pragma once
 #include <string>
 
@@ -9,22 +9,24 @@
 struct QXArrayDataPtr;
 class QXDataCursor;
 
-// Does not own the data unless Allocate made it; then Dispose releases it.
+// Doesn't own the data, unless Allocate has made them; Dispose releases those.
 struct QXDataPtr {
     TDImpPtr type;
     void* data = nullptr;
 
-    QXDataPtr LookThroughVariants() const;  // to what the innermost variant holds
-    MgErr Allocate();                       // a block with the type's default value
+    QXDataPtr LookThroughVariants() const;  // answers the value within the innermost variant
+    MgErr Allocate();                       // makes a block with the type's default value
     MgErr InitDefault();
-    MgErr Reset();   // a new block in place of that of Allocate
-    MgErr Clear();   // to zeros; what the value owned stays somebody else's
+    MgErr Reset();   // replaces the block of Allocate by a new one
+    MgErr Clear();   // sets the data to zeros without releasing anything
     void Deflate();  // releases what the value owns
     MgErr Dispose();
-    MgErr CopyFrom(const QXDataPtr& source, uint32_t flags = 0) { return source.type.CopyDataConvert(type, source.data, data, flags); }
+    MgErr CopyFrom(const QXDataPtr& source, uint32_t flags = 0) {
+        return source.type.CopyDataConvert(type, source.data, data, flags);
+    }
     UHandle GetHandle() const { return *static_cast<UHandle*>(data); }
 
-    // Numbers are converted. Time stamps are seconds.
+    // These convert numbers. A time stamp counts as its seconds.
     int32_t GetInt32() const;
     void SetInt32(int32_t value);
     float GetFloat32() const;
@@ -33,34 +35,34 @@ struct QXDataPtr {
     void SetDouble(double value);
     void GetTimestamp(ATime128* value) const;
     void SetTimestamp(const ATime128& value);
-    MgErr GetString(std::string* text) const;  // 1 for what is no string, here and below
+    MgErr GetString(std::string* text) const;  // 1 for other values than strings, here and below
     MgErr SetString(const std::string& text);
 
-    // Arrays; the data are the address of the handle variable. What changes one refuses views with 1.
-    int64_t ArrayElementCount() const;          // of a cluster its elements; of another value 1
-    QXArrayDataPtr ArrayElementPtr() const;     // the first element, null when there is none
-    MgErr SetArraySize(int32_t count);          // of one dimension; 0 frees the handle
+    // Arrays. The data are the address of the handle variable. Functions that change an array answer 1 for views.
+    int64_t ArrayElementCount() const;          // for a cluster the number of elements; 1 for any other value
+    QXArrayDataPtr ArrayElementPtr() const;     // null for an empty array
+    MgErr SetArraySize(int32_t count);          // for one dimension; 0 frees the handle
     MgErr SetArraySize2D(int32_t rows, int32_t columns);
     MgErr DeleteElement(int32_t index);
     MgErr InsertElement(const QXDataPtr& value, int32_t index);  // -1 appends
     MgErr SetNumericArray(uint16_t typeCode, const void* source, int32_t count);
-    // Fills the rest of the room with zeros; *count tells how many elements there are.
+    // Fills unused room with zeros; *count is the number of elements.
     void GetNumericArray(uint16_t typeCode, void* destination, int32_t capacity, int32_t* count) const;
 
     QXDataCursor Begin() const;
-    QXDataPtr Element(int32_t index) const;  // without type and data beyond the last one
+    QXDataPtr Element(int32_t index) const;  // has neither type nor data behind the last element
 };
 
 struct QXArrayDataPtr : QXDataPtr {
     int32_t stride = 0;
 };
 
-// Stands at an element of an array or a cluster, or at a single value.
+// A position at an element of an array or a cluster, or at a single value.
 class QXDataCursor {
 public:
     explicit QXDataCursor(const QXDataPtr& value);
     QXDataPtr operator*() const { return m_element; }
-    void Advance(int32_t step);  // the caller stays within the value
+    void Advance(int32_t step);  // must not leave the value
 
 private:
     enum Kind { kArray, kSlice, kCluster, kSingle } m_kind;
@@ -68,10 +70,10 @@ private:
     int32_t m_index = 0;
 };
 
-// A value of its own, released at the end. Small ones need no block.
+// Owns a value, and releases it at the end. Small values need no block.
 class QXLocalValue : public QXDataPtr {
 public:
-    explicit QXLocalValue(const TDImpPtr& valueType, MgErr* status = nullptr);  // cleared
+    explicit QXLocalValue(const TDImpPtr& valueType, MgErr* status = nullptr);  // the value is cleared
     ~QXLocalValue();
     QXLocalValue(const QXLocalValue&) = delete;
     QXLocalValue& operator=(const QXLocalValue&) = delete;
@@ -83,7 +85,7 @@ private:
 class QXLocalArray : public QXDataPtr {
 public:
     explicit QXLocalArray(const TDImpPtr& arrayType);
-    explicit QXLocalArray(uint16_t typeCode);  // of one dimension
+    explicit QXLocalArray(uint16_t typeCode);  // makes an array of one dimension
     ~QXLocalArray() { Deflate(); }
     QXLocalArray(const QXLocalArray&) = delete;
     QXLocalArray& operator=(const QXLocalArray&) = delete;

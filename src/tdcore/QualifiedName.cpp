@@ -18,7 +18,7 @@ int32_t CompareLists(const std::vector<std::string>& a, const std::vector<std::s
     return static_cast<int32_t>(a.size()) - static_cast<int32_t>(b.size());
 }
 
-// "a:b"; "::" counts as one separator, and one at the end adds no name.
+// Parses "a:b". "::" counts as one separator, and a separator at the end adds no name.
 std::vector<std::string> Parse(std::string_view text) {
     std::vector<std::string> names;
     for (size_t start = 0; start < text.size();) {
@@ -56,7 +56,9 @@ MgErr QualifiedName::InsertBytes(const void* bytes, size_t length, int32_t index
         m_names.insert(m_names.begin() + std::clamp(index, 0, Size()), std::move(name));
     });
 }
-MgErr QualifiedName::Insert(const std::string& name, int32_t index) { return InsertBytes(name.data(), name.size(), index); }
+MgErr QualifiedName::Insert(const std::string& name, int32_t index) {
+    return InsertBytes(name.data(), name.size(), index);
+}
 MgErr QualifiedName::Insert(ConstPStr name, int32_t index) { return InsertBytes(name + 1, name[0], index); }
 
 void QualifiedName::Remove(int32_t index) {
@@ -116,7 +118,8 @@ MgErr QualifiedName::Flatten(QXDataWriter& writer) const {
 MgErr QualifiedName::Unflatten(QXDataReader& reader) {
     const int32_t count = reader.ReadInt32();
     if (const MgErr err = reader.Status()) return err;
-    if (count > 0 && static_cast<size_t>(count) > reader.BytesLeft()) return kErrPastEnd;  // a name takes a byte at least
+    if (count > 0 && static_cast<size_t>(count) > reader.BytesLeft())
+        return kErrPastEnd;  // each name takes at least one byte
     return TryMgErr([&] {
         for (int32_t i = 0; i < count; i++) {
             std::string name;

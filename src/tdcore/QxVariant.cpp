@@ -23,9 +23,9 @@
 
 namespace {
 
-constexpr int64_t kObjectBytes = 48;  // what a variant counts for itself in all sizes that it reports
+constexpr int64_t kObjectBytes = 48;  // the size of the variant itself in all reported sizes
 
-// Destroys what a holder holds when it is empty.
+// Destroys an empty variant, and clears its holder.
 void DropIfEmpty(QxVariant** holder) {
     if (*holder && (*holder)->IsEmpty()) {
         delete *holder;
@@ -33,7 +33,7 @@ void DropIfEmpty(QxVariant** holder) {
     }
 }
 
-// What a stored value's type becomes: views become what they view.
+// The type under which a value is stored: a view is stored as the viewed type.
 TDImpPtr StoredType(const TDImpPtr& type) {
     if (type.TypeCode() == kTCSubString) {
         if (!type.HasName()) return GetStringTDR();
@@ -44,14 +44,14 @@ TDImpPtr StoredType(const TDImpPtr& type) {
     return type.TypeCode() == kTCSubArray ? MakeArrayTDFromArrayBase(type) : type;
 }
 
-// Numbers and clusters of what owns nothing: most values in variants.
+// True for most types in variants: numbers, and clusters that own nothing.
 bool IsCopiedAsBytes(const TDImpPtr& type) {
     return type.BasicNumericCode() || (type.PlainCode() == kTCCluster && !type.ShapeCode() && type.DataSize());
 }
 
 MgErr CopyBytes(const void* source, void* destination, uint32_t size) {
     if (size == sizeof(uint64_t))
-        std::memcpy(destination, source, sizeof(uint64_t));  // without a call
+        std::memcpy(destination, source, sizeof(uint64_t));  // a constant size, which needs no call
     else
         std::memmove(destination, source, size);
     return kErrNone;
@@ -72,8 +72,8 @@ QxVariant::QxVariant(const QxVariant& other) : QxVariant() {
 
 namespace {
 
-// Contents that nest deeper than a function can call itself, in clusters, arrays or attributes. They wait until a
-// caller has room.
+// Contents that can't be released now, since they are nested too deeply for the stack. They wait until a caller has
+// enough of it.
 struct Postponed {
     QxVariant contents;
     Postponed* next;
@@ -82,7 +82,7 @@ thread_local Postponed* tPostponed;
 thread_local bool tReleasesPostponed;
 
 int64_t ReleasePostponed() {
-    constexpr size_t kRoomForOne = 16 * 1024;  // else it is postponed again, for ever
+    constexpr size_t kRoomForOne = 16 * 1024;  // with less it would be postponed again and again
     int64_t released = 0;
     if (!tPostponed || tReleasesPostponed || IsStackShort(kRoomForOne)) return released;
     tReleasesPostponed = true;
@@ -106,7 +106,7 @@ bool QxVariant::Postpone() {
         std::swap(last->contents.m_type, m_type);
         last->contents.m_attributes.swap(m_attributes);
         tPostponed = last;
-    } else {  // rather lost than the end of the process
+    } else {  // without memory the contents are lost, which is better than a crash
         m_data = nullptr;
         new (&m_attributes) Attributes;
     }
@@ -129,7 +129,7 @@ QxVariant* QxVariant::Create() {
     }
 }
 
-// Variants in variants may nest deeper than a function can call itself: takes them off one after the other.
+// Releases variants within variants one after the other, since they may be nested more deeply than the stack allows.
 int64_t QxVariant::ReleaseNested() {
     int64_t released = 0;
     while (QxVariant* const inner = *Nested()) {
@@ -174,7 +174,7 @@ MgErr QxVariant::SetPlain(const void* data, const TDImpPtr& type) {
     void* block = DSNewPtr(size);
     if (block) std::memcpy(block, data, size);
     const TDImpPtr stored = block ? type : GetVoidTDR();
-    FreeData();  // not before: data and type may lie in what this variant holds
+    FreeData();  // released last: data and type may lie in this variant's contents
     m_data = block;
     m_plainSize = block ? size : 0;
     m_type = stored;
@@ -213,10 +213,10 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
         return kErrNone;
     }
 
-    // The source may lie in this variant, or be it: what is there goes last.
+    // The source may be this variant, or lie in it: so the old contents are released last.
     MgErr err = kErrNone;
     if (m_data && !(oldType.CmpTD(type, kCmpTellLosses) & ~kTDTypedefsDiffer) && HasSameLayout(oldType, type)) {
-        // The block that is there serves again.
+        // The existing block is used again.
         if (!data)
             err = type.ResetToDefaultData(m_data);
         else if (convert)
@@ -242,7 +242,7 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
         }
         FreeData();
         m_data = block;
-        m_type = type;  // from here on the block is this type's
+        m_type = type;  // from here on the block belongs to this type
         if (err) FreeData();
     }
     m_type = err ? GetVoidTDR() : type;
@@ -264,12 +264,12 @@ MgErr QxVariant::GetContents(void* data, const TDImpPtr& type, bool skipCheck, b
         return kErrBadArg;
     }
     if (m_plainSize && data && !move && !copyFlags && m_type.IsSame(type)) return CopyBytes(m_data, data, m_plainSize);
-    TDImpPtr real;  // of a value whose own type says less than the value itself
+    TDImpPtr real;  // for values whose own type says less than the value itself
     uint32_t difference = type.CmpTD(m_type, kCmpTellLosses | kCmpOfValues);
     if (difference & kTDValueDecides) difference = m_type.RefineCmpResult(difference, m_data, type, &real);
     const bool sameBytes = !(difference & ~kTDTypedefsDiffer) && (!difference || HasSameLayout(type, m_type));
     if (sameBytes) {
-        if (!data || !m_data) return kErrNone;  // a type without data has nothing to copy
+        if (!data || !m_data) return kErrNone;  // values without data need no copy
         if (!move) return type.CopyData(m_data, data, copyFlags);
         SwapBlock(m_data, data, type.DataSize());
         return kErrNone;
@@ -288,7 +288,8 @@ MgErr QxVariant::Copy(const QxVariant* source, uint64_t context, uint32_t copyFl
     if (!CheckSane(this, false)) return kErrBadArg;
     if (source == this) return kErrNone;
     if (IsStackShort()) return kErrNoMemory;
-    // The source may be an attribute or the value of this variant, so the attributes are copied before anything goes.
+    // The source may be an attribute or the value of this variant: so attributes are copied before anything is
+    // released.
     Attributes attributes;
     MgErr err = kErrNone;
     if (source && !source->m_attributes.empty())
@@ -376,7 +377,7 @@ MgErr QxVariant::SetAttribute(const std::string& name, const void* data, const T
     if (!CheckSane(this, false) || name.empty()) return kErrBadArg;
     QxVariant* value = Create();
     if (!value) return kErrNoMemory;
-    // A variant becomes the value itself, not a variant that holds one.
+    // A variant is stored as the attribute itself, not as a variant within it.
     MgErr err = type.IsVariant() ? value->Copy(*static_cast<QxVariant* const*>(data)) : value->SetContents(data, type);
     if (!err)
         err = TryMgErr([&] {
@@ -403,7 +404,7 @@ MgErr QxVariant::GetAttribute(const std::string& name, void* data, const TDImpPt
         auto* holder = static_cast<QxVariant**>(data);
         return value ? CopyInto(value, holder) : QxVariantSetToEmpty(holder);
     }
-    if (type.IsVariant()) return kErrNone;  // asked only whether it is there
+    if (type.IsVariant()) return kErrNone;  // the caller only asks whether the attribute exists
     if (!value) return kErrWrongType;
     if (data) return value->GetContents(data, type, true);
     return type.CmpTD(value->m_type, kCmpTellLosses) & ~kTDConverts ? kErrWrongType : MgErr{kErrNone};
@@ -447,7 +448,8 @@ int32_t QxVariant::Compare(const QxVariant* a, const QxVariant* b, bool exactTyp
     static const QxVariant empty;
     if (!a) a = &empty;
     if (!b) b = &empty;
-    if (!a->m_plainSize && IsStackShort()) return a < b ? -1 : a > b;  // what nests that deep is in some order
+    // Very deep values need any order, but always the same one.
+    if (!a->m_plainSize && IsStackShort()) return a < b ? -1 : a > b;
     if (!a->m_type != !b->m_type) return a->m_type ? -1 : 1;
     if (a->m_type) {
         if (a->m_type.CmpTD(b->m_type, exactTypes ? uint32_t{kCmpTypedefAloneIsFine} : 0)) {
@@ -486,7 +488,7 @@ uint32_t QxVariant::ComputeHash(const QxVariant* variant) {
     const TDImpPtr& type = variant->m_type;
     const uint8_t* bytes = static_cast<const uint8_t*>(variant->m_data);
     if (!bytes || type.IsVoid() || type.IsArray()) {
-        // Nothing of the value counts.
+        // The value doesn't count.
     } else if (type.IsBoolean()) {
         hash = *bytes;
     } else if (type.IsStringOrSubString()) {
@@ -566,7 +568,7 @@ void QxVariant::GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const {
     if (bytes) *bytes = allBytes;
 }
 
-// The interface for modules that know no types.
+// Functions of IFlexData.
 
 HResult QxVariant::QueryInterface(const InterfaceId&, void**) {
     return kHResultFail;
@@ -699,7 +701,7 @@ MgErr QxVariant::GetStringIntoBlob(IZDBlob* blob) {
     return kErrNone;
 }
 
-// Another variant is copied; an object of another implementation does its half.
+// A variant is copied. An object of another implementation fills this one by itself.
 MgErr QxVariant::AssignFrom(IFlexData* other) {
     if (other == this) return kErrNone;
     if (const auto* variant = dynamic_cast<const QxVariant*>(other)) return Copy(variant);
@@ -723,7 +725,7 @@ HResult QxVariant::ReadFlexData(IZDBlob* blob) {
         options.keepAttributes = true;
         options.swap = true;
         SetContents(&value, GetVariantTDR(), options);
-        delete value;  // what the variant held before, or nothing
+        delete value;  // the earlier value, or null
     }
     return MgErrToHResult(err);
 }

@@ -1,5 +1,5 @@
 // A variant: one value of any type, its type, and named attributes, which are variants themselves. Copies are deep. One
-// thread at a time uses a variant. Most operations have a null-safe form in the public header.
+// thread at a time uses a variant. Most operations have a form in the public header that accepts null.
 #pragma once
 #include <map>
 #include <string>
@@ -8,7 +8,7 @@
 #include "tdcore/IFlexData.h"
 #include "tdcore/TDImpPtr.h"
 
-class IQxVariantVisitor {  // 2 stops the walk; the last answer is the result
+class IQxVariantVisitor {  // an answer of 2 stops the walk; the last answer is the result
 public:
     virtual int32_t Visit(const TDImpPtr& type, const void* data) = 0;
 
@@ -18,29 +18,30 @@ protected:
 
 class QxVariant final : public IFlexData {
 public:
-    using Attributes = std::map<std::string, QxVariant*>;  // names are bytes and never empty; the values are owned
+    // Names are bytes, and never empty; the variant owns the values.
+    using Attributes = std::map<std::string, QxVariant*>;
 
     QxVariant();
-    QxVariant(const QxVariant& other);  // throws 1 when the copy fails
+    QxVariant(const QxVariant& other);  // throws 1 after a failure
     QxVariant& operator=(const QxVariant&) = delete;
     ~QxVariant() override;
     static QxVariant* Create();  // null when memory runs out
 
-    static bool CheckSane(const QxVariant* variant, bool abortOnFailure);  // data without a type are reported
-    bool IsEmpty() const;  // void and without attributes
+    static bool CheckSane(const QxVariant* variant, bool abortOnFailure);  // reports data without a type
+    bool IsEmpty() const;  // true for a void value without attributes
 
     struct SetOptions {
         bool keepAttributes = false;
         bool skipCheck = false;
-        bool swap = false;           // exchange bytes with the source in place of copying
+        bool swap = false;           // exchanges bytes with the source instead of copying
         uint32_t copyFlags = 0;
-        uint64_t context = 0;  // for types that carry one
+        uint64_t context = 0;  // the context for types that belong to one
     };
-    // Null data stores the type's default value. On a failure the variant is void.
+    // Null data stores the type's default value. After a failure the variant is void.
     MgErr SetContents(void* data, const TDImpPtr& type, const SetOptions& options);
     MgErr SetContents(const void* data, const TDImpPtr& type) { return SetContents(const_cast<void*>(data), type, {}); }
     MgErr SetToVoid();
-    // Null data only asks whether the conversion is possible. Move: exchange bytes where the types match.
+    // Null data: only asks whether the value can be converted. move: exchanges the bytes if the types match.
     MgErr GetContents(void* data, const TDImpPtr& type, bool skipCheck = false, bool move = false,
                       uint32_t copyFlags = 0) const;
     const TDImpPtr& Type() const { return m_type; }
@@ -49,19 +50,19 @@ public:
     MgErr Copy(const QxVariant* source, uint64_t context = 0, uint32_t copyFlags = 0);
     static MgErr CopyInto(const QxVariant* source, QxVariant** holder, uint64_t context = 0, uint32_t copyFlags = 0);
     static QxVariant* MakeCopy(const QxVariant* source, MgErr* error);
-    static MgErr SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder, uint32_t copyFlags = 0,
-                                       uint64_t context = 0);
+    static MgErr SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder,
+                                       uint32_t copyFlags = 0, uint64_t context = 0);
     static MgErr GetTypedValue(const QxVariant* variant, void* data, const TDImpPtr& type, uint32_t copyFlags = 0);
 
     // Attributes.
     MgErr SetAttribute(const std::string& name, const void* data, const TDImpPtr& type, bool* replaced = nullptr);
     MgErr GetAttribute(const std::string& name, void* data, const TDImpPtr& type) const;
-    static MgErr SetAttributeInHolder(QxVariant** holder, const std::string& name, const void* data, const TDImpPtr& type,
-                                      bool* replaced = nullptr);
+    static MgErr SetAttributeInHolder(QxVariant** holder, const std::string& name, const void* data,
+                                      const TDImpPtr& type, bool* replaced = nullptr);
     static MgErr GetAttributeFromHolder(QxVariant* const* holder, const std::string& name, void* data,
                                         const TDImpPtr& type);
     bool HasAttribute(const std::string& name) const { return m_attributes.count(name) != 0; }
-    TDImpPtr GetAttributeType(const std::string& name) const;  // null when there is no such attribute
+    TDImpPtr GetAttributeType(const std::string& name) const;  // null for an unknown attribute
     uint32_t GetAttributeCount() const { return static_cast<uint32_t>(m_attributes.size()); }
     MgErr DeleteAttribute(const std::string& name);
     void ClearAttributes() { FreeAttributes(m_attributes); }
@@ -71,14 +72,14 @@ public:
 
     // Comparison, hashing, accounting.
     static int32_t Compare(const QxVariant* a, const QxVariant* b, bool exactTypes, int32_t ordering, int32_t flat);
-    static bool IsEqual(const QxVariant* a, const QxVariant* b);  // for types that carry a variant
+    static bool IsEqual(const QxVariant* a, const QxVariant* b);  // compares variants in types
     static uint32_t ComputeHash(const QxVariant* variant);
     int32_t Visit(IQxVariantVisitor* visitor) const;
     uint32_t VerifyData() const;
-    int64_t ReleaseContents();  // everything; the bytes released
+    int64_t ReleaseContents();  // releases the value and all attributes; answers the number of bytes
     void GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const;
 
-    // IFlexData.
+    // Functions of IFlexData.
     HResult QueryInterface(const InterfaceId& id, void** object) override;
     uint32_t AddRef() override;
     uint32_t Release() override;
@@ -141,29 +142,30 @@ private:
     MgErr StringAccess() const;
     MgErr SetNumber(const TDImpPtr& type, const void* value);
     MgErr GetNumber(const TDImpPtr& type, void* value) const;
-    QxVariant** Nested() const { return static_cast<QxVariant**>(m_data); }  // of a variant that holds a variant
+    // The inner variant, when the value is a variant.
+    QxVariant** Nested() const { return static_cast<QxVariant**>(m_data); }
     void FreeData();
     int64_t ReleaseNested();
-    bool Postpone();  // when the stack is too short to release the contents now
+    bool Postpone();  // true: the stack is too short to release the contents now
     MgErr SetPlain(const void* data, const TDImpPtr& type);
 
-    uint32_t m_plainSize = 0;  // of a value that is copied as its bytes; 0 when the type must be asked
-    void* m_data = nullptr;  // a pointer block with one value; null when the type has no data
+    uint32_t m_plainSize = 0;  // the size of a value that can be copied as bytes; 0: the type decides
+    void* m_data = nullptr;  // a pointer block with the value; null for a type without data
     Attributes m_attributes;
-    uint32_t m_refCount = 1;  // of the interface; not atomic
+    uint32_t m_refCount = 1;  // counts references to the interface; not atomic
     int32_t m_transactionDepth = 0;
     TDImpPtr m_type;
 };
 
-// For values of the variant type: null is an empty variant.
+// These take values of the variant type: null is an empty variant.
 inline int32_t CompareVariants(const QxVariant* a, const QxVariant* b, int32_t ordering, int32_t flat) {
     return QxVariant::Compare(a, b, false, ordering, flat);
 }
 
-// Saved form: u32 header | type | data | i32 count of attributes, each a long string and a variant. The header is the
-// version of the data, or their size in those of old versions.
+// Read and write the saved form, see QxVariantFlatten.cpp. The header is the version of the data, or in old data their
+// size.
 size_t QxVariantFlattenInternal(const QxVariant* variant, QXDataWriter& writer);
 size_t QxVariantFlattenedSizeInWriter(const QxVariant* variant, QXDataWriter& writer);
 size_t QxVariantFlattenedSize(const QxVariant* variant, uint32_t version);
-int64_t QxVariantFootprintSize(const QxVariant* variant);  // what releasing and shrinking report
-MgErr QxVariantReadFlattened(QXDataReader& reader, QxVariant** slot);  // a null slot skips the variant
+int64_t QxVariantFootprintSize(const QxVariant* variant);  // the size that is reported for releasing and shrinking
+MgErr QxVariantReadFlattened(QXDataReader& reader, QxVariant** slot);  // slot null: skips the variant

@@ -1,5 +1,5 @@
-// The functions of variants for external code. They take names in several forms; the attribute functions differ only in
-// their types.
+// The functions on variants for external code. Names come in several forms, and the attribute functions differ only in
+// the type of the value.
 #include <cstring>
 
 #include "mgcore/MemoryManager.h"
@@ -42,7 +42,7 @@ MgErr SetScalar(QxVariant* variant, const void* value, const TDImpPtr& type) {
     return variant->SetContents(const_cast<void*>(value), type, options);
 }
 
-// Gives the variant the text itself; what it held before is freed.
+// Moves the text into the variant, whose old value is released.
 MgErr MoveText(QxVariant* variant, LStrHandle text) {
     if (!variant || !QxVariant::CheckSane(variant, false)) return kErrBadArg;
     QxVariant::SetOptions options;
@@ -76,7 +76,7 @@ T* Elements(UHandle array) {
 }
 int32_t Count(UHandle array) { return array ? *reinterpret_cast<int32_t*>(*array) : 0; }
 
-// New elements are null; surplus ones are released first.
+// Sets the number of elements. New ones are null; surplus ones are released first.
 template <class T, class Release>
 MgErr ResizeArray(UHandle* array, int32_t count, Release release) {
     if (Count(*array) == count) return kErrNone;
@@ -129,7 +129,9 @@ void QxVariantGetCompleteDataSize(const QxVariant* variant, uint64_t* blocks, ui
     if (variant) variant->GetCompleteDataSize(blocks, bytes);
 }
 int32_t QxVariantCompare(const QxVariant* a, const QxVariant* b) { return QxVariant::Compare(a, b, false, 0, 1); }
-MgErr QxVariantCopy(const QxVariant* source, QxVariant** destination) { return QxVariant::CopyInto(source, destination); }
+MgErr QxVariantCopy(const QxVariant* source, QxVariant** destination) {
+    return QxVariant::CopyInto(source, destination);
+}
 
 MgErr QxVariantSetContents(QxVariant** holder, const void* data, const TDImpPtr* type) {
     return SetOrSwap(holder, const_cast<void*>(data), type, false);
@@ -161,7 +163,7 @@ MgErr QxVariantSetBool(QxVariant* variant, int32_t value) {
 }
 MgErr QxVariantSetRefNum(QxVariant* variant, const TDImpPtr* type, uint32_t refnum) {
     if (!type || !*type) return kErrBadArg;
-    const uint64_t value = refnum;  // some refnum types take 8 bytes
+    const uint64_t value = refnum;  // values of some refnum types have 8 bytes
     return SetScalar(variant, &value, *type);
 }
 MgErr QxVariantSetLStr(QxVariant* variant, LStrHandle text) { return MoveText(variant, text); }
@@ -234,7 +236,8 @@ MgErr QxVariantGetAllAttributes(const QxVariant* variant, UHandle* names, UHandl
     for (const auto& [name, value] : variant->GetAttributes()) {
         if (names) {
             auto* text = &Elements<LStrHandle>(*names)[i];
-            if (const MgErr err = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + name.size()))
+            if (const MgErr err =
+                    DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + name.size()))
                 return err;
             (**text)->cnt = static_cast<int32_t>(name.size());
             std::memcpy((**text)->str, name.data(), name.size());

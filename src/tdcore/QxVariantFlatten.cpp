@@ -15,8 +15,8 @@
 
 namespace {
 
-constexpr uint32_t kLastWithSizeHeader = 0x08002183;  // versions up to it have the byte count as header
-constexpr uint32_t kVersionOfSizeHeader = 0x07108001;  // how the rest of such a variant is read
+constexpr uint32_t kLastWithSizeHeader = 0x08002183;  // up to this version the header is the byte count
+constexpr uint32_t kVersionOfSizeHeader = 0x07108001;  // the version with which such a variant is read
 
 void WriteAttributes(const QxVariant& variant, QXDataWriter& writer) {
     writer.WriteInt32(static_cast<int32_t>(variant.GetAttributeCount()));
@@ -33,7 +33,7 @@ void WriteBody(const QxVariant& variant, QXDataWriter& writer) {
     WriteAttributes(variant, writer);
 }
 
-// What write() would add to this writer's output.
+// The number of bytes that write() would add to this writer's output.
 template <class Write>
 size_t SizeOf(QXDataWriter& writer, Write write) {
     PreflightOutputBuf counter;
@@ -43,7 +43,7 @@ size_t SizeOf(QXDataWriter& writer, Write write) {
     return counter.Count();
 }
 
-// A header from 8.0 on names the version of the data; any other is a byte count.
+// Headers of 8.0 and later are versions; earlier ones are byte counts.
 bool IsVersion(uint32_t header, uint32_t readerVersion) {
     const uint32_t major = 10 * (header >> 28) + (header >> 24 & 15), stage = header >> 12 & 15;
     return readerVersion > kLastWithSizeHeader && major >= 8 && (stage == 2 || stage == 4 || stage == 6 || stage == 8);
@@ -81,9 +81,10 @@ MgErr ReadBody(QXDataReader& reader, QxVariant& variant, QxVariant::Attributes& 
     if (const MgErr err = reader.Status()) return err;
     if (type) {
         if (type.DataSize() && (reader.GetFlags() & QXDataReader::kUnflattenFromString))
-            if (const MgErr err = TDRContainsUnresolvedForDiagUDClass(type)) return err;  // compiled code loads no classes
+            if (const MgErr err = TDRContainsUnresolvedForDiagUDClass(type))
+                return err;  // compiled code must not load classes
         if (!reader.ChargeMemory(RoomForDefault(type))) return reader.Status();
-        // The default value first, then the data into the variant's own block.
+        // Makes a default value, and then reads the data into the variant's own block.
         QxVariant::SetOptions options;
         options.keepAttributes = true;
         if (const MgErr err = variant.SetContents(nullptr, type, options)) return err;
@@ -106,7 +107,8 @@ size_t QxVariantFlattenInternal(const QxVariant* variant, QXDataWriter& writer) 
     if (!variant) variant = &empty;
     QxVariant::CheckSane(variant, false);
     const size_t start = writer.BytesWritten();
-    if (writer.GetVersion() > kLastWithSizeHeader || writer.IsCountingOnly())  // whatever it says, the header has 4 bytes
+    if (writer.GetVersion() > kLastWithSizeHeader ||
+        writer.IsCountingOnly())  // while counting, the header's value doesn't matter: it has 4 bytes
         writer.WriteUInt32(writer.GetVersion());
     else
         writer.WriteUInt32(static_cast<uint32_t>(4 + SizeOf(writer, [&] { WriteBody(*variant, writer); })));
@@ -151,7 +153,7 @@ static MgErr Unflatten(QXDataReader& reader, QxVariant& variant) {
         variant.SetToVoid();
     else
         variant.SwapAttributes(attributes);
-    QxVariant::FreeAttributes(attributes);  // those that it had, or those read in vain
+    QxVariant::FreeAttributes(attributes);  // the old attributes, or those that were read before a failure
     return err;
 }
 

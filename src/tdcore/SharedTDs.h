@@ -1,5 +1,5 @@
-// The types that the engine asks for most, shared and interned, and makers of others. Makers take a label, which may be
-// null or empty; Make...TD answers a new writable type unless its line says interned.
+// The types that are used most, shared and interned, and functions that make others. name may be null or empty. The
+// Make functions answer a new writable type, unless a line says interned.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
@@ -22,13 +22,14 @@ const TDImpPtr& GetComplexExtTDR();
 const TDImpPtr& GetStringTDR();   // of variable length
 const TDImpPtr& GetPathTDR();
 const TDImpPtr& GetTagTDR();
-const TDImpPtr& GetFixedPointTDR();  // of the application's default format
+const TDImpPtr& GetFixedPointTDR();  // in the default format of the application
 const TDImpPtr& GetVariantTDR();
 const TDImpPtr& GetTimestampTDR();
 const TDImpPtr& GetEmptyClusterTDR();
 const TDImpPtr& GetErrorIOTDR();  // the cluster "error IO": status, code, source
 
-TDImpPtr MakeNumericTD(uint16_t typeCode, const char* name = nullptr);  // a plain number, codes 1 to 14
+TDImpPtr MakeNumericTD(uint16_t typeCode, const char* name = nullptr);  // type codes 1 to 14
 TDImpPtr MakeBooleanTD(const char* name = nullptr);
-TDImpPtr MakeStringTD(const char* name = nullptr, int32_t strlen = -1);  // TDStringBaseImp.h tells of the length
-TDWMultiContainer MakeClusterTD(const char* name = nullptr);  // TDContainer.h: (MakeClusterTD("point") << x << y).Canonical()
+TDImpPtr MakeStringTD(const char* name = nullptr, int32_t strlen = -1);  // TDStringBaseImp.h describes strlen
+TDWMultiContainer MakeClusterTD(
+    const char* name = nullptr);  // TDContainer.h: (MakeClusterTD("point") << x << y).Canonical()

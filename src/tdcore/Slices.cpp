@@ -13,7 +13,7 @@
 
 namespace {
 
-// How the elements of a sliceable value lie in its handle.
+// The layout of the elements in a value of which slices can be made.
 struct Elements {
     explicit Elements(const TDImpPtr& type) {
         const TDImpPtr whole = GetNonSliceTDR(type);
@@ -76,8 +76,8 @@ MgErr CopyArrayToSlice(const TDImpPtr& type, const SliceRec& slice, UHandle valu
     const auto* sizes = reinterpret_cast<const int32_t*>(*value);
     for (int32_t i = 0; i < elements.nDims; i++) {
         if (sizes[i] == slice.dims[i].size) continue;
-        DbgMsg(kDWarn) << "Copying from an Array with dimension " << i << " of size " << sizes[i] << " to a slice of size "
-                       << slice.dims[i].size;
+        DbgMsg(kDWarn) << "Copying from an Array with dimension " << i << " of size " << sizes[i]
+                       << " to a slice of size " << slice.dims[i].size;
         return kErrBadArg;
     }
     if (IsEmpty(slice, elements.nDims)) return kErrNone;

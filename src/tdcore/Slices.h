@@ -6,14 +6,14 @@
 
 bool IsSliceableTDR(const TDImpPtr& type);
 bool IsSliceTDR(const TDImpPtr& type);
-TDImpPtr GetSliceTDR(const TDImpPtr& type);     // the type of slices of values of this type
-TDImpPtr GetNonSliceTDR(const TDImpPtr& type);  // and back
+TDImpPtr GetSliceTDR(const TDImpPtr& type);     // the type of slices of such values
+TDImpPtr GetNonSliceTDR(const TDImpPtr& type);  // the type of the values that such slices view
 
-// Lays a slice over the whole array or string in a handle, which may be null.
+// Makes a slice of the whole array or string in a handle, which may be null.
 void MakeSliceFromHandle(const TDImpPtr& type, SliceRec* slice, UHandle value);
-// Row-major steps over a slice's elements; false when the walk is over and stands at the start again.
+// Moves to the next element of a slice, row by row. False at the end; then the position is the first element again.
 bool AdvanceSliceIndex(int64_t* counters, const SliceRec& slice, int32_t nDims, int64_t* offset);
-// Copies elements into the memory that the slice views; 1 when the sizes differ.
+// Copies elements into the viewed memory. 1 when the sizes differ.
 MgErr CopyArrayToSlice(const TDImpPtr& type, const SliceRec& slice, UHandle value);
 
 class SliceIterationFunctor {

@@ -5,11 +5,11 @@
 
 namespace {
 std::mutex gRegisterMutex;  // guards registration
-StaticTDR* gFirstStatic;    // the holders that are filled
+StaticTDR* gFirstStatic;    // the list of filled holders
 }  // namespace
 
 void StaticTDR::Register(const TDImpPtr& type) {
-    if (!type) throw std::bad_alloc();  // the next use tries again
+    if (!type) throw std::bad_alloc();  // the next call tries again
     const std::lock_guard lock(gRegisterMutex);
     if (m_registered) return;
     new (m_type) TDImpPtr(type);

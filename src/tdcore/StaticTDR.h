@@ -21,18 +21,18 @@ private:
     friend void ReleaseStaticTDRs();
     TDImpPtr& Type() { return reinterpret_cast<TDImpPtr&>(m_type); }
     template <class Make>
-    [[gnu::noinline, gnu::cold]] void Fill(Make make) {  // apart, so that the common way is short
+    [[gnu::noinline, gnu::cold]] void Fill(Make make) {  // apart from Get, so that the usual path is short
         Register(make());
     }
-    void Register(const TDImpPtr& type);  // the first one wins
+    void Register(const TDImpPtr& type);  // keeps the first one when two threads have made it
 
-    // Holds a TDImpPtr while registered. As one it would have a destructor, and each use would ask a guard whether the
-    // holder is there yet.
+    // The memory of a TDImpPtr, valid while the holder is registered. A member of that type would have a destructor,
+    // and then each call would first ask a guard whether the holder exists.
     alignas(TDImpPtr) unsigned char m_type[sizeof(TDImpPtr)] = {};
     StaticTDR* m_next = nullptr;
     bool m_registered = false;
 };
 
-void ReleaseStaticTDRs();  // when no other thread uses them any more; the holders fill again on next use
+void ReleaseStaticTDRs();  // call it when no other thread uses the types; the next use makes them again
 
 const TDImpPtr& GetEmptyTDR();  // no type: null

@@ -1,4 +1,4 @@
-// The behaviour that all type descriptors share; kinds override what differs.
+// The common behaviour of all type descriptors. Kinds override functions where they differ.
 #include "tdcore/TDImp.h"
 
 #include <cstring>
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Bytes of a value by the low four bits of a scalar type code.
+// The size of a scalar value, by the low four bits of its type code.
 constexpr uint8_t kScalarSize[16] = {0, 1, 2, 4, 8, 1, 2, 4, 8, 4, 8, 10, 8, 16, 20, 0};
 
 uint32_t MaxAlignment(const ITargetPlatformAlignment* layout) {
@@ -22,7 +22,8 @@ uint32_t MaxAlignment(const ITargetPlatformAlignment* layout) {
 
 uint32_t RoundUp(uint32_t offset, uint32_t multiple) {
     const uint32_t up = offset + multiple - 1;
-    return multiple & (multiple - 1) ? up / multiple * multiple : up & -multiple;  // nearly always a power of two
+    // The multiple nearly always is a power of two.
+    return multiple & (multiple - 1) ? up / multiple * multiple : up & -multiple;
 }
 
 }  // namespace
@@ -251,7 +252,7 @@ uint32_t CompareTD(const TDImp& a, const TDImp& b, uint32_t options) {
     uint32_t bits = 0;
     bool aTypedef = static_cast<bool>(a.TypedefAttr()), bTypedef = static_cast<bool>(b.TypedefAttr());
     bool aName = static_cast<bool>(a.NameAttr()), bName = static_cast<bool>(b.NameAttr());
-    // Below its typedef, a type's label belongs to the definition and counts as absent.
+    // Within a type definition, the label belongs to the definition and doesn't count.
     if ((options & kCmpTypedefDone) && !(options & kCmpIgnoreTypedefs)) {
         if (aTypedef) aName = false;
         if (bTypedef) bName = false;
@@ -285,7 +286,8 @@ uint32_t CompareTD(const TDImp& a, const TDImp& b, uint32_t options) {
     return bits | a.CmpTD(b, options, bits);
 }
 
-static thread_local bool t_namesCount = true;  // in the order of types, of their elements too
+// Whether the order of types depends on their names and those of their elements.
+static thread_local bool t_namesCount = true;
 
 int32_t CompareTDOrder(const TDImp& a, const TDImp& b) {
     if (&a == &b) return 0;

@@ -24,7 +24,7 @@ constexpr uint32_t kLastOldTypedefSize = 0x08608001;
 constexpr uint32_t kLastWithoutGeneric = 0x09001FFF;
 
 constexpr size_t kMostInShortField = 32767;
-constexpr size_t kMostKeyedBytes = 65536;  // larger records are read each time
+constexpr size_t kMostKeyedBytes = 65536;  // larger records are never cached
 
 bool HasLabel(const TDImp& type) { return type.NameAttr() && type.NameAttr()->Text(); }
 
@@ -54,7 +54,7 @@ uint32_t FlagsOf(uint16_t word) {
     return flags;
 }
 
-// The typedef's part of a record, as versions up to kLastOldTypedefSize understand it.
+// The size of the typedef's part of a record, in the form for versions up to kLastOldTypedefSize.
 size_t OldTypedefSize(const TDTypedefImp& typedefAttr) {
     if (!typedefAttr.Name().Size()) return 10;
     return ((typedefAttr.Name().Last().size() + 2) & ~size_t{1}) + 8;
@@ -71,7 +71,7 @@ MgErr Resize(std::vector<int32_t>& numbers, size_t count) {
 
 }  // namespace
 
-// The record frame, written and read in one place for all kinds.
+// The frame of records, which is written and read here for all kinds.
 
 MgErr TDImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     *index = writer.IndexOf(*this);
@@ -79,7 +79,7 @@ MgErr TDImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) cons
         *size = 0;
         return kErrNone;
     }
-    *size += 4;  // size and type word
+    *size += 4;  // the size and the type word
     if (m_name) m_name->FlatAttrSize(size, writer.GetVersion());
     if (m_typedef) m_typedef->FlatAttrSize(size, writer.GetVersion());
     if (*size > kMostInShortField) *size += m_typedef ? 4 : 2;
@@ -100,7 +100,7 @@ MgErr TDImp::FlattenTD(TDDataWriter& writer, int32_t* index) const {
         if (const MgErr err = m_typedef->WriteAttr(writer)) return err;
         const size_t own = writer.GetVersion() > kLastOldTypedefSize ? writer.BytesWritten() - before
                                                                      : OldTypedefSize(*m_typedef);
-        // As wide as the first size, whatever its value: both widths are part of that size.
+        // This size field has the same width as the first one, whatever its value: both widths are part of that size.
         const uint32_t inner = static_cast<uint32_t>(size > own ? size - own : 0);
         if (size > kMostInShortField)
             writer.WriteUInt32(inner | 0x80000000u);
@@ -142,7 +142,7 @@ MgErr TDImpPtr::FlatTDSize(size_t* size, TDDataWriter& writer) const {
 
 MgErr TDImpPtr::FlattenTD(TDDataWriter& writer, int32_t* index) const {
     if (!m_object) return kErrGeneric;
-    // First of all, since containers go through their elements: a type may hold another one many times over.
+    // Looked up first, since containers go through their elements: a type may contain another one many times.
     *index = writer.IndexOf(*m_object);
     if (*index >= 0) return kErrNone;
     if (const MgErr err = m_object->FlattenTD(writer, index)) return err;
@@ -198,7 +198,7 @@ size_t TDDataReader::MakeKey(size_t size) {
     MgErr err = kErrNone;
     const uint8_t* record = m_in->GetBytes(size, &err, nullptr, true);
     if (!record) return 0;
-    // An index takes 2 bytes in the record and 6 behind it.
+    // An index takes 2 bytes in the record, and 6 behind it.
     if (m_key.size() < 4 * size) {
         try {
             m_key.resize(std::max(4 * size, size_t{1024}));
@@ -219,7 +219,7 @@ size_t TDDataReader::MakeKey(size_t size) {
     }
     TDTypeFactory* factory = cursor.failed ? nullptr : GetTypeFactory(static_cast<uint16_t>(code));
     const TDImpPtr prototype = factory ? factory->Prototype(static_cast<uint16_t>(code)) : TDImpPtr();
-    // Only a type of the same kind can tell where the indices are.
+    // Only a type of the same kind knows where the indices stand.
     if (!prototype || PlainNumericCode(prototype.TypeCode()) != PlainNumericCode(static_cast<uint16_t>(code))) return 0;
     size += prototype->ResolveEltIndices(cursor);
     return cursor.failed ? 0 : size;
@@ -252,7 +252,7 @@ size_t TDBodyCursor::ResolveIndex() {
         failed = true;
         return 0;
     }
-    // Its address: the container holds it, so that no other type can come to lie there.
+    // The address serves as identity: the container keeps the type alive, so that no other type can get it.
     const uint64_t identity = reinterpret_cast<uint64_t>(types->GetTD(static_cast<int32_t>(index)).Get());
     std::memset(field, 0, position - field);
     std::memcpy(field, &identity, 2);
@@ -261,14 +261,14 @@ size_t TDBodyCursor::ResolveIndex() {
     return 6;
 }
 
-// From the type word on: a writable descriptor.
+// Reads a record from the type word on, and answers a writable descriptor.
 static TDImpPtr ReadRecord(TDDataReader& reader) {
     uint16_t word = reader.ReadUInt16();
     TDTypedefImpPtr typedefAttr;
     if ((word & 255) == kTCTypedefPrefix) {
         typedefAttr = MakeTypedefAttr(QualifiedName::Empty(), 0);
         if (!typedefAttr || typedefAttr->ReadAttr(reader)) return {};
-        reader.ReadVariableSizeField();  // the size without the typedef; nothing depends on it
+        reader.ReadVariableSizeField();  // skips the size without the typedef, which isn't needed
         word = reader.ReadUInt16();
     }
     if (reader.Status()) return {};
@@ -318,8 +318,8 @@ TDImpPtr ConstructEltTD(TDDataReader& reader) {
     const TDImpPtr shared = type.Canonical();
     reader.m_extent.hasContext |= shared && shared->HasContext();
     if (!shared || reader.AppendType(shared)) return {};
-    // Some writers state the size a little wrong, so it never decides what is read. Where it is far off, making keys of so
-    // many bytes for short records would take forever.
+    // Some writers store a slightly wrong size, so it never decides how much is read. Where it is far too large, making
+    // keys of so many bytes for short records would take very long.
     const uint64_t read = reader.m_in->Position();
     if (keySize && read == end)
         GetFlattenedTypeCache().Add(record, shared, reader.m_extent);
@@ -330,7 +330,7 @@ TDImpPtr ConstructEltTD(TDDataReader& reader) {
 
 namespace {
 
-// Where the list stands in the shared table as one run, from 0; -1 when it does not.
+// Finds the list as one run in the shared table, and answers its start; -1 when it isn't there.
 int32_t FindRun(const TMTypeList& table, const TMTypeList& list) {
     for (int32_t start = 0; start + list.Count() <= table.Count(); start++) {
         int32_t i = 0;
@@ -406,7 +406,8 @@ MgErr FlattenListOfTypes(PersistTDData& persist, const TMTypeList& list, const i
     HandleOutputBuf buffer(16 * (list.Count() + size_t{1}));
     TDDataWriter writer(&persist, &buffer, order);
     const bool shared = persist.UsesSharedTable();
-    if (const MgErr err = shared ? WriteSharedList(persist, list, extras, writer, one) : WriteOwnList(list, extras, writer))
+    if (const MgErr err =
+            shared ? WriteSharedList(persist, list, extras, writer, one) : WriteOwnList(list, extras, writer))
         return err;
     AutoDSHandle<> flat(buffer.ReleaseHandle(true));
     if (!flat) return kErrNoMemory;
@@ -443,7 +444,7 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
                 if (const MgErr err = RegisterRecursiveType(type)) return err;
         }
     }
-    if (shared && one && !length) return kErrNone;  // no type at all
+    if (shared && one && !length) return kErrNone;  // an empty entry stands for no type
     const int32_t entries = shared && one ? 1 : reader.ReadVariableSizeField();
     if (const MgErr err = reader.Status()) return err;
     if (entries < 1) return kErrNone;
@@ -495,7 +496,7 @@ MgErr FlattenListOfTypesToResource(PersistTDData& persist, int32_t id, uint32_t 
     AutoDSHandle<> flat;
     if (const MgErr err = FlattenListOfTypes(persist, list, extras, flat.Var(), one)) return err;
     const MgErr err = RAdd(flat.Get(), file, resourceType, id, nullptr);
-    if (!err || err == kErrNoPermission) flat.Release();  // the file took it
+    if (!err || err == kErrNoPermission) flat.Release();  // the file has taken the handle over
     return err;
 }
 
@@ -509,7 +510,7 @@ MgErr FlattenOneTypeToResource(PersistTDData& persist, int32_t id, uint32_t file
 
 MgErr UnFlattenOneTypeFromResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
                                    TDImpPtr* type) {
-    UHandle flat = nullptr;  // the file's
+    UHandle flat = nullptr;  // the handle stays the file's
     if (const MgErr err = RGet(file, resourceType, id, &flat)) return err;
     return UnFlattenOneType(persist, flat, type);
 }

@@ -14,8 +14,8 @@ public:
     TDDataWriter(PersistTDData* types, OutputBuf* out, const Endianizer* order, uint32_t flags = 0)
         : QXDataWriter(types, out, order, flags) {}
 
-    // The records written so far. Equal types share one.
-    int32_t IndexOf(const TDImp& type) const;  // -1 when it is not there
+    // The records that have been written. Equal types share one.
+    int32_t IndexOf(const TDImp& type) const;  // -1 when it hasn't been written
     MgErr AddType(const TDImpPtr& type, int32_t* index);
     uint32_t NumTypes() const { return m_written.Count(); }
 
@@ -35,15 +35,15 @@ public:
     TDDataReader(InputBuf* in, uint32_t version, uint64_t context, const Endianizer* order, uint32_t flags = 0)
         : QXDataReader(in, version, context, order, flags), m_useCache(MayUseCache()) {}
 
-    TDImpPtr ReadEltTD();  // an index, answered with the record read before; null when there is none
+    TDImpPtr ReadEltTD();  // reads an index, and answers the record read before at that place; null for none
     MgErr AppendType(const TDImpPtr& type);
     TMTypeList& Types() { return m_read; }
 
-    // Around a record's body: how much the type holds, from the types that the body refers to.
+    // Call it before and after reading a record's body: computes the size of the type from the types in the body.
     void BeginBody() { m_extent = {}; }
     const TDExtent& Extent() const { return m_extent; }
 
-    class OMIdScope {  // around the reading of a refnum id, which may hold others
+    class OMIdScope {  // exists while a refnum id is read, since ids may contain types with ids
     public:
         explicit OMIdScope(TDDataReader& reader) : m_depth(reader.m_idDepth) { m_depth++; }
         ~OMIdScope() { m_depth--; }
@@ -57,39 +57,40 @@ public:
 
 private:
     bool MayUseCache() const;
-    // Of the record that follows behind its size field, which says size: the length of its key in m_key; 0 when it has none.
+    // Makes the key of the next record, whose size field has been read, in m_key. Answers the key's length, or 0 for a
+    // record without a key.
     size_t MakeKey(size_t size);
     friend TDImpPtr ConstructEltTD(TDDataReader& reader);
 
     TMTypeList m_read;
-    std::vector<TDExtent> m_extents;  // of the types in m_read
+    std::vector<TDExtent> m_extents;  // the sizes of the types in m_read
     TDExtent m_extent;
-    std::vector<uint8_t> m_key;  // scratch
-    bool m_useCache;             // whether records may stand in the cache of those read before
+    std::vector<uint8_t> m_key;  // the buffer for keys
+    bool m_useCache;             // whether known records may be taken from the cache
     uint32_t m_idDepth = 0;
 };
 
-// A cursor over the body of a record in memory, in which ResolveEltIndices replaces element indices by the identity of
-// the elements, so that equal bytes mean equal types. Every step checks the record's end.
+// A cursor over a record's body in memory. ResolveEltIndices replaces element indices by the identities of the
+// elements, so that equal bytes mean equal types. Every step checks the end of the record.
 struct TDBodyCursor {
     uint8_t* position;
-    uint8_t* end;         // of the record
-    uint8_t* spare;       // where the upper part of each identity goes, 6 bytes an element
+    uint8_t* end;         // the end of the record
+    uint8_t* spare;       // the place for the upper part of each identity, 6 bytes for an element
     uint8_t* spareEnd;
-    TMTypeList* types;    // what the indices refer to
-    bool failed = false;  // sticky: the record cannot serve as a key
+    TMTypeList* types;    // the types to which the indices refer
+    bool failed = false;  // once set, the record can't serve as a key
 
-    uint32_t ReadNumber(uint32_t bytes);  // steps over it; 0 and failed beyond the end
+    uint32_t ReadNumber(uint32_t bytes);  // reads and skips a number; 0, with failed set, beyond the end
     uint32_t ReadVariableSizeField();
     void Skip(size_t bytes);
-    size_t ResolveIndex();  // 6, or 0 and failed
+    size_t ResolveIndex();  // answers 6, or 0 with failed set
 };
 
-TDImpPtr ConstructEltTD(TDDataReader& reader);  // reads one record into the reader's list; null on failure
+TDImpPtr ConstructEltTD(TDDataReader& reader);  // reads a record into the reader's list; null after a failure
 constexpr uint32_t kMostNestedTypes = 1000;
-constexpr uint32_t kMostTypesInside = 1 << 24;  // in one type, each counted as often as it occurs
+constexpr uint32_t kMostTypesInside = 1 << 24;  // for one type, each contained type counted as often as it occurs
 
-// Lists of types. Extra values, when given, are one for each entry. One: the list has exactly one entry.
+// Write and read lists of types. extras: one value for each entry, or null. one: the list must have exactly one entry.
 MgErr FlattenListOfTypes(PersistTDData& persist, const TMTypeList& list, const int32_t* extras, UHandle* out, bool one,
                          const Endianizer* order = nullptr);
 MgErr FlattenOneType(PersistTDData& persist, const TDImpPtr& type, UHandle* out, const Endianizer* order = nullptr);
@@ -99,7 +100,7 @@ MgErr UnFlattenListOfTypes(PersistTDData& persist, UHandle handle, TMTypeList& l
                            bool one, const Endianizer* order = nullptr);
 MgErr UnFlattenOneType(PersistTDData& persist, UHandle handle, TDImpPtr* type, const Endianizer* order = nullptr);
 
-// The same as resources of a resource file, given by its reference number.
+// The same for resources in a resource file, whose reference number is given.
 MgErr FlattenListOfTypesToResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
                                    const TMTypeList& list, const int32_t* extras, bool one);
 MgErr FlattenOneTypeToResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,

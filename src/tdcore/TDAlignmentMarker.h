@@ -1,5 +1,5 @@
-// A type without data that pads what follows it in a cluster to the alignment of its element. It does so only in the
-// layout of one platform; everywhere else it changes nothing.
+// A type without data. In a cluster it aligns the following element for the type that it names, but only in the layout
+// of one platform; elsewhere it has no effect.
 #pragma once
 #include "tdcore/TDContainer.h"
 
@@ -22,4 +22,4 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsAlignmentMarker(); }
 };
 
-void RegisterAlignmentMarkerFactory();  // when the type manager starts
+void RegisterAlignmentMarkerFactory();  // called when the type manager starts

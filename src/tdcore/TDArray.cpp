@@ -18,9 +18,11 @@ namespace {
 
 const TDArrayBaseImp& Array(const TDImp& type) { return static_cast<const TDArrayBaseImp&>(type); }
 
-// One of the two is dynamic data and the other one can't become it.
+// True when one is dynamic data, and the other one can't be converted to that.
 bool DynamicDataMismatch(const TDImpPtr& a, const TDImpPtr& b) {
-    const auto never = [](const TDImpPtr& type) { return type.IsBoolean() || (type.IsBasicNumeric() && !type.IsComplex()); };
+    const auto never = [](const TDImpPtr& type) {
+        return type.IsBoolean() || (type.IsBasicNumeric() && !type.IsComplex());
+    };
     return a.IsExpressDynamic() != b.IsExpressDynamic() && (never(a) || never(b));
 }
 
@@ -38,7 +40,7 @@ uint32_t PointerSize(const ITargetPlatformAlignment* layout) {
     return layout ? layout->GetPointerSize() : uint32_t{sizeof(void*)};
 }
 
-// Of a view's dimension: a 32-bit size and a stride as wide as a pointer.
+// The size of one dimension in a view: a 32-bit size and a stride as wide as a pointer.
 uint32_t SizeOfDim(const ITargetPlatformAlignment* layout) {
     const uint32_t pointer = PointerSize(layout);
     const uint32_t alignment = layout ? std::max(std::min(pointer, layout->GetMaxDataAlignment()), 1u) : pointer;
@@ -48,7 +50,8 @@ uint32_t SizeOfDim(const ITargetPlatformAlignment* layout) {
 template <class T>
 TDImpPtr MakeArrayLike(const TDImpPtr& source) {
     if (!source.IsArrayBase()) return {};
-    T* array = new (std::nothrow) T(Array(*source).Elt(), Array(*source).Dims(), source->NameAttr(), source->TypedefAttr());
+    T* array =
+        new (std::nothrow) T(Array(*source).Elt(), Array(*source).Dims(), source->NameAttr(), source->TypedefAttr());
     if (array) array->SetFlags(source->Flags());
     return TDImpPtr(array);
 }
@@ -135,13 +138,15 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
     if ((options & kCmpOfValues) && other.IsCluster() && NumDims() == 1 && m_dims[0] == kVariable) {
         const auto& cluster = static_cast<const TDMultiContainerImp&>(other);
         result = Elt() ? kTDConverts : kTDDifferent;
-        for (uint32_t i = 0; Elt() && i < cluster.NumElts(); i++) result |= CompareElements(Elt(), cluster.EltAt(i), options);
+        for (uint32_t i = 0; Elt() && i < cluster.NumElts(); i++)
+            result |= CompareElements(Elt(), cluster.EltAt(i), options);
     } else if (!other.IsArrayBase()) {
         result = kTDDifferent;
     } else {
         const TDArrayBaseImp& theirs = Array(other);
         if ((IsArrayInterface() && other.IsArray()) || (IsArray() && other.IsArrayInterface())) {
-            DbgMsg(kDPrintf) << "TDArrayBaseImp::CmpTD : Should check array dimensions and datatype before setting sConvert.";
+            DbgMsg(kDPrintf)
+                << "TDArrayBaseImp::CmpTD : Should check array dimensions and datatype before setting sConvert.";
             result = kTDConverts;
         }
         const uint32_t sizesDiffer = options & kCmpLengthsMayDiffer ? 0 : uint32_t{kTDLengthsDiffer};
@@ -152,8 +157,8 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
             if (mine == code) continue;
             const bool tooLong = IsFixed(mine) || (IsBounded(mine) && mine < Limit(code));
             result |= tooLong && !(options & kCmpOnlyDimsCount) ? kTDLengthsDiffer | kTDServes : sizesDiffer;
-            if ((options & (kCmpOnlyDimsCount | kCmpTellLosses | kCmpLengthsMayDiffer)) == kCmpTellLosses && mine != kVariable &&
-                (code == kVariable || Limit(mine) < Limit(code)))
+            if ((options & (kCmpOnlyDimsCount | kCmpTellLosses | kCmpLengthsMayDiffer)) == kCmpTellLosses &&
+                mine != kVariable && (code == kVariable || Limit(mine) < Limit(code)))
                 result |= kTDLoses;
         }
         if (!Elt() || !theirs.Elt()) return result | kTDDifferent;
@@ -161,7 +166,7 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
     }
 
     if ((options & kCmpUnwrapped) || !((result | bits) & kTDDifferent) || !Elt()) return result;
-    // Whether the element's own element matches makes no difference here, and asking takes forever in deep types.
+    // The bit for a matching element makes no difference here, and asking for it would take very long in deep types.
     return CompareTD(*Elt(), other, options | kCmpUnwrapped) & ~kFitsElement ? result : result | kTDElementMatches;
 }
 
@@ -190,7 +195,7 @@ int32_t TDArrayBaseImp::Capacity() const {
 }
 
 bool TDArrayBaseImp::CapacityFits() const {
-    if (IsSubArray() || IsArrayDataPtr()) return true;  // the elements are another value's
+    if (IsSubArray() || IsArrayDataPtr()) return true;  // the elements belong to another value
     uint64_t bytes = 1;
     bool empty = false;
     for (const int32_t code : m_dims) {
@@ -204,7 +209,7 @@ bool TDArrayBaseImp::CapacityFits() const {
 bool TDArrayBaseImp::CountElts(const int32_t* sizes, size_t* count) const {
     const auto nDims = static_cast<int32_t>(NumDims());
     if (!Elt().IsBooleanU16()) return CheckedArrayElts(nDims, sizes, HeaderSize(), Elt().DataSize(), count);
-    int32_t overflow;  // bits, 16 to an element
+    int32_t overflow;  // a bit for each Boolean, 16 to a word
     *count = static_cast<size_t>(NPackedBoolWords(nDims, sizes, &overflow));
     return !overflow;
 }
@@ -277,9 +282,11 @@ TD_NUMERIC_ARRAY(UInt64)
 TD_NUMERIC_ARRAY(Float32)
 TD_NUMERIC_ARRAY(Float64)
 
-// What references answer for arrays.
+// Questions about types that may be arrays.
 
-int32_t ArrayNumDims(const TDImpPtr& array) { return array.IsArrayBase() ? static_cast<int32_t>(Array(*array).NumDims()) : 0; }
+int32_t ArrayNumDims(const TDImpPtr& array) {
+    return array.IsArrayBase() ? static_cast<int32_t>(Array(*array).NumDims()) : 0;
+}
 int32_t ArrayDimSize(const TDImpPtr& array, uint32_t dimension) {
     return dimension < array.NumDims() ? Array(*array).Dims()[dimension] : 0;
 }
@@ -309,6 +316,7 @@ MgErr TDImpPtr::SetNumDims(uint32_t count) const {
 bool TDImpPtr::IsColumnVector() const { return m_object && (m_object->Flags() & kTDFlag14); }
 bool TDImpPtr::SetColumnVector(bool on) const {
     const bool before = IsColumnVector();
-    if (m_object && !m_object->IsInterned()) m_object->SetFlags(on ? m_object->Flags() | kTDFlag14 : m_object->Flags() & ~kTDFlag14);
+    if (m_object && !m_object->IsInterned())
+        m_object->SetFlags(on ? m_object->Flags() | kTDFlag14 : m_object->Flags() & ~kTDFlag14);
     return before;
 }

@@ -51,11 +51,11 @@ public:
         ClearHash();
         m_dims = std::move(dims);
     }
-    int32_t DimSizeCode() const;  // of the whole array; 0x80000001 without dimensions
-    int32_t Capacity() const;     // most elements of an array that keeps room for them, else 0
-    bool CapacityFits() const;    // false: no block has that much room
-    uint32_t HeaderSize() const { return Elt().AlignOffset(4 * NumDims()); }  // what lies in front of the elements
-    // How many elements a block with these sizes holds. False: no block can.
+    int32_t DimSizeCode() const;  // for the whole array; 0x80000001 without dimensions
+    int32_t Capacity() const;     // the largest number of elements for an array that keeps room for them, else 0
+    bool CapacityFits() const;    // false: no block can be that large
+    uint32_t HeaderSize() const { return Elt().AlignOffset(4 * NumDims()); }  // the bytes in front of the elements
+    // Computes the number of elements for these sizes. False: no block can hold so many.
     bool CountElts(const int32_t* sizes, size_t* count) const;
 
 private:
@@ -88,8 +88,8 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsArray(); }
 };
 
-// A view of the elements of an array that something else owns and keeps alive. Its value lies in place: the address of
-// the first element, then a SubArrayDim for each dimension.
+// A view of the elements of an array that another owner keeps alive. The value is stored in place: the address of the
+// first element, then a SubArrayDim for each dimension.
 class TDSubArrayImp final : public TDArrayBaseImp {
 public:
     using TDArrayBaseImp::TDArrayBaseImp;
@@ -114,7 +114,7 @@ public:
     bool IsSubArrayOrSubString() const override { return true; }
     static bool IsKind(const TDImp& type) { return type.IsSubArray(); }
 
-    // Where dimension i lies in the layout of a target platform.
+    // The offset of dimension i in a value of the view, in the layout of a target platform.
     uint32_t DimSizeOffset(uint32_t i, const ITargetPlatformAlignment* layout = nullptr) const;
 };
 
@@ -135,11 +135,11 @@ public:
 
 void RegisterArrayFactories();  // when the type manager starts
 
-// Makers of arrays of any size with so many dimensions; the first answers an interned type.
+// Make types of arrays of any size with nDims dimensions; the first one is interned.
 TDImpPtr MakeArrayTD(uint32_t nDims, const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr MakeArrayTDWithDims(uint32_t nDims, const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr MakeSubArrayTD(uint32_t nDims, const TDImpPtr& element, const char* name = nullptr);  // interned
-template <class T>  // a writable one of any array class
+template <class T>  // makes a writable type of any array class
 TDImpPtr MakeArrayBaseTD(uint32_t nDims, const TDImpPtr& element, const char* name) {
     T* array = new (std::nothrow) T;
     const TDImpPtr type(array);
@@ -149,17 +149,17 @@ TDImpPtr MakeArrayBaseTD(uint32_t nDims, const TDImpPtr& element, const char* na
     if (name && *name) type.SetName(name);
     return type;
 }
-TDImpPtr MakeArrayTDFromArrayBase(const TDImpPtr& source);     // an array of the same elements and dimensions
-TDImpPtr MakeSubArrayTDFromArrayBase(const TDImpPtr& source);  // null when the source is no array
+TDImpPtr MakeArrayTDFromArrayBase(const TDImpPtr& source);     // an array type with the same elements and dimensions
+TDImpPtr MakeSubArrayTDFromArrayBase(const TDImpPtr& source);  // null for a type that is no array
 
-// Of any array kind; 0 for another type.
+// For all kinds of arrays; 0 for other types.
 int32_t ArrayNumDims(const TDImpPtr& array);
 int32_t ArrayDimSize(const TDImpPtr& array, uint32_t dimension);
 inline int32_t DimSizeCode(const TDImpPtr& array) {
     return array.IsArrayBase() ? static_cast<const TDArrayBaseImp*>(array.Get())->DimSizeCode() : INT32_MIN;
 }
 
-// Shared one-dimensional arrays of numbers.
+// Shared types of one-dimensional arrays of numbers.
 const TDImpPtr& GetInt8ArrayTDR();
 const TDImpPtr& GetUInt8ArrayTDR();
 const TDImpPtr& GetInt16ArrayTDR();
@@ -174,12 +174,12 @@ const TDImpPtr& GetFloat64ArrayTDR();
 // Values.
 
 uint8_t* ArrayElts(const TDImpPtr& array, UHandle value);  // the first element; null for a null handle
-// Gives an array value room for count elements. New ones get their default value, those beyond are released. The caller
-// stores the sizes. Keep: an array without elements keeps its block. On an error nothing has changed.
+// Gives an array value room for count elements. New elements get their default value, surplus ones are released. The
+// caller stores the sizes. keep: an empty array keeps its block. After an error nothing has changed.
 MgErr SetArraySizeFromTDPtr(const TDImpPtr& array, UHandle* value, size_t count, bool keep = false);
-// From an array or a view to an array or a view with the same number of dimensions, which keeps its size: elements
-// beyond the source get their default value.
+// Copies elements between arrays or views with the same number of dimensions. The destination keeps its size: elements
+// without a source get their default value.
 MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destinationType, void* destination,
                          const void* source);
-// The same between views of elements of one type.
+// The same for views whose elements have the same type.
 MgErr CopySliceElts(const TDImpPtr& element, int32_t nDims, const SliceRec& source, const SliceRec& destination);

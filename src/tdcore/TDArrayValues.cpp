@@ -18,8 +18,8 @@
 
 namespace {
 
-constexpr uint32_t kFirstByteBoolean = 0x04502004;  // earlier data hold 16 Booleans to a word
-constexpr size_t kUncheckedElts = 64;               // more must lie in the input before memory is taken
+constexpr uint32_t kFirstByteBoolean = 0x04502004;  // in earlier data a word holds 16 Booleans
+constexpr size_t kUncheckedElts = 64;               // more elements must lie in the input before memory is taken
 constexpr char kTooSmall[] = "Array exists whose type thinks it needs more memory than what is preallocated.";
 
 const TDArrayBaseImp& Array(const TDImpPtr& type) { return static_cast<const TDArrayBaseImp&>(*type); }
@@ -55,17 +55,18 @@ public:
         : m_from(from), m_to(to), m_options(options), m_size(to.DataSize()), m_plain(IsSamePlain(from, to)),
           m_numbers(!m_plain && from.BasicNumericCode() && to.BasicNumericCode() && !to.HasEnum()) {}
 
-    // Same layout and nothing owned: elements can be moved as bytes.
+    // True when elements can be moved as bytes: they have the same layout, and own nothing.
     static bool IsSamePlain(const TDImpPtr& from, const TDImpPtr& to) {
         return !to.ShapeCode() && !(to.CmpTD(from, kCmpTellLosses) & ~kTDTypedefsDiffer) && HasSameLayout(from, to);
     }
     bool Plain() const { return m_plain; }
 
-    // Destination elements without a source get their default value. The two may lie in the same memory.
+    // Destination elements without a source get their default value. Source and destination may overlap.
     MgErr Run(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
               int32_t nDims) const {
-        return Overlap(source, sourceDims, destination, dims, nDims) ? RunFromCopy(source, sourceDims, destination, dims, nDims)
-                                                                     : Copy(source, sourceDims, destination, dims, nDims);
+        return Overlap(source, sourceDims, destination, dims, nDims)
+                   ? RunFromCopy(source, sourceDims, destination, dims, nDims)
+                   : Copy(source, sourceDims, destination, dims, nDims);
     }
     MgErr Run(const View& source, const View& destination) const {
         return Run(source.data, source.dims.data(), destination.data, destination.dims.data(),
@@ -73,18 +74,19 @@ public:
     }
 
 private:
-    // Whether elements would be overwritten before they are read.
-    bool Overlap(const uint8_t* source, const SubArrayDim* sourceDims, const uint8_t* destination, const SubArrayDim* dims,
-                 int32_t nDims) const {
+    // Whether elements would be overwritten before they have been read.
+    bool Overlap(const uint8_t* source, const SubArrayDim* sourceDims, const uint8_t* destination,
+                 const SubArrayDim* dims, int32_t nDims) const {
         if (!source || !destination || !nDims) return false;
         const uint8_t *first, *end, *firstTo, *endTo;
-        if (!Range(source, sourceDims, nDims, m_from.DataSize(), &first, &end) || !Range(destination, dims, nDims, m_size, &firstTo, &endTo) ||
-            first >= endTo || firstTo >= end)
+        if (!Range(source, sourceDims, nDims, m_from.DataSize(), &first, &end) ||
+            !Range(destination, dims, nDims, m_size, &firstTo, &endTo) || first >= endTo || firstTo >= end)
             return false;
         return !(m_plain && SameSizes(sourceDims, dims, nDims) && IsContiguousSubArray(sourceDims, nDims, m_size) &&
-                 IsContiguousSubArray(dims, nDims, m_size));  // which move at once
+                 IsContiguousSubArray(dims, nDims, m_size));  // contiguous elements are moved at once
     }
-    static bool Range(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, int64_t size, const uint8_t** first, const uint8_t** end) {
+    static bool Range(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, int64_t size, const uint8_t** first,
+                      const uint8_t** end) {
         *first = data;
         *end = data + size;
         for (int32_t i = 0; i < nDims; i++) {
@@ -93,8 +95,8 @@ private:
         }
         return true;
     }
-    MgErr RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
-                      int32_t nDims) const;
+    MgErr RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination,
+                      const SubArrayDim* dims, int32_t nDims) const;
 
     MgErr Copy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
                int32_t nDims) const {
@@ -103,9 +105,11 @@ private:
             std::memmove(destination, source, static_cast<size_t>(m_size));
             return kErrNone;
         }
-        if (!nDims) return source ? m_from.CopyDataConvert(m_to, source, destination, m_options) : m_to.ResetToDefaultData(destination);
-        if (m_plain && source && SameSizes(sourceDims, dims, nDims) && IsContiguousSubArray(sourceDims, nDims, m_size) &&
-            IsContiguousSubArray(dims, nDims, m_size)) {
+        if (!nDims)
+            return source ? m_from.CopyDataConvert(m_to, source, destination, m_options)
+                          : m_to.ResetToDefaultData(destination);
+        if (m_plain && source && SameSizes(sourceDims, dims, nDims) &&
+            IsContiguousSubArray(sourceDims, nDims, m_size) && IsContiguousSubArray(dims, nDims, m_size)) {
             std::memmove(destination, source, static_cast<size_t>(NSubArrayElts(nDims, dims, nullptr)) * m_size);
             return kErrNone;
         }
@@ -120,13 +124,15 @@ private:
         }
         for (; i < dims->size; i++) {
             const uint8_t* inner = source && i < sourceDims->size ? source + i * sourceDims->stride : nullptr;
-            if (const MgErr err = Copy(inner, sourceDims + 1, destination + i * dims->stride, dims + 1, nDims - 1)) return err;
+            if (const MgErr err = Copy(inner, sourceDims + 1, destination + i * dims->stride, dims + 1, nDims - 1))
+                return err;
         }
         return kErrNone;
     }
 
-    // Elements with gaps between them; the compiler knows the commonest size.
-    void MoveElts(const uint8_t* source, int64_t sourceStride, uint8_t* destination, int64_t stride, int64_t count) const {
+    // Moves elements with gaps between them. The most frequent size is a constant for the compiler.
+    void MoveElts(const uint8_t* source, int64_t sourceStride, uint8_t* destination, int64_t stride,
+                  int64_t count) const {
         const auto move = [=](size_t size) {
             for (int64_t i = 0; i < count; i++) std::memmove(destination + i * stride, source + i * sourceStride, size);
         };
@@ -141,24 +147,26 @@ private:
     const uint32_t m_options;
     const int64_t m_size;
     const bool m_plain;
-    const bool m_numbers;  // which only need conversion
+    const bool m_numbers;  // true: elements need only a conversion of numbers
 };
 
 bool AnySize(const int32_t* sizes, uint32_t nDims) {
     return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
 }
 
-// The block of an array with room for all that its type allows; made when there is none.
+// Makes the block of an array if it is missing, with room for everything that the type allows.
 MgErr EnsureCapacity(const TDArrayImp& type, UHandle* array) {
     const auto capacity = static_cast<size_t>(type.Capacity());
     if (!*array) return capacity ? type.InflateDefData(array, false, true, nullptr) : MgErr{kErrNone};
-    if (static_cast<size_t>(DSGetHandleSize(*array)) >= type.HeaderSize() + capacity * type.Elt().DataSize()) return kErrNone;
+    if (static_cast<size_t>(DSGetHandleSize(*array)) >= type.HeaderSize() + capacity * type.Elt().DataSize())
+        return kErrNone;
     DbgMsg(kDWarn) << kTooSmall;
     return kErrNoMemory;
 }
 
-// Copies elements, converted, into an array value.
-MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& arrayType, UHandle* array, uint32_t options) {
+// Copies elements into an array value, with conversion.
+MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& arrayType, UHandle* array,
+                    uint32_t options) {
     const auto& type = static_cast<const TDArrayImp&>(*arrayType);
     const uint32_t nDims = type.NumDims();
     const ShapedCopy copy(from, type.Elt(), options);
@@ -187,7 +195,7 @@ MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& ar
     if (source.data && !type.CountElts(sizes.data(), &count)) return kErrNoMemory;
     const bool keep = !count && nDims > 1 && AnySize(sizes.data(), nDims);
 
-    // A view of the destination itself: its elements go to a new block before the old one changes.
+    // For a view of the destination itself, the elements go to a new block before the old one changes.
     const uint8_t* block = *array ? **array : nullptr;
     UHandle fresh = nullptr;
     const bool inside = block && source.data >= block && source.data < block + DSGetHandleSize(*array);
@@ -202,8 +210,8 @@ MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& ar
     return err;
 }
 
-MgErr ShapedCopy::RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
-                              int32_t nDims) const {
+MgErr ShapedCopy::RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination,
+                              const SubArrayDim* dims, int32_t nDims) const {
     const TDImpPtr type = MakeArrayTD(static_cast<uint32_t>(nDims), m_from);
     if (!type) return kErrNoMemory;
     UHandle copy = nullptr;
@@ -217,7 +225,7 @@ MgErr ShapedCopy::RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDi
     return err;
 }
 
-// The size that a view takes of a source's dimension. False: a fixed size is longer than the source.
+// Limits the size of a view's dimension by the source. False: a fixed size is longer than the source.
 bool LimitSize(int32_t code, int64_t sourceSize, int64_t* size, const char* function) {
     const int64_t limit = TDArrayBaseImp::Limit(code);
     *size = code == TDArrayBaseImp::kVariable ? sourceSize : std::min(limit, sourceSize);
@@ -254,11 +262,12 @@ MgErr ConvertArray(const TDArrayBaseImp& type, const TDImpPtr& destinationType, 
     }
     const View view = ViewOf(type, source);
     if (destinationType.IsSubArray())
-        return CopyIntoView(view, destinationType, destination, type.IsSubArray() ? "CopySubArrayToSubArray" : "CopyArrayToSubArray");
+        return CopyIntoView(view, destinationType, destination,
+                            type.IsSubArray() ? "CopySubArrayToSubArray" : "CopyArrayToSubArray");
     return CopyIntoArray(type.Elt(), view, destinationType, &Value(destination), options);
 }
 
-// Dimension sizes from a stream.
+// Reads the dimension sizes of an array.
 class StreamSizes {
 public:
     StreamSizes(QXDataReader& reader, uint32_t nDims) {
@@ -277,17 +286,20 @@ private:
     int32_t* m_sizes = m_few;
 };
 
-// Elements of one array in a stream.
+// Reads the elements of one array.
 class EltReader {
 public:
-    EltReader(QXDataReader& reader, const TDImpPtr& element) : m_reader(reader), m_element(element), m_size(element.DataSize()) {}
+    EltReader(QXDataReader& reader, const TDImpPtr& element)
+        : m_reader(reader), m_element(element), m_size(element.DataSize()) {}
 
     bool Packed() const { return m_element.IsBoolean() && m_reader.GetVersion() < kFirstByteBoolean; }
-    // Whether the input can hold that many.
+    // Whether the input can contain so many elements.
     bool Fits(size_t count, size_t packedWords) const {
         if (count <= kUncheckedElts) return true;
         const size_t least = Packed() ? 2 : LeastSavedSize(m_element, m_reader);
-        if (!least) return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});  // such elements charge for themselves
+        if (!least)
+            // The elements themselves charge for their memory.
+            return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});
         return (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least;
     }
     MgErr Read(uint8_t* elements, size_t count) {
@@ -304,9 +316,11 @@ public:
         m_reader.ReadBytes(bits.data(), words * 2);
         if (const MgErr err = m_reader.Status()) return err;
         m_reader.GetEndianizer()->CopyRun(bits.data(), bits.data(), words, 2);
-        return ConvertBoolArrayElts(bits.data(), elements, static_cast<int64_t>(count), static_cast<int64_t>(rowLength), kTCBoolean);
+        return ConvertBoolArrayElts(bits.data(), elements, static_cast<int64_t>(count), static_cast<int64_t>(rowLength),
+                                    kTCBoolean);
     }
-    // Into an array of another shape: what has no place is dropped, places without an element get their default value.
+    // Reads elements into an array of another shape. Elements without a place are dropped; places without an element
+    // get their default value.
     MgErr ReadShaped(const int32_t* read, bool hasInput, uint8_t* elements, const SubArrayDim* dims, int32_t nDims) {
         while (nDims && (!hasInput || *read == 1) && (!elements || dims->size == 1)) read++, dims++, nDims--;
         if (!nDims) {
@@ -342,12 +356,14 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     const size_t words = packed ? PackedWords(nDims, sizes.Get()) : 0;
     if (!elements.Fits(count, words)) return reader.CutShortError();
     const auto read = [&](uint8_t* place) {
-        return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words) : elements.Read(place, count);
+        return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words)
+                      : elements.Read(place, count);
     };
     if (!array) return read(nullptr);
 
     if (type.DimSizeCode() == TDArrayBaseImp::kVariable || (reader.GetFlags() & QXDataReader::kFixedSizesVary)) {
-        if (type.Elt().ShapeCode() && !reader.ChargeMemory(static_cast<double>(count) * RoomSetAside(type.Elt()))) return reader.Status();
+        if (type.Elt().ShapeCode() && !reader.ChargeMemory(static_cast<double>(count) * RoomSetAside(type.Elt())))
+            return reader.Status();
         const bool keep = !count && nDims > 1 && AnySize(sizes.Get(), nDims);
         if (SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&type)), array, count, keep)) return kErrPastEnd;
         if (*array) std::memcpy(**array, sizes.Get(), nDims * sizeof(int32_t));
@@ -370,10 +386,13 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     }
     const View places = ViewOfArray(type, *array);
     if (sameShape) return read(places.data);
-    if (!packed) return elements.ReadShaped(sizes.Get(), count != 0, places.data, places.dims.data(), static_cast<int32_t>(nDims));
+    if (!packed)
+        return elements.ReadShaped(sizes.Get(), count != 0, places.data, places.dims.data(),
+                                   static_cast<int32_t>(nDims));
 
     std::vector<uint8_t> booleans(count);
-    if (const MgErr err = elements.ReadPacked(booleans.data(), count, static_cast<size_t>(sizes[nDims - 1]), words)) return err;
+    if (const MgErr err = elements.ReadPacked(booleans.data(), count, static_cast<size_t>(sizes[nDims - 1]), words))
+        return err;
     View all{booleans.data(), std::vector<SubArrayDim>(nDims)};
     LayOutRows(sizes.Get(), static_cast<int32_t>(nDims), 1, all.dims.data());
     if (!count) all.data = nullptr;
@@ -415,7 +434,8 @@ MgErr WriteArray(const TDArrayBaseImp& type, QXDataWriter& writer, UHandle array
     return writer.Status();
 }
 
-MgErr WriteViewElts(QXDataWriter& writer, const TDImpPtr& element, const uint8_t* data, const SubArrayDim* dims, int32_t nDims) {
+MgErr WriteViewElts(QXDataWriter& writer, const TDImpPtr& element, const uint8_t* data, const SubArrayDim* dims,
+                    int32_t nDims) {
     while (nDims && dims->size == 1) dims++, nDims--;
     if (!nDims) return WriteElts(writer, element, data, 1);
     if (IsContiguousSubArray(dims, nDims, element.DataSize()))
@@ -432,7 +452,7 @@ void ForEachViewed(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, 
     for (int64_t i = 0; i < dims->size; i++) ForEachViewed(data + i * dims->stride, dims + 1, nDims - 1, visit);
 }
 
-// Sizes of a value of a type that says them itself.
+// The saved size of a value whose type determines it.
 size_t FlatSizeOfType(const TDArrayBaseImp& type, QXDataWriter& writer) {
     const TDImpPtr self(const_cast<TDArrayBaseImp*>(&type));
     const uint64_t count = FixedArrayEltCount(self);
@@ -444,8 +464,9 @@ void StoreDefaultSizes(const TDArrayBaseImp& type, UHandle array) {
         Sizes(array)[i] = TDArrayBaseImp::IsFixed(type.Dims()[i]) ? TDArrayBaseImp::Limit(type.Dims()[i]) : 0;
 }
 
-// Booleans become packed words or the other way round.
-MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target, UHandle source, UHandle* destination) {
+// Copies an array with Booleans of the other style: they are packed into words, or unpacked.
+MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target, UHandle source,
+                        UHandle* destination) {
     if (!source) return DSDisposeHandleVar(destination);
     const uint32_t nDims = type.NumDims();
     int32_t overflow;
@@ -454,8 +475,10 @@ MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target
     if (overflow || !nDims) return kErrNoMemory;
     const bool pack = type.Elt().IsBoolean();
     const size_t header = 4 * nDims;  // Booleans of both kinds follow the sizes without a gap
-    const size_t room = static_cast<size_t>(target.Capacity()) * target.Elt().DataSize();  // of fixed and bounded arrays
-    if (const MgErr err = DSSetHandleSizeOrNewHandle(destination, header + std::max(room, pack ? words * 2 : static_cast<size_t>(count))))
+    const size_t room =
+        static_cast<size_t>(target.Capacity()) * target.Elt().DataSize();  // for fixed and bounded arrays
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(
+            destination, header + std::max(room, pack ? words * 2 : static_cast<size_t>(count))))
         return err;
     std::memcpy(**destination, *source, header);
     uint8_t* packed = (pack ? **destination : *source) + header;
@@ -464,18 +487,22 @@ MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target
                                 pack ? kTCBooleanU16 : kTCBoolean);
 }
 
-// Fixed and bounded arrays have one block of one size.
-MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle source, UHandle* destination, uint32_t options,
-                       uint64_t context) {
+// Copies between fixed and bounded arrays, whose blocks never change their size.
+MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle source, UHandle* destination,
+                       uint32_t options, uint64_t context) {
     const size_t capacity = static_cast<size_t>(type.Capacity());
-    const auto total = [capacity](const TDArrayImp& array) { return array.HeaderSize() + capacity * array.Elt().DataSize(); };
+    const auto total = [capacity](const TDArrayImp& array) {
+        return array.HeaderSize() + capacity * array.Elt().DataSize();
+    };
     if (!type.Elt().DataSize()) return kErrNone;
     if (source && static_cast<size_t>(DSGetHandleSize(source)) < total(type)) {
-        DbgMsg(kDWarn) << "Attempting to copy from array whose type thinks it needs more memory than what is preallocated.";
+        DbgMsg(kDWarn)
+            << "Attempting to copy from array whose type thinks it needs more memory than what is preallocated.";
         return kErrNoMemory;
     }
     if (*destination && static_cast<size_t>(DSGetHandleSize(*destination)) < total(target)) {
-        DbgMsg(kDWarn) << "Attempting to copy to an array whose type thinks it needs more memory than what is preallocated.";
+        DbgMsg(kDWarn)
+            << "Attempting to copy to an array whose type thinks it needs more memory than what is preallocated.";
         return kErrNoMemory;
     }
     if (!*destination) {
@@ -488,16 +515,18 @@ MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle
         std::memcpy(**destination, *source, 4 * type.NumDims());
     else
         StoreDefaultSizes(target, *destination);
-    return source ? CopyElts(type.Elt(), target.Elt(), *source + type.HeaderSize(), **destination + target.HeaderSize(), capacity, options,
-                             context)
+    return source ? CopyElts(type.Elt(), target.Elt(), *source + type.HeaderSize(), **destination + target.HeaderSize(),
+                             capacity, options, context)
                   : MgErr{kErrNone};
 }
 
-// Target is the type itself, or its like with Booleans of the other style, which the destination has.
-MgErr CopyArray(const TDArrayImp& type, const TDArrayImp& target, UHandle from, UHandle* to, uint32_t options, uint64_t context) {
+// target is the type itself, or the same type with Booleans of the other style, if the destination has those.
+MgErr CopyArray(const TDArrayImp& type, const TDArrayImp& target, UHandle from, UHandle* to, uint32_t options,
+                uint64_t context) {
     const bool convert = &type != &target, variable = type.DimSizeCode() == TDArrayBaseImp::kVariable;
     const TDImpPtr& element = type.Elt();
-    if (convert && (element.IsBoolean() || element.IsBooleanU16()) && (from || variable)) return CopyOtherBooleans(type, target, from, to);
+    if (convert && (element.IsBoolean() || element.IsBooleanU16()) && (from || variable))
+        return CopyOtherBooleans(type, target, from, to);
     if (!variable) return CopyPreallocated(type, target, from, to, options, context);
     const auto nDims = static_cast<int32_t>(type.NumDims());
     if (!convert && !element.ShapeCode() && !element.IsBooleanU16())
@@ -507,13 +536,15 @@ MgErr CopyArray(const TDArrayImp& type, const TDArrayImp& target, UHandle from, 
     if (from && !type.CountElts(Sizes(from), &count)) return kErrNoMemory;
     const bool keep = from && !count && nDims > 1 && AnySize(Sizes(from), type.NumDims());
     if (!count && !*to && !keep) return kErrNone;
-    if (const MgErr err = SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&target)), to, count, keep)) return err;
+    if (const MgErr err = SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&target)), to, count, keep))
+        return err;
     if (!from) {
         StoreDefaultSizes(target, *to);
         return kErrNone;
     }
     std::memcpy(**to, *from, 4 * type.NumDims());
-    return CopyElts(element, target.Elt(), *from + type.HeaderSize(), **to + target.HeaderSize(), count, options, context);
+    return CopyElts(element, target.Elt(), *from + type.HeaderSize(), **to + target.HeaderSize(), count, options,
+                    context);
 }
 
 }  // namespace
@@ -534,12 +565,14 @@ MgErr SetArraySizeFromTDPtr(const TDImpPtr& array, UHandle* value, size_t count,
     return ResizeArrayElts(type.Elt(), type.HeaderSize(), value, before, count, keep);
 }
 
-MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destinationType, void* destination, const void* source) {
+MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destinationType, void* destination,
+                         const void* source) {
     if (!source || !destination || ArrayNumDims(sourceType) != ArrayNumDims(destinationType)) return kErrBadArg;
     if (!ArrayNumDims(sourceType)) return kErrNone;
     const View to = ViewOf(Array(destinationType), destination);
     if (!to.data) return kErrNone;
-    return ShapedCopy(Array(sourceType).Elt(), Array(destinationType).Elt(), 0).Run(ViewOf(Array(sourceType), source), to);
+    return ShapedCopy(Array(sourceType).Elt(), Array(destinationType).Elt(), 0)
+        .Run(ViewOf(Array(sourceType), source), to);
 }
 
 MgErr CopySliceElts(const TDImpPtr& element, int32_t nDims, const SliceRec& source, const SliceRec& destination) {
@@ -557,7 +590,8 @@ MgErr TDArrayImp::InflateDefData(void* data, bool initialised, bool, HandleAlloc
     } else {
         if (!CapacityFits()) return kErrNoMemory;
         count = static_cast<size_t>(Capacity());
-        const bool sized = std::any_of(Dims().begin(), Dims().end(), [](int32_t code) { return code != kVariable && Limit(code); });
+        const bool sized =
+            std::any_of(Dims().begin(), Dims().end(), [](int32_t code) { return code != kVariable && Limit(code); });
         if (!initialised && !count && !sized) return kErrNone;
         const size_t bytes = HeaderSize() + count * Elt().DataSize();
         array = DefaultMemory::Take(bytes) ? DSNewHClr(bytes) : nullptr;
@@ -568,7 +602,8 @@ MgErr TDArrayImp::InflateDefData(void* data, bool initialised, bool, HandleAlloc
     const DefaultMemory together;
     const size_t size = Elt().DataSize();
     for (size_t i = 0; i < count; i++)
-        if (const MgErr err = Elt().InflateDefData(*array + HeaderSize() + i * size, initialised, true, allocator)) return err;
+        if (const MgErr err = Elt().InflateDefData(*array + HeaderSize() + i * size, initialised, true, allocator))
+            return err;
     return kErrNone;
 }
 
@@ -585,7 +620,7 @@ int64_t TDArrayImp::DeflateData(void* begin, void* end, bool dispose, HandleAllo
             return 0;
         }
         if (IsBounded(code)) count = static_cast<size_t>(Limit(code));
-        // Elements whose bytes go or are cleared below must not keep anything.
+        // Elements whose bytes are dropped or cleared below must own nothing.
         const bool all = dispose || !IsBounded(code);
         for (size_t i = 0; i < count; i++) {
             uint8_t* element = *array + header + i * size;
@@ -698,7 +733,8 @@ size_t TDArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
     const UHandle array = Value(data);
     size_t count = 0, flat = 4 * NumDims();
     if (!array || !CountElts(Sizes(array), &count)) return flat;
-    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean && NumDims()) return flat + 2 * PackedWords(NumDims(), Sizes(array));
+    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean && NumDims())
+        return flat + 2 * PackedWords(NumDims(), Sizes(array));
     if (Elt().IsFixedSize()) return flat + (count ? count * Elt().FlatDataSize(writer, nullptr) : 0);
     const size_t size = Elt().DataSize();
     for (size_t i = 0; i < count; i++) flat += Elt().FlatDataSize(writer, *array + HeaderSize() + i * size);
@@ -728,7 +764,8 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, uint32_t optio
     if (from && from == to) return kErrNone;
     if (!(options & kCopyOtherBooleans)) return CopyArray(*this, *this, from, &to, options, context);
     const TDImpPtr target = OtherBooleansTD(TDImpPtr(const_cast<TDArrayImp*>(this)));
-    return target ? CopyArray(*this, static_cast<const TDArrayImp&>(*target), from, &to, options, context) : MgErr{kErrNoMemory};
+    return target ? CopyArray(*this, static_cast<const TDArrayImp&>(*target), from, &to, options, context)
+                  : MgErr{kErrNoMemory};
 }
 
 MgErr TDArrayImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
@@ -772,16 +809,17 @@ size_t TDSubArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const
     const int64_t count = NSubArrayElts(nDims, view->dims, &overflow);
     size_t flat = 4 * NumDims();
     if (!view->data || overflow || !count) return flat;
-    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean) {  // rows start new words
+    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean) {  // each row begins with a new word
         const int64_t row = nDims ? view->dims[nDims - 1].size : 1;
         return flat + static_cast<size_t>(count / row * ((row + 15) / 16)) * 2;
     }
     if (Elt().IsFixedSize()) return flat + static_cast<size_t>(count) * Elt().FlatDataSize(writer, nullptr);
-    ForEachViewed(view->data, view->dims, nDims, [&](const uint8_t* element) { flat += Elt().FlatDataSize(writer, element); });
+    ForEachViewed(view->data, view->dims, nDims,
+                  [&](const uint8_t* element) { flat += Elt().FlatDataSize(writer, element); });
     return flat;
 }
 
-// In the form of arrays, so that it reads back as one.
+// Writes the same form as for arrays, so that it can be read as one.
 size_t TDSubArrayImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     const size_t start = writer.BytesWritten();
     const auto nDims = static_cast<int32_t>(NumDims());
@@ -790,7 +828,7 @@ size_t TDSubArrayImp::WriteData(QXDataWriter& writer, const void* data, size_t c
     const auto* value = static_cast<const uint8_t*>(data);
     for (size_t i = 0; i < count && !*status; i++) {
         const auto* view = reinterpret_cast<const SliceRec*>(value ? value + i * DataSize(nullptr) : nullptr);
-        if (packed && view) {  // rows start new words: pack a copy
+        if (packed && view) {  // each row begins with a new word: so a copy is packed
             UHandle copy = nullptr;
             *status = ConvertArray(*this, array, view, &copy, 0);
             if (!*status) *status = WriteArray(Array(array), writer, copy);

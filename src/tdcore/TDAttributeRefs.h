@@ -1,4 +1,4 @@
-// References to the attributes of type descriptors; what can be done with them stands in TDAttributes.h.
+// References to attributes of type descriptors. Their functions are in TDAttributes.h.
 #pragma once
 #include "tdcore/TDRefCounted.h"
 
@@ -7,7 +7,8 @@ class TDTypedefImp;
 class TDEnumImp;
 class TDUnitsImp;
 
-// Null when the descriptor has no such attribute. The attribute's class must be known where one is copied or released.
+// Null when the descriptor has no such attribute. Code that copies or releases a reference must include the attribute's
+// class.
 using TDNameImpPtr = TDCountedRef<TDNameImp>;
 using TDTypedefImpPtr = TDCountedRef<TDTypedefImp>;
 using TDEnumImpPtr = TDCountedRef<TDEnumImp>;

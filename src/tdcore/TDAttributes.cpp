@@ -10,7 +10,7 @@
 
 namespace {
 
-// A short string as an attribute keeps it: the length byte, then at most 255 bytes.
+// Makes the text of an attribute from a short string: the length byte, then at most 255 bytes.
 std::string MakePStr(const void* bytes, size_t length) {
     length = std::min(length, size_t{255});
     std::string text(1, static_cast<char>(length));
@@ -30,7 +30,7 @@ int32_t OrderOf(T a, T b) {
     return a < b ? -1 : a > b ? 1 : 0;
 }
 
-// The common steps of IsEqual; the payloads are compared afterwards.
+// The common part of IsEqual. The contents are compared afterwards.
 template <class T>
 const T* SameKind(const T& a, const TDAttributeImp& b, bool isKind) {
     return isKind && a.Hash() == b.Hash() ? static_cast<const T*>(&b) : nullptr;
@@ -53,7 +53,7 @@ const char* const NamedDictionary<TDEnumImp>::kName = "Enum";
 template <>
 const char* const NamedDictionary<TDUnitsImp>::kName = "Unit";
 
-// The shared copy. What is passed in stays private; null when memory runs out.
+// Answers the shared copy. The argument stays private. Null when memory runs out.
 template <class T>
 TDCountedRef<T> Intern(const TDCountedRef<T>& attr, TDCountedRef<T> (*copy)(const TDCountedRef<T>&)) {
     if (!attr) return {};
@@ -64,7 +64,7 @@ TDCountedRef<T> Intern(const TDCountedRef<T>& attr, TDCountedRef<T> (*copy)(cons
     return fresh;
 }
 
-// A new object, or null when memory runs out.
+// Makes an object; null when memory runs out.
 template <class T, class... Arguments>
 TDCountedRef<T> New(const Arguments&... arguments) {
     try {
@@ -153,7 +153,7 @@ bool TDTypedefImp::IsEqual(const TDAttributeImp& other) const {
            (m_path == theirs->m_path || FPathCmp(m_path, theirs->m_path) == 0);
 }
 MgErr TDTypedefImp::FlatAttrSize(size_t* size, uint32_t version) const {
-    // The time stamp, and the two words that frame the typedef in its record.
+    // The time stamp, and the two words around the typedef in its record.
     *size += 8 + m_name.FlatSize(version);
     return kErrNone;
 }
@@ -166,7 +166,7 @@ MgErr TDTypedefImp::ReadAttr(TDDataReader& reader) {
     m_timeStamp = reader.ReadUInt32();
     QualifiedName name;
     MgErr err;
-    if (reader.GetVersion() < 0x08006016) {  // one name, padded
+    if (reader.GetVersion() < 0x08006016) {  // a single name with padding
         uint8_t text[256];
         reader.ReadPStr(text, 2);
         err = reader.Status();
@@ -249,7 +249,8 @@ MgErr TDEnumImp::WriteAttr(TDDataWriter& writer) const {
 }
 MgErr TDEnumImp::ReadAttr(TDDataReader& reader) {
     const uint16_t count = reader.ReadUInt16();
-    if (!reader.Status() && count > reader.BytesLeft()) reader.SetStatus(kErrPastEnd);  // an item takes a byte at least
+    // Each item takes at least one byte.
+    if (!reader.Status() && count > reader.BytesLeft()) reader.SetStatus(kErrPastEnd);
     if (const MgErr err = reader.Status()) return err;
     if (const MgErr err = Reserve(NumItems() + count)) return err;
     size_t bytes = 0;
@@ -280,7 +281,7 @@ int32_t TDEnumImp::IndexOf(ConstPStr name) const {
 MgErr TDEnumImp::AppendItem(const void* bytes, size_t length) {
     ClearHash();
     if (!bytes) return kErrBadArg;
-    if (m_items.size() == 65535) return kErrGeneric;  // the saved count has 16 bits
+    if (m_items.size() == 65535) return kErrGeneric;  // the limit of the saved count
     try {
         m_items.push_back(MakePStr(bytes, length));
     } catch (const std::bad_alloc&) {
@@ -409,8 +410,9 @@ int16_t TDUnitsImp::GetExponent(int32_t code) const {
 bool TDUnitsImp::HasPolymorphicUnit() const { return !m_units.empty() && m_units.begin()->first < 0; }
 int32_t TDUnitsImp::OrderUnits(const TDUnitsImp& other) const {
     if (const int32_t order = OrderOf(m_units.size(), other.m_units.size())) return order;
-    // The lowest code at which the exponents differ decides; a missing one counts as 0.
-    for (auto a = m_units.begin(), b = other.m_units.begin(); a != m_units.end() && b != other.m_units.end(); ++a, ++b) {
+    // The lowest code with different exponents decides; a missing exponent counts as 0.
+    for (auto a = m_units.begin(), b = other.m_units.begin(); a != m_units.end() && b != other.m_units.end();
+         ++a, ++b) {
         if (a->first < b->first) return OrderOf<int32_t>(a->second, 0);
         if (a->first > b->first) return OrderOf<int32_t>(0, b->second);
         if (a->second != b->second) return OrderOf(a->second, b->second);

@@ -1,6 +1,6 @@
-// What a type descriptor may carry beside its kind: the value's label, the type definition that it is an instance of,
-// and for numbers the item names of an enumeration or a physical unit. Equal attributes are shared like types are: an
-// attribute is filled while it is private and never changes once it is interned.
+// The attributes of a type descriptor: the label of the value, the type definition to which it belongs, and for numbers
+// the item names of an enumeration or a physical unit. Equal attributes are shared, as types are. An attribute is
+// filled while it is private, and never changes once it is interned.
 #pragma once
 #include <map>
 #include <string>
@@ -17,7 +17,7 @@ struct TDBodyCursor;
 class TDAttributeImp : public TDRefCountedHashedObj {
 public:
     virtual bool IsEqual(const TDAttributeImp& other) const = 0;
-    virtual MgErr FlatAttrSize(size_t* size, uint32_t version) const = 0;  // adds what WriteAttr writes
+    virtual MgErr FlatAttrSize(size_t* size, uint32_t version) const = 0;  // adds the size of what WriteAttr writes
     virtual MgErr WriteAttr(TDDataWriter& writer) const = 0;
     virtual MgErr ReadAttr(TDDataReader& reader) = 0;
     virtual void Dump(const char* prefix) const = 0;
@@ -30,7 +30,7 @@ public:
 class TDNameImp final : public TDAttributeImp {
 public:
     TDNameImp() = default;
-    TDNameImp(const void* bytes, size_t length);  // the first 255 bytes
+    TDNameImp(const void* bytes, size_t length);  // takes the first 255 bytes
 
     uint32_t ComputeHash() const override;
     bool IsEqual(const TDAttributeImp& other) const override;
@@ -40,17 +40,18 @@ public:
     void Dump(const char* prefix) const override;
     bool IsName() const override { return true; }
 
-    MgErr SetText(const void* bytes, size_t length);  // nothing, or length 0, removes the text
+    MgErr SetText(const void* bytes, size_t length);  // null, or length 0, removes the text
     MgErr SetText(const std::string& text) { return SetText(text.data(), text.size()); }
     MgErr GetText(std::string* text) const;
-    ConstPStr Text() const {  // null without text
+    ConstPStr Text() const {  // null for none
         return m_text.empty() ? nullptr : reinterpret_cast<ConstPStr>(m_text.data());
     }
-    uint32_t CompareNames(const TDNameImp& other) const;             // 0 equal, 1 only one has text, 2 they differ
+    // 0: equal; 1: only one has text; 2: the texts differ.
+    uint32_t CompareNames(const TDNameImp& other) const;
     int32_t OrderNames(const TDNameImp& other) const;
 
 private:
-    std::string m_text;  // with its length byte in front; empty without text
+    std::string m_text;  // begins with the length byte; empty without text
 };
 TDNameImpPtr CopyNameAttr(const TDNameImpPtr& source);
 TDNameImpPtr InternName(const TDNameImpPtr& name);
@@ -67,15 +68,15 @@ public:
     MgErr ReadAttr(TDDataReader& reader) override;
     void Dump(const char* prefix) const override;
     bool IsTypedef() const override { return true; }
-    static void SkipFlattened(TDBodyCursor& cursor);  // of the current form
+    static void SkipFlattened(TDBodyCursor& cursor);  // for the current form of records
 
     const QualifiedName& Name() const { return m_name; }
     MgErr SetQualifiedName(const QualifiedName& name);
     uint32_t TimeStamp() const { return m_timeStamp; }
     void SetTimeStamp(uint32_t timeStamp);
-    Path GetPath() const { return m_path; }  // borrowed; null when there is none
-    MgErr SetPath(Path path);                // copies it
-    // 0x100 when the names differ, or the time stamps do and the options don't ignore them.
+    Path GetPath() const { return m_path; }  // stays the attribute's; null for none
+    MgErr SetPath(Path path);                // copies the path
+    // 0x100 when the names differ, or when the time stamps differ and the options don't ignore that.
     uint32_t CompareTypedefs(const TDTypedefImp& other, uint32_t options) const;
     int32_t OrderTypedefs(const TDTypedefImp& other) const;
 
@@ -99,20 +100,20 @@ public:
     bool IsEnum() const override { return true; }
 
     uint32_t NumItems() const { return static_cast<uint32_t>(m_items.size()); }
-    ConstPStr ItemName(uint32_t index) const;  // null when there is no such item
-    int32_t IndexOf(ConstPStr name) const;     // the first; -1 when there is none
-    MgErr AppendItem(const void* bytes, size_t length);  // the first 255 bytes; at most 65535 items
+    ConstPStr ItemName(uint32_t index) const;  // null for an unknown item
+    int32_t IndexOf(ConstPStr name) const;     // the first one of that name; -1 for none
+    MgErr AppendItem(const void* bytes, size_t length);  // takes the first 255 bytes; at most 65535 items are possible
     MgErr AppendCString(const char* text);
     MgErr AppendPStr(ConstPStr text);
     MgErr SetItem(const char* text, uint32_t index);
     MgErr RemoveAllItems();
     MgErr Reserve(uint32_t count);
-    // Whether the names at the positions that both have differ: then values convert by name.
+    // Whether names at positions that both have differ. Then values are converted by name.
     bool ItemsDiffer(const TDEnumImp* other) const;
     int32_t OrderEnums(const TDEnumImp& other) const;
 
 private:
-    std::vector<std::string> m_items;  // each with its length byte in front
+    std::vector<std::string> m_items;  // each begins with its length byte
 };
 TDEnumImpPtr CopyEnumAttr(const TDEnumImpPtr& source);
 TDEnumImpPtr InternEnum(const TDEnumImpPtr& attr);
@@ -127,8 +128,8 @@ public:
     void Dump(const char* prefix) const override;
     bool IsUnits() const override { return true; }
 
-    // Codes: 0 to 8 the base units from radians to candelas, 9 invalid, -1 to -9 polymorphic units.
-    MgErr SetUnit(int32_t code, int16_t exponent);  // exponent 0 removes it
+    // Codes: 0 to 8 are the base units from radians to candelas, 9 is invalid, -1 to -9 are polymorphic units.
+    MgErr SetUnit(int32_t code, int16_t exponent);  // exponent 0 removes the unit
     MgErr AddUnit(int32_t code, int16_t delta);
     int16_t GetExponent(int32_t code) const;
     uint32_t NumUnits() const { return static_cast<uint32_t>(m_units.size()); }
@@ -137,19 +138,20 @@ public:
     int32_t OrderUnits(const TDUnitsImp& other) const;
 
 private:
-    std::map<int32_t, int16_t> m_units;  // no exponent is 0
+    std::map<int32_t, int16_t> m_units;  // without exponents of 0
 };
 TDUnitsImpPtr CopyUnitsAttr(const TDUnitsImpPtr& source);
 TDUnitsImpPtr InternUnits(const TDUnitsImpPtr& attr);
 
 class ITDDictionary;
-// The dictionaries behind the interning functions, for garbage collection.
+// The dictionaries in which attributes are interned, for garbage collection.
 ITDDictionary& GetNameDictionary();
 ITDDictionary& GetTypedefDictionary();
 ITDDictionary& GetEnumDictionary();
 ITDDictionary& GetUnitsDictionary();
 
-// Item by item, or unit by unit: TDWEnum(attr) << "off" << "on". A failure is reported, and the rest of the chain with it.
+// Build an enumeration or a unit step by step: TDWEnum(attr) << "off" << "on". After a reported failure the rest of the
+// chain does nothing.
 class TDWEnum {
 public:
     explicit TDWEnum(TDEnumImpPtr attr) : m_attr(std::move(attr)) {}

@@ -72,7 +72,7 @@ void TDAutoOMIdImp::SetMinorVersion(int32_t version) {
 
 uint32_t TDAutoOMIdImp::ComputeHash() const {
     uint32_t hash = TDOMIdImp::ComputeHash() + m_static + m_majorVersion + m_minorVersion;
-    for (const QXGuidType& guid : m_guids) hash += HashGuid(guid);  // 0 for one that is not set
+    for (const QXGuidType& guid : m_guids) hash += HashGuid(guid);  // unset ones count as 0
     return hash;
 }
 
@@ -80,7 +80,7 @@ bool TDAutoOMIdImp::IsEqual(const TDOMIdImp& other) const {
     return this == &other || (other.IsAutoOMId() && !CompareOrder(other));
 }
 
-// The order of the identifiers runs the other way.
+// Identifiers sort in descending order.
 int32_t TDAutoOMIdImp::CompareOrder(const TDOMIdImp& other) const {
     const auto& theirs = static_cast<const TDAutoOMIdImp&>(other);
     const auto order = [](int32_t a, int32_t b) { return a < b ? -1 : int32_t{a > b}; };
@@ -93,7 +93,8 @@ int32_t TDAutoOMIdImp::CompareOrder(const TDOMIdImp& other) const {
     return CompareGuids(theirs.GetGuid(kGuidTypeLib), GetGuid(kGuidTypeLib));
 }
 
-// There is no automation here. References to its objects, in programs of other platforms, all serve for each other.
+// Automation doesn't exist on this platform. References to its objects, in programs of other platforms, can all replace
+// each other.
 uint32_t TDAutoOMIdImp::OMIdCmp(const TDOMIdImp&, uint32_t) const {
     return 0;
 }
@@ -168,7 +169,7 @@ void TDAutoOMIdImp::Dump(const char* prefix) const {
     DbgMsg(kDPrintf) << prefix << "minor version = " << m_minorVersion;
 }
 
-// Runs the change on an id that may be changed.
+// Runs a change on an id, if the id may be changed.
 template <class Change>
 static MgErr ChangeOMId(const TDOMIdImpPtr& id, Change change) {
     const TDOMIdWrite<TDAutoOMIdImp> writable(id);

@@ -1,9 +1,9 @@
-// The id of automation refnums: which type library, class and interface of a component the refnum's objects have.
+// The id of automation refnums: the type library, the class and the interface of the objects.
 #pragma once
 #include "mgcore/QXGuid.h"
 #include "tdcore/TDOMIdImp.h"
 
-// Which of its identifiers; stored in saved types.
+// The kinds of identifiers. Saved types contain the numbers.
 enum TDGuidRole : int32_t { kGuidTypeLib = 1, kGuidCoClass = 2, kGuidClass = 4 };
 
 class TDAutoOMIdImp final : public TDOMIdCopies<TDAutoOMIdImp, TDOMIdImp> {
@@ -23,26 +23,26 @@ public:
     uint32_t OMIdCmp(const TDOMIdImp& other, uint32_t mode) const override;
     static bool IsKind(const TDOMIdImp& id) { return id.IsAutoOMId(); }
 
-    bool IsStatic() const { return m_static != 0; }  // else the class is found out at run time, and no version is saved
+    bool IsStatic() const { return m_static != 0; }  // false: the class is found at run time, and no version is saved
     void SetStatic(bool on);
-    int32_t MajorVersion() const { return m_majorVersion; }  // of the type library; -1 when not set
+    int32_t MajorVersion() const { return m_majorVersion; }  // of the type library; -1 when unknown
     int32_t MinorVersion() const { return m_minorVersion; }
     void SetMajorVersion(int32_t version);
     void SetMinorVersion(int32_t version);
     uint32_t GuidCount() const { return static_cast<uint32_t>(__builtin_popcount(m_roles)); }
     bool HasGuid(int32_t role) const { return (m_roles & role) != 0; }
-    const QXGuidType& GetGuid(int32_t role) const;        // all zero when there is none
-    MgErr SetGuid(int32_t role, const QXGuidType& guid);  // 1 for a role that does not exist
+    const QXGuidType& GetGuid(int32_t role) const;        // all zero for none
+    MgErr SetGuid(int32_t role, const QXGuidType& guid);  // 1 for an unknown role
 
 private:
     uint8_t m_static = 0;
-    uint8_t m_roles = 0;         // of the identifiers that are set
-    QXGuidType m_guids[3] = {};  // by role
+    uint8_t m_roles = 0;         // a bit for each identifier that is set
+    QXGuidType m_guids[3] = {};  // indexed by role
     int32_t m_majorVersion = -1;
     int32_t m_minorVersion = -1;
 };
 
-// Answers for null, and for any other id, as an id without content does. Setters answer 42 then, and for a shared id.
+// A null id, and an id of another kind, count as an empty id. Setters answer 42 for them, and for shared ids.
 class TDAutoOMIdImpPtr : public TDOMIdRead<TDAutoOMIdImp> {
 public:
     using TDOMIdRead::TDOMIdRead;
@@ -62,4 +62,4 @@ public:
 };
 
 int32_t CompareGuids(const QXGuidType& a, const QXGuidType& b);  // -1, 0 or 1
-void RegisterAutoOMIdFactory();                                  // when the type manager starts
+void RegisterAutoOMIdFactory();                                  // called when the type manager starts

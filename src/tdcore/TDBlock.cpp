@@ -16,21 +16,22 @@
 
 namespace {
 
-// Results of a type comparison after which the bytes of one block cannot serve as the other's.
-constexpr uint32_t kNeedsOtherBytes = kTDEltCountsDiffer | kTDDimsDiffer | kTDDifferent | kTDConverts | kTDLengthsDiffer;
+// Differences between types that prevent copying a block's bytes.
+constexpr uint32_t kNeedsOtherBytes =
+    kTDEltCountsDiffer | kTDDimsDiffer | kTDDifferent | kTDConverts | kTDLengthsDiffer;
 
 void DumpLine(const char* prefix, const char* label, uint32_t number) {
     DbgMsg(kDPrintf) << prefix << label << number;
 }
 
-// One line for the kind, the rest with a longer prefix.
+// Writes a line for the kind. The rest gets a longer prefix.
 std::string DumpKind(const char* prefix, const char* kind) {
     std::string inner = std::string(prefix) + "\t";
     DbgMsg(kDPrintf) << inner.c_str() << "type = " << kind;
     return inner;
 }
 
-// Of two blocks of one kind around an element.
+// Compares two blocks of the same kind by their elements.
 uint32_t CmpElements(const TDSingleContainerImp& a, const TDImp& b, uint32_t options) {
     const TDImpPtr& theirs = static_cast<const TDSingleContainerImp&>(b).Elt();
     return a.Elt() && theirs ? a.Elt().CmpTD(theirs, options) : uint32_t{kTDDifferent};
@@ -61,7 +62,7 @@ TD_BLOCK(RepeatedBlock, m_count)
 TD_ACCEPT(TDSizedBlockImp, SizedBlock)
 TD_ACCEPT(TDBlockContainerImp, BlockContainer)
 
-// Plain bytes. Body: u32 size, and u16 alignment for the aligned kind.
+// Plain bytes. Saved body: u32 size, and u16 alignment for the aligned kind.
 
 uint32_t TDSizedBlockImp::ComputeHash() const {
     return TDImp::ComputeHash() + m_size;
@@ -157,7 +158,7 @@ int32_t TDAlignedBlockImp::Compare(const TDImp& other) const {
     return order ? order : m_alignment - As<TDAlignedBlockImp>(other).m_alignment;
 }
 
-// Blocks around an element. The values of the first two kinds are bytes, whatever the element's would be.
+// Blocks with an element. Values of the first two kinds are plain bytes, whatever the element's type.
 
 MgErr TDBlockContainerImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                                uint32_t) const {
@@ -226,7 +227,7 @@ int32_t TDVoidBlockImp::Compare(const TDImp& other) const {
     return order ? order : m_alignment - As<TDVoidBlockImp>(other).m_alignment;
 }
 
-// Values of one type in a row. Body: u32 count, then the element's index.
+// Several values of one type in a row. Saved body: u32 count, then the element's index.
 
 uint32_t TDRepeatedBlockImp::ComputeHash() const {
     return TDBlockContainerImp::ComputeHash() + m_count;
@@ -256,8 +257,8 @@ size_t TDRepeatedBlockImp::ResolveEltIndices(TDBodyCursor& cursor) const {
     return TDBlockContainerImp::ResolveEltIndices(cursor);
 }
 
-// Calls visit(offset) for each value until it answers something else than 0, and answers that. Values that take no room
-// need no visit, however many there are said to be.
+// Calls visit(offset) for each value until it answers anything but 0, and answers that. Values without a size aren't
+// visited, since their count may be huge.
 template <class Visit>
 auto TDRepeatedBlockImp::VisitData(Visit visit) const {
     const size_t step = Elt().DataSize();
@@ -353,7 +354,7 @@ size_t TDRepeatedBlockImp::WriteData(QXDataWriter& writer, const void* data, siz
 }
 
 MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const {
-    if (!Elt().DataSize()) return kErrNone;  // however many there are
+    if (!Elt().DataSize()) return kErrNone;  // the count doesn't matter then
     const TDImpPtr target = options & kCopyOtherBooleans ? OtherBooleansTD(Elt()) : Elt();
     return target ? CopyElts(Elt(), target, source, destination, m_count, options, context) : MgErr{kErrNoMemory};
 }
@@ -396,7 +397,7 @@ int32_t TDRepeatedBlockImp::Compare(const TDImp& other) const {
     return m_count < theirs ? -1 : m_count > theirs;
 }
 
-// References to blocks.
+// Questions about types that may be blocks.
 
 uint32_t TDImpPtr::BlockSize() const {
     return IsSizedBlock() ? DataSize() : UINT32_MAX;
@@ -432,7 +433,7 @@ MgErr TDImpPtr::SetRepeatCount(uint32_t count) const {
     return kErrNone;
 }
 
-// Makers. The shared blocks serve the reader of saved records.
+// Functions that make blocks. Reading saved records uses the shared ones.
 
 namespace {
 

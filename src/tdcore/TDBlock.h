@@ -1,9 +1,9 @@
-// Blocks describe room rather than values: bytes of a given size and alignment, bytes as large as a value of some type,
+// Blocks describe memory rather than values: bytes of a given size and alignment, bytes with the size of another type,
 // a place that only aligns what follows, and a number of values of one type in a row.
 #pragma once
 #include "tdcore/TDContainer.h"
 
-class TDSizedBlockImp : public TDImp {  // its values are plain bytes
+class TDSizedBlockImp : public TDImp {  // values are plain bytes
 public:
     explicit TDSizedBlockImp(uint32_t size) : m_size(size) {}
     uint32_t ComputeHash() const override;
@@ -34,7 +34,7 @@ class TDBlockImp final : public TDSizedBlockImp {
 public:
     explicit TDBlockImp(uint32_t size = 0) : TDSizedBlockImp(size) {}
     uint16_t TypeCode() const override { return kTCBlock; }
-    TDImpPtr MakeNew() const override;  // keeps the size
+    TDImpPtr MakeNew() const override;  // copies the size
     uint32_t Alignment(const ITargetPlatformAlignment*) const override { return 1; }
     void Accept(ITDVisitor& visitor) override;
     void Dump(const char* prefix) const override;
@@ -51,7 +51,7 @@ public:
     uint16_t TypeCode() const override { return kTCAlignedBlock; }
     MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
     bool IsEqual(const TDImp& other) const override;
-    TDImpPtr MakeNew() const override;  // keeps size and alignment
+    TDImpPtr MakeNew() const override;  // copies size and alignment
     MgErr WriteTDBody(TDDataWriter& writer) const override;
     MgErr ReadTDBody(TDDataReader& reader) override;
     uint32_t Alignment(const ITargetPlatformAlignment*) const override { return m_alignment; }
@@ -79,7 +79,7 @@ public:
     void Accept(ITDVisitor& visitor) override;
 };
 
-class TDTypeBlockImp final : public TDBlockContainerImp {  // bytes with the size and alignment of the element
+class TDTypeBlockImp final : public TDBlockContainerImp {  // bytes with the size and alignment of the element's type
 public:
     using TDBlockContainerImp::TDBlockContainerImp;
     uint16_t TypeCode() const override { return kTCTypeBlock; }
@@ -95,7 +95,7 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsTypeBlock(); }
 };
 
-class TDVoidBlockImp final : public TDBlockContainerImp {  // takes no room, but aligns what follows
+class TDVoidBlockImp final : public TDBlockContainerImp {  // has no size, but aligns what follows
 public:
     using TDBlockContainerImp::TDBlockContainerImp;
     uint32_t ComputeHash() const override;
@@ -131,7 +131,7 @@ public:
     uint16_t TypeCode() const override { return kTCRepeatedBlock; }
     MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
     bool IsEqual(const TDImp& other) const override;
-    TDImpPtr MakeNew() const override;  // keeps the count
+    TDImpPtr MakeNew() const override;  // copies the count
     MgErr WriteTDBody(TDDataWriter& writer) const override;
     MgErr ReadTDBody(TDDataReader& reader) override;
     size_t ResolveEltIndices(TDBodyCursor& cursor) const override;
@@ -171,8 +171,8 @@ private:
     uint32_t m_count;
 };
 
-void RegisterBlockFactories();  // when the type manager starts
+void RegisterBlockFactories();  // called when the type manager starts
 
 TDImpPtr MakeAlignedBlockTD(uint32_t size, uint16_t alignment);  // interned
-TDImpPtr MakeVoidBlockTD(const TDImpPtr& element);               // interned, of alignment 1
-TDWrite<TDRepeatedBlockImp> MakeRepeatedBlockTD();               // without element, of count 0
+TDImpPtr MakeVoidBlockTD(const TDImpPtr& element);               // interned, with alignment 1
+TDWrite<TDRepeatedBlockImp> MakeRepeatedBlockTD();               // without an element, with count 0

@@ -18,7 +18,7 @@
 
 namespace {
 
-// Finds the place of each element in turn.
+// Computes the offsets of elements one after the other.
 class Placer {
 public:
     explicit Placer(const ITargetPlatformAlignment* layout = nullptr) : m_layout(layout) {}
@@ -53,14 +53,14 @@ enum TDClusterImp::Question : uint32_t {
     kItemsInside,
 };
 
-// The answer to a question about the elements.
+// Answers a question about the elements, from the cache if possible.
 template <class Compute>
 bool TDClusterImp::Answer(Question question, Compute compute) const {
     if (!IsInterned()) return compute();
     const uint32_t known = __atomic_load_n(&m_answers, __ATOMIC_RELAXED) >> 2 * question;
     if (known & 1) return (known & 2) != 0;
     const bool answer = compute();
-    // What an element refers to may become valid later, so there only a good answer stays.
+    // An invalid element may become valid later: so only a positive answer is kept.
     if (answer || question != kValid)
         __atomic_fetch_or(&m_answers, (answer ? 3u : 1u) << 2 * question, __ATOMIC_RELAXED);
     return answer;
@@ -70,7 +70,7 @@ namespace {
 
 constexpr uint64_t kKnown = uint64_t{1} << 32;
 
-// The number in the cache, worked out when it is missing there; without a cache each time.
+// Answers a number from the cache. A missing one is computed; without a cache this happens each time.
 template <class Compute>
 uint32_t CachedNumber(uint64_t* cache, Compute compute) {
     if (!cache) return compute();
@@ -106,7 +106,7 @@ bool TDClusterImp::UnEphemeralizeTD(bool queryOnly) {
     return before;
 }
 
-// Where the elements of a value lie.
+// The offsets of all elements.
 
 const uint32_t* TDClusterImp::FindOffsets() const {
     if (!IsInterned() || !NumElts()) return nullptr;
@@ -121,7 +121,7 @@ const uint32_t* TDClusterImp::FindOffsets() const {
     return others;
 }
 
-// Calls visit(element, offset) until it answers something else than 0, and answers that.
+// Calls visit(element, offset) until it answers anything but 0, and answers that.
 template <class Visit>
 auto TDClusterImp::VisitData(Visit visit) const {
     const uint32_t* offsets = Offsets();
@@ -196,7 +196,7 @@ MgErr TDClusterImp::ResetToDefaultData(void* data) const {
         [&](const TDImp& element, uint32_t offset) { return element.ResetToDefaultData(ValueAt(data, offset)); });
 }
 
-// The sum of visit(element, its first byte, the end of its bytes).
+// Answers the sum of visit(element, its first byte, the end of its bytes).
 template <class Visit>
 int64_t TDClusterImp::SumOverRanges(void* begin, void* end, Visit visit) const {
     int64_t sum = 0;
@@ -231,7 +231,7 @@ size_t TDClusterImp::FlatDataSize(QXDataWriter& writer, const void* data) const 
     return size;
 }
 
-// Saved values have no gaps. Where neither order nor gaps differ, they are the bytes in memory.
+// Saved values have no gaps. When the value has none either, and the byte order is the same, it can be copied as bytes.
 
 bool TDClusterImp::IsSavedAsBytes() const {
     return Answer(kSavedAsBytes, [this] {
@@ -248,11 +248,12 @@ size_t TDClusterImp::ReadData(QXDataReader& reader, void* data, size_t count, Mg
     const uint32_t size = DataSize(nullptr);
     if (NumElts() == 1 && Elts()[0]->DataSize(nullptr) == size) return Elts()[0]->ReadData(reader, data, count, status);
     if (!reader.GetEndianizer()->IsSwapping() && IsSavedAsBytes()) {
-        // Values of enumerations are brought within their items, one by one.
+        // Values of enumerations must be limited to their items, one by one.
         const bool hasItems = Answer(kItemsInside, [this] {
             const auto isEnum = [](const TDImpPtr& node) { return int32_t{node.HasEnum()}; };
             const auto descend = [](const TDImpPtr&) { return true; };
-            return std::any_of(Elts().begin(), Elts().end(), [&](const TDImpPtr& e) { return e.Traverse(isEnum, descend) != 0; });
+            return std::any_of(Elts().begin(), Elts().end(),
+                               [&](const TDImpPtr& e) { return e.Traverse(isEnum, descend) != 0; });
         });
         if (!hasItems) return TDImp::ReadData(reader, data, count, status);
     }
@@ -285,7 +286,7 @@ size_t TDClusterImp::WriteData(QXDataWriter& writer, const void* data, size_t co
 
 MgErr TDClusterImp::CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const {
     if (options & kCopyOtherBooleans) {
-        // Those of the other style take other room, so the elements lie elsewhere in the destination.
+        // Booleans of the other style have another size: so elements have other offsets in the destination.
         const TDImpPtr target = OtherBooleansTD(TDImpPtr(const_cast<TDClusterImp*>(this)));
         if (!target) return kErrNoMemory;
         uint32_t index = 0;
@@ -299,7 +300,7 @@ MgErr TDClusterImp::CopyData(const void* source, void* destination, uint32_t opt
         return kErrNone;
     }
     return VisitData([&](const TDImp& element, uint32_t offset) -> MgErr {
-        if (element.IsBooleanU16()) {  // whose own copy is a new one
+        if (element.IsBooleanU16()) {  // such an element is copied by itself
             std::memmove(ValueAt(destination, offset), ValueAt(source, offset), sizeof(uint16_t));
             return kErrNone;
         }
@@ -355,12 +356,12 @@ void TDClusterImp::Dump(const char* prefix) const {
     TDMultiContainerImp::Dump(inner.c_str());
 }
 
-// Comparison with a set or a map is comparison with its saved form: a cluster of u32 count and array of items.
+// A set or a map is compared by its saved form: a cluster of a u32 count and an array of items.
 static uint32_t CmpWithCollection(const TDClusterImp& cluster, const TDImpPtr& collection, uint32_t options) {
     const TDImpPtr& items = cluster.EltAt(1);
     if (cluster.EltAt(0).TypeCode() != kTCUInt32 || !items.IsArrayBase()) return kTDDifferent;
     TDImpPtr item = collection.IsMapCollection() ? MapEntryClusterTD(collection) : GetEltTDRFromContainer(collection);
-    if (collection.IsSetCollection() && item.IsArrayBase())  // an array of arrays needs a cluster between them
+    if (collection.IsSetCollection() && item.IsArrayBase())  // arrays of arrays need a cluster in between
         item = (MakeClusterTD() << item.StrippedCopy()).Canonical();
     return CmpCollectionEltTD(GetEltTDRFromContainer(items), item, options);
 }
@@ -466,7 +467,7 @@ uint32_t FlatClusterSize(const TDImpPtr& cluster) {
     return cluster.IsCluster() && IsPlainNumericTD(cluster) ? cluster.DataSize() : 0;
 }
 
-// References to clusters.
+// Questions about types that may be clusters.
 
 TDRead<TDClusterImp> TDImpPtr::AsCluster() const {
     return TDRCluster(*this);

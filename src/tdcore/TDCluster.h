@@ -31,22 +31,23 @@ public:
     void Dump(const char* prefix) const override;
     uint32_t CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const override;
     bool IsCluster() const override { return true; }
-    bool IsNumericCluster() const override;  // also without elements
+    bool IsNumericCluster() const override;  // true without elements, too
     bool MatchesClusterShapeA() const override;
     bool MatchesClusterShapeB() const override;
     bool IsErrorCluster(bool lenient) const override;
     bool ContainsFlag13() const override;
     static bool IsKind(const TDImp& type) { return type.IsCluster(); }
 
-    // Where an element lies in a value; 0 when there is no such element.
+    // The offset of an element in a value; 0 for an unknown element.
     virtual uint32_t EltOffset(uint32_t index, const ITargetPlatformAlignment* layout) const;
     uint32_t EltOffsetByName(const char* name, const ITargetPlatformAlignment* layout) const;
     uint32_t CountEltsDeep() const;
-    const uint32_t* Offsets() const {  // of all elements; null while the cluster may change, and without elements
+    const uint32_t* Offsets() const {  // of all elements; null for an empty cluster, and while the cluster may change
         const uint32_t* known = __atomic_load_n(&m_offsets, __ATOMIC_ACQUIRE);
         return known && IsInterned() ? known : FindOffsets();
     }
-    bool IsSavedAsBytes() const;  // without handles, gaps and extended numbers: only the order of bytes can differ
+    // Without handles, gaps and extended numbers: saved values differ only in the order of bytes.
+    bool IsSavedAsBytes() const;
 
 private:
     enum Question : uint32_t;
@@ -59,21 +60,22 @@ private:
     int64_t SumOverRanges(void* begin, void* end, Visit visit) const;
     MgErr ConvertToArray(const TDImpPtr& arrayType, const void* source, void* destination, uint32_t options) const;
 
-    // What an interned cluster, which never changes, has worked out once. Several threads may do so at the same time.
-    mutable uint64_t m_alignment = 0;  // with kKnown
-    mutable uint32_t m_answers = 0;         // two bits for each question: asked before, yes
-    mutable uint32_t* m_offsets = nullptr;  // of the elements
+    // Results that an interned cluster, which never changes, computes once. Several threads may do so at the same time.
+    mutable uint64_t m_alignment = 0;  // with kKnown set
+    mutable uint32_t m_answers = 0;         // two bits for each question: it has been asked; the answer is yes
+    mutable uint32_t* m_offsets = nullptr;  // one for each element
 };
 
 using TDRCluster = TDRead<TDClusterImp>;
 
-void RegisterClusterFactory();  // when the type manager starts
+void RegisterClusterFactory();  // called when the type manager starts
 
 TDRCluster MakeClusterTDFromTD(const char* name = nullptr);      // interned, without elements
-TDWMultiContainer MakeClusterTDFromTD(const TDImpPtr& cluster);  // a copy to go on with; empty for null
+// A copy to which elements can be added; empty for null.
+TDWMultiContainer MakeClusterTDFromTD(const TDImpPtr& cluster);
 
 inline uint32_t CountClusterEltsDeep(const TDClusterImp& cluster) {
     return cluster.CountEltsDeep();
 }
-uint32_t FlatClusterSize(const TDImpPtr& cluster);  // of a cluster whose values are saved as their bytes; 0 for others
-bool IsPlainNumericTD(const TDImpPtr& type);        // a number but an extended one, or such a cluster
+uint32_t FlatClusterSize(const TDImpPtr& cluster);  // 0 for types whose values aren't saved as bytes
+bool IsPlainNumericTD(const TDImpPtr& type);        // true for numbers except extended ones, and for clusters of them

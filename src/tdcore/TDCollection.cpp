@@ -23,7 +23,7 @@ namespace {
 
 uint64_t UsableContext(uint64_t context) { return ~context ? context : 0; }
 
-// What sets and maps share. C is GSet or GMap; a value is a variable that points to one.
+// Common to sets and maps: C is GSet or GMap. A value is a variable with a pointer to one.
 template <class C>
 C*& Value(void* data) {
     return *static_cast<C**>(data);
@@ -40,7 +40,9 @@ uint64_t ContextOf(const TDImp& type, const C* value) {
 }
 
 GSet* NewCollection(const TDSetCollectionImp& type, uint64_t context) { return NewGSet(0, type.Elt(), context); }
-GMap* NewCollection(const TDMapCollectionImp& type, uint64_t context) { return NewGMap(0, type.Key(), type.Mapped(), context); }
+GMap* NewCollection(const TDMapCollectionImp& type, uint64_t context) {
+    return NewGMap(0, type.Key(), type.Mapped(), context);
+}
 uint32_t KindOf(const TDSetCollectionImp& type) { return ClassifyGSetKind(type.Elt()); }
 uint32_t KindOf(const TDMapCollectionImp& type) { return ClassifyGMapKind(type.Key(), type.Mapped()); }
 
@@ -82,10 +84,11 @@ size_t Write(QXDataWriter& writer, const void* data, size_t count, MgErr* status
     return writer.BytesWritten() - start;
 }
 
-// Skip(n) consumes elements that nobody wants; least is the smallest saved size of one, aside what it takes beside its value.
+// Skip(n) consumes elements that nobody wants; least is the smallest saved size of one, aside what it takes beside its
+// value.
 template <class C, class T, class Skip>
-size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr* status, size_t least, double aside, MgErr duplicates,
-            Skip skip) {
+size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr* status, size_t least, double aside,
+            MgErr duplicates, Skip skip) {
     if (*status) return 0;
     const size_t before = reader.BytesLeft();
     auto* values = static_cast<C**>(data);
@@ -111,14 +114,15 @@ size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr
                 values[i]->Clear();
             else
                 values[i] = NewCollection(type, context);
-            reader.SetStatus(values[i] ? values[i]->ReadElements(reader, static_cast<int32_t>(elements)) : MgErr{kErrNoMemory});
+            reader.SetStatus(values[i] ? values[i]->ReadElements(reader, static_cast<int32_t>(elements))
+                                       : MgErr{kErrNoMemory});
         }
     }
     *status = reader.Status();
     return before - std::min(before, reader.BytesLeft());
 }
 
-// Stored: the type that the destination has.
+// stored: the type of the destination.
 template <class C, class T>
 MgErr Copy(const T& type, const T& stored, const void* source, void* destination, uint64_t context) {
     const C* from = Value<C>(source);
@@ -127,7 +131,8 @@ MgErr Copy(const T& type, const T& stored, const void* source, void* destination
     const TDImpPtr self(const_cast<T*>(&type));
     const uint64_t sourceContext = ContextOf(type, from);
     const uint64_t destinationContext = context ? context : ContextOf(type, to);
-    if (from && sourceContext && destinationContext && sourceContext != destinationContext && self.ContainsVariantOrClass()) {
+    if (from && sourceContext && destinationContext && sourceContext != destinationContext &&
+        self.ContainsVariantOrClass()) {
         const TDImpPtr there = self.StrippedCopy();
         there.SetContextAll(destinationContext);
         return CopyDataByFlattening(self, source, there.Canonical(), destination);
@@ -148,7 +153,7 @@ MgErr Copy(const T& type, const T& stored, const void* source, void* destination
     return kErrNone;
 }
 
-// The cluster gets the count and an array with room for as many elements; store(iterator, element) fills one.
+// Writes the count, and an array with room for as many elements, into a cluster. store(iterator, element) fills in one.
 template <class C, class Store>
 MgErr Probe(const C* value, const TDImpPtr& clusterType, void* destination, Store store) {
     if (!clusterType.IsCluster()) {
@@ -156,7 +161,8 @@ MgErr Probe(const C* value, const TDImpPtr& clusterType, void* destination, Stor
         return kErrBadArg;
     }
     const TDImpPtr array = GetEltTDR(clusterType, 1);
-    if (clusterType.NumElts() != 2 || !array.IsArray() || array.NumDims() != 1 || GetEltTDR(clusterType, 0).DataSize() != 4)
+    if (clusterType.NumElts() != 2 || !array.IsArray() || array.NumDims() != 1 ||
+        GetEltTDR(clusterType, 0).DataSize() != 4)
         return kErrBadArg;
     const auto count = static_cast<int32_t>(value ? value->Size() : 0);
     std::memcpy(destination, &count, sizeof count);
@@ -172,7 +178,7 @@ MgErr Probe(const C* value, const TDImpPtr& clusterType, void* destination, Stor
     });
 }
 
-// Whether elements of one collection can be those of another. An empty one fits every type.
+// Whether elements of one collection fit another one. An empty collection fits every type.
 bool Fits(const TDImp& from, const TDImpPtr& to, bool empty) {
     return empty || !(from.CmpTD(*to, kCmpTellLosses | kCmpOfValues, 0) & kTDUnconvertible);
 }
@@ -187,12 +193,14 @@ TDImpPtr Make(const char* name, const Elements&... elements) {
 
 bool IsUsableElement(const TDImpPtr& element) { return element && !element.IsSubArrayOrSubString(); }
 
-uint32_t PointerSize(const ITargetPlatformAlignment* layout) { return layout ? layout->GetPointerSize() : uint32_t{sizeof(void*)}; }
+uint32_t PointerSize(const ITargetPlatformAlignment* layout) {
+    return layout ? layout->GetPointerSize() : uint32_t{sizeof(void*)};
+}
 
 }  // namespace
 
 uint32_t CmpCollectionEltTD(const TDImpPtr& a, const TDImpPtr& b, uint32_t options) {
-    // Elements are never converted, so what is only a difference of typedefs must be told from what is not.
+    // Elements are never converted. So a mere difference of type definitions must be distinguished from others.
     constexpr uint32_t kNeedsConversion = kTDLoses | kTDConverts | kTDLengthsDiffer | kTDTypedefsDiffer;
     const uint32_t result = a.CmpTD(b, (options | kCmpTypedefIs0x20 | kCmpInCollection) & ~kCmpPolymorphicUnitsMatch);
     if (result & kTDUnconvertible) return result;
@@ -211,32 +219,41 @@ TDImpPtr MapEntryClusterTD(const TDImpPtr& map) {
 uint64_t SetCollectionContext(const TDImpPtr& type, const GSet* value) { return ContextOf(*type, value); }
 uint64_t MapCollectionContext(const TDImpPtr& type, const GMap* value) { return ContextOf(*type, value); }
 
-#define TD_COLLECTION(name, C, code)                                                                                         \
-    TDImpPtr TD##name##CollectionImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TD##name##CollectionImp); }      \
-    TD_ACCEPT(TD##name##CollectionImp, name##Collection)                                                                    \
-    uint32_t TD##name##CollectionImp::VerifyData(const void* data) const { return Verify<C>(*this, data); }                 \
-    uint32_t TD##name##CollectionImp::DataSize(const ITargetPlatformAlignment* layout) const { return PointerSize(layout); } \
-    MgErr TD##name##CollectionImp::InflateDefData(void* data, bool initialised, bool, HandleAllocationInterface*) const {   \
-        return Inflate<C>(data, initialised);                                                                               \
-    }                                                                                                                       \
-    int64_t TD##name##CollectionImp::DeflateData(void* begin, void* end, bool dispose, HandleAllocationInterface*) const {  \
-        return Deflate<C>(begin, end, dispose);                                                                             \
-    }                                                                                                                       \
-    int64_t TD##name##CollectionImp::ShrinkData(void* begin, void* end, bool, HandleAllocationInterface*) const {           \
-        return Deflate<C>(begin, end, true);                                                                                \
-    }                                                                                                                       \
-    size_t TD##name##CollectionImp::FlatDataSize(QXDataWriter& writer, const void* data) const {                            \
-        return 4 + (data && Value<C>(data) ? Value<C>(data)->FlatElementsSize(writer) : 0);                                 \
-    }                                                                                                                       \
-    size_t TD##name##CollectionImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {  \
-        return Write<C>(writer, data, count, status);                                                                       \
-    }                                                                                                                       \
-    MgErr TD##name##CollectionImp::CopyData(const void* source, void* destination, uint32_t, uint64_t context) const {      \
-        return Copy<C>(*this, *this, source, destination, context);                                                              \
-    }                                                                                                                       \
-    MgErr TD##name##CollectionImp::ResetToDefaultData(void* data) const {                                                   \
-        if (Value<C>(data)) Value<C>(data)->Clear();                                                                        \
-        return kErrNone;                                                                                                    \
+#define TD_COLLECTION(name, C, code)                                                                                   \
+    TDImpPtr TD##name##CollectionImp::MakeNew() const {                                                                \
+        return TDImpPtr(new (std::nothrow) TD##name##CollectionImp);                                                   \
+    }                                                                                                                  \
+    TD_ACCEPT(TD##name##CollectionImp, name##Collection)                                                               \
+    uint32_t TD##name##CollectionImp::VerifyData(const void* data) const {                                             \
+        return Verify<C>(*this, data);                                                                                 \
+    }                                                                                                                  \
+    uint32_t TD##name##CollectionImp::DataSize(const ITargetPlatformAlignment* layout) const {                         \
+        return PointerSize(layout);                                                                                    \
+    }                                                                                                                  \
+    MgErr TD##name##CollectionImp::InflateDefData(void* data, bool initialised, bool, HandleAllocationInterface*)      \
+        const {                                                                                                        \
+        return Inflate<C>(data, initialised);                                                                          \
+    }                                                                                                                  \
+    int64_t TD##name##CollectionImp::DeflateData(void* begin, void* end, bool dispose, HandleAllocationInterface*)     \
+        const {                                                                                                        \
+        return Deflate<C>(begin, end, dispose);                                                                        \
+    }                                                                                                                  \
+    int64_t TD##name##CollectionImp::ShrinkData(void* begin, void* end, bool, HandleAllocationInterface*) const {      \
+        return Deflate<C>(begin, end, true);                                                                           \
+    }                                                                                                                  \
+    size_t TD##name##CollectionImp::FlatDataSize(QXDataWriter& writer, const void* data) const {                       \
+        return 4 + (data && Value<C>(data) ? Value<C>(data)->FlatElementsSize(writer) : 0);                            \
+    }                                                                                                                  \
+    size_t TD##name##CollectionImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status)     \
+        const {                                                                                                        \
+        return Write<C>(writer, data, count, status);                                                                  \
+    }                                                                                                                  \
+    MgErr TD##name##CollectionImp::CopyData(const void* source, void* destination, uint32_t, uint64_t context) const { \
+        return Copy<C>(*this, *this, source, destination, context);                                                    \
+    }                                                                                                                  \
+    MgErr TD##name##CollectionImp::ResetToDefaultData(void* data) const {                                              \
+        if (Value<C>(data)) Value<C>(data)->Clear();                                                                   \
+        return kErrNone;                                                                                               \
     }
 TD_COLLECTION(Set, GSet, kTCSet)
 TD_COLLECTION(Map, GMap, kTCMap)
@@ -292,7 +309,9 @@ MgErr TDMapCollectionImp::CopyDataConvertCore(const TDImpPtr& destinationType, c
         return Probe(map, destinationType, destination, [&](GIterator at, const TDImpPtr& entry, uint8_t* place) {
             if (entry.NumElts() != 2) return MgErr{kErrBadArg};
             const MgErr err = Key().CopyDataConvert(GetEltTDR(entry, 0), map->IterKey(at), place, options);
-            return err ? err : Mapped().CopyDataConvert(GetEltTDR(entry, 1), map->IterValue(at), place + entry.EltOffset(1), options);
+            return err ? err
+                       : Mapped().CopyDataConvert(GetEltTDR(entry, 1), map->IterValue(at), place + entry.EltOffset(1),
+                                                  options);
         });
     }
     if (!destinationType.IsMapCollection() || NumElts() != 2 || destinationType.NumElts() != 2) return kErrBadArg;

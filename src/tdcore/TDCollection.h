@@ -32,7 +32,7 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsSetCollection(); }
 };
 
-class TDMapCollectionImp final : public TDMultiContainerImp {  // its elements: the types of keys and of values
+class TDMapCollectionImp final : public TDMultiContainerImp {  // its elements are the types of keys and values
 public:
     using TDMultiContainerImp::TDMultiContainerImp;
     uint32_t ComputeHash() const override;
@@ -63,23 +63,23 @@ public:
     const TDImpPtr& Mapped() const { return EltAt(1); }
 };
 
-void RegisterCollectionFactories();  // when the type manager starts
+void RegisterCollectionFactories();  // called when the type manager starts
 
-// Interned types; null when an element type is missing or a view. Name may be null.
+// Interned types; null when an element type is missing or is a view. name may be null.
 TDImpPtr MakeSetTD(const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr MakeMapTD(const TDImpPtr& key, const TDImpPtr& value, const char* name = nullptr);
-// Writable ones, whose element types may still be missing.
+// Writable types. Their element types may be added later.
 TDImpPtr NewSetTD(const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr NewMapTD(const TDImpPtr& key, const TDImpPtr& value, const char* name = nullptr);
-const TDImpPtr& GetSetTDR();  // of void
-const TDImpPtr& GetMapTDR();  // of void to void
+const TDImpPtr& GetSetTDR();  // a set of void
+const TDImpPtr& GetMapTDR();  // a map from void to void
 MgErr SetMapKeyTD(const TDImpPtr& map, const TDImpPtr& key);
 MgErr SetMapValueTD(const TDImpPtr& map, const TDImpPtr& value);
 
-// Which context the elements of a value have: its own, else the first inside the type; 0 for none.
+// The context of a value's elements: that of the collection, or else the first one in its type; 0 for none.
 uint64_t SetCollectionContext(const TDImpPtr& type, const GSet* value);
 uint64_t MapCollectionContext(const TDImpPtr& type, const GMap* value);
 
-// The comparison of the types of two collections' elements: 0 when values may go from one to the other.
+// Compares the element types of two collections. 0: elements can be copied.
 uint32_t CmpCollectionEltTD(const TDImpPtr& a, const TDImpPtr& b, uint32_t options);
-TDImpPtr MapEntryClusterTD(const TDImpPtr& map);  // the interned cluster of key and value
+TDImpPtr MapEntryClusterTD(const TDImpPtr& map);  // the interned cluster of a key and a value

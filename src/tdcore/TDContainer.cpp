@@ -11,13 +11,13 @@
 
 namespace {
 
-// Adds the records that the writer does not hold yet.
+// Writes the records of the element's type, unless the writer has them.
 MgErr FlattenElement(const TDImpPtr& element, TDDataWriter& writer) {
     int32_t index;
     return element ? element.FlattenTD(writer, &index) : MgErr{kErrGeneric};
 }
 
-// The converted element in *result, when it changed.
+// Converts the element. *result is the new type, if anything has changed.
 bool ConvertElement(const TDImpPtr& element, bool toOld, TDImpPtr* result) {
     if (!element) return false;
     if (element->IsInterned()) {
@@ -59,7 +59,9 @@ TD_ACCEPT(TDContainerImp, Container)
 TD_ACCEPT(TDSingleContainerImp, SingleContainer)
 TD_ACCEPT(TDMultiContainerImp, MultiContainer)
 
-uint32_t TDSingleContainerImp::ComputeHash() const { return TDImp::ComputeHash() + (m_element ? m_element->Hash() : 0); }
+uint32_t TDSingleContainerImp::ComputeHash() const {
+    return TDImp::ComputeHash() + (m_element ? m_element->Hash() : 0);
+}
 
 MgErr TDSingleContainerImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     if (m_element)
@@ -133,7 +135,7 @@ int32_t TDSingleContainerImp::VisitElts(TDVisitProc visit, void* argument, TDDes
                                         TDImpPtr* replacement) {
     int32_t result;
     if (!VisitSelf(visit, argument, descend, replacement, &result) || !m_element) return result;
-    const TDImpPtr element = m_element;  // the visit may change this container
+    const TDImpPtr element = m_element;  // a copy, since the visitor may change this container
     TDImpPtr other;
     result = element->VisitElts(visit, argument, descend, &other);
     if (other) SetEltTD(other);
@@ -160,7 +162,7 @@ MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& element) {
 
 uint32_t TDMultiContainerImp::ComputeHash() const {
     uint32_t hash = TDImp::ComputeHash();
-    // The position enters the hash, from 1 on: the same elements in another order are another type.
+    // The position counts, too: the same elements in another order are another type.
     for (uint32_t i = 0; i < NumElts(); i++) hash = RotateLeft32(m_elements[i]->Hash() + hash, i + 1);
     return hash;
 }
@@ -215,7 +217,7 @@ MgErr TDMultiContainerImp::ReadTDBody(TDDataReader& reader) {
     ClearHash();
     const int32_t count = reader.ReadVariableSizeField();
     if (const MgErr err = reader.Status()) return err;
-    if (static_cast<size_t>(count) > reader.BytesLeft() / 2) return kErrPastEnd;  // an index takes at least 2 bytes
+    if (static_cast<size_t>(count) > reader.BytesLeft() / 2) return kErrPastEnd;  // each index takes at least 2 bytes
     if (const MgErr err = ReserveElts(count)) return err;
     for (int32_t i = 0; i < count; i++)
         if (const MgErr err = AppendEltTD(reader.ReadEltTD())) return err;
@@ -271,7 +273,7 @@ int32_t TDMultiContainerImp::VisitElts(TDVisitProc visit, void* argument, TDDesc
     int32_t result;
     if (!VisitSelf(visit, argument, descend, replacement, &result)) return result;
     for (uint32_t i = 0; i < NumElts(); i++) {
-        const TDImpPtr element = m_elements[i];  // the visit may change this container
+        const TDImpPtr element = m_elements[i];  // a copy, since the visitor may change this container
         TDImpPtr other;
         result = element->VisitElts(visit, argument, descend, &other);
         if (other) ReplaceEltTD(other, i);

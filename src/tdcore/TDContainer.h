@@ -1,21 +1,21 @@
-// Types made of other types: of exactly one (arrays, blocks, sets), or of an ordered list (clusters, functions, maps).
-// An element is either interned, and then shared, or a writable descriptor that this container alone holds.
+// Types that contain other types: a single one (arrays, blocks, sets), or a list (clusters, functions, maps). An
+// element is either interned and shared, or a writable descriptor that belongs to this container.
 #pragma once
 #include <vector>
 
 #include "tdcore/TDImpPtr.h"
 
-// No value is larger. Counts from a file may ask for more: such sizes are one more than this.
+// The limit for the size of values. Files may contain larger counts: such values get this size plus one.
 constexpr uint32_t kMostValueSize = 0x7FFFFFFF;
 constexpr uint32_t ClampValueSize(uint64_t size) {
     return size > kMostValueSize ? kMostValueSize + 1 : static_cast<uint32_t>(size);
 }
 
-// What lies at an offset in a value.
+// The address at an offset in a value.
 inline const uint8_t* ValueAt(const void* data, size_t offset) { return static_cast<const uint8_t*>(data) + offset; }
 inline uint8_t* ValueAt(void* data, size_t offset) { return static_cast<uint8_t*>(data) + offset; }
 
-// For VerifyData: reports the problem of the value that lies at the offset, and answers it.
+// For VerifyData: reports a problem of the value at the offset, and answers it.
 uint32_t ReportEltProblem(const TDImp& container, uint32_t problem, const void* data, uint64_t offset);
 
 class TDContainerImp : public TDImp {
@@ -29,7 +29,8 @@ public:
 class TDSingleContainerImp : public TDContainerImp {
 public:
     TDSingleContainerImp() = default;
-    explicit TDSingleContainerImp(const TDImpPtr& element) : m_element(element) {}  // shares it, interned or not
+    // Shares the element, interned or not.
+    explicit TDSingleContainerImp(const TDImpPtr& element) : m_element(element) {}
     TDSingleContainerImp(const TDImpPtr& element, const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr)
         : TDContainerImp(name, typedefAttr), m_element(element) {}
 
@@ -50,7 +51,7 @@ public:
     bool IsSingleContainer() const override { return true; }
     int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement) override;
 
-    MgErr SetEltTD(const TDImpPtr& element);  // shares an interned type, copies a writable one
+    MgErr SetEltTD(const TDImpPtr& element);  // shares an interned type, and copies a writable one
     const TDImpPtr& Elt() const { return m_element; }
     static bool IsKind(const TDImp& type) { return type.IsSingleContainer(); }
 
@@ -82,7 +83,7 @@ public:
     bool IsMultiContainer() const override { return true; }
     int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement) override;
 
-    // 1 for a null element or an index out of range, 2 when a copy runs out of memory. On a failure nothing changes.
+    // 1 for a null element or an index out of range, 2 when memory runs out. After a failure nothing has changed.
     virtual MgErr AppendEltTD(const TDImpPtr& element);
     virtual MgErr InsertEltTD(const TDImpPtr& element, uint32_t index);
     virtual MgErr ReplaceEltTD(const TDImpPtr& element, uint32_t index);
@@ -91,7 +92,7 @@ public:
 
     uint32_t NumElts() const { return static_cast<uint32_t>(m_elements.size()); }
     const std::vector<TDImpPtr>& Elts() const { return m_elements; }
-    const TDImpPtr& EltAt(uint32_t index) const;  // null out of range
+    const TDImpPtr& EltAt(uint32_t index) const;  // null for an index out of range
     int32_t FindEltByName(const char* name) const;
     MgErr ReserveElts(uint32_t count);
     static bool IsKind(const TDImp& type) { return type.IsMultiContainer(); }
@@ -106,21 +107,22 @@ using TDRMultiContainer = TDRead<TDMultiContainerImp>;
 using TDWContainer = TDWrite<TDContainerImp>;
 using TDWSingleContainer = TDWrite<TDSingleContainerImp>;
 
-// The element types as the container holds them; null when there is none.
+// The element types in the container's own form; null for none.
 const TDImpPtr& GetEltTDRFromContainer(const TDImpPtr& container);
 const TDImpPtr& GetEltTDR(const TDImpPtr& container, uint32_t index);
 
-// For all that holds a type, refnum ids included. Equality of held types: interned ones are equal only when they are the
-// same, which spares the look inside.
+// For everything that holds a type, refnum ids included. Interned types are equal only if they are the same object, so
+// that they need no comparison.
 bool IsSameTD(const TDImpPtr& a, const TDImpPtr& b);
-// What the holder keeps: an interned type is shared, a writable one copied
-// (null when memory runs out).
+// Answers the type in the form in which a holder keeps it: an interned type is shared, a writable one is copied (null
+// when memory runs out).
 TDImpPtr ShareOrCopyTD(const TDImpPtr& type);
-// Adds the type's record, when the writer does not hold it yet, and the field for its index.
+// Writes the type's record, unless the writer has it, and adds the size of its index.
 MgErr SizeHeldTD(const TDImpPtr& type, TDDataWriter& writer, size_t* size);
-void DumpHeldTD(const TDImpPtr& type, const char* prefix);  // null as well
+void DumpHeldTD(const TDImpPtr& type, const char* prefix);  // accepts null
 
-// Builds a container element by element: builder << a << b. A failure is reported, and the rest of the chain with it.
+// Builds a container element by element: builder << a << b. After a reported failure the rest of the chain does
+// nothing.
 class TDWMultiContainer : public TDWrite<TDMultiContainerImp> {
 public:
     using TDWrite::TDWrite;

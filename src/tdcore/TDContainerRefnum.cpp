@@ -20,7 +20,7 @@ MgErr TDContainerRefnumImp::SetElementTD(const TDImpPtr& element) {
     return static_cast<TDContainerOMIdBaseImp*>(id)->SetElementTD(element);
 }
 
-// How the element compares when both belong to one context: classes are told apart by theirs.
+// Compares the element types as if both belonged to one context, since classes of different contexts differ.
 static uint32_t CompareInContext(const TDImpPtr& element, const TDImpPtr& other, uint32_t options) {
     if (element->GetContext() == other->GetContext()) return kTDRefnumKindsDiffer;
     const TDImpPtr copy = other.StrippedCopy();
@@ -102,7 +102,8 @@ MgErr TDDataValueRefnumImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32
 }
 
 bool TDDataValueRefnumImp::IsEqual(const TDImp& other) const {
-    return TDContainerRefnumImp::IsEqual(other) && m_external == static_cast<const TDDataValueRefnumImp&>(other).m_external;
+    return TDContainerRefnumImp::IsEqual(other) &&
+           m_external == static_cast<const TDDataValueRefnumImp&>(other).m_external;
 }
 
 void TDDataValueRefnumImp::MemberCheckOut(TDImp& target) const {
@@ -132,7 +133,8 @@ void TDDataValueRefnumImp::Dump(const char* prefix) const {
 
 uint32_t TDDataValueRefnumImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const {
     const uint32_t result = TDContainerRefnumImp::CmpTD(other, options, bits);
-    const bool same = other.IsDataValueRefnum() && m_external == static_cast<const TDDataValueRefnumImp&>(other).m_external;
+    const bool same =
+        other.IsDataValueRefnum() && m_external == static_cast<const TDDataValueRefnumImp&>(other).m_external;
     return same ? result : result | kTDDifferent;
 }
 

@@ -1,31 +1,32 @@
-// Refnums whose objects hold typed values, such as queues. Their ids are TDContainerOMIdBaseImp.
+// Refnums whose objects hold typed values, such as queues. Their ids are of the class TDContainerOMIdBaseImp.
 #pragma once
 #include "tdcore/TDRefnumImp.h"
 
 class TDContainerRefnumImp : public TDRefnumImp {
 public:
     using TDRefnumImp::TDRefnumImp;
-    bool IsValid() const override;  // as the element type is; false without one
+    bool IsValid() const override;  // whether the element type exists and is valid
     void Accept(ITDVisitor& visitor) override;
     bool IsContainerRefnum() const override { return true; }
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
 
-    const TDImpPtr& ElementTD() const;            // null when there is none
-    MgErr SetElementTD(const TDImpPtr& element);  // shares an interned type, copies a writable one
+    const TDImpPtr& ElementTD() const;            // null for none
+    MgErr SetElementTD(const TDImpPtr& element);  // shares an interned type, and copies a writable one
     static bool IsKind(const TDImp& type) { return type.IsContainerRefnum(); }
 };
 
 const TDImpPtr& RefnumEltTD(const TDImpPtr& type);                  // null for any other type
-MgErr SetRefnumEltTD(const TDImpPtr& type, const TDImpPtr& element);  // 42 for a type that is not a writable one of these
+MgErr SetRefnumEltTD(const TDImpPtr& type,
+                     const TDImpPtr& element);  // 42 unless the type is a writable refnum of these kinds
 
-// Files of records of one type.
+// Files with records of one type.
 class TDDataLogRefnumImp final : public TDRefnumOfKind<TDDataLogRefnumImp, TDContainerRefnumImp> {
     TD_REFNUM_KIND(DataLog, "datalog refnum", IsDataLogRefnum)
-    bool ConvertBooleanKind(TDImpPtr* result, bool toOld) override;  // in the record type
+    bool ConvertBooleanKind(TDImpPtr* result, bool toOld) override;  // converts the record type
     bool DataLogRefnumQuery() const override { return ElementTD().IsValid(); }
 };
 
-// Refnums of objects that are known by a name, which is what their values become as strings.
+// Refnums of objects with a name. Converted to strings, their values become that name.
 class TDNamedSyncRefnumImp : public TDContainerRefnumImp {
 public:
     using TDContainerRefnumImp::TDContainerRefnumImp;
@@ -51,7 +52,8 @@ class TDFIFORefnumImp final : public TDRefnumOfKind<TDFIFORefnumImp, TDContainer
     bool IsSyncRefnum() const override { return true; }
 };
 
-// References to values. External ones refer to data that the engine does not own. Body: that of refnums | u8 external.
+// References to values. External ones refer to data that the engine doesn't own. Saved body: as for refnums | u8
+// external.
 class TDDataValueRefnumImp final : public TDRefnumOfKind<TDDataValueRefnumImp, TDContainerRefnumImp> {
     TD_REFNUM_KIND(DataValue, "Data Value refnum", IsDataValueRefnum)
     uint32_t ComputeHash() const override;
@@ -66,13 +68,13 @@ class TDDataValueRefnumImp final : public TDRefnumOfKind<TDDataValueRefnumImp, T
     int32_t Compare(const TDImp& other) const override;
     bool IsSyncRefnum() const override { return true; }
 
-    bool IsExternal() const { return m_external; }  // only a saved record says so
+    bool IsExternal() const { return m_external; }  // true only in types from saved records
 
 private:
     bool m_external = false;
 };
 
-// Objects of a program: applications, VIs, controls and others. TDQXObjOMIdImp says more of their classes.
+// Objects of a program: applications, VIs, controls and others. TDQXObjOMIdImp describes their classes.
 class TDQXObjRefnumImp final : public TDRefnumOfKind<TDQXObjRefnumImp, TDContainerRefnumImp> {
     TD_REFNUM_KIND(QXObj, "QX object refnum", IsQXObjRefnum)
     static TDOMIdImpPtr DefaultOMId();
@@ -92,26 +94,29 @@ class TDQXObjRefnumImp final : public TDRefnumOfKind<TDQXObjRefnumImp, TDContain
     bool QXObjRefnumTailQuery() const { return OMId() && OMId()->IsKindOfClass91(); }
 };
 
-void RegisterContainerRefnumFactories();  // RegisterRefnumFactories calls it
+void RegisterContainerRefnumFactories();  // called by RegisterRefnumFactories
 
-// The TDW forms, and WithType, answer a new writable type, the others an interned one. Null when memory runs out.
-TDImpPtr MakeContainerRefnumTDW(uint16_t kind, const TDImpPtr& element);  // of any kind but objects; element may be null
+// Functions with TDW or WithType in their names answer a new writable type, the others an interned one. Null when
+// memory runs out.
+TDImpPtr MakeContainerRefnumTDW(uint16_t kind,
+                                const TDImpPtr& element);  // any kind except objects; element may be null
 TDImpPtr MakeDataLogRefnumTD(const TDImpPtr& record);
 TDImpPtr MakeDataLogRefnumTDW(const TDImpPtr& record);
 TDImpPtr MakeUserEventRefnumTD(const TDImpPtr& eventData);
-TDImpPtr MakeQXObjRefnumTD();  // of the class of all objects
+TDImpPtr MakeQXObjRefnumTD();  // for the class of all objects
 TDImpPtr MakeQXObjRefnumTDW(uint16_t classId);
-TDImpPtr MakeQXObjRefnumTDWithType(uint16_t classId, const TDImpPtr& type, const char* name);  // void: no type
+TDImpPtr MakeQXObjRefnumTDWithType(uint16_t classId, const TDImpPtr& type, const char* name);  // type void: none
 
 TDRead<TDQXObjRefnumImp> CanonicalQXObjRefnumTDR(const TDImpPtr& type);      // null for any other type
-TDWrite<TDDataLogRefnumImp> WritableDataLogRefnumCopy(const TDImpPtr& type);  // a new one; null for any other type
-TDOMIdRead<TDOMIdImp> GetOMIdTDR(const TDImpPtr& type);                      // null when there is none
-TDOMIdWrite<TDOMIdImp> GetOMIdTDW(const TDImpPtr& type);                     // null for a shared one as well
+TDWrite<TDDataLogRefnumImp> WritableDataLogRefnumCopy(const TDImpPtr& type);  // a new type; null for any other type
+TDOMIdRead<TDOMIdImp> GetOMIdTDR(const TDImpPtr& type);                      // null for none
+TDOMIdWrite<TDOMIdImp> GetOMIdTDW(const TDImpPtr& type);                     // null for none, and for a shared id
 
-// The application context in which values become names on this thread; 0 when none is set. Queues and notifiers of other
-// contexts have no name there, so whoever makes texts for people sets that of the program whose values they are.
+// The application context in which this thread converts refnums to names; 0 for none. Queues and notifiers of other
+// contexts have no name there. So code that makes texts for people sets the context of the program to which the values
+// belong.
 uint64_t GetRefnumConversionContext();
-class RefnumConversionContext {  // for as long as it lives
+class RefnumConversionContext {  // sets the context while it exists
 public:
     explicit RefnumConversionContext(uint64_t context);
     ~RefnumConversionContext();

@@ -16,7 +16,7 @@ constexpr int32_t kVariable = -1;
 constexpr char kTooSmall[] =
     "Preallocated string exists whose type thinks it needs more memory than what is preallocated.";
 
-// The product of the sizes; false when one is negative or the product leaves 64 bits.
+// Multiplies the sizes. False for a negative size, or a product beyond 64 bits.
 template <class Size>
 bool Product(int32_t nDims, Size size, int64_t* product) {
     *product = 1;
@@ -43,7 +43,7 @@ int64_t Elements(int32_t nDims, Size size, int32_t* overflow) {
     return product;
 }
 
-// The common part of the copies into strings of bounded or fixed length, which have room for it.
+// The common part of copying into strings of bounded or fixed length, which have enough room.
 MgErr FillBounded(LStr& text, const void* bytes, int32_t count, int32_t sizeWord) {
     const int32_t limit = sizeWord & 0x7FFFFFFF;
     const int32_t copied = std::min(limit, std::max(count, 0));
@@ -68,7 +68,7 @@ UHandle* Untyped(LStrHandle* variable) { return reinterpret_cast<UHandle*>(varia
 
 MgErr SetText(LStrHandle* destination, const void* bytes, int32_t count) {
     if (*destination && (**destination)->cnt == count) {
-        // The block fits already.
+        // The block has the right size already.
     } else if (const MgErr err = DSSetHandleSizeOrNewHandle(Untyped(destination), count + kLStrHeader)) {
         return err;
     }
@@ -117,7 +117,7 @@ size_t LeastSavedSize(const TDImpPtr& type, const QXDataReader& reader) {
 }
 
 void LayOutRows(const int32_t* sizes, int32_t nDims, size_t elementSize, SubArrayDim* dims) {
-    uint64_t stride = elementSize;  // wraps only where the array is empty
+    uint64_t stride = elementSize;  // may wrap, but only for an empty array
     for (int32_t i = nDims; i-- > 0; stride *= static_cast<uint64_t>(dims[i].size))
         dims[i] = {sizes[i], static_cast<int64_t>(stride)};
 }
@@ -158,7 +158,7 @@ MgErr CopySString(const SubStringRec* source, LStrHandle* destination) {
     if (!*destination) return count ? SetText(destination, source->data, count) : MgErr{kErrNone};
     LStr* text = **destination;
     if (count && source->data >= text->str && source->data < text->str + text->cnt) {
-        // A view of the destination itself: its bytes move before the block shrinks.
+        // For a view of the destination itself, the bytes are moved before the block shrinks.
         if (count > text->cnt - (source->data - text->str)) return kErrBadArg;
         std::memmove(text->str, source->data, count);
         text->cnt = count;
@@ -215,6 +215,8 @@ const uint8_t* GetNumericSizeIndexTable() {
     return kRanks;
 }
 
-// Every allocation interface works on the one zone that there is.
+// The interface isn't needed: there is only one zone.
 MgErr DisposeValueHandle(HandleAllocationInterface*, UHandle handle) { return DSDisposeHandle(handle); }
-MgErr ResizeValueHandle(HandleAllocationInterface*, UHandle handle, size_t size) { return DSSetHandleSize(handle, size); }
+MgErr ResizeValueHandle(HandleAllocationInterface*, UHandle handle, size_t size) {
+    return DSSetHandleSize(handle, size);
+}

@@ -21,15 +21,20 @@
 
 namespace {
 
-// What the handle or object that a value has is; 0 for values that are nothing but bytes. Pictures and tags are texts.
+// The type code of the handle or object in a value; 0 for values that are only bytes. Pictures and tags count as texts.
 uint16_t KindOfHandle(const TDImpPtr& type) {
     const uint16_t code = type.ShapeCode() ? type.TypeCode() : uint16_t{0};
     return code == kTCPict || code == kTCTag ? uint16_t{kTCString} : code;
 }
 
-// Large blocks start on boundaries that suit vector instructions and pages.
+// Large blocks begin at boundaries that suit vector instructions and pages.
 size_t BlockAlignment(size_t bytes) {
-    return bytes < 1 << 10 ? 8 : bytes < 1 << 14 ? 32 : bytes < 1 << 16 ? 64 : bytes < 1 << 18 ? 256 : bytes < 1 << 20 ? 1024 : 4096;
+    return bytes < 1 << 10   ? 8
+           : bytes < 1 << 14 ? 32
+           : bytes < 1 << 16 ? 64
+           : bytes < 1 << 18 ? 256
+           : bytes < 1 << 20 ? 1024
+                             : 4096;
 }
 
 }  // namespace
@@ -96,7 +101,9 @@ uint64_t FixedArrayEltCount(const TDImpPtr& array) {
     }
     uint64_t count = 1;
     for (const int32_t code : static_cast<const TDArrayBaseImp*>(array.Get())->Dims())
-        if (!TDArrayBaseImp::IsFixed(code) || __builtin_mul_overflow(count, uint64_t(TDArrayBaseImp::Limit(code)), &count)) return 0;
+        if (!TDArrayBaseImp::IsFixed(code) ||
+            __builtin_mul_overflow(count, uint64_t(TDArrayBaseImp::Limit(code)), &count))
+            return 0;
     return count;
 }
 
@@ -105,12 +112,12 @@ bool HasSameLayout(const TDImpPtr& a, const TDImpPtr& b) {
     if (a.IsMeasureData() && b.IsMeasureData() && MeasureDataKind(a) == MeasureDataKind(b)) return true;
     if (a.IsMeasureData()) return HasSameLayout(MeasureElementTD(a), b);
     if (b.IsMeasureData()) return HasSameLayout(a, MeasureElementTD(b));
-    if (a.IsCluster() != b.IsCluster()) {  // dynamic data are a cluster of one array
+    if (a.IsCluster() != b.IsCluster()) {  // dynamic data are a cluster with one array
         const TDImpPtr &cluster = a.IsCluster() ? a : b, &other = a.IsCluster() ? b : a;
         return cluster.NumElts() == 1 && HasSameLayout(GetEltTDR(cluster, 0), other);
     }
     if (a.DataSize() != b.DataSize() || KindOfHandle(a) != KindOfHandle(b) || a.NumDims() != b.NumDims()) return false;
-    if (a.IsMultiContainer()) {  // maps have no offsets
+    if (a.IsMultiContainer()) {  // maps have no element offsets
         if (a.NumElts() != b.NumElts()) return false;
         for (uint32_t i = 0; i < a.NumElts(); i++)
             if (a.EltOffset(i) != b.EltOffset(i) || !HasSameLayout(GetEltTDR(a, i), GetEltTDR(b, i))) return false;
@@ -134,7 +141,8 @@ double RoomForDefault(const TDImpPtr& type) {
         room += type.RepeatCount() * RoomSetAside(GetEltTDRFromContainer(type));
     } else if (HasBoundedSize(type) && type.IsArrayBase()) {
         double elements = RoomForDefault(GetEltTDRFromContainer(type));
-        for (const int32_t code : static_cast<const TDArrayBaseImp&>(*type).Dims()) elements *= TDArrayBaseImp::Limit(code);
+        for (const int32_t code : static_cast<const TDArrayBaseImp&>(*type).Dims())
+            elements *= TDArrayBaseImp::Limit(code);
         room += elements;
     } else if (HasBoundedSize(type)) {
         room += static_cast<const TDStringBaseImp&>(*type).LengthLimit();
@@ -143,8 +151,8 @@ double RoomForDefault(const TDImpPtr& type) {
 }
 
 bool NeedsInflateForArrayElts(const TDImpPtr& element) {
-    if (!element.ShapeCode()) return false;  // plain data are zeros
-    if (HasBoundedSize(element)) return true;  // it has a block from the start
+    if (!element.ShapeCode()) return false;  // the default value consists of zeros
+    if (HasBoundedSize(element)) return true;  // the value has a block from the start
     if (element.IsCluster() || element.IsRepeatedBlock()) {
         const auto inner = [](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; };
         if (element.Traverse(inner, [](const TDImpPtr&) { return true; })) return true;
@@ -188,13 +196,14 @@ MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, si
         if (const MgErr err = DSSetAlignedHandleSize(*array, total, BlockAlignment(total), header)) return err;
         std::memset(**array + header + before * size, 0, (after - before) * size);
     }
-    return NeedsInflateForArrayElts(element) ? InflateArrayElts(element, array, header, before, after, made) : MgErr{kErrNone};
+    return NeedsInflateForArrayElts(element) ? InflateArrayElts(element, array, header, before, after, made)
+                                             : MgErr{kErrNone};
 }
 
-// What loops do most: a vector of numbers gets longer and has room. Else false.
+// A fast path for the most frequent call: a vector of numbers gets longer, and has room. False in all other cases.
 static bool AddNumbers(const TDImpPtr& element, UHandle array, int64_t count) {
     const uint16_t code = element.BasicNumericCode();
-    if (!code || code > kTCFloat64) return false;  // the others are not aligned by their size
+    if (!code || code > kTCFloat64) return false;  // the other numbers aren't aligned to their size
     const int64_t before = *reinterpret_cast<const int32_t*>(*array), size = element.DataSize(),
                   header = size < 4 ? 4 : size;
     if (before < 0 || count <= before || count > INT32_MAX) return false;
@@ -231,8 +240,8 @@ MgErr SetArraySizeLike(const TDImpPtr& element, UHandle* array, UHandle other) {
     return SetArraySize(element, array, count);
 }
 
-void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination,
-                         uint32_t options) {
+void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType,
+                         void* destination, uint32_t options) {
     const uint16_t from = sourceType.BasicNumericCode(), to = destinationType.BasicNumericCode();
     if (from && to) return ConvertNum(from, source, to, destination);
     if (!sourceType.IsNumeric() || !destinationType.IsNumeric()) return;
@@ -292,7 +301,9 @@ bool ConvertBooleanStyleInPlace(TDImpPtr& type, bool toOld) {
 
 TDImpPtr OtherBooleansTD(const TDImpPtr& type) {
     const auto isBoolean = [](const TDImpPtr& node) { return node.IsBoolean() || node.IsBooleanU16(); };
-    const auto descend = [](const TDImpPtr& node) { return !node.IsRefnum() && !node.IsCollection(); };  // values of their own
+    const auto descend = [](const TDImpPtr& node) {
+        return !node.IsRefnum() && !node.IsCollection();
+    };  // these have values of their own
     if (!type.Traverse([&](const TDImpPtr& node) { return int32_t{isBoolean(node)}; }, descend)) return type;
     TDImpPtr other = type.StrippedCopy();
     bool complete = static_cast<bool>(other);

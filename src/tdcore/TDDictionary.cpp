@@ -10,13 +10,14 @@ TDDictionary::~TDDictionary() {
     ReleaseStaticTDRs();
     try {
         TDDictionary::Clear();
-    } catch (const std::bad_alloc&) {  // all entries go anyway; only who still holds one can't change it
+    // All entries are dropped anyway; types that are still held just stay unchangeable.
+    } catch (const std::bad_alloc&) {
     }
 }
 
 void TDDictionary::Clear() {
     Remove([](const TDImpPtr& reference) {
-        if (reference->RefCount() > 1) {  // who holds it may change it from now on
+        if (reference->RefCount() > 1) {  // its holder may change it from now on
             reference->m_flags &= ~kTDInterned;
             reference->m_knownSize = 0;
         }
@@ -31,7 +32,7 @@ void TDDictionary::Purge() {
 
 TDImpPtr TDDictionary::Intern(const TDImp& type) {
     if (TDImpPtr found = Find(type)) return found;
-    // The copy is made without the lock: its elements and attributes are interned meanwhile.
+    // The copy is made without the lock, since its elements and attributes are interned meanwhile.
     TDImpPtr copy = type.MakeNew();
     if (!copy) return {};
     try {
@@ -41,8 +42,9 @@ TDImpPtr TDDictionary::Intern(const TDImp& type) {
     }
     if (Insert(copy)) return {};
     if (Count() > __atomic_load_n(&m_collectAt, __ATOMIC_RELAXED)) {
-        __atomic_store_n(&m_collectAt, UINT32_MAX, __ATOMIC_RELAXED);  // until it is done
-        // There was no memory for that, or there is no UI thread yet.
+        // Prevents further requests until the collection is done.
+        __atomic_store_n(&m_collectAt, UINT32_MAX, __ATOMIC_RELAXED);
+        // Memory ran out, or there is no UI thread yet.
         if (!CollectTypesSoon()) __atomic_store_n(&m_collectAt, Count() + kFewTypes / 10, __ATOMIC_RELAXED);
     }
     return copy;

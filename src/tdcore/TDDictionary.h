@@ -9,18 +9,18 @@
 
 class ITDDictionary {
 public:
-    virtual uint32_t Count() const = 0;  // without the lock
+    virtual uint32_t Count() const = 0;  // reads the count without the lock
     virtual void Purge() = 0;
     virtual const char* Name() const = 0;
     virtual void Clear() = 0;
     virtual ~ITDDictionary() = default;
 };
 
-// A hash table of references without a lock. T::IsEqual tells entries of one hash apart.
+// A hash table of references, without a lock. T::IsEqual compares entries with equal hashes.
 template <class P, class T>
 class TDHashTable {
 public:
-    // The held reference equal to the object, or null.
+    // the entry that is equal to the object, or null
     const P* Find(const T& object, uint32_t hash) const {
         if (m_slots.empty()) return nullptr;
         for (size_t i = Mix(hash) & Mask();; i = (i + 1) & Mask()) {
@@ -30,7 +30,7 @@ public:
                 return &slot.reference;
         }
     }
-    // Of an object that has no equal here. Throws std::bad_alloc and is then unchanged.
+    // Adds an object that has no equal entry. May throw std::bad_alloc, and is then unchanged.
     void Add(const P& reference, uint32_t hash) {
         if ((m_count + 1) * 4 > m_slots.size() * 3) Rebuild(m_slots.size() ? m_slots.size() * 2 : 16);
         Place(m_slots, Slot{reference, hash});
@@ -42,8 +42,8 @@ public:
         for (const Slot& slot : m_slots)
             if (slot.reference) visit(slot.reference);
     }
-    // Takes the entries out that drop(reference) chooses; they are released with the result. Throws std::bad_alloc and is
-    // then unchanged.
+    // Removes the entries for which drop(reference) is true. They are released with the result. May throw
+    // std::bad_alloc, and is then unchanged.
     template <class Drop>
     std::vector<P> Remove(Drop drop) {
         std::vector<P> dropped;
@@ -64,7 +64,7 @@ public:
         return dropped;
     }
 
-    // How many entries have the same place in the table, for each such place.
+    // Visits the number of entries for each place in the table that several entries should have.
     template <class Visit>
     void ForEachBucket(Visit visit) const {
         std::vector<uint32_t> sizes(m_slots.size());
@@ -80,7 +80,7 @@ private:
         uint32_t hash = 0;
     };
     size_t Mask() const { return m_slots.size() - 1; }
-    // Hashes of similar types lie side by side.
+    // Spreads the hashes of similar types, which are close to each other.
     static uint32_t Mix(uint32_t hash) {
         hash *= 0x9E3779B1u;
         return hash ^ hash >> 15;
@@ -90,19 +90,19 @@ private:
         while (slots[i].reference) i = (i + 1) & (slots.size() - 1);
         slots[i] = std::move(slot);
     }
-    void Rebuild(size_t size) {  // a power of two
+    void Rebuild(size_t size) {  // size must be a power of two
         std::vector<Slot> slots(size);
         for (Slot& slot : m_slots)
             if (slot.reference) Place(slots, std::move(slot));
         m_slots.swap(slots);
     }
 
-    std::vector<Slot> m_slots;  // never full
+    std::vector<Slot> m_slots;  // always has free slots
     uint32_t m_count = 0;  // atomic; written under the lock
 };
 
-// The shared dictionaries. Objects spread over parts by their hash, each with a table and a mutex of its own, so that
-// threads that intern at once seldom wait for each other. Objects are compared and released outside of other locks.
+// The shared dictionaries. Objects are distributed by their hash over several parts, each with its own table and mutex,
+// so that threads seldom wait for each other. Objects are compared and released outside of other locks.
 template <class P, class T>
 class Dictionary : public ITDDictionary {
 public:
@@ -125,14 +125,14 @@ public:
         Remove([](const P&) { return true; });
     }
 
-    P Find(const T& object) const {  // null when no equal one is held
+    P Find(const T& object) const {  // null when there is no equal entry
         const uint32_t hash = object.Hash();
         const Part& part = PartOf(hash);
         ThMutexScope lock(part.mutex);
         const P* found = part.table.Find(object, hash);
         return found ? *found : P();
     }
-    // Adds the object, or points the reference to the equal one that is held already. 2 when memory runs out.
+    // Adds the object, or makes the reference point to the equal entry. 2 when memory runs out.
     MgErr Insert(P& reference) {
         const uint32_t hash = reference->Hash();
         Part& part = PartOf(hash);
@@ -149,12 +149,12 @@ public:
                 }
             }
         }
-        if (held) reference = std::move(held);  // the other one may go here, outside the lock
+        if (held) reference = std::move(held);  // the other object may be released here, outside of the lock
         return kErrNone;
     }
 
     template <class Visit>
-    void ForEach(Visit visit) const {  // locks what it walks: the visit must not use the dictionary
+    void ForEach(Visit visit) const {  // visit is called under a lock, and must not use the dictionary
         for (const Part& part : m_parts) {
             ThMutexScope lock(part.mutex);
             part.table.ForEach(visit);
@@ -169,7 +169,7 @@ public:
         }
     }
 
-    std::vector<P> All() const {  // each with a reference of its own
+    std::vector<P> All() const {  // with a reference to each entry
         std::vector<P> all;
         ForEach([&all](const P& reference) { all.push_back(reference); });
         return all;
@@ -198,18 +198,18 @@ private:
     Part m_parts[kParts];
 };
 
-// Of all interned types.
+// The dictionary of all types.
 class TDDictionary final : public Dictionary<TDImpPtr, TDImp> {
 public:
     TDDictionary() : Dictionary("TD") {}
-    ~TDDictionary() override;  // with the memory manager; the shared types that the engine keeps go with it
-    // Types that are still held elsewhere stop being interned, so that interning them again is possible.
+    ~TDDictionary() override;  // called with the end of the memory manager; the engine's shared types go with it
+    // Types that are still held elsewhere are no longer interned, and can be interned again.
     void Clear() override;
     void Purge() override;
-    TDImpPtr Intern(const TDImp& type);  // the shared copy; null when memory runs out
+    TDImpPtr Intern(const TDImp& type);  // answers the shared copy; null when memory runs out
 
 private:
     static constexpr uint32_t kFewTypes = 50000;
-    uint32_t m_collectAt = kFewTypes;  // atomic; with more than these, those that nobody uses go
+    uint32_t m_collectAt = kFewTypes;  // atomic; with more types than this, unused ones are collected
 };
 TDDictionary& GetTDDictionary();

@@ -149,7 +149,7 @@ uint32_t TDDotNetRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) 
 }
 
 void RegisterDotNetRefnumFactory() {
-    // Types that come without a context get theirs later, with the program that they belong to.
+    // Types without a context get one later, with the program to which they belong.
     struct IdFactory final : TDOMIdFactory {
         TDOMIdImpPtr NewOMId(uint16_t, uint64_t context) override {
             return TDOMIdImpPtr(new (std::nothrow) TDDotNetOMIdImp(context));

@@ -1,4 +1,5 @@
-// The type of refnums to .NET objects. There is no .NET here, but programs that use it load, and keep their types.
+// The type of refnums to .NET objects. There is no .NET on this platform, but programs that use it can be loaded, and
+// keep their types.
 #pragma once
 #include <memory>
 
@@ -14,7 +15,7 @@ public:
     MgErr FlatOMIdSize(size_t* size, TDDataWriter& writer) const override;
     bool IsEqual(const TDOMIdImp& other) const override;
     uint64_t GetContext() const override { return m_context; }
-    void SetContext(uint64_t context) override;  // 0 is refused
+    void SetContext(uint64_t context) override;  // does nothing for 0
     bool HasContext() const override { return true; }
     void Accept(ITDVisitor& visitor) override;
     MgErr FlattenOMId(TDDataWriter& writer) const override;
@@ -22,12 +23,12 @@ public:
     int32_t CompareOrder(const TDOMIdImp& other) const override;
     bool IsDotNetOMId() const override { return true; }
     void Dump(const char* prefix) const override;
-    // 0 the same class, 16 another one that mode 2 allows, else 64.
+    // 0: the same class; 16: another class that mode 2 accepts; 64: any other.
     uint32_t OMIdCmp(const TDOMIdImp& other, uint32_t mode) const override;
     static bool IsKind(const TDOMIdImp& id) { return id.IsDotNetOMId(); }
 
-    const DNTypeName* Type() const { return m_type.get(); }  // null for any class
-    // Without the assembly's version, so that types stay the same when another one is installed. Null for any class.
+    const DNTypeName* Type() const { return m_type.get(); }  // null: any class
+    // Drops the assembly's version, so that types stay equal when another version is installed. Null: any class.
     MgErr SetType(const DNTypeName* type);
     MgErr SetType(const std::string& type, const std::string& assembly);
 
@@ -39,12 +40,12 @@ private:
 class TDDotNetRefnumImp final : public TDRefnumOfKind<TDDotNetRefnumImp, TDRefnumImp> {
     TD_REFNUM_KIND(DotNet, ".NET refnum", IsDotNetRefnum)
     TDImpPtr MakeNew() const override;
-    // Refnums mean nothing in another application context: they become null there.
+    // Refnums are valid in one application context, and become null in another one.
     MgErr CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const override;
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
 };
 
-void RegisterDotNetRefnumFactory();  // when the type manager starts
+void RegisterDotNetRefnumFactory();  // called when the type manager starts
 
 enum DotNetData : int32_t { kNoDotNetData = 0, kMaybeDotNetData = 1, kHasDotNetData = 2 };
-DotNetData MayContainDotNetData(const TDImpPtr& type);  // maybe: in a variant
+DotNetData MayContainDotNetData(const TDImpPtr& type);  // "maybe" for types with variants

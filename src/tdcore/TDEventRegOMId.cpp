@@ -8,7 +8,7 @@
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
 
-// The body, after the kind: u32 count | for each event i16 flags, u32 code, the index of its type
+// The saved body, behind the kind: u32 count | for each event i16 flags, u32 code, the index of its type
 
 namespace {
 
@@ -18,7 +18,7 @@ struct EventRegOMIdInfoDictionary final : Dictionary<TDEventRegOMIdInfoImpPtr, T
     EventRegOMIdInfoDictionary() : Dictionary("EventRegOMId") {}
 };
 
-// Null when memory runs out.
+// Makes an event; null when memory runs out.
 TDEventRegOMIdInfoImpPtr NewEvent(int16_t flags, uint32_t code, const TDImpPtr& type) {
     return TDEventRegOMIdInfoImpPtr(type ? new (std::nothrow) TDEventRegOMIdInfoImp(flags, code, type) : nullptr);
 }
@@ -56,8 +56,9 @@ TDOMIdImpPtr TDEventRegOMIdImp::Copy(bool canonical) const {
     const TDOMIdImpPtr id(copy);
     if (!copy || copy->Reserve(Count())) return {};
     for (const TDEventRegOMIdInfoImpPtr& event : m_events) {
-        copy->m_events.push_back(canonical ? Shared(*event)
-                                           : NewEvent(event->EventFlags(), event->EventCode(), event->EventType().StrippedCopy()));
+        copy->m_events.push_back(
+            canonical ? Shared(*event)
+                      : NewEvent(event->EventFlags(), event->EventCode(), event->EventType().StrippedCopy()));
         if (!copy->m_events.back()) return {};
     }
     return id;
@@ -65,7 +66,7 @@ TDOMIdImpPtr TDEventRegOMIdImp::Copy(bool canonical) const {
 
 uint32_t TDEventRegOMIdImp::ComputeHash() const {
     uint32_t hash = TDOMIdImp::ComputeHash();
-    // Not the events' own caches: the types in a private id may change.
+    // The cached hashes of the events can't be used: the types in a private id may change.
     for (uint32_t i = 0; i < Count(); i++) hash = RotateLeft32(hash + m_events[i]->ComputeHash(), i + 1);
     return hash;
 }
@@ -139,7 +140,8 @@ uint32_t TDEventRegOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const
     const auto& theirs = static_cast<const TDEventRegOMIdImp&>(other).m_events;
     if (m_events.size() != theirs.size()) return kTDValueDecides;
     for (size_t i = 0; i < theirs.size(); i++)
-        if (m_events[i]->CompareEvents(*theirs[i], kCmpIgnoreHeldTypes | kCmpTypedefAloneIsFine)) return kTDValueDecides;
+        if (m_events[i]->CompareEvents(*theirs[i], kCmpIgnoreHeldTypes | kCmpTypedefAloneIsFine))
+            return kTDValueDecides;
     if (mode & kModeDetails)
         for (size_t i = 0; i < theirs.size(); i++)
             if (const uint32_t result = m_events[i]->CompareEvents(*theirs[i], mode)) return result;
@@ -148,7 +150,7 @@ uint32_t TDEventRegOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const
 
 int32_t TDEventRegOMIdImp::ForEachHeldType(TDVisitProc visit, void* argument, TDDescendProc descend) {
     for (uint32_t i = 0; i < Count(); i++) {
-        const TDEventRegOMIdInfoImpPtr event = m_events[i];  // the visit may change this id
+        const TDEventRegOMIdInfoImpPtr event = m_events[i];  // a copy, since the visitor may change this id
         TDImpPtr other;
         const int32_t result = event->EventType()->VisitElts(visit, argument, descend, &other);
         if (other && !IsCanonical()) SetEvent(i, event->EventFlags(), event->EventCode(), other);

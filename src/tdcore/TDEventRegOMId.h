@@ -1,16 +1,17 @@
-// The id of event registrations: which events, and the types of their data.
+// The id of refnums for event registration: the events, and the types of their data.
 #pragma once
 #include <vector>
 
 #include "tdcore/TDOMIdImp.h"
 
-class TDEventRegOMIdInfoImp final : public TDRefCountedHashedObj {  // one event; never changed
+class TDEventRegOMIdInfoImp final : public TDRefCountedHashedObj {  // an event, which never changes
 public:
-    TDEventRegOMIdInfoImp(int16_t flags, uint32_t code, const TDImpPtr& type) : m_flags(flags), m_code(code), m_type(type) {}
+    TDEventRegOMIdInfoImp(int16_t flags, uint32_t code, const TDImpPtr& type)
+        : m_flags(flags), m_code(code), m_type(type) {}
     uint32_t ComputeHash() const override;
     bool IsEqual(const TDEventRegOMIdInfoImp& other) const;
     int32_t CompareOrder(const TDEventRegOMIdInfoImp& other) const;
-    uint32_t CompareEvents(const TDEventRegOMIdInfoImp& other, uint32_t options) const;  // 64, or what CmpTD says
+    uint32_t CompareEvents(const TDEventRegOMIdInfoImp& other, uint32_t options) const;  // 64, or the result of CmpTD
 
     int16_t EventFlags() const { return m_flags; }
     uint32_t EventCode() const { return m_code; }
@@ -42,7 +43,8 @@ public:
     uint32_t OMIdCmp(const TDOMIdImp& other, uint32_t mode) const override;
 
     uint32_t Count() const { return static_cast<uint32_t>(m_events.size()); }
-    const TDEventRegOMIdInfoImpPtr& EventAt(uint32_t index) const;  // null past the end
+    // Shares an interned type, and copies a writable one. 1 for a null type or an index past the end.
+    const TDEventRegOMIdInfoImpPtr& EventAt(uint32_t index) const;
     // An interned type is shared, a writable one copied. 1 for a null type or an index past the end.
     MgErr AppendEvent(int16_t flags, uint32_t code, const TDImpPtr& type);
     MgErr SetEvent(uint32_t index, int16_t flags, uint32_t code, const TDImpPtr& type);
@@ -54,5 +56,5 @@ private:
     std::vector<TDEventRegOMIdInfoImpPtr> m_events;  // none is null
 };
 
-ITDDictionary& GetEventRegOMIdInfoDictionary();  // of the events in shared ids
+ITDDictionary& GetEventRegOMIdInfoDictionary();  // the dictionary of the events in shared ids
 void RegisterEventRegOMIdFactory();

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr uint32_t kFirstWithShortForm = 0x13002167;  // an empty variant is 4 bytes, before it 16
+constexpr uint32_t kFirstWithShortForm = 0x13002167;  // from this version on an empty variant has 4 bytes, before it 16
 
 size_t EmptyVariantSize(uint32_t version) {
     return VersionShouldMutateToCurrent(version, kFirstWithShortForm) ? 16 : 4;
@@ -25,11 +25,11 @@ size_t EmptyVariantSize(uint32_t version) {
 //     count of characters of 16 bits, and these; a variant within is one like this
 void SkipVariantContents(QXDataReader& reader) {
     constexpr uint16_t kArray = 0x2000, kReference = 0x4000, kEmpty = 0, kText = 8, kVariant = 12;
-    constexpr uint8_t kSizes[] = {0, 0, 2, 4, 4, 8, 8, 8, 0, 0, 4, 2, 0, 0, 0, 0, 1, 1, 2, 4, 8, 8};  // by type
+    constexpr uint8_t kSizes[] = {0, 0, 2, 4, 4, 8, 8, 8, 0, 0, 4, 2, 0, 0, 0, 0, 1, 1, 2, 4, 8, 8};  // indexed by type
     const auto skip = [&reader](uint64_t count, size_t size) {
         if (size && reader.CheckCount(count, size)) reader.ReadBytes(nullptr, count * size);
     };
-    std::vector<uint64_t> left = {1};  // variants, of each array that is being read
+    std::vector<uint64_t> left = {1};  // the number of unread variants, for each open array
     for (bool isFirst = true; !left.empty() && !reader.Status(); isFirst = false) {
         if (!left.back()--) {
             left.pop_back();
@@ -65,7 +65,7 @@ TD_ACCEPT(TDOleVariantImp, OleVariant)
 TD_ACCEPT(TDIDispatchImp, IDispatch)
 TD_ACCEPT(TDIUnknownImp, IUnknown)
 
-// The body of the record is the kind.
+// The saved body is only the kind.
 MgErr TDExtDataImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     *size += 2;
     return TDImp::FlatTDSize(size, writer, index);
@@ -139,7 +139,7 @@ size_t TDOleVariantImp::FlatDataSize(QXDataWriter& writer, const void*) const {
 }
 
 size_t TDOleVariantImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    constexpr size_t kLongForm = 16;  // an address, which nobody can follow any more
+    constexpr size_t kLongForm = 16;  // an address, which has no meaning any more
     const size_t before = reader.BytesLeft(), size = EmptyVariantSize(reader.GetVersion());
     for (size_t i = 0; i < count && !reader.Status(); i++) {
         size == kLongForm ? reader.ReadBytes(nullptr, size) : SkipVariantContents(reader);

@@ -1,12 +1,12 @@
-// Values of the automation world of another platform. Here a variant of it is an empty slot, and interfaces have no
-// values.
+// Values of automation on another platform. Here such a variant is an empty slot, and interfaces have no values.
 #pragma once
 #include "tdcore/TDImp.h"
 #include "tdcore/TDImpPtr.h"
 
 class TDExtDataImp : public TDImp {
 public:
-    enum Kind : uint16_t { kNone = 0, kOleVariant = 1, kIDispatch = 2, kIUnknown = 3 };  // stored
+    // Saved types contain the numbers.
+    enum Kind : uint16_t { kNone = 0, kOleVariant = 1, kIDispatch = 2, kIUnknown = 3 };
 
     using TDImp::TDImp;
     uint32_t ComputeHash() const override { return TDImp::ComputeHash() + ExtDataTypeKind(); }
@@ -14,7 +14,7 @@ public:
     MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
     bool IsEqual(const TDImp& other) const override;
     MgErr WriteTDBody(TDDataWriter& writer) const override;
-    MgErr ReadTDBody(TDDataReader&) override { return kErrNone; }  // the factory has read it
+    MgErr ReadTDBody(TDDataReader&) override { return kErrNone; }  // the factory has read the body
     uint32_t DataSize(const ITargetPlatformAlignment* layout) const override;
     bool IsValid() const override { return false; }
     MgErr InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator) const override;
@@ -72,7 +72,7 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsIUnknown(); }
 };
 
-void RegisterExtDataFactory();  // when the type manager starts
+void RegisterExtDataFactory();  // called when the type manager starts
 
-uint16_t ExtDataTypeKind(const TDImpPtr& type);  // 0 for another type
-TDImpPtr MakeExtDataTD(uint16_t kind);           // writable; null for a kind that does not exist
+uint16_t ExtDataTypeKind(const TDImpPtr& type);  // 0 for any other type
+TDImpPtr MakeExtDataTD(uint16_t kind);           // writable; null for an unknown kind

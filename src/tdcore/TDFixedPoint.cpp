@@ -19,8 +19,8 @@
 
 namespace {
 
-constexpr uint32_t kFirstWithFixedPoint = 0x08208003;  // earlier data hold doubles
-constexpr uint32_t kFirstWithOverflow = 0x08508003;    // earlier data have no status
+constexpr uint32_t kFirstWithFixedPoint = 0x08208003;  // earlier data contain doubles instead
+constexpr uint32_t kFirstWithOverflow = 0x08508003;    // earlier data contain no status
 constexpr size_t kBodySize = 56;
 constexpr size_t kStatusOffset = 8;
 
@@ -32,7 +32,8 @@ struct {
 const TDFixedPointImp& FixedPoint(const TDImp& type) { return static_cast<const TDFixedPointImp&>(type); }
 
 uint8_t* StatusPtr(const TDImpPtr& type, void* value) {
-    if (type.IsFixedPoint() && FixedPoint(*type).IncludesOverflow()) return static_cast<uint8_t*>(value) + kStatusOffset;
+    if (type.IsFixedPoint() && FixedPoint(*type).IncludesOverflow())
+        return static_cast<uint8_t*>(value) + kStatusOffset;
     DbgMsg(kDWarnInternal) << "Getting pointer to non-existent status";
     return nullptr;
 }
@@ -49,7 +50,8 @@ void WriteFXP(TDDataWriter& writer, const FXP& number) {
     writer.WriteUInt64(number.Bits());
 }
 bool IsFormat(int64_t wordLength, int64_t integerWordLength, int64_t most) {
-    return wordLength >= 1 && wordLength <= FXP::kMaxWordLength && integerWordLength >= -most && integerWordLength <= most;
+    return wordLength >= 1 && wordLength <= FXP::kMaxWordLength && integerWordLength >= -most &&
+           integerWordLength <= most;
 }
 FXP ReadFXP(TDDataReader& reader) {
     const bool isSigned = reader.ReadUInt16() != 0;
@@ -59,7 +61,7 @@ FXP ReadFXP(TDDataReader& reader) {
     return FXP(bits, wordLength, integerWordLength, isSigned);
 }
 
-// An extended number has the 64 bits of the largest fixed-point ones, which a double lacks.
+// Converts an extended number, whose 64 bits suffice for the largest fixed-point numbers; those of a double don't.
 FXP FromExtended(long double number) {
     const auto rounded = static_cast<double>(number);
     if (rounded == number || !std::isfinite(rounded) || rounded == 0) return FXP::FromDouble(rounded);
@@ -74,7 +76,7 @@ long double ToExtended(const FXP& value) {
     return std::ldexp(bits, value.IntegerWordLength() - value.WordLength());
 }
 
-// A value of any number type. False for types that have no single value.
+// Converts a value of any number type. False for types without a single value.
 bool ToFXP(const TDImpPtr& type, const void* data, FXP* value) {
     if (type.IsFixedPoint()) {
         if (type.IsComplex()) return false;
@@ -103,7 +105,8 @@ void SetFixedPointDefaults(int32_t wordLength, int32_t integerWordLength, bool i
 }
 
 TDFixedPointImp::TDFixedPointImp() { SetEncoding(gDefault.isSigned, gDefault.wordLength, gDefault.integerWordLength); }
-TDFixedPointImp::TDFixedPointImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : TDNumericImp(name, typedefAttr) {
+TDFixedPointImp::TDFixedPointImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr)
+    : TDNumericImp(name, typedefAttr) {
     SetEncoding(gDefault.isSigned, gDefault.wordLength, gDefault.integerWordLength);
 }
 
@@ -111,7 +114,8 @@ TDImpPtr TDFixedPointImp::MakeNew() const { return TDImpPtr(new (std::nothrow) T
 TD_ACCEPT(TDFixedPointImp, FixedPoint)
 
 bool TDFixedPointImp::HasUsableFormat() const {
-    return IsFormat(m_wordLength, m_integerWordLength, -kMinIntegerWordLength) && m_integerWordLength <= kMaxIntegerWordLength;
+    return IsFormat(m_wordLength, m_integerWordLength, -kMinIntegerWordLength) &&
+           m_integerWordLength <= kMaxIntegerWordLength;
 }
 
 FXP TDFixedPointImp::ValueOf(uint64_t word) const {
@@ -120,7 +124,8 @@ FXP TDFixedPointImp::ValueOf(uint64_t word) const {
 
 void TDFixedPointImp::RangeChanged() {
     ClearHash();
-    for (FXP* number : {&m_min, &m_max, &m_delta}) *number = number->Minimized();  // equal numbers make equal hashes
+    // Equal numbers then have equal hashes.
+    for (FXP* number : {&m_min, &m_max, &m_delta}) *number = number->Minimized();
     m_lowest = m_highest = 0;
     m_scale = 0;
     if (!HasUsableFormat()) return;
@@ -129,7 +134,7 @@ void TDFixedPointImp::RangeChanged() {
     };
     m_lowest = word(m_min, QuantizationMode::RoundTowardPosInf);
     m_highest = word(m_max, QuantizationMode::RoundTowardNegInf);
-    // Whole numbers of up to 52 bits are exact in double, and so is scaling by a power of two.
+    // Whole numbers of up to 52 bits are exact as doubles, and scaling by a power of two is exact, too.
     const double scale = std::ldexp(1.0, -LsbExponent());
     if (m_wordLength <= 52 && std::isnormal(scale) && !IncludesOverflow()) m_scale = scale;
 }
@@ -139,7 +144,8 @@ void TDFixedPointImp::SetEncodingFlags(uint16_t flags) {
     RangeChanged();
 }
 
-void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionLength) {
+void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength,
+                                  int32_t fractionLength) {
     if (wordLength == kDeriveWordLength)
         wordLength = integerWordLength + fractionLength;
     else if (integerWordLength == kDeriveIntegerWordLength)
@@ -153,7 +159,8 @@ void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t int
     RangeChanged();
 }
 
-void TDFixedPointImp::SetRange(int32_t wordLength, int32_t integerWordLength, const FXP& minimum, const FXP& maximum, const FXP& delta) {
+void TDFixedPointImp::SetRange(int32_t wordLength, int32_t integerWordLength, const FXP& minimum, const FXP& maximum,
+                               const FXP& delta) {
     m_wordLength = static_cast<uint16_t>(wordLength);
     m_integerWordLength = integerWordLength;
     m_min = minimum;
@@ -177,8 +184,9 @@ bool TDFixedPointImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
     const TDFixedPointImp& theirs = FixedPoint(other);
-    return m_flags == theirs.m_flags && m_wordLength == theirs.m_wordLength && m_integerWordLength == theirs.m_integerWordLength &&
-           !m_min.Compare(theirs.m_min) && !m_max.Compare(theirs.m_max) && !m_delta.Compare(theirs.m_delta);
+    return m_flags == theirs.m_flags && m_wordLength == theirs.m_wordLength &&
+           m_integerWordLength == theirs.m_integerWordLength && !m_min.Compare(theirs.m_min) &&
+           !m_max.Compare(theirs.m_max) && !m_delta.Compare(theirs.m_delta);
 }
 
 void TDFixedPointImp::CopyFormat(TDFixedPointImp& target) const {
@@ -213,7 +221,8 @@ MgErr TDFixedPointImp::WriteTDBody(TDDataWriter& writer) const {
 MgErr TDFixedPointImp::ReadTDBody(TDDataReader& reader) {
     constexpr uint16_t kKept = 0xF8F0, kRangeAsNumbers = 0x10;
     const uint16_t flags = reader.ReadUInt16();
-    m_flags = (flags & kKept & ~kRangeMask) | kRangeAsNumbers | 0x0301;  // how the range is saved again, whatever it was
+    m_flags =
+        (flags & kKept & ~kRangeMask) | kRangeAsNumbers | 0x0301;  // the range is always saved in this form
     m_wordLength = reader.ReadUInt16();
     m_integerWordLength = reader.ReadInt32();
     m_min = m_max = m_delta = FXP();
@@ -279,7 +288,8 @@ uint32_t TDFixedPointImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) 
 int32_t TDFixedPointImp::Compare(const TDImp& other) const {
     const TDFixedPointImp& theirs = FixedPoint(other);
     if (m_wordLength != theirs.m_wordLength) return m_wordLength < theirs.m_wordLength ? -1 : 1;
-    if (m_integerWordLength != theirs.m_integerWordLength) return m_integerWordLength < theirs.m_integerWordLength ? -1 : 1;
+    if (m_integerWordLength != theirs.m_integerWordLength)
+        return m_integerWordLength < theirs.m_integerWordLength ? -1 : 1;
     if (const int32_t order = m_min.Compare(theirs.m_min)) return order;
     if (const int32_t order = m_max.Compare(theirs.m_max)) return order;
     if (const int32_t order = m_delta.Compare(theirs.m_delta)) return order;
@@ -297,12 +307,14 @@ uint64_t TDFixedPointImp::Coerce(uint64_t word) const {
     const int unused = 64 - m_wordLength;
     if (IsSigned()) {
         const int64_t value = static_cast<int64_t>(word << unused) >> unused;
-        return static_cast<uint64_t>(std::max(std::min(value, static_cast<int64_t>(m_highest)), static_cast<int64_t>(m_lowest)));
+        return static_cast<uint64_t>(
+            std::max(std::min(value, static_cast<int64_t>(m_highest)), static_cast<int64_t>(m_lowest)));
     }
     return std::max(std::min(word << unused >> unused, m_highest), m_lowest);
 }
 
-MgErr TDFixedPointImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator) const {
+MgErr TDFixedPointImp::InflateDefData(void* data, bool initialised, bool clear,
+                                      HandleAllocationInterface* allocator) const {
     const MgErr err = TDImp::InflateDefData(data, initialised, clear, allocator);
     if (err || initialised) return err;
     const uint64_t word = Coerce(clear ? 0 : Load<uint64_t>(data));
@@ -310,7 +322,9 @@ MgErr TDFixedPointImp::InflateDefData(void* data, bool initialised, bool clear, 
     return kErrNone;
 }
 MgErr TDFixedPointImp::ResetToDefaultData(void* data) const { return InflateDefData(data, false, true, nullptr); }
-void TDFixedPointImp::SetZero(void* data) const { std::memset(data, 0, IncludesOverflow() ? kStatusOffset + 1 : kStatusOffset); }
+void TDFixedPointImp::SetZero(void* data) const {
+    std::memset(data, 0, IncludesOverflow() ? kStatusOffset + 1 : kStatusOffset);
+}
 
 MgErr TDFixedPointImp::CopyData(const void* source, void* destination, uint32_t, uint64_t) const {
     std::memmove(destination, source, DataSize(nullptr));
@@ -388,20 +402,24 @@ uint32_t TDFixedPointImp::SignificantDigits() const {
 
 // Conversion.
 
-// Rounds a number into this type. The status tells an overflow unless the options say otherwise.
+// Rounds a number to this type. The status tells an overflow, unless the options prevent that.
 bool TDFixedPointImp::Store(const FXP& value, bool overflowed, uint32_t options, void* destination) const {
     bool saturated = false;
     uint64_t word = 0;
     if (HasUsableFormat())
-        word = value.Convert(m_wordLength, m_integerWordLength, IsSigned(), kSaturate, QuantizationMode::RoundHalfEven, &m_min, &m_max,
-                             &saturated).Bits();
+        word = value
+                   .Convert(m_wordLength, m_integerWordLength, IsSigned(), kSaturate, QuantizationMode::RoundHalfEven,
+                            &m_min, &m_max, &saturated)
+                   .Bits();
     std::memcpy(destination, &word, sizeof word);
     if (IncludesOverflow())
-        static_cast<uint8_t*>(destination)[kStatusOffset] = overflowed || (saturated && !(options & kConvertIgnoreOverflow));
+        static_cast<uint8_t*>(destination)[kStatusOffset] =
+            overflowed || (saturated && !(options & kConvertIgnoreOverflow));
     return true;
 }
 
-bool TDFixedPointImp::ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination, uint32_t options) const {
+bool TDFixedPointImp::ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination,
+                                  uint32_t options) const {
     if (m_scale != 0 && sourceType.BasicNumericCode() == kTCFloat64) {
         const double scaled = Load<double>(source) * m_scale;
         if (scaled == scaled) {
@@ -419,10 +437,12 @@ bool TDFixedPointImp::ConvertFrom(const TDImpPtr& sourceType, const void* source
     return Store(value, overflowed, options, destination);
 }
 
-bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationType, void* destination, uint32_t options) const {
+bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationType, void* destination,
+                                uint32_t options) const {
     if (destinationType.IsFixedPoint())
         return !destinationType.IsComplex() &&
-               FixedPoint(*destinationType).ConvertFrom(TDImpPtr(const_cast<TDFixedPointImp*>(this)), source, destination, options);
+               FixedPoint(*destinationType)
+                   .ConvertFrom(TDImpPtr(const_cast<TDFixedPointImp*>(this)), source, destination, options);
     if (!destinationType.IsBasicNumeric()) return false;
     const uint16_t code = PlainNumericCode(destinationType.TypeCode());
     const FXP value = ValueOf(Load<uint64_t>(source));
@@ -431,7 +451,7 @@ bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationT
         const uint64_t word =
             value.Convert(bits, bits, destinationType.IsSigned(), kSaturate, QuantizationMode::RoundHalfEven).Bits();
         std::memcpy(destination, &word, static_cast<size_t>(bits / 8));
-    } else if (code == kTCFloatExt || code == kTCComplexExt) {  // complex numbers get no imaginary part
+    } else if (code == kTCFloatExt || code == kTCComplexExt) {  // the imaginary part becomes 0
         const long double number = ToExtended(value);
         ConvertNum(kTCFloatExt, &number, kTCFloatExt, destination);
     } else {
@@ -443,7 +463,7 @@ bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationT
 
 MgErr TDFixedPointImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                            uint32_t options) const {
-    if (destinationType.HasEnum()) {  // whose items limit the value
+    if (destinationType.HasEnum()) {  // its items limit the value
         int64_t whole = 0;
         ConvertTo(source, GetInt64TDR(), &whole, options);
         return GetInt64TDR().CopyDataConvert(destinationType, &whole, destination);
@@ -452,8 +472,8 @@ MgErr TDFixedPointImp::CopyDataConvertCore(const TDImpPtr& destinationType, cons
         (ConvertTo(source, destinationType, destination, options) ||
          destinationType.ConvertFrom(TDImpPtr(const_cast<TDFixedPointImp*>(this)), source, destination, options)))
         return kErrNone;
-    DbgMsg(kDWarn) << "CopyDataConvert (from FXPDT) tcDst=" << DbgFmtNum("0x%04x", destinationType.TypeCode()) << ", tcSrc="
-                   << DbgFmtNum("0x%04x", TypeCode());
+    DbgMsg(kDWarn) << "CopyDataConvert (from FXPDT) tcDst=" << DbgFmtNum("0x%04x", destinationType.TypeCode())
+                   << ", tcSrc=" << DbgFmtNum("0x%04x", TypeCode());
     return kErrBadArg;
 }
 
@@ -480,7 +500,8 @@ bool TDFixedPointImp::SetFromValue(const IFixedPointLimits* limits, const FXP& v
         static_cast<int16_t>(std::clamp(value.IntegerWordLength(), int32_t{INT16_MIN}, int32_t{INT16_MAX}));
     FXP fitted = value;
     if (ValidateFixedPointLengths(limits, &wordLength, &integerWordLength))
-        fitted = value.Convert(wordLength, integerWordLength, value.IsSigned(), kSaturate, QuantizationMode::RoundHalfEven);
+        fitted =
+            value.Convert(wordLength, integerWordLength, value.IsSigned(), kSaturate, QuantizationMode::RoundHalfEven);
     m_flags = static_cast<uint16_t>(kNewFlags | (value.IsSigned() ? kSigned : 0) | (m_flags & kIncludeOverflow));
     SetRange(wordLength, integerWordLength, fitted, fitted, fitted.DeltaOfFormat());
     return true;
@@ -504,7 +525,8 @@ bool TDFixedPointImp::FitRange(FXP minimum, FXP maximum, FXP delta, const IFixed
     }
     bool isSigned;
     int32_t wordLength, integerWordLength;
-    FXP::FormatForRange(minimum, maximum, delta, &isSigned, &wordLength, &integerWordLength, &minimum, &maximum, &delta);
+    FXP::FormatForRange(minimum, maximum, delta, &isSigned, &wordLength, &integerWordLength, &minimum, &maximum,
+                        &delta);
     if (options & kQuiet) {
         auto wl = static_cast<uint16_t>(std::min(wordLength, int32_t{UINT16_MAX}));
         auto iwl = static_cast<int16_t>(std::clamp(integerWordLength, int32_t{INT16_MIN}, int32_t{INT16_MAX}));
@@ -517,8 +539,10 @@ bool TDFixedPointImp::FitRange(FXP minimum, FXP maximum, FXP delta, const IFixed
     m_integerWordLength = integerWordLength;
     if (HasUsableFormat()) {
         if (options & kRoundOutward) {
-            minimum = minimum.Convert(wordLength, integerWordLength, isSigned, kSaturate, QuantizationMode::RoundTowardNegInf);
-            maximum = maximum.Convert(wordLength, integerWordLength, isSigned, kSaturate, QuantizationMode::RoundTowardPosInf);
+            minimum = minimum.Convert(wordLength, integerWordLength, isSigned, kSaturate,
+                                      QuantizationMode::RoundTowardNegInf);
+            maximum = maximum.Convert(wordLength, integerWordLength, isSigned, kSaturate,
+                                      QuantizationMode::RoundTowardPosInf);
             delta = EncodingDelta();
         }
         const auto limit = [options](FXP& value, const FXP& end, int32_t sign, const char* message) {
@@ -535,24 +559,27 @@ bool TDFixedPointImp::FitRange(FXP minimum, FXP maximum, FXP delta, const IFixed
 }
 
 bool ValidateFixedPointLengths(const IFixedPointLimits* limits, uint16_t* wordLength, int16_t* integerWordLength) {
-    const int32_t most = limits ? std::clamp(limits->MaxWordLength(*wordLength, *integerWordLength), 1, FXP::kMaxWordLength)
-                                : FXP::kMaxWordLength;
+    const int32_t most =
+        limits ? std::clamp(limits->MaxWordLength(*wordLength, *integerWordLength), 1, FXP::kMaxWordLength)
+               : FXP::kMaxWordLength;
     const auto wl = static_cast<uint16_t>(std::clamp<int32_t>(*wordLength, 1, most));
-    const auto iwl = static_cast<int16_t>(
-        std::clamp<int32_t>(*integerWordLength, TDFixedPointImp::kMinIntegerWordLength, TDFixedPointImp::kMaxIntegerWordLength));
+    const auto iwl = static_cast<int16_t>(std::clamp<int32_t>(
+        *integerWordLength, TDFixedPointImp::kMinIntegerWordLength, TDFixedPointImp::kMaxIntegerWordLength));
     const bool changed = wl != *wordLength || iwl != *integerWordLength;
     *wordLength = wl;
     *integerWordLength = iwl;
     return changed;
 }
 
-bool ValidateAndTightenLengths(const IFixedPointLimits* limits, bool isSigned, uint16_t* wordLength, int16_t* integerWordLength,
-                               FXP* rangeMin, FXP* rangeMax, FXP* delta) {
+bool ValidateAndTightenLengths(const IFixedPointLimits* limits, bool isSigned, uint16_t* wordLength,
+                               int16_t* integerWordLength, FXP* rangeMin, FXP* rangeMax, FXP* delta) {
     if (!wordLength || !integerWordLength || !rangeMin || !rangeMax || !delta)
-        DbgMsg(kDWarnInternal) << "All ValidateAndTightenLengths pointer args must be valid! " << (wordLength ? " " : "!") << "wl "
-                               << (integerWordLength ? " " : "!") << "iwl " << (rangeMin ? " " : "!") << "rangeMin "
-                               << (rangeMax ? " " : "!") << "rangeMax " << (delta ? " " : "!") << "delta ";
-    if (!wordLength || !integerWordLength || !ValidateFixedPointLengths(limits, wordLength, integerWordLength)) return false;
+        DbgMsg(kDWarnInternal) << "All ValidateAndTightenLengths pointer args must be valid! "
+                               << (wordLength ? " " : "!") << "wl " << (integerWordLength ? " " : "!") << "iwl "
+                               << (rangeMin ? " " : "!") << "rangeMin " << (rangeMax ? " " : "!") << "rangeMax "
+                               << (delta ? " " : "!") << "delta ";
+    if (!wordLength || !integerWordLength || !ValidateFixedPointLengths(limits, wordLength, integerWordLength))
+        return false;
     const FXP format(0, *wordLength, *integerWordLength, isSigned);
     if (rangeMin) *rangeMin = format.MinOfFormat();
     if (rangeMax) *rangeMax = format.MaxOfFormat();
@@ -571,7 +598,8 @@ uint32_t TDComplexFixedPointImp::DataSize(const ITargetPlatformAlignment* layout
 }
 void TDComplexFixedPointImp::SetZero(void* data) const { std::memset(data, 0, DataSize(nullptr)); }
 
-MgErr TDComplexFixedPointImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator) const {
+MgErr TDComplexFixedPointImp::InflateDefData(void* data, bool initialised, bool clear,
+                                             HandleAllocationInterface* allocator) const {
     const MgErr err = TDFixedPointImp::InflateDefData(data, initialised, clear, allocator);
     if (err || initialised) return err;
     uint8_t* imaginary = static_cast<uint8_t*>(data) + ImaginaryOffset(nullptr);
@@ -589,8 +617,8 @@ size_t TDComplexFixedPointImp::WriteData(QXDataWriter& writer, const void* data,
     return *status ? 0 : TDImp::WriteData(writer, data, count, status);
 }
 
-MgErr TDComplexFixedPointImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
-                                                  uint32_t) const {
+MgErr TDComplexFixedPointImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source,
+                                                  void* destination, uint32_t) const {
     if (!CmpTD(*destinationType, 0, 0)) return CopyData(source, destination, 0, 0);
     DbgMsg(kDWarnInternal) << "complex fixed point does not support CopyDataConvertCore";
     return kErrBadArg;

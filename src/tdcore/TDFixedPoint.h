@@ -6,7 +6,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDNumericImp.h"
 
-class IFixedPointLimits {  // of a target platform
+class IFixedPointLimits {  // the limits of a target platform
 public:
     virtual int32_t MaxWordLength(int32_t wordLength, int32_t integerWordLength) const = 0;
 
@@ -17,17 +17,19 @@ protected:
 class TDFixedPointImp : public TDNumericImp {
 public:
     static constexpr int32_t kMinIntegerWordLength = -2048, kMaxIntegerWordLength = 2047;
-    static constexpr int32_t kDeriveWordLength = 0xFFFF, kDeriveIntegerWordLength = -32768;  // for SetEncoding
+    // Special arguments for SetEncoding.
+    static constexpr int32_t kDeriveWordLength = 0xFFFF, kDeriveIntegerWordLength = -32768;
     enum Flags : uint16_t {
-        kBodyVersionMask = 0x000F,  // how the range is saved: 0 as words of the format, 1 as numbers of their own
+        // The saved form of the range: 0 for words of the format, 1 for numbers of their own.
+        kBodyVersionMask = 0x000F,
         kRangeMask = 0x0030,        // 0: as doubles, 0x10: as fixed-point numbers
         kSigned = 0x0040,
-        kContainerMask = 0x0700,    // 0x300: 64 bits
+        kContainerMask = 0x0700,    // 0x300: the value has 64 bits
         kIncludeOverflow = 0x0800,
         kNewFlags = 0x0311,
     };
 
-    TDFixedPointImp();  // the application's default format
+    TDFixedPointImp();  // has the application's default format
     TDFixedPointImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr);
 
     uint32_t ComputeHash() const override;
@@ -74,7 +76,8 @@ public:
     bool AdaptToValue(const IFixedPointLimits* limits, const TDImpPtr& sourceType, const void* data) override;
     bool ConvertTo(const void* source, const TDImpPtr& destinationType, void* destination,
                    uint32_t options) const override;
-    bool ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination, uint32_t options) const override;
+    bool ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination,
+                     uint32_t options) const override;
     int32_t CompareValues(const void* a, const void* b) const override;
     int32_t DecimalExponent(const void* data) const override;
     uint32_t SignificantDigits() const override;
@@ -83,18 +86,19 @@ public:
     uint16_t EncodingFlags() const { return m_flags; }
     void SetEncodingFlags(uint16_t flags);
     bool IncludesOverflow() const { return m_flags & kIncludeOverflow; }
-    // Takes a format and its full range.
+    // Sets a format, and makes the range as large as possible.
     void SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionLength = 0);
-    void SetRange(int32_t wordLength, int32_t integerWordLength, const FXP& minimum, const FXP& maximum, const FXP& delta);
-    // Chooses the format for a range at a resolution. False when the resolution is not above 0.
+    void SetRange(int32_t wordLength, int32_t integerWordLength, const FXP& minimum, const FXP& maximum,
+                  const FXP& delta);
+    // Chooses the format for a range at a resolution. False for a resolution of 0 or below.
     enum FitOptions : uint32_t { kQuiet = 1, kRefineDelta = 2, kRoundOutward = 4 };
     bool FitRange(FXP minimum, FXP maximum, FXP delta, const IFixedPointLimits* limits, uint32_t options);
     bool HasFullRange() const;
     FXP EncodingMin() const { return ValueOf(0).MinOfFormat(); }
     FXP EncodingMax() const { return ValueOf(0).MaxOfFormat(); }
     FXP EncodingDelta() const { return ValueOf(0).DeltaOfFormat(); }
-    FXP ValueOf(uint64_t word) const;  // zero when the format cannot be
-    uint64_t Coerce(uint64_t word) const;  // a stored word, brought into the range
+    FXP ValueOf(uint64_t word) const;  // zero for an impossible format
+    uint64_t Coerce(uint64_t word) const;  // limits a stored word to the range
 
 protected:
     bool HasUsableFormat() const;
@@ -108,11 +112,11 @@ private:
     uint16_t m_wordLength = 1;
     int32_t m_integerWordLength = 0;
     FXP m_min, m_max, m_delta;
-    uint64_t m_lowest = 0, m_highest = 0;  // the range as words of the format
-    double m_scale = 0;                    // a double times this is its word; 0 where that is not exact
+    uint64_t m_lowest = 0, m_highest = 0;  // the ends of the range as words of the format
+    double m_scale = 0;                    // a double times this factor is its word; 0 when that is not exact
 };
 
-// Two fixed-point numbers of one format, the real part first.
+// Two fixed-point numbers of the same format, the real part first.
 class TDComplexFixedPointImp final : public TDFixedPointImp {
 public:
     using TDFixedPointImp::TDFixedPointImp;
@@ -141,16 +145,16 @@ private:
 using TDWFixedPoint = TDWrite<TDFixedPointImp>;
 using TDRFixedPoint = TDRead<TDFixedPointImp>;
 
-void RegisterFixedPointFactories();  // when the type manager starts
-void SetFixedPointDefaults(int32_t wordLength, int32_t integerWordLength, bool isSigned);  // at start-up
-TDWFixedPoint MakeFixedPointTD(const char* name = nullptr);  // writable, of the default format
+void RegisterFixedPointFactories();  // called when the type manager starts
+void SetFixedPointDefaults(int32_t wordLength, int32_t integerWordLength, bool isSigned);  // called at start-up
+TDWFixedPoint MakeFixedPointTD(const char* name = nullptr);  // writable, in the default format
 
-// The overflow status of a value; of types without one it is 0 and cannot be set.
+// The overflow status of a value. For types without a status it is 0, and can't be set.
 bool GetFixedPointOverflow(const TDImpPtr& type, const void* value);
 void SetFixedPointOverflow(const TDImpPtr& type, void* value, bool on);
-bool ToggleFixedPointOverflow(const TDImpPtr& type, void* value);  // the new status
+bool ToggleFixedPointOverflow(const TDImpPtr& type, void* value);  // answers the new status
 
-// Brings lengths within what fixed-point numbers and the target allow. True when something changed.
+// Limits lengths to those that fixed-point numbers and the target allow. True when anything has changed.
 bool ValidateFixedPointLengths(const IFixedPointLimits* limits, uint16_t* wordLength, int16_t* integerWordLength);
 bool ValidateAndTightenLengths(const IFixedPointLimits* limits, bool isSigned, uint16_t* wordLength,
                                int16_t* integerWordLength, FXP* rangeMin, FXP* rangeMax, FXP* delta);

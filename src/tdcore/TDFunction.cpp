@@ -14,11 +14,12 @@
 
 namespace {
 
-constexpr uint32_t kFirstWideEntries = 0x10004017;  // earlier data hold 16 bits for a terminal
+constexpr uint32_t kFirstWideEntries = 0x10004017;  // earlier data have 16 bits for a terminal
 constexpr uint32_t kFirstWithSlices = 0x11004030;
 constexpr uint32_t kFirstWrittenThralls = 0x08008006;
 constexpr uint32_t kLastWithoutThralls = 0x08006014;
-constexpr uint32_t kFirstThrallsFromOne = 0x08206010;  // thralls are saved plus 1, so that 0 can end a list
+// From here on thralls are saved plus 1, so that 0 can end a list.
+constexpr uint32_t kFirstThrallsFromOne = 0x08206010;
 constexpr uint32_t kFirstWithFlag12 = 0x13002077;
 constexpr uint32_t kMostThrall = 254;
 
@@ -198,7 +199,7 @@ MgErr TDFunctionImp::WriteTDBody(TDDataWriter& writer) const {
     for (const auto& [terminal, thralls] : m_thralls)
         if (ThrallSize() > UINT16_MAX ||
             std::any_of(thralls.begin(), thralls.end(), [](uint16_t t) { return t > kMostThrall; }))
-            return kErrBadArg;  // a record cannot hold them
+            return kErrBadArg;  // records have no room for so many
     if (m_functionFlags & kFunctionIsRecursive && !RecursiveElement()) return kErrNotSupported;
     if (const MgErr err = TDMultiContainerImp::WriteTDBody(writer)) return err;
     writer.WriteUInt16(m_functionFlags);
@@ -262,7 +263,8 @@ MgErr TDFunctionImp::ReadTDBody(TDDataReader& reader) {
 
 size_t TDFunctionImp::ResolveEltIndices(TDBodyCursor& cursor) const {
     const size_t appended = TDMultiContainerImp::ResolveEltIndices(cursor);
-    // The index of a recursive element stands at the end, behind fields of any length: such records are read each time.
+    // The index of a recursive element stands at the end, behind fields of any length. So such records are never
+    // cached.
     if (cursor.ReadNumber(2) & kFunctionIsRecursive) cursor.failed = true;
     return appended;
 }
@@ -354,7 +356,7 @@ bool TDFunctionImp::ContainsFlag13() const {
     return false;
 }
 
-// A function has no values.
+// Connector panes have no values.
 
 uint32_t TDFunctionImp::DataSize(const ITargetPlatformAlignment*) const {
     return 0;
@@ -403,7 +405,7 @@ const TDImpPtr& GetEmptyFunctionTDR() {
     return holder.Get([] { return MakeEmptyFunctionTD().Canonical(); });
 }
 
-// What references answer.
+// Functions on references.
 
 uint32_t FunctionPtabCount(const TDImpPtr& function) {
     const TDFunctionImp* f = Ask(function);

@@ -1,9 +1,9 @@
-// Connector panes: how each terminal of a VI is used. Functions on references answer 0 for what is no function, unless
-// a line says otherwise; setters refuse interned types.
+// Connector panes: how each terminal of a VI is used. Functions with a reference answer 0 for other types than
+// functions, unless a line says otherwise. Setters refuse interned types.
 #pragma once
 #include "tdcore/TDFunctionImp.h"
 
-// The code of a connector-pane pattern.
+// The code of a connector pane's pattern.
 class PaneCode {
 public:
     constexpr explicit PaneCode(uint16_t raw = 0xFFFF) : m_code(raw) {}
@@ -26,11 +26,11 @@ private:
 // How a terminal is used.
 enum TDPtabFlags : uint32_t {
     kPtabOutput = 1 << 8,
-    kPtabOverwritten = 1 << 9,  // an input that the callee writes to
-    kPtabInPlace = 1 << 10,     // an output that shares the memory of another terminal
+    kPtabOverwritten = 1 << 9,  // an input to which the callee writes
+    kPtabInPlace = 1 << 10,     // an output in the memory of another terminal
     kPtabRecommended = 1 << 11,
     kPtabRequired = 1 << 12,
-    kPtabDynamic = 1 << 15,  // takes part in dynamic dispatch
+    kPtabDynamic = 1 << 15,  // the class of its value chooses the method that runs
     kPtabResized = 1 << 16,
     kPtabSlice = 1 << 17,
 };
@@ -43,19 +43,22 @@ enum TDFunctionFlags : uint16_t {
     kFunctionIsRecursive = 0x8000,
 };
 
-void RegisterFunctionFactory();  // when the type manager starts
+void RegisterFunctionFactory();  // called when the type manager starts
 TDImpPtr MakeEmptyFunctionTD();  // writable
 const TDImpPtr& GetEmptyFunctionTDR();
 
 uint32_t FunctionPtabMask(uint32_t version);
-uint32_t MaskFunctionPtabEntry(uint32_t entry, uint32_t version);  // what data of that version can hold
+// Removes flags that data of this version can't contain.
+uint32_t MaskFunctionPtabEntry(uint32_t entry, uint32_t version);
 constexpr uint32_t FunctionPtabCompareMask(uint32_t value, bool lenient) {
     return value & (lenient ? 0x9100 : 0x9900);
 }
 
 uint32_t FunctionPtabCount(const TDImpPtr& function);
-uint32_t FunctionPtabEntry(const TDImpPtr& function, uint32_t index);                       // 0 past the end
-uint32_t FunctionPtabEntries(const TDImpPtr& function, uint32_t* entries, uint32_t count);  // how many there are
+// 0 for an index past the end.
+uint32_t FunctionPtabEntry(const TDImpPtr& function, uint32_t index);
+// Answers the number of entries.
+uint32_t FunctionPtabEntries(const TDImpPtr& function, uint32_t* entries, uint32_t count);
 MgErr AppendFunctionPtabEntry(const TDImpPtr& function, uint32_t entry);
 MgErr SetFunctionPtabEntry(const TDImpPtr& function, uint32_t entry, uint32_t index);
 inline bool FunctionEltHas(const TDImpPtr& function, uint32_t index, TDPtabFlags flag) {
@@ -79,7 +82,7 @@ void SetFunctionPaneInfo(const TDImpPtr& function, PaneCode code);
 uint16_t FunctionFlags(const TDImpPtr& function);
 void SetFunctionFlags(const TDImpPtr& function, uint16_t flags);
 void FunctionTimestamp(const TDImpPtr& function, uint32_t* seconds, uint32_t* milliseconds);
-void SetFunctionTimestamp(const TDImpPtr& function, uint32_t seconds, uint32_t milliseconds);  // the flag is set apart
+void SetFunctionTimestamp(const TDImpPtr& function, uint32_t seconds, uint32_t milliseconds);  // doesn't set the flag
 TDImpPtr FunctionRecursiveElement(const TDImpPtr& function);
 inline bool IsClassOrDynamicRefnum(const TDImpPtr& type) {
     return type.IsUDClassInst() || type.IsFPGAInterfaceDynamicRefnum();

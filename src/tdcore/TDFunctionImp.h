@@ -1,5 +1,5 @@
-// The type of a VI's connector pane: the types of its terminals and how each is used. It describes code: there are no
-// values of it, and every operation on values refuses.
+// The type of a VI's connector pane: the types of its terminals, and how each one is used. It describes code: there are
+// no values of it, and all operations on values fail.
 #pragma once
 #include <map>
 #include <vector>
@@ -51,23 +51,24 @@ public:
     const std::map<uint16_t, std::vector<uint16_t>>& Thralls() const { return m_thralls; }
     void GetTimestamp(uint32_t* seconds, uint32_t* milliseconds) const;
     void SetTimestamp(uint32_t seconds, uint32_t milliseconds);
-    TDImpPtr RecursiveElement() const;  // null when there is none or recursive types are off
+    TDImpPtr RecursiveElement() const;  // null for none, and when recursive types are off
     MgErr SetRecursiveElement(const TDImpPtr& element);  // 53 when recursive types are off
-    uint16_t FirstDynamicInput() const;                  // 0xFFFF when there is none
+    uint16_t FirstDynamicInput() const;                  // 0xFFFF for none
 
 private:
     MgErr ReadThralls(TDDataReader& reader);
     void WriteThralls(TDDataWriter& writer) const;
-    size_t ThrallSize() const;  // of the saved map, without its size field
+    size_t ThrallSize() const;  // the size of the saved map without its size field
     void CopyFunction(TDFunctionImp& target) const;
 
-    std::map<uint16_t, std::vector<uint16_t>> m_thralls;  // terminal -> terminals that follow it, without duplicates
-    std::vector<uint32_t> m_ptab;                         // how each terminal is used, in the order of the elements
+    // From terminals to those that follow them, without duplicates.
+    std::map<uint16_t, std::vector<uint16_t>> m_thralls;
+    std::vector<uint32_t> m_ptab;                         // the use of each terminal, in the order of the elements
     uint16_t m_pattern = 0xFFFF;                          // of the connector pane; 0xFFFF: none
     uint16_t m_functionFlags = 0;
-    uint32_t m_timeSeconds = 0;  // with m_timeMilliseconds only when the flags say so
+    uint32_t m_timeSeconds = 0;  // valid, like m_timeMilliseconds, only when the flags say so
     uint32_t m_timeMilliseconds = 0;
-    mutable uint32_t m_firstDynamicInput = kUnknownInput;  // cache
+    mutable uint32_t m_firstDynamicInput = kUnknownInput;  // a cache
     static constexpr uint32_t kUnknownInput = 65534;
     TDImpPtr m_recursiveElement;
 };

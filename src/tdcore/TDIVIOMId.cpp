@@ -7,7 +7,7 @@
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TD80ReadWrite.h"
 
-// The body, after that of sessions: i16 count | for each sub-type i16 number, and an id with its kind and body
+// The saved body, behind that of sessions: i16 count | for each sub-type i16 number, and an id with its kind and body
 
 namespace {
 
@@ -15,7 +15,7 @@ struct IVISubTypeDictionary final : Dictionary<TDIVISubTypeImpPtr, TDIVISubTypeI
     IVISubTypeDictionary() : Dictionary("IVISubType") {}
 };
 
-// Null when the id is, or when memory runs out.
+// Makes a sub-type. Null for a null id, and when memory runs out.
 TDIVISubTypeImpPtr NewSubType(int16_t subType, const TDOMIdImpPtr& id) {
     return TDIVISubTypeImpPtr(id ? new (std::nothrow) TDIVISubTypeImp(subType, id) : nullptr);
 }
@@ -139,7 +139,7 @@ const TDIVISubTypeImpPtr& TDIVIOMIdImp::SubTypeAt(uint32_t index) const {
 MgErr TDIVIOMIdImp::AddSubType(int16_t subType, const TDOMIdImpPtr& id) {
     ClearHash();
     if (!id) return kErrBadArg;
-    if (SubTypeCount() == INT16_MAX) return kErrGeneric;  // the most that a body can hold
+    if (SubTypeCount() == INT16_MAX) return kErrGeneric;  // the limit of the saved count
     const TDIVISubTypeImpPtr copy = NewSubType(subType, id->MakeEphemeral());
     if (!copy) return kErrNoMemory;
     try {

@@ -4,7 +4,7 @@
 
 #include "tdcore/TDOMIdKinds.h"
 
-class TDIVISubTypeImp final : public TDRefCountedHashedObj {  // never changed
+class TDIVISubTypeImp final : public TDRefCountedHashedObj {  // never changes
 public:
     TDIVISubTypeImp(int16_t subType, const TDOMIdImpPtr& id) : m_subType(subType), m_id(id) {}
     uint32_t ComputeHash() const override;
@@ -34,24 +34,26 @@ public:
     MgErr FlattenReferencedTypes(TDDataWriter& writer) const override;
     MgErr FlattenOMId(TDDataWriter& writer) const override;
     MgErr UnflattenOMId(TDDataReader& reader) override;
-    int32_t CompareOrder(const TDOMIdImp& other) const override;  // by the sub-types alone
+    int32_t CompareOrder(const TDOMIdImp& other) const override;  // compares only the sub-types
     bool IsIVIOMId() const override { return true; }
     void Dump(const char* prefix) const override;
     uint32_t OMIdCmp(const TDOMIdImp& other, uint32_t mode) const override;
 
     uint32_t SubTypeCount() const { return static_cast<uint32_t>(m_subTypes.size()); }
-    const TDIVISubTypeImpPtr& SubTypeAt(uint32_t index) const;  // null past the end
-    MgErr AddSubType(int16_t subType, const TDOMIdImpPtr& id);  // copies the id; 1 for a null one
+    const TDIVISubTypeImpPtr& SubTypeAt(uint32_t index) const;  // null for an index past the end
+    MgErr AddSubType(int16_t subType, const TDOMIdImpPtr& id);  // copies the id; 1 for a null id
     void ClearSubTypes();
     static bool IsKind(const TDOMIdImp& id) { return id.IsIVIOMId(); }
 
 private:
-    std::vector<TDIVISubTypeImpPtr> m_subTypes;  // none is null, nor has a null id
+    std::vector<TDIVISubTypeImpPtr> m_subTypes;  // neither entries nor their ids are null
 };
 
-ITDDictionary& GetIVISubTypeDictionary();  // of the sub-types in shared ids
+ITDDictionary& GetIVISubTypeDictionary();  // the dictionary of the sub-types in shared ids
 void RegisterIVIOMIdFactory();
 
 TDOMIdImpPtr MakeCanonicalIVIOMId(const char* className);
 TDIVISubTypeImpPtr MakeCanonicalIVISubType(int16_t subType, const TDOMIdImpPtr& id);
-TDIVISubTypeImpPtr IVISubTypeAt(const TDOMIdImpPtr& id, uint32_t index);  // sub-type 0 of a generic refnum where there is none
+TDIVISubTypeImpPtr IVISubTypeAt(const TDOMIdImpPtr& id,
+                                // Without an entry, the number is 0 and the id is that of a generic refnum.
+                                uint32_t index);

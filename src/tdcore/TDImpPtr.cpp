@@ -15,7 +15,7 @@ constexpr uint8_t kEmptyPStr[1] = {0};
 
 bool Changeable(const TDImp* type) { return type && !type->IsInterned(); }
 
-// The multi-container that a reference holds, or null.
+// The container of several elements in a reference, or null.
 TDMultiContainerImp* Multi(const TDImpPtr& type) {
     return type.IsMultiContainer() ? static_cast<TDMultiContainerImp*>(type.Get()) : nullptr;
 }
@@ -171,16 +171,18 @@ int32_t TDImpPtr::VisitAndReplace(TDVisitProc visit, void* argument, TDDescendPr
 
 namespace {
 
-// Whether a node is found; the walk ends there.
+// Whether the test is true for a node, which ends the walk.
 template <class Test>
 bool Contains(const TDImpPtr& type, Test test, bool insideRefnums) {
     struct Search {
         Test test;
         bool insideRefnums;
     } search{test, insideRefnums};
-    return type.VisitElts([](TDImp& node, void* arg, TDImpPtr*) { return int32_t{static_cast<Search*>(arg)->test(node)}; },
-                          &search,
-                          [](TDImp& node, void* arg) { return static_cast<Search*>(arg)->insideRefnums || !node.IsRefnum(); }) != 0;
+    return type.VisitElts(
+               [](TDImp& node, void* arg, TDImpPtr*) { return int32_t{static_cast<Search*>(arg)->test(node)}; },
+               &search,
+               [](TDImp& node, void* arg) { return static_cast<Search*>(arg)->insideRefnums || !node.IsRefnum(); }) !=
+           0;
 }
 
 }  // namespace
@@ -208,7 +210,7 @@ bool TDImpPtr::ContextsMatch(uint64_t context) const {
 void TDImpPtr::SetContextAll(uint64_t context) const {
     VisitElts(
         [](TDImp& node, void* arg, TDImpPtr*) {
-            if (node.IsInterned()) return -1;  // others share it
+            if (node.IsInterned()) return -1;  // the descriptor is shared
             node.SetContext(*static_cast<const uint64_t*>(arg));
             return 0;
         },
@@ -216,7 +218,7 @@ void TDImpPtr::SetContextAll(uint64_t context) const {
 }
 
 TDImpPtr TDImpPtr::Canonical() const {
-    if (!m_object || m_object->IsInterned()) return *this;  // the interned copy is unique
+    if (!m_object || m_object->IsInterned()) return *this;  // the interned copy stands for itself
     return GetTDDictionary().Intern(*m_object);
 }
 

@@ -1,4 +1,4 @@
-// How the engine holds and asks types: TDImpPtr, a counted reference that answers for null as well.
+// The engine's way to hold types and to ask them: TDImpPtr, a counted reference whose functions accept null.
 #pragma once
 #include <iosfwd>
 
@@ -16,12 +16,12 @@ public:
     TDImpPtr(std::nullptr_t) {}
 
     uint16_t TypeCode() const { return m_object ? m_object->TypeCode() : uint16_t{kTCNull}; }
-    uint16_t PlainCode() const {  // the same without what items or units add
+    uint16_t PlainCode() const {  // without the additions for items or units
         const uint16_t noted = m_object ? m_object->PlainCode() : uint16_t{0};
         return noted ? noted : TypeCode();
     }
 
-    // Predicates: false for null.
+    // Questions; false for null.
 #define TD_PREDICATE(name) \
     bool name() const { return m_object && m_object->name(); }
     TD_PREDICATES_1(TD_PREDICATE)
@@ -37,11 +37,11 @@ public:
 #undef TD_PREDICATE
     bool IsErrorCluster(bool lenient = false) const { return m_object && m_object->IsErrorCluster(lenient); }
 
-    // Attributes and flags. Setters answer 42 for null and for an interned type, which never changes.
+    // Attributes and flags. Setters answer 42 for null, and for interned types, which never change.
     bool HasName() const { return m_object && m_object->NameAttr(); }
     bool HasTypedef() const { return m_object && m_object->TypedefAttr(); }
-    ConstPStr GetName() const;                // never null; valid while the descriptor lives
-    MgErr CopyName(std::string* name) const;  // leaves it alone when there is no name
+    ConstPStr GetName() const;                // never null; valid as long as the descriptor
+    MgErr CopyName(std::string* name) const;  // without a name, *name keeps its value
     MgErr SetName(const std::string& name) const;  // an empty text removes the name
     MgErr SetName(const char* name) const;
     MgErr SetName(ConstPStr name) const;
@@ -50,17 +50,17 @@ public:
     const TDTypedefImpPtr& GetTypedef() const;
     MgErr SetTypedefAttr(const TDTypedefImpPtr& typedefAttr) const;
     MgErr ClearTypedef() const;
-    TDNameImpPtr WritableName() const;  // copies to change and set again
+    TDNameImpPtr WritableName() const;  // copies that can be changed and set again
     TDTypedefImpPtr WritableTypedef() const;
     bool IsEphemeral() const { return m_object && m_object->UnEphemeralizeTD(true); }
-    bool Ephemeralize() const;  // the previous state; nothing happens to an interned type
+    bool Ephemeralize() const;  // answers the previous state; has no effect on interned types
     bool UnEphemeralize() const;
     bool GetFlag3() const { return m_object && (m_object->Flags() & kTDFlag3); }
     MgErr SetFlag3(bool on) const;
     MgErr SetFlag13(bool on) const;
     uint64_t TagTD() const { return m_object ? m_object->GetContext() : 0; }
 
-    // Values. The codes are 1 for a missing address and 42 for a null type unless a line says otherwise.
+    // Values. The functions answer 1 for a missing address and 42 for a null type, unless a line says otherwise.
     uint32_t VerifyData(const void* data) const { return m_object ? m_object->VerifyData(data) : 0x100000; }
     uint32_t DataSize(const ITargetPlatformAlignment* layout = nullptr) const {
         if (!m_object) return 0;
@@ -70,7 +70,8 @@ public:
     uint32_t AlignOffset(uint32_t offset, const ITargetPlatformAlignment* layout = nullptr) const {
         return m_object ? m_object->AlignOffset(offset, layout) : offset;
     }
-    MgErr InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator = nullptr) const {
+    MgErr InflateDefData(void* data, bool initialised, bool clear,
+                         HandleAllocationInterface* allocator = nullptr) const {
         return m_object ? m_object->InflateDefData(data, initialised, clear, allocator) : kErrBadArg;
     }
     uint32_t ShapeCode() const { return m_object && !BasicNumericCode() ? m_object->ShapeCode(1) : 0; }
@@ -81,7 +82,7 @@ public:
     int64_t DeflateData(void* begin, void* end, bool dispose, HandleAllocationInterface* allocator = nullptr) const {
         return m_object ? m_object->DeflateData(begin, end, dispose, allocator) : 0;
     }
-    int64_t DeflateDataEx(void* data, bool dispose) const;  // one value
+    int64_t DeflateDataEx(void* data, bool dispose) const;  // for a single value
     size_t FlatDataSize(QXDataWriter& writer, const void* data) const {
         return m_object ? m_object->FlatDataSize(writer, data) : 0;
     }
@@ -93,20 +94,21 @@ public:
     }
     MgErr CopyData(const void* source, void* destination, uint32_t options = 0, uint64_t context = 0) const;
     MgErr ResetToDefaultData(void* data) const;
-    // From a value of this type to one of the other.
+    // Converts a value of this type to the destination's type.
     MgErr CopyDataConvert(const TDImpPtr& destinationType, const void* source, void* destination,
                           uint32_t options = 0) const;
 
     // Comparison.
     uint32_t CmpTD(const TDImpPtr& other, uint32_t options = 0) const;
-    uint32_t CmpTDUnwrapped(const TDImpPtr& other) const;  // looks through clusters of one element
+    uint32_t CmpTDUnwrapped(const TDImpPtr& other) const;  // ignores clusters around a single element
     int32_t Compare(const TDImpPtr& other) const;          // a total order; null comes first
-    // Answers 1 when context is null. *resolved: the type that the comparison resolved to.
+    // 1 when context is null. *resolved: the type to which the comparison was resolved.
     uint32_t RefineCmpResult(uint32_t result, const void* context, const TDImpPtr& other, TDImpPtr* resolved) const;
 
     bool Accept(ITDVisitor& visitor) const;  // false for null
 
-    // Walks. The functors get each node as a reference: int32_t visit(const TDImpPtr&), bool descend(const TDImpPtr&).
+    // Walks through a type. The functions get each node as a reference: int32_t visit(const TDImpPtr&), bool
+    // descend(const TDImpPtr&).
     int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend) const;
     template <class Visit, class Descend>
     int32_t Traverse(Visit visit, Descend descend) const {
@@ -114,11 +116,12 @@ public:
             Visit& visit;
             Descend& descend;
         } both{visit, descend};
-        return VisitElts([](TDImp& node, void* arg, TDImpPtr*) { return static_cast<Both*>(arg)->visit(TDImpPtr(&node)); },
-                         &both, [](TDImp& node, void* arg) { return static_cast<Both*>(arg)->descend(TDImpPtr(&node)); });
+        return VisitElts(
+            [](TDImp& node, void* arg, TDImpPtr*) { return static_cast<Both*>(arg)->visit(TDImpPtr(&node)); }, &both,
+            [](TDImp& node, void* arg) { return static_cast<Both*>(arg)->descend(TDImpPtr(&node)); });
     }
-    // Changes a writable tree: int32_t visit(TDImpPtr& node, bool* replace). With *replace the reference, which the
-    // visit may have pointed to another descriptor, takes the node's place.
+    // Changes a writable tree: int32_t visit(TDImpPtr& node, bool* replace). When the visitor sets *replace, the new
+    // value of node replaces the node.
     template <class Visit, class Descend>
     int32_t TraverseW(Visit visit, Descend descend) {
         struct Both {
@@ -135,23 +138,23 @@ public:
             },
             &both, [](TDImp& node, void* arg) { return static_cast<Both*>(arg)->descend(TDImpPtr(&node)); });
     }
-    bool ContainsVariantOrClass() const;  // not looking inside refnums
+    bool ContainsVariantOrClass() const;  // doesn't look inside refnums
     bool ContainsTypedef() const;
     bool ContainsVariant() const;
     bool ContainsContext() const;
-    uint64_t FirstContext() const;  // the first that is not 0
+    uint64_t FirstContext() const;  // the first one that is not 0
     bool ContextsMatch(uint64_t context) const;
-    void SetContextAll(uint64_t context) const;  // in a writable tree
+    void SetContextAll(uint64_t context) const;  // changes a writable tree
 
     // Interning and copies.
-    TDImpPtr Canonical() const;     // the one shared copy of this type; null for null
-    TDImpPtr StrippedCopy() const;  // a writable copy, all the way down
+    TDImpPtr Canonical() const;     // the shared copy of this type; null for null
+    TDImpPtr StrippedCopy() const;  // a copy that is writable at all levels
 
     // Saved records.
     MgErr FlatTDSize(size_t* size, TDDataWriter& writer) const;
     MgErr FlattenTD(TDDataWriter& writer, int32_t* index) const;
 
-    // Containers; TDContainer.h says more. Elements of a null type or of a type without elements: 0, null, 42 or -1.
+    // Containers; see TDContainer.h. Without elements the functions answer 0, null, 42 or -1.
     uint32_t NumElts() const;
     MgErr SetEltTD(const TDImpPtr& element) const;
     MgErr AppendEltTD(const TDImpPtr& element) const;
@@ -159,32 +162,33 @@ public:
     MgErr ClearEltTDs() const;
     int32_t FindEltByName(const char* name) const;
     MgErr ReserveElts(uint32_t count) const;
-    TDImpPtr GetEltTDW() const;  // writable copies of an element
+    TDImpPtr GetEltTDW() const;  // answers a writable copy of the element
     TDImpPtr GetEltTDW(uint32_t index) const;
 
-    // Arrays; TDArray.h says more.
+    // Arrays; see TDArray.h.
     uint32_t NumDims() const;
     int32_t DimSize(uint32_t dimension) const;
     MgErr SetDimSize(uint32_t dimension, int32_t code) const;
-    MgErr SetNumDims(uint32_t count) const;  // new ones are variable
+    MgErr SetNumDims(uint32_t count) const;  // new dimensions have variable size
     bool IsColumnVector() const;
-    bool SetColumnVector(bool on) const;  // the previous state
+    bool SetColumnVector(bool on) const;  // answers the previous state
 
-    // References to one kind are null for another. TDCluster.h says more of clusters, whose offsets are 0 for others.
+    // References to descriptors of one kind; null for other types. See TDCluster.h for clusters; offsets are 0 for
+    // other types.
     TDRead<TDMultiContainerImp> AsMultiContainer() const;
     TDRead<TDClusterImp> AsCluster() const;
     TDRead<TDClusterImp> CanonicalCluster() const;
-    TDWMultiContainer WritableCluster() const;  // a copy to change; null for null
+    TDWMultiContainer WritableCluster() const;  // a writable copy; null for null
     uint32_t EltOffset(uint32_t index, uint32_t base = 0) const;
     uint32_t EltOffsetEx(uint32_t index, const ITargetPlatformAlignment* layout) const;
     uint32_t EltOffsetByName(const char* name, const ITargetPlatformAlignment* layout = nullptr) const;
-    uint32_t CountClusterEltsDeep() const;  // with those of clusters inside
+    uint32_t CountClusterEltsDeep() const;  // includes the elements of inner clusters
 
-    // Refnums; TDContainerRefnum.h says more. Of another type: false or 0.
+    // Refnums; see TDContainerRefnum.h. For other types false or 0.
     bool IsExternalDataValueRefnum() const;
     uint16_t OMIdKind() const;  // the class of an object refnum
 
-    // Blocks; TDBlock.h says more. Of another type: all bits set, 0, or 42 from setters.
+    // Blocks; see TDBlock.h. For other types all bits are set, or 0; setters answer 42.
     uint32_t BlockSize() const;
     uint32_t BlockAlignment() const;
     uint32_t RepeatCount() const;
@@ -192,8 +196,8 @@ public:
     MgErr SetBlockAlignment(uint16_t alignment) const;
     MgErr SetRepeatCount(uint32_t count) const;
 
-    // Numbers; TDNumericImp.h says more. Of another type: false, 0, zero, or 42 from setters.
-    uint16_t BasicNumericCode() const {  // what ConvertNum takes; 0 for fixed-point numbers, too
+    // Numbers; see TDNumericImp.h. For other types false, 0 or zero; setters answer 42.
+    uint16_t BasicNumericCode() const {  // the code for ConvertNum; 0 for fixed-point numbers, too
         const uint16_t code = m_object ? m_object->PlainCode() : uint16_t{0};
         return code <= kTCComplexExt ? code : uint16_t{0};
     }
@@ -213,7 +217,7 @@ public:
     int32_t CompareValues(const void* a, const void* b) const;
     int32_t DecimalExponent(const void* data) const;
     uint32_t SignificantDigits() const;
-    TDUnitsImpPtr GetUnits() const;  // a new empty attribute when there is none, here and below
+    TDUnitsImpPtr GetUnits() const;  // without the attribute, a new empty one, here and below
     MgErr SetUnits(const TDUnitsImpPtr& units) const;
     MgErr ClearUnits() const;
     TDEnumImpPtr GetEnum() const;
@@ -225,11 +229,11 @@ private:
     int32_t VisitAndReplace(TDVisitProc visit, void* argument, TDDescendProc descend);
 };
 
-using TDR = TDImpPtr;  // by convention a reference to an interned type
+using TDR = TDImpPtr;  // by convention, a reference to an interned type
 
-const TDImpPtr& GetNullTDR();  // for functions that answer by reference and have nothing to return
+const TDImpPtr& GetNullTDR();  // for functions that answer a reference and have no type
 
-// A reference that knows the descriptor's class: null when the descriptor is of another kind. T::IsKind tells.
+// A reference to a descriptor of a known class; null for descriptors of other kinds. T::IsKind decides.
 template <class T>
 class TDRead : public TDImpPtr {
 public:
@@ -238,14 +242,14 @@ public:
     const T* Get() const { return static_cast<const T*>(m_object); }
     const T* operator->() const { return Get(); }
     const T& operator*() const { return *Get(); }
-    static TDRead Unchecked(TDImp* object) {  // for callers that have just asked
+    static TDRead Unchecked(TDImp* object) {  // for callers that have checked the kind
         TDRead reference;
         reference.Assign(object);
         return reference;
     }
 };
 
-// The same for descriptors that may be changed: null for an interned one as well.
+// The same for descriptors that can be changed: null for interned ones, too.
 template <class T>
 class TDWrite : public TDImpPtr {
 public:

@@ -1,4 +1,4 @@
-// The type of interfaces through which data are reached. They are no data themselves: their values take no room.
+// The type of interfaces to data. Such interfaces aren't data themselves, and their values have no size.
 #pragma once
 #include "tdcore/TDImp.h"
 #include "tdcore/TDImpPtr.h"
@@ -25,7 +25,7 @@ public:
     bool IsInterfaceToData() const override { return true; }
     static bool IsKind(const TDImp& type) { return type.IsInterfaceToData(); }
 
-    uint8_t GetInterfaceFlag() const { return m_interfaceFlag; }  // for the users of the type
+    uint8_t GetInterfaceFlag() const { return m_interfaceFlag; }  // for users of the type
     void SetInterfaceFlag(uint8_t flag) {
         ClearHash();
         m_interfaceFlag = flag;
@@ -35,4 +35,4 @@ private:
     uint8_t m_interfaceFlag = 1;
 };
 
-void RegisterInterfaceToDataFactory();  // when the type manager starts
+void RegisterInterfaceToDataFactory();  // called when the type manager starts

@@ -1,8 +1,8 @@
-// The lists behind the type descriptors' many uniform operations, and the descriptor classes by name.
+// Lists of the type descriptors' many uniform operations, and the names of the descriptor classes.
 #pragma once
 #include "mgcore/MgTypes.h"
 
-// Type codes: the low byte of the type word of a saved record. Stored; never renumbered.
+// Type codes: the low byte of a saved record's type word. Never renumber them.
 enum TDTypeCode : uint16_t {
     kTCVoid = 0x00,
     kTCInt8 = 0x01,
@@ -60,9 +60,9 @@ enum TDTypeCode : uint16_t {
     kTCArrayInterface = 0xA0,
     kTCInterfaceToData = 0xA1,
     kTCFunction = 0xF0,
-    kTCTypedefPrefix = 0xF1,  // opens the typedef prefix of a record; not a type
+    kTCTypedefPrefix = 0xF1,  // begins the typedef's part of a record; not a type
     kTCPolyVI = 0xF2,
-    kTCNull = 0xFF,  // what a null reference answers
+    kTCNull = 0xFF,  // the code of a null reference
 };
 
 // The kind predicates without arguments, in slot order: false unless a kind overrides them. IsErrorCluster, which has

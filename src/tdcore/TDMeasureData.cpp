@@ -22,10 +22,10 @@
 namespace {
 
 constexpr uint32_t kLastBeforeTimestamps = 0x07004033;
-// Its data hold one time stamp whatever the count is. Data of earlier versions hold time stamps only where a program of
-// today asks for that form, and then all of them.
+// In data of this version there is one time stamp, whatever the count. Data of earlier versions contain time stamps
+// only if a newer program has asked for that form; then they contain all of them.
 constexpr uint32_t kSingleTimestampVersion = 0x07004034;
-constexpr uint32_t kFirstWithoutElement = 0x08006128;    // earlier records name the element's type
+constexpr uint32_t kFirstWithoutElement = 0x08006128;    // earlier records contain the element's type
 constexpr size_t kTimestampSize = 16;
 constexpr char kNoElement[] = "MDT element is missing.";
 
@@ -62,22 +62,23 @@ IMDTManagerForTDCore* Manager() {
     return manager;
 }
 
-// The clusters that give the values their layout. What memory runs out for is missing in them, and then the type.
+// Make the clusters that define the layout of values. When memory runs out, parts are missing, and the type is invalid.
 
 TDImpPtr Named(const TDImpPtr& type, const char* name) {
     if (type) type.SetName(name);
     return type;
 }
 TDImpPtr ErrorCluster() {
-    return MakeClusterTD("error") << MakeBooleanTD("status") << MakeNumericTD(kTCInt32, "code") << MakeStringTD("source");
+    return MakeClusterTD("error") << MakeBooleanTD("status") << MakeNumericTD(kTCInt32, "code")
+                                  << MakeStringTD("source");
 }
 TDImpPtr TwoDoubles() {
     return MakeClusterTD("hi res t0") << MakeNumericTD(kTCFloat64) << MakeNumericTD(kTCFloat64);
 }
 
 TDImpPtr WaveformElement(const TDImpPtr& samples) {
-    return MakeClusterTD() << MakeTimestampTDNamed("t0") << MakeNumericTD(kTCFloat64, "dt") << Named(samples, "Y") << ErrorCluster()
-                           << MakeVariantTD("attributes");
+    return MakeClusterTD() << MakeTimestampTDNamed("t0") << MakeNumericTD(kTCFloat64, "dt") << Named(samples, "Y")
+                           << ErrorCluster() << MakeVariantTD("attributes");
 }
 TDImpPtr WaveformElementBeforeTimestamps(const TDImpPtr& samples) {
     return MakeClusterTD() << MakeNumericTD(kTCFloat64, "t0") << MakeNumericTD(kTCFloat64, "dt") << Named(samples, "Y")
@@ -105,12 +106,13 @@ public:
     }
 };
 
-// How values of two types relate, one of them measurement data.
+// The comparison of two types, one of which is measurement data.
 
 bool IsNumberCode(const TDImp& type) { return type.TypeCode() >= 1 && type.TypeCode() <= 30; }
 
-// True when the pair is decided. Reversed: the measurement data are the destination.
-bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint32_t options, bool reversed, uint32_t* result) {
+// True when the pair is decided. reversed: the measurement data are the destination.
+bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint32_t options, bool reversed,
+                      uint32_t* result) {
     const bool tell = options & kCmpTellLosses;
     const uint32_t converts = tell && !reversed ? kTDConverts | kTDLoses : kTDConverts;
     const auto decide = [result](uint32_t value) {
@@ -121,7 +123,8 @@ bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint3
         if (options & kCmpOnlyWaveforms) return false;
         if (IsNumberCode(other) && (!other.IsComplex() || !options)) return decide(converts);
         if (other.IsBoolean()) return decide(converts);
-        if (other.IsFloat64WaveformArray() && tell) return decide(other.IsSubArray() ? kTDConverts : uint32_t{kTDTypedefsDiffer});
+        if (other.IsFloat64WaveformArray() && tell)
+            return decide(other.IsSubArray() ? kTDConverts : uint32_t{kTDTypedefsDiffer});
         return other.IsFloat64Waveform() && decide(converts);
     }
     if (!measure.IsAnalogWaveform()) return false;
@@ -132,7 +135,8 @@ bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint3
         return decide(kTDConverts | (tell && theirs ? theirs->CmpTD(*samples, options, 0) & kTDLoses : 0));
     }
     if (options & kCmpOnlyWaveforms) return false;
-    if (measure.IsFloat64Waveform() && other.IsExpressDynamic()) return decide(tell && reversed ? kTDConverts | kTDLoses : kTDConverts);
+    if (measure.IsFloat64Waveform() && other.IsExpressDynamic())
+        return decide(tell && reversed ? kTDConverts | kTDLoses : kTDConverts);
     const uint32_t loses = tell && !reversed ? uint32_t{kTDLoses} : 0;
     if (other.IsArrayBase()) {
         const auto& array = static_cast<const TDArrayBaseImp&>(other);
@@ -144,7 +148,7 @@ bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint3
     return decide(CompareTD(*samples, other, options) | kTDConverts | loses);
 }
 
-// What it takes to store values of y in x.
+// The conversions that are needed to store values of y in x.
 uint32_t CmpMeasureData(const TDImp& x, const TDImp& y, uint32_t options) {
     const int16_t xFlavor = x.IsMeasureData() ? Measure(x).GetFlavor() : int16_t{0};
     const int16_t yFlavor = y.IsMeasureData() ? Measure(y).GetFlavor() : int16_t{0};
@@ -164,16 +168,20 @@ uint32_t CmpMeasureData(const TDImp& x, const TDImp& y, uint32_t options) {
     }
     if (tell && x.IsVariant()) return kTDConverts;
     if (CompareWithOther(x, Measure(y), options, false, &result)) return result;
-    if (yFlavor == kMDTDigitalTable && xFlavor == kMDTDigitalWaveform) return options & kCmpTablesStay ? uint32_t{kTDDifferent} : kTDConverts;
-    if (yFlavor == kMDTDigitalWaveform && xFlavor == kMDTDigitalTable) return tell ? kTDConverts | kTDLoses : kTDConverts;
+    if (yFlavor == kMDTDigitalTable && xFlavor == kMDTDigitalWaveform)
+        return options & kCmpTablesStay ? uint32_t{kTDDifferent} : kTDConverts;
+    if (yFlavor == kMDTDigitalWaveform && xFlavor == kMDTDigitalTable)
+        return tell ? kTDConverts | kTDLoses : kTDConverts;
     return kTDDifferent;
 }
 
 }  // namespace
 
-// What all flavors share.
+// The common part of all flavors.
 
-uint32_t TDMeasureDataImp::ComputeHash() const { return TDImp::ComputeHash() + static_cast<uint32_t>(int32_t{m_flavor}); }
+uint32_t TDMeasureDataImp::ComputeHash() const {
+    return TDImp::ComputeHash() + static_cast<uint32_t>(int32_t{m_flavor});
+}
 
 bool TDMeasureDataImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
@@ -203,7 +211,7 @@ bool TDMeasureDataImp::UnEphemeralizeTD(bool queryOnly) {
     return (m_elt && m_elt->UnEphemeralizeTD(queryOnly)) || before;
 }
 
-// Saved body: i16 flavor, and for readers of old versions the index of the element's type.
+// Saved body: i16 flavor, and for old versions the index of the element's type.
 
 static TDImpPtr ElementForVersion(const TDMeasureDataImp& type, uint32_t version) {
     if (version >= kFirstWithoutElement) return {};
@@ -213,7 +221,8 @@ static TDImpPtr ElementForVersion(const TDMeasureDataImp& type, uint32_t version
 
 MgErr TDMeasureDataImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     *size += 2;
-    if (const TDImpPtr element = ElementForVersion(*this, writer.GetVersion())) *size += VariableSizeFieldSize(writer.IndexOf(*element));
+    if (const TDImpPtr element = ElementForVersion(*this, writer.GetVersion()))
+        *size += VariableSizeFieldSize(writer.IndexOf(*element));
     return TDImp::FlatTDSize(size, writer, index);
 }
 MgErr TDMeasureDataImp::FlattenTD(TDDataWriter& writer, int32_t* index) const {
@@ -229,13 +238,14 @@ MgErr TDMeasureDataImp::WriteTDBody(TDDataWriter& writer) const {
     return writer.Status();
 }
 
-// The flavor has been read by the factory.
+// The factory has read the flavor.
 MgErr TDMeasureDataImp::ReadTDBody(TDDataReader& reader) {
     if (reader.GetVersion() < kFirstWithoutElement) {
-        // Only the layouts that the flavor has ever had will do. Values in memory have the current one.
+        // Only layouts that the flavor has had at some time are valid. Values in memory have the current one.
         const TDImpPtr element = reader.ReadEltTD();
         if (!element || (element.CmpTD(m_elt, kCmpIgnoreTypedefs) &&
-                         (!GetYTD() || element.CmpTD(WaveformElementBeforeTimestamps(GetYTD().StrippedCopy()), kCmpIgnoreTypedefs))))
+                         (!GetYTD() ||
+                          element.CmpTD(WaveformElementBeforeTimestamps(GetYTD().StrippedCopy()), kCmpIgnoreTypedefs))))
             return kErrGeneric;
     }
     return m_elt ? reader.Status() : MgErr{kErrGeneric};
@@ -247,7 +257,9 @@ void TDMeasureDataImp::Dump(const char* prefix) const {
     TDImp::Dump(inner.c_str());
 }
 int32_t TDMeasureDataImp::Compare(const TDImp& other) const { return m_flavor - Measure(other).GetFlavor(); }
-uint32_t TDMeasureDataImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const { return CmpMeasureData(*this, other, options); }
+uint32_t TDMeasureDataImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
+    return CmpMeasureData(*this, other, options);
+}
 bool TDMeasureDataImp::CmpTDOverride(const TDImp& other, uint32_t options, uint32_t* bits) const {
     *bits |= CmpMeasureData(other, *this, options);
     return true;
@@ -260,17 +272,20 @@ IMDTBase* TDMeasureDataImp::GetMDTClass() const {
     return manager ? manager->GetMDTClass(m_flavor) : nullptr;
 }
 
-// Values lie as the element says.
+// The element defines the layout of values.
 
 uint32_t TDMeasureDataImp::DataSize(const ITargetPlatformAlignment* layout) const { return m_elt.DataSize(layout); }
-uint32_t TDMeasureDataImp::Alignment(const ITargetPlatformAlignment* layout) const { return m_elt ? m_elt->Alignment(layout) : 0; }
+uint32_t TDMeasureDataImp::Alignment(const ITargetPlatformAlignment* layout) const {
+    return m_elt ? m_elt->Alignment(layout) : 0;
+}
 
 MgErr TDMeasureDataImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface*) const {
     if (!initialised && clear) std::memset(data, 0, DataSize(nullptr));
     IMDTBase* flavor = GetMDTClass();
     return flavor ? flavor->InflateDefData(data, initialised) : MgErr{kErrGeneric};
 }
-int64_t TDMeasureDataImp::DeflateData(void* begin, void* end, bool dispose, HandleAllocationInterface* allocator) const {
+int64_t TDMeasureDataImp::DeflateData(void* begin, void* end, bool dispose,
+                                      HandleAllocationInterface* allocator) const {
     if (m_elt) return m_elt->DeflateData(begin, end, dispose, allocator);
     DbgMsg(kDWarn) << kNoElement;
     return 0;
@@ -280,15 +295,19 @@ uint32_t TDMeasureDataImp::ShapeCode(uint32_t) const {
     return m_flavor != kMDTTimestamp;
 }
 int64_t TDMeasureDataImp::ShrinkData(void* begin, void* end, bool keep, HandleAllocationInterface* allocator) const {
-    if (m_elt) return m_elt->ShrinkData(begin, std::min<void*>(end, static_cast<uint8_t*>(begin) + m_elt.DataSize()), keep, allocator);
+    if (m_elt)
+        return m_elt->ShrinkData(begin, std::min<void*>(end, static_cast<uint8_t*>(begin) + m_elt.DataSize()), keep,
+                                 allocator);
     DbgMsg(kDWarn) << kNoElement;
     return 0;
 }
-size_t TDMeasureDataImp::FlatDataSize(QXDataWriter& writer, const void* data) const { return m_elt.FlatDataSize(writer, data); }
+size_t TDMeasureDataImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
+    return m_elt.FlatDataSize(writer, data);
+}
 bool TDMeasureDataImp::IsFixedSize() const { return m_elt.IsFixedSize(); }
 MgErr TDMeasureDataImp::ResetToDefaultData(void* data) const {
     const MgErr err = m_elt.ResetToDefaultData(data);
-    const double interval = 1;  // as in new waveforms: programs divide by it
+    const double interval = 1;  // the default of new waveforms, since programs divide by it
     if (!err && IsAnalogWaveform())
         std::memcpy(static_cast<uint8_t*>(data) + m_elt.EltOffset(1), &interval, sizeof interval);
     return err;
@@ -310,15 +329,16 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     IMDTManagerForTDCore* manager = Manager();
     if (!manager) return kErrGeneric;
     if (destinationType.IsMeasureData())
-        return manager->CopyConvertMeasureData(source, destination, m_flavor, MeasureDataKind(destinationType), options);
-    // Dynamic data are an array of signals, whose elements may be converted one by one.
+        return manager->CopyConvertMeasureData(source, destination, m_flavor, MeasureDataKind(destinationType),
+                                               options);
+    // Dynamic data are an array of signals, which may be converted one by one.
     if (IsExpressDynamic() && destinationType.IsArrayBase())
         return GetEltTDR(m_elt, 0).CopyDataConvert(destinationType, source, destination, options);
     const auto otherKind = static_cast<int16_t>(-int32_t{destinationType.TypeCode()});
     if (IsExpressDynamic()) return manager->CopyConvertDynamicData(source, destination, m_flavor, otherKind, options);
     if (!IsAnalogWaveform()) return kErrBadArg;
 
-    // A number gets the last sample, everything else the samples.
+    // A number gets the last sample, other types get all samples.
     const TDImpPtr& samples = GetEltTDR(m_elt, 2);
     const auto* value = static_cast<const uint8_t*>(source) + m_elt.EltOffset(2);
     UHandle array;
@@ -328,17 +348,20 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     if (!array || (number && count < 1)) return destinationType.ResetToDefaultData(destination);
     if (!number) return samples.CopyDataConvert(destinationType, value, destination, options);
     const TDImpPtr& sample = GetEltTDRFromContainer(samples);
-    return sample.CopyDataConvert(destinationType, ArrayElts(samples, array) + size_t(count - 1) * sample.DataSize(), destination, options);
+    return sample.CopyDataConvert(destinationType, ArrayElts(samples, array) + size_t(count - 1) * sample.DataSize(),
+                                  destination, options);
 }
 
-size_t TDMeasureDataImp::ReadDataForWaveformsBeforeTimestamps(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
+size_t TDMeasureDataImp::ReadDataForWaveformsBeforeTimestamps(QXDataReader& reader, void* data, size_t count,
+                                                              MgErr* status) const {
     if (reader.GetVersion() > kLastBeforeTimestamps || *status) return m_elt.ReadData(reader, data, count, status);
     if (!data) {  // skipped values have the old layout, too
         const TDImpPtr skipped = WaveformElementBeforeTimestamps(GetYTD().StrippedCopy());
         return skipped.ReadData(reader, nullptr, count, status);
     }
     const size_t before = reader.BytesLeft();
-    const TDImpPtr old = IsAnalogWaveform() ? GetOldFloat64WaveformTDR() : TDImpPtr(new (std::nothrow) TDDigitalWaveformImp(true));
+    const TDImpPtr old =
+        IsAnalogWaveform() ? GetOldFloat64WaveformTDR() : TDImpPtr(new (std::nothrow) TDDigitalWaveformImp(true));
     if (!old || !Measure(*old).EltTD()) {
         reader.SetStatus(kErrNoMemory);
         *status = reader.Status();
@@ -400,7 +423,7 @@ TDOldFloat64WaveformImp::TDOldFloat64WaveformImp() : TDFloat64WaveformImp(kMDTOl
     SetEltTD(WaveformElementBeforeTimestamps(SamplesOf(kTCFloat64)));
 }
 size_t TDOldFloat64WaveformImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    return EltTD().ReadData(reader, data, count, status);  // its layout is the old one
+    return EltTD().ReadData(reader, data, count, status);  // the element has the old layout
 }
 const TDImpPtr& GetOldFloat64WaveformTDR() {
     static StaticTDR holder;
@@ -412,9 +435,11 @@ TDTimestampImp::TDTimestampImp() : TDMeasureDataImp(kMDTTimestamp) {
     for (int i = 0; i < 4; i++) words << MakeNumericTD(kTCInt32);
     SetEltTD(words);
 }
-uint32_t TDTimestampImp::Alignment(const ITargetPlatformAlignment* layout) const { return GetInt64TDR()->Alignment(layout); }
+uint32_t TDTimestampImp::Alignment(const ITargetPlatformAlignment* layout) const {
+    return GetInt64TDR()->Alignment(layout);
+}
 
-// One number of 128 bits.
+// A time stamp is one number of 128 bits.
 size_t TDTimestampImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     if (*status) return 0;
     const bool single = reader.GetVersion() == kSingleTimestampVersion;
@@ -462,8 +487,8 @@ TDDigitalWaveformImp::TDDigitalWaveformImp(bool beforeTimestamps) : TDMeasureDat
 TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kMDTExpressDynamic) {
     SetEltTD(MakeClusterTD() << MakeArrayTDWithDims(1, New<TDFloat64WaveformImp>()));
 }
-bool TDExpressDynamicImp::CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source, void* destination,
-                                                       uint32_t options, MgErr* result) const {
+bool TDExpressDynamicImp::CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source,
+                                                       void* destination, uint32_t options, MgErr* result) const {
     if (sourceType.IsFloat64WaveformArray()) {
         *result = sourceType.CopyDataConvert(GetEltTDR(EltTD(), 0), source, destination, options);
         return true;
@@ -471,7 +496,8 @@ bool TDExpressDynamicImp::CopyDataConvertAsDestination(const TDImpPtr& sourceTyp
     if (!sourceType.IsBoolean() && (!IsNumberCode(*sourceType) || sourceType.IsComplex())) return false;
     IMDTManagerForTDCore* manager = Manager();
     const auto kind = static_cast<int16_t>(-int32_t{sourceType.TypeCode()});
-    *result = manager ? manager->CopyConvertDynamicData(source, destination, kind, kMDTExpressDynamic, options) : MgErr{kErrGeneric};
+    *result = manager ? manager->CopyConvertDynamicData(source, destination, kind, kMDTExpressDynamic, options)
+                      : MgErr{kErrGeneric};
     return true;
 }
 

@@ -52,7 +52,7 @@ protected:
 };
 TDImpPtr MakeFloat64WaveformTD();
 
-// The layout that waveforms of doubles had before there were time stamps.
+// Waveforms of doubles with the layout from before time stamps.
 class TDOldFloat64WaveformImp final : public TDFloat64WaveformImp {
 public:
     TDOldFloat64WaveformImp();
@@ -122,7 +122,7 @@ public:
 };
 TDImpPtr MakeExpressDynamicTD();
 
-void RegisterMeasureDataFactory();  // when the type manager starts
-TDImpPtr MakeMeasureDataTD(int16_t flavor);     // writable; null for a flavor that does not exist
-int16_t MeasureDataKind(const TDImpPtr& type);  // its flavor; 0 for another type
-TDImpPtr WaveformSampleTD(const TDImpPtr& waveform);  // the number type of an analog waveform; null for another type
+void RegisterMeasureDataFactory();  // called when the type manager starts
+TDImpPtr MakeMeasureDataTD(int16_t flavor);     // writable; null for an unknown flavor
+int16_t MeasureDataKind(const TDImpPtr& type);  // the flavor; 0 for any other type
+TDImpPtr WaveformSampleTD(const TDImpPtr& waveform);  // the number type of an analog waveform; null for any other type

@@ -1,11 +1,11 @@
-// Types of measurement data: waveforms, time stamps, digital and dynamic data. The flavor tells them apart; a cluster
-// type, the element, gives the layout and the saved form of a value.
+// Types of measurement data: waveforms, time stamps, digital and dynamic data. The flavor distinguishes them. A cluster
+// type, the element, defines the layout and the saved form of values.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
-class IMDTBase;  // what differs between flavors: tdcore/MDTManager.h
+class IMDTBase;  // the differences between flavors: tdcore/MDTManager.h
 
-// Stored in saved types; never renumbered.
+// Saved types contain the numbers. Never renumber them.
 enum TDMeasureFlavor : int16_t {
     kMDTOldFloat64Waveform = 1,
     kMDTInt16Waveform = 2,
@@ -66,7 +66,7 @@ public:
     bool IsMeasureData() const override { return true; }
 
     virtual int16_t GetFlavor() const { return m_flavor; }
-    virtual TDImpPtr GetYTD() const;  // the type of the samples; null for kinds without
+    virtual TDImpPtr GetYTD() const;  // the type of the samples; null for kinds without samples
 
     const TDImpPtr& EltTD() const { return m_elt; }
     void SetEltTD(const TDImpPtr& elt) {
@@ -77,14 +77,15 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsMeasureData(); }
 
 protected:
-    // Data from before there were time stamps hold the start of a waveform as a double. They can be read, not written.
+    // Reads data from before time stamps, in which the start of a waveform is a double. Such data can't be written.
     size_t ReadDataForWaveformsBeforeTimestamps(QXDataReader& reader, void* data, size_t count, MgErr* status) const;
-    size_t WriteDataForWaveformsBeforeTimestamps(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const;
+    size_t WriteDataForWaveformsBeforeTimestamps(QXDataWriter& writer, const void* data, size_t count,
+                                                 MgErr* status) const;
     TDImpPtr YElement() const;  // the element's third field; a writable copy while this type may change
 
 private:
     int16_t m_flavor;
-    TDImpPtr m_elt;  // each kind's constructor builds it
+    TDImpPtr m_elt;  // made by the constructor of each kind
 };
 
-TDImpPtr MeasureElementTD(const TDImpPtr& type);  // the cluster that gives its layout; null for another type
+TDImpPtr MeasureElementTD(const TDImpPtr& type);  // the cluster that defines its layout; null for any other type

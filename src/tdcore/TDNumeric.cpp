@@ -25,17 +25,17 @@ namespace {
 
 enum Category : uint8_t { kSigned, kUnsigned, kReal, kComplex };
 
-// By plain type code.
+// Indexed by plain type codes.
 constexpr struct NumericKind {
     const char* dumpName;
     Category category;
-    uint8_t size;            // in memory
-    uint8_t component;       // the size of the real part of a complex number, else the same
-    uint8_t rank;            // by width within the category
-    int8_t representation;   // item of "Numeric Representation"
+    uint8_t size;            // the size in memory
+    uint8_t component;       // the size of the real part of a complex number; for others equal to size
+    uint8_t rank;            // the rank by width within its category
+    int8_t representation;   // the index in the enumeration "Numeric Representation"
     uint16_t bits;
     uint8_t digits;
-    uint16_t loses;          // bit n: a value of this type, turned into type n, can lose range or precision
+    uint16_t loses;          // bit n: a conversion to type n can lose range or precision
 } kKinds[15] = {
     {nullptr, kSigned, 0, 0, 0, -1, 0, 0, 0},
     {"int8", kSigned, 1, 1, 0, 5, 8, 3, 0x01E0},
@@ -54,11 +54,11 @@ constexpr struct NumericKind {
     {"complex extended", kComplex, 20, 10, 2, 9, 256, 13, 0x3FFE},
 };
 
-constexpr uint32_t kWithoutNumFlags = 0x08604012;  // records of earlier versions have no flags byte
+constexpr uint32_t kWithoutNumFlags = 0x08604012;  // records of earlier versions have no byte for flags
 
 bool IsNumericCode(uint16_t code) { return (code & 255) >= 1 && (code & 255) <= 30; }
 
-long double LoadExtended(const void* data) {  // 10 bytes in memory
+long double LoadExtended(const void* data) {  // extended numbers have 10 bytes in memory
     long double value = 0;
     std::memcpy(&value, data, 10);
     return value;
@@ -69,14 +69,14 @@ int32_t Order(T a, T b) {
     return a < b ? -1 : int32_t{a > b};
 }
 
-// NaN comes after every number, and all NaN are alike.
+// NaN comes after all numbers, and all NaN are equal.
 template <class T>
 int32_t OrderFloats(T a, T b) {
     if (std::isnan(a) || std::isnan(b)) return int32_t{std::isnan(a)} - int32_t{std::isnan(b)};
     return Order(a, b);
 }
 
-// A value as an unsigned integer, from a type of any number.
+// Converts a value of any number type to an unsigned integer.
 template <class T>
 T ConvertedTo(uint16_t code, const TDImp& type, const void* data) {
     T value = 0;
@@ -184,7 +184,8 @@ void TDBasicNumericImp::MemberCheckIn(TDImp& target) const {
     if ((m_enum && !copy.m_enum) || (m_units && !copy.m_units)) AbandonCopy();
 }
 
-// Saved body: [items of an enumeration] | [units] | u8 flags, from kWithoutNumFlags on. The type code tells which.
+// Saved body: [items of an enumeration] | [units] | u8 flags, since kWithoutNumFlags. The type code tells which parts
+// exist.
 
 MgErr TDBasicNumericImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     if (m_enum && MayHaveEnum()) m_enum->FlatAttrSize(size, writer.GetVersion());
@@ -239,7 +240,8 @@ size_t TDBasicNumericImp::ReadData(QXDataReader& reader, void* data, size_t coun
     const uint8_t* bytes = nullptr;
     const bool fits = reader.CheckCount(components, stored) && count;
     if (fits && data) bytes = reader.GetBytes(components * stored);
-    if (fits && !data) reader.ReadBytes(nullptr, components * stored);  // takes no memory for many
+    // Many values can be skipped without taking memory.
+    if (fits && !data) reader.ReadBytes(nullptr, components * stored);
     *status = reader.Status();
     if (!data) return fits && !*status ? components * stored : 0;
     if (!bytes) {
@@ -247,7 +249,8 @@ size_t TDBasicNumericImp::ReadData(QXDataReader& reader, void* data, size_t coun
         return 0;
     }
     if (width == 10)
-        for (size_t i = 0; i < components; i++) order->ExtendedIn(bytes + i * stored, static_cast<uint8_t*>(data) + i * 10);
+        for (size_t i = 0; i < components; i++)
+            order->ExtendedIn(bytes + i * stored, static_cast<uint8_t*>(data) + i * 10);
     else
         order->CopyRun(bytes, data, components, width);
     if (m_enum && MayHaveEnum()) {
@@ -277,7 +280,8 @@ size_t TDBasicNumericImp::WriteData(QXDataWriter& writer, const void* data, size
     if (!data)
         std::memset(room, 0, components * stored);
     else if (width == 10)
-        for (size_t i = 0; i < components; i++) order->ExtendedOut(static_cast<const uint8_t*>(data) + i * 10, room + i * stored);
+        for (size_t i = 0; i < components; i++)
+            order->ExtendedOut(static_cast<const uint8_t*>(data) + i * 10, room + i * stored);
     else
         order->CopyRun(data, room, components, width);
     return components * stored;
@@ -302,10 +306,10 @@ MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImpPtr& destinationType, co
     const TDEnumImp& items = *Basic(*destinationType).m_enum;
     const uint16_t plain = PlainNumericCode(code);
     if (m_enum && MayHaveEnum() && items.ItemsDiffer(m_enum.Get())) {
-        // Another list of items: the value follows its name.
+        // For another list of items, the value is converted by its name.
         uint32_t value = ConvertedTo<uint32_t>(kTCUInt32, *this, source);
         const uint32_t mine = m_enum->NumItems();
-        constexpr uint32_t kOldEvents = 22;  // lists of event types once had 12 to 22 items
+        constexpr uint32_t kOldEvents = 22;  // old lists of event types had 12 to 22 items
         if (value >= mine) {
             value = 0;
         } else if (mine >= 12 && mine <= kOldEvents && value <= kOldEvents &&
@@ -321,7 +325,7 @@ MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImpPtr& destinationType, co
         ConvertNum(kTCUInt32, &value, plain, destination);
         return kErrNone;
     }
-    // Numbers beyond the items become the last one, however large they are.
+    // Numbers beyond the items become the last item.
     const uint64_t number =
         IsSigned() ? static_cast<uint64_t>(std::max<int64_t>(ConvertedTo<int64_t>(kTCInt64, *this, source), 0))
                    : ConvertedTo<uint64_t>(kTCUInt64, *this, source);
@@ -371,7 +375,8 @@ uint32_t TDBasicNumericImp::CmpTD(const TDImp& other, uint32_t options, uint32_t
         result |= kTDConverts;
     }
 
-    if (kKinds[PlainCode()].size != kKinds[theirs.PlainCode()].size || GetNumFlag() != theirs.GetNumFlag()) result |= kTDConverts;
+    if (kKinds[PlainCode()].size != kKinds[theirs.PlainCode()].size || GetNumFlag() != theirs.GetNumFlag())
+        result |= kTDConverts;
     if (PlainCode() == theirs.PlainCode()) return result;
     const bool integers = kKinds[PlainCode()].category <= kUnsigned && kKinds[theirs.PlainCode()].category <= kUnsigned;
     result |= integers && kKinds[PlainCode()].rank == kKinds[theirs.PlainCode()].rank ? kTDTypedefsDiffer : kTDConverts;
@@ -448,7 +453,7 @@ int32_t TDBasicNumericImp::CompareValues(const void* a, const void* b) const {
         case kTCFloat32: return OrderFloats(Load<float>(a), Load<float>(b));
         case kTCFloat64: return OrderFloats(Load<double>(a), Load<double>(b));
         case kTCFloatExt: return OrderFloats(LoadExtended(a), LoadExtended(b));
-        default: return std::memcmp(a, b, kKinds[PlainCode()].size);  // some order of complex numbers
+        default: return std::memcmp(a, b, kKinds[PlainCode()].size);  // any fixed order will do for complex numbers
     }
 }
 
@@ -488,7 +493,9 @@ void TDBasicNumericImp::CopyValue(const void* source, void* destination) const {
     std::memmove(destination, source, kKinds[PlainCode()].size);
 }
 
-bool TDBasicNumericImp::GetNumFlag() const { return (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) && (m_numFlags & 1); }
+bool TDBasicNumericImp::GetNumFlag() const {
+    return (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) && (m_numFlags & 1);
+}
 void TDBasicNumericImp::SetNumFlag() {
     ClearHash();
     if (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) m_numFlags |= 1;
@@ -581,7 +588,8 @@ void WriteNumericRepresentation(const TDImpPtr& type, const TDImpPtr& outType, v
     else if (representation < 0)
         DbgMsg(kDWarn) << "Invalid numeric representation";
     else
-        GetInt32TDR().ConvertTo(&representation, outType, outData) || outType.ConvertFrom(GetInt32TDR(), &representation, outData);
+        GetInt32TDR().ConvertTo(&representation, outType, outData) ||
+            outType.ConvertFrom(GetInt32TDR(), &representation, outData);
 }
 
 TDImpPtr MakeNumericTDWithCode(const TDImpPtr& source, uint16_t typeCode) {
@@ -590,7 +598,8 @@ TDImpPtr MakeNumericTDWithCode(const TDImpPtr& source, uint16_t typeCode) {
     type.SetNameAttr(source.WritableName());
     type.SetTypedefAttr(source.GetTypedef());
     if (typeCode >= kTCEnumUInt8 && typeCode <= kTCEnumUInt32 && source.HasEnum()) type.SetEnum(source.GetEnum());
-    if (typeCode >= kTCUnitFloat32 && typeCode <= kTCUnitComplexExt && source.HasUnits()) type.SetUnits(source.GetUnits());
+    if (typeCode >= kTCUnitFloat32 && typeCode <= kTCUnitComplexExt && source.HasUnits())
+        type.SetUnits(source.GetUnits());
     return type;
 }
 
@@ -598,7 +607,7 @@ TDImpPtr NumericTDWithCode(const TDImpPtr& source, uint16_t typeCode) {
     return IsNumericCode(typeCode) ? MakeNumericTDWithCode(source, typeCode).Canonical() : TDImpPtr();
 }
 
-// What references answer for numbers.
+// Functions on references to numbers.
 
 namespace {
 const TDNumericImp* Number(const TDImpPtr& type) {
@@ -658,7 +667,8 @@ TDUnitsImpPtr TDImpPtr::GetUnits() const {
     return units ? units : TDUnitsImpPtr(new TDUnitsImp);
 }
 MgErr TDImpPtr::SetUnits(const TDUnitsImpPtr& units) const {
-    return Number(*this) && !m_object->IsInterned() ? static_cast<TDNumericImp*>(m_object)->SetUnits(units) : MgErr{kErrGeneric};
+    return Number(*this) && !m_object->IsInterned() ? static_cast<TDNumericImp*>(m_object)->SetUnits(units)
+                                                    : MgErr{kErrGeneric};
 }
 MgErr TDImpPtr::ClearUnits() const { return SetUnits(TDUnitsImpPtr()); }
 

@@ -1,4 +1,4 @@
-// The fourteen plain number types, and what makes them.
+// The fourteen plain number types, and functions that make them.
 #pragma once
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDNumericImp.h"
@@ -9,7 +9,7 @@
     X(Float64, kTCFloat64) X(FloatExt, kTCFloatExt) X(Complex64, kTCComplex64) X(Complex128, kTCComplex128)    \
     X(ComplexExt, kTCComplexExt)
 
-// Plain code of a number: without what an enumeration or a unit adds. Other codes stay.
+// The plain code of a number, without the addition for items or units. Other codes stay.
 constexpr uint16_t PlainNumericCode(uint16_t code) { return code >= 1 && code <= 30 ? code & ~0x10 : code; }
 
 #define TD_NUMERIC_CLASS(name, code)                                                      \
@@ -23,14 +23,17 @@ constexpr uint16_t PlainNumericCode(uint16_t code) { return code >= 1 && code <=
 TD_NUMERIC_KINDS(TD_NUMERIC_CLASS)
 #undef TD_NUMERIC_CLASS
 
-void RegisterNumericFactories();  // when the type manager starts
+void RegisterNumericFactories();  // called when the type manager starts
 
-TDImpPtr MakeEnumTD(uint16_t typeCode, const TDEnumImpPtr& items, const char* name = nullptr);  // of U8, U16 or U32
+// typeCode: of U8, U16 or U32.
+TDImpPtr MakeEnumTD(uint16_t typeCode, const TDEnumImpPtr& items, const char* name = nullptr);
 const TDImpPtr& GetEventTypeTDR();      // the enumeration "Event Type"
 TDImpPtr GetNumericRepresentationTD();  // the enumeration "Numeric Representation"; interned
-int32_t NumericRepresentation(const TDImpPtr& type);  // its item; -1 when there is none
+int32_t NumericRepresentation(const TDImpPtr& type);  // the type's item in it; -1 for none
 void WriteNumericRepresentation(const TDImpPtr& type, const TDImpPtr& outType, void* outData);
 
-// A number type of another representation with the source's name, typedef, and items or units where it can have them.
-TDImpPtr MakeNumericTDWithCode(const TDImpPtr& source, uint16_t typeCode);  // writable; null for codes of no number
+// Make a number type with another representation. It has the source's name and type definition, and its items or units
+// if possible.
+// writable; null for a code that is no number.
+TDImpPtr MakeNumericTDWithCode(const TDImpPtr& source, uint16_t typeCode);
 TDImpPtr NumericTDWithCode(const TDImpPtr& source, uint16_t typeCode);      // interned

@@ -2,7 +2,7 @@
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
-class IFixedPointLimits;  // TDFixedPoint.h
+class IFixedPointLimits;  // declared in TDFixedPoint.h
 class FXP;  // a fixed-point number of up to 64 bits with its own sizes: FixedPoint/FXP.h
 
 class TDNumericImp : public TDImp {
@@ -13,16 +13,17 @@ public:
     bool IsCoercibleTo(const TDImp& other) const override;
     bool IsNumeric() const override { return true; }
 
-    // What numbers add behind the operations of all types, in slot order. Without a body: each kind has its own.
+    // Operations of number types, in addition to those of all types. Their order is fixed. Each kind defines those
+    // without a body.
     virtual bool SupportsUnits() const;
     virtual MgErr SetUnits(const TDUnitsImpPtr& units);
     virtual TDUnitsImpPtr GetUnits() const;
     virtual MgErr ClearUnits();
-    virtual bool IsReal() const = 0;  // floating point and not complex
+    virtual bool IsReal() const = 0;  // true for floating-point numbers that aren't complex
     virtual bool IsSigned() const;
     virtual uint32_t NumBits() const = 0;
     virtual int32_t IntegerWordLength() const;
-    virtual uint32_t ComponentBits() const;  // of the real part of a complex number
+    virtual uint32_t ComponentBits() const;  // for complex numbers, that of the real part
     virtual double MinAsDouble() const = 0;
     virtual double MaxAsDouble() const = 0;
     virtual FXP RangeMin() const = 0;
@@ -31,11 +32,11 @@ public:
     virtual int32_t LsbExponent() const = 0;
     virtual int32_t MsbExponent() const = 0;
     virtual void SetZero(void* data) const = 0;
-    // Mask 1: name, enum and units; 2: typedef. True when something applied.
+    // mask 1: name, items and units; 2: type definition. True when anything was copied.
     virtual bool CopyAttributesFrom(const TDImpPtr& source, uint32_t mask);
-    // Fixed point: takes the tightest format that holds just this value.
+    // For fixed-point types: takes the smallest format for this value.
     virtual bool AdaptToValue(const IFixedPointLimits* limits, const TDImpPtr& sourceType, const void* data);
-    // False: not handled; the caller tries the other type.
+    // False: the conversion isn't handled, and the caller asks the other type.
     virtual bool ConvertTo(const void* source, const TDImpPtr& destinationType, void* destination,
                            uint32_t options) const;
     virtual bool ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination, uint32_t options) const;
@@ -46,8 +47,8 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsNumeric(); }
 };
 
-// Integers, floating-point and complex numbers. U8, U16 and U32 may be enumerations, the others but integers may have
-// units; the type code tells.
+// Integers, floating-point and complex numbers. U8, U16 and U32 may be enumerations; all types but integers may have
+// units. The type code tells it.
 class TDBasicNumericImp : public TDNumericImp {
 public:
     explicit TDBasicNumericImp(uint16_t code);  // the plain type code, 1 to 14
@@ -103,7 +104,7 @@ public:
     bool ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination,
                      uint32_t options) const override;
     virtual void CopyValue(const void* source, void* destination) const;
-    virtual bool GetNumFlag() const;  // of I64 and U64 only
+    virtual bool GetNumFlag() const;  // only for I64 and U64
     virtual void SetNumFlag();
     virtual void ClearNumFlag();
 
@@ -114,11 +115,11 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsBasicNumeric(); }
 
 private:
-    bool MayHaveEnum() const;  // what a record can hold
+    bool MayHaveEnum() const;  // whether records of the type have room for items
     bool MayHaveUnits() const;
-    uint32_t ComponentSize() const;  // in saved data, and in memory but for extended numbers
+    uint32_t ComponentSize() const;  // the size in saved data; in memory extended numbers differ
 
-    uint8_t m_numFlags = 0;  // part of the type
+    uint8_t m_numFlags = 0;  // belongs to the type
     TDEnumImpPtr m_enum;
     TDUnitsImpPtr m_units;
 };

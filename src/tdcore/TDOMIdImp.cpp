@@ -14,7 +14,7 @@ struct OMIdDictionary final : Dictionary<TDOMIdImpPtr, TDOMIdImp> {
 
 TDOMIdFactory* gFactories[kRefnumKinds];
 
-// Kinds that versions up to the given one do not know.
+// Kinds that are unknown up to the given version.
 constexpr struct {
     uint16_t kind;
     uint32_t lastWithout;
@@ -24,7 +24,8 @@ constexpr struct {
     {kRefnumPythonSession, 0x17008000},
     {kRefnumKVRFFile, 0x08008005},
 };
-constexpr uint32_t kLastWithoutDataValue = 0x08208002;  // there a data value reference is written as a queue
+// Up to this version a data value reference is written as a queue.
+constexpr uint32_t kLastWithoutDataValue = 0x08208002;
 
 }  // namespace
 
@@ -40,7 +41,7 @@ MgErr TDOMIdImp::FlatOMIdSize(size_t* size, TDDataWriter&) const {
 }
 
 
-// Ids of one kind are nearly always of one class, but a caller may make an id with any kind word.
+// Ids of one kind nearly always have the same class, but callers may make an id with any kind.
 static bool SameClass(const TDOMIdImp& a, const TDOMIdImp& b) { return a.Kind() == b.Kind() && typeid(a) == typeid(b); }
 
 bool TDOMIdImp::IsEqual(const TDOMIdImp& other) const { return SameClass(*this, other); }

@@ -1,5 +1,5 @@
-// An object-manager id: which class of object a refnum's values refer to. Its kind is a refnum kind; what else it holds
-// depends on the kind. Ids are filled while they are private, and then interned like types.
+// An object-manager id: the class of objects to which a refnum's values refer. Its kind is a kind of refnums, and its
+// other contents depend on the kind. Ids are filled while they are private, and then interned as types are.
 #pragma once
 #include <new>
 
@@ -8,7 +8,7 @@
 
 class ITDDictionary;
 
-// Stored in saved types; never renumbered.
+// Saved types contain the numbers. Never renumber them.
 enum TDRefnumKind : uint16_t {
     kRefnumGeneric = 0,
     kRefnumDataLog = 1,
@@ -43,7 +43,7 @@ enum TDRefnumKind : uint16_t {
     kRefnumTLSNetworkConfig = 36,
     kRefnumMATLABSession = 37,
     kRefnumPythonObject = 38,
-    kRefnumNone = 39,  // what a refnum type without id answers
+    kRefnumNone = 39,  // the kind of a refnum type without an id
 };
 constexpr uint16_t kRefnumKinds = 40;
 
@@ -51,23 +51,24 @@ class TDOMIdImp : public TDRefCountedHashedObj {
 public:
     explicit TDOMIdImp(uint16_t kind) : m_kind(kind) {}
 
-    // The virtual operations keep their order.
-    uint32_t Hash() const override;  // cached only in shared ids: the types inside a private one may change
+    // The order of the virtual functions is fixed.
+    uint32_t Hash() const override;  // only shared ids cache it, since the types inside a private one may change
     uint32_t ComputeHash() const override;
-    virtual MgErr FlatOMIdSize(size_t* size, TDDataWriter& writer) const;  // what FlattenOMId writes
-    virtual bool IsEqual(const TDOMIdImp& other) const;  // true only for an id of the same class
+    virtual MgErr FlatOMIdSize(size_t* size, TDDataWriter& writer) const;  // the size of what FlattenOMId writes
+    virtual bool IsEqual(const TDOMIdImp& other) const;  // false for ids of other classes
     virtual TDOMIdImpPtr MakeEphemeral() const = 0;  // a private copy with private types
-    virtual TDOMIdImpPtr MakeCanonical() const = 0;  // the shared copy; InternOMId helps
+    virtual TDOMIdImpPtr MakeCanonical() const = 0;  // the shared copy; see InternOMId
     virtual uint64_t GetContext() const;
     virtual void SetContext(uint64_t context);
     virtual bool HasContext() const;
     virtual void Accept(ITDVisitor& visitor) = 0;
     virtual uint32_t InvalidateHash(bool deep);
-    virtual MgErr FlattenReferencedTypes(TDDataWriter& writer) const;  // the records that the body refers to
-    virtual MgErr FlattenOMId(TDDataWriter& writer) const;             // kind word, then the class's body
-    virtual MgErr UnflattenOMId(TDDataReader& reader);                 // the body; the kind has been read
+    virtual MgErr FlattenReferencedTypes(TDDataWriter& writer) const;  // writes the records to which the body refers
+    // Writes the kind, and then the body of the class.
+    virtual MgErr FlattenOMId(TDDataWriter& writer) const;
+    virtual MgErr UnflattenOMId(TDDataReader& reader);                 // reads the body; the kind has been read
     virtual bool IsValid() const;
-    virtual int32_t CompareOrder(const TDOMIdImp& other) const;  // among ids of one kind
+    virtual int32_t CompareOrder(const TDOMIdImp& other) const;  // the order of ids of one kind
 
 #define TD_OMID_PREDICATES(X)                                                                                      \
     X(IsBasicOMId) X(IsIOBaseOMId) X(IsIOOMId) X(IsIVIOMId) X(IsUserDefinedOMId) X(IsEventRegOMId)                 \
@@ -79,18 +80,19 @@ public:
     TD_OMID_PREDICATES(TD_PREDICATE)
 #undef TD_PREDICATE
 
-    // Walks the types that the id holds, as TDImp::VisitElts does.
+    // Walks through the types in the id, as TDImp::VisitElts does.
     virtual int32_t ForEachHeldType(TDVisitProc visit, void* argument, TDDescendProc descend);
     virtual void Dump(const char* prefix) const;
-    virtual uint32_t OMIdCmp(const TDOMIdImp& other, uint32_t mode) const;  // of an id of the same kind
+    virtual uint32_t OMIdCmp(const TDOMIdImp& other, uint32_t mode) const;  // other must be of the same kind
 
     bool IsCanonical() const { return m_flags & 1; }
-    void MarkCanonical() { m_flags |= 1; }  // on the copy that goes into the dictionary
+    void MarkCanonical() { m_flags |= 1; }  // marks the copy that goes into the dictionary
     uint16_t Kind() const { return m_kind; }
-    static bool IsKind(const TDOMIdImp&) { return true; }  // each class has its own; TDOMIdRead and TDOMIdWrite ask it
+    // Each class defines its own, which TDOMIdRead and TDOMIdWrite call.
+    static bool IsKind(const TDOMIdImp&) { return true; }
     static bool IsWritable(const TDOMIdImp& id) { return !id.IsCanonical(); }
 
-    // 0 for the same class; 16384 when the other is null or of another kind.
+    // 0: the same class; 16384: the other one is null or of another kind.
     uint32_t Compare(const TDOMIdImp* other, uint32_t mode) const;
 
 private:
@@ -100,7 +102,7 @@ private:
 
 const TDOMIdImpPtr& GetEmptyOMId();  // null
 inline uint16_t OMIdKind(const TDOMIdImpPtr& id) { return id ? id->Kind() : uint16_t{0}; }
-// The id's comparison; 256 when it is null.
+// 256 when id is null.
 uint32_t CompareOMIds(const TDOMIdImpPtr& id, const TDOMIdImpPtr& other, uint32_t mode);
 int32_t CompareOMIdOrder(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b);  // a total order; null comes first
 
@@ -114,19 +116,19 @@ class TDOMIdFactoryOf final : public TDOMIdFactory {
 public:
     TDOMIdImpPtr NewOMId(uint16_t kind, uint64_t) override { return TDOMIdImpPtr(new (std::nothrow) T(kind)); }
 };
-void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory);  // the factory lives as long as the process
-TDOMIdFactory* GetOMIdFactory(uint16_t kind);                    // null when there is none
-TDOMIdImpPtr NewOMIdOfKind(uint16_t kind);                       // a new one without content; null for an unknown kind
+void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory);  // the factory must live as long as the process
+TDOMIdFactory* GetOMIdFactory(uint16_t kind);                    // null for none
+TDOMIdImpPtr NewOMIdOfKind(uint16_t kind);                       // an empty id; null for an unknown kind
 
-TDOMIdImpPtr ConstructEltOMId(TDDataReader& reader);  // reads kind and body; null on failure
-constexpr uint32_t kMostNestedOMIds = 16;             // ids in ids
+TDOMIdImpPtr ConstructEltOMId(TDDataReader& reader);  // reads the kind and the body; null after a failure
+constexpr uint32_t kMostNestedOMIds = 16;             // the limit for ids within ids
 
 ITDDictionary& GetOMIdDictionary();
-// For MakeCanonical: the held id equal to this one, or the copy that make() builds, which joins the dictionary.
+// Helps MakeCanonical: answers the dictionary's id that is equal to this one, or adds the copy that make() builds.
 TDOMIdImpPtr InternOMId(const TDOMIdImp& id, TDOMIdImpPtr (*make)(const TDOMIdImp& id));
 
-// The two copies of an id, for a class that has TDOMIdImpPtr Copy(bool canonical): a new id with private, or interned,
-// copies of its types; null when memory runs out.
+// Both copies of an id, for a class with a function TDOMIdImpPtr Copy(bool canonical). That makes a new id with private
+// or interned copies of its types; null when memory runs out.
 template <class T, class Base>
 class TDOMIdCopies : public Base {
 public:

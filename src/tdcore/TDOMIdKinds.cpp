@@ -14,13 +14,13 @@
 
 namespace {
 
-constexpr uint32_t kPadding = 2;  // of texts
+constexpr uint32_t kPadding = 2;  // texts are padded to this multiple
 
-// Whether bodies of a version tell of a tag type.
+// Whether saved bodies of that version contain a tag type.
 bool HasTagField(uint32_t version) {
     return version > 0x08208003 && !(version > 0x08211FFF && version < 0x08502032);
 }
-constexpr uint32_t kFirstWithEveryTag = 0x08604014;  // earlier ones keep only user-defined tags
+constexpr uint32_t kFirstWithEveryTag = 0x08604014;  // earlier versions keep only user-defined tags
 
 void WriteText(TDDataWriter& writer, const TDOMIdText& text) {
     uint8_t bytes[256];
@@ -40,7 +40,7 @@ MgErr ReadText(TDDataReader& reader, TDOMIdText* text) {
     return text->Set(chars);
 }
 
-// u16 whether a type follows, and its index: the writer holds the type.
+// Writes a u16 that tells whether a type follows, and its index. The writer must have the type's record.
 void WriteHeldTD(TDDataWriter& writer, const TDImpPtr& type) {
     writer.WriteUInt16(type ? 1 : 0);
     if (type) TDImp::WriteEltIndex(*type, writer);
@@ -85,7 +85,7 @@ int32_t TDTypedOMIdImp::CompareOrder(const TDOMIdImp& other) const {
 
 int32_t TDTypedOMIdImp::ForEachHeldType(TDVisitProc visit, void* argument, TDDescendProc descend) {
     if (!m_type) return 0;
-    const TDImpPtr type = m_type;  // the visit may change this id
+    const TDImpPtr type = m_type;  // a copy, since the visitor may change this id
     TDImpPtr other;
     const int32_t result = type->VisitElts(visit, argument, descend, &other);
     if (other && !IsCanonical()) SetHeldTD(other);
@@ -188,7 +188,7 @@ MgErr TDIOBaseOMIdImp::SetTagTDUserData(const QxVariant* data) {
         DbgMsg(kDWarnInternal) << "Setting TagTD UserData when there is no TagTD!";
         return kErrBadArg;
     }
-    const TDImpPtr tag = GetTagTD().StrippedCopy();  // the type may be shared
+    const TDImpPtr tag = GetTagTD().StrippedCopy();  // a copy, since the type may be shared
     if (!tag) return kErrNoMemory;
     if (const MgErr err = SetTagUserData(tag, data)) return err;
     return SetTagTD(tag);
@@ -208,7 +208,7 @@ TDOMIdImpPtr TDIOOMIdImp::Copy(bool canonical) const {
     return WithHeldTD(new (std::nothrow) TDIOOMIdImp(Kind(), ClassName()), canonical);
 }
 
-// Modes of session comparisons.
+// Bits of the mode for comparing sessions.
 constexpr uint32_t kModeTags = 1, kModeParents = 2, kModeNamesOnly = 4, kModeNoTypes = 16;
 static bool IgnoresTags(uint32_t mode) {
     return (mode & kModeNoTypes) || (mode & (kModeTags | kModeNamesOnly)) == kModeNamesOnly;
@@ -263,7 +263,7 @@ MgErr TDUserDefinedOMIdImp::SetTypeName(const char* name) {
     return m_typeName.Set(name);
 }
 
-// Of two classes with different names, as the object manager relates them.
+// Compares two classes with different names by their relation in the object manager.
 uint32_t TDUserDefinedOMIdImp::CompareClasses(const TDUserDefinedOMIdImp& other, uint32_t mode, uint32_t state) const {
     constexpr uint32_t kRelatedMatch = 1, kAncestorsMatch = 3;
     if ((mode & kModeNamesOnly) || (state != kRelatedMatch && state != kAncestorsMatch)) return kTDValueDecides;

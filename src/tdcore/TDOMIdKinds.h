@@ -1,27 +1,27 @@
-// The ids of most refnum kinds: the kind alone; a class of sessions, with a tag type for their names; the type of what
-// the refnum's object holds.
+// The ids of most refnum kinds. They hold the kind alone; or a class of sessions, with a tag type for their names; or
+// the type of the values in the refnum's object.
 #pragma once
 #include "tdcore/TDOMIdImp.h"
 
 class QxVariant;
 
-class TDOMIdText {  // null, or a C text of its own
+class TDOMIdText {  // null, or a C text that it owns
 public:
     explicit TDOMIdText(const char* text) { Set(text); }
     TDOMIdText(const TDOMIdText&) = delete;
     TDOMIdText& operator=(const TDOMIdText&) = delete;
     ~TDOMIdText() { delete[] m_text; }
-    MgErr Set(const char* text);  // 2 when memory runs out; it is null then
+    MgErr Set(const char* text);  // when memory runs out, it answers 2 and becomes null
     const char* Get() const { return m_text; }
     const char* OrEmpty() const { return m_text ? m_text : ""; }
     bool IsSet() const { return m_text != nullptr; }
-    int32_t Compare(const TDOMIdText& other) const;  // by bytes; null comes first
+    int32_t Compare(const TDOMIdText& other) const;  // compares the bytes; null comes first
 
 private:
     char* m_text = nullptr;
 };
 
-// What ids that hold one type have in common. The type is interned and shared, or it is writable and this id's alone.
+// The common part of ids that contain a type. The type is interned and shared, or writable and owned by this id.
 class TDTypedOMIdImp : public TDOMIdImp {
 public:
     explicit TDTypedOMIdImp(uint16_t kind, const TDImpPtr& type = TDImpPtr()) : TDOMIdImp(kind), m_type(type) {}
@@ -36,9 +36,9 @@ public:
 protected:
     const TDImpPtr& HeldTD() const { return m_type; }
     void ClearHeldTD() { m_type = TDImpPtr(); }
-    MgErr SetHeldTD(const TDImpPtr& type);  // shares an interned type, copies a writable one; 1 for null
-    MgErr FlattenHeldTD(TDDataWriter& writer) const;  // its record, when the writer does not hold it
-    // The end of Copy: the new id with a copy of this one's type. Null when memory runs out.
+    MgErr SetHeldTD(const TDImpPtr& type);  // shares an interned type, and copies a writable one; 1 for null
+    MgErr FlattenHeldTD(TDDataWriter& writer) const;  // writes the type's record, unless the writer has it
+    // The last step of Copy: gives the new id a copy of this id's type. Null when memory runs out.
     TDOMIdImpPtr WithHeldTD(TDTypedOMIdImp* copy, bool canonical) const;
 
 private:
@@ -55,8 +55,8 @@ public:
     static bool IsKind(const TDOMIdImp& id) { return id.IsBasicOMId(); }
 };
 
-// Sessions. Body: class name | u16 whether a tag type follows, and its index. Texts in bodies have a length byte and are
-// padded to an even size.
+// Sessions. Saved body: class name | u16 whether a tag type follows, and its index. Texts in bodies have a length byte,
+// and are padded to an even size.
 class TDIOBaseOMIdImp : public TDTypedOMIdImp {
 public:
     explicit TDIOBaseOMIdImp(uint16_t kind, const char* className = nullptr)
@@ -76,14 +76,14 @@ public:
     bool HasClassName() const { return m_className.IsSet(); }
     const char* ClassName() const { return m_className.Get(); }
     MgErr SetClassName(const char* name);
-    const TDImpPtr& GetTagTD() const { return HeldTD(); }  // the type of the session's name; null when there is none
+    const TDImpPtr& GetTagTD() const { return HeldTD(); }  // the type of the session's name; null for none
     MgErr SetTagTD(const TDImpPtr& type) { return SetHeldTD(type); }
-    const QxVariant* GetTagTDUserData() const;  // null when there is no tag type
+    const QxVariant* GetTagTDUserData() const;  // null without a tag type
     MgErr SetTagTDUserData(const QxVariant* data);
     static bool IsKind(const TDOMIdImp& id) { return id.IsIOBaseOMId(); }
 
 protected:
-    bool SameClassName(const TDIOBaseOMIdImp& other) const;  // whatever the case; none is the empty name
+    bool SameClassName(const TDIOBaseOMIdImp& other) const;  // ignores letter case; a missing name equals an empty one
     uint32_t CompareTags(const TDIOBaseOMIdImp& other) const;
 
 private:
@@ -101,7 +101,7 @@ public:
     static bool IsKind(const TDOMIdImp& id) { return id.IsIOOMId(); }
 };
 
-// Classes that the object manager loads. Body: that of sessions | type name.
+// Sessions of classes that the object manager loads. Saved body: as for sessions | type name.
 class TDUserDefinedOMIdImp final : public TDOMIdCopies<TDUserDefinedOMIdImp, TDIOBaseOMIdImp> {
 public:
     explicit TDUserDefinedOMIdImp(uint16_t kind, const char* typeName = nullptr, const char* className = nullptr)
@@ -129,11 +129,11 @@ private:
     TDOMIdText m_typeName;
 };
 
-// Queues, data value references and others whose objects hold typed values. Body: u16 whether an element type follows,
-// and its index.
+// Queues, data value references, and other refnums whose objects contain typed values. Saved body: u16 whether an
+// element type follows, and its index.
 class TDContainerOMIdBaseImp : public TDTypedOMIdImp {
 public:
-    using TDTypedOMIdImp::TDTypedOMIdImp;  // the element type is shared, interned or not
+    using TDTypedOMIdImp::TDTypedOMIdImp;  // shares the element type, interned or not
 
     MgErr FlatOMIdSize(size_t* size, TDDataWriter& writer) const override;
     void Accept(ITDVisitor& visitor) override;
@@ -143,7 +143,7 @@ public:
     bool IsContainerBaseOMId() const override { return true; }
     void Dump(const char* prefix) const override;
 
-    const TDImpPtr& GetElementTD() const { return HeldTD(); }  // null when there is none
+    const TDImpPtr& GetElementTD() const { return HeldTD(); }  // null for none
     MgErr SetElementTD(const TDImpPtr& type) { return SetHeldTD(type); }
     static bool IsKind(const TDOMIdImp& id) { return id.IsContainerBaseOMId(); }
 };
@@ -159,19 +159,21 @@ public:
     static bool IsKind(const TDOMIdImp& id) { return id.IsContainerOMId(); }
 };
 
-// What a record says of a user-defined class's names and tag, without consuming it: the reader stands behind the kind.
+// Reads the names and the tag of a user-defined class in a record without consuming them. The reader must stand behind
+// the kind.
 bool PeekOMIdNames(TDDataReader& reader, uint8_t className[256], uint8_t typeName[256]);
 
-void RegisterBasicOMIdFactories();  // those of this file
+void RegisterBasicOMIdFactories();  // registers the factories of the ids in this file
 
-// Interned ids. Null for a kind that is not of the class.
+// Interned ids. Null for a kind that doesn't belong to the class.
 TDOMIdImpPtr MakeCanonicalBasicOMId(uint16_t kind);
 TDOMIdImpPtr MakeCanonicalContainerOMId(uint16_t kind, const TDImpPtr& element);
 TDOMIdImpPtr MakeCanonicalIOOMId(uint16_t kind, const char* className);
-TDOMIdImpPtr TDSetOMIdFromKind(uint16_t kind, const char* typeName, const char* className);  // user-defined, of any kind
+TDOMIdImpPtr TDSetOMIdFromKind(uint16_t kind, const char* typeName,
+                               const char* className);  // user-defined, for any kind
 TDOMIdImpPtr MakeEphemeralUserDefinedOMId(uint16_t kind, const char* typeName, const char* className);
 
-// Null for an id of another class.
+// Null for ids of other classes.
 const char* IOClassName(const TDOMIdImpPtr& id);
 const char* OMIdTypeName(const TDOMIdImpPtr& id);
 const TDImpPtr& TagTDOf(const TDOMIdImpPtr& id);

@@ -1,12 +1,12 @@
-// References to object-manager ids: what a refnum's type says about the class of object that its values refer to.
+// References to object-manager ids, which tell the class of objects to which the values of a refnum type refer.
 #pragma once
 #include "tdcore/TDKinds.h"
 #include "tdcore/TDRefCounted.h"
 
-// Null or an id. What can be asked of an id stands in TDOMIdImp.h.
+// May be null. TDOMIdImp.h has the functions of ids.
 using TDOMIdImpPtr = TDCountedRef<TDOMIdImp>;
 
-// References that know the id's class: null when the id is of another one. T::IsKind tells.
+// References to ids of a known class; null for ids of other classes. T::IsKind decides.
 template <class T>
 class TDOMIdRead : public TDOMIdImpPtr {
 public:
@@ -24,7 +24,7 @@ public:
 };
 
 template <class T>
-class TDOMIdWrite : public TDOMIdImpPtr {  // null for the shared copy of an id as well
+class TDOMIdWrite : public TDOMIdImpPtr {  // also null for the shared copy of an id
 public:
     TDOMIdWrite() = default;
     explicit TDOMIdWrite(const TDOMIdImpPtr& source)

@@ -15,12 +15,13 @@
 #include "tdcore/TDOMIdKinds.h"
 
 // A saved value of a tag refnum: the name of its session, a long string | a zero byte, for user-defined ones in some
-// versions | for classes that flatten their sessions: library, function, u32, the session's data, three of them long strings
+// versions | for classes that flatten their sessions: library, function, u32, the session's data, three of them long
+// strings
 
 namespace {
 
 constexpr size_t kValueSize = 8;
-constexpr uint32_t kFirstWithIONames = 0x06002000;  // earlier data hold 4 bytes for every session
+constexpr uint32_t kFirstWithIONames = 0x06002000;  // earlier data have 4 bytes for each session
 constexpr char kPlivexName[] = "QUARV";
 
 bool HasPadByte(const TDImp& type, uint32_t version) {
@@ -163,7 +164,8 @@ size_t TDRCRefnumImp::WriteData(QXDataWriter& writer, const void* data, size_t c
     const bool names = SavesNames(writer.GetVersion());
     for (size_t i = 0; i < count && !writer.Status(); i++) {
         if (names)
-            WriteValue(*this, writer, data ? static_cast<const uint8_t*>(data) + i * kValueSize : static_cast<const void*>(&kNothing));
+            WriteValue(*this, writer,
+                       data ? static_cast<const uint8_t*>(data) + i * kValueSize : static_cast<const void*>(&kNothing));
         else
             writer.WriteUInt32(0);
     }
@@ -268,7 +270,8 @@ uint32_t TDRCRefnumImp::CompareUserData(const TDRCRefnumImp& other, uint32_t opt
     if (HasSameUserData(other)) return 0;
     if (strict) return kTDConverts;
     uint32_t status = 0;
-    if (TDCallRCRefnumComparisonFunc(OMId(), m_userData.Get(), other.m_userData.Get(), m_context, other.m_context, &status))
+    if (TDCallRCRefnumComparisonFunc(OMId(), m_userData.Get(), other.m_userData.Get(), m_context, other.m_context,
+                                     &status))
         status = kTDDifferent;
     return (options & kCmpIgnoreTypedefs) && other.IsFPGAInterfaceDynamicRefnum() ? status & ~2u : status;
 }
@@ -281,13 +284,14 @@ uint32_t TDRCRefnumImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bit
 
 namespace {
 
-// Whether the answer is known without a comparison of the ids.
+// Whether the result is known without comparing the ids.
 bool IsSettled(const TDRefnumImp& a, const TDRefnumImp& b, uint32_t options, uint32_t* result) {
     *result = a.OMId() && b.OMId() ? 0 : uint32_t{kTDDifferent};
     return *result || a.OMId().IsSame(b.OMId()) || (options & kCmpSkipIds);
 }
 
-uint32_t CompareFlexible(const TDRefnumImp& a, const TDRefnumImp& b, uint32_t options, uint32_t parents, uint32_t noTypes) {
+uint32_t CompareFlexible(const TDRefnumImp& a, const TDRefnumImp& b, uint32_t options, uint32_t parents,
+                         uint32_t noTypes) {
     const uint32_t mode = 1 | (options & parents ? 2 : 0) | (options & noTypes ? 16 : 0);
     const uint32_t result = CompareOMIds(a.OMId(), b.OMId(), mode);
     return options & kCmpIgnoreTypedefs ? result & ~2u : result;
@@ -363,7 +367,9 @@ TDOMIdImpPtr TDTevrinRefnumImp::DefaultOMId() { return NewSessionOMId(kKind, "TE
 TDOMIdImpPtr TDVisaRefnumImp::DefaultOMId() { return NewSessionOMId(kKind, "Instr"); }
 TDOMIdImpPtr TDCallbackRefnumImp::DefaultOMId() { return NewSessionOMId(kKind, "Event Callback"); }
 TDOMIdImpPtr TDUserDefinedRefnumImp::DefaultOMId() { return MakeEphemeralUserDefinedOMId(kKind, "", "Generic Thing"); }
-TDOMIdImpPtr TDUserDefinedTagRefnumImp::DefaultOMId() { return MakeEphemeralUserDefinedOMId(kKind, "", "Generic Tag Thing"); }
+TDOMIdImpPtr TDUserDefinedTagRefnumImp::DefaultOMId() {
+    return MakeEphemeralUserDefinedOMId(kKind, "", "Generic Tag Thing");
+}
 TDOMIdImpPtr TDUserDefinedTagFlattenRefnumImp::DefaultOMId() {
     return MakeEphemeralUserDefinedOMId(kKind, "", "Generic Tag Thing");
 }
@@ -378,7 +384,8 @@ public:
     TDImpPtr NewTD(const TDOMIdImpPtr& id, uint64_t) override {
         if (IsPlivexName(OMIdTypeName(id)) || IsPlivexName(IOClassName(id)))
             return TDImpPtr(new (std::nothrow) TDPlivexRefnumImp(id));
-        return TDImpPtr(new (std::nothrow) TDUserDefinedTagRefnumImp(id ? id : TDUserDefinedTagRefnumImp::DefaultOMId()));
+        return TDImpPtr(new (std::nothrow)
+                            TDUserDefinedTagRefnumImp(id ? id : TDUserDefinedTagRefnumImp::DefaultOMId()));
     }
 };
 

@@ -1,5 +1,5 @@
-// Refnums that refer to sessions: of instruments, and of the classes that the object manager loads. Values are a pointer
-// or a cookie of 8 bytes. Sessions of tag refnums have names, which are what saved data hold of them.
+// Refnums of sessions: with instruments, and of classes that the object manager loads. Values are a pointer or a
+// cookie, of 8 bytes. Sessions of tag refnums have names, which represent them in saved data.
 #pragma once
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDUserData.h"
@@ -30,10 +30,10 @@ public:
     bool HasContext() const override { return true; }
     MgErr SetOMId(const TDOMIdImpPtr& id) override;
 
-    // When the id has a tag type, the user data are that type's.
+    // With a tag type, these are that type's user data.
     const QxVariant* GetUserData() const;
-    MgErr SetUserData(const QxVariant* data);  // copies them
-    MgErr SetTagTD(const TDImpPtr& tag);       // of a tag refnum
+    MgErr SetUserData(const QxVariant* data);  // copies the data
+    MgErr SetTagTD(const TDImpPtr& tag);       // for tag refnums
     static bool IsKind(const TDImp& type) { return type.IsRCRefnum(); }
 
 protected:
@@ -46,7 +46,7 @@ private:
     uint32_t CompareUserData(const TDRCRefnumImp& other, uint32_t options, uint32_t result) const;
     void MoveUserDataToTag();
 
-    uint64_t m_context = 0;  // the application context that the type belongs to; never saved
+    uint64_t m_context = 0;  // the application context of the type; never saved
     TDUserData m_userData;
 };
 
@@ -100,7 +100,7 @@ class TDUserDefinedTagRefnumImp : public TDRefnumOfKind<TDUserDefinedTagRefnumIm
     bool IsTagRefnum() const override { return true; }
 };
 
-// Its saved data hold what the class's library needs to make the session again, too.
+// Tag refnums whose saved data also contain what the class's library needs to make the session again.
 class TDUserDefinedTagFlattenRefnumImp final : public TDRefnumOfKind<TDUserDefinedTagFlattenRefnumImp, TDUDRefnumImp> {
     TD_REFNUM_KIND(UserDefinedTagFlatten, "user defined tag flatten refnum",
                    IsUserDefinedTagFlattenRefnum)
@@ -114,7 +114,7 @@ class TDPlivexRefnumImp final : public TDRefnumOfKind<TDPlivexRefnumImp, TDUserD
     static TDOMIdImpPtr DefaultOMId();
 };
 
-// Refnums with ids of their own, but 4-byte values without context or user data.
+// Refnums with an id of their own, and with 4-byte values without context or user data.
 
 class TDCallbackRefnumImp final : public TDRefnumOfKind<TDCallbackRefnumImp, TDRefnumImp> {
     TD_REFNUM_KIND(Callback, "callback refnum", IsCallbackRefnum)
@@ -132,11 +132,12 @@ class TDAutoRefnumImp final : public TDRefnumOfKind<TDAutoRefnumImp, TDRefnumImp
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
 };
 
-// The CmpOMId of refnums whose classes have parents, which the options may accept.
+// CmpOMId for refnums whose classes have parents, which the options may accept.
 uint32_t CmpClassOMId(const TDRefnumImp& refnum, const TDRefnumImp& other, uint32_t options);
 
-void RegisterOMIdRefnumFactories();                // those of this file; RegisterRefnumFactories calls it
-TDImpPtr NewUserDefinedTagRefnum(TDDataReader& reader);  // for a record whose kind has been read
+// Registers the types in this file; called by RegisterRefnumFactories.
+void RegisterOMIdRefnumFactories();
+TDImpPtr NewUserDefinedTagRefnum(TDDataReader& reader);  // the record's kind has been read
 
-bool IsStaticAutoRefnum(const TDImpPtr& type);          // an automation refnum whose class is fixed
-const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type);  // the tag type of a tag refnum's id; null when there is none
+bool IsStaticAutoRefnum(const TDImpPtr& type);          // true for an automation refnum with a fixed class
+const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type);  // the tag type in the id of a tag refnum; null for none

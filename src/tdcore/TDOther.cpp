@@ -14,12 +14,12 @@
 
 namespace {
 
-constexpr uint32_t kFirstByteBoolean = 0x04502004;  // earlier data hold a Boolean in 16 bits
-constexpr uint32_t kFirstWithoutPointers = 0x08602026;  // earlier data hold 4 bytes for a raw pointer, later ones none
+constexpr uint32_t kFirstByteBoolean = 0x04502004;  // earlier data have 16 bits for a Boolean
+constexpr uint32_t kFirstWithoutPointers = 0x08602026;  // earlier data have 4 bytes for a pointer, later ones none
 
 uint32_t PointerSize(const ITargetPlatformAlignment* layout) { return layout ? layout->GetPointerSize() : 8; }
 
-// One line for the kind, then what all types show.
+// Writes a line for the kind, and then the common part of all types.
 void DumpKind(const TDImp& type, const char* prefix, const char* kind) {
     const std::string inner = std::string(prefix) + "\t";
     DbgMsg(kDPrintf) << inner.c_str() << "type = " << kind;
@@ -35,12 +35,13 @@ MgErr RefuseConversion(const TDImp& source, const TDImpPtr& destination) {
 size_t WriteZeros(QXDataWriter& writer, size_t bytes, MgErr* status) {
     static constexpr uint8_t kZeros[64] = {};
     size_t written = 0;
-    while (written < bytes && !writer.Status()) written += writer.WriteBytes(kZeros, std::min(bytes - written, sizeof kZeros));
+    while (written < bytes && !writer.Status())
+        written += writer.WriteBytes(kZeros, std::min(bytes - written, sizeof kZeros));
     *status = writer.Status();
     return written;
 }
 
-// Consumes the bytes that stand for addresses, which all become null.
+// Skips the bytes of saved addresses, and sets all addresses to null.
 size_t ReadAddresses(QXDataReader& reader, void* data, size_t count, size_t storedSize, MgErr* status) {
     size_t bytes = 0;
     if (!storedSize)
@@ -85,7 +86,7 @@ MgErr TDVoidImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void
 }
 void TDVoidImp::Dump(const char* prefix) const { DumpKind(*this, prefix, "void"); }
 
-// Booleans of old data: u16 with the top bit for true. Only one at a time: arrays pack them.
+// A Boolean of old data: u16 with the top bit for true. Only for single values, since arrays pack them.
 
 size_t TDBooleanImp::FlatDataSize(QXDataWriter& writer, const void*) const {
     return writer.GetVersion() < kFirstByteBoolean ? 2 : 1;
@@ -157,7 +158,9 @@ bool TDBooleanU16Imp::ConvertBooleanKind(TDImpPtr* result, bool toOld) {
 void TDBooleanU16Imp::Dump(const char* prefix) const { DumpKind(*this, prefix, "Boolean U16"); }
 
 uint32_t TDPtrImp::DataSize(const ITargetPlatformAlignment* layout) const { return PointerSize(layout); }
-size_t TDPtrImp::FlatDataSize(QXDataWriter& writer, const void*) const { return StoredPointerSize(writer.GetVersion()); }
+size_t TDPtrImp::FlatDataSize(QXDataWriter& writer, const void*) const {
+    return StoredPointerSize(writer.GetVersion());
+}
 size_t TDPtrImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     return ReadAddresses(reader, data, count, StoredPointerSize(reader.GetVersion()), status);
 }
@@ -174,7 +177,7 @@ MgErr TDPtrImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void*
 }
 void TDPtrImp::Dump(const char* prefix) const { DumpKind(*this, prefix, "pointer"); }
 
-// Addresses of texts and of typed values: as many zeros in saved data as the address has bytes.
+// Addresses of texts and of typed values. In saved data they are zeros, as many as the address has bytes.
 #define TD_ADDRESS(name)                                                                                           \
     uint32_t TD##name##Imp::DataSize(const ITargetPlatformAlignment* layout) const { return PointerSize(layout); } \
     size_t TD##name##Imp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {          \
@@ -205,7 +208,8 @@ MgErr TDPolyVIImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index
     return TDImp::FlatTDSize(size, writer, index);
 }
 bool TDPolyVIImp::IsEqual(const TDImp& other) const {
-    return this == &other || (TDImp::IsEqual(other) && m_timeStamp == static_cast<const TDPolyVIImp&>(other).m_timeStamp);
+    return this == &other ||
+           (TDImp::IsEqual(other) && m_timeStamp == static_cast<const TDPolyVIImp&>(other).m_timeStamp);
 }
 MgErr TDPolyVIImp::WriteTDBody(TDDataWriter& writer) const {
     writer.WriteUInt32(m_timeStamp);

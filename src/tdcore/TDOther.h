@@ -19,7 +19,7 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsVoid(); }
 };
 
-class TDBooleanImp final : public TDImp {  // a byte; any value but 0 is true
+class TDBooleanImp final : public TDImp {  // has one byte; every value but 0 is true
 public:
     using TDImp::TDImp;
     uint16_t TypeCode() const override { return kTCBoolean; }
@@ -39,7 +39,7 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsBoolean(); }
 };
 
-class TDBooleanU16Imp final : public TDImp {  // of old programs: 16 bits, the top one set for true
+class TDBooleanU16Imp final : public TDImp {  // Booleans of old programs: 16 bits, with the top bit for true
 public:
     using TDImp::TDImp;
     uint16_t TypeCode() const override { return kTCBooleanU16; }
@@ -56,7 +56,7 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsBooleanU16(); }
 };
 
-// An address means nothing outside its process: saved data hold zeros in its place, and reading gives null.
+// An address has no meaning outside of its process. It is saved as zeros, and read as null.
 class TDPtrImp final : public TDImp {
 public:
     uint16_t TypeCode() const override { return kTCPtr; }
@@ -116,7 +116,7 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsCStr(); }
 };
 
-class TDPolyVIImp final : public TDImp {  // has no values
+class TDPolyVIImp final : public TDImp {  // there are no values of it
 public:
     explicit TDPolyVIImp(uint32_t timeStamp = 0) : m_timeStamp(timeStamp) {}
     uint32_t ComputeHash() const override;
@@ -143,18 +143,18 @@ public:
     uint32_t GetTimeStamp() const { return m_timeStamp; }
 
 private:
-    uint32_t m_timeStamp;  // part of the type
+    uint32_t m_timeStamp;  // belongs to the type
 };
 
-void RegisterOtherFactories();  // when the type manager starts
+void RegisterOtherFactories();  // called when the type manager starts
 
 TDImpPtr MakeVoidTD(const char* name = nullptr);
 TDImpPtr MakeBooleanU16TD(const char* name = nullptr);
 TDImpPtr MakePtrTD(const char* name = nullptr);
 TDImpPtr MakePtrToTD(const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr MakePolyVITD(uint32_t timeStamp);  // interned
-const TDImpPtr& GetPtrToTDR();              // to nothing in particular
+const TDImpPtr& GetPtrToTDR();              // a pointer without a known target
 
-uint32_t PolyVITimeStamp(const TDImpPtr& type);  // 0 for another type
-bool GetBooleanFlag(const TDImpPtr& type);       // a mark that Boolean types carry through saved records
+uint32_t PolyVITimeStamp(const TDImpPtr& type);  // 0 for any other type
+bool GetBooleanFlag(const TDImpPtr& type);       // a flag that Boolean types keep when they are saved
 MgErr SetBooleanFlag(const TDImpPtr& type, bool on);

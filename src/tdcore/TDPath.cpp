@@ -17,7 +17,7 @@
 #include "tdcore/TDUtility.h"
 
 namespace {
-constexpr size_t kLeastFlatSize = 12;  // of no path
+constexpr size_t kLeastFlatSize = 12;  // the size of a missing path
 Path& Value(void* data) { return *static_cast<Path*>(data); }
 Path Value(const void* data) { return *static_cast<const Path*>(data); }
 }  // namespace
@@ -25,10 +25,12 @@ Path Value(const void* data) { return *static_cast<const Path*>(data); }
 TDImpPtr TDPathImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDPathImp); }
 TD_ACCEPT(TDPathImp, Path)
 void TDPathImp::Dump(const char* prefix) const { DumpStringKind(*this, prefix, "path"); }
-uint32_t TDPathImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const { return CompareTextTypes(*this, other, options); }
+uint32_t TDPathImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
+    return CompareTextTypes(*this, other, options);
+}
 
 uint32_t TDPathImp::VerifyData(const void* data) const {
-    constexpr bool kOnlyItsMemory = true;  // it may name nothing that a system has
+    constexpr bool kOnlyItsMemory = true;  // checks only the memory: the path may name nothing that exists
     if (!Value(data) || Value(data)->Validate(kOnlyItsMemory)) return 0;
     return LogDataProblem(*this, kBadBlock, data);
 }
@@ -61,7 +63,8 @@ MgErr TDPathImp::ResetToDefaultData(void* data) const {
 MgErr TDPathImp::CopyData(const void* source, void* destination, uint32_t, uint64_t) const {
     return CopyPath(Value(source), &Value(destination));
 }
-MgErr TDPathImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination, uint32_t) const {
+MgErr TDPathImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
+                                     uint32_t) const {
     if (destinationType.IsPath()) return CopyPath(Value(source), &Value(destination));
     DbgMsg(kDWarn) << "CopyDataConvert:  destination is not a path!";
     return kErrBadArg;
@@ -76,7 +79,7 @@ size_t TDPathImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr
     const size_t before = reader.BytesLeft();
     auto* paths = static_cast<Path*>(data);
     for (size_t i = 0; i < count && !*status; i++) {
-        Path path = nullptr;  // stays null where the data hold none, which an existing path could not take
+        Path path = nullptr;  // stays null where the data have no path, which an existing path could not express
         *status = UnflattenPathFromBuffer(reader.GetInputBuf(), paths ? &path : nullptr, reader.GetEndianizer());
         if (*status) {
             reader.SetStatus(*status);

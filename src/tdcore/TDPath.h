@@ -1,4 +1,4 @@
-// The type of paths. A value is a Path that the value owns; its default is the empty path, and null means none.
+// The type of paths. A value is a Path that the value owns. The default is the empty path; null means no path.
 #pragma once
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDStringBaseImp.h"
@@ -28,4 +28,4 @@ public:
 };
 
 TDImpPtr MakePathTD(const char* name = nullptr, int32_t strlen = -1);
-void RegisterPathFactory();  // when the type manager starts
+void RegisterPathFactory();  // called when the type manager starts

@@ -6,8 +6,8 @@
 #include "tdcore/TD80ReadWrite.h"
 #include "typedesc/ObjectClasses.h"
 
-// The body, after that of containers: u16 class id | u16 whether a library defines the class | its code, four characters |
-// its qualified name
+// The body, after that of containers: u16 class id | u16 whether a library defines the class | its code, four
+// characters | its qualified name
 
 namespace {
 
@@ -37,7 +37,8 @@ uint16_t ClassIdFromVersion(uint16_t classId, uint32_t version) {
 
 }  // namespace
 
-TDQXObjOMIdImp::TDQXObjOMIdImp(uint16_t classId, const TDImpPtr& element, uint32_t libraryCode, const QualifiedName& name)
+TDQXObjOMIdImp::TDQXObjOMIdImp(uint16_t classId, const TDImpPtr& element, uint32_t libraryCode,
+                               const QualifiedName& name)
     : TDOMIdCopies(kRefnumQXObj, element), m_classId(classId), m_libraryCode(libraryCode), m_name(name) {}
 
 TDOMIdImpPtr TDQXObjOMIdImp::Copy(bool canonical) const {
@@ -97,7 +98,9 @@ int32_t TDQXObjOMIdImp::CompareOrder(const TDOMIdImp& other) const {
 bool TDQXObjOMIdImp::IsKindOfClass2() const { return QXObjClassIsA(m_classId, 2); }
 bool TDQXObjOMIdImp::IsKindOfClass91() const { return QXObjClassIsA(m_classId, 91); }
 bool TDQXObjOMIdImp::IsStrictFunctionType() const { return GetElementTD().IsFunction() && IsKindOfClass2(); }
-bool TDQXObjOMIdImp::IsStrictType() const { return GetElementTD() && !GetElementTD().IsVoid() && ClassAllowsStrictType(); }
+bool TDQXObjOMIdImp::IsStrictType() const {
+    return GetElementTD() && !GetElementTD().IsVoid() && ClassAllowsStrictType();
+}
 bool TDQXObjOMIdImp::ClassAllowsStrictType() const {
     return QXObjClassIsHeapObject(m_classId);
 }
@@ -111,8 +114,8 @@ void TDQXObjOMIdImp::Dump(const char* prefix) const {
     TDContainerOMIdBaseImp::Dump(prefix);
 }
 
-// Comparison. kTDConverts: a reference of this class serves where the other is expected; kTDValueDecides: it does not;
-// kTDPaneDiffers: the strict types differ.
+// Comparison. kTDConverts: a reference of this class can be used where the other class is expected; kTDValueDecides: it
+// can't; kTDPaneDiffers: the strict types differ.
 
 uint32_t TDQXObjOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
     const auto& theirs = static_cast<const TDQXObjOMIdImp&>(other);
@@ -120,7 +123,8 @@ uint32_t TDQXObjOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
 }
 
 uint32_t TDQXObjOMIdImp::CompareSameClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
-    constexpr uint32_t kFunctionOptions = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpIgnoreThralls | kCmpIgnoreHeldTypes;
+    constexpr uint32_t kFunctionOptions =
+        kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpIgnoreThralls | kCmpIgnoreHeldTypes;
     constexpr uint32_t kModeNamesBelow = 32;
     if (!QXObjClassHasData(m_classId)) return 0;
     const TDImpPtr &mine = GetElementTD(), &theirs = other.GetElementTD();
@@ -138,7 +142,8 @@ uint32_t TDQXObjOMIdImp::CompareSameClass(const TDQXObjOMIdImp& other, uint32_t 
     const bool strict = IsStrictType(), otherStrict = other.IsStrictType();
     if (!strict || !otherStrict) return strict ? kTDValueDecides : otherStrict ? kTDConverts : result;
     if (mine.CmpTD(theirs, kCmpTypedefAloneIsFine)) return kTDValueDecides;
-    const uint32_t options = mode & kModeNamesBelow ? uint32_t{kCmpNamesBelow} : kCmpNamesBelow | kCmpTypedefAloneIsFine;
+    const uint32_t options =
+        mode & kModeNamesBelow ? uint32_t{kCmpNamesBelow} : kCmpNamesBelow | kCmpTypedefAloneIsFine;
     return mine.CmpTD(theirs, options) ? kTDConverts : result;
 }
 
@@ -167,7 +172,7 @@ MgErr TDQXObjOMIdImp::SetClassName(const QualifiedName& name) {
 }
 
 void RegisterQXObjOMIdFactory() {
-    static TDOMIdFactoryOf<TDQXObjOMIdImp> factory;  // the kind word stands in for the class id until that is read
+    static TDOMIdFactoryOf<TDQXObjOMIdImp> factory;  // the kind stands in for the class id until that has been read
     RegisterOMIdFactory(kRefnumQXObj, &factory);
 }
 

@@ -1,5 +1,5 @@
-// The id of refnums to applications, VIs, controls and other objects of a program: the object class, which may be defined
-// by a library, and the type of the object's own data, which makes the refnum strictly typed.
+// The id of refnums to applications, VIs, controls and other objects of a program. It contains the object's class,
+// which a library may define, and for strictly typed refnums the type of the object's own data.
 #pragma once
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDOMIdKinds.h"
@@ -33,9 +33,9 @@ public:
 
     uint16_t ClassID() const { return m_classId; }
     void SetClassID(uint16_t classId);
-    uint32_t LibraryCode() const { return m_libraryCode; }  // FourCC("QXXC") and others; 0 when none
+    uint32_t LibraryCode() const { return m_libraryCode; }  // FourCC("QXXC") and others; 0 for none
     void SetLibraryCode(uint32_t code);
-    const QualifiedName& ClassName() const { return m_name; }  // of a class that a library defines; else empty
+    const QualifiedName& ClassName() const { return m_name; }  // for a class that a library defines; else empty
     MgErr SetClassName(const QualifiedName& name);
     static bool IsKind(const TDOMIdImp& id) { return id.IsQXObjOMId(); }
 
@@ -53,4 +53,4 @@ TDOMIdImpPtr MakeEphemeralQXObjOMId(uint16_t classId, const TDImpPtr& element);
 TDOMIdImpPtr MakeCanonicalQXObjOMId(uint16_t classId, const TDImpPtr& element);
 TDOMIdImpPtr MakeCanonicalQXObjOMIdFull(uint16_t classId, const TDImpPtr& element, uint32_t libraryCode,
                                         const QualifiedName& name);
-uint16_t QXObjClassIDOf(const TDOMIdImpPtr& id);  // 0 for an id of another class
+uint16_t QXObjClassIDOf(const TDOMIdImpPtr& id);  // 0 for ids of other classes

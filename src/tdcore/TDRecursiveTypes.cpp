@@ -1,5 +1,5 @@
-// The table of types that refer to themselves. Such types hold each other through it, which counting never frees: a
-// collection keeps those that an interned type still reaches.
+// The table of types that refer to themselves. Such types keep each other alive through the table, and counting
+// references would never free them: so a collection drops the types that no interned type reaches.
 #include <algorithm>
 #include <map>
 #include <unordered_set>
@@ -18,17 +18,17 @@ struct RecursiveTypesTable {
     RecursiveTypesTable() { ThMutexCreate(&mutex, "RecursiveTypesTableMutex"); }
     ~RecursiveTypesTable() { ThMutexDestroy(mutex); }
 
-    TDImpPtr Find(const TDTypedefImp& typedefAttr) const {  // with the mutex
+    TDImpPtr Find(const TDTypedefImp& typedefAttr) const {  // call it with the mutex
         for (auto [at, end] = types.equal_range(typedefAttr.Hash()); at != end; ++at)
             if (at->second.GetTypedef()->IsEqual(typedefAttr)) return at->second;
         return {};
     }
 
     ThMutex mutex = nullptr;
-    std::multimap<uint32_t, TDImpPtr> types;  // by the hash of their typedef
+    std::multimap<uint32_t, TDImpPtr> types;  // keyed by the hash of their type definitions
 };
 
-RecursiveTypesTable* gTable;  // while the type manager runs
+RecursiveTypesTable* gTable;  // null unless the type manager runs
 
 }  // namespace
 
@@ -43,13 +43,15 @@ void UninitRecursiveTypes() {
 
 bool PurgeRecursiveTypes() {
     if (!gTable) return false;
-    std::vector<TDImpPtr> dropped;  // released outside the lock
+    std::vector<TDImpPtr> dropped;  // released outside of the lock
     ThMutexScope lock(gTable->mutex);
     if (gTable->types.empty()) return false;
     std::unordered_set<const TDImp*> reached;
-    const auto mark = [&](const TDImpPtr& node) { return reached.insert(node.Get()).second ? 0 : -1; };  // each once
+    // Visits each node once.
+    const auto mark = [&](const TDImpPtr& node) { return reached.insert(node.Get()).second ? 0 : -1; };
     for (const TDImpPtr& type : GetTDDictionary().All())
-        if (type.IsContainer() && (!type.HasTypedef() || type->RefCount() > 3))  // the dictionary, the table, this list
+        // Held by others than the dictionary, the table and this list.
+        if (type.IsContainer() && (!type.HasTypedef() || type->RefCount() > 3))
             type.Traverse(mark, [](const TDImpPtr&) { return true; });
     for (auto at = gTable->types.begin(); at != gTable->types.end();) {
         if (reached.count(at->second.Get())) {

@@ -1,5 +1,5 @@
-// What type descriptors, their attributes and object-manager ids have in common: an atomic reference count, a cached
-// hash, and the counted reference that holds them.
+// The common part of type descriptors, their attributes and object-manager ids: an atomic reference count, a cached
+// hash, and the counted reference that holds such objects.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -11,7 +11,7 @@ public:
     virtual ~TDRefCountedObj();
 
     void AddRef() const { __atomic_add_fetch(&m_refCount, 1, __ATOMIC_RELAXED); }
-    void ReleaseRef() const {  // the last one destroys the object
+    void ReleaseRef() const {  // the last release destroys the object
         if (__atomic_sub_fetch(&m_refCount, 1, __ATOMIC_ACQ_REL) == 0) delete this;
     }
     uint32_t RefCount() const { return __atomic_load_n(&m_refCount, __ATOMIC_ACQUIRE); }
@@ -25,11 +25,11 @@ public:
     virtual uint32_t Hash() const;  // cached until the object changes
     virtual uint32_t ComputeHash() const = 0;
 
-    // Every change of the object begins with this.
+    // Every change of the object must call it first.
     void ClearHash() { __atomic_store_n(&m_cachedHash, 0, __ATOMIC_RELAXED); }
 
 protected:
-    // The hash and its valid flag in one word, so that several threads may fill the cache of a shared object.
+    // The hash and a bit that marks it as valid, in one word: several threads may fill the cache of a shared object.
     static constexpr uint64_t kHashValid = uint64_t{1} << 32;
     bool HasValidHash(uint32_t* hash) const {
         const uint64_t cached = __atomic_load_n(&m_cachedHash, __ATOMIC_RELAXED);
@@ -40,7 +40,7 @@ protected:
         __atomic_store_n(&m_cachedHash, kHashValid | hash, __ATOMIC_RELAXED);
         return hash;
     }
-    // False when both hashes are known and differ: such objects are not equal.
+    // False when both hashes are known and differ: then the objects aren't equal.
     bool MayEqual(const TDRefCountedHashedObj& other) const {
         uint32_t mine, theirs;
         return !HasValidHash(&mine) || !other.HasValidHash(&theirs) || mine == theirs;
@@ -55,7 +55,7 @@ constexpr uint32_t RotateLeft32(uint32_t value, uint32_t bits) {
     return bits ? value << bits | value >> (32 - bits) : value;
 }
 
-// A counted reference; null or one count of the object. Different references to one object may be used on any threads.
+// A counted reference to an object, or null. Several references to one object may be used on different threads.
 template <class T>
 class TDCountedRef {
 public:

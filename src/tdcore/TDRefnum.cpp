@@ -1,4 +1,4 @@
-// What all refnums have in common, how their types compare and their values convert, and the simple kinds.
+// The common part of all refnums, the comparison of their types, the conversion of their values, and the simple kinds.
 #include <cstring>
 #include <string>
 #include <typeinfo>
@@ -23,7 +23,7 @@
 namespace {
 
 constexpr size_t kValueSize = 4;
-constexpr uint32_t kLastWithoutValues = 0x06001FFF;  // refnum values of such data are not taken over
+constexpr uint32_t kLastWithoutValues = 0x06001FFF;  // values of refnums in such data are dropped
 
 TDRefnumFactory* gFactories[kRefnumKinds];
 
@@ -71,7 +71,7 @@ bool TDRefnumImp::UnEphemeralizeTD(bool queryOnly) {
     return (id && id->InvalidateHash(queryOnly)) || before;
 }
 
-// The record of a type that the id refers to stands before the refnum's.
+// The records of types to which the id refers stand before the refnum's record.
 MgErr TDRefnumImp::FlattenTD(TDDataWriter& writer, int32_t* index) const {
     if (m_id)
         if (const MgErr err = m_id->FlattenReferencedTypes(writer)) return err;
@@ -90,7 +90,7 @@ bool TDRefnumImp::IsValid() const { return RefnumKind() < kRefnumNone; }
 bool TDRefnumImp::IsFixedSize() const { return !IsTagRefnum() && !IsUDClassInst(); }
 size_t TDRefnumImp::FlatDataSize(QXDataWriter&, const void*) const { return kValueSize; }
 
-// Values are saved as plain 32-bit numbers.
+// Values are saved as 32-bit numbers.
 size_t TDRefnumImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     const size_t consumed = GetUInt32TDR()->ReadData(reader, data, count, status);
     if (data && reader.GetVersion() <= kLastWithoutValues) std::memset(data, 0, count * kValueSize);
@@ -127,7 +127,7 @@ int32_t TDRefnumImp::Compare(const TDImp& other) const {
 int32_t TDRefnumImp::VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement) {
     int32_t result;
     if (!VisitSelf(visit, argument, descend, replacement, &result) || !m_id) return result;
-    const TDOMIdImpPtr id(PrivateOMId());  // the visit may change this descriptor
+    const TDOMIdImpPtr id(PrivateOMId());  // a copy, since the visitor may change this descriptor
     const int32_t inner = id ? id->ForEachHeldType(visit, argument, descend) : 0;
     return inner == -1 ? 0 : inner;
 }
@@ -196,7 +196,7 @@ MgErr TDRefnumImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
     if (toWide && !IsTevrinRefnum()) return RefuseConversion(destinationType);
     if (toNarrow && IsRCRefnum()) return RefuseConversion(destinationType);
     if (refnum) {
-        // A class instance is an object of its own, which no other refnum's value can stand for.
+        // An instance of a class is an object itself, and can't be replaced by the value of another refnum.
         if (refnum->IsRCRefnum() != IsRCRefnum() || refnum->IsUDClassInst() != IsUDClassInst())
             return RefuseConversion(destinationType);
     } else if (!toWide && !toNarrow) {
@@ -230,7 +230,7 @@ TDRefnumFactory* GetRefnumFactory(uint16_t kind) { return kind < kRefnumKinds ? 
 
 namespace {
 
-class TDRefnumsFactory final : public TDTypeFactory {  // reads the refnum kind and asks the kind's factory
+class TDRefnumsFactory final : public TDTypeFactory {  // reads the kind of refnum, and calls the factory of that kind
 public:
     TDImpPtr Create(TDDataReader& reader, uint16_t, MgErr* error) override {
         const uint16_t kind = reader.ReadUInt16();

@@ -1,5 +1,5 @@
-// The types of refnums: values that refer to objects outside the data space, such as files, connections and queues. The
-// refnum's object-manager id tells the kind of object.
+// The types of refnums: values that refer to objects outside of the data space, such as files, connections and queues.
+// The refnum's object-manager id tells the kind of object.
 #pragma once
 #include <new>
 
@@ -40,32 +40,32 @@ public:
     void SetContext(uint64_t context) override;
     bool HasContext() const override;
 
-    virtual MgErr SetOMId(const TDOMIdImpPtr& id);  // 1 when the kinds differ; the id stays then
-    virtual uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const;  // of a refnum type of the same kind
+    virtual MgErr SetOMId(const TDOMIdImpPtr& id);  // 1, with the old id kept, when the kinds differ
+    virtual uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const;  // other must be of the same kind
 
     const TDOMIdImpPtr& OMId() const { return m_id; }
     uint16_t RefnumKind() const { return m_id ? m_id->Kind() : uint16_t{kRefnumNone}; }
     static bool IsKind(const TDImp& type) { return type.IsRefnum(); }
 
 protected:
-    virtual void DumpFields(const char* prefix) const;        // all but the kind
-    void DumpKind(const char* prefix, const char* text) const;  // the kind, and the fields below it
-    // To change the id of a writable type: a private copy takes the place of a shared one. Null when there is none.
+    virtual void DumpFields(const char* prefix) const;        // writes everything but the kind
+    void DumpKind(const char* prefix, const char* text) const;  // writes the kind, and the fields below it
+    // The id of a writable type, for changes: a shared id is replaced by a private copy. Null for none.
     TDOMIdImp* PrivateOMId();
 
 private:
     TDOMIdImpPtr m_id;  // null only while the descriptor is being built
 };
 
-// One for each refnum kind.
+// Makes the types of one refnum kind.
 class TDRefnumFactory {
 public:
     virtual ~TDRefnumFactory() = default;
-    // A new writable descriptor with this id, or with a fresh one of the kind when it is null.
+    // Makes a writable descriptor with this id, or with an empty one of the kind when it is null.
     virtual TDImpPtr NewTD(const TDOMIdImpPtr& id, uint64_t context) = 0;
 };
-void RegisterRefnumFactory(uint16_t kind, TDRefnumFactory* factory);  // it lives as long as the process
-TDRefnumFactory* GetRefnumFactory(uint16_t kind);                     // null when there is none
+void RegisterRefnumFactory(uint16_t kind, TDRefnumFactory* factory);  // the factory must live as long as the process
+TDRefnumFactory* GetRefnumFactory(uint16_t kind);                     // null for none
 
 // The class T of one kind, on the base that it shares with others:
 //
@@ -103,11 +103,12 @@ void RegisterRefnumKind() {
     RegisterRefnumFactory(T::kKind, &factory);
 }
 
-void RegisterRefnumFactories();  // of all kinds in this component and their ids, when the type manager starts
+// Registers the refnum kinds and ids of this component; called when the type manager starts.
+void RegisterRefnumFactories();
 
-TDImpPtr NewRefnumTDOfKind(uint16_t kind);               // writable, with the kind's default id; null for an unknown kind
+TDImpPtr NewRefnumTDOfKind(uint16_t kind);  // writable, with the kind's default id; null for an unknown kind
 uint16_t RefnumKindOf(const TDImpPtr& type);             // kRefnumNone for null
-const TDOMIdImpPtr& GetOMIdPtr(const TDImpPtr& type);    // null when there is none
+const TDOMIdImpPtr& GetOMIdPtr(const TDImpPtr& type);    // null for none
 MgErr SetOMIdOf(const TDImpPtr& type, const TDOMIdImpPtr& id);
 TDImpPtr MakeEphemeralRefnumTD(const TDOMIdImpPtr& id);  // writable; null for an id of a kind without refnums
 TDImpPtr MakeCanonicalRefnumTD(const TDOMIdImpPtr& id);  // interned

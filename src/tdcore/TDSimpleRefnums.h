@@ -1,4 +1,4 @@
-// Refnums that say nothing but their kind.
+// Refnum types that consist of nothing but their kind.
 #pragma once
 #include "tdcore/TDRefnumImp.h"
 

@@ -25,7 +25,7 @@
 namespace {
 
 constexpr size_t kHeader = sizeof(int32_t);
-constexpr uint32_t kMostUncheckedText = 0x200000;  // a longer text must lie in the input before memory is taken
+constexpr uint32_t kMostUncheckedText = 0x200000;  // longer texts must lie in the input before memory is taken
 
 LStrHandle& Value(void* data) {
     return *static_cast<LStrHandle*>(data);
@@ -98,7 +98,7 @@ MgErr TDStringBaseImp::InflateDefData(void* data, bool initialised, bool clear, 
     if (!initialised && clear) Value(data) = nullptr;
     const uint32_t limit = IsVariableLength() ? 0 : LengthLimit();
     if (!initialised && !limit) return kErrNone;
-    // A damaged type: nobody could read such a value either.
+    // The type is damaged: such a value could not be read either.
     if (limit > kMostMemoryForNothing || !DefaultMemory::Take(limit)) return kErrNoMemory;
     const auto text = reinterpret_cast<LStrHandle>(DSNewHClr(limit + kHeader));
     if (!text) return kErrNoMemory;
@@ -150,7 +150,7 @@ size_t TDStringBaseImp::WriteData(QXDataWriter& writer, const void* data, size_t
     return written;
 }
 
-// Reads a text of length bytes into its variable, which has room for the type's limit afterwards.
+// Reads a text of length bytes into a variable. Afterwards the text has room for the type's limit.
 static MgErr ReadText(QXDataReader& reader, LStrHandle* text, const TDStringBaseImp& type, uint32_t length) {
     const bool variable = type.IsVariableLength();
     const uint32_t limit = variable ? length : type.LengthLimit();
@@ -286,7 +286,7 @@ MgErr TDStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
                                        uint32_t options) const {
     const LStrHandle text = Value(source);
     if (destinationType.IsSubString()) {
-        // A view never reaches past the source's bytes, whatever length its type asks for.
+        // A view never goes beyond the source's bytes, whatever length its type has.
         const auto& type = static_cast<const TDStringBaseImp&>(*destinationType);
         const int32_t count = text ? (*text)->cnt : 0;
         const int32_t length =
@@ -294,7 +294,7 @@ MgErr TDStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
         *static_cast<SubStringRec*>(destination) = {text ? (*text)->str : nullptr, length, 1};
         return kErrNone;
     }
-    if (destinationType.IsRCRefnum())  // the text names the object; no other refnum has room for it
+    if (destinationType.IsRCRefnum())  // the text names the object; other refnums have no room for a name
         return text ? FindTagRefnum(destinationType, *text, destination) : MgErr{kErrNone};
     return TDStringBaseImp::CopyDataConvertCore(destinationType, source, destination, options);
 }

@@ -5,7 +5,9 @@
 
 class TDStringImp final : public TDStringBaseImp {
 public:
-    explicit TDStringImp(int32_t strlen = kVariable) : TDStringBaseImp(kTCString, strlen) { NoteSize(sizeof(LStrHandle)); }
+    explicit TDStringImp(int32_t strlen = kVariable) : TDStringBaseImp(kTCString, strlen) {
+        NoteSize(sizeof(LStrHandle));
+    }
     TDStringImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen)
         : TDStringBaseImp(name, typedefAttr, strlen, kTCString) {
         NoteSize(sizeof(LStrHandle));
@@ -22,7 +24,7 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsString(); }
 };
 
-class TDPictImp final : public TDStringBaseImp {  // recorded drawing, held as a string's bytes
+class TDPictImp final : public TDStringBaseImp {  // a recorded drawing, stored like the bytes of a string
 public:
     using TDStringBaseImp::TDStringBaseImp;
     uint16_t TypeCode() const override { return kTCPict; }
@@ -34,17 +36,17 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsPict(); }
 };
 
-// How a string's type compares with another; sub-strings share it.
+// Compares a string type with another type; also used for sub-strings.
 uint32_t CompareStringTypes(const TDStringBaseImp& type, const TDImp& other, uint32_t options);
-// The same for kinds that match only themselves: paths and pictures.
+// The same for paths and pictures, which match only their own kind.
 uint32_t CompareTextTypes(const TDStringBaseImp& type, const TDImp& other, uint32_t options);
-// What their lengths add to the comparison of two different texts: 8 they differ, 0x80000 text may be cut.
+// The part of a comparison that results from different lengths: 8 for the difference, 0x80000 when text may be cut.
 uint32_t CompareTextLengths(const TDStringBaseImp& type, const TDStringBaseImp& other, uint32_t options);
 void DumpStringKind(const TDStringBaseImp& type, const char* prefix, const char* kind);
 
-void RegisterStringFactories();  // when the type manager starts
+void RegisterStringFactories();  // called when the type manager starts
 
 TDImpPtr MakePictTD(const char* name = nullptr, int32_t strlen = -1);
 const TDImpPtr& GetPictTDR();
-int32_t StringKind(const TDImpPtr& type);  // the length class; 0 for what is no text
+int32_t StringKind(const TDImpPtr& type);  // the length class; 0 for other types
 void SetStringKind(const TDImpPtr& type, int32_t strlen);

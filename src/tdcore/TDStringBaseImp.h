@@ -1,16 +1,18 @@
-// Types of texts: strings, paths, pictures, tags and views of strings. Most values are long-string handles, null being
+// Types of texts: strings, paths, pictures, tags and views of strings. Most values are handles of long strings; null is
 // the empty text.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
 class TDStringBaseImp : public TDImp {
 public:
-    // The length class: -1 any length, 0 and above a bound, below -1 (the top bit set) always exactly the low 31 bits.
+    // The length class. -1: any length; 0 and above: at most so many bytes; below -1 (the top bit is set): exactly as
+    // many as the low 31 bits say.
     static constexpr int32_t kVariable = -1;
 
     explicit TDStringBaseImp(int32_t strlen = kVariable) : TDStringBaseImp(0, strlen) {}
     TDStringBaseImp(uint16_t plainCode, int32_t strlen) : TDImp(plainCode), m_strlen(strlen) {}
-    TDStringBaseImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen, uint16_t plainCode = 0)
+    TDStringBaseImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen,
+                    uint16_t plainCode = 0)
         : TDImp(name, typedefAttr, plainCode), m_strlen(strlen) {}
 
     uint32_t ComputeHash() const override;
@@ -46,7 +48,8 @@ public:
     }
     bool IsVariableLength() const { return m_strlen == kVariable; }
     bool IsFixedLength() const { return m_strlen < kVariable; }
-    uint32_t LengthLimit() const { return static_cast<uint32_t>(m_strlen) & 0x7FFFFFFF; }  // of a bounded or fixed text
+    // For bounded and fixed texts.
+    uint32_t LengthLimit() const { return static_cast<uint32_t>(m_strlen) & 0x7FFFFFFF; }
     static bool IsKind(const TDImp& type) { return type.IsStringBase(); }
 
 private:

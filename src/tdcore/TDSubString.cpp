@@ -46,7 +46,8 @@ uint32_t TDSubStringImp::Alignment(const ITargetPlatformAlignment* layout) const
 
 uint32_t TDSubStringImp::VerifyData(const void* data) const {
     const SubStringRec& view = View(data);
-    if (view.length > 0 ? view.data && view.stride == 1 : !view.length && (view.stride == 0 || view.stride == 1)) return 0;
+    if (view.length > 0 ? view.data && view.stride == 1 : !view.length && (view.stride == 0 || view.stride == 1))
+        return 0;
     return LogDataProblem(*this, kBadBlock, data);
 }
 
@@ -70,7 +71,7 @@ size_t TDSubStringImp::ReadData(QXDataReader& reader, void*, size_t, MgErr* stat
     return 0;
 }
 
-// In the form of strings, so that it reads back as one.
+// Writes the same form as for strings, so that it can be read as one.
 size_t TDSubStringImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     const auto* views = static_cast<const SubStringRec*>(data);
     const size_t start = writer.BytesWritten();
@@ -104,7 +105,7 @@ MgErr TDSubStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const
     if (destinationType.IsSubString()) {
         auto& copy = *static_cast<SubStringRec*>(destination);
         copy = view;
-        // A view never reaches past the bytes it was made from, whatever length its type asks for.
+        // A view never goes beyond the bytes from which it was made, whatever length its type has.
         if (strlen != kVariable) copy.length = std::min(view.length, strlen & INT32_MAX);
         return kErrNone;
     }
@@ -131,7 +132,8 @@ const TDImpPtr& GetSubStringTDR() {
 const TDImpPtr& GetSubStringRecTDR() {
     static StaticTDR holder;
     return holder.Get([] {
-        return (MakeClusterTD("SubStringRec") << MakePtrTD("dataPtr") << MakeNumericTD(kTCInt32, "length") << MakePtrTD("stride"))
+        return (MakeClusterTD("SubStringRec")
+                << MakePtrTD("dataPtr") << MakeNumericTD(kTCInt32, "length") << MakePtrTD("stride"))
             .Canonical();
     });
 }

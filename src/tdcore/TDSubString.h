@@ -1,4 +1,4 @@
-// A view of a string's bytes, which something else owns and keeps alive. Its value is a SubStringRec.
+// The type of views of a string's bytes, which another owner keeps alive. A value is a SubStringRec.
 #pragma once
 #include "qxrt/DataCopy.h"
 #include "tdcore/SharedTDs.h"
@@ -31,11 +31,11 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsSubString(); }
 };
 
-void RegisterSubStringFactory();  // when the type manager starts
+void RegisterSubStringFactory();  // called when the type manager starts
 
 const TDImpPtr& GetSubStringTDR();
-const TDImpPtr& GetSubStringRecTDR();  // the cluster that a view is: dataPtr, length, stride
+const TDImpPtr& GetSubStringRecTDR();  // the cluster with a view's fields: dataPtr, length, stride
 TDImpPtr MakeSubStringTDWithName(const char* name, int32_t strlen = -1);  // interned
-// Writable types with the same length, name and typedef; null for another kind of type.
+// Make writable types with the same length, name and type definition; null for other types.
 TDImpPtr MakeSubStringLike(const TDImpPtr& string);
 TDImpPtr MakeStringLike(const TDImpPtr& subString);

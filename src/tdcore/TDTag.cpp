@@ -12,7 +12,7 @@
 #include "tdcore/TDString.h"
 #include "tdcore/TDTypeFactory.h"
 
-// The body of a record: i32 length class | u16 tag type | [user data] | for user-defined tags [class name, padded]
+// The saved body: i32 length class | u16 tag type | [user data] | for user-defined tags [class name, padded]
 
 namespace {
 
@@ -23,7 +23,7 @@ TDNameImpPtr NameOf(ConstPStr text) {
     return text && text[0] ? TDNameImpPtr(new (std::nothrow) TDNameImp(text + 1, text[0])) : TDNameImpPtr();
 }
 
-// Older programs on machines of the other byte order saved some tag types with their bytes swapped.
+// Old programs on machines of the other byte order have saved some tag types with swapped bytes.
 uint16_t RepairTagType(uint16_t type) {
     if (type && type <= kLastTagType) return type;
     DbgMsg(kDWarnInternal) << "invalid tag type:" << type;
@@ -147,7 +147,7 @@ uint32_t TDTagBaseImp::CompareTagTypes(const TDImp& other, uint32_t options) con
         return options & kCmpTellLosses ? kTDConverts | kTDLoses : kTDConverts;
     }
     const auto& text = static_cast<const TDStringBaseImp&>(other);
-    // Between fixed lengths the cut is all that a conversion does, unless the types do not match at all.
+    // Between fixed lengths the conversion only cuts the text, unless the types don't match at all.
     if (StringKind() != text.StringKind() && IsFixedLength() && text.IsFixedLength()) result &= kTDDifferent;
     return result | CompareTextLengths(*this, text, options);
 }
@@ -161,7 +161,8 @@ uint32_t TDTagBaseImp::CompareUserData(const TDImp& other, uint32_t options, uin
     if (options & kCmpNames) return result | kTDConverts;
     uint32_t status = 0;
     const TDImpPtr reference(const_cast<TDTagBaseImp*>(this));
-    if (TDCallTagBaseComparisonFunc(reference, UserData(), tag.UserData(), m_context, tag.m_context, &status)) status = kTDConverts;
+    if (TDCallTagBaseComparisonFunc(reference, UserData(), tag.UserData(), m_context, tag.m_context, &status))
+        status = kTDConverts;
     return result | status;
 }
 
@@ -216,7 +217,8 @@ void TDUserDefinedTagImp::Dump(const char* prefix) const {
 
 uint32_t TDUserDefinedTagImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
     uint32_t result = CompareTagTypes(other, options);
-    if (other.IsUserDefinedTag() && CompareNames(static_cast<const TDUserDefinedTagImp&>(other))) result |= kTDDifferent;
+    if (other.IsUserDefinedTag() && CompareNames(static_cast<const TDUserDefinedTagImp&>(other)))
+        result |= kTDDifferent;
     return CompareUserData(other, options, result);
 }
 

@@ -1,4 +1,4 @@
-// Tags: named references to I/O resources, whose values are their names. The type says what kind of resource.
+// Tags: named references to I/O resources. Their values are the names, and the type tells the kind of resource.
 #pragma once
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDStringBaseImp.h"
@@ -17,7 +17,7 @@ public:
     void MemberCheckOut(TDImp& target) const override;
     void MemberCheckIn(TDImp& target) const override;
     MgErr WriteTDBody(TDDataWriter& writer) const override;
-    MgErr ReadTDBody(TDDataReader& reader) override;  // the factory has read length and tag type
+    MgErr ReadTDBody(TDDataReader& reader) override;  // the factory has read the length and the tag type
     void Accept(ITDVisitor& visitor) override;
     void Dump(const char* prefix) const override;
     uint32_t CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const override;
@@ -28,7 +28,7 @@ public:
     bool HasContext() const override { return true; }
 
     uint32_t TagType() const { return m_tagType; }
-    void SetTagType(uint32_t tagType);  // not to or from the user-defined one
+    void SetTagType(uint32_t tagType);  // not for changes to or from the user-defined type
     const QxVariant* UserData() const { return m_userData.Get(); }
     MgErr SetUserData(const QxVariant* data);
     static bool IsKind(const TDImp& type) { return type.IsTag(); }
@@ -59,7 +59,7 @@ public:
     uint32_t ComputeHash() const override;
     MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
     bool IsEqual(const TDImp& other) const override;
-    TDImpPtr MakeNew() const override;  // of the same class name
+    TDImpPtr MakeNew() const override;  // copies the class name
     MgErr WriteTDBody(TDDataWriter& writer) const override;
     MgErr ReadTDBody(TDDataReader& reader) override;
     void Accept(ITDVisitor& visitor) override;
@@ -68,30 +68,30 @@ public:
     int32_t Compare(const TDImp& other) const override;
     bool IsUserDefinedTag() const override { return true; }
 
-    ConstPStr ClassName() const;  // null when there is none
+    ConstPStr ClassName() const;  // null for none
     void SetClassName(const TDNameImpPtr& className);
     static bool IsKind(const TDImp& type) { return type.IsUserDefinedTag(); }
 
 private:
     int32_t CompareNames(const TDUserDefinedTagImp& other) const;
-    TDNameImpPtr m_className;  // null, or with a text
+    TDNameImpPtr m_className;  // null, or a name with text
 };
 
 using TDRTagBase = TDRead<TDTagBaseImp>;
 
-void RegisterTagFactory();  // when the type manager starts
+void RegisterTagFactory();  // called when the type manager starts
 
 TDImpPtr MakeTagTDWithName(uint32_t tagType, const char* name);  // interned
 TDImpPtr MakeUserDefinedTagTD(ConstPStr className);              // interned
 TDImpPtr NewUserDefinedTagTD(ConstPStr className);               // writable
 
-// Of any type: 0, null or false for what is no tag. Setters answer 1 for what is no writable tag.
+// These accept any type, and answer 0, null or false unless it is a tag. Setters answer 1 unless it is a writable tag.
 uint32_t TagType(const TDImpPtr& type);
 void SetTagType(const TDImpPtr& type, uint32_t tagType);
 const QxVariant* TagUserData(const TDImpPtr& type);
-MgErr SetTagUserData(const TDImpPtr& type, const QxVariant* data);  // copies it
+MgErr SetTagUserData(const TDImpPtr& type, const QxVariant* data);  // copies the data
 bool HasTagClassName(const TDImpPtr& type);
-ConstPStr TagClassName(const TDImpPtr& type);  // null when there is none
-MgErr SetTagClassName(const TDImpPtr& type, ConstPStr name);  // null removes it
+ConstPStr TagClassName(const TDImpPtr& type);  // null for none
+MgErr SetTagClassName(const TDImpPtr& type, ConstPStr name);  // null removes the name
 MgErr SetTagClassNameC(const TDImpPtr& type, const char* name);
 bool TryGetContext(const TDImpPtr& type, uint64_t* context);  // false for 0 and for all ones

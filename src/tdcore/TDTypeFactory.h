@@ -1,4 +1,4 @@
-// Who makes the descriptor when a saved record is read: one factory for each type code.
+// Makes descriptors when saved records are read. Each type code has a factory.
 #pragma once
 #include <new>
 
@@ -7,12 +7,12 @@
 class TDTypeFactory {
 public:
     virtual ~TDTypeFactory() = default;
-    // A new writable descriptor, whose body is read afterwards. Null with *error, or when memory runs out.
+    // Makes a writable descriptor, whose body is read afterwards. Null with *error, or when memory runs out.
     virtual TDImpPtr Create(TDDataReader& reader, uint16_t typeCode, MgErr* error) = 0;
-    virtual TDImpPtr Prototype(uint16_t typeCode);  // a shared one of the kind, null when it has none
+    virtual TDImpPtr Prototype(uint16_t typeCode);  // a shared descriptor of the kind, or null
 };
 
-// For kinds whose new descriptors are all alike until their body is read.
+// For kinds whose new descriptors are all equal until their body has been read.
 template <class T>
 class TDSimpleFactory final : public TDTypeFactory {
 public:
@@ -24,7 +24,7 @@ private:
     const TDImpPtr& (*m_shared)();
 };
 
-// The factory must live as long as the process. Not while other threads read types.
+// The factory must live as long as the process. Don't call it while other threads read types.
 void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factory);
 void ClearTypeFactories();
-TDTypeFactory* GetTypeFactory(uint16_t typeCode);  // by the low byte; null when there is none
+TDTypeFactory* GetTypeFactory(uint16_t typeCode);  // uses the low byte; null for none

@@ -16,7 +16,7 @@
 namespace {
 
 constexpr uint8_t kRootClass[] = "\x0DQarnix Object";
-constexpr uint32_t kFindOnly = 0x20;  // an option of conversions
+constexpr uint32_t kFindOnly = 0x20;  // an option for conversions
 
 UDClassInst*& InstOf(void* value) {
     return *static_cast<UDClassInst**>(value);
@@ -30,7 +30,7 @@ int64_t Release(UDClassInst* inst, bool notify) {
     return inst && manager ? manager->ReleaseInst(inst, notify) : 0;
 }
 
-// The class's default takes the place of the value's own instance; the bytes freed.
+// Replaces the value's own instance by the default of the class, and answers the number of freed bytes.
 int64_t ReplaceByDefault(void* value, IUDClass& udClass, bool notify) {
     UDClassInst*& inst = InstOf(value);
     if (inst == udClass.DefaultInst()) return 0;
@@ -108,7 +108,7 @@ MgErr TDUDClassInstImp::ResetToDefaultData(void* data) const {
 }
 
 size_t TDUDClassInstImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
-    constexpr size_t kLeastSize = 4;  // the count of levels
+    constexpr size_t kLeastSize = 4;  // the number of levels
     IUDClassMgr* manager = GetUDClassMgr();
     return data && manager ? manager->FlatInstSize(writer, InstOf(data), TDImpPtr(const_cast<TDUDClassInstImp*>(this)))
                            : kLeastSize;
@@ -143,7 +143,7 @@ MgErr TDUDClassInstImp::CopyData(const void* source, void* destination, uint32_t
     return InstOf(source) || InstOf(destination) ? kErrNotFound : kErrNone;
 }
 
-// A probe is a cluster with the name of the class. The data are the class's own business.
+// A probe shows a cluster with the name of the class. The data stay hidden.
 MgErr TDUDClassInstImp::ShowInProbe(const UDClassInst* inst, const TDImpPtr& cluster, void* destination) const {
     UDClassPtr declared;
     if (const MgErr err = Find(IUDClassMgr::kLoaded, &declared)) return err;
@@ -181,7 +181,7 @@ MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     return GetUDClassMgr()->ConvertInst(InstOf(source), *found, destination);
 }
 
-// What the value really is decides.
+// The class of the value decides.
 uint32_t TDUDClassInstImp::RefineCmpResult(uint32_t result, const void* value, const TDImpPtr& other,
                                            TDImpPtr* resolved) const {
     const UDClassInst* inst = value ? InstOf(value) : nullptr;

@@ -1,16 +1,16 @@
-// The type of values that are objects of a class which a program defines. The type's id names the class.
+// The type of objects of a class that a program defines. The type's id names the class.
 #pragma once
 #include "tdcore/IUDClass.h"
 #include "tdcore/TDRefnumImp.h"
 
-// Class names also come packed in a short string: each name with its length byte, a zero byte at the end; the root
-// class and a name alone are plain text.
-MgErr PackedPStrToQualifiedName(ConstPStr packed, QualifiedName* name);   // 74 for an empty or damaged one
-MgErr QualifiedNameToPackedPStr(const QualifiedName& name, PStr packed);  // 74 when 255 bytes do not hold it
+// Class names are also packed into short strings: each name with its length byte, and a zero byte at the end. The root
+// class, and a single name, are plain text.
+MgErr PackedPStrToQualifiedName(ConstPStr packed, QualifiedName* name);   // 74 for an empty or damaged text
+MgErr QualifiedNameToPackedPStr(const QualifiedName& name, PStr packed);  // 74 when the name doesn't fit into 255 bytes
 
 class TDUDClassInstOMIdImp final : public TDOMIdCopies<TDUDClassInstOMIdImp, TDOMIdImp> {
 public:
-    static constexpr uint64_t kAnyContext = ~uint64_t{0};  // where the root class lives
+    static constexpr uint64_t kAnyContext = ~uint64_t{0};  // the context of the root class
 
     explicit TDUDClassInstOMIdImp(uint64_t context = 0) : TDOMIdCopies(kRefnumUDClassInst), m_context(context) {}
     TDOMIdImpPtr Copy(bool canonical) const;
@@ -27,30 +27,31 @@ public:
     int32_t CompareOrder(const TDOMIdImp& other) const override;
     bool IsUDClassInstOMId() const override { return true; }
     void Dump(const char* prefix) const override;
-    // 0 the same class, 2 this one is an ancestor, 16 related across contexts, 64 unrelated. Mode 3 asks for ancestors.
+    // 0: the same class; 2: this one is an ancestor; 16: related across contexts; 64: unrelated. Mode 3 accepts
+    // ancestors.
     uint32_t OMIdCmp(const TDOMIdImp& other, uint32_t mode) const override;
     static bool IsKind(const TDOMIdImp& id) { return id.IsUDClassInstOMId(); }
 
     uint16_t ClassFlags() const { return m_classFlags; }
-    void SetClassFlags(uint16_t flags);  // only bit 0 exists
-    ConstPStr PackedName() const;        // null when there is none
+    void SetClassFlags(uint16_t flags);  // only bit 0 has a meaning
+    ConstPStr PackedName() const;        // null for none
     MgErr SetPackedName(ConstPStr name);
     const QualifiedName& ClassName() const { return m_name; }
     MgErr Find(IUDClassMgr::Find how, UDClassPtr* found) const { return FindUDClass(m_name, m_context, how, found); }
 
-    void SavedName(PStr packed) const;  // the class's present name, when it is loaded
+    void SavedName(PStr packed) const;  // the present name of the class, if it is loaded
 
 private:
     uint16_t m_classFlags = 0;
     uint64_t m_context;
-    std::string m_packed;  // with its length byte; empty when there is none
+    std::string m_packed;  // begins with its length byte; empty for none
     QualifiedName m_name;
 };
 using TDUDClassInstOMIdRef = TDOMIdRead<TDUDClassInstOMIdImp>;
 
-// Interned; null when the name cannot be one.
+// Interned; null for an invalid name.
 TDOMIdImpPtr MakeUDClassInstOMId(uint16_t flags, uint64_t context, ConstPStr packedName);
-const QualifiedName& GetTDQualifiedName(const TDOMIdImpPtr& id);  // empty for another id
+const QualifiedName& GetTDQualifiedName(const TDOMIdImpPtr& id);  // empty for ids of other classes
 
 class TDUDClassInstImp final : public TDRefnumOfKind<TDUDClassInstImp, TDRefnumImp> {
     TD_REFNUM_KIND(UDClassInst, "class instance", IsUDClassInst)
@@ -81,9 +82,9 @@ private:
     MgErr Find(IUDClassMgr::Find how, UDClassPtr* found) const;
 };
 
-void RegisterUDClassInstFactory();  // when the type manager starts
+void RegisterUDClassInstFactory();  // called when the type manager starts
 
-// Interned; the label may be null.
+// Interned; label may be null.
 TDImpPtr MakeUDClassInstTD(uint16_t flags, uint64_t context, ConstPStr packedName, const char* label);
 TDImpPtr GetRootUDClassInstTD();
 bool IsAncestorUDClassInstTD(const TDImpPtr& ancestor, const TDImpPtr& type);  // false for the class itself

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr char kRootClass[] = "Qarnix Object";
-// Versions of saved types.
+// Changes of the saved form.
 constexpr uint32_t kFirstWithFlags = 0x08502034, kFirstWithoutReserved = 0x08602011;
 
 bool IsRootName(ConstPStr name) {
@@ -147,7 +147,7 @@ uint32_t TDUDClassInstOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) co
     if (sameName) return kElsewhere;
     const uint64_t context = sameContext && theirs.m_context != kAnyContext ? theirs.m_context : m_context;
     if (!ancestors || FindUDClass(theirs.m_name, context, IUDClassMgr::kLoaded, &found)) return kUnrelated;
-    if (sameContext && mine.IsSame(found)) return kSame;  // one of them has a former name of it
+    if (sameContext && mine.IsSame(found)) return kSame;  // one of the types has a former name of the class
     if (sameContext) return mine->IsAncestorOf(*found) ? kAncestor : kUnrelated;
     return mine.IsSame(found) || mine->IsAncestorOf(*found) ? kElsewhere : kUnrelated;
 }
@@ -190,7 +190,7 @@ MgErr TDUDClassInstOMIdImp::UnflattenOMId(TDDataReader& reader) {
     uint8_t name[256];
     reader.ReadPStr(name, 2);
     if (const MgErr err = reader.Status()) return err;
-    // A name that is none leaves a type whose class is never found.
+    // An invalid name gives a type whose class is never found.
     const MgErr err = SetPackedName(name[0] ? name : nullptr);
     return err == kErrNoMemory ? err : MgErr{kErrNone};
 }

@@ -1,4 +1,5 @@
-// Data that the class of a tag or refnum attaches to its type: a variant, or none. An empty variant is none.
+// Data that the class of a tag or refnum attaches to its type: a variant, or nothing. An empty variant counts as
+// nothing.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
@@ -13,12 +14,12 @@ public:
 
     const QxVariant* Get() const { return m_variant; }
     explicit operator bool() const { return m_variant != nullptr; }
-    MgErr Set(const QxVariant* source);  // copies it; on a failure the old data stay
+    MgErr Set(const QxVariant* source);  // copies the data; after a failure the old data stay
     void Clear();
 
     uint32_t Hash() const;
     bool IsEqual(const TDUserData& other) const;
-    int32_t Compare(const TDUserData& other) const;  // by content; none comes first
+    int32_t Compare(const TDUserData& other) const;  // compares the contents; "nothing" comes first
 
     size_t FlatSize(QXDataWriter& writer) const;
     MgErr Write(QXDataWriter& writer) const;

@@ -7,8 +7,9 @@ TDSwitches gTDSwitches;
 uint32_t LogDataProblem(const TDImp& type, uint32_t error, const void* data, const DbgFmtToDebugStream* offset) {
     if (!error) return 0;
     DebugStream stream(QX_SOURCE_NAME, __LINE__, kDPrintf);
-    stream.SetHash(DbgSiteHash(QX_SOURCE_NAME, __LINE__)) << "##VerifyData err " << DbgFmtNum("0x%08x", error) << " at type="
-                                                          << DbgFmtNum("0x%04x", type.TypeCode()) << ", data=" << DbgFmtPtr(data);
+    stream.SetHash(DbgSiteHash(QX_SOURCE_NAME, __LINE__))
+        << "##VerifyData err " << DbgFmtNum("0x%08x", error) << " at type=" << DbgFmtNum("0x%04x", type.TypeCode())
+        << ", data=" << DbgFmtPtr(data);
     if (offset) stream << ", eltOffset=" << *offset;
     return error;
 }

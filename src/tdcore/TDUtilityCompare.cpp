@@ -23,7 +23,7 @@ namespace {
 struct {
     bool (*predicate)(const TDImpPtr& type);
     CompareProc procedure;
-} gProcedures[256];  // by type code
+} gProcedures[256];  // indexed by type code
 
 struct Options {
     int32_t ordering, flat, rawNumerics;
@@ -48,10 +48,11 @@ int32_t CompareHandles(UHandle a, UHandle b) {
     return aSize ? std::memcmp(*a, *b, aSize) : 0;
 }
 
-// True when every byte of such a value counts, so that equal values have equal bytes.
+// True when every byte of a value counts: then equal values have equal bytes.
 bool HasNoGaps(const TDImpPtr& type) {
     if (type.IsFixedPoint())
-        return type.IsComplex() || type.DataSize() == sizeof(uint64_t);  // without an overflow status
+        // fixed-point numbers without an overflow status.
+        return type.IsComplex() || type.DataSize() == sizeof(uint64_t);
     if (type.IsRepeatedBlock()) return HasNoGaps(GetEltTDRFromContainer(type));
     if (!type.IsCluster()) return true;
     uint32_t sum = 0;
@@ -76,14 +77,14 @@ int32_t CompareArrays(const TDImpPtr& type, UHandle a, UHandle b, const Options&
     const uint8_t *first = *a + offset, *second = *b + offset;
     if (!element.ShapeCode()) {
         const int32_t order = std::memcmp(first, second, elements * size);
-        if (!order || (options.flat && HasNoGaps(element))) return order;  // the same bytes are the same value
+        if (!order || (options.flat && HasNoGaps(element))) return order;  // equal bytes mean equal values
     }
     for (int64_t i = 0; i < elements; i++, first += size, second += size)
         if (const int32_t order = Compare(element, first, second, options)) return order;
     return 0;
 }
 
-// The commonest elements of clusters need no further call.
+// A fast path for the most frequent elements of clusters.
 int32_t CompareElement(const TDImpPtr& type, const void* a, const void* b, const Options& options) {
     const uint16_t code = type->PlainCode();
     if (!gProcedures[code & 0xFF].procedure) {
@@ -96,7 +97,7 @@ int32_t CompareElement(const TDImpPtr& type, const void* a, const void* b, const
     return Compare(type, a, b, options);
 }
 
-// Element by element. Bytes between elements are no part of the value.
+// Compares element by element, without the bytes between them.
 int32_t CompareElements(const TDImpPtr& type, uint64_t count, const void* a, const void* b, const Options& options) {
     if (options.flat && !type.ShapeCode()) {
         if (HasNoGaps(type)) return std::memcmp(a, b, type.DataSize());
@@ -158,7 +159,7 @@ int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Option
         case kTCTag:
             return CompareTexts(Load<LStrHandle>(a), Load<LStrHandle>(b));
         case 49:
-            return CompareHandles(Load<UHandle>(a), Load<UHandle>(b));  // a handle of plain bytes
+            return CompareHandles(Load<UHandle>(a), Load<UHandle>(b));  // handles of plain bytes
         case kTCPath:
             return FPathCmpOrdered(Load<Path>(a), Load<Path>(b));
         case kTCSubString:

@@ -1,5 +1,5 @@
-// The variant type. A value is a pointer to a variant, or null for an empty one; the type itself says only in which
-// context the types inside are resolved.
+// The type of variants. A value is a pointer to a variant, or null for an empty one. The type only contains the context
+// in which types inside the variant are resolved.
 #include "tdcore/TDVariant.h"
 
 #include <string>
@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr uint32_t kFirstWithContents = 0x06002055;  // earlier data hold 16 zero bytes for a variant
+constexpr uint32_t kFirstWithContents = 0x06002055;  // earlier data have 16 zero bytes for a variant
 constexpr size_t kOldSize = 16;
 
 QxVariant*& Slot(void* data) { return *static_cast<QxVariant**>(data); }
@@ -78,7 +78,7 @@ size_t TDQXVariantImp::FlatDataSize(QXDataWriter& writer, const void* data) cons
     return data ? QxVariantFlattenedSizeInWriter(Slot(data), writer) : 8;
 }
 
-// All zero for an empty variant. Others hold objects of another platform.
+// Reads 16 bytes. They are zeros for an empty variant; others belong to objects of another platform.
 static MgErr ReadOldVariant(QXDataReader& reader) {
     uint64_t contents[2] = {};
     reader.ReadBytes(contents, sizeof contents);
@@ -108,7 +108,7 @@ size_t TDQXVariantImp::WriteData(QXDataWriter& writer, const void* data, size_t 
     const bool old = writer.GetVersion() < kFirstWithContents;
     for (size_t i = 0; i < count && !writer.Status(); i++) {
         const QxVariant* const value = slots ? slots[i] : nullptr;
-        if (old && value && !value->IsEmpty()) {  // it would be lost
+        if (old && value && !value->IsEmpty()) {  // the value would be lost
             *status = kErrBadFlattened;
             return writer.BytesWritten() - start;
         }
@@ -151,7 +151,7 @@ uint32_t TDQXVariantImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) c
     return options & kCmpTellLosses ? kTDConverts : kTDDifferent;
 }
 
-// A variant takes values of any type, so it may decide a comparison in place of the first type.
+// A variant accepts values of any type: so it may decide a comparison before the first type does.
 bool TDQXVariantImp::CmpTDOverride(const TDImp& other, uint32_t options, uint32_t* bits) const {
     if (!(options & kCmpOfValues) && !gTDSwitches.variantCompareEnabled) return false;
     if (!other.IsVariant()) *bits |= options & kCmpTellLosses ? kTDConverts | kTDLoses : kTDDifferent;

@@ -39,8 +39,8 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsVariant(); }
 
 private:
-    uint64_t m_context;  // the application context that resolves the types inside; 0 for none
+    uint64_t m_context;  // resolves the types inside; 0 for none
 };
 
 TDImpPtr MakeVariantTD(const char* name = nullptr, uint64_t context = 0);
-void RegisterVariantFactory();  // when the type manager starts
+void RegisterVariantFactory();  // called when the type manager starts

@@ -1,10 +1,10 @@
-// Each operation passes the descriptor on to the operation of the next more general class.
+// Each operation calls that of the next more general class.
 #include "tdcore/ITDVisitor.h"
 
 #include "tdcore/TDOMIdImp.h"
 
 namespace {
-// The class behind each operation's name.
+// The class for each operation's name.
 using KindTD = TDImp;
 using KindOMId = TDOMIdImp;
 #define TD_KIND(name, type, general) using Kind##name [[maybe_unused]] = type;

@@ -1,4 +1,4 @@
-// The layout of data on the desktop, which is that of this process.
+// The data layout of the desktop platform, which is that of this process.
 #pragma once
 #include "tdcore/ITargetPlatformAlignment.h"
 

@@ -51,7 +51,7 @@ namespace {
 constexpr size_t kMostDictionaries = 10;
 
 std::vector<ITDDictionary*> gDictionaries;
-std::atomic<int8_t> gLogsCollections;  // -1: not known yet
+std::atomic<int8_t> gLogsCollections;  // -1: the setting hasn't been read
 
 void ReportFXPAssertion(const char* file, int32_t line, const char* expression, const char* message) {
     DbgMsg(kDWarnInternal) << "FXP assertion failed in: " << file << ":" << line << ".  Failed assertion was "
@@ -138,7 +138,7 @@ const std::vector<ITDDictionary*>& GetRegisteredDictionaries() {
 
 namespace {
 
-// The log of collections: switched on by a setting, which the first collection reads.
+// Whether collections are logged. The first collection reads the setting.
 bool LogsCollections() {
     if (gLogsCollections < 0) {
         int32_t on = 0;
@@ -193,7 +193,7 @@ static void CollectTypes() {
     const FlattenedTypeCache::Collected cache = GetFlattenedTypeCache().GarbageCollect();
     const double cacheMs = elapsed();
     std::vector<Pass> passes;
-    do {  // dropping a type can leave others to nobody
+    do {  // dropping a type may leave further types unused
         Pass pass{0, 0};
         for (ITDDictionary* dictionary : gDictionaries) {
             const uint32_t before = dictionary->Count();
@@ -210,6 +210,6 @@ static void CollectTypes() {
 void GarbageCollectTypes() {
     try {
         CollectTypes();
-    } catch (const std::bad_alloc&) {  // it needs some itself; the rest goes another time
+    } catch (const std::bad_alloc&) {  // collecting needs memory, too; the rest is dropped another time
     }
 }

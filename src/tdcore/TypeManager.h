@@ -1,4 +1,4 @@
-// The start and end of the type core, and the collection of types that nobody uses any more.
+// Starts and stops the type core, and collects unused types.
 #pragma once
 #include <vector>
 
@@ -7,23 +7,22 @@
 class ITDDictionary;
 class IServiceObject;
 
-// Types may be made and read while this service runs.
+// Types can be made and read while this service runs.
 IServiceObject* GetTypeManagerService();
 
-// Drops interned types and attributes that only their dictionaries hold, until nothing more goes. Other threads may use
-// types meanwhile.
+// Drops all interned types and attributes that only their dictionaries hold. Other threads may use types meanwhile.
 void GarbageCollectTypes();
 
-void RegisterDictionaryForGC(ITDDictionary* dictionary);  // at most 10
+void RegisterDictionaryForGC(ITDDictionary* dictionary);  // at most 10 can be registered
 void ClearRegisteredDictionaries();
 const std::vector<ITDDictionary*>& GetRegisteredDictionaries();
 
-// Types that refer to themselves through a typedef, as the connector pane of a VI that takes a reference to itself, are
-// found again by that typedef.
+// Types that refer to themselves through a type definition, such as the connector pane of a VI that takes a reference
+// to itself. They are found again by that definition.
 MgErr InitRecursiveTypes();
 void UninitRecursiveTypes();
-bool PurgeRecursiveTypes();  // drops those that nothing reaches; true when there were any
-MgErr RegisterRecursiveType(const TDImpPtr& type);  // 1 when the type is none
+bool PurgeRecursiveTypes();  // drops unreachable types; true when there were any
+MgErr RegisterRecursiveType(const TDImpPtr& type);  // 1 for any other type
 TDImpPtr LookupRecursiveType(const TDTypedefImpPtr& typedefAttr);
 bool IsRecursiveTypeReference(const TDImpPtr& type);
-TDImpPtr ResolveRecursiveType(const TDImpPtr& type);  // other types answer themselves
+TDImpPtr ResolveRecursiveType(const TDImpPtr& type);  // other types are answered unchanged

@@ -186,7 +186,8 @@ public:
             return;
         }
         const std::string known = OMClassText(td->OMId());
-        text += (known.empty() ? OrElse(id->ClassName(), "<no class>") : known) + " (" + OrElse(id->TypeName(), "<no type>");
+        text += (known.empty() ? OrElse(id->ClassName(), "<no class>") : known) + " (" +
+                OrElse(id->TypeName(), "<no type>");
         if (id->GetTagTD()) {
             text += ",";
             id->GetTagTD().Accept(*this);
@@ -255,7 +256,9 @@ public:
         char context[40];
         snprintf(context, sizeof context, "ctxt=%llx", static_cast<unsigned long long>(td->GetContext()));
         text += context;
-        const std::string name = td->GetContext() == TDUDClassInstOMIdImp::kAnyContext ? "kUnionOfAllContexts" : ContextNameText(td->GetContext());
+        const std::string name = td->GetContext() == TDUDClassInstOMIdImp::kAnyContext
+                                     ? "kUnionOfAllContexts"
+                                     : ContextNameText(td->GetContext());
         if (!name.empty()) text += "(" + name + ")";
     }
     void VisitPolyVI(const TDRead<TDPolyVIImp>& td) override {

@@ -56,7 +56,9 @@ void Add(UnitExponents* units, int32_t unit, int32_t exponent) {
     else units->erase(unit);
 }
 
-bool EndsName(std::string_view rest) { return rest.empty() || std::string_view("\t /^").find(rest[0]) != std::string_view::npos; }
+bool EndsName(std::string_view rest) {
+    return rest.empty() || std::string_view("\t /^").find(rest[0]) != std::string_view::npos;
+}
 
 // The longest name with which the text begins; -1 for none.
 int32_t FindUnit(std::string_view text) {
@@ -146,7 +148,8 @@ int32_t Calculate(std::string_view* text, CompiledUnit* unit, bool definition, b
     return 0;
 }
 
-int32_t Compile(std::string_view* text, CompiledUnit* unit, bool definition, int32_t* prefix, const CompiledUnit* definitions) {
+int32_t Compile(std::string_view* text, CompiledUnit* unit, bool definition, int32_t* prefix,
+                const CompiledUnit* definitions) {
     const auto skipBlanks = [text] { text->remove_prefix(std::min(text->find_first_not_of(" \t"), text->size())); };
     skipBlanks();
     if (text->starts_with('-') && text->find_first_not_of(" \t", 1) == std::string_view::npos) return 0;  // no unit
@@ -216,7 +219,8 @@ bool UnitTextMatches(std::string_view text, const UnitExponents& wanted, Compile
 std::string UnitsToText(const UnitExponents& units) {
     const CompiledUnit* definitions = Definitions();
     for (size_t i = kBaseUnits; i < std::size(kUnits); i++)
-        if (definitions[i].offset == 0 && definitions[i].scale == 1 && definitions[i].exponents == units && !units.empty())
+        if (definitions[i].offset == 0 && definitions[i].scale == 1 && definitions[i].exponents == units &&
+            !units.empty())
             return kUnits[i].name;
     std::string text;
     for (const auto& [unit, exponent] : units) {

@@ -1,5 +1,5 @@
-// Physical units of numbers, as text: "km/h", "m s^-2", "degF", and $1 to $9 for units that are not known yet. A value in a
-// unit is (value + offset) * scale in the base units.
+// Physical units of numbers, as text: "km/h", "m s^-2", "degF", and $1 to $9 for units that are not known yet. A value
+// in a unit is (value + offset) * scale in the base units.
 #pragma once
 #include <map>
 #include <string>
@@ -25,8 +25,8 @@ enum UnitError : int32_t {
 };
 constexpr int32_t kNoUnitPrefix = 100;
 
-// Moves the text to where it stopped. *prefix receives the decimal exponent of the first unit's prefix when numbers could
-// use another one in its place, else 100; it may be null.
+// Moves the text to where it stopped. *prefix receives the decimal exponent of the first unit's prefix when numbers
+// could use another one in its place, else 100; it may be null.
 int32_t CompileUnitText(std::string_view* text, CompiledUnit* unit, bool definition, int32_t* prefix = nullptr);
 bool UnitTextMatches(std::string_view text, const UnitExponents& wanted, CompiledUnit* unit, int32_t* prefix);
 std::string UnitsToText(const UnitExponents& units);

@@ -59,7 +59,7 @@ PathRef ReadStringsPath(const StringsElement& element) {
     if (found == std::end(kKinds)) element.Fail(kBadAttribute);
     PathRef path(found->second);
     if (element.text.empty() && element.children.empty()) return path;
-    const auto append = [&](const StringsElement& from) {  // an empty name leads up
+    const auto append = [&](const StringsElement& from) {  // an empty name leads to the parent folder
         if ((from.text.empty() && found->second != PathRef::kRelative) || path.AppendName(from.text))
             from.Fail(kBadName);
     };
@@ -133,7 +133,7 @@ struct ComparedPath {
     bool operator==(const ComparedPath& other) const { return path.Compare(other.path, PathRef::kExact); }
 };
 
-// Of the plots, the cursors and the annotations of a graph.
+// The names of a graph's plots, cursors and annotations.
 struct GraphNames {
     std::vector<LStrHandle*> plots, cursors, annotations;
     explicit GraphNames(const BasicObject* graph) {
@@ -160,7 +160,7 @@ TextLists NamesOf(const BasicObject* graph) {
     }
     return texts;
 }
-// Its legends have names of their own.
+// Legends have copies of the names.
 void LegendsFollowNames(StdGraph* graph) {
     const GraphPrivateData& data = *graph->graphData;
     for (int32_t i = 0; i < ItemCount(data.plots); i++) {
@@ -171,7 +171,7 @@ void LegendsFollowNames(StdGraph* graph) {
     }
     for (int32_t i = 0; i < ItemCount(data.cursors); i++) UpdateCursorLegend(graph, i);
 }
-void SetNames(BasicObject* graph, const TextLists& texts) {  // of those that are still there
+void SetNames(BasicObject* graph, const TextLists& texts) {  // changes only names that still exist
     const GraphNames names(graph);
     for (size_t i = 0; i < texts.size(); i++) {
         const std::vector<LStrHandle*>& list = *names.Lists()[i];
@@ -218,7 +218,7 @@ void SetItems(BasicObject* listbox, const KeptItems& items) {
     if (items) static_cast<Listbox*>(listbox)->ReplaceItems(*items);
 }
 
-// As files have them: what lies behind others comes first.
+// Adds the objects in the order of files: the backmost first.
 void AddFromBack(const ObjList* list, std::vector<BasicObject*>* objects) {
     std::vector<BasicObject*> found;
     CollectObjects(list, ListedObjects::kAll, &found);
@@ -230,7 +230,7 @@ public:
     explicit Import(ObjectHeap* panel) : m_panel(std::make_shared<const KeptHeap>(panel)) {}
     bool hasChanged = false;
 
-    // In their order: of several that the element fits, the first that is left.
+    // Each element belongs to the first remaining object that it fits.
     void Objects(const StringsElement& content, std::vector<BasicObject*>& objects) {
         for (const StringsElement& one : content.children) {
             if (one.tag == "GROUPER" || one.tag == "PAGE" || one.tag == "CONTENT") {
@@ -270,7 +270,7 @@ private:
         return found;
     }
 
-    // See ChangeWithBackup. get and set are given the object, wherever it is by then.
+    // See ChangeWithBackup. get and set get the object, which may have moved meanwhile.
     template <class Get, class Set, class Change>
     bool Keeping(BasicObject* object, const Get& get, const Set& set, const Change& change) {
         using State = std::decay_t<decltype(get(object))>;
@@ -322,7 +322,7 @@ private:
     void CellFonts(const StringsElement& element, BaseTable* table);
     void ScaleNames(const StringsElement& element, const std::vector<Scale*>& scales);
 
-    // Texts for what has one already, in order: nothing is left for empty ones.
+    // Replaces the texts that aren't empty, in their order.
     template <class Get>
     bool Strings(const StringsElement* list, size_t count, bool skipsEmpty, const Get& get) {
         if (!list) return false;
@@ -348,14 +348,14 @@ private:
     }
 };
 
-// Null for what has no texts of its own in cells: those of digital tables are their data.
+// Null when the cells have no texts of their own: those of digital tables are their data.
 BaseTable* AsTable(BasicObject* control) {
     const bool hasCells = ObjIsKindOf(control, kTableControlClass) || ObjIsKindOf(control, kListboxControlClass) ||
                           ObjIsKindOf(control, kTreeClass);
     return hasCells ? static_cast<BaseTable*>(control) : nullptr;
 }
 
-// Attributes that are left out change nothing.
+// Missing attributes change nothing.
 FontChange ReadFont(const StringsElement& element) {
     FontChange font;
     if (const std::string standard = element.Attribute("predef"); !standard.empty()) {
@@ -400,7 +400,7 @@ FontChange ReadFont(const StringsElement& element) {
     }
     return font;
 }
-class RunFont {  // each run goes on with that of the one before
+class RunFont {  // each run begins with the font of the one before
 public:
     RunFont() : m_font(TRetainFont(gStandardFonts.application)) {}
     ~RunFont() { TDisposeFont(m_font); }
@@ -420,8 +420,9 @@ private:
 void Import::Text(const StringsElement& element, Label* label) {
     const StringsElement* const styled = element.Child("STEXT");
     if (!styled || !label->textRec) return;
-    constexpr std::string_view kBlanks = " \t";  // before the first font they are no text
-    const bool startsWithFont = !styled->children.empty() && styled->text.find_first_not_of(kBlanks) == std::string::npos;
+    constexpr std::string_view kBlanks = " \t";  // blanks before the first font don't count as text
+    const bool startsWithFont =
+        !styled->children.empty() && styled->text.find_first_not_of(kBlanks) == std::string::npos;
     std::string text = startsWithFont ? "" : styled->text;
     auto start = int32_t(text.size());
     for (const StringsElement& run : styled->children) text += run.text;
@@ -441,7 +442,7 @@ void Import::Text(const StringsElement& element, Label* label) {
     label->Size(nullptr, 0);
     Changed(label);
 }
-// Of a ring or a Boolean.
+// The items of a ring, or the texts of a Boolean.
 void Import::Items(const StringsElement& element, BasicObject* part) {
     const StringsElement* const list = element.Child("STRINGS");
     if (!list || !ObjIsKindOf(part, kMultiLabelClass)) return;
@@ -485,7 +486,7 @@ void Import::Part(const StringsElement& element, BasicObject* owner) {
     ::Part* const part = FindPart(owner, id, order);
     if (!part) element.Fail(kOtherPart);
     for (const StringsElement& one : element.children) {
-        // The name itself never changes: programs know the control by it.
+        // The name itself never changes, since programs know the control by it.
         if (one.tag == "LABEL" && id != kLabelPart && ObjIsKindOf(part, kLabelClass))
             Text(one, static_cast<Label*>(part));
         else if (one.tag == "MLABEL")
@@ -496,7 +497,7 @@ void Import::Part(const StringsElement& element, BasicObject* owner) {
             Menu(one, static_cast<Annex*>(part));
     }
 }
-// The control's own shortcut menu. What the engine has in it, and lines, have no texts of theirs.
+// The control's own shortcut menu. Items of the engine, and lines, have no texts in the file.
 void Import::Menu(const StringsElement& element, Annex* annex) {
     const int32_t count = annex->rtPopupString && annex->rtPopupVersion ? (*annex->rtPopupString)->cnt : 0;
     std::string bytes;
@@ -506,8 +507,9 @@ void Import::Menu(const StringsElement& element, Annex* annex) {
     std::vector<std::string*> names;
     for (ProgramMenuItem& item : menu)
         if (!item.name.empty() && item.name != "-" && !item.tag.starts_with("APP_")) names.push_back(&item.name);
-    // The first item stands for the menu itself. Nobody sees its name, and files may have a text for it or not.
-    const bool hasRoot = menu.size() > 1 && menu[1].level > menu[0].level && !names.empty() && names[0] == &menu[0].name;
+    // The first item stands for the menu itself. Its name is never seen, and may be missing from the file.
+    const bool hasRoot =
+        menu.size() > 1 && menu[1].level > menu[0].level && !names.empty() && names[0] == &menu[0].name;
     if (hasRoot && element.children.size() < names.size()) names.erase(names.begin());
     if (!Strings(&element, names.size(), false, [&](size_t i) -> std::string& { return *names[i]; })) return;
     constexpr size_t kLongest = 255;
@@ -575,7 +577,7 @@ void Import::Control(const StringsElement& element, BasicObject* control) {
     }
 }
 
-// A set or a map is changed as a copy, whose order is made anew.
+// Changes the members of a set or a map. The value is built anew, since its order may change.
 class MemberImport final : public GDataConverter {
 public:
     using Give = std::function<void(const StringsElement& element, const QXDataPtr& value)>;
@@ -671,7 +673,7 @@ bool Import::Value(const StringsElement& element, QXDataPtr value) {
     return changed;
 }
 void Import::Default(const StringsElement& element, BasicObject* control) {
-    // What an array or a reference shows has no default value of its own.
+    // Values shown in an array or a reference have no default value of their own.
     if (!ObjIsKindOf(FindDCOOwner(control), kFPDCOClass) || FindOwningArray(control) || FindOwningRefNum(control))
         return;
     const QXDataPtr value{ObjGetTDR(control), control->owner->DataPtr(control, kDataDefault)};
@@ -687,7 +689,7 @@ void Import::Default(const StringsElement& element, BasicObject* control) {
             if (QXDataPtr(value).SetString(name)) one.Fail(kChangeFailed);
             changed = true;
         } else if (AsTable(control) && one.tag == "STRING") {
-            break;  // its cells in order: what isn't empty has a text
+            break;  // the cells in order: those that aren't empty have a text
         } else {
             changed |= Value(one, value);
         }
@@ -708,7 +710,7 @@ void Import::Default(const StringsElement& element, BasicObject* control) {
     SetHeapDocMod(control->heap, kDefaultValueChanged);
 }
 
-// "[row column]", and the font of that cell behind it; the text that follows a font is the next place.
+// "[row column]", then the font of that cell. The text behind a font is the next place.
 void Import::CellFonts(const StringsElement& element, BaseTable* table) {
     const std::string* place = &element.text;
     for (const StringsElement& font : element.children) {
@@ -737,7 +739,7 @@ void Import::ScaleNames(const StringsElement& element, const std::vector<Scale*>
     }
 }
 
-// What only some kinds of controls have.
+// The texts of special kinds of controls.
 void Import::Private(const StringsElement& element, BasicObject* control) {
     if (ObjIsKindOf(control, kPathClass)) {
         static constexpr std::pair<std::string_view, int32_t> kOptions[] = {{"PROMPT", StdPath::kPrompt},

@@ -43,7 +43,7 @@ enum Message : int32_t {
     kSucceeded = 8,
     kCannotRead = 15,
     kCannotLog = 16,
-    kFirstError = 20,  // behind it those of StringsError
+    kFirstError = 20,  // errors from here on are those of StringsError
 };
 std::string Message(int32_t number, std::initializer_list<std::string_view> arguments = {}) {
     return FillText(GetAppIndString(kTexts, number), arguments);
@@ -89,7 +89,7 @@ void ImportMenu(VirtualInstrument& vi, const StringsElement& menu) {
     if (SetVIRunTimeMenuPath(&vi, AutoPath(path))) menu.Fail(kChangeFailed);
 }
 
-// What an import changes beside the panel, for undo.
+// The texts of a VI beside its panel, for undo.
 struct VITexts {
     std::string title, description, helpTag;
     PathRef help, menu;

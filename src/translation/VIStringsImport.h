@@ -1,5 +1,5 @@
-// Texts of VIs out of files that translators write: the titles of windows, descriptions, and all that panels show. For
-// the UI thread.
+// Imports texts of VIs from files that translators write: window titles, descriptions, and all texts on panels. For the
+// UI thread.
 #pragma once
 #include <memory>
 #include <string>
@@ -10,21 +10,22 @@
 
 class VirtualInstrument;
 
-// What came of it for one VI. A failure ends it; what was changed before stays so.
+// The result for one VI. A failure ends the import; earlier changes stay.
 struct StringsImport {
     int32_t error = 0;  // StringsError; 0: none
-    MgErr loading = 0;  // of the panel
+    MgErr loading = 0;  // the error of loading the panel
     int32_t warnings = 0;
-    std::string text;  // of the error or the warnings
+    std::string text;  // describes the error or the warnings
 };
 StringsImport ImportVISection(VirtualInstrument& vi, const VIStringsFile& file);
 
-// A log gets an entry for each VI. tells: the user hears of errors and warnings. 42: some texts could not be imported.
+// Imports texts for VIs. A log gets an entry for each VI. tells: show errors and warnings to the user. 42: some texts
+// could not be imported.
 class StringsImporter {
 public:
     MgErr Open(Path strings, Path log, bool tells);
     StringsImport Import(VirtualInstrument& vi);
-    MgErr Finish();  // the first error
+    MgErr Finish();  // answers the first error
 
 private:
     std::string m_strings, m_log, m_entries;

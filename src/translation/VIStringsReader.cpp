@@ -79,9 +79,9 @@ public:
     void SkipBlanks() {
         while (!AtEnd() && (Char() == ' ' || Char() == '\t' || Char() == '\r' || Char() == '\n')) Next();
     }
-    StringsElement Element();  // whose "<" comes next
+    StringsElement Element();  // the next character is the element's "<"
     StringsElement Opening();
-    // Behind the end of the section. False: it has none.
+    // Goes behind the end of the section. False: the section has no end.
     bool SkipSection() {
         for (;;) {
             const size_t end = std::min(m_text.find('<', m_at), m_text.size());
@@ -109,7 +109,7 @@ private:
     }
     std::string_view Tag();
     std::string Value();
-    std::string Text(bool isQuoted);  // up to an element, or the closing quotes
+    std::string Text(bool isQuoted);  // reads up to an element, or the closing quotes
     void Content(StringsElement* element);
 
     const std::string& m_text;
@@ -213,7 +213,7 @@ StringsElement Reader::Element() {
         return element;
     }
     Content(&element);
-    if (m_depth) Text(false);  // blanks between elements
+    if (m_depth) Text(false);  // skips blanks between elements
     return element;
 }
 

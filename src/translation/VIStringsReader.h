@@ -12,7 +12,7 @@
 
 #include "mgcore/MgTypes.h"
 
-// What is wrong with a text: numbers that reports and programs know.
+// What is wrong with a text. Reports and programs know the numbers.
 enum StringsError : int32_t {
     kUnknownTag = 1,
     kOtherTag = 2,
@@ -28,17 +28,17 @@ enum StringsError : int32_t {
     kOtherValue = 14,
     kOtherName = 17,
     kOtherCount = 18,
-    kBadName = 19,  // of a file or folder
+    kBadName = 19,  // the name of a file or folder
     kDiagramSkipped = 21,
     kHasNoData = 22,
-    kSameMember = 23,  // two of a set
+    kSameMember = 23,  // two members of a set are equal
     kSameKey = 24,
 };
 struct StringsFailure {  // thrown
     int32_t code;
     size_t offset;
     int32_t line;
-    std::string object = {};  // on the panel, by its name
+    std::string object = {};  // the name of the object on the panel
 };
 
 struct StringsElement {
@@ -46,12 +46,12 @@ struct StringsElement {
     size_t offset = 0;
     int32_t line = 0;
     std::map<std::string, std::string, std::less<>> attributes;
-    std::string text;  // up to the first child
+    std::string text;  // the text before the first child
     std::vector<StringsElement> children;
 
-    const StringsElement* Child(std::string_view name) const;  // null without one
-    std::string Attribute(std::string_view name) const;        // empty without one
-    int32_t Number(std::string_view name) const;               // 0 for what is no number; throws
+    const StringsElement* Child(std::string_view name) const;  // null for none
+    std::string Attribute(std::string_view name) const;        // empty for none
+    int32_t Number(std::string_view name) const;               // 0 for a text that is no number; throws
     bool HasUnknownAttributes() const;
     [[noreturn]] void Fail(int32_t code) const { throw StringsFailure{code, offset, line}; }
 };
@@ -59,8 +59,8 @@ struct StringsElement {
 class VIStringsFile {
 public:
     explicit VIStringsFile(std::string text);  // finds the sections, once
-    // Throws 12 when there is none, or what is wrong with the heading before which all others were found. What belongs
-    // to diagrams is left out.
+    // Throws 12 when there is no such section, or the fault in a heading if that ended the search. Elements for
+    // diagrams are left out.
     StringsElement Section(const std::string& viName) const;
     std::string Excerpt(size_t offset) const;  // at most 60 characters
 

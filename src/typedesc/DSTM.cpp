@@ -70,7 +70,8 @@ uint32_t DSTM::IndexAt(uint32_t offset) const {
     for (auto entry = next; entry != entries.begin();) {
         --entry;
         if (entry->flags & DSTMEntry::kTakesNoSpace || !entry->type) continue;
-        return offset - entry->offset < entry->type.DataSize() ? static_cast<uint32_t>(entry - entries.begin()) : kNoValue;
+        return offset - entry->offset < entry->type.DataSize() ? static_cast<uint32_t>(entry - entries.begin())
+                                                               : kNoValue;
     }
     return kNoValue;
 }

@@ -74,7 +74,9 @@ Form ClassifyOldTDForm(const uint8_t* words, size_t available, uint32_t depth = 
     const size_t size = available < 4 ? 0 : OldTDWord(words);
     if (size < 4 || size > available || depth == kMostNestedOldTDs) return kInvalid;
     const size_t count = size < 6 ? 0 : OldTDWord(words + 4);
-    const auto element = [&](size_t at) { return at < size ? ClassifyOldTDForm(words + at, size - at, depth + 1) : kInvalid; };
+    const auto element = [&](size_t at) {
+        return at < size ? ClassifyOldTDForm(words + at, size - at, depth + 1) : kInvalid;
+    };
     switch (words[2]) {
         case kTCBooleanU16: return kForm4;
         case kTCBoolean:
@@ -90,7 +92,8 @@ Form ClassifyOldTDForm(const uint8_t* words, size_t available, uint32_t depth = 
         case kTCVoidBlock: return element(4);
         case kTCRefnum:
             if (count == 1) return element(6);
-            return count == 7 || count == 8 || count == 9 || count == 13 || count == 15 || count == 24 ? kForm7 : kUnknown;
+            return count == 7 || count == 8 || count == 9 || count == 13 || count == 15 || count == 24 ? kForm7
+                                                                                                       : kUnknown;
         case kTCCluster:
         case 0x52:
         case kTCFunction: {
@@ -182,7 +185,8 @@ MgErr ConvertOldFlatData(UHandle typeString, UHandle* newType, LStrHandle input,
     }
     if (output)
         if (const MgErr err = ConvertFlat(type, hasInput ? input : nullptr, from, to, output)) return err;
-    return newType ? TypeToHandle(type, to4 ? kOldTD4 : kOldTD7, to4 ? uint32_t{kOldTDForData} : 0, newType) : MgErr{kErrNone};
+    return newType ? TypeToHandle(type, to4 ? kOldTD4 : kOldTD7, to4 ? uint32_t{kOldTDForData} : 0, newType)
+                   : MgErr{kErrNone};
 }
 
 // In streams: the record in standard order.

@@ -9,9 +9,9 @@
 
 namespace {
 
-// w u16 | l u32 | c u16, how often fields behind a * occur | x text | t text without padding | u unit: u16 base, i16 exponent
-// e record | n record, which conversion leaves alone when the count is 0 | s u32 length class of a text | g tag | v variant
-// b 32 bytes | r refnum id | p the times of a function: records of polymorphic VIs
+// w u16 | l u32 | c u16, how often fields behind a * occur | x text | t text without padding | u unit: u16 base, i16
+// exponent e record | n record, which conversion leaves alone when the count is 0 | s u32 length class of a text | g
+// tag | v variant b 32 bytes | r refnum id | p the times of a function: records of polymorphic VIs
 constexpr struct {
     uint8_t first, last;  // type codes
     const char* fields;
@@ -278,7 +278,8 @@ void OldTDWalker::Refnum(uint16_t typeWord, bool alone) {
     }
 }
 
-// u8 bytes that follow | u8 0x10 when the class is fixed, else 1 | identifiers: u16 role, u16 0, GUID | versions, i32 each
+// u8 bytes that follow | u8 0x10 when the class is fixed, else 1 | identifiers: u16 role, u16 0, GUID | versions, i32
+// each
 void OldTDWalker::Automation() {
     const size_t length = Left() ? *m_at : 0;
     if (!length || Left() < 1 + length) return Fail();
@@ -297,8 +298,9 @@ void OldTDWalker::Automation() {
     Pad();
 }
 
-// u16 class | u16 flags | the type of the object's data, with flag 1 | with flag 2 i32 count and texts without padding: the
-// code of the library that defines the class, and its qualified name. Older: u16 class | the type, or u16 0 without one
+// u16 class | u16 flags | the type of the object's data, with flag 1 | with flag 2 i32 count and texts without padding:
+// the code of the library that defines the class, and its qualified name. Older: u16 class | the type, or u16 0 without
+// one
 void OldTDWalker::ObjectRefnum() {
     const uint8_t* classAt = m_at;
     const uint16_t classId = Word();

@@ -1,11 +1,11 @@
-// Old type records: the form in which older versions, external code and protocols describe a type. Numbers are native in
-// memory; saved ones are in standard order, big-endian.
+// Old type records: the form in which older versions, external code and protocols describe a type. Numbers are native
+// in memory; saved ones are in standard order, big-endian.
 //
 //   u16 size | u8 type code | u8 flags | body by type code | label, when the type word has 0x4000
 //
-// The types that a type is made of stand in its body as whole records. Texts have a length byte and are padded to an even
-// size unless the table of bodies says otherwise. A type definition wraps the record of the type itself; their label stands
-// behind that, or in it.
+// The types that a type is made of stand in its body as whole records. Texts have a length byte and are padded to an
+// even size unless the table of bodies says otherwise. A type definition wraps the record of the type itself; their
+// label stands behind that, or in it.
 //
 // Records come from files, peers and external code: whoever reads one lets an OldTDWalker go through it first.
 #pragma once

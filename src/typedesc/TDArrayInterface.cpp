@@ -81,7 +81,8 @@ int64_t TDArrayInterfaceImp::DeflateData(void* begin, void* end, bool dispose, H
 }
 
 int64_t TDArrayInterfaceImp::ShrinkData(void* begin, void* end, bool, HandleAllocationInterface*) const {
-    if (begin && begin < end && Value(begin)) DbgMsg(kDPrintf) << "TDArrayInterfaceImp::ShrinkData : not implemented ???";
+    if (begin && begin < end && Value(begin))
+        DbgMsg(kDPrintf) << "TDArrayInterfaceImp::ShrinkData : not implemented ???";
     return 0;
 }
 
@@ -154,8 +155,9 @@ MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImpPtr& destinationType, 
     if (!destinationType.IsArrayInterface()) return type.CopyDataConvert(destinationType, from, destination, options);
     if (!FindHandle(Value(destination), "CopyDataConvertCore : pDst", &fresh, &to)) return kErrGeneric;
     const auto& target = static_cast<const TDArrayInterfaceImp&>(*destinationType);
-    const MgErr err = GetEltTDRFromContainer(type).DataSize() ? type.CopyDataConvert(target.ArrayType(), from, to, options)
-                                                              : CopyArrayValue(type, *from, to);
+    const MgErr err = GetEltTDRFromContainer(type).DataSize()
+                          ? type.CopyDataConvert(target.ArrayType(), from, to, options)
+                          : CopyArrayValue(type, *from, to);
     if (!err && !Value(destination)) return target.NewValue(fresh, destination);
     ReleaseArrayValue(target.ArrayType(), &fresh);
     return err;

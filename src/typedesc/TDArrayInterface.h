@@ -1,5 +1,5 @@
-// The type of arrays that are reached through interfaces. A value is an IQXArray with a reference, or null. It is saved like
-// the array behind it.
+// The type of arrays that are reached through interfaces. A value is an IQXArray with a reference, or null. It is saved
+// like the array behind it.
 #pragma once
 #include "tdcore/TDArray.h"
 

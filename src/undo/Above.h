@@ -2,5 +2,6 @@
 #pragma once
 #include <cstdint>
 
-// Of a copy that lies in a shortcut menu. -1: it is a plug-in's, whose choices undo doesn't know.
+// Answers which menu a copy in a shortcut menu stands for. -1: the menu belongs to a plug-in, whose choices undo
+// doesn't know.
 int32_t MenuThatItStandsFor(int32_t menuID);

@@ -1,5 +1,5 @@
-// The classes of what undo keeps. Their names and numbers are taken; the objects themselves are in History.h, beside
-// the panel rather than in a heap, since panels are never saved with them.
+// Reserves the names and numbers of undo's classes. The objects themselves are in History.h, beside the panel rather
+// than in a heap, since panels are never saved with them.
 #include "heapobjs/BasicObject.h"
 
 static HeapClassRegistration<BasicObject> gClasses[] = {

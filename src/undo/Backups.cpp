@@ -38,7 +38,7 @@ void ValueBackup::Deleter::operator()(QXDataPtr* value) const {
 MgErr ValueBackup::Take(const QXDataPtr& value) {
     m_value.reset(new (std::nothrow) QXDataPtr{value.type, nullptr});
     if (!m_value || m_value->Allocate()) return kErrNoMemory;
-    constexpr size_t kHandleBytes = 64;  // beside its contents: a table of short texts is mostly that
+    constexpr size_t kHandleBytes = 64;  // an estimate of what a handle takes beside its contents
     const ValueStats owned = CalcDataSpaceStats(value.data, uint32_t(value.type.DataSize()), value.type);
     m_bytes = owned.bytes + kHandleBytes * owned.handles;
     return m_value->CopyFrom(value);
@@ -65,7 +65,7 @@ void ValueBackup::Exchange(const QXDataPtr& whole) {
     const QXDataPtr live = RecipeDataPtr(m_place, whole);
     m_isSkipped = !live.data || !(m_back.empty() ? ExchangeWith(live) : Resize(live));
 }
-// Both values stay where they are, and only what they own changes places.
+// Exchanges what the two values own; the values themselves stay in their places.
 bool ValueBackup::ExchangeWith(const QXDataPtr& live) {
     if (live.type.CmpTD(m_value->type, 0)) {
         DbgMsg(kDWarnInternal) << "backup data type mismatch";
@@ -86,7 +86,7 @@ bool ValueBackup::Resize(const QXDataPtr& array) {
     return true;
 }
 
-// Programs hear of each control once, when all of its value is there.
+// Programs get one event for each control, when its whole value is in place.
 void Transaction::ExchangeValues(bool fromLast, bool tellsProgram) {
     std::vector<const ValueBackup*> shown;
     const auto isShown = [&](const FPDCO* controller) {
@@ -106,7 +106,7 @@ void Transaction::ExchangeValues(bool fromLast, bool tellsProgram) {
         }
         backup.Exchange(backup.Which() ? data.defaultValue : data.operate);
     }
-    for (const ValueBackup* const one : shown) {  // each may end with its panel closed
+    for (const ValueBackup* const one : shown) {  // a program may close the panel in answer to any of them
         if (const FPDCO* const controller = one->Controller())
             DisplayObjNow(controller->ddo, nullptr, controller->data->operate.data, 0);
         if (FPDCO* const controller = one->Controller()) GiveToProgram(controller);
@@ -117,12 +117,12 @@ void Transaction::ExchangeValues(bool fromLast, bool tellsProgram) {
 
 static FPDCO* ControllerOf(BasicObject* object) {
     const bool hasOwnValue = ObjIsKindOf(object, kPartClass) && static_cast<Part*>(object)->partID == kBrowsePart;
-    if (hasOwnValue) return nullptr;  // a button, and the control's value is another one
+    if (hasOwnValue) return nullptr;  // a button of a radio cluster: the control's value is the cluster's
     BasicObject* const controller = object ? FindDCOOwner(object) : nullptr;
     return ObjIsKindOf(controller, kFPDCOClass) ? static_cast<FPDCO*>(controller) : nullptr;
 }
 
-static UndoHistory* HistoryForBackups(const VirtualInstrument* vi) {  // null when none are kept now
+static UndoHistory* HistoryForBackups(const VirtualInstrument* vi) {  // null when no backups are kept now
     UndoHistory* const history = vi ? HistoryOf(vi) : nullptr;
     const bool keeps = history && history->open && !(vi->flags7 & vi7ObjOperation);
     return keeps ? history : nullptr;
@@ -134,8 +134,8 @@ void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange, size
     history->open->otherBytes += bytes;
 }
 
-// The place of what is about to change, and its value. That is the object's own, or that of the nearest around it which
-// has one in the control's: the buttons of a radio cluster have theirs beside it.
+// Finds the place and the value that are about to change: those of the object, or of the nearest object around it with
+// a value inside the control's. Buttons of a radio cluster have their value beside it.
 static ObjRecipe PlaceOf(const FPDCO* controller, BasicObject* object, QXDataPtr* value) {
     const QXDataPtr& whole = controller->data->operate;
     for (; object != controller && object != controller->ddo; object = object->owner) {
@@ -148,14 +148,15 @@ static ObjRecipe PlaceOf(const FPDCO* controller, BasicObject* object, QXDataPtr
     return {};
 }
 
-// Of a controller's value that place. take fills in the backup.
+// Backs up that place of a controller's value. take fills in the backup.
 template <class Take>
 static MgErr BackUp(FPDCO* controller, int32_t which, const ObjRecipe& place, const Take& take) {
     UndoHistory* const history = HistoryForBackups(HeapGetVI(controller->heap));
     if (!history) return kErrNone;
     std::vector<ValueBackup>& backups = history->open->backups;
     for (const ValueBackup& one : backups)
-        if (one.IsOf(controller, which) && one.Covers(place)) return kErrNone;  // it is from before the transaction
+        // That one is from before the transaction.
+        if (one.IsOf(controller, which) && one.Covers(place)) return kErrNone;
     if (!history->heap || history->heap->Get() != controller->heap)
         history->heap = std::make_shared<const KeptHeap>(controller->heap);
     ValueBackup backup(history->heap, controller, which, place);
@@ -166,9 +167,9 @@ static MgErr BackUp(FPDCO* controller, int32_t which, const ObjRecipe& place, co
     return kErrNone;
 }
 
-static const FPDCOData* gGrown;  // only compared; whose next change is the reason for its growth
+static const FPDCOData* gGrown;  // only compared: its next change is the reason for its growth
 
-// Programs are told of the change with the value before it.
+// Programs get the old value with the event of the change.
 static MgErr NoteOldValue(const FPDCO* controller) {
     if (!FPHeapHasEventHandling(controller->heap) || !IsValueChangeRegistered(controller->ddo)) return kErrNone;
     const MgErr err = controller->data->old.CopyFrom(controller->data->operate);
@@ -182,7 +183,7 @@ MgErr BkUpDSObject(ObjectHeap*, BasicObject* object, int32_t data, int32_t) {
     QXDataPtr value = controller->data->defaultValue;
     const ObjRecipe place = data ? ObjRecipe() : PlaceOf(controller, object, &value);
     const auto take = [&](ValueBackup& backup) { return backup.Take(value); };
-    // Without data it is of an array that grows for it, or never gets it.
+    // without data: an element of an array that is about to grow, or has no value
     if (MgErr err = value.data ? BackUp(controller, data, place, take) : MgErr{kErrNone}) return err;
     if (std::exchange(gGrown, nullptr) == controller->data && controller->data->hasOld) return kErrNone;
     return data ? MgErr{kErrNone} : NoteOldValue(controller);
@@ -224,6 +225,6 @@ MgErr GetBkUpData(ObjectHeap* heap, BasicObject* object, QXDataPtr* out) {
     MgErr err = value.data ? out->Allocate() : MgErr{kErrBadArg};
     if (!err) err = out->CopyFrom(value);
     for (ValueBackup& one : last->backups)
-        if (isOfIt(one)) one.Exchange(whole);  // each has its own again
+        if (isOfIt(one)) one.Exchange(whole);  // puts back both values
     return err;
 }

@@ -1,4 +1,4 @@
-// What undo needs to know of a value before it changes. For the UI thread.
+// Keeps values for undo before they change. For the UI thread.
 #pragma once
 #include <vector>
 
@@ -8,9 +8,10 @@ class BasicObject;
 class ObjectHeap;
 struct QXDataPtr;
 
-// To be called before each change of an object's value. data: 0 the one that is shown, 1 the default one.
+// Call this before each change of an object's value. data: 0 for the value on the panel, 1 for the default value.
 MgErr BkUpDSObject(ObjectHeap* heap, BasicObject* object, int32_t data, int32_t recipeExtra = 0);
-// The same of an array's element that isn't there yet. So many are about to come in each dimension, with that value.
+// The same for an element that an array doesn't have yet. It is about to get more elements in each dimension, with the
+// value newElement.
 MgErr BkUpBeforeGrowth(BasicObject* element, const std::vector<int32_t>& more, const void* newElement);
-// What the value was before the last change that can be undone. A new value, the caller's to dispose of; 1 for none.
+// Copies the value from before the last change that can be undone; the caller disposes of it. 1: there is none.
 MgErr GetBkUpData(ObjectHeap* heap, BasicObject* object, QXDataPtr* out);

@@ -17,24 +17,24 @@
 #include "heapobjs/ObjRecipe.h"
 #include "tdcore/QXDataPtr.h"
 
-// A part of a control's value from before a change, often all of it. After an undo it is the one from after it.
+// A control's value, or a part of it, from before a change. After an undo it holds the value from after the change.
 class ValueBackup {
 public:
-    // heap: the controller's. Shared, because heaps look through all that watch them whenever one ends.
+    // heap: of the controller. It is shared because the end of any heap looks through all its watchers.
     ValueBackup(std::shared_ptr<const KeptHeap> heap, const FPDCO* controller, int32_t which, ObjRecipe place)
         : m_heap(std::move(heap)), m_uid(controller->uid), m_which(which), m_place(std::move(place)) {}
     ValueBackup(ValueBackup&&) = default;
     ValueBackup& operator=(ValueBackup&&) = default;
     MgErr Take(const QXDataPtr& value);
-    // Of an array: it is about to get so many elements more in each dimension, with that value.
+    // For an array that is about to get so many more elements in each dimension, with the value added.
     MgErr TakeGrowth(const QXDataPtr& array, const std::vector<int32_t>& more, const QXDataPtr& added);
-    // Nothing happens where the program has taken out the element, or given the array another size, and neither does
-    // the next time, which would be to take that back.
+    // Does nothing when a program has removed the element or resized the array. The next exchange then does nothing
+    // either, since it would undo this one.
     void Exchange(const QXDataPtr& whole);
     bool IsOf(const FPDCO* controller, int32_t which) const;
     bool Covers(const ObjRecipe& place) const { return m_back.empty() && place.BeginsWith(m_place); }
-    size_t Bytes() const { return m_bytes; }  // about as many as the value takes up
-    FPDCO* Controller() const;                // null once it is gone, or its value
+    size_t Bytes() const { return m_bytes; }  // about what the value takes up
+    FPDCO* Controller() const;                // null when the control or its value has gone
     int32_t Which() const { return m_which; }
 
 private:
@@ -46,10 +46,10 @@ private:
 
     std::shared_ptr<const KeptHeap> m_heap;
     uint32_t m_uid;
-    int32_t m_which;  // 0 the one that is shown, 1 the default one
+    int32_t m_which;  // 0 for the value on the panel, 1 for the default value
     ObjRecipe m_place;
     std::unique_ptr<QXDataPtr, Deleter> m_value;
-    std::vector<int32_t> m_sizes, m_back;  // of an array that has grown: as it is now, and by how much it has to change
+    std::vector<int32_t> m_sizes, m_back;  // of an array that has grown: its sizes, and the changes that take it back
     bool m_isSkipped = false;
     size_t m_bytes = 0;
 };
@@ -57,12 +57,12 @@ private:
 struct Transaction {
     int32_t action = 0;
     std::string name;
-    uint32_t group = 0;     // 0: it stands alone
-    uint64_t step = 0;      // counts on from one to the next; the same within a group
-    uint64_t tracking = 0;  // while the mouse is held: what it does until it is let go is one step
+    uint32_t group = 0;     // 0: it belongs to no group
+    uint64_t step = 0;      // rises from one to the next; equal within a group
+    uint64_t tracking = 0;  // all that happens while the mouse button is held is one step
     std::vector<ValueBackup> backups;
     std::vector<std::function<void()>> others;  // see StateBackup.h
-    size_t otherBytes = 0;                      // that these keep
+    size_t otherBytes = 0;                      // the memory that others keep
     void ExchangeValues(bool fromLast, bool tellsProgram);
     bool IsEmpty() const { return backups.empty() && others.empty(); }
 };
@@ -70,7 +70,7 @@ struct Transaction {
 struct UndoHistory {
     std::deque<Transaction> done, undone;
     std::optional<Transaction> open;
-    uint32_t group = 0, lastGroup = 0;     // that is being done, and the number of the last one
-    std::shared_ptr<const KeptHeap> heap;  // of the last backup
+    uint32_t group = 0, lastGroup = 0;     // the open group, and the number of the last one
+    std::shared_ptr<const KeptHeap> heap;  // the heap of the last backup
 };
-UndoHistory* HistoryOf(const VirtualInstrument* vi);  // null: it has none
+UndoHistory* HistoryOf(const VirtualInstrument* vi);  // null for a VI without one

@@ -3,4 +3,4 @@
 
 class MethodVI;
 
-void BkUpSignature(MethodVI& vi);  // to be called before a change
+void BkUpSignature(MethodVI& vi);  // call it before a change

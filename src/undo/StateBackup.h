@@ -1,4 +1,4 @@
-// Undo for what isn't the value of a control: settings of a VI, texts of objects. For the UI thread.
+// Undo for other things than values of controls: settings of a VI, texts of objects. For the UI thread.
 #pragma once
 #include <functional>
 #include <memory>
@@ -6,13 +6,13 @@
 
 class VirtualInstrument;
 
-// exchange puts back what was there before a change, and keeps what it replaces for the next time: undo and redo call
-// it in turn, and only as long as the VI's panel lives. Without an open transaction nothing is kept. bytes: about as
-// many as it keeps, where that may be much.
+// exchange puts back the old state, and keeps the state that it replaces for the next time. Undo and redo call it in
+// turn, as long as the VI's panel lives. Without an open transaction nothing is kept. bytes: about what exchange keeps
+// in memory, where that may be much.
 void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange, size_t bytes = 0);
 
-// Changes something. When get answers something else afterwards, undo gives the old answer to set, and the result is
-// true.
+// Changes something, and calls get before and after. When the answers differ, undo gives the old one to set, and the
+// result is true.
 template <class Get, class Set, class Change>
 bool ChangeWithBackup(const VirtualInstrument* vi, const Get& get, const Set& set, const Change& change) {
     const auto old = std::make_shared<std::decay_t<decltype(get())>>(get());
@@ -28,7 +28,7 @@ bool ChangeWithBackup(const VirtualInstrument* vi, const Get& get, const Set& se
     try {
         change();
     } catch (...) {
-        keep();  // a part of it may have happened
+        keep();  // a part of the change may have happened
         throw;
     }
     return keep();

@@ -19,9 +19,9 @@
 #include "vi/VISettings.h"
 #include "windows/TrackingLoop.h"
 
-// Histories belong to panels, and go with them.
+// Each panel has a history, which goes with it.
 static std::map<const ObjectHeap*, UndoHistory>& Histories() {
-    static auto& histories = *new std::map<const ObjectHeap*, UndoHistory>;  // panels may go after static objects
+    static auto& histories = *new std::map<const ObjectHeap*, UndoHistory>;  // panels may end after static objects
     return histories;
 }
 UndoHistory* HistoryOf(const VirtualInstrument* vi) {
@@ -65,7 +65,7 @@ static void Append(std::deque<Transaction>& some, Transaction&& next) {
 static size_t CountSteps(const std::deque<Transaction>& some) {
     return some.empty() ? 0 : some.back().step - some.front().step + 1;
 }
-// The first of the step that ends there.
+// The index of the first transaction of a step that ends at last.
 static size_t StartOfStep(const std::deque<Transaction>& some, size_t last) {
     while (last && some[last].group && some[last - 1].group == some[last].group) last--;
     return last;
@@ -75,7 +75,7 @@ static void ForgetFirstStep(std::deque<Transaction>& some) {
     while (!some.empty() && some.front().step == first) some.pop_front();
 }
 
-// Each step has whole values: large ones would fill the memory long before there are as many as may be.
+// Steps hold whole values: large ones would fill the memory long before the history is full.
 constexpr size_t kLargeStep = 1 << 20, kMostBytes = 256 << 20;
 static size_t BytesOf(const Transaction& transaction) {
     size_t bytes = transaction.otherBytes;
@@ -152,7 +152,7 @@ void EndMetaTransaction(VirtualInstrument* vi) {
     if (UndoHistory* const history = HistoryOf(vi)) history->group = 0;
 }
 
-// What has been undone before can still be redone.
+// Steps that were undone before can still be redone.
 void AbortTransaction(VirtualInstrument* vi) {
     UndoHistory* const history = HistoryOf(vi);
     if (!history || !history->open) return;
@@ -224,7 +224,7 @@ private:
 static std::string NameOf(const Transaction& transaction) {
     return transaction.name.empty() ? NameOfUndoAction(transaction.action) : transaction.name;
 }
-// A group has the name of its first transaction. What has been undone stands in reverse order.
+// A group has the name of its first transaction. Undone steps stand in reverse order.
 static bool NameOfStep(const UndoHistory* history, UndoMode mode, std::string* name) {
     if (!history || (mode == kUndo ? history->done : history->undone).empty()) return false;
     const std::deque<Transaction>& done = history->done;
@@ -246,14 +246,15 @@ bool GetRedoItemName(const VirtualInstrument* vi, std::string* name) {
     return !HasNewText(vi->GetFPHeap()) && !CurTransactionHasChanges(vi) && NameOfStep(HistoryOf(vi), kRedo, name);
 }
 
-// What is undone last is redone first, so a group is taken over from its end.
+// The step that was undone last is redone first: groups are taken over from their end.
 MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
     if (ObjectHeap* const panel = vi->GetFPHeap()) {
         const KeptHeap kept(panel);
         const bool isTyped = mode == kUndo && HasNewText(panel);
         FinishKeyFocusEdit(panel);
         if (!kept.Get()) return kErrBadArg;
-        if (isTyped && !CurTransactionHasChanges(vi)) return kErrNone;  // it was no value, and the old one shows again
+        // The text was no value; the old one shows again.
+        if (isTyped && !CurTransactionHasChanges(vi)) return kErrNone;
     }
     EndTransaction(vi);
     UndoHistory* const history = HistoryOf(vi);
@@ -276,7 +277,7 @@ MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
         std::vector<std::function<void()>>& others = one->others;
         for (size_t i = 0; i < others.size() && panel.Get(); i++) others[mode == kUndo ? others.size() - 1 - i : i]();
     }
-    if (!panel.Get()) return err;  // a program has closed it meanwhile
+    if (!panel.Get()) return err;  // a program has closed the panel meanwhile
     vi->flags2 &= ~vi2UndoRuns;
     gPanelState.requestHappened = true;
     UndoHistory* const still = HistoryOf(vi);

@@ -33,7 +33,7 @@ struct Mapped {
 };
 constexpr Mapped kOfVI[] = {{53, 55}, {54, 52}, {56, 56}, {57, 50}, {59, 58}, {76, 5},
                             {77, 6},  {78, 16}, {79, 16}, {81, 16}, {83, 11}};
-// What isn't here has no name; actions with 0 depend on what goes with them.
+// Actions that aren't listed have no name. Those with 0 depend on their arguments.
 constexpr Mapped kOfPanels[] = {
     {0, 2},    {1, 2},    {2, 2},    {3, 5},    {4, 0},    {5, 2},    {6, 4},     {7, 17},   {9, 5},    {10, 0},
     {11, 10},  {12, 0},   {13, 20},  {14, 0},   {15, 0},   {16, 6},   {18, 5},    {21, 0},   {22, 12},  {23, 16},
@@ -45,7 +45,7 @@ constexpr Mapped kOfPanels[] = {
     {138, 7},  {140, 2},  {142, 2},  {144, 12}, {146, 12}, {147, 12}, {149, 89},  {150, 98}, {159, 20}, {162, 15},
     {166, 12}, {167, 105}};
 
-// By menu, and by the part that the mouse holds; of parts that aren't here the value changes.
+// Ranges of menus, and of parts that the mouse holds. Parts outside of them change the control's value.
 struct Range {
     int16_t first, last;
     uint8_t undoAction;
@@ -135,7 +135,7 @@ int32_t OfCommand(const ObjectHeap* heap, int32_t command) {
             return kUnnamed;
     }
 }
-// Of an object that is placed in another, or on a page of one.
+// For an object that is placed in another one, or on one of its pages.
 int32_t OfAdopting(const VirtualInstrument* vi, DoitStep path) {
     constexpr int32_t kOfStatechart = 92, kIntoObject = 43, kOnPanel = 44;
     if (vi->GetKind() == kStatechartVI) return kOfStatechart;
@@ -158,7 +158,7 @@ int32_t Computed(VirtualInstrument* vi, ObjectHeap* heap, DoitStep path, uint32_
             return HeapExtension(heap)->keyFocus || record.text.object ? kTyping : kNoUndoRecord;
         case kMenuCommandAction:
             return OfCommand(heap, record.popUp.itemID);
-        case kPropertyAction:  // programs take back their own changes, and the user what he sees
+        case kPropertyAction:  // programs take back their own changes, and users what they see
         case kMethodAction:
             return vi->GetExecState() > 1 || !HeapGetWindow(heap) ? kNoUndoRecord : int32_t{kProperty};
         case 49:
@@ -176,7 +176,7 @@ int32_t Computed(VirtualInstrument* vi, ObjectHeap* heap, DoitStep path, uint32_
 
 int32_t UndoItem(VirtualInstrument* vi, ObjectHeap* heap, DoitStep path, uint32_t action, const ActionRecord* record) {
     if (!VIUndoEnabled(vi)) return kNoUndoRecord;
-    if (vi->GetExecState() == kVIIsReserved) return kPurgesUndo;  // the caller that runs will find other values
+    if (vi->GetExecState() == kVIIsReserved) return kPurgesUndo;  // the running caller will find other values
     const Mapped* const found = heap ? Find(kOfPanels, action) : Find(kOfVI, action);
     if (!found) return kUnnamed;
     if (found->undoAction) return found->undoAction;

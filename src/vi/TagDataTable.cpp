@@ -45,7 +45,8 @@ bool TagDataTable::Delete(const std::string& name) {
     return std::erase_if(m_tags, [&](const Tag& tag) { return tag.name == name; });
 }
 
-// Big-endian: i32 tags | for each: name, i32 bytes of its value, the flattened variant. Until version 15 without the bytes.
+// Big-endian: i32 tags | for each: name, i32 bytes of its value, the flattened variant. Until version 15 without the
+// bytes.
 constexpr uint32_t kFirstWithSize = 0x15002111;
 
 MgErr TagDataTable::ReadTag(QXDataReader& reader) {

@@ -8,9 +8,9 @@
 
 namespace {
 
-std::map<unsigned long, IAssimilatedWindowProvider*> gOffered;  // borrowed; by the X window
+std::map<unsigned long, IAssimilatedWindowProvider*> gOffered;  // the providers by their X windows; borrowed
 struct Used {
-    IAssimilatedWindowProvider* provider;  // held
+    IAssimilatedWindowProvider* provider;  // counted
     unsigned long xWindow;
 };
 std::map<WindHandle, Used> gUsed;

@@ -1,4 +1,4 @@
-// What is drawn as long as this lives is clipped to the rectangle, too.
+// Limits the clip to a rectangle, too, until the end of the scope.
 #pragma once
 #include "qxrt/Windows.h"
 

@@ -29,7 +29,7 @@ using SettingsProc = int32_t (*)(uint32_t* colors, int32_t* metrics, uint32_t ar
 struct NativeModule {
     ExtLib_t* library = nullptr;
     InitProc init = nullptr;
-    UninitProc uninit = nullptr;  // may be null, as those that follow
+    UninitProc uninit = nullptr;  // these functions may be missing
     ColorPickerProc pickColor = nullptr;
     SettingsProc settings = nullptr;
 };
@@ -42,7 +42,7 @@ MgErr Find(const char* name, ExtLib_t* library, T* function) {
 }
 
 void UnloadNativeModule() {
-    constexpr int32_t kStays = 43;  // something of it is still in use
+    constexpr int32_t kStays = 43;  // the library is still in use
     const NativeModule old = std::exchange(gModule, {});
     if (old.uninit && old.uninit() == kStays) return;
     if (old.library) UnloadExternalLib(old.library);
@@ -65,7 +65,8 @@ MgErr LoadNativeModule(const char* kind) {
     return err;
 }
 
-// A library that crashes ends the process by that signal, without a report that blames the engine.
+// Restores the default signal handlers: a crash in the library then ends the process without a report that blames the
+// engine.
 class PlainSignals {
 public:
     PlainSignals() {
@@ -94,8 +95,8 @@ const char* RunningDesktop() {
     return "";
 }
 
-// A page that leads to the URL: the desktop takes files more surely than any URL, and its shell sees nothing of this
-// one.
+// Makes a page that redirects to the URL. Desktops open files more reliably than URLs, and no shell sees the URL that
+// way.
 std::string RedirectPage(const char* url) {
     std::string page = "<html>\n<head>\n<title>Redirect</title>\n<meta http-equiv=\"refresh\" content=\"0; url=";
     for (; *url; url++) {
@@ -124,7 +125,7 @@ MgErr InitNativeDesktop() {
     CfgGetDefault(FourCC("NStr"), "nativeUI", &kind);
     if (kind == "none") return kErrCancelled;
     if (kind == "auto") kind.clear();
-    if (kind.find('/') != std::string::npos) return kErrNotFound;  // it is in the engine's folder, or nowhere
+    if (kind.find('/') != std::string::npos) return kErrNotFound;  // the library must be in the engine's folder
     const PlainSignals scope;
     if (kind.empty()) kind = RunningDesktop();
     MgErr err = kErrNotFound;
@@ -163,7 +164,8 @@ MgErr WWWOpenURLInBrowser(const char* url) {
             unlink(file);
             return kErrIO;
         }
-        constexpr int32_t kLongestStart = 1;  // without a desktop, it ends with the browser that it has started
+        // Without a desktop, xdg-open runs as long as the browser that it has started.
+        constexpr int32_t kLongestStart = 1;
         const std::string open = UnlessItLasts(std::string("exec xdg-open file://") + file, kLongestStart);
         if (MgErr err = RunForBrowser(open, true, kDWarn)) return err;
         return RunForBrowser(std::string("sleep 60 && rm -f ") + file, false, kDWarnInternal);

@@ -24,12 +24,12 @@ namespace {
 std::vector<int32_t> gPixmapDepths;
 bool gServerIsGone;
 
-// The library's own handler ends the process; those of other connections stay with it.
+// The handler for other connections. For the engine's connection, it would end the process.
 XIOErrorHandler gOtherHandler;
 int HandleIOError(Display* display) {
     return display == gDisplay || !gOtherHandler ? 0 : gOtherHandler(display);
 }
-void HandleLostServer(Display* display, void*) {  // the library calls it again and again
+void HandleLostServer(Display* display, void*) {  // called again and again by the X library
     DropRequests(display);
     if (gServerIsGone) return;
     gServerIsGone = true;
@@ -39,7 +39,7 @@ void HandleLostServer(Display* display, void*) {  // the library calls it again 
 
 struct Options {
     const char* display = nullptr;
-    unsigned long visual = 0;  // 0: the screen's own
+    unsigned long visual = 0;  // 0: the screen's default
 };
 
 Options ReadOptions() {
@@ -153,7 +153,7 @@ int32_t WOpenDisplay() {
     if (GetSetting("EnableXThreads")) XInitThreads();
     gDisplay = XOpenDisplay(options.display);
     if (!gDisplay) {
-        const char* const name = XDisplayName(options.display);  // what it has tried
+        const char* const name = XDisplayName(options.display);  // the name that was tried
         char text[200] = "Panels are not shown, as DISPLAY names no display.";
         if (*name)
             snprintf(text, sizeof text, "Panels are not shown, as the display \"%.99s\" cannot be opened.", name);
@@ -188,7 +188,7 @@ int DisplayFile() {
     return gDisplay && !gServerIsGone ? ConnectionNumber(gDisplay) : -1;
 }
 size_t MostRequestBytes() {
-    constexpr long kHeadWords = 16;  // more than any request has besides its data
+    constexpr long kHeadWords = 16;  // the longest head of a request
     if (!gDisplay) return 0;
     const long extended = XExtendedMaxRequestSize(gDisplay);
     return 4 * static_cast<size_t>((extended ? extended : XMaxRequestSize(gDisplay)) - kHeadWords);

@@ -20,12 +20,12 @@ struct Entry {
     uint32_t mask;
     WEvent event;
 };
-// Made once, and never destroyed: other threads may still post when the engine ends.
+// Never destroyed, since other threads may still post events when the engine ends.
 struct Queue {
-    ThMutex mutex = nullptr;  // guards the rest
+    ThMutex mutex = nullptr;  // guards the other fields
     std::deque<Entry> entries;
     EventFilter filter = nullptr;
-    bool isOpen = false;  // while the engine runs
+    bool isOpen = false;  // true while the engine runs
 };
 Queue* gQueue;
 
@@ -109,7 +109,7 @@ MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
         if (coalesce) {
             const auto same = std::find_if(entries.rbegin(), entries.rend(),
                                            [&](const Entry& one) { return EventsMatch(one.event, entry.event); });
-            // This one has to come behind most of what is there.
+            // Deferred events are processed in turn: an equal event counts only near the end of the queue.
             const bool isNearEnd = static_cast<size_t>(same - entries.rbegin()) <= entries.size() / 10;
             if (same != entries.rend() && (event.what != weProcessDeferredEvents || isNearEnd)) return kErrNone;
         }
@@ -123,7 +123,8 @@ MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
 
 MgErr PostUserProcEvent(UserProc function, uint64_t a1, uint64_t a2, uint64_t a3, uint64_t a4, bool coalesce,
                         DeferProc deferred, LoopKind loop) {
-    // Only what the UI thread itself posts waits until a call has returned: that may wait for other threads.
+    // The depth matters only for the UI thread's own events. Other threads may be waited for in a nested loop, so their
+    // events can be delivered at any depth.
     const bool isOfAnyCall = loop == LoopKind::kAny || !IsUIThreadContext();
     const WEvent event = {weUserProc,
                           0,

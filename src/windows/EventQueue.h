@@ -42,23 +42,23 @@
     EVENT(-144, weTerminateApp) EVENT(-145, weUserProc) EVENT(-146, weSwitchPalettes) EVENT(-1000, weUserNoPort)
 // clang-format on
 
-// Those below 0 are for the application's window.
+// The codes of events. Negative ones are for the application's window.
 enum EventCode : int32_t {
-    kNoEvent = 0,  // of what was flushed
+    kNoEvent = 0,  // replaces flushed events
 #define EVENT(code, name) name = code,
     QX_WINDOW_EVENTS(EVENT)
 #undef EVENT
-        weWindReplaced = 97,  // a new style gave the window another X window
+        weWindReplaced = 97,  // the window has got another X window with its new style
 };
 static_assert(sizeof(WEvent) == 96 && offsetof(WEvent, data) == 24 && offsetof(WEvent, input.target) == 40);
 
-// In which loops an event may be delivered.
+// The loops in which an event may be delivered.
 enum class LoopKind : uint32_t {
     kAny = 0,
     kRoot = 1,
     kNotTracking = 2,
     kThisDepth = 3,
-    kNotBusy1 = 4,  // these wait for states of the application's shell
+    kNotBusy1 = 4,  // this and the following wait for states of the application's shell
     kNotTrackingNotBusy1 = 5,
     kNotBusy2 = 6,
     kRootNotTracking = 7,
@@ -67,22 +67,23 @@ enum class LoopKind : uint32_t {
 };
 
 using UserProc = void (*)(uint64_t, uint64_t, uint64_t, uint64_t);
-// True: not yet. Asked under the lock of the queue: it only looks at things, and posts nothing.
+// Answers true while a call must wait. Runs with the queue locked, and must not post events.
 using DeferProc = bool (*)(uint64_t, uint64_t, uint64_t, uint64_t);
 
 MgErr InitEventQueue();
 void DisposeEventQueue();
 
-// These answer 2 when there is no queue. coalesce: not when an equal one is there already.
+// Post an event; 2 when there is no queue. coalesce: does nothing when the queue contains an equal event.
 MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop = LoopKind::kAny);
 MgErr PostUserProcEvent(UserProc function, uint64_t a1, uint64_t a2, uint64_t a3, uint64_t a4, bool coalesce = false,
                         DeferProc deferred = nullptr, LoopKind loop = LoopKind::kAny);
 
-bool GetNextQueuedEvent(WEvent* out);  // the first that may be delivered now; on the UI thread
-int32_t CountQueuedEvents();           // that wait for delivery
-bool CanDeliverQueuedEvent();          // now: not all of them are held back
-uint32_t FlushQueuedEvents(bool (*matches)(const WEvent& event, uint64_t argument), uint64_t argument);  // how many
+bool GetNextQueuedEvent(WEvent* out);  // takes the first event that can be delivered now; for the UI thread
+int32_t CountQueuedEvents();           // all events in the queue
+bool CanDeliverQueuedEvent();          // whether any event can be delivered now
+// Removes the events for which `matches` answers true, and answers their number.
+uint32_t FlushQueuedEvents(bool (*matches)(const WEvent& event, uint64_t argument), uint64_t argument);
 
-// True holds an event back. mask: the deepest nesting of loops in its low 15 bits, conditions above.
+// Answers true to hold an event back. mask: the deepest nesting of loops in its low 15 bits, conditions in the others.
 using EventFilter = bool (*)(const WEvent& event, uint32_t mask);
 void SetEventQueueFilter(EventFilter filter);

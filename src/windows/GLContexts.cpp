@@ -1,6 +1,6 @@
 #include "windows/GLContexts.h"
 
-#include <GL/glx.h>  // first: it needs the macros that our wrapper removes
+#include <GL/glx.h>  // first, since it needs macros that windows/X11.h removes
 #include <dlfcn.h>
 #include <sys/stat.h>
 
@@ -34,7 +34,7 @@ const GLLibrary* gGL;  // loaded when it is first needed
 
 struct Support {
     bool isChecked = false;
-    XVisualInfo* visual = nullptr;  // of windows
+    XVisualInfo* visual = nullptr;  // the visual for windows
     Colormap colormap = 0;
     bool isDoubleBuffered = true;
 };
@@ -53,7 +53,7 @@ bool LoadGL() {
     return complete;
 }
 
-// Of some installations: the renderer brings the same library again, in another version.
+// Switches off accelerated drivers where they would load a second version of a library that is in use.
 void AvoidBrokenDrivers() {
     struct stat status;
     if (stat("/usr/lib/dri/swrast_dri.so", &status) || stat("/usr/lib/libLLVMCodeGen.so", &status) ||
@@ -106,7 +106,7 @@ bool MakeCurrentOn(GLXDrawable drawable, GLXContext context) {
     return false;
 }
 
-// Errors of the server, which the library doesn't tell.
+// Catches errors of the X server, which OpenGL functions don't return.
 class XErrorTrap {
 public:
     XErrorTrap() {
@@ -155,10 +155,10 @@ public:
 
 private:
     GLXContext m_context;
-    WindHandle m_window;  // borrowed; it may go first
+    WindHandle m_window;  // borrowed; the window may be destroyed first
 };
 
-// What a context draws on when it isn't a window.
+// The pixmap and the context for drawing without a window.
 struct OffScreen {
     GLXContext context = nullptr;
     GLXPixmap pixmap = 0;
@@ -240,7 +240,7 @@ public:
     bool IsDoubleBuffered() override { return false; }
 
 private:
-    void TurnOver(const Rect& whole, int32_t* copy) const {  // the last row first
+    void TurnOver(const Rect& whole, int32_t* copy) const {  // copies the rows from the last to the first
         if (ICreatePixmap(nullptr, &whole, m_visual->depth, copy, 0)) return;
         int32_t depth;
         const Pixmap source = PixmapHostPixmap(m_now.image, &depth), destination = PixmapHostPixmap(*copy, &depth);

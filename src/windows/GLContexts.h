@@ -1,12 +1,12 @@
-// OpenGL for 3-D scenes: on a window, or on an image that is drawn like any other. For the UI thread. Without it,
-// scenes are drawn in software.
+// OpenGL for 3-D scenes: for drawing on a window, or on an image. For the UI thread. Without OpenGL, scenes are drawn
+// in software.
 #pragma once
 #include <memory>
 
 #include "qxrt/Windows.h"
 
-MgErr GLXInitSupport();    // 53: there is none
-void GLXReleaseSupport();  // before the display is closed
+MgErr GLXInitSupport();    // 53: there is no OpenGL
+void GLXReleaseSupport();  // call it before the display is closed
 void GLXReleaseCurrent();
 
 class GLContext {
@@ -14,14 +14,15 @@ public:
     virtual ~GLContext() = default;
     virtual void MakeCurrent() = 0;
     virtual void ReleaseCurrent() = 0;
-    virtual MgErr ResizeGL(int32_t width, int32_t height) = 0;  // 42: it keeps its size
-    virtual void PresentGL(const Rect* destination) = 0;        // of an image: where, on the current port
+    virtual MgErr ResizeGL(int32_t width, int32_t height) = 0;  // 42: the size can't be changed
+    virtual void PresentGL(const Rect* destination) = 0;        // for images: draws the image on the current port
     virtual bool IsDoubleBuffered() = 0;
 };
-std::unique_ptr<GLContext> NewGLXOnScreenContext(WindHandle window);  // null: there can't be one
+// Null when the window can't be drawn on with OpenGL.
+std::unique_ptr<GLContext> NewGLXOnScreenContext(WindHandle window);
 std::unique_ptr<GLContext> NewGLXOffScreenContext(int32_t width, int32_t height);
 
-struct GLWindowFormat {  // what a window needs to be drawn on so
+struct GLWindowFormat {  // the properties that a window needs for OpenGL
     void* visual = nullptr;
     int32_t depth = 0;
     unsigned long colormap = 0;

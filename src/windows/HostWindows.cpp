@@ -1,5 +1,4 @@
-// The X windows, and what the window manager is told of them when they are made: what they are for, to whom they
-// belong, and how they lie on each other.
+// Makes X windows, and tells the window manager their purpose, their owners, and their order on the screen.
 #include <X11/Xatom.h>
 
 #include <string>
@@ -21,13 +20,13 @@ constexpr long kEventMask = KeyPressMask | KeyReleaseMask | ButtonPressMask | Bu
                             LeaveWindowMask | PointerMotionMask | ExposureMask | VisibilityChangeMask |
                             StructureNotifyMask | SubstructureNotifyMask | FocusChangeMask | PropertyChangeMask;
 
-bool IsFrameless(uint32_t style) {  // the window manager leaves it alone
+bool IsFrameless(uint32_t style) {  // the window manager ignores such windows
     return style & kFloaterStyle && !(style & kDecoratedStyle);
 }
 
 struct Owner {
-    unsigned long window = 0;  // which it stays in front of
-    unsigned long behind = 0;  // stays in front of it
+    unsigned long window = 0;  // the window that this one stays in front of
+    unsigned long behind = 0;  // the window that stays in front of this one
     bool isDialog = false;
 };
 Owner FindOwner(uint32_t style, WindHandle behind) {
@@ -61,7 +60,7 @@ std::string ClassName() {
 void SetHints(unsigned long window, const Rect& global, uint32_t style) {
     XWMHints hints = {};
     hints.flags = InputHint | StateHint | (gWM.topLevel ? WindowGroupHint : 0);
-    hints.input = 0;  // we take the focus ourselves when it is offered
+    hints.input = 0;  // the engine takes the focus itself when the window manager offers it
     hints.initial_state = NormalState;
     hints.window_group = gWM.topLevel;
     XSetWMHints(gDisplay, window, &hints);
@@ -97,7 +96,7 @@ void SetXTitle(unsigned long window, ConstPStr title) {
     if (IsLocaleUTF8() && ValidateUTF8(title + 1, title[0]) != kInvalidUTF8)
         XChangeProperty(gDisplay, window, gAtoms.netName, gAtoms.utf8String, 8, PropModeReplace, title + 1, title[0]);
     else
-        XDeleteProperty(gDisplay, window, gAtoms.netName);  // or the old one would stay
+        XDeleteProperty(gDisplay, window, gAtoms.netName);  // else the old title would stay
 }
 
 unsigned long ColormapFor(Visual* visual) {
@@ -167,23 +166,24 @@ unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t st
 
 void WListenToXWindow(unsigned long xWindow) {
     const IgnoreXErrors ignore;
-    const auto queue = [&](int type) {  // what the server doesn't say again
+    const auto queue = [&](int type) {  // queues an event that the server won't send again
         XEvent event = {};
         event.type = type;
         event.xmap.display = gDisplay;
-        event.xmap.event = event.xmap.window = xWindow;  // where xdestroywindow has them, too
+        event.xmap.event = event.xmap.window = xWindow;  // the same place as in xdestroywindow
         XPutBackEvent(gDisplay, &event);
     };
     XWindowAttributes now = {};
     if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return queue(DestroyNotify);
     const long wanted = now.your_event_mask | kEventMask;
     XSelectInput(gDisplay, xWindow, wanted & ~ButtonPressMask);
-    XSelectInput(gDisplay, xWindow, wanted);  // refused when another client takes the buttons
-    if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return queue(DestroyNotify);  // before it was listened to
+    XSelectInput(gDisplay, xWindow, wanted);  // the server refuses this when another client gets the button presses
+    // The window may have been destroyed before XSelectInput.
+    if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return queue(DestroyNotify);
     if (now.map_state != IsUnmapped) queue(MapNotify);
 }
 
-// How far in front it is.
+// Tells the window manager whether the window stays above others.
 void WSetWindowLayer(unsigned long xWindow, uint32_t style) {
     if (!gWM.floatersFloat) return;
     const IgnoreXErrors ignore;
@@ -195,7 +195,7 @@ void WSetWindowLayer(unsigned long xWindow, uint32_t style) {
         SetXProperty(xWindow, gAtoms.netState, XA_ATOM, states, skip ? 3 : 2);
     }
     if (gSupportsNetState) {
-        // A message changes two states at most.
+        // One message can change at most two states.
         SendToRoot(xWindow, gAtoms.netState, {isAbove, gAtoms.netStaysOnTop, gAtoms.netAbove, 0, 0}, true);
         if (skip) SendToRoot(xWindow, gAtoms.netState, {isAbove, skip, 0, 0, 0}, true);
     }
@@ -246,7 +246,7 @@ unsigned long WCreateChildWindow(unsigned long xParent, uint32_t width, uint32_t
 void WDestroyChildWindow(unsigned long xWindow) {
     const IgnoreXErrors ignore;
     XDestroyWindow(gDisplay, xWindow);
-    XSync(gDisplay, 0);  // whoever hears of the end finds no window left
+    XSync(gDisplay, 0);  // whoever hears of the window's end must not find it on the screen
 }
 void WTellToRedraw(unsigned long xWindow, uint32_t width, uint32_t height) {
     if (!gDisplay) return;

@@ -1,4 +1,4 @@
-// Keys, buttons and moves of the mouse, from X's events to the engine's.
+// Converts X's events for keys, buttons and moves of the mouse.
 #include "windows/Input.h"
 
 #include <X11/keysym.h>
@@ -26,10 +26,10 @@ WEvent gXLastMouseEvent;
 
 namespace {
 
-// The function keys of Sun's keyboards, which send codes of their own.
+// Sun keyboards have their own codes for some function keys.
 constexpr KeySym kSunF36 = 0x1005FF10, kSunF37 = 0x1005FF11;
 
-constexpr struct {  // the first row that fits counts
+constexpr struct {  // keys and their codes; the first matching row counts
     KeySym symbol;
     VirtualKey key;
 } kKeys[] = {
@@ -100,7 +100,7 @@ constexpr struct {  // the first row that fits counts
     {XK_Pause, vkPause},
     {XK_Scroll_Lock, vkScroll},
     {XK_F20, vkCut},
-    {XK_F16, vkCopy},  // these four only for looking up the symbol
+    {XK_F16, vkCopy},  // the last four rows are only for finding a key's symbol
     {XK_F18, vkPaste},
     {XK_F14, vkUndo},
 };
@@ -138,7 +138,7 @@ constexpr uint32_t kAltBits = kAltModifier | kMenuModifier | kOptionModifier;
 struct {
     unsigned code = 0;
     Time time = 0;
-} gRepeatedKey;  // the last one that X has let up only to put it down again
+} gRepeatedKey;  // the last key whose release is part of an automatic repetition
 struct {
     unsigned button = 0;
     int32_t count = 0;
@@ -158,7 +158,7 @@ void GrabPointer(unsigned long xWindow, unsigned long time) {
                  GrabModeAsync, 0, 0, time);
 }
 
-// What a modifier key adds while it is held.
+// The modifier bits that a key sets while it is held.
 uint32_t BitsOfModifierKey(unsigned code) {
     if (!gModifierMap) gModifierMap = XGetModifierMapping(gDisplay);
     if (!gModifierMap || !code) return 0;
@@ -181,7 +181,7 @@ uint32_t BitsOfModifierKey(unsigned code) {
     return 0;
 }
 
-// Of a press: which button it is, and whether it is the second or third one in the same place.
+// Counts clicks in the same place: the bits of a press for the button, and for a second or third click.
 uint32_t CountClick(uint32_t time, Point where, unsigned button) {
     constexpr int kNear = 2;
     const uint32_t bit = button == Button1 ? kLeftButton : button == Button2 ? kMiddleButton : kRightButton;
@@ -202,7 +202,7 @@ void SetPoints(WEvent* event, WindHandle window, int x, int y) {
     gLastMousePoint = event->input.globalWhere;
 }
 
-void SendMouseIdle(uint32_t modifiers) {  // so that cursors follow the keys, and what is held
+void SendMouseIdle(uint32_t modifiers) {  // lets cursors react to modifier keys
     gXLastMouseEvent.input.modifiers = modifiers;
     if (!gXLastMouseEvent.window || !WIsWindow(gXLastMouseEvent.window)) return;
     WEvent idle = gXLastMouseEvent;
@@ -211,7 +211,7 @@ void SendMouseIdle(uint32_t modifiers) {  // so that cursors follow the keys, an
     WDispatchEvent(&idle);
 }
 
-// The text that a key gives, and what it is called.
+// Finds the text and the symbol for a key.
 std::string LookUpKey(XKeyEvent* key, XIC context, KeySym* symbol) {
     *symbol = 0;
     std::string text(64, 0);
@@ -231,7 +231,7 @@ std::string LookUpKey(XKeyEvent* key, XIC context, KeySym* symbol) {
     return text;
 }
 
-// The bytes of the first character, the first one lowest.
+// Puts the bytes of the character at `at` into the event, the first byte lowest. Answers their number.
 size_t TakeCharacter(const std::string& text, size_t at, WEvent* event) {
     mbstate_t state = {};
     const size_t found = mbrlen(text.data() + at, text.size() - at, &state);
@@ -243,7 +243,7 @@ size_t TakeCharacter(const std::string& text, size_t at, WEvent* event) {
     return length;
 }
 
-void ApplyNumLock(const XKeyEvent& key, KeySym symbol, WEvent* event) {  // of Sun's keyboards
+void ApplyNumLock(const XKeyEvent& key, KeySym symbol, WEvent* event) {  // for Sun keyboards
     constexpr struct {
         KeySym symbol;
         char character;
@@ -265,12 +265,13 @@ void SetKeyCode(const XKeyEvent& key, WEvent* event) {
         event->what = weKeyUp;
         return;
     }
-    // Keys that are down can't be counted: one that closes a window goes up in another, which may be somebody else's.
+    // A repetition can't be recognised by counting keys: a key that closes a window is released in another one, which
+    // may belong to another program.
     const bool isRepeat = gRepeatedKey.code == key.keycode && gRepeatedKey.time == key.time;
     event->what = isRepeat ? weKeyRepeat : weKey;
 }
 
-// An input method can make several characters of one key; all but the last are sent here.
+// Fills in a key event. When an input method makes several characters from one key, sends all but the last.
 void TranslateKey(XKeyEvent* key, WEvent* event) {
     if (const WindHandle typedIn = WFindWindowForXWindow(key->window)) {
         SetPoints(event, typedIn, key->x, key->y);
@@ -286,7 +287,8 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
         }
     }
     const unsigned state = key->state;
-    key->state &= ~(Mod1Mask | (GetSetting("useControlAsMeta") ? ControlMask : 0u));  // the plain character
+    // To get the character without modifiers.
+    key->state &= ~(Mod1Mask | (GetSetting("useControlAsMeta") ? ControlMask : 0u));
     KeySym symbol;
     const Wind_t* const w = WindowRecord(event->window);
     const std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
@@ -348,13 +350,14 @@ bool HandleDebugKey(const WEvent& event) {
     }
 }
 
-// A key that is held down goes up and down again for X, at the same time. Programs that type into a window tell none.
+// Whether a release is part of an automatic repetition: X then sends a release and a press with the same time. Events
+// that programs send have no time.
 bool IsAutoRepeat(const XKeyEvent& released) {
     if (released.time == CurrentTime) return false;
-    XSync(gDisplay, 0);  // a busy server sends the second event later
+    XSync(gDisplay, 0);  // a busy server may not have sent the press yet
     struct Search {
         XKeyEvent key;
-        bool isOver;  // only the next event of a key counts
+        bool isOver;  // the key's next event has been seen
     } search = {released, false};
     const auto isPressedAgain = [](Display*, XEvent* next, XPointer given) -> int {
         auto& its = *reinterpret_cast<Search*>(given);
@@ -393,8 +396,8 @@ void WKeepPointer(WindHandle window) {
     gKeepsPointer = window;
     if (!gDisplay) return;
     if (window && (*window)->xWindow) return GrabPointer((*window)->xWindow, CurrentTime);
-    // While a button is held, the window that it went down in keeps the mouse. The last event doesn't tell: the release
-    // can lie in the queue for a window that is gone.
+    // While a button is held, its window keeps the mouse. The server is asked, since the last event may be outdated:
+    // the release can be in the queue, for a window that is gone.
     ::Window root, child;
     int h, v, localH, localV;
     unsigned state = 0;
@@ -454,7 +457,7 @@ bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     const HeldWindow held(window);
     const uint32_t released = BitsOfModifierKey(key.keycode);
     const uint32_t modifiers = WXStateToModifiers(key.state) & ~released;
-    if (gXLastMouseEvent.window != window) {  // the mouse stays where it is
+    if (gXLastMouseEvent.window != window) {  // the mouse hasn't moved
         gXLastMouseEvent.what = weMouseIdle;
         gXLastMouseEvent.window = gXLastMouseEvent.input.target = window;
         gXLastMouseEvent.input.where = gXLastMouseEvent.input.globalWhere;
@@ -472,10 +475,11 @@ bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     return true;
 }
 
-// Presses have numbers, which their releases share. Those that programs make have none.
+// The number of the last press. A release has the number of its press. Events from programs have no number.
 static uint32_t gPresses;
 
-static bool IsButtonDown() {  // what an event says of the buttons was so before it
+// Whether a button was down before the last event: an event's modifiers tell the state before it.
+static bool IsButtonDown() {
     const WEvent& last = gXLastMouseEvent;
     return last.what == weMouseDown || (last.what != weMouseUp && last.input.modifiers & kLeftButton);
 }
@@ -499,7 +503,7 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
         return false;
     }
     const HeldWindow held(window);
-    // Both records begin alike.
+    // xmotion and xbutton begin with the same fields.
     const int x = isMotion ? xEvent->xmotion.x : xEvent->xbutton.x,
               y = isMotion ? xEvent->xmotion.y : xEvent->xbutton.y;
     const unsigned state = isMotion ? xEvent->xmotion.state : xEvent->xbutton.state;
@@ -509,12 +513,12 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
                             : state & Button2Mask ? unsigned{Button2}
                             : state & Button1Mask ? unsigned{Button1}
                                                   : 0;
-    constexpr unsigned kWheelLeft = 6, kWheelRight = 7;  // X has no names for them
+    constexpr unsigned kWheelLeft = 6, kWheelRight = 7;  // missing in the headers of X
     const bool isWheel = button >= Button4 && button <= kWheelRight;
     if (button > kWheelRight || (isWheel && !isPress)) return false;
     if (isPress && !xEvent->xany.send_event) {
-        // Some window managers move frames without a word, as while they restore an icon. What the click opens belongs
-        // beside it.
+        // Some window managers move windows without telling, such as when they restore an icon. Menus and dialogs that
+        // the click opens need the right place.
         WSetGlobalPos(window, xEvent->xbutton.x_root - x, xEvent->xbutton.y_root - y);
         if (held.IsGone()) return false;
     }
@@ -577,12 +581,12 @@ void WHandleMappingNotify(XEvent* event) {
     gModifierMap = nullptr;
 }
 
-// Input methods make characters out of several keys. A window without a context gets the plain ones. Those of desktops
-// run in a process of their own, for whose answers the X library waits without a limit: it is asked here first, and
-// while it hangs, the keys do without it.
+// Input methods make a character from several keys. Without one, windows get the plain characters. Those of desktops
+// run in a separate process, and the X library waits for its answers without a limit. So the process is asked here
+// first; while it doesn't answer, keys work without it.
 
-static unsigned long gMethodServer;  // its selection; 0: it has no process
-static ::Window gAskingWindow;       // the answers come there, also late ones
+static unsigned long gMethodServer;  // the selection of the input method's process; 0: there is none
+static ::Window gAskingWindow;       // receives the process's answers, even late ones
 static bool gIsSilent;
 
 bool InputMethodAnswers() {
@@ -594,7 +598,7 @@ bool InputMethodAnswers() {
         return XCheckTypedWindowEvent(gDisplay, gAskingWindow, SelectionNotify, &answer) != 0;
     };
     if (gIsSilent && !hasAnswered()) return false;
-    const Atom question = XInternAtom(gDisplay, "LOCALES", 0);  // as the X library begins
+    const Atom question = XInternAtom(gDisplay, "LOCALES", 0);  // the question with which the X library begins, too
     XConvertSelection(gDisplay, gMethodServer, question, question, gAskingWindow, CurrentTime);
     const uint32_t start = MilliSecs();
     for (gIsSilent = false; !gIsSilent && !hasAnswered();) {
@@ -619,7 +623,7 @@ static XIM OpenMethod(const char* modifiers) {
     gMethodServer = all ? ServerOfMethod(all) : 0;
     return all && InputMethodAnswers() ? XOpenIM(gDisplay, nullptr, nullptr, nullptr) : nullptr;
 }
-// Its process has ended: the X library has closed it then, and all contexts with it.
+// Called after the process of the input method has ended. The X library has closed the method and its contexts.
 static void ForgetInputMethod(XIM, XPointer, XPointer) {
     gInputMethod = nullptr;
     gMethodServer = 0;
@@ -630,8 +634,8 @@ void OpenInputMethod() {
         fprintf(stderr, "Warning:  X does not support locale '%s'\n", setlocale(LC_CTYPE, nullptr));
         return;
     }
-    gInputMethod = OpenMethod("");                             // the environment names it
-    if (!gInputMethod) gInputMethod = OpenMethod("@im=none");  // the X library's own, for accents
+    gInputMethod = OpenMethod("");                             // the method that the environment names
+    if (!gInputMethod) gInputMethod = OpenMethod("@im=none");  // the X library's own method, for accents
     if (!gInputMethod) {
         fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
         return;
@@ -655,7 +659,7 @@ void CloseInputMethod() {
     gXLastMouseEvent = {};
 }
 
-// Few input methods want them, and looking for them takes seconds on remote displays.
+// Loads the fonts only for input methods that need them: few do, and this takes seconds on remote displays.
 static bool HasInputFonts() {
     if (gInputFonts) return true;
     char** missing = nullptr;
@@ -707,13 +711,13 @@ void CreateInputContext(Wind_t& w) {
         XSelectInput(gDisplay, w.xWindow, attributes.your_event_mask | static_cast<long>(wanted));
 }
 void FocusInputContext(const Wind_t& w, bool hasKeys) {
-    if (!w.inputContext || !InputMethodAnswers()) return;  // both wait for it
+    if (!w.inputContext || !InputMethodAnswers()) return;  // XSetICFocus and XUnsetICFocus wait for the process
     if (hasKeys)
         XSetICFocus(w.inputContext);
     else
         XUnsetICFocus(w.inputContext);
 }
-// Where the unfinished text shows: at the window's top left.
+// Shows the unfinished text at the top left of the window.
 void PlaceInputContext(const Wind_t& w) {
     XIMStyle style = 0;
     if (!w.inputContext || !InputMethodAnswers() || XGetICValues(w.inputContext, XNInputStyle, &style, nullptr) ||

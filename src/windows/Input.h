@@ -1,13 +1,13 @@
-// What events say of the keyboard and the mouse.
+// The codes for keys and modifiers in events.
 #pragma once
 #include "qxrt/Windows.h"
 
 enum EventModifiers : uint32_t {
-    kOptionModifier = 0x1,  // also of the middle button
+    kOptionModifier = 0x1,  // also set for the middle button
     kShiftModifier = 0x2,
     kCapsLockModifier = 0x4,
     kControlModifier = 0x10,
-    kMenuModifier = 0x20,  // Control, or Alt where the user prefers that
+    kMenuModifier = 0x20,  // Control; or Alt, if the user prefers that
     kAltModifier = 0x40,
     kKeypadModifier = 0x80,
     kLeftButton = 0x400,
@@ -31,18 +31,18 @@ enum EventModifiers : uint32_t {
     KEY(vkFlashCaret) KEY(vkMoveIMEComposition) KEY(vkEditListbox) KEY(vkTab)
 // clang-format on
 
-enum VirtualKey : uint16_t {  // from 0; vkAscii: the character says which
+enum VirtualKey : uint16_t {  // consecutive numbers; for vkAscii, the event has the character
 #define KEY(name) name,
     QX_VIRTUAL_KEYS(KEY)
 #undef KEY
 };
 static_assert(vkAscii == 27 && vkEscape == 45 && vkTab == 75);
 
-void WGetLastMousePoint(Point* out);  // on the screen
-bool WIsMappedVKey(uint16_t key);     // the keyboard may have it
-// While menus are open they get each click, wherever the mouse is. Null: no longer.
+void WGetLastMousePoint(Point* out);  // in screen coordinates
+bool WIsMappedVKey(uint16_t key);     // whether a keyboard can produce the key
+// Sends all clicks to the window of an open menu, wherever the mouse is. Null: no longer.
 void WKeepPointer(WindHandle window);
-bool WUsesControlAsMeta();            // its key is that of menus; else Alt is
-// What a key with a letter of another script gives where the keyboard has Latin ones: shortcuts mean that, too. 0: none.
+bool WUsesControlAsMeta();            // whether Control is the key for menu shortcuts, or Alt
+// The Latin letter on a key that gives a letter of another script, since menu shortcuts use Latin letters. 0: none.
 uint32_t WLatinLetterOf(const InputEvent& key);
-void WEventToLocal(WEvent* event);    // gives a key event the window's coordinates of its global point
+void WEventToLocal(WEvent* event);    // converts the global point of a key event to the window's coordinates

@@ -1,5 +1,5 @@
-// The engine that has started last names its top window in a property of the root window. Who has a document for it
-// writes the path into a property of that window, and waits until it has been taken.
+// Hands documents to a running engine. The engine that was started last names its top window in a property of the root
+// window. Another process writes a document's path into a property of that window, and waits until it is removed.
 #include "windows/LaunchDocuments.h"
 
 #include <X11/Xatom.h>
@@ -20,9 +20,9 @@ namespace {
 
 constexpr const char* kEngineProperty = "_QXRT_TOP_LEV";
 constexpr const char* kDocumentProperty = "_QXRT_OPEN_VI";
-constexpr size_t kLongestPath = 1024;  // as much as is read
+constexpr size_t kLongestPath = 1024;  // longer paths can't be read
 
-// Nobody else changes a property while this lives.
+// Keeps other programs from changing properties in this scope.
 struct ServerGrab {
     ServerGrab() { XGrabServer(gDisplay); }
     ~ServerGrab() {
@@ -38,7 +38,7 @@ bool Exists(Window window) {
     return XGetWindowAttributes(gDisplay, window, &attributes);
 }
 
-// Others may have documents for the engine at the same time: each waits until the property is free.
+// Hands over one path. Other processes may be doing the same, so it first waits until the property is free.
 bool HandOver(Window engine, unsigned long property, const std::string& path) {
     constexpr int32_t kTurns = 100;
     constexpr uint32_t kTurnMs = 30;
@@ -49,8 +49,9 @@ bool HandOver(Window engine, unsigned long property, const std::string& path) {
             const ServerGrab grab;
             const XProperty now(engine, property);
             if (isThere && (now.count != path.size() || memcmp(now.data, path.data(), path.size())))
-                return Exists(engine);                                                // or it has ended without it
-            if (isThere && i == kTurns) XDeleteProperty(gDisplay, engine, property);  // it is opened here
+                // True unless the engine has ended without opening it.
+                return Exists(engine);
+            if (isThere && i == kTurns) XDeleteProperty(gDisplay, engine, property);  // this process opens it instead
             if (!isThere && !now.count && i < kTurns) {
                 XChangeProperty(gDisplay, engine, property, XA_STRING, 8, PropModeReplace,
                                 reinterpret_cast<const unsigned char*>(path.data()), static_cast<int>(path.size()));
@@ -66,7 +67,7 @@ bool HandOverAll(std::vector<std::string>* paths) {
     const XProperty named(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW);
     if (named.format != 32 || !named.count) return false;
     const Window engine = named.At(0);
-    if (!Exists(engine)) return false;  // it has ended
+    if (!Exists(engine)) return false;  // the engine has ended
     const unsigned long property = XInternAtom(gDisplay, kDocumentProperty, 0);
     const auto kept = std::find_if(paths->begin(), paths->end(),
                                    [&](const std::string& path) { return !HandOver(engine, property, path); });
@@ -100,7 +101,8 @@ void DropDocument(WEvent* event) {
 bool HandOverDocuments(std::vector<std::string>* paths) {
     const bool wasOpen = gDisplay;
     if (WOpenDisplay()) return false;
-    const XErrorHandler handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });  // the engine may end
+    // The engine may end meanwhile.
+    const XErrorHandler handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     const bool taken = HandOverAll(paths);
     XSync(gDisplay, 0);
     XSetErrorHandler(handler);

@@ -1,5 +1,5 @@
-// Documents that come from outside while the engine starts or runs: the command line's, and those of a second start
-// with "-launch", which hands them to the engine that shows its windows on this display already. For the UI thread.
+// Documents to open that come from the command line, or from another process: a second start with "-launch" hands its
+// documents to the engine that already shows its windows on this display. For the UI thread.
 #pragma once
 #include <string>
 #include <vector>
@@ -9,11 +9,12 @@
 class PathRef;
 struct WEvent;
 
-// The event weOpenDoc; from any thread. Without a context the application's.
+// Posts the event weOpenDoc; for any thread. context 0: the application's.
 MgErr PostOpenDocument(const PathRef& path, uint16_t mode, uint64_t context = 0);
-// After such an event was delivered, or when it can't be any more: its path, unless who got it has taken that.
+// Frees the path in such an event, unless its receiver has taken it. Call it after the event, or when it can't be
+// delivered.
 void DropDocument(WEvent* event);
 
-// False when no engine runs there, or it doesn't take them all (in 3 seconds each); those that it has taken are gone
-// from the list.
+// Hands documents to the running engine, and removes them from the list. False when no engine is running, or when it
+// doesn't take one of them within 3 seconds.
 bool HandOverDocuments(std::vector<std::string>* paths);

@@ -29,15 +29,16 @@ namespace {
 
 constexpr int32_t kIdleWait = 100, kPollWait = 5;  // ms
 
-// What ends the main loop's sleep: a descriptor, so that it can wait for the display as well. Who finds the flag set
-// need not write to it again.
-// It stays open when the service ends, since other threads may just be signalling.
+// The descriptor that ends the main loop's sleep, since the loop must wait for the display as well. gSignalled tells
+// whether it was written to already. It stays open when the service ends, since other threads may be signalling at that
+// moment.
 struct WakeFile {
     std::atomic<int> number{-1};
     ~WakeFile() {
         if (const int open = number.exchange(-1); open >= 0) close(open);
     }
-    // A forked process gets one of its own under the same number, and so does one whose host has closed all there were.
+    // Opens the descriptor, or replaces it under the same number: a forked process needs its own, and so does one whose
+    // host has closed all descriptors.
     bool Open() {
         const int made = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK), OwnFile::kMainLoopWake), old = number;
         if (made < 0) return false;
@@ -55,12 +56,13 @@ std::atomic<bool> gSignalled{false};
 void (*gDispatch)(const WEvent& event);
 void (*gDesktopHandler)();
 
-// On the UI thread alone, but for the request.
+// For the UI thread, except gQuitRequested.
 bool gRunning;
-bool gWasSignalled;  // and nobody has looked for work since
+bool gWasSignalled;  // a signal has come, and nobody has looked for work since
 std::atomic<bool> gQuitRequested{false};
 bool
-    gQuitIsOver;  // it has ended the loop. Until the next one, windows get no events; what is posted is still delivered
+    // The main loop has ended. Until its next start, windows get no events, but posted calls are still delivered.
+    gQuitIsOver;
 std::atomic<int32_t> gExitCode{0};
 bool gNestedLoopEnds;
 uint32_t gNesting;
@@ -81,7 +83,7 @@ void Deliver(const WEvent& event) {
         gDispatch(event);
 }
 
-// What was posted before it began; what comes meanwhile waits for the next time. False when there was nothing to do.
+// Delivers the events that are in the queue now, and does other pending work. False when there was nothing to do.
 bool WorkStep() {
     const NestingScope nesting;
     bool didSomething = false;
@@ -100,10 +102,10 @@ bool WorkStep() {
     return RunUIPrograms() || didSomething;
 }
 
-// One event of the display, or else what its windows have to draw.
+// Handles one event of the display, or else draws the windows that need it.
 enum class EventStep { kNothing, kDrew, kTookEvent };
 EventStep StepEvents() {
-    if (gDisplay && DisplayFile() < 0) return EventStep::kNothing;  // its server has gone
+    if (gDisplay && DisplayFile() < 0) return EventStep::kNothing;  // the server has gone
     const NestingScope nesting;
     if (gDesktopHandler) gDesktopHandler();
     if (TakeXEvent()) return EventStep::kTookEvent;
@@ -114,7 +116,8 @@ void ForgetSignals() {
     gWasSignalled = true;
     uint64_t count;
     gSignalled = false;
-    if (read(gWakeFile.number, &count, sizeof count) < 0) return;  // it was not written to yet; that ends the next wait
+    // The signal isn't written yet, and will end the next wait.
+    if (read(gWakeFile.number, &count, sizeof count) < 0) return;
 }
 
 class ManagerInterface final : public IQXManagerMinimal {
@@ -125,7 +128,7 @@ class ManagerInterface final : public IQXManagerMinimal {
         return ThEventWaitWithProc(
             event, [](void*) { WMainLoop(0, 1); }, kServiceMs, nullptr);
     }
-    // Timers show what programs write: those on this thread let them.
+    // A due timer counts, since timers show the new values of programs: a program on this thread pauses for them.
     bool HasWindowEvent() override { return LoopsMustEnd() || MsToNextTimer() == 0 || WEventAvail(); }
     void ProcessOSEvents() override { WMainLoop(0, 1); }
 };
@@ -134,7 +137,7 @@ class MainLoop_Service final : public RefcountedServiceObject_T<MainLoop_Service
     const char* GetName() const override { return "BGAppTaskControl"; }
     MgErr Initialize() override {
         static ManagerInterface manager;
-        gSignalled = gQuitRequested = gQuitIsOver = false;  // whatever others have said since the last end
+        gSignalled = gQuitRequested = gQuitIsOver = false;  // clears requests from after the last end
         const MgErr err = gWakeFile.Open() ? InitEventQueue() : MgErr{kErrNoMemory};
         if (err)
             Uninitialize();
@@ -169,12 +172,12 @@ static bool HasMemoryFor(Work work) {
     }
 }
 
-// What there is no memory for stays undone, but for windows, which are drawn anew a little later: one that never gets
-// enough must keep neither the others from being drawn nor programs from their turn.
+// A turn of the main loop. Work that fails for lack of memory is skipped. Windows are drawn again a little later, so
+// that one that never gets enough memory stops neither the others nor the programs.
 static void LoopStep() {
-    constexpr int32_t kPauseMs = 50;  // others may free some
+    constexpr int32_t kPauseMs = 50;  // meanwhile, memory may be freed
     constexpr uint32_t kDrawsAnewMs = 500;
-    static uint32_t drawsAnewAt;  // a MilliSecs() tick; 0: nothing to draw anew
+    static uint32_t drawsAnewAt;  // the MilliSecs() tick for drawing the windows again; 0: no need
     EventStep step = EventStep::kNothing;
     bool worked = false;
     bool hadMemory = HasMemoryFor([&] {
@@ -205,7 +208,7 @@ int32_t RunMainLoop() {
     return gExitCode;
 }
 void QuitMainLoop(int32_t code) {
-    if (code || !gQuitRequested) gExitCode = code;  // who quits now doesn't hide why the loop ends already
+    if (code || !gQuitRequested) gExitCode = code;  // a later request must not hide the first error code
     gQuitRequested = true;
     SignalBGTask();
 }
@@ -269,19 +272,19 @@ void SignalBGTask() {
     const uint64_t one = 1;
     const int file = gWakeFile.number;
     if (file < 0 || gSignalled.exchange(true)) return;
-    if (write(file, &one, sizeof one) < 0) return;  // only when there are too many already
+    if (write(file, &one, sizeof one) < 0) return;  // fails only when the counter is full, which also wakes the loop
 }
 bool DoPostedWork() {
     if (gSignalled) ForgetSignals();
     return (gWasSignalled || CountQueuedEvents() || MsToNextTimer() == 0) && WorkStep();
 }
-// Events that are held back are asked again soon.
+// Sleeps until a signal, an event of the display, or a timer. Looks again soon when events are held back.
 static void Sleep(int32_t mostMs) {
     if (gSignalled) return ForgetSignals();
     if (MGApp() && MGApp()->HasPendingNetworkWork()) return;
     if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
     if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
-    static BriefWatch watch;  // a program that got an answer mostly has the next question
+    static BriefWatch watch;  // a program that has got an answer usually sends the next request at once
     const auto isSignalled = [](const void*) { return gSignalled.load(std::memory_order_relaxed); };
     if (mostMs && watch.IsWorthIt() && watch.For(isSignalled, nullptr)) return ForgetSignals();
     pollfd files[] = {{gWakeFile.number, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};
@@ -290,11 +293,11 @@ static void Sleep(int32_t mostMs) {
     ForgetSignals();
 }
 void WaitForWork(int32_t mostMs) {
-    if (!gSignalled && gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn
+    if (!gSignalled && gDisplay && XPending(gDisplay)) return;  // XPending also sends the buffered drawing
     Sleep(mostMs);
 }
 
-// All other events stay in the queue of the X library, in their order.
+// Handles the exposures alone. All other events stay in the X library's queue, in their order.
 static void TakeExposures() {
     const auto isExposure = [](Display*, XEvent* event, XPointer) -> int { return event->type == Expose; };
     for (XEvent event; XCheckIfEvent(gDisplay, &event, isExposure, nullptr);) {
@@ -302,7 +305,7 @@ static void TakeExposures() {
         WExposeRect(area.window, area.x, area.y, area.width, area.height);
     }
 }
-// It throws nothing: others know what lies on the stack of who waits.
+// Throws nothing: callers rely on the state of their stack.
 void WorkWhileWaiting(int32_t mostMs) {
     bool worked = false;
     const MgErr err = TryMgErr([&] {

@@ -1,23 +1,23 @@
-// The life of the UI thread: it delivers posted events, runs the programs of the user interface's execution system, and
-// sleeps until somebody signals it.
+// The main loop of the UI thread: it delivers posted events, runs the programs for the UI thread, and sleeps until it
+// is signalled.
 #pragma once
 #include "windows/EventQueue.h"
 
 class IServiceObject;
-IServiceObject* GetMainLoopService();  // the queue, and the wake-ups
+IServiceObject* GetMainLoopService();  // the event queue, and the signals for the loop
 
-int32_t RunMainLoop();  // until QuitMainLoop; its code
+int32_t RunMainLoop();  // ends with QuitMainLoop; answers its code
 void QuitMainLoop(int32_t code);
 bool IsQuitRequested();
-void DeliverWhatIsPosted();  // after the main loop's end; programs don't run
+void DeliverWhatIsPosted();  // delivers posted events after the main loop has ended; runs no programs
 
 inline uint32_t WMainLoop(bool wait) {
     return WMainLoop(wait, 1);
 }
-// For who knows himself when it ends: whatever else runs in it and ends meanwhile, it goes on.
+// Runs a loop until the variable is set, even if other loops end meanwhile.
 void RunLoopUntil(const bool& hasEnded);
 
-// As long as it lives, the loops inside it count as the main one.
+// Makes the loops inside the scope count as the main loop.
 class NestedRootLoop {
 public:
     NestedRootLoop();
@@ -30,26 +30,25 @@ private:
     int32_t m_dialogs;
     WSetupSave m_setup;
 };
-int32_t NestedRootLoops();  // how many there are
+int32_t NestedRootLoops();  // the number of such scopes
 inline bool IsInNestedRootLoop() {
     return NestedRootLoops() != 0;
 }
-uint32_t LoopNesting();  // how many of these calls are under way, one in the work of the main loop
+uint32_t LoopNesting();  // the depth of loops: 1 during the work of the main loop itself
 
-void SignalBGTask();  // from any thread: there is something to do
+void SignalBGTask();  // wakes the main loop; for any thread
 
-// For loops that wait for the display themselves.
-bool DoPostedWork();               // what was signalled; false: nothing
-void WaitForWork(int32_t mostMs);  // until there is some, or an event of the display
+// Functions for loops that wait for the display themselves.
+bool DoPostedWork();               // false when there was no work
+void WaitForWork(int32_t mostMs);  // until there is work, or an event of the display
 
-// One turn of who waits on the UI thread until a program has ended, or another machine has answered: does what was
-// posted, and draws what has changed or was covered. What the user does comes afterwards. Sleeps when there was nothing
-// to do.
+// Call this repeatedly while waiting on the UI thread, for a program's end or another machine's answer. It does posted
+// work, and draws outdated areas, but leaves the user's input for later. It sleeps when there is nothing to do.
 void WorkWhileWaiting(int32_t mostMs);
 
-// Gets the events that are no calls. Who owns the windows sets it.
+// Sets the function that handles events other than calls.
 void SetEventDispatcher(void (*dispatch)(const WEvent& event));
 
-// For developers, as messages.
+// Write the state to the log, for developers.
 void DumpEventQueue();
 void DumpWindows();

@@ -17,9 +17,10 @@ constexpr int32_t kTexts = 6, kFirstAppString = 78;
 constexpr uint8_t kDefaultText[] = "\055Not enough memory to complete this operation.";
 static_assert(kDefaultText[0] == sizeof kDefaultText - 2);
 
-std::atomic<size_t> gWanted;  // 0: nothing is pending. Set wherever an allocation fails, so without a lock
+// The size of the failed request; 0: no notice is pending. Atomic, since any failed allocation sets it.
+std::atomic<size_t> gWanted;
 int32_t gOnlyLogs;
-uint8_t gTexts[kTexts][256];  // loaded in time: a notice needs no memory
+uint8_t gTexts[kTexts][256];  // loaded early, since showing a notice must not need memory
 
 void NoticeFailure(size_t size) {
     size_t none = 0;
@@ -59,7 +60,7 @@ void ClearMemFullNotice() {
 }
 
 void MMShowMemFullInfo(int32_t text) {
-    if (!gWanted.exchange(0)) return;  // taken first: showing it may fail for want of memory as well
+    if (!gWanted.exchange(0)) return;  // cleared first, since showing the notice may fail for lack of memory, too
     if (text < 0) DbgMsg(kDAbort) << "MMShowMemFullInfo : strID < 0";
     const uint8_t* const shown = text < kTexts && gTexts[text][0] ? gTexts[text] : kDefaultText;
     DbgMsg(gOnlyLogs ? kDWarnInternal : kDPrintf) << DbgFmtPStr(shown);

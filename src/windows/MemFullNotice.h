@@ -1,11 +1,11 @@
-// What the user is told once when memory has run out somewhere: not inside the failure, but when the UI thread gets to
-// it.
+// Tells the user once that memory has run out. The notice isn't shown at the failure itself, but later, by the UI
+// thread.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 
 class IServiceObject;
-IServiceObject* GetMemFullInfoStringsService();  // from here on, failures are noticed
+IServiceObject* GetMemFullInfoStringsService();  // notices failures from its start on
 
 enum MemFullText : int32_t {
     kMemFullInGeneral = 0,
@@ -15,6 +15,7 @@ enum MemFullText : int32_t {
     kMemFullAdding = 4,
     kMemFullDrawing = 5
 };
-bool MemFullPending(size_t* wanted = nullptr);  // wanted: how much the first failure since the last notice was for
-void ClearMemFullNotice();                      // by who has found another way
-void MMShowMemFullInfo(int32_t text);           // when there is one pending
+// wanted: the size of the first failed request since the last notice.
+bool MemFullPending(size_t* wanted = nullptr);
+void ClearMemFullNotice();                      // for callers that have managed without the memory
+void MMShowMemFullInfo(int32_t text);           // shows the notice, if one is pending

@@ -1,5 +1,5 @@
-// Screens, and the frames that the window manager puts around windows. How wide those are is measured on windows that
-// have one, and remembered in the settings for the next time.
+// Screens, and the frames that the window manager puts around windows. The frames are measured on visible windows, and
+// remembered in the settings for the next start.
 #include <dlfcn.h>
 
 #include <algorithm>
@@ -14,9 +14,9 @@
 
 namespace {
 
-std::vector<Rect> gScreens;  // empty until somebody asks
+std::vector<Rect> gScreens;  // filled when it is first needed
 
-// The extension for displays of several screens has a library of its own, which not every machine has.
+// The X extension for several screens. Its library is loaded at run time, since some machines lack it.
 struct ScreenInfo {
     int number;
     short x, y, width, height;
@@ -33,7 +33,7 @@ void QueryScreens() {
         DSetRect(&r, list[i].x, list[i].y, list[i].x + list[i].width, list[i].y + list[i].height);
         gScreens.push_back(r);
     }
-    if (list) XFree(list);  // the library stays: the display calls it when it is closed
+    if (list) XFree(list);  // the library stays loaded, since closing the display calls it
 }
 
 const std::vector<Rect>& Screens() {
@@ -122,7 +122,7 @@ void WGetScreenResolution(Point* out) {
             perInch(DisplayWidth(gDisplay, screen), DisplayWidthMM(gDisplay, screen))};
 }
 
-// The settings hold top and left, and the sums of both sides.
+// The width of a window's frame. The settings contain top and left, and the sums of opposite sides.
 void WGetShellRect(uint32_t style, Rect* out) {
     Frame& frame = FrameOf(style);
     Rect stored;
@@ -145,7 +145,8 @@ void StoreShellInsets(uint32_t style, const Rect& insets) {
     CfgWrite(FourCC("Rect"), name, &stored);
 }
 
-// The outermost window may be larger than the frame that shows, by which the window manager places it.
+// Excludes shadows: the outermost window may be larger than the visible frame, and window managers place windows by the
+// latter.
 static void TakeOffShadows(unsigned long xWindow, Rect* insets, Point* position) {
     if (!gAtoms.netFrameExtents) return;
     const XProperty shown(xWindow, gAtoms.netFrameExtents);  // left, right, top, bottom
@@ -155,7 +156,7 @@ static void TakeOffShadows(unsigned long xWindow, Rect* insets, Point* position)
     position->v = static_cast<int16_t>(position->v + insets->top - at(2));
     DSetRect(insets, at(0), at(2), at(1), at(3));
 }
-// What lies between the window and the outermost one around it. 26: the server cannot tell.
+// Measures the frame between a window and the outermost window around it. 26: the server can't tell.
 MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position) {
     const IgnoreXErrors ignore;
     struct Geometry {

@@ -1,7 +1,7 @@
-// Scrolling what windows show. For the UI thread.
+// Scrolls areas of windows. For the UI thread.
 #pragma once
 #include "qxrt/Windows.h"
 
-// Moves what shows in the rectangle, up and to the left by so many pixels; what comes in is out of date then. False:
-// all of the rectangle is, as while something else of the window waits to be drawn.
+// Moves the pixels of the rectangle up and to the left, and invalidates the area that appears. False: the whole
+// rectangle is invalid instead, such as when other areas of the window wait to be drawn.
 bool WScrollRect(WindHandle window, const Rect& r, int32_t up, int32_t left);

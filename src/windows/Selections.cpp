@@ -1,5 +1,6 @@
-// The clipboard and the selected text, which X calls selections: whoever offers something owns one, and hands it over
-// when another program asks, in a form that both know. What the engine offers is kept here meanwhile.
+// The clipboard and the selected text, which X calls selections. The program that offers data owns a selection. When
+// another program asks, it hands over the data, in a form that both know. The engine's own data are kept here
+// meanwhile.
 #include "windows/Selections.h"
 
 #include <X11/Xatom.h>
@@ -25,12 +26,12 @@ namespace {
 
 constexpr int32_t kSelections = 2;
 
-struct Offer {  // a text, a pixmap, or both: the other program chooses
+struct Offer {  // a text, a pixmap, or both, from which the other program chooses
     bool isOwned = false, hasText = false, hasPixmap = false;
     std::string text, png;
     unsigned long pixmap = 0, foreground = 0, background = 0;
 } gOffers[kSelections];
-bool gClipboardChanged;  // by another program
+bool gClipboardChanged;  // whether another program has changed the clipboard
 
 Atom SelectionOf(int32_t index) {
     return index == kPrimarySelection ? XA_PRIMARY : gAtoms.clipboard;
@@ -41,7 +42,8 @@ void Clear(Offer* offer) {
 }
 
 bool Own(int32_t index) {
-    for (const unsigned long time : {LastUserTime(), 0ul}) {  // now, when another program got it since the last click
+    // 0, the current time, in case another program has taken the selection since the last click.
+    for (const unsigned long time : {LastUserTime(), 0ul}) {
         XSetSelectionOwner(gDisplay, SelectionOf(index), gWM.topLevel, time);
         if (XGetSelectionOwner(gDisplay, SelectionOf(index)) == gWM.topLevel) return true;
     }
@@ -64,8 +66,8 @@ MgErr OfferText(int32_t index, const char* bytes, int32_t length) try {
     return kErrNoMemory;
 }
 
-// What is too large for one request goes over in pieces. Each follows when the other program has deleted the property
-// that held the one before; one without bytes is the last.
+// A text that is too large for one request, and is sent in pieces. Each piece follows after the other program has
+// deleted the property with the previous one. An empty piece ends the text.
 struct Transfer {
     ::Window requestor;
     Atom property, type;
@@ -85,14 +87,14 @@ void SetBytes(const XSelectionRequestEvent& request, Atom property, Atom type, s
     XSelectInput(gDisplay, request.requestor, PropertyChangeMask | StructureNotifyMask);
     std::erase_if(gTransfers,
                   [&](const Transfer& one) { return one.requestor == request.requestor && one.property == property; });
-    XWindowAttributes attributes;  // nobody would tell of the end of a window that is gone already
+    XWindowAttributes attributes;  // checks that the window exists: its end would not be reported any more
     if (!XGetWindowAttributes(gDisplay, request.requestor, &attributes)) return;
     const unsigned long size = bytes.size();
     SetXProperty(request.requestor, property, gAtoms.incremental, &size, 1);
     gTransfers.push_back({request.requestor, property, type, std::move(bytes), 0});
 }
 
-// Puts the text where the other program wants it. False: it has no such form.
+// Writes the text to the property that the other program has named. False when it asks for an unknown form.
 bool GiveText(const std::string& text, const XSelectionRequestEvent& request, Atom property) {
     if (request.target == XA_STRING || request.target == gAtoms.text) {
         SetBytes(request, property, XA_STRING, text);
@@ -104,7 +106,7 @@ bool GiveText(const std::string& text, const XSelectionRequestEvent& request, At
         std::string copy = text;
         std::vector<char*> list = {copy.data()};
         for (char& c : copy)
-            if (!c) list.push_back(&c + 1);  // zero bytes lie between the texts of a property
+            if (!c) list.push_back(&c + 1);  // the texts in a property are separated by zero bytes
         XTextProperty compound;
         const int result = XmbTextListToTextProperty(gDisplay, list.data(), static_cast<int>(list.size()),
                                                      XCompoundTextStyle, &compound);
@@ -157,7 +159,7 @@ bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom proper
     return false;
 }
 
-// The next event of that kind about our transfers. False: none has come in that time.
+// Waits for the next event of a type for the top window. False when none has come in that time.
 bool WaitForEvent(int type, int32_t mostMs, XEvent* event) {
     const uint32_t start = MilliSecs();
     while (!XCheckTypedWindowEvent(gDisplay, gWM.topLevel, type, event)) {
@@ -170,7 +172,7 @@ bool WaitForEvent(int type, int32_t mostMs, XEvent* event) {
     return true;
 }
 
-// Answers may come too late, when the next question is there: it has another property.
+// Chooses the property for the next answer. Properties change, so that a late answer isn't taken for the next one.
 Atom NextProperty() {
     constexpr uint32_t kProperties = 64;
     static uint32_t turn;
@@ -179,7 +181,8 @@ Atom NextProperty() {
     return XInternAtom(gDisplay, name.c_str(), false);
 }
 
-// Has the owner put the selection into a property of ours; 0 if it has none. Its answer comes at once, or not at all.
+// Asks a selection's owner to write the selection to a property of the engine's window. Answers the property; 0 when
+// the owner doesn't answer at once, or has no such data.
 Atom AskOwner(int32_t index, Atom target, unsigned long time) {
     constexpr int32_t kMostMs = 250;
     const Atom property = NextProperty();
@@ -187,7 +190,7 @@ Atom AskOwner(int32_t index, Atom target, unsigned long time) {
     for (XEvent event; WaitForEvent(SelectionNotify, kMostMs, &event);) {
         const XSelectionEvent& answer = event.xselection;
         if (answer.target != target || (answer.property && answer.property != property)) continue;
-        // Who has got it since the user's last click here refuses that time.
+        // An owner that got the selection after the user's last click in the engine refuses that time.
         return answer.property || !time ? answer.property : AskOwner(index, target, 0);
     }
     return 0;
@@ -196,10 +199,10 @@ Atom AskOwner(int32_t index, Atom target) {
     return AskOwner(index, target, LastUserTime());
 }
 
-// Takes the text out of that property of ours, all pieces of it. Its type is 0 when there is no text, or no end of it:
-// texts hold as much as a handle does, and another program may go on for ever.
+// Reads a text, with all of its pieces, from a property of the engine's window. Answers its type; 0 for no text, and
+// for one without an end: a text can't be larger than a handle, and another program may send pieces for ever.
 Atom TakeText(Atom from, std::string* out) {
-    constexpr int32_t kMostMs = 1500, kMostMsForAll = 10000;  // for a piece, since the first one is there
+    constexpr int32_t kMostMs = 1500, kMostMsForAll = 10000;  // for each piece; and for all, from the first one on
     constexpr size_t kMostBytes = INT32_MAX - 4;
     constexpr long kAllWords = 0x1FFFFFFF;
     const auto take = [=](Atom* type) {
@@ -217,7 +220,7 @@ Atom TakeText(Atom from, std::string* out) {
         if (event.xproperty.atom != from || event.xproperty.state != PropertyNewValue) continue;
         const bool more = take(&type);
         if (out->size() > kMostBytes) return 0;
-        if (more || !type) continue;  // no type: that event was older than the piece before
+        if (more || !type) continue;  // no type: the event belonged to the previous piece
         return type == gAtoms.utf8String || type == XA_STRING ? type : 0;
     }
     return 0;
@@ -303,8 +306,8 @@ bool OthersOfferText() {
 
 void WHandleSelectionRequest(XEvent* event) {
     const XSelectionRequestEvent& request = event->xselectionrequest;
-    const IgnoreXErrors ignore;                                                  // the other program may have gone away
-    const Atom property = request.property ? request.property : request.target;  // old programs name none
+    const IgnoreXErrors ignore;                                                  // the other program may have ended
+    const Atom property = request.property ? request.property : request.target;  // old programs name no property
     const Offer& offer = gOffers[request.selection == XA_PRIMARY ? kPrimarySelection : kClipboardSelection];
     XEvent reply = {};
     reply.xselection.type = SelectionNotify;

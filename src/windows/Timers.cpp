@@ -1,4 +1,4 @@
-// Timers of windows. The main loop sleeps until the next one is due, and posts its event then.
+// The timers of windows. The main loop sleeps until the next one is due, and posts its event then.
 #include <algorithm>
 #include <mutex>
 #include <new>
@@ -16,11 +16,12 @@ namespace {
 
 struct Timer {
     WindHandle window;
-    uint32_t dueMs;  // of MilliSecs
+    uint32_t dueMs;  // a MilliSecs() tick
     int32_t number;
 };
-std::mutex gMutex;  // guards the next
-// From the last that is due to the next; those due at once in the order of their start. Null: there are no windows.
+std::mutex gMutex;  // guards gTimers
+// Sorted from the last due to the next; equal ones, in the order of their start. Null: the user interface isn't
+// running.
 std::vector<Timer>* gTimers;
 
 bool Matches(const Timer& timer, WindHandle window, int32_t number) {
@@ -35,7 +36,7 @@ MgErr InitTimers() {
     return gTimers ? kErrNone : kErrNoMemory;
 }
 void DisposeTimers() {
-    const std::lock_guard lock(gMutex);  // programs may still start one
+    const std::lock_guard lock(gMutex);  // programs may be starting a timer
     delete gTimers;
     gTimers = nullptr;
 }
@@ -56,7 +57,7 @@ uint32_t WStartTimer(WindHandle window, uint32_t periodMs, int32_t number) {
                                         [due](const Timer& timer) { return MillisecCmp(timer.dueMs, due) <= 0; });
         gTimers->insert(place, {window, due, number});
     }
-    SignalBGTask();  // it may sleep for too long
+    SignalBGTask();  // the main loop may sleep past the new timer
     return 1;
 }
 uint32_t WKillTimer(WindHandle window, int32_t number) {

@@ -16,18 +16,18 @@
 
 namespace {
 
-constexpr uint32_t kTipBackground = 0x0100002B, kTipTextColor = 0x0100002C;  // of the desktop
+constexpr uint32_t kTipBackground = 0x0100002B, kTipTextColor = 0x0100002C;  // colours of the desktop
 constexpr int16_t kHelpMargin = 4;
 
 struct Tip {
     WindHandle window, owner;
     bool isShown, isHelp;
     std::string text;
-    int32_t font = -1;  // ours
+    int32_t font = -1;  // owned
     uint32_t textStyle;
     int16_t margin;
     TextRecord* record;
-    int32_t image;  // drawn on first, so that nothing flickers
+    int32_t image;  // for drawing off-screen, to avoid flickering
     uint32_t shownAt;
     void (*hidden)();
     void (*expired)();
@@ -90,7 +90,7 @@ void Dispose() {
     gTip.record = nullptr;
 }
 
-// What happens over the tip is meant for what lies under it.
+// Passes on an event over the tip to the window below it.
 void Forward(WEvent event) {
     const WindHandle target = gTip.owner ? gTip.owner : WGetFocusWindow();
     if (!target || target == gTip.window || !WIsWindow(target)) return;
@@ -105,7 +105,7 @@ int32_t HandleTipEvent(WEvent* event, uint64_t, Wind_t*) {
         case weWindDraw:
             if (gTip.isShown) Draw(event->window);
             break;
-        case weWindDestroy:  // perhaps with all windows, when the engine ends
+        case weWindDestroy:  // all windows are destroyed when the engine ends
             gTip.window = gTip.owner = nullptr;
             break;
         case weMouseDown:
@@ -116,7 +116,7 @@ int32_t HandleTipEvent(WEvent* event, uint64_t, Wind_t*) {
             Forward(*event);
             if (target && WIsWindow(target) && (!WGetFocusWindow() || WGetFocusWindow() == target))
                 WActivate(target, 1);
-            if (!gTip.isShown) Dispose();  // else somebody has shown another one
+            if (!gTip.isShown) Dispose();  // else another tip has been shown meanwhile
             break;
         }
         case weMouseUp:
@@ -163,7 +163,7 @@ Rect Moved(Rect r, int32_t h, int32_t v) {
     return r;
 }
 
-// On the side where it lies closest, but not over the target. Below and above are nicer than the sides.
+// Places the tip on the side where it is closest to the target, without covering it. Prefers places below and above.
 Rect PlaceHelp(Point size, const Rect& target, const Rect* keptClear) {
     Point centre, clearCentre;
     RectCentroid(&target, &centre);
@@ -209,7 +209,7 @@ Rect PlaceHelp(Point size, const Rect& target, const Rect* keptClear) {
 
 MgErr WShowTipStrip(WindHandle owner, const uint8_t* text, int32_t length, const Rect* r, int32_t font,
                     uint32_t textStyle, int16_t margin) {
-    constexpr uint32_t kLeastMs = 20;  // asked for at every move of the mouse
+    constexpr uint32_t kLeastMs = 20;  // the least time between tips, since this is called at every move of the mouse
     const uint32_t now = MilliSecs();
     if (gTip.shownAt && now - gTip.shownAt < kLeastMs) return kErrNone;
     if (!WStartUserInterface()) return kErrNoMemory;
@@ -234,7 +234,7 @@ MgErr WShowHelpTip(WindHandle owner, const uint8_t* text, int32_t length, const 
                    uint32_t timeoutMs) {
     constexpr uint32_t kNoTimeout = 0xFFFFFFFF;
     if (!gManagerSettings.showsTips || IsMenuTracked()) return kErrNone;
-    // It would stay over a window that gets no mouse events.
+    // The tip would stay, since a window behind a modal one gets no mouse events.
     if (gWM.frontModal && gWM.frontModal != owner && !(WGetStyle(owner) & (kFloaterStyle | kOnTopStyle)))
         return kErrNone;
     if (!WStartUserInterface()) return kErrNoMemory;
@@ -271,7 +271,8 @@ void WUpdateTipStripText(const uint8_t* text, int32_t length) {
     SetText(text, length);
     Point size, centre;
     WMeasureTipStripText(&size, text, length, gStandardFonts.system);
-    size.h = static_cast<int16_t>(((size.h + 9) / 10 + 1) * 10);  // not a new size for each character
+    // In steps, so that the size doesn't change with each character.
+    size.h = static_cast<int16_t>(((size.h + 9) / 10 + 1) * 10);
     Rect r;
     WGetContentRect(gTip.window, &r);
     RectCentroid(&r, &centre);

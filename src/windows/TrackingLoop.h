@@ -1,20 +1,21 @@
-// While the user drags something. What callers need most stands in the public header.
+// Tracking: the loop that gets the mouse and the keys while the user drags an object. The public header has the
+// functions that callers need most.
 #pragma once
 #include "windows/Windows.h"
 
-void WStartTracking(WindHandle window, bool modeless);  // null: in the window that has the keys
-void WAbortTracking();                                  // the next event says so
-// Once the button is up: what the user presses from then on reaches its own window, when the tracking is over.
+void WStartTracking(WindHandle window, bool modeless);  // null: the window with the focus
+void WAbortTracking();                                  // the tracker's next event tells it
+// Keeps further presses for their own windows, which get them after the tracking. Call it when the button is up.
 void WLeavePresses();
-WindHandle WTrackingWindow();  // null: nothing is tracked
+WindHandle WTrackingWindow();  // null: nothing is being tracked
 bool WIsTracking();
-// Whether the button is still down that the press is of, by the events that have been taken so far.
+// Whether the button of this press is still down, according to the events that were handled so far.
 bool WIsHeldDown(const WEvent& press);
 bool WIsReleaseOf(const WEvent& release, const WEvent& press);
-uint64_t WTrackingNumber();  // each one has its own; 0 for none
+uint64_t WTrackingNumber();  // a different number for each tracking; 0: nothing is being tracked
 
-// While the user is asked something: the question gets the mouse, and its controls may track it. Whoever had it before
-// is told afterwards that he has lost it.
+// Interrupts tracking while the user is asked a question: its window gets the mouse, and its controls may track it. The
+// interrupted tracking is aborted afterwards.
 class TrackingPause {
 public:
     TrackingPause();

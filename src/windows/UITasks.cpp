@@ -21,11 +21,11 @@ struct UITask {
 };
 
 struct UITaskQueue {
-    std::mutex mutex;  // guards all of it, and is free while a task runs
+    std::mutex mutex;  // guards all fields; not held while a task runs
     std::condition_variable space;
     std::deque<UITask> tasks;
     bool isLimited = false;
-    bool isAwake = false;  // the UI thread has been told, or runs tasks now
+    bool isAwake = false;  // the UI thread has been signalled, or runs tasks now
     uint32_t waiting = 0;
 };
 UITaskQueue& Queue() {
@@ -37,7 +37,7 @@ UITaskQueue& Queue() {
 
 MgErr PostUITask(UITaskProc run, VirtualInstrument* vi, uint64_t argument1, uint64_t argument2) try {
     UITaskQueue& queue = Queue();
-    const bool mayWait = !IsUIThreadContext();  // which alone makes space
+    const bool mayWait = !IsUIThreadContext();  // the UI thread can't wait, since only it makes space
     bool isAsleep;
     {
         std::unique_lock hold(queue.mutex);
@@ -72,7 +72,8 @@ int32_t RunUITasks(int32_t most) {
             if (!queue.isAwake) return done;
             task = queue.tasks.front();
             queue.tasks.pop_front();
-            if (queue.waiting && queue.tasks.size() == kMost / 2) queue.space.notify_all();  // worth waking them for
+            // Wakes waiting threads only when half of the queue is free.
+            if (queue.waiting && queue.tasks.size() == kMost / 2) queue.space.notify_all();
         }
         task.run(task.vi, task.arguments[0], task.arguments[1]);
     }

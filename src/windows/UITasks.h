@@ -1,5 +1,5 @@
-// Small tasks that other threads have for the UI thread, which runs them in the order of their posting. One that
-// belongs to a VI goes with it.
+// Small tasks that other threads post for the UI thread, which runs them in order. Tasks of a VI are removed with the
+// VI.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -7,13 +7,14 @@ class VirtualInstrument;
 
 using UITaskProc = void (*)(VirtualInstrument* vi, uint64_t argument1, uint64_t argument2);
 
-// vi may be null. Any thread; while programs run, all but the UI thread wait here when 64 tasks are queued: who posts
-// holds no lock that the UI thread may want. 2: there is no memory.
+// Posts a task, from any thread. vi may be null. While programs run, threads other than the UI thread wait here as long
+// as 64 tasks are queued: callers must not hold a lock that the UI thread may need. 2: memory has run out.
 MgErr PostUITask(UITaskProc run, VirtualInstrument* vi, uint64_t argument1 = 0, uint64_t argument2 = 0);
 
-// On the UI thread.
+// For the UI thread.
 void RemoveVITasks(const VirtualInstrument* vi);
-int32_t RunUITasks(int32_t most);  // how many were run; the main loop runs four at a time
+int32_t RunUITasks(int32_t most);  // answers the number of tasks that were run; the main loop runs four at a time
 bool HasUITasks();
 
-void LimitUITasks(bool on);  // whether anybody waits; off before the UI thread waits for others to end
+// Sets whether threads wait for space. Switch it off before the UI thread waits for other threads to end.
+void LimitUITasks(bool on);

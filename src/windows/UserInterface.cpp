@@ -1,5 +1,5 @@
-// The user interface starts when the first window is made: the display, what draws on it, and what the engine and the
-// window manager have to tell each other. The windows that only get events are there from the start of the engine.
+// Starts the user interface when the first window is made: the display, drawing, and the exchange with the window
+// manager. Only the windows without an X window exist from the start of the engine.
 #include <X11/Xatom.h>
 
 #include <cstddef>
@@ -41,7 +41,7 @@ constexpr const char* kAtomNames[] = {
     "_NET_WM_STATE", "_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_STAYS_ON_TOP",
     "_NET_WM_STATE_ABOVE", "_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_NAME", "FOREGROUND", "BACKGROUND", "CLIPBOARD",
     "TEXT", "COMPOUND_TEXT", "UTF8_STRING", "TARGETS", "INCR", "_NET_WM_ICON",
-    // These have to be there already.
+    // Atoms that are used only if another program has made them.
     "_MOTIF_WM_ALL_CLIENTS", "_OL_NONE", "ENLIGHTENMENT_COMMS", "_WIN_PROTOCOLS", "_WIN_STATE", "_WIN_LAYER",
     "_NET_SUPPORTED", "_NET_ACTIVE_WINDOW", "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_UTILITY",
     "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_FRAME_EXTENTS"};
@@ -64,17 +64,20 @@ void DetectProtocols() {
     gSupportsWinState = RootLists(gAtoms.winProtocols, gAtoms.winState);
     if (!gSupportsNetState && gSupportsWinState && gAtoms.enlightenment &&
         XProperty(DefaultRootWindow(gDisplay), gAtoms.enlightenment).count)
-        gSupportsWinState = false;  // it says so, but doesn't
+        gSupportsWinState = false;  // it claims support, but doesn't work
     DbgMsg(kDPrintf) << "XDetectWMProtocols: supportsNetState " << int32_t{gSupportsNetState} << ", supportsWinState "
                      << int32_t{gSupportsWinState};
 }
 
 int32_t gIgnoreScopes;
-bool gHasLostAdopted;        // what the display couldn't make for it fails whenever it is used and freed
-unsigned long gLastIgnored;  // the last request of such a scope: its errors may come later
-XErrorHandler gPreviousHandler, gHostHandler;  // the latter null for that of the X library, which ends the process
+// A host has destroyed a window that the engine draws in. What was made for it fails later, too, when it is used or
+// freed.
+bool gHasLostAdopted;
+unsigned long gLastIgnored;  // the last request of an IgnoreXErrors scope, whose errors may come later
+// gHostHandler is null if the previous one was the X library's own, which ends the process.
+XErrorHandler gPreviousHandler, gHostHandler;
 
-bool gLacksMemory;  // the display did, for a pixmap
+bool gLacksMemory;  // the server has run out of memory for a pixmap
 
 int HandleXError(Display* display, XErrorEvent* error) {
     if (display == gDisplay) {
@@ -84,14 +87,15 @@ int HandleXError(Display* display, XErrorEvent* error) {
             const auto drawAll = [](uint64_t, uint64_t, uint64_t, uint64_t) { WInvalRect(kEveryWindow, nullptr); };
             PostUserProcEvent(drawAll, 0, 0, 0, 0);
         }
-        constexpr int kSetInputFocus = 42;  // refused for a window that has gone from the screen since
+        constexpr int kSetInputFocus = 42;  // the server refuses it for a window that is no longer visible
         const bool isAboutGone = error->error_code == BadWindow || error->error_code == BadDrawable ||
-                                 error->error_code == BadGC ||  // of a context that couldn't be made for it
+                                 // A graphics context that couldn't be made for such a window.
+                                 error->error_code == BadGC ||
                                  (error->error_code == BadMatch && error->request_code == kSetInputFocus);
         if (isAboutGone && gAdoptedWindows) gHasLostAdopted = true;
         if (isAboutGone && (gIgnoreScopes || gAdoptedWindows || error->serial <= gLastIgnored)) return 0;
         if (gHasLostAdopted && (error->error_code == BadGC || error->error_code >= FirstExtensionError)) return 0;
-        // A display without memory refuses whatever is drawn on what it lacks. That must not fill the disk.
+        // A server without memory reports an error for each drawing on a missing pixmap. These must not fill the disk.
         constexpr uint32_t kMostTold = 200;
         static uint32_t told;
         if (told >= kMostTold && !gHostHandler) return 0;
@@ -103,12 +107,12 @@ int HandleXError(Display* display, XErrorEvent* error) {
     XGetErrorText(display, error->error_code, text, sizeof text);
     DbgMsg(kDWarn) << "X error: " << text << ", request " << int32_t{error->request_code} << "."
                    << int32_t{error->minor_code} << ", resource " << error->resourceid;
-    return 0;  // what was asked for did not happen; programs go on
+    return 0;  // the request had no effect; programs continue
 }
 
-// The engine's mark on the display, by which other programs and later instances know its windows.
+// Makes the top window, by which other programs and later engines recognise the engine's windows.
 void MakeTopLevel() {
-    uint8_t title[256];  // desktops group the windows under it
+    uint8_t title[256];  // desktops group the engine's windows under this title
     CToPStr(MGApp() && *MGApp()->GetAppName() ? MGApp()->GetAppName() : "Qarnix", title);
     gWM.topLevel = WCreateHostWindow({10, 10, 30, 30}, title, 0x2C, nullptr);
     SetXProperty(gWM.topLevel, gAtoms.wmClientLeader, XA_WINDOW, &gWM.topLevel, 1);
@@ -129,7 +133,7 @@ int32_t HandleManagerEvent(WEvent* event, uint64_t, Wind_t*) {
 void Dispatch(const WEvent& event) {
     WEvent copy = event;
     WDispatchEvent(&copy);
-    DropDocument(&copy);  // nobody gets it while the application ends
+    DropDocument(&copy);  // nobody gets events while the application ends
 }
 
 enum class Interface { kStopped, kReady, kFailed, kRunning } gState;
@@ -196,7 +200,7 @@ IServiceObject* GetWindowManagerService() {
 
 bool WStartUserInterface() {
     if (gState != Interface::kReady) return gState == Interface::kRunning && DisplayFile() >= 0;
-    gState = Interface::kFailed;  // the user is told once
+    gState = Interface::kFailed;  // so that the user is told only once
     if (WOpenDisplay()) return false;
     gState = Interface::kRunning;
     gPreviousHandler = XSetErrorHandler(nullptr);
@@ -208,7 +212,7 @@ bool WStartUserInterface() {
         ReadSettings();
         if (UsesFontSets()) OpenInputMethod();
         DetectProtocols();
-        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask);  // its size tells of new screens
+        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask);  // its size changes with the screens
         DrawMgrInit();
         if (!TMgrInit()) {
             problem = "No font can be opened. Too many files may be open (ulimit -n), or no fonts are installed.";

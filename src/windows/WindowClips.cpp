@@ -1,5 +1,5 @@
-// Where drawing is clipped, and the coordinates of windows. Window ports are clipped through the window's record, which
-// outlives the port; other images have no clip but the port's.
+// The clips and coordinates of windows. The clip of a window is kept in the window's record, which outlives the port;
+// other images have only the port's clip.
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
@@ -21,7 +21,8 @@ void Copy(Region* to, Region from) {
     DCombineRgn(*to, from, from, 1);
 }
 
-// Of a rectangle in the port's coordinates, which are the window's own but while an image is open over it.
+// Converts a rectangle from the port's coordinates to the window's. They differ only while an image is drawn on in the
+// window's place.
 Rect LocalRect(Rect r) {
     const Wind_t* w = gPort.kind == kWindowImage ? WindowRecord(gCurWind) : nullptr;
     if (w) DOffsetRect(&r, w->contentRect.left - gPort.originH, w->contentRect.top - gPort.originV);
@@ -42,7 +43,7 @@ void WSetOrigin(WindHandle window, Point origin) {
     if (w->hasClip) DOffsetRect(&w->clipRect, dh, dv);
     DOffsetRect(&w->contentRect, dh, dv);
     if (w == WindowRecord(gCurWind)) {
-        DSetOrigin(PackPoint(origin));  // which a hidden window ignores
+        DSetOrigin(PackPoint(origin));  // a hidden window ignores this
         gPort.originH = origin.h;
         gPort.originV = origin.v;
     }
@@ -101,7 +102,7 @@ void WLimitClip(const Rect* r, WClipSave* save) {
     WGetClipRect(&present);
     if (!r || !gCurWind) {
         DbgMsg(kDWarn) << "Rect* = " << r << ", gCurWind = " << gCurWind;
-        if (save) *save = present;  // so that restoring it does no harm
+        if (save) *save = present;  // restoring it then changes nothing
         return;
     }
     Rect both = *r;
@@ -122,7 +123,8 @@ void WLimitClipRect(const Rect* r, WClipSave* save) {
     WLimitClip(r ? &local : nullptr, save);
 }
 
-// The brackets. The outermost WRestore leaves its window set up, so that drawing on the same one again costs nothing.
+// WSetup and WRestore. The outermost WRestore leaves its window set up, so that drawing on the same window again costs
+// nothing.
 
 void WSetPort(WindHandle window) {
     if (!window) return ISetGPort(0, nullptr);
@@ -173,7 +175,7 @@ void WRestore(const WSetupSave* save) {
     if (!previous) return;
     Point origin = save->origin;
     Rect clip = save->clip;
-    if (!(*previous)->ownPort) {  // its origin may have moved meanwhile
+    if (!(*previous)->ownPort) {  // the window's origin may have changed meanwhile
         const Point now = Origin(**previous);
         const int32_t dh = now.h - save->previousOrigin.h, dv = now.v - save->previousOrigin.v;
         origin = {static_cast<int16_t>(origin.v + dv), static_cast<int16_t>(origin.h + dh)};
@@ -185,7 +187,7 @@ void WRestore(const WSetupSave* save) {
 
 // Coordinates.
 
-// The coordinates of X count from the window's first pixel; the port's are those plus the port's origin.
+// X's coordinates count from the window's first pixel. Adding the port's origin gives the port's coordinates.
 
 Rect WRectToPort(WindHandle window, const Rect* r) {
     const Wind_t* w = WindowRecord(window);
@@ -206,7 +208,7 @@ Point WPtToPort(WindHandle window, const Point* p) {
     return {out.top, out.left};
 }
 
-// The window's place on the screen. Only the server knows where one lies that is in somebody else's.
+// The window's place on the screen. For a window inside that of another program, only the server knows it.
 static Point GlobalPosition(Wind_t& w) {
     ::Window child;
     int x, y;

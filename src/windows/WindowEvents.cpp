@@ -1,5 +1,5 @@
-// Every event reaches its window's handler through WSendEvent. What the focus of X and the window manager's messages
-// mean for the windows stands here, too.
+// Sends events to the windows' handlers, through WSendEvent. Also handles the focus, and the messages of the window
+// manager.
 #include <algorithm>
 #include <cstdio>
 #include <string>
@@ -32,7 +32,7 @@ const char* EventName(int32_t code) {
     }
 }
 
-bool IsInput(int32_t what) {  // that a deferred window does not get
+bool IsInput(int32_t what) {  // events that deferred windows don't get
     constexpr int32_t kCodes[] = {weMouseDown, weMouseUp, weKey, weKeyRepeat, weKeyUp, weCloseBox, wePopupClick};
     return std::find(std::begin(kCodes), std::end(kCodes), what) != std::end(kCodes);
 }
@@ -40,9 +40,9 @@ bool ComesWhileQuitting(int32_t what) {
     return what == weTerminateApp || what == weWindDestroy || what == weWMDestroy;
 }
 
-struct Cycler {  // of Control and Tab
+struct Cycler {  // the windows through which Control and Tab lead
     std::vector<WindHandle> windows;
-    int32_t index = -1;  // none is under way
+    int32_t index = -1;  // -1: not active
 } gCycler;
 
 void FillCycler() {
@@ -50,7 +50,7 @@ void FillCycler() {
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         if (IsDocument(**at) && (*at)->visible && (*at)->xWindow && !(*at)->assimilated) gCycler.windows.push_back(at);
 }
-// These two answer false when there is no other window.
+// Activate another window. False when there is none.
 bool CycleForward() {
     auto& windows = gCycler.windows;
     if (gCycler.index < 0) {
@@ -72,9 +72,9 @@ bool CycleBack() {
 
 bool gChangesFocus;
 
-// Whether another application's window is the active one now. A window of ours is known by its leader.
+// Whether a window of another application is active now. Windows of this engine are recognised by their leader.
 bool IsOtherApplicationActive() {
-    ThSleep(20);  // the window manager says so only when it has taken the focus away
+    ThSleep(20);  // the window manager reports it only after taking the focus away
     XSync(gDisplay, 0);
     const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
     if (!active.count || active.format != 32) return false;
@@ -88,7 +88,7 @@ bool IsOtherApplicationActive() {
     return true;
 }
 
-// While other applications are in use, the floaters don't lie on top of theirs.
+// Hides the floaters while the user works with other applications, so that they don't lie on top of those.
 void FollowApplication(bool in) {
     if (!gWM.hidesFloaters || !gAtoms.netActiveWindow) return;
     if (in == !gWM.floatersHidden || (!in && !IsOtherApplicationActive())) return;
@@ -109,7 +109,7 @@ int32_t SendNotice(int32_t what, WindHandle window) {
     return WSendEvent(&event);
 }
 
-// As developers read it in the log.
+// The text for an event in the log.
 static std::string DumpOf(const WEvent& event) {
     uint8_t title[256] = {};
     WGetTitle(event.window, title);
@@ -172,7 +172,7 @@ void WDispatchEvent(WEvent* event) {
     WSendEvent(event);
 }
 
-// The keys go to one window.
+// The focus.
 
 WindHandle WGetFocusWindow() {
     return gWM.focus;
@@ -218,10 +218,10 @@ void FocusXWindow(const Wind_t& w, unsigned long time) {
     }
     XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time);
     FocusInputContext(w, true);
-    XSync(gDisplay, 0);  // it may be gone in the meantime
+    XSync(gDisplay, 0);  // the window may be destroyed meanwhile
 }
 
-// Whether the window with the keys is one that the user sees. Ours are.
+// Whether the window with the focus is visible to the user. The engine's own windows count as visible.
 static bool IsInUse(::Window focus) {
     if (WFindWindowForXWindow(focus)) return true;
     if (!gAtoms.netActiveWindow) return !IsNobodys(focus);
@@ -231,7 +231,7 @@ static bool IsInUse(::Window focus) {
     return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&
            its.map_state == IsViewable;
 }
-static bool IsElsewhere() {  // the user works with another application
+static bool IsElsewhere() {  // whether the user works with another application
     const ::Window focus = XFocus();
     return !WFindWindowForXWindow(focus) && IsInUse(focus);
 }
@@ -242,14 +242,15 @@ void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument) {
     PostUserProcEvent(function, argument, MilliSecs() + delayMs, 0, 0, false, isEarly);
 }
 
-// Window managers bring a window to the screen in their own time, and some don't offer it the keys then.
+// Gives the focus to a window that wanted it before it was visible: window managers may show windows late, and some
+// don't offer them the focus.
 void GiveWantedKeys(unsigned long xWindow) {
     if (gWM.wantsKeys != xWindow) return;
     gWM.wantsKeys = 0;
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window || gWM.focus != window) return;
     if (!IsElsewhere()) return FocusXWindow(**window);
-    constexpr uint32_t kOfferMs = 500;  // most desktops offer them to a new window all the same
+    constexpr uint32_t kOfferMs = 500;  // most desktops offer the focus to a new window anyway
     PostAfter(
         kOfferMs,
         [](uint64_t its, uint64_t, uint64_t, uint64_t) {
@@ -259,7 +260,7 @@ void GiveWantedKeys(unsigned long xWindow) {
         xWindow);
 }
 
-// X tells a window that it has lost the focus only when it had got it.
+// Needed since X reports the loss of the focus only to a window that really had it.
 static void DeactivateOthers(WindHandle window) {
     std::vector<HeldWindow> others;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
@@ -294,7 +295,7 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window) return;
     if (in && !tracking && WIsTracking() && WTrackingWindow() != window) WAbortTracking();
-    // An open menu would stay above the windows of the other application.
+    // An open menu would stay above the other application's windows.
     if (!in && tracking && IsElsewhere()) WAbortTracking();
     if (in && gWM.afterModal == window && gWM.frontModal) {
         gWM.afterModal = nullptr;
@@ -306,18 +307,19 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     if (in) NoteFocusForClipboard();
 }
 
-// When the window manager offers it. The server refuses it when the focus has moved since; where that window has gone
-// again, nobody would get the keys.
+// Takes the focus when the window manager offers it. The server refuses when the focus has moved since. If it moved to
+// a window that is gone, nobody would have it, so the engine takes it then.
 static void TakeFocus(WindHandle window, unsigned long time) {
     const Wind_t& w = **window;
     FocusXWindow(w, time);
     const ::Window focus = XFocus();
     if (!IsInUse(focus)) FocusXWindow(w);
-    if (focus == w.xWindow && !w.active) WActivateForFocus(window, true);  // it had kept them while it was an icon
+    // A minimized window may have kept the focus.
+    if (focus == w.xWindow && !w.active) WActivateForFocus(window, true);
 }
 
-// Floaters leave the keys to the panels. When the last user of the keys has gone, some window managers offer them to a
-// floater alone, which may be hidden by then.
+// Floaters leave the focus to the panels. When the window with the focus is gone, some window managers offer it only to
+// a floater, which may be hidden by then: the engine then gives it to a panel.
 static void KeepKeysInUse() {
     const WindHandle user = WFindWindowForXWindow(XFocus()), next = NextForKeys();
     if ((!user || !(*user)->visible) && next) FocusXWindow(**next);
@@ -334,7 +336,7 @@ void WHandleClientMessage(XEvent* event) {
     if (protocol == gAtoms.wmDeleteWindow) {
         if (!(w.style & kCloseBoxStyle)) return;
         if (gWM.frontModal && gWM.frontModal != window && !(w.style & kOnTopStyle)) {
-            WBeep();  // the modal window comes first
+            WBeep();  // the modal window must be closed first
             return WBringToFront(gWM.frontModal);
         }
         WEvent close = MakeEvent(weCloseBox, window);
@@ -351,7 +353,7 @@ void WHandleClientMessage(XEvent* event) {
 
 namespace {
 
-// Moves of the mouse that nobody waits for are no events.
+// Whether X has an event to handle. Moves of the mouse don't count unless a window waits for them.
 bool HasXEvent() {
     XEvent event;
     while (gDisplay && XEventsQueued(gDisplay, QueuedAfterReading)) {
@@ -372,7 +374,7 @@ bool HasXEvent() {
 }  // namespace
 
 int32_t WEventAvail() {
-    OccServiceCurrentThread();  // whose handlers may post events
+    OccServiceCurrentThread();  // its handlers may post events
     const bool hasWork = HasUITasks() || (MGApp() && MGApp()->HasPendingNetworkWork());
     if (CanDeliverQueuedEvent() || hasWork || TrackerHasEvents() || !MsToNextTimer()) return 1;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
@@ -380,7 +382,7 @@ int32_t WEventAvail() {
     return HasXEvent();
 }
 
-// With Control held, Tab goes from window to window.
+// Ends the walk through the windows with Control and Tab.
 
 void StopCycler() {
     gCycler.windows.clear();

@@ -1,5 +1,5 @@
-// Where windows are, how large, and whether they are maximized or minimized. The engine asks the window manager for a
-// change; what that really did comes back as notifications, from which the windows learn of it.
+// The places and sizes of windows, and whether they are maximized or minimized. The engine asks the window manager for
+// a change. The windows learn the actual result from the notifications that follow.
 #include <algorithm>
 #include <vector>
 
@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr unsigned long kWinMaximized = 12;  // both directions, in _WIN_STATE
+constexpr unsigned long kWinMaximized = 12;  // both directions; a value for _WIN_STATE
 constexpr int32_t kMaximizedInset = 2;
 
 int32_t Width(const Rect& r) {
@@ -22,7 +22,8 @@ int32_t Height(const Rect& r) {
     return r.bottom - r.top;
 }
 
-// How window managers place what is asked to be at a point: some put the frame there, others the content.
+// The difference between the place that a window is given and where its content appears: some window managers put the
+// frame at that place, others the content.
 Point MoveCorrection(uint32_t style) {
     int32_t isBroken = 1;
     const bool isSet = !CfgGetDefault(FourCC("Bool"), "brokenWM.move", &isBroken);
@@ -39,7 +40,7 @@ Point MoveCorrection(uint32_t style) {
     return frame.bottom > 2 ? Point{} : byDifference;
 }
 
-std::vector<unsigned long> gFreed;  // windows of a fixed size that are maximized
+std::vector<unsigned long> gFreed;  // windows of a fixed size that may be maximized now
 bool IsIn(const std::vector<unsigned long>& windows, unsigned long xWindow) {
     return std::find(windows.begin(), windows.end(), xWindow) != windows.end();
 }
@@ -54,7 +55,8 @@ void FixSize(const Wind_t& w, const Rect& r) {
     hints.win_gravity = NorthWestGravity;
     XSetWMNormalHints(gDisplay, w.xWindow, &hints);
 }
-// Window managers maximize only what can have another size. WSize fixes it again, or FixNormalSize.
+// Lets a window of a fixed size be resized, since window managers don't maximize it otherwise. WSize and FixNormalSize
+// fix the size again.
 void FreeSize(const Wind_t& w) {
     XSizeHints hints;
     long supplied;
@@ -78,7 +80,8 @@ void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool max
     WDispatchEvent(&event);
 }
 
-// Whoever waits may have drawn what the server exposed before the window knew of its size.
+// Invalidates the area that a window has gained. The server's exposure may have been handled before the window knew its
+// new size.
 void InvalidateWhatIsNew(WindHandle window, const Rect& before) {
     const Rect now = (*window)->contentRect;
     Rect right = now, bottom = now;
@@ -111,7 +114,7 @@ bool HasMaximizedState(unsigned long xWindow) {
     return states.Has(gAtoms.netMaximizedVert) || states.Has(gAtoms.netMaximizedHorz);
 }
 
-// Where the window manager doesn't tell, a window that about fills its screen is maximized.
+// Guesses from a window's size whether it is maximized, for window managers that don't tell.
 void GuessMaximized(WindHandle window) {
     Wind_t& w = **window;
     Rect content, full;
@@ -235,7 +238,7 @@ void WSetMaximized(WindHandle window, bool on) {
     if (!(*window)->visible) WSetVisible(window, true, true);
     if (!held.IsGone()) ChangeMaximized(window, on);
 }
-// Of a window that is on the screen.
+// Maximizes or restores a visible window.
 void ChangeMaximized(WindHandle window, bool on) {
     Wind_t& w = **window;
     Rect before, full;
@@ -260,7 +263,8 @@ void ChangeMaximized(WindHandle window, bool on) {
     WSize(window, on ? &full : &normal, 0, on);
     w.maximized = on;
 }
-// Of a window that was hidden while it was maximized: the window manager has forgotten its own size.
+// Restores the size of a window that was hidden while it was maximized, since the window manager has forgotten that
+// size.
 static void GiveNormalSizeBack(WindHandle window) {
     Wind_t& w = **window;
     if (w.visible || w.minimized || w.windowState != kMaximizedWindow) return;
@@ -280,7 +284,7 @@ void WSetMinimized(WindHandle window, bool on) {
         if (held.IsGone()) return;
         if (w.visible && !WIsMaximized(window)) WGetContentRect(window, &w.normalRect);
         w.minimized = 1;
-        w.mappedOnce = 1;  // else its first appearance, which may still be told, would bring it back
+        w.mappedOnce = 1;  // else the notification of its first appearance, which may still come, would restore it
         if (!w.visible) XMapWindow(gDisplay, w.xWindow);
         w.flags |= kMinimizing;
         XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));
@@ -291,7 +295,7 @@ void WSetMinimized(WindHandle window, bool on) {
     const HeldWindow held(window);
     WSetMaximized(window, false);
     if (held.IsGone()) return;
-    w.windowState = kNormalWindow;  // else it would be maximized again
+    w.windowState = kNormalWindow;  // else WSetVisible would maximize it again
     WSetVisible(window, true, true);
 }
 
@@ -332,7 +336,7 @@ void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
     if (!held.IsGone()) WSetMaximized(window, false);
 }
 
-// Whether a later place or size of the window has come already.
+// Whether a later notification about the window's place or size is waiting.
 static bool IsOvertaken(const XConfigureEvent& configured) {
     struct Search {
         ::Window window;
@@ -341,23 +345,23 @@ static bool IsOvertaken(const XConfigureEvent& configured) {
     const auto look = [](Display*, XEvent* next, XPointer argument) -> int {
         auto* const its = reinterpret_cast<Search*>(argument);
         its->isFound |= next->type == ConfigureNotify && next->xconfigure.window == its->window;
-        return 0;  // all stay
+        return 0;  // leaves all events in the queue
     };
     XEvent none;
     XCheckIfEvent(gDisplay, &none, look, reinterpret_cast<XPointer>(&search));
     return search.isFound;
 }
 
-// Screens come and go while the engine runs.
+// Called when the size of the root window has changed: screens can be added and removed while the engine runs.
 static void TakeNewScreens(const XConfigureEvent& whole) {
-    Screen* const screen = DefaultScreenOfDisplay(gDisplay);  // the X library keeps the first size otherwise
+    Screen* const screen = DefaultScreenOfDisplay(gDisplay);  // the X library doesn't update it
     screen->width = whole.width;
     screen->height = whole.height;
     ForgetScreens();
 }
 
-// Asks the display several times. While the user drags a window, a remote one tells more places than it could answer
-// for.
+// Handles the notification of a window's new place and size. Skips outdated ones, since each costs several requests,
+// and a remote display would fall behind while the user drags a window.
 void WHandleConfigureNotify(XEvent* event) {
     const XConfigureEvent& configured = event->xconfigure;
     if (configured.window == DefaultRootWindow(gDisplay)) return TakeNewScreens(configured);
@@ -378,20 +382,22 @@ void WHandleConfigureNotify(XEvent* event) {
     const bool isLarge = x < 50 && y < 50 && configured.width >= DisplayWidth(gDisplay, screen) - 49 &&
                          configured.height >= DisplayHeight(gDisplay, screen) - 199;
     if (gSupportsNetState) {
-        // The notification of it may be on its way still, and the window wants to know with its new size. Some window
-        // managers change the size first.
+        // The window's handler needs the new state together with the new size, but some window managers change the size
+        // first, so the notification of the state may come later.
         w.maximized = HasMaximizedState(w.xWindow);
         for (int i = 0; i < 2 && isLarge != (w.maximized != 0); i++) {
             ThSleep(25);
             w.maximized = HasMaximizedState(w.xWindow);
         }
     }
-    // Maximized windows may lack a part of the frame, and it may become one while its frame is measured.
+    // Doesn't measure maximized windows, which may lack a part of the frame. The window may have been maximized during
+    // the measuring.
     Rect frame;
     if (w.visible && !w.maximized && !isLarge && !WGetFrameExtents(w.xWindow, &frame, nullptr) &&
         !HasMaximizedState(w.xWindow))
         StoreShellInsets(w.style, frame);
-    if (w.visible && !w.maximized && !w.minimized && !isLarge)  // the user may maximize it next
+    // A nearly full-screen window may be about to be maximized.
+    if (w.visible && !w.maximized && !w.minimized && !isLarge)
         DSetRect(&w.normalRect, x, y, x + configured.width, y + configured.height);
     const Rect before = w.contentRect;
     NotifySizeChange(window, configured.width, configured.height, w.maximized != 0, false);
@@ -432,7 +438,7 @@ void HandleState(WindHandle window, unsigned long state) {
     w.flags &= ~kMinimizing;
 }
 
-// The user may have given a panel of a fixed size its normal one back: he can't give it another.
+// Fixes the size of a panel again after the user has restored it from being maximized.
 void FixNormalSize(uint64_t xWindow, uint64_t, uint64_t, uint64_t) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window || !IsIn(gFreed, xWindow)) return;

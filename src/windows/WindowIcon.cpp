@@ -1,4 +1,4 @@
-// The picture that desktops show for the engine's windows: a signal on a screen.
+// The icon of the engine's windows: a signal on a screen.
 #include <X11/X.h>
 #include <X11/Xatom.h>
 
@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kSize = 32;
 
-uint32_t PixelAt(int v, int h) {  // 0xAARRGGBB
+uint32_t PixelAt(int v, int h) {  // answers 0xAARRGGBB
     constexpr uint32_t kNothing = 0, kFrame = 0xFF30506A, kScreen = 0xFFF4F8FB, kGrid = 0xFFC9D8E2,
                        kSignal = 0xFFE0701A;
     constexpr int kBorder = 4, kGridStep = 6;

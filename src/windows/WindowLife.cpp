@@ -1,5 +1,5 @@
-// Making, showing, hiding and destroying windows. A destroyed window's record stays until its weWMDestroy comes out of
-// the queue, so that the code that is handling an event of it does not touch freed memory.
+// Makes, shows, hides and destroys windows. The record of a destroyed window is freed only when its weWMDestroy comes
+// out of the queue, since a handler may still be using it.
 #include <vector>
 
 #include "QXManager/Images.h"
@@ -17,16 +17,17 @@
 namespace {
 
 constexpr Point kLeastSize = {47, 34}, kLargestSize = {30000, 30000};
-constexpr uint32_t kNoPreviousStyle = 0x2000000;  // in the place of a style of 0
+constexpr uint32_t kNoPreviousStyle = 0x2000000;  // stands for a previous style of 0
 
-// Are gone, but their records are in use: scopes hold them, or somebody draws.
+// Destroyed windows whose records are still in use.
 std::vector<WindHandle> gKept;
 
-// Keeps notices from a window's handler, but that of its end: others may destroy the window meanwhile.
+// Keeps a window's handler from getting events, except that of its end: other code may destroy the window meanwhile.
 class WithoutNotices {
 public:
     explicit WithoutNotices(WindHandle window)
-        : m_window(window), m_handler((*window)->handler), m_outer(gInnermost) {  // the record is held
+        // The caller keeps the window's record.
+        : m_window(window), m_handler((*window)->handler), m_outer(gInnermost) {
         (*window)->handler = nullptr;
         gInnermost = this;
     }
@@ -62,7 +63,7 @@ bool OtherStyleUpdateWaits(WindHandle window) {
     return false;
 }
 
-// Where the X window of somebody else lies and how large it is, without its border.
+// The place and size of another program's X window, without its border.
 bool GetForeignRect(unsigned long xWindow, Rect* out) {
     const IgnoreXErrors ignore;
     ::Window root, child;
@@ -103,7 +104,7 @@ void DestroyRegion(Region& region) {
     region = nullptr;
 }
 
-// Showing a floater must not take the keys away from a panel.
+// Gives the focus back to a panel after a floater was shown.
 void GiveFocusBack(const Wind_t& w, ::Window focus, int revert) {
     XWindowAttributes attributes;
     if (w.style & kFloaterStyle && focus > 1 && XGetWindowAttributes(gDisplay, w.xWindow, &attributes) &&
@@ -112,7 +113,8 @@ void GiveFocusBack(const Wind_t& w, ::Window focus, int revert) {
 }
 
 void MapWindow(WindHandle window) {
-    constexpr unsigned long kAsPager = 2;  // others may be refused while the user works elsewhere
+    // Window managers may refuse other senders while the user works with another application.
+    constexpr unsigned long kAsPager = 2;
     Wind_t& w = **window;
     const IgnoreXErrors ignore;
     ::Window focus;
@@ -134,7 +136,7 @@ void MapWindow(WindHandle window) {
     WInvalRect(window, nullptr);
 }
 
-// What the server still has to say about a window that is gone from the screen.
+// Drops the remaining events of a window that was hidden.
 void DropEventsUntilUnmapped(unsigned long xWindow) {
     constexpr long kMask = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask | EnterWindowMask |
                            LeaveWindowMask | PointerMotionMask | ExposureMask | VisibilityChangeMask |
@@ -144,13 +146,14 @@ void DropEventsUntilUnmapped(unsigned long xWindow) {
         if (event.type == UnmapNotify) break;
 }
 
-// When the window that had the keys has gone, the window manager gives them to another one. Without one, nobody does.
+// Gives the focus to another window after the one that had it is gone. Only without a window manager, which does that
+// otherwise.
 void FocusNextWindow() {
     XWindowAttributes root;
     if (!IsNobodys(XFocus()) || !XGetWindowAttributes(gDisplay, DefaultRootWindow(gDisplay), &root) ||
         root.all_event_masks & SubstructureRedirectMask)
         return;
-    if (const WindHandle next = NextForKeys()) FocusXWindow(**next);  // becomes the active one when X says so
+    if (const WindHandle next = NextForKeys()) FocusXWindow(**next);  // it becomes active when X reports the focus
 }
 
 void HideWindow(WindHandle window) {
@@ -198,7 +201,8 @@ WindHandle NextForKeys() {
     while (next && !(IsDocument(**next) && (*next)->visible && (*next)->xWindow)) next = (*next)->next;
     return next;
 }
-// Desktops that show small pictures of their windows keep minimized ones mapped. Mapping them again does nothing.
+// Whether a window is minimized, but still mapped: desktops with previews do that. Mapping such a window again does
+// nothing.
 bool IsMappedIcon(unsigned long xWindow) {
     XWindowAttributes attributes;
     if (!gAtoms.netActiveWindow || !XGetWindowAttributes(gDisplay, xWindow, &attributes) ||
@@ -207,7 +211,7 @@ bool IsMappedIcon(unsigned long xWindow) {
     ::Window root = 0, parent = 0, *children = nullptr;
     unsigned count;
     if (XQueryTree(gDisplay, xWindow, &root, &parent, &children, &count) && children) XFree(children);
-    if (parent == root) return false;  // the window manager has crashed, and the server has brought the icon back
+    if (parent == root) return false;  // the window manager has crashed, and the server has mapped the window again
     const XProperty state(xWindow, gAtoms.wmState, gAtoms.wmState);
     return state.format == 32 && state.count && state.At(0) == IconicState;
 }
@@ -226,7 +230,7 @@ WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const 
     const bool onlyGetsEvents = style == kEventHandlerStyle;
     if (!onlyGetsEvents && !WStartUserInterface()) return nullptr;
     Rect global = r && !DEmptyRect(r) ? *r : Rect{0, 0, 5, 5};
-    if (xWindow && !GetForeignRect(xWindow, &global)) return nullptr;  // its program has closed it
+    if (xWindow && !GetForeignRect(xWindow, &global)) return nullptr;  // the other program has closed the window
     const auto window = reinterpret_cast<WindHandle>(DSNewHClr(sizeof(Wind_t)));
     if (!window) return nullptr;
     const HeldWindow held(window);
@@ -249,7 +253,7 @@ WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const 
     if (!isOffscreen) MakeXWindow(window, title, global, behind, xWindow);
     WUpdateVisibleRegion(window);
     SendNotice(weWindCreate, window);
-    if (held.IsGone()) return nullptr;  // its handler did not want it
+    if (held.IsGone()) return nullptr;  // the handler has destroyed the window
     if (!show) return window;
     if (gWM.frontModal && (style & (kFloaterStyle | kModalStyle | kOnTopStyle)) == kFloaterStyle)
         w.showPending = 1;
@@ -262,7 +266,7 @@ WindHandle WCreate(uint32_t style, ConstPStr title, WindowProc handler, const Re
     return WCreateEx(style, title, handler, r, unused, show, refCon, 0);
 }
 
-// What follows when a window's handler has had its last event.
+// Removes a window from the list after its handler has got its last event.
 static void LeaveWindows(WindHandle window) {
     Wind_t& w = **window;
     WEvent last = MakeEvent(weWMDestroy, gWM.events);
@@ -321,7 +325,7 @@ void FreeWhenUnused(WindHandle window) {
     PostEventToQueue(again, false);
 }
 
-// When the window's weWMDestroy has come.
+// Frees a window's record, when its weWMDestroy comes out of the queue.
 void DestroyInternals(WindHandle window) {
     Wind_t& w = **window;
     if (w.setupDepth > 0 || w.holds) {
@@ -356,7 +360,8 @@ void DestroyInternals(WindHandle window) {
     WForceSetFocus(WActiveDocWind(0));
 }
 
-// At the end: nothing is left that would take events out of the queue.
+// Destroys all windows when the engine ends. Takes the remaining events out of the queue itself, since the main loop
+// has ended.
 void DestroyAllWindows() {
     WSetPort(nullptr);
     gWM.leftOver = nullptr;
@@ -364,7 +369,8 @@ void DestroyAllWindows() {
         const WindHandle window = gWM.first;
         (*window)->setupDepth = 0;
         WDestroy(window);
-        if (gWM.first == window) RemoveWindow(window);  // the engine ends while its handler learns of its end
+        // The engine may be ending inside the handler for this window's end.
+        if (gWM.first == window) RemoveWindow(window);
     }
     while (!gKept.empty()) {
         const WindHandle window = gKept.back();
@@ -438,7 +444,7 @@ void WSetVisibleState(WindHandle window, bool visible) {
         }
     }
     if (held.IsGone()) return;
-    if (gCurWind == window) WSetPort(window);  // what is hidden is not drawn on
+    if (gCurWind == window) WSetPort(window);  // a hidden window can't be drawn on
     if (visible && w.style & kModalStyle && !IsModalShown(window)) PushModal(window);
     if (!visible || (!IsDocument(w) && !(w.style & kModalStyle))) WSetActive(window, visible);
 }
@@ -458,8 +464,10 @@ void WActivate(WindHandle window, uint32_t on) {
     if (!on) return WSetActive(window, false);
     if (!(*window)->visible) return;
     WindHandle modal = gWM.frontModal;
-    while (modal && !IsDocument(**modal)) modal = (*modal)->nextModal;  // menus have the keys while they are open
-    if (modal && modal != window && IsDocument(**window)) {             // which keeps the keys
+    // Open menus have the focus, but don't count here.
+    while (modal && !IsDocument(**modal)) modal = (*modal)->nextModal;
+    // The modal window keeps the focus.
+    if (modal && modal != window && IsDocument(**window)) {
         WRaise(window, false);
         return;
     }
@@ -475,7 +483,7 @@ void WSendCloseBox(WindHandle window) {
     SendNotice(weCloseBox, window);
 }
 
-// Answers the window that came to the front, which is the modal one while there is one.
+// Brings a window to the front; while a modal window is open, that one instead. Answers the window in front.
 WindHandle WRaise(WindHandle window, bool floaterOnly) {
     Wind_t& w = **window;
     if (floaterOnly && !(w.style & kFloaterStyle)) return nullptr;
@@ -502,17 +510,17 @@ void WBringToFront(WindHandle window) {
     const HeldWindow held(window), heldRaised(raised);
     if (IsDocument(**window)) WSetFocus(raised);
     if (const HeldWindow& shown = (*window)->visible ? heldRaised : held; !shown.IsGone()) WShow(shown.Get());
-    // A modal window that shows only now is in front of the one that was.
+    // A modal window that is shown only now is in front of the previous one.
     const HeldWindow& top = !held.IsGone() && gWM.frontModal == window ? held : heldRaised;
     if (top.IsGone() || !IsDocument(**top.Get())) return;
     const ::Window focus = XFocus();
-    if (!IsNobodys(focus) && !WFindWindowForXWindow(focus)) return;  // another application is in use
+    if (!IsNobodys(focus) && !WFindWindowForXWindow(focus)) return;  // the user works with another application
     FocusXWindow(**top.Get());
     WActivateForFocus(top.Get(), true);
 }
 
-// Brings the floaters up to date. hide: another application is in use; forward: a modal window is up, in front of which
-// only those show that always stay on top.
+// Shows or hides the floaters. hide: the user works with another application. forward: a modal window is open, so only
+// floaters that always stay on top are shown.
 void WShowFloaters(bool hide, bool forward) {
     std::vector<HeldWindow> floaters;
     bool anyVisible = false, anyPending = false;
@@ -552,7 +560,7 @@ void WAppSuspend(bool suspended) {
     WShowFloaters(suspended, gWM.frontModal);
 }
 
-// X decides about most of a window's style when the window is made, so it gets a new X window.
+// Changes a window's style. The window gets a new X window, since X sets most of the style when a window is made.
 MgErr WSetStyle(WindHandle window, uint32_t style, int64_t, uint32_t keepVisible) {
     window = WRealWind(window);
     if (!window) return kErrBadArg;

@@ -1,4 +1,4 @@
-// The window manager as a service of the engine. It needs no display until somebody makes a window.
+// The window manager as a service of the engine. It opens the display when the first window is made.
 #pragma once
 class IServiceObject;
 IServiceObject* GetWindowManagerService();

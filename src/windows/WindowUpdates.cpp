@@ -1,8 +1,8 @@
-// What is out of date is only noted; the main loop has it drawn, clipped to it:
+// Redraws windows. Invalid areas are only noted at first; the main loop then has them drawn, with the clip set to them:
 //
-//     updateRegion     waits; the union of all invalid rectangles
-//     drawingRegion    is being drawn: the update region of when that began
-//     updateClip       that, within the window's clip
+// updateRegion     all invalid areas that wait to be drawn
+// drawingRegion    the update region that is being drawn now
+// updateClip       the part of it inside the window's clip
 #include <algorithm>
 #include <vector>
 
@@ -24,7 +24,7 @@ bool IsDrawn(const Wind_t& w) {
     return w.visible && w.style != kEventHandlerStyle && w.style != kRootStyle;
 }
 
-// From the front. What it does may destroy any of them, and change their order.
+// Calls proc for the wanted windows, from front to back. It may destroy windows, and change their order.
 template <class Wanted, class Proc>
 bool ForEveryWindow(Wanted wanted, Proc proc) {
     std::vector<HeldWindow> windows;
@@ -56,8 +56,8 @@ void DestroyUpdateRegions(Wind_t& w) {
     }
 }
 
-// What is drawn now counts as drawn, also when its handler throws. A control that waits for the user, as with an open
-// menu, has clipped the window to itself: the rest is drawn all the same.
+// Draws the update region, which is valid afterwards, even if the handler throws. A control that waits for the user, as
+// with an open menu, may have limited the clip to itself: the clip is removed meanwhile, so that everything is drawn.
 void Draw(WindHandle window) {
     Wind_t& w = **window;
     const HeldWindow held(window);
@@ -84,12 +84,12 @@ void Draw(WindHandle window) {
     WEvent event = MakeEvent(weWindDraw, window);
     DGetRgnBox(w.drawingRegion, &event.rect);
     DOffsetRect(&event.rect, w.contentRect.left, w.contentRect.top);
-    if (gCurWind == window) WUpdateVisibleRegion(window);  // a port that is set up already gets the new clip
+    if (gCurWind == window) WUpdateVisibleRegion(window);  // the current port needs the new clip
     DResetCurPen();
     WSendEvent(&event);
 }
 
-// For developers: shows at once what has become invalid, and leaves time to see it.
+// Shows the invalid area with a colour for a moment, for developers.
 void FlashInvalid(WindHandle window, const Rect& r) {
     static constexpr uint32_t kColors[] = {0xFF, 0xFF0000, 0xFF00, 0x660099, 0xFF3300, 0x666666, 0xFF6699};
     static size_t next;
@@ -150,12 +150,13 @@ bool WUpdateAll() {
     return ForEveryWindow([](const Wind_t& w) { return w.updateRegion != nullptr; },
                           [](WindHandle one) {
                               WUpdate(one);
-                              if (!(*one)->disposing && (*one)->updateRegion) WUpdate(one);  // its drawing changed it
+                              // Drawing may have invalidated the window again.
+                              if (!(*one)->disposing && (*one)->updateRegion) WUpdate(one);
                           });
 }
 
-// The server tells which pixels it had not to copy, as under other windows. It tells nothing of a window that is gone,
-// as one in a host's window that was closed.
+// Waits for the server's report about the pixels that it couldn't copy, such as those under other windows. For a window
+// that is gone, such as one in a host's closed window, no report comes.
 static void AwaitExposures(WindHandle window) {
     const auto isOfWindow = [](Display*, XEvent* event, XPointer xWindow) -> int {
         const bool is = event->type == GraphicsExpose || event->type == NoExpose;
@@ -261,8 +262,8 @@ void WFlashRect(WindHandle window, const Rect* r, uint32_t color, int32_t areaLi
     const int32_t steps = isLarge ? 1 : 16, stepMs = isLarge ? 400 : 25;
     PenState state = {};
     state.fore = color;
-    state.back = color == 0xFFFFFF ? 0 : 0xFFFFFF;  // with the same as the other one nothing would show
-    state.mode = 2;                                 // xor: the same again takes it away
+    state.back = color == 0xFFFFFF ? 0 : 0xFFFFFF;  // it must differ from the foreground, or nothing would be visible
+    state.mode = 2;                                 // xor: drawing it again removes it
     const int32_t pen = DNewPen(-1, kPenFore | kPenBack | kPenMode, &state);
     Rect flash = *r;
     if (!isLarge) DInsetRect(&flash, -steps, -steps);

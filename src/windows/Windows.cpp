@@ -1,5 +1,5 @@
-// The windows there are, from the front to the back, and those of them that are modal. The list is what the engine
-// asked for; a window manager may have its own mind.
+// The list of windows, from front to back, and that of the modal ones. The order is the one that the engine asked for;
+// a window manager may decide otherwise.
 #include "windows/Windows.h"
 
 #include "QXManager/Images.h"
@@ -42,7 +42,7 @@ static WindHandle LastLeadingFloater() {
     for (WindHandle at = gWM.first; at && (*at)->style & kFloaterStyle; at = (*at)->next) last = at;
     return last;
 }
-// Behind which a window of this style belongs; null: in front of all.
+// Finds the window behind which a new window of this style belongs. Null: in front of all.
 WindHandle WFrontWindowOfLayer(uint32_t style) {
     if (style & kFloaterStyle) return nullptr;
     if (!gWM.frontModal) return LastLeadingFloater();
@@ -139,7 +139,7 @@ bool WGetFrontModal(WindHandle* out) {
     return gWM.frontModal;
 }
 
-// What a window's record says.
+// The fields of a window's record.
 
 uint32_t WGetStyle(WindHandle window) {
     const Wind_t* w = WindowRecord(window);
@@ -204,7 +204,7 @@ bool WGetDeferState(WindHandle window) {
 
 unsigned long HostCursor(const Wind_t& w) {
     const int32_t cursor = gWM.cursor ? gWM.cursor : w.cursor;
-    return cursor ? IGetNativeCursor(cursor) : 0;  // 0: what lies around the window decides
+    return cursor ? IGetNativeCursor(cursor) : 0;  // 0: the cursor of the surrounding window
 }
 int32_t WSetCursorAll(int32_t cursor) {
     const int32_t previous = gWM.cursor;
@@ -243,7 +243,8 @@ void WBeep() {
     if (gDisplay) XBell(gDisplay, 0);
 }
 
-// From the front: active, visible, with the keys, maximized, floater, disabled; then where it lies, and its title.
+// Writes for each window, from front to back: active, visible, focus, maximized, floater, disabled; its place and its
+// title.
 void DumpWindows() {
     for (WindHandle at = gWM.first; at; at = (*at)->next) {
         const Wind_t& w = **at;

@@ -1,7 +1,7 @@
-// Windows and their records, for the UI thread only; what external code may call stands in the public header.
+// Windows and their records, for the UI thread. The public header has the functions for external code.
 //
-// A window has its own coordinates: its first pixel has those of its origin. X counts from that pixel, and the screen
-// from the global position.
+// A window's own coordinates begin at its origin: that is the place of its first pixel. X's coordinates count from that
+// pixel, and the window's globalPosition is its place on the screen.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/Drawing.h"
@@ -12,31 +12,33 @@ struct _XIC;
 enum WindowStyle : uint32_t {
     kModalStyle = 0x1,
     kFloaterStyle = 0x2,
-    kDecoratedStyle = 0x4,  // a floater without it has no frame
+    kDecoratedStyle = 0x4,  // a floater without this has no frame
     kCloseBoxStyle = 0x8,
     kResizableStyle = 0x10,
     kMinimizableStyle = 0x20,
     kOnTopStyle = 0x80,
-    kFloatingDocumentStyle = 0x200,  // of floaters, as the next
+    kFloatingDocumentStyle = 0x200,  // for floaters, as the next
     kAttachedFloaterStyle = 0x400,   // stays on top of its document
-    kFrontModalStyle = 0x1000,       // in front of the other modal ones
+    kFrontModalStyle = 0x1000,       // stays in front of other modal windows
     kEventHandlerStyle = 0x2000,     // has no X window and only gets events
-    kOffscreenStyle = 0x4000,        // for printing: drawn on though it is never on the screen; has no X window
+    kOffscreenStyle = 0x4000,        // for printing: can be drawn on, but is never visible, and has no X window
     kRootStyle = 0x8000,
     kKeepParentStyle = 0x10000,
-    kRenderStyle = 0x1000000,  // on a visual for OpenGL
+    kRenderStyle = 0x1000000,  // has a visual for OpenGL
 };
-constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;  // of strips of text
+constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;  // for tips
 
 enum WindowFlags : uint32_t {
-    kMaximizing = 0x4,  // it was so when it was hidden, and the window manager has not answered yet
+    // The window is to be maximized, as it was before it was hidden; the window manager has not answered yet.
+    kMaximizing = 0x4,
     kRestyling = 0x8,
-    kMinimizing = 0x10,  // or restoring it: the engine asked for it, and has no answer yet
+    // The engine has minimized or restored it, and the window manager has not answered yet.
+    kMinimizing = 0x10,
     kDisabled = 0x20,
-    kStyleUpdate = 0x40,  // asked for, before the next drawing
+    kStyleUpdate = 0x40,  // a new style is to be set before the next drawing
     kOtherStyleUpdate = 0x80,
-    kDestroying = 0x100,  // WDestroy has begun; its handler may ask for it again
-    kKept = 0x200,        // it is gone, but its record is in use
+    kDestroying = 0x100,  // WDestroy has begun; the handler may call it again
+    kKept = 0x200,        // the window is destroyed, but its record is in use
 };
 
 struct Wind_t {
@@ -49,25 +51,26 @@ struct Wind_t {
     int16_t setupDepth;
     WindowProc handler;
     void* dropTarget;
-    Rect contentRect;  // its top left is the origin
-    Rect normalRect;   // on the screen, when it is not maximized
-    Point portOrigin;  // while something else is drawn on in its place
+    Rect contentRect;  // its top left corner is the origin
+    Rect normalRect;   // the place on the screen when it isn't maximized
+    Point portOrigin;  // the origin while another image is drawn on in its place
     int32_t cursor;
-    WindHandle next;  // the one behind
+    WindHandle next;  // the window behind this one
     WindHandle nextModal;
     uint32_t style;
     uint64_t refCon;
-    unsigned long xWindow;  // 0: none
-    Region visibleRegion;   // the content within the clip rectangle; in its own coordinates, as the next
+    unsigned long xWindow;  // 0: it has no X window
+    // The content within the clip rectangle, in the window's own coordinates, as the next one.
+    Region visibleRegion;
     Region idleRegion;
     uint32_t idleFlag;
     Point globalPosition;
-    int32_t ownPort;       // an image; 0: it is drawn on through the shared one
-    Region drawingRegion;  // what is being updated; in X coordinates, as the others
+    int32_t ownPort;       // an image of its own to draw on; 0: uses the shared one
+    Region drawingRegion;  // the area that is being drawn; in X coordinates, as the next three
     Region clipRegion;
-    Region updateClip;     // what the two have in common, during an update
-    Region updateRegion;   // waits for an update
-    uint32_t assimilated;  // the X window is somebody else's
+    Region updateClip;     // the common area of these two, during an update
+    Region updateRegion;   // the area that waits to be drawn
+    uint32_t assimilated;  // the X window belongs to another program
     _XIC* inputContext;
     uint32_t minimized;
     uint32_t maximized;
@@ -80,16 +83,17 @@ struct Wind_t {
     Rect collectedRect;
     uint32_t windowState;
     uint32_t flags;
-    uint32_t holds;  // scopes that keep its record
+    uint32_t holds;  // the number of scopes that keep the record
 };
 
-extern WindHandle gCurWind;  // whose port is current; ISetGPort sets it
+extern WindHandle gCurWind;  // the window whose port is current; set by ISetGPort
 
-// Opens the display, with all that drawing and windows need, unless that has happened. Making a window does this;
-// whoever measures texts or screens before that calls it first. False: there is no display, which the user was told.
+// Opens the display and starts everything for drawing and windows, unless that was done before. Making a window calls
+// it; call it before measuring texts or screens without a window. False: there is no display, and the user has been
+// told.
 bool WStartUserInterface();
 
-// The bracket of WSetup and WRestore, which an exception closes too.
+// Calls WSetup, and WRestore at the end of the scope.
 class WSetupScope {
 public:
     explicit WSetupScope(WindHandle window) { WSetup(window, &m_save); }
@@ -101,11 +105,12 @@ private:
     WSetupSave m_save;
 };
 
-// Keeps a window's record while handlers run, for they may destroy the window. Whoever needs the window afterwards asks
-// whether it is gone.
+// Keeps a window's record while handlers run, since they may destroy the window. Check IsGone before using the window
+// afterwards.
 class HeldWindow {
 public:
-    explicit HeldWindow(WindHandle window) : m_window(window) {  // or null, but no name
+    // May be null, but no special value such as kCurrentWindow.
+    explicit HeldWindow(WindHandle window) : m_window(window) {
         if (m_window) (*m_window)->holds++;
     }
     HeldWindow(HeldWindow&& other) noexcept : m_window(other.m_window) { other.m_window = nullptr; }
@@ -119,48 +124,50 @@ private:
     WindHandle m_window;
 };
 
-// The window that a name stands for; null for null, or the application's window after reporting it.
+// The real window for a special value such as kCurrentWindow. Null for null, or, with a report, the application's
+// window.
 WindHandle WRealWind(WindHandle window, bool complain = false);
 
-int32_t WGetDepth(WindHandle window);  // null: of the screen
+int32_t WGetDepth(WindHandle window);  // null: that of the screen
 unsigned long WGetXWindow(WindHandle window);
 bool WIsAssimilated(WindHandle window);
 void WSetEnabled(WindHandle window, bool on);
 WindHandle WFindWindowForXWindow(unsigned long xWindow);
-WindHandle WFirstDocWindow();  // which floaters are not
+WindHandle WFirstDocWindow();  // floaters don't count
 WindHandle WWindowInFront(WindHandle window, bool visibleOnly);
 WindHandle WWindowBehind(WindHandle window, bool visibleOnly);
-bool WGetFrontModal(WindHandle* out);  // whether a modal window shows; out may be null
+bool WGetFrontModal(WindHandle* out);  // whether a modal window is visible; out may be null
 int32_t WSetCursorAll(
-    int32_t cursor);                 // an image over every window, in place of its own; 0: no longer. The previous one
-void WForgetCursor(int32_t cursor);  // it goes: windows that have it get the arrow
+    // Sets a cursor for all windows, in place of their own; 0: no longer. Answers the previous one.
+    int32_t cursor);
+void WForgetCursor(int32_t cursor);  // call it before the cursor's disposal: its windows get the arrow
 constexpr uint32_t kDoubleClickTime = 500;  // ms
 
-// Input that came before a window was deferred waits elsewhere; state 2 drops keys and clicks.
+// Defers a window's events. Earlier input is kept elsewhere; state 2 drops keys and clicks.
 MgErr WSetDeferState(WindHandle window, uint32_t state);
 bool WGetDeferState(WindHandle window);
 
-WindHandle WGetFocusWindow();       // that gets the keys; or null
-void WSetFocus(WindHandle window);  // null: none
+WindHandle WGetFocusWindow();       // the window with the focus, or null
+void WSetFocus(WindHandle window);  // null: no window has the focus
 void WSendCloseBox(WindHandle window);
 
-Rect WRectToPort(WindHandle window, const Rect* r);  // null: of X
+Rect WRectToPort(WindHandle window, const Rect* r);  // from the window's coordinates; null window: from those of X
 Rect WRectFromPort(WindHandle window, const Rect* r);
 Point WPtToPort(WindHandle window, const Point* p);
-void WSetPortOriginRect(WindHandle window, Point origin);  // the record's portOrigin
-void WUpdateVisibleRegion(WindHandle window);              // from its content and clip rectangles
-void WSetClipRgn(Region region);                           // in the window's coordinates; for window ports
+void WSetPortOriginRect(WindHandle window, Point origin);  // sets portOrigin in the record
+void WUpdateVisibleRegion(WindHandle window);              // computes it from the content and the clip rectangle
+void WSetClipRgn(Region region);                           // the region has the window's coordinates; for window ports
 
-// While this is on, what is invalidated only makes one rectangle grow, which is invalidated at the end.
+// While this is on, invalid areas are only joined into one rectangle, which is invalidated at the end.
 void WCollectInvals(WindHandle window, bool on);
-void WStyleUpdate(WindHandle window, bool request);  // before its next drawing it gets weHeapUpdateWindowStyle
-bool WUpdateAll();                                   // false: nothing was out of date
-// Shows the user where something is: flashes the rectangle, which closes in on it unless it has more pixels than that.
+void WStyleUpdate(WindHandle window, bool request);  // requests weHeapUpdateWindowStyle before the next drawing
+bool WUpdateAll();                                   // false when no window was invalid
+// Flashes a rectangle to show the user a place. The flash closes in on it, unless it has more pixels than areaLimit.
 void WFlashRect(WindHandle window, const Rect* r, uint32_t color, int32_t areaLimit);
-// Whether the mouse has to move into the region, or out of it, before its moves wake anybody.
+// Sets the region that the mouse must enter (into), or else leave, before its moves are reported.
 void WSetIdleRgn(WindHandle window, Region region, uint32_t into);
 
-// The place on the screen that a window has when it is not maximized.
+// The window's place on the screen when it isn't maximized.
 void WGetNormalRect(WindHandle window, Rect* out);
 void WSetNormalRect(WindHandle window, const Rect* r);
 bool WIsMaximized(WindHandle window);
@@ -168,28 +175,29 @@ bool WIsMinimized(WindHandle window);
 void WSetMaximized(WindHandle window, bool on);
 void WSetMinimized(WindHandle window, bool on);
 
-int32_t WRootLevelDepth();  // how many loops run inside each other
+int32_t WRootLevelDepth();  // the number of nested loops
 
-// Screens count from 1. 1: there is none.
+// Find a screen's index, which counts from 1. 1: there is no such screen.
 MgErr WScreenIndexOfPoint(Point p, int16_t* screen);
 MgErr WScreenIndexOfWindow(WindHandle window, int16_t* screen);
-void WGetScreenResolution(Point* out);             // dots per inch
-bool WGetFrameRect(WindHandle window, Rect* out);  // on the screen, with what the window manager puts around it
+void WGetScreenResolution(Point* out);             // in dots per inch
+bool WGetFrameRect(WindHandle window, Rect* out);  // the place on the screen, with the window manager's frame
 
-// Where a window of a new size belongs that is to keep its place: panels near the far edges of the screen grow towards
-// the near ones. 0: it lies against the far edge.
+// The edges that a resized window keeps: panels near the far edges of the screen grow towards the near ones. 0: the
+// window lies against the far edge.
 void WEdgeAnchors(uint32_t* vertical, uint32_t* horizontal, WindHandle window);
 void WAnchoredGlobalPoint(Point* out, uint32_t vertical, uint32_t horizontal, WindHandle window, Point size);
 
-// Around dialogs that other code runs.
+// Call these before and after dialogs of other libraries.
 void WNativeDialogSetup();
 void WNativeDialogRestore();
 
-// Within the window of another program: one for the engine, which shows; 0 when the other one has gone.
+// Makes a visible window inside that of another program. 0 when that program's window is gone.
 unsigned long WCreateChildWindow(unsigned long xParent, uint32_t width, uint32_t height);
 void WDestroyChildWindow(unsigned long xWindow);
-void WTellToRedraw(unsigned long xWindow, uint32_t width, uint32_t height);  // its program, whatever it last drew
+// Asks the window's program to draw it again.
+void WTellToRedraw(unsigned long xWindow, uint32_t width, uint32_t height);
 
-// Of somebody else, for which the next modal windows are made.
+// Sets a window of another program as the owner of the next modal windows.
 void WSetParentWindowForDialogs(unsigned long xWindow);
-void WUnsetParentWindowForDialogs(unsigned long xWindow);  // unless another one was set since
+void WUnsetParentWindowForDialogs(unsigned long xWindow);  // does nothing if another one was set since

@@ -1,4 +1,4 @@
-// The window manager's own state and steps, for its sources only. On the UI thread.
+// The internal state and functions of the window manager, for its sources only. For the UI thread.
 #pragma once
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -6,49 +6,51 @@
 union _XEvent;
 
 struct WMgrCore {
-    WindHandle first;       // in front of all others; the list is the order on the screen
-    WindHandle frontModal;  // of the modal windows that show
-    WindHandle focus;       // gets the keys
-    WindHandle events;      // these two only get events
+    WindHandle first;       // the frontmost window; the list has the order on the screen
+    WindHandle frontModal;  // the frontmost visible modal window
+    WindHandle focus;       // the window with the focus
+    WindHandle events;      // has no X window, as the next one
     WindHandle application;
-    WindHandle leftOver;      // the last WRestore left it set up
-    uint32_t setupDepth;      // of all windows together
-    int32_t port;             // the image through which windows are drawn on
-    WindHandle afterModal;    // was clicked behind a modal window: raised when its turn has come
-    WindHandle ignoresFocus;  // the next time that it is offered
+    WindHandle leftOver;      // still set up since the last WRestore
+    uint32_t setupDepth;      // the sum for all windows
+    int32_t port;             // the shared image for drawing on windows
+    WindHandle afterModal;    // was clicked behind a modal window, and is raised when that is closed
+    WindHandle ignoresFocus;  // ignores the next offer of the focus
     int32_t nativeDialogs;
-    int32_t cursor;              // over all windows; 0: their own
-    unsigned long topLevel;      // X window that never shows: it stands for all others, and owns the selections
-    unsigned long dialogParent;  // of the next modal window, when that is somebody else's
-    unsigned long foreignFocus;  // X window of another program that had the focus when ours was shown
-    unsigned long wantsKeys;     // X window that was to get them before it could be seen
-    unsigned long colormap;      // 0: the display's own
+    int32_t cursor;              // the cursor for all windows; 0: each has its own
+    // An X window that is never visible. It represents all other windows, and owns the selections.
+    unsigned long topLevel;
+    unsigned long dialogParent;  // another program's window that owns the next modal ones
+    unsigned long foreignFocus;  // another program's window that had the focus when ours was shown
+    unsigned long wantsKeys;     // the X window that gets the focus when it becomes visible
+    unsigned long colormap;      // 0: the display's default
     bool updating;
-    bool floatersHidden;  // because another application is in use
-    bool hidesFloaters;   // these two are settings
+    bool floatersHidden;  // while the user works with another application
+    bool hidesFloaters;   // a setting, as the next one
     bool floatersFloat;
     bool printsXEvents;
 };
 extern WMgrCore gWM;
 
-// Atoms of X, in the order of kAtomNames. Those from the mark on are used only where somebody else has made them.
+// Atoms of X, in the order of kAtomNames. Those from motifClients on are used only if another program has made them.
 struct Atoms {
     unsigned long wmDeleteWindow, wmTakeFocus, wmProtocols, wmState, wmClientLeader, motifHints;
     unsigned long netState, netMaximizedVert, netMaximizedHorz, netStaysOnTop, netAbove, netSkipTaskbar, netName;
     unsigned long foreground, background, clipboard, text, compoundText, utf8String, targets, incremental;
     unsigned long netIcon;
 
-    unsigned long motifClients, olNone;  // the mark
+    unsigned long motifClients, olNone;  // the first of the optional ones
     unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;
     unsigned long netWindowType, netTypeUtility, netTypeDialog, netTypeNormal, netFrameExtents;
 };
 extern Atoms gAtoms;
-extern bool gSupportsNetState, gSupportsWinState;  // which the window manager understands
+extern bool gSupportsNetState, gSupportsWinState;  // which protocol the window manager supports
 
-// Windows of others that the engine draws in. They go when their owner likes, also in the middle of a picture.
+// The number of other programs' windows that the engine draws in. Their owners may destroy them at any time, even
+// during a drawing.
 extern int32_t gAdoptedWindows;
 
-class IgnoreXErrors {  // about windows that are gone
+class IgnoreXErrors {  // ignores errors about windows that are gone
 public:
     IgnoreXErrors();
     ~IgnoreXErrors();
@@ -56,28 +58,28 @@ public:
     IgnoreXErrors& operator=(const IgnoreXErrors&) = delete;
 };
 
-// Reads a property of up to 256 words; empty when there is none of that type (0: any).
+// Reads a property of up to 256 words. Empty when it is missing or has another type than `wanted`; 0: any type.
 struct XProperty {
     XProperty(unsigned long window, unsigned long name, unsigned long wanted = 0, bool deletes = false,
               long words = 256);
     ~XProperty();
     XProperty(const XProperty&) = delete;
     XProperty& operator=(const XProperty&) = delete;
-    bool Has(unsigned long value) const;  // of 32 bits
+    bool Has(unsigned long value) const;  // for values of 32 bits
     unsigned long At(unsigned long index) const { return reinterpret_cast<unsigned long*>(data)[index]; }
 
     unsigned char* data = nullptr;
     unsigned long type = 0, count = 0;
     int format = 0;
 };
-void AnnounceEngine();  // to later ones on the display, which may have documents for it
-bool TakeHandedDocument(unsigned long window, unsigned long property);  // whether the property is that for documents
-void SetWindowIcon(unsigned long xWindow);                              // that the desktop shows for it
+void AnnounceEngine();  // tells engines that are started later that they can hand over documents
+bool TakeHandedDocument(unsigned long window, unsigned long property);  // false when the property is another one
+void SetWindowIcon(unsigned long xWindow);                              // the icon that the desktop shows
 void SetXProperty(unsigned long window, unsigned long name, unsigned long type, const unsigned long* values,
                   int32_t count);
 void SendToRoot(unsigned long window, unsigned long type, const unsigned long (&data)[5], bool redirect);
 
-// Sets a variable for as long as the scope lasts, whichever way it ends.
+// Sets a variable during the scope, and again at its end.
 template <class T>
 class ValueScope {
 public:
@@ -91,20 +93,21 @@ private:
     T m_after;
 };
 
-Wind_t* WindowRecord(WindHandle window);  // null for none
+Wind_t* WindowRecord(WindHandle window);  // null for null
 bool IsDocument(const Wind_t& w);
-bool IsFloaterOfGroup(const Wind_t& w);  // hidden and shown with the others
+bool IsFloaterOfGroup(const Wind_t& w);  // whether it is shown and hidden with the other floaters
 WindHandle WFrontWindowOfLayer(uint32_t style);
 void InsertWindow(WindHandle window, WindHandle behind);
 void RemoveWindow(WindHandle window);
-void WMoveToFront(WindHandle window);  // of its layer
+void WMoveToFront(WindHandle window);  // in front of the windows of its layer
 void PushModal(WindHandle window);
 void PopModal(WindHandle window);
 bool IsModalShown(WindHandle window);
 unsigned long HostCursor(const Wind_t& w);
 
 unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t style, WindHandle behind);
-void WListenToXWindow(unsigned long xWindow);  // of somebody else: to all that one of ours hears
+// Requests the same events for another program's window that the engine's own windows get.
+void WListenToXWindow(unsigned long xWindow);
 void WSetWindowLayer(unsigned long xWindow, uint32_t style);
 void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle = 0);
 void WSetVisibleState(WindHandle window, bool visible);
@@ -113,10 +116,10 @@ WindHandle WRaise(WindHandle window, bool floaterOnly);
 void WShowFloaters(bool hide, bool forward);
 void WAppSuspend(bool suspended);
 void DestroyInternals(WindHandle window);
-void FreeWhenUnused(WindHandle window);  // a window that is gone, when somebody has finished with its record
+void FreeWhenUnused(WindHandle window);  // frees a destroyed window's record when it is no longer in use
 void DestroyAllWindows();
 
-void WSetPort(WindHandle window);  // null: none
+void WSetPort(WindHandle window);  // null: no window
 void WReleaseLeftover();
 
 void WDispatchEvent(WEvent* event);
@@ -125,12 +128,12 @@ int32_t SendNotice(int32_t what, WindHandle window);
 void WForceSetFocus(WindHandle window);
 bool WActivateForFocus(WindHandle window, bool active);
 bool IsMappedIcon(unsigned long xWindow);
-WindHandle NextForKeys();  // the document in front; may be null
-unsigned long XFocus();    // the X window that has the keys
+WindHandle NextForKeys();  // the frontmost document, or null
+unsigned long XFocus();    // the X window with the focus
 bool IsNobodys(unsigned long focus);
-void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen
+void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // does it when the window becomes visible
 void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
-void GiveWantedKeys(unsigned long xWindow);  // it has come to the screen
+void GiveWantedKeys(unsigned long xWindow);  // call it when the window has become visible
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking);
 void WHandleClientMessage(_XEvent* event);
 void StopCycler();
@@ -149,27 +152,28 @@ void ForgetScreens();
 bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleButton(_XEvent* event, WEvent* out);
-bool WIsOfOtherButton(const _XEvent& event);  // while the one that was pressed last is still held
+// Whether the event is about another button than the one that is still held.
+bool WIsOfOtherButton(const _XEvent& event);
 void WHandleMappingNotify(_XEvent* event);
 uint32_t WXStateToModifiers(uint32_t state);
 void OpenInputMethod();
 void CloseInputMethod();
-bool InputMethodAnswers();  // else the X library would wait for it for ever
+bool InputMethodAnswers();  // false while the X library would wait for it for ever
 void CreateInputContext(Wind_t& w);
 void DisposeInputContext(Wind_t& w);
 void PlaceInputContext(const Wind_t& w);
 void FocusInputContext(const Wind_t& w, bool hasKeys);
 void SetLastMousePoint(Point p);
 void NoteUserTime(unsigned long time);
-unsigned long LastUserTime();  // of the last key or button
+unsigned long LastUserTime();  // the time of the last key or button
 
 void WHandleSelectionRequest(_XEvent* event);
 void WHandleSelectionClear(unsigned long selection);
-bool ContinueTransfer(const _XEvent& event);  // of a large text; whether the event was about one
+bool ContinueTransfer(const _XEvent& event);  // continues to send a large text; whether the event was about that
 void NoteFocusForClipboard();
 void ForgetSelections();
 
-bool TakeXEvent();  // and dispatches it; false: there was none
+bool TakeXEvent();  // takes and handles one event; false when there is none
 bool KeepForTracker(const WEvent& event);
 bool TrackerHasEvents();
 
@@ -177,5 +181,5 @@ void DisposeTip();
 
 MgErr InitTimers();
 void DisposeTimers();
-int32_t MsToNextTimer();  // -1: none runs
+int32_t MsToNextTimer();  // -1: no timer is running
 void WCheckTimers();

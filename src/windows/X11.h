@@ -1,4 +1,4 @@
-// The X library, for sources only, without those of its macros that break names of ours.
+// Includes the X library without those macros that conflict with names of the engine. For sources only.
 #pragma once
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>

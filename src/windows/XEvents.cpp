@@ -1,4 +1,4 @@
-// The display's events, one at a time, so that other work gets its turn between any two of them.
+// Handles the display's events, one at a time, so that other work gets its turn between them.
 #include <deque>
 
 #include "mgcore/DebugStream.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Outside of a modal window only those get clicks that always stay on top.
+// Whether a modal window keeps a window from getting clicks. Windows that always stay on top still get them.
 bool IsBlocked(unsigned long xWindow, bool allowsOnTop) {
     if (!gWM.frontModal || (*gWM.frontModal)->xWindow == xWindow) return false;
     const WindHandle window = WFindWindowForXWindow(xWindow);
@@ -38,7 +38,7 @@ void HandleCrossing(const XCrossingEvent& crossing, bool enters) {
     WDispatchEvent(&move);
 }
 
-// Without a window manager nobody tells where a new window is, and it has no frame around it.
+// Asks the server for a new window's place, which nobody reports without a window manager. There is no frame then.
 void TakeGlobalPosition(WindHandle window) {
     const IgnoreXErrors ignore;
     ::Window child;
@@ -61,14 +61,14 @@ void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     if (!w.mappedOnce) {
         w.mappedOnce = 1;
         const bool isBehind = gWM.frontModal && gWM.frontModal != window;
-        if (!isBehind && !w.minimized) WRaise(window, false);  // which would bring a minimized one back
+        if (!isBehind && !w.minimized) WRaise(window, false);  // raising a minimized window would restore it
     }
     if (w.style & kModalStyle && w.style & kDecoratedStyle) WSetFocus(window);
 }
 
 void HandleExpose(unsigned long xWindow, int x, int y, int width, int height) {
     const WindHandle window = WExposeRect(xWindow, x, y, width, height);
-    if (window && WIsTracking()) WUpdate(window);  // what lies under the dragged thing comes back at once
+    if (window && WIsTracking()) WUpdate(window);  // restores the area under a dragged object at once
 }
 
 void PrintXEvent(const XEvent& event) {
@@ -77,7 +77,7 @@ void PrintXEvent(const XEvent& event) {
                      << WFindWindowForXWindow(event.xany.window) << ")" << (WIsTracking() ? " [tracking]" : "");
 }
 
-// Those that mean the same whether something is tracked or not.
+// Handles the events that are the same with and without tracking.
 void HandleCommonXEvent(XEvent* event, bool tracking) {
     if (ContinueTransfer(*event)) return;
     switch (event->type) {
@@ -104,7 +104,7 @@ void HandleCommonXEvent(XEvent* event, bool tracking) {
         case ConfigureNotify:
             WHandleConfigureNotify(event);
             break;
-        case DestroyNotify:  // by the host that it lived in
+        case DestroyNotify:  // the host has destroyed the window around it
             if (const WindHandle window = WFindWindowForXWindow(event->xdestroywindow.window))
                 if ((*window)->assimilated) WSendCloseBox(window);
             break;
@@ -167,7 +167,7 @@ void HandleXEvent(XEvent* event) {
     }
 }
 
-// The next event, unless an input method keeps it. False: there is none.
+// Takes the next event. False when there is none. *isFiltered: the input method has used it.
 bool NextXEvent(XEvent* event, bool* isFiltered) {
     if (!gDisplay || !XPending(gDisplay)) return false;
     XNextEvent(gDisplay, event);
@@ -178,8 +178,8 @@ bool NextXEvent(XEvent* event, bool* isFiltered) {
     return true;
 }
 
-// Posted work follows each event, and may take long. Where many events wait, only the end of the mouse's way counts:
-// the click behind it would come seconds late.
+// Whether a move of the mouse can be skipped. Posted work follows each event, and may take long. So when many events
+// wait, only the last of several moves counts: otherwise, a click would be handled seconds late.
 bool IsOvertaken(const XEvent& event) {
     constexpr int kMostWaiting = 5;
     if (event.type != MotionNotify || XEventsQueued(gDisplay, QueuedAfterReading) <= kMostWaiting) return false;
@@ -200,21 +200,21 @@ bool TakeXEvent() {
     return true;
 }
 
-// Tracking. While it lasts, the tracker gets the mouse and the keys, and takes them itself.
+// Tracking. During tracking, the tracker fetches the events of the mouse and the keys itself.
 
 namespace {
 
 struct Tracking {
-    WindHandle window = nullptr;  // null: nothing is tracked
+    WindHandle window = nullptr;  // null: nothing is being tracked
     bool isModeless = false;
     uint64_t number = 0;
     enum { kRuns, kAbortRequested, kAborted } state = kRuns;
     bool leavesPresses = false;
-    std::deque<WEvent> kept;  // were sent to the window by other code
-    int32_t inARow = 0;       // X events since posted work was looked for
+    std::deque<WEvent> kept;  // events that other code has sent to the window
+    int32_t inARow = 0;       // the number of X events since the last posted work
 } gTracking;
 
-// Programs of the user interface run although one of them waits here.
+// Lets programs for the UI thread run although one of them is waiting here.
 class OutOfExecScope {
 public:
     OutOfExecScope() : m_isUI(IsUIThreadContext()), m_before(m_isUI && ChangeInExec(false)) {}
@@ -247,23 +247,23 @@ void MakeIdle(WEvent* event) {
     WGlobalToLocal(event->window, &event->input.where);
 }
 
-// True when it gave the tracker an event.
+// Handles an X event during tracking. True when *out has an event for the tracker.
 bool TrackXEvent(XEvent* xEvent, WEvent* out) {
     switch (xEvent->type) {
         case KeyPress:
             if (!WHandleKeyPress(xEvent, out, true)) return false;
-            return !TrackerHasEvents() || !KeepForTracker(*out);  // behind those that the same key gave
+            return !TrackerHasEvents() || !KeepForTracker(*out);  // comes after the other characters of the same key
         case KeyRelease:
             return WHandleKeyRelease(xEvent, out, true);
         case MotionNotify:
-            if (XEventsQueued(gDisplay, QueuedAlready)) {  // only the last one of a series counts
+            if (XEventsQueued(gDisplay, QueuedAlready)) {  // only the last of several moves counts
                 XEvent next;
                 XPeekEvent(gDisplay, &next);
                 if (next.type == MotionNotify) return false;
             }
             return WHandleButton(xEvent, out);
         case ButtonPress:
-        case ButtonRelease:  // another button neither ends nor begins what the mouse does
+        case ButtonRelease:  // other buttons don't affect the tracking
             NoteUserTime(xEvent->xbutton.time);
             return !WIsOfOtherButton(*xEvent) && WHandleButton(xEvent, out);
         case EnterNotify:
@@ -337,7 +337,7 @@ void WLeavePresses() {
 }
 void WEndTrack() {
     gTracking = {};
-    SignalBGTask();  // what came meanwhile
+    SignalBGTask();  // for the work that has come meanwhile
 }
 
 TrackingPause::TrackingPause() : m_tracked(gTracking.window) {
@@ -371,7 +371,7 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
     for (;;) {
         if (gTracking.state == Tracking::kRuns && gTracking.inARow >= kMostInARow) {
             gTracking.inARow = 0;
-            DoPostedWork();  // a mouse that never rests must not keep programs waiting
+            DoPostedWork();  // even if the mouse never rests
         }
         if (gTracking.state != Tracking::kRuns || !gTracking.window || IsQuitRequested()) {
             gTracking.state = Tracking::kAborted;
@@ -385,7 +385,8 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
         }
         XEvent xEvent;
         bool isFiltered;
-        const bool isForLater = gTracking.leavesPresses && IsPressNext();  // and what follows it, too
+        // The press and all events behind it stay in the queue.
+        const bool isForLater = gTracking.leavesPresses && IsPressNext();
         if (!isForLater && NextXEvent(&xEvent, &isFiltered)) {
             gTracking.inARow++;
             if (!isFiltered && TrackXEvent(&xEvent, event)) break;
@@ -394,8 +395,9 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
         gTracking.inARow = 0;
         const bool worked = DoPostedWork() || WUpdateAll();
         const uint32_t past = MilliSecs() - start;
-        if (worked && (timeoutMs == kNoTimeout || past < timeoutMs)) continue;  // there may always be some
-        if (gTracking.state != Tracking::kRuns) continue;  // that work may have destroyed the window
+        // Without this limit, work might never end.
+        if (worked && (timeoutMs == kNoTimeout || past < timeoutMs)) continue;
+        if (gTracking.state != Tracking::kRuns) continue;  // the window may have been destroyed
         if (timeoutMs != kNoTimeout && past >= timeoutMs) {
             MakeIdle(event);
             SetLastMousePoint(event->input.globalWhere);
@@ -407,7 +409,7 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
     }
 }
 
-// What others send to the tracked window is the tracker's.
+// Keeps an event that other code sends to the tracked window, for the tracker.
 bool KeepForTracker(const WEvent& event) {
     if (!WIsTracking() || event.window != gTracking.window) return false;
     switch (event.what) {

@@ -16,7 +16,10 @@ constexpr MgErr kInstanceIsGone = -2206;
 
 struct FIFO {
     FIFO(uint32_t depth, uint32_t slotBytes)
-        : depth(depth), slotBytes(slotBytes), slots(new uint8_t[size_t{depth} * slotBytes]()), sizes(new uint32_t[depth]()) {
+        : depth(depth),
+          slotBytes(slotBytes),
+          slots(new uint8_t[size_t{depth} * slotBytes]()),
+          sizes(new uint32_t[depth]()) {
         pthread_mutexattr_t inherits;
         pthread_mutexattr_init(&inherits);
         pthread_mutexattr_setprotocol(&inherits, PTHREAD_PRIO_INHERIT);

@@ -41,7 +41,8 @@ private:
 template <class Array, class Element>
 class Elements {  // an array to put in
 public:
-    Elements(const std::vector<Element>& elements) : m_array(reinterpret_cast<Array**>(DSNewHClr(offsetof(Array, elt) + elements.size() * sizeof(Element)))) {
+    Elements(const std::vector<Element>& elements)
+        : m_array(reinterpret_cast<Array**>(DSNewHClr(offsetof(Array, elt) + elements.size() * sizeof(Element)))) {
         (*m_array)->cnt = static_cast<int32_t>(elements.size());
         std::copy(elements.begin(), elements.end(), (*m_array)->elt);
     }
@@ -124,7 +125,8 @@ TEST_F(GVariantTypeDataTest, Numbers) {
     const struct {
         TDImpPtr type;
         uint32_t representation;
-    } cases[] = {{GetUInt64TDR(), 13}, {GetInt64TDR(), 12}, {GetInt8TDR(), 5}, {Enum(kTCUInt16, {"a"}), 7}, {GetComplexExtTDR(), 9}, {Fixed(true, 8, 4), 14}};
+    } cases[] = {{GetUInt64TDR(), 13},        {GetInt64TDR(), 12},     {GetInt8TDR(), 5},
+                 {Enum(kTCUInt16, {"a"}), 7}, {GetComplexExtTDR(), 9}, {Fixed(true, 8, 4), 14}};
     for (const auto& c : cases) {
         uint32_t representation;
         EXPECT_EQ(0, GVariantTDR_GetNumericInfo(TypeVariant(c.type), &representation));
@@ -255,10 +257,12 @@ TEST_F(GVariantTypeDataTest, Refnums) {
     EXPECT_EQ(nullptr, refnum.Get());
 
     ASSERT_EQ(0, GVariantTDR_ModifyRefnum(refnum, kRefnumUserDefinedTag, 0, nullptr));
-    ASSERT_EQ(0, GVariantTDR_ModifyUserDefinedTagRefnum(refnum, "payload", "value", TypeVariant(GetInt32TDR(), int32_t{4})));
+    ASSERT_EQ(
+        0, GVariantTDR_ModifyUserDefinedTagRefnum(refnum, "payload", "value", TypeVariant(GetInt32TDR(), int32_t{4})));
     ASSERT_EQ(0, GVariantTDR_GetUserDefinedTagRefnumInfo(refnum, payload.Var(), text.Var(), contained));
     EXPECT_EQ("payload value 4", payload.Str() + " " + text.Str() + " " + std::to_string(contained.As<int32_t>()));
-    EXPECT_EQ(0, GVariantTDR_GetUserDefinedRefnumInfo(TypeVariant(NewRefnumTDOfKind(kRefnumVisa)), payload.Var(), className.Var(), contained));
+    EXPECT_EQ(0, GVariantTDR_GetUserDefinedRefnumInfo(TypeVariant(NewRefnumTDOfKind(kRefnumVisa)), payload.Var(),
+                                                      className.Var(), contained));
     EXPECT_EQ("VISA", className.Str());
     int32_t same, a, b;
     EXPECT_EQ(0, GVariantTDR_GetUserDefinedClassRelationship("p", "c", "p", "c", &same, &a, &b));
@@ -277,13 +281,17 @@ TEST_F(GVariantTypeDataTest, ConnectorPanes) {
     GVariantArray** readTerminals = nullptr;
     GIndexListArray** followers = nullptr;
     uint8_t flags[4];
-    ASSERT_EQ(0, GVariantTDR_GetVIInfo(pane, &pattern, &paneVariant, &read, &readEntries, &readTerminals, flags, flags + 1, flags + 2, flags + 3, &followers));
+    ASSERT_EQ(0, GVariantTDR_GetVIInfo(pane, &pattern, &paneVariant, &read, &readEntries, &readTerminals, flags,
+                                       flags + 1, flags + 2, flags + 3, &followers));
     EXPECT_TRUE(pattern == 4815 && paneVariant == 3 && read.seconds == 12 && read.fraction == time.fraction);
     EXPECT_TRUE((*readEntries)->cnt == 1 && (*readEntries)->elt[0] == kPtabOutput && (*followers)->cnt == 1);
     EXPECT_TRUE(QxVariantGetType((*readTerminals)->elt[0])->IsString());
     EXPECT_TRUE(!flags[0] && flags[1] && !flags[2] && flags[3]);
-    EXPECT_EQ(1, GVariantTDR_GetVIInfo(text, &pattern, &paneVariant, &read, &readEntries, &readTerminals, flags, flags + 1, flags + 2, flags + 3, &followers));
-    for (void* array : {static_cast<void*>(readEntries), static_cast<void*>(readTerminals), static_cast<void*>(followers)}) DSDisposeHandle(static_cast<UHandle>(array));
+    EXPECT_EQ(1, GVariantTDR_GetVIInfo(text, &pattern, &paneVariant, &read, &readEntries, &readTerminals, flags,
+                                       flags + 1, flags + 2, flags + 3, &followers));
+    for (void* array :
+         {static_cast<void*>(readEntries), static_cast<void*>(readTerminals), static_cast<void*>(followers)})
+        DSDisposeHandle(static_cast<UHandle>(array));
     EXPECT_EQ(1, GVariantTDR_ModifyVI(pane, 4815, 3, &time, entries, nullptr, 0, 0, 0, 0));
 }
 
@@ -300,14 +308,16 @@ TEST_F(GVariantTypeDataTest, ClassesMustBeInMemory) {
     EXPECT_EQ(1, GVariantTDR_GetQXClassInfo(TypeVariant(GetInt32TDR()), name.Var(), qualified.Var()));
     EXPECT_EQ(nullptr, name.Get());
     EXPECT_EQ(53, GVariantTDR_GetQXClassDefaultPaletteInfo(variant, nullptr));
-    EXPECT_EQ(53, GVariantTDR_GetQXClassParentInterfacesInfo(variant, &interfaces));  // their libraries cannot be asked yet
+    EXPECT_EQ(53,
+              GVariantTDR_GetQXClassParentInterfacesInfo(variant, &interfaces));  // their libraries cannot be asked yet
     classes.inMemory = false;
     EXPECT_EQ(1373, GVariantTDR_GetQXClassParentAndMemberVIInfo(variant, parent, &members));
 
     Elements<GVariantArray, QxVariant*> parts({variant.Get()});
     TypeVariant cluster(GetEmptyClusterTDR());
     EXPECT_EQ(0, GVariantTDR_ModifyCluster(cluster, parts));  // with something that stands for the class
-    EXPECT_TRUE(capture.Has(kDDump, "CreateQxVariantFromTDRNoPH (GVariantTypeData) error=1373 (kQXE_UDClassNotInMemory)"));
+    EXPECT_TRUE(
+        capture.Has(kDDump, "CreateQxVariantFromTDRNoPH (GVariantTypeData) error=1373 (kQXE_UDClassNotInMemory)"));
     SetSetting("GVariantTDR.AllowVariantsWithPlaceholders", 0);
     EXPECT_EQ(1373, GVariantTDR_ModifyCluster(cluster, parts));
     EXPECT_EQ(nullptr, cluster.Get());
@@ -317,8 +327,10 @@ TEST_F(GVariantTypeDataTest, ClassesMustBeInMemory) {
 TEST_F(GVariantTypeDataTest, ElementsOfClustersAreFoundByName) {
     const TDImpPtr inner = (MakeClusterTD("in") << Named(GetInt32TDR(), "x") << Named(GetStringTDR(), "y")).Canonical();
     TypeVariant cluster((MakeClusterTD() << Named(GetBooleanTDR(), "in") << inner).Canonical()), value;
-    EXPECT_EQ(0, GVariantTDR_SetClusterElementValue(cluster, TypeVariant(GetInt32TDR(), int32_t{8}), Names({"in", "x"})));
-    EXPECT_EQ(1, GVariantTDR_SetClusterElementValue(cluster, TypeVariant(GetInt32TDR(), int32_t{9}), Names({"in", "y"})));
+    EXPECT_EQ(0,
+              GVariantTDR_SetClusterElementValue(cluster, TypeVariant(GetInt32TDR(), int32_t{8}), Names({"in", "x"})));
+    EXPECT_EQ(1,
+              GVariantTDR_SetClusterElementValue(cluster, TypeVariant(GetInt32TDR(), int32_t{9}), Names({"in", "y"})));
     ASSERT_EQ(0, GVariantTDR_GetClusterElementValue(cluster, value, Names({"in", "x"})));
     EXPECT_EQ(8, value.As<int32_t>());
     EXPECT_EQ(1, GVariantTDR_GetClusterElementValue(cluster, value, Names({"in", "z"})));

@@ -5,7 +5,8 @@
 #include <random>
 
 void PrintTo(const FXP& x, std::ostream* out) {
-    *out << x.ToDouble() << " (" << x.WordLength() << ", " << x.IntegerWordLength() << (x.IsSigned() ? ", signed)" : ")");
+    *out << x.ToDouble() << " (" << x.WordLength() << ", " << x.IntegerWordLength()
+         << (x.IsSigned() ? ", signed)" : ")");
 }
 
 namespace {
@@ -56,7 +57,8 @@ TEST(FXPTest, SaturatesOrWraps) {
     for (const auto& c : cases) {
         bool overflow;
         const FXP x = FXP::FromDouble(c.value);
-        EXPECT_EQ(c.saturated, x.Convert(5, 3, c.isSigned, kSaturate, Q::Truncate, nullptr, nullptr, &overflow).ToDouble());
+        EXPECT_EQ(c.saturated,
+                  x.Convert(5, 3, c.isSigned, kSaturate, Q::Truncate, nullptr, nullptr, &overflow).ToDouble());
         EXPECT_EQ(c.overflow, overflow) << c.value;
         EXPECT_EQ(c.wrapped, x.Convert(5, 3, c.isSigned, kWrap, Q::Truncate, nullptr, nullptr, &overflow).ToDouble());
         EXPECT_EQ(c.overflow, overflow) << c.value;
@@ -109,7 +111,8 @@ TEST(FXPTest, FarOperandsTouchOnlyTheLastBit) {
 TEST(FXPTest, SumsAgreeWithIntegers) {
     std::mt19937_64 random(7);
     for (int i = 0; i < 20000; i++) {
-        const int64_t a = static_cast<int64_t>(random()) >> random() % 64, b = static_cast<int64_t>(random()) >> random() % 64;
+        const int64_t a = static_cast<int64_t>(random()) >> random() % 64,
+                      b = static_cast<int64_t>(random()) >> random() % 64;
         const __int128 exact = __int128{a} + b;
         const FXP sum = FXP::FromInt64(a).Add(FXP::FromInt64(b), Q::RoundTowardNegInf);
         if (exact < INT64_MIN || exact > INT64_MAX) {
@@ -140,8 +143,10 @@ TEST(FXPTest, FindsTheSmallestFormatForARange) {
     for (const auto& c : cases) {
         bool isSigned;
         int32_t wl, iwl;
-        FXP::FormatForRange(FXP::FromDouble(c.least), FXP::FromDouble(c.most), FXP::FromDouble(c.delta), &isSigned, &wl, &iwl);
-        EXPECT_TRUE(isSigned == c.isSigned && wl == c.wl && iwl == c.iwl) << c.least << " to " << c.most << ": " << wl << "/" << iwl;
+        FXP::FormatForRange(FXP::FromDouble(c.least), FXP::FromDouble(c.most), FXP::FromDouble(c.delta), &isSigned, &wl,
+                            &iwl);
+        EXPECT_TRUE(isSigned == c.isSigned && wl == c.wl && iwl == c.iwl)
+            << c.least << " to " << c.most << ": " << wl << "/" << iwl;
     }
     EXPECT_EQ(3, FXP::DecimalDigitsNeeded(8, 8));
     EXPECT_EQ(2 + 4, FXP::DecimalDigitsNeeded(8, 4));

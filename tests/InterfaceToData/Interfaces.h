@@ -63,13 +63,15 @@ inline std::vector<uint64_t> SizesOf(IQXArray* array) {
 }
 // An array of its own with numbers in order.
 template <class T>
-InterfaceRef<IQXArray> NewArray(const TDImpPtr& element, const std::vector<uint64_t>& sizes, const std::vector<T>& elements) {
+InterfaceRef<IQXArray> NewArray(const TDImpPtr& element, const std::vector<uint64_t>& sizes,
+                                const std::vector<T>& elements) {
     UHandle none = nullptr;
     InterfaceRef<IQXArray> array =
         NewInterface<IQXArray>(MakeArrayTD(static_cast<uint32_t>(sizes.size()), element), &none, kTakeOver);
     EXPECT_EQ(0, array->Resize(sizes.data()));
     std::vector<uint64_t> specifier(1 + 2 * sizes.size());
     array->GetArraySpecifier(reinterpret_cast<ArraySpecifier*>(specifier.data()));
-    if (!elements.empty()) std::memcpy(reinterpret_cast<void*>(specifier[0]), elements.data(), elements.size() * sizeof(T));
+    if (!elements.empty())
+        std::memcpy(reinterpret_cast<void*>(specifier[0]), elements.data(), elements.size() * sizeof(T));
     return array;
 }

@@ -37,7 +37,8 @@ TEST(QXArrayInterfaceTest, ResizingKeepsIndices) {
     for (const auto& c : cases) {
         const auto array = NumberArray(c.from);
         EXPECT_EQ(0, array->Resize(c.to.data()));
-        EXPECT_EQ(c.after, EltsOf<int32_t>(array.Get())) << ::testing::PrintToString(c.from) << ::testing::PrintToString(c.to);
+        EXPECT_EQ(c.after, EltsOf<int32_t>(array.Get()))
+            << ::testing::PrintToString(c.from) << ::testing::PrintToString(c.to);
         EXPECT_EQ(c.after.empty() ? Sizes(c.to.size()) : c.to, SizesOf(array.Get()));
     }
     // What is wide and flat can become high and narrow without room for both.
@@ -58,7 +59,8 @@ TEST(QXArrayInterfaceTest, RefusesImpossibleSizes) {
     const struct {
         Sizes sizes;
         MgErr err;
-    } cases[] = {{{UINT64_MAX, 1}, 1}, {{1, 0x80000000}, 1}, {{0x40000000, 0x40000000}, 2}, {{0x7FFFFFFF, 0x7FFFFFFF}, 2}};
+    } cases[] = {
+        {{UINT64_MAX, 1}, 1}, {{1, 0x80000000}, 1}, {{0x40000000, 0x40000000}, 2}, {{0x7FFFFFFF, 0x7FFFFFFF}, 2}};
     const auto array = NumberArray({2, 2});
     for (const auto& c : cases) {
         EXPECT_EQ(c.err, array->Resize(c.sizes.data()));
@@ -134,7 +136,8 @@ std::string TextAt(IQXArray* array, const Sizes& indices) {
 TEST(QXArrayInterfaceTest, ElementsThatOwnMemory) {
     const auto array = NewArray<LStrHandle>(GetStringTDR(), {2, 2}, {});
     const char* const texts[] = {"a", "b", "c", "d"};
-    for (uint64_t i = 0; i < 4; i++) EXPECT_EQ(0, array->SetElement(Sizes{i / 2, i % 2}.data(), NewString(texts[i]).Get()));
+    for (uint64_t i = 0; i < 4; i++)
+        EXPECT_EQ(0, array->SetElement(Sizes{i / 2, i % 2}.data(), NewString(texts[i]).Get()));
     EXPECT_EQ(0, array->SetElement(Sizes{0, 0}.data(), NewString("A").Get()));
 
     InterfaceRef<IQXData> clone;
@@ -183,7 +186,8 @@ TEST(QXArrayInterfaceTest, ArraysWhoseElementsKeepRoom) {
 TEST(QXArrayInterfaceTest, ViewsWithSteps) {
     int32_t numbers[] = {1, 2, 3, 4, 5, 6};
     const TDImpPtr type = MakeSubArrayTD(2, GetInt32TDR());
-    uint64_t view[] = {reinterpret_cast<uint64_t>(numbers + 2), 3, static_cast<uint64_t>(-4), 2, 12};  // transposed, from the end
+    uint64_t view[] = {reinterpret_cast<uint64_t>(numbers + 2), 3, static_cast<uint64_t>(-4), 2,
+                       12};  // transposed, from the end
     const auto array = NewInterface<IQXArray>(type, view, kRefer, false);
     EXPECT_EQ((Sizes{3, 2}), SizesOf(array.Get()));
     InterfaceRef<IQXData> element, clone;

@@ -6,7 +6,8 @@
 namespace {
 
 TEST(QXClusterInterfaceTest, ScalarElements) {
-    const TDImpPtr type = (MakeClusterTD() << GetInt32TDR() << GetFloat64TDR() << GetFloatExtTDR() << GetStringTDR()).Canonical();
+    const TDImpPtr type =
+        (MakeClusterTD() << GetInt32TDR() << GetFloat64TDR() << GetFloatExtTDR() << GetStringTDR()).Canonical();
     Value cluster(type);
     const auto data = NewInterface<IQXCluster>(type, cluster.Data());
     const struct {

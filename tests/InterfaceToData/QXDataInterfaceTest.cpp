@@ -15,7 +15,8 @@ TEST(QXDataInterfaceTest, ResultCodes) {
         MgErr err;
         uint32_t result;
     } toResults[] = {{0, 0}, {1, 0x80070057}, {2, 0x8007000E}, {53, 0x80004001}, {1072, 0x80004001}, {42, 0x80004005}},
-      toErrors[] = {{0, 1}, {42, 0x80004002}, {1184, 0x80000035}, {1179, 0xC0040006}, {1072, 0x80004001}, {1, 0x80004003}};
+      toErrors[] = {{0, 1},         {42, 0x80004002}, {1184, 0x80000035}, {1179, 0xC0040006}, {1072, 0x80004001},
+                    {1, 0x80004003}};
     for (const auto& c : toResults) EXPECT_EQ(static_cast<HResult>(c.result), MgErrToHResult(c.err));
     for (const auto& c : toErrors) EXPECT_EQ(c.err, HResultToMgErr(static_cast<HResult>(c.result)));
 }
@@ -23,7 +24,8 @@ TEST(QXDataInterfaceTest, ResultCodes) {
 // Programs that were built elsewhere call by the position in the table.
 template <class Result, class... Arguments>
 Result CallSlot(void* object, int slot, Arguments... arguments) {
-    return reinterpret_cast<Result (*)(void*, Arguments...)>((*static_cast<void***>(object))[slot])(object, arguments...);
+    return reinterpret_cast<Result (*)(void*, Arguments...)>((*static_cast<void***>(object))[slot])(object,
+                                                                                                    arguments...);
 }
 
 TEST(QXDataInterfaceTest, FunctionsKeepTheirPlaces) {
@@ -116,7 +118,8 @@ TEST(QXDataInterfaceTest, EqualsComparesTypesAndValues) {
     // Views are equal when what they show is, wherever it lies.
     int32_t numbers[] = {1, 2, 3, 1, 2, 4};
     const TDImpPtr viewType = MakeSubArrayTD(1, GetInt32TDR());
-    ArraySpecifier first{reinterpret_cast<uint8_t*>(numbers), {{2, 4}}}, second{reinterpret_cast<uint8_t*>(numbers + 3), {{2, 4}}};
+    ArraySpecifier first{reinterpret_cast<uint8_t*>(numbers), {{2, 4}}},
+        second{reinterpret_cast<uint8_t*>(numbers + 3), {{2, 4}}};
     const auto x = NewInterface(viewType, &first, kRefer, false), y = NewInterface(viewType, &second, kRefer, false);
     EXPECT_EQ(0, x->Equals(y.Get(), &equal));
     EXPECT_TRUE(equal);
@@ -129,7 +132,8 @@ TEST(QXDataInterfaceTest, RefusesTypesAndCopiesOfClusters) {
     const DebugCapture debug;
     uint8_t data[8] = {};
     IQXData* object = nullptr;
-    EXPECT_EQ(2, QXDataInterfaceFactoryFromTDR((MakeClusterTD() << GetInt32TDR()).Canonical(), data, kCopyValue, true, &object));
+    EXPECT_EQ(2, QXDataInterfaceFactoryFromTDR((MakeClusterTD() << GetInt32TDR()).Canonical(), data, kCopyValue, true,
+                                               &object));
     EXPECT_TRUE(debug.Has(kDWarn, "clusterCode not implemented"));
     EXPECT_EQ(1072, QXDataInterfaceFactoryFromTDR(GetPathTDR(), data, kRefer, true, &object));
     EXPECT_EQ(1, QXDataInterfaceFactoryFromTDR(GetInt32TDR(), nullptr, kCopyValue, true, &object));
@@ -215,7 +219,8 @@ TEST(QXDataInterfaceThreadTest, CountsReferences) {
             for (int k = 0; k < 1000; k++) {
                 const auto reference = InterfaceRef<IQXData>::Share(shown.Get());
                 InterfaceRef<IQXData> clone;
-                if (reference->Clone(clone.Var()) || static_cast<IQXInt32*>(clone.Get())->GetValue() != 5) ADD_FAILURE();
+                if (reference->Clone(clone.Var()) || static_cast<IQXInt32*>(clone.Get())->GetValue() != 5)
+                    ADD_FAILURE();
             }
         });
     for (std::thread& thread : threads) thread.join();

@@ -57,13 +57,15 @@ TEST(QXTypeInterfaceTest, TypesWithoutAnInterface) {
         IQXTypeDescriptor* type = nullptr;
         EXPECT_EQ(1072, QXTypeDescInterfaceFactory(c.type, &type));
         EXPECT_EQ(nullptr, type);
-        EXPECT_TRUE(debug.Has(kDWarnInternal, std::string("QXTypeDescInterfaceFactory : Undefined Type Code = ") + c.code));
+        EXPECT_TRUE(
+            debug.Has(kDWarnInternal, std::string("QXTypeDescInterfaceFactory : Undefined Type Code = ") + c.code));
     }
     EXPECT_EQ(1, QXTypeDescInterfaceFactory(GetInt8TDR(), nullptr));
 }
 
 TEST(QXTypeInterfaceTest, ComparesTypes) {
-    const auto a = NewTypeInterface(GetInt32TDR()), b = NewTypeInterface(GetInt32TDR()), other = NewTypeInterface(GetInt16TDR());
+    const auto a = NewTypeInterface(GetInt32TDR()), b = NewTypeInterface(GetInt32TDR()),
+               other = NewTypeInterface(GetInt16TDR());
     uint32_t differences = 7;
     EXPECT_EQ(0, a->CompareType(b.Get(), &differences));
     EXPECT_EQ(0u, differences);
@@ -106,7 +108,8 @@ TEST(QXTypeInterfaceTest, LengthsOfStrings) {
         int32_t code;
         bool variable, bounded, fixed;
         uint64_t longest;
-    } cases[] = {{-1, true, false, false, UINT64_MAX}, {12, false, true, false, 12}, {12 | INT32_MIN, false, false, true, 12}};
+    } cases[] = {
+        {-1, true, false, false, UINT64_MAX}, {12, false, true, false, 12}, {12 | INT32_MIN, false, false, true, 12}};
     for (const auto& c : cases) {
         const auto type = NewTypeInterface<IQXStringTypeDescriptor>(MakeStringTD(nullptr, c.code));
         EXPECT_EQ(c.variable, type->IsVariableLength());
@@ -121,7 +124,8 @@ TEST(QXTypeInterfaceTest, LengthsOfStrings) {
 TEST(QXTypeInterfaceTest, ElementsOfClustersByNumberAndName) {
     const TDImpPtr inner = (MakeClusterTD("inner") << MakeNumericTD(kTCInt8, "a") << GetInt8TDR()).Canonical();
     const TDImpPtr outer =
-        (MakeClusterTD() << MakeNumericTD(kTCFloat64, "x") << inner << MakeArrayTD(1, inner, "x") << GetPathTDR()).Canonical();
+        (MakeClusterTD() << MakeNumericTD(kTCFloat64, "x") << inner << MakeArrayTD(1, inner, "x") << GetPathTDR())
+            .Canonical();
     const auto type = NewTypeInterface<IQXClusterTypeDescriptor>(outer);
     uint32_t value;
     EXPECT_EQ(0, type->GetNumElements(&value));

@@ -303,8 +303,27 @@ TEST_F(SmoothFontsTest, TakeFromOthersWhatAFontLacks) {
 
 // Letters of all directions, marks that change them, and bytes that are none.
 TEST_F(SmoothFontsTest, AnyTextCanBeShownAndEdited) {
-    const char* const parts[] = {"a",  " ",  "12", "(", ")", "\n", "\r\n", "\t", "\xD7\xA9", "\xD8\xA8", "\xD9\x85", "\xE2\x80\xAE",
-                                 "\xE2\x80\xAA", "\xE2\x80\xAC", "\xE2\x80\x8F", "\xCC\x81", "\xF0\x9F\x98\x80", "\xFF", "\xE2", "\xD7", "\x01"};
+    const char* const parts[] = {"a",
+                                 " ",
+                                 "12",
+                                 "(",
+                                 ")",
+                                 "\n",
+                                 "\r\n",
+                                 "\t",
+                                 "\xD7\xA9",
+                                 "\xD8\xA8",
+                                 "\xD9\x85",
+                                 "\xE2\x80\xAE",
+                                 "\xE2\x80\xAA",
+                                 "\xE2\x80\xAC",
+                                 "\xE2\x80\x8F",
+                                 "\xCC\x81",
+                                 "\xF0\x9F\x98\x80",
+                                 "\xFF",
+                                 "\xE2",
+                                 "\xD7",
+                                 "\x01"};
     const int32_t fonts[] = {Font("DejaVu Sans", 12), Font("DejaVu Sans", 20, kUnderline)};
     std::mt19937 random(3);
     for (int round = 0; round < 150; round++) {
@@ -315,8 +334,8 @@ TEST_F(SmoothFontsTest, AnyTextCanBeShownAndEdited) {
                                        kWrapWords | kPasswordText, kWrapWords | kHexText, kWrapWords | kAlignRight,
                                        kWrapWords | kRotatedText1, kUnwrapped | kAlignCenter | kRotatedText2};
         const Rect r = {0, 0, 100, int16_t(5 + random() % 200)};
-        TextRecord* const text = TNew(&r, kFlags[random() % std::size(kFlags)] | kEditable | kShowsSelection, Bytes(line),
-                                      int32_t(line.size()), fonts[0], 0, 0xFFFFFF);
+        TextRecord* const text = TNew(&r, kFlags[random() % std::size(kFlags)] | kEditable | kShowsSelection,
+                                      Bytes(line), int32_t(line.size()), fonts[0], 0, 0xFFFFFF);
         for (int step = 0; step < 8; step++) {
             const int32_t start = any(), end = any();
             TSetSelection(text, start, end);

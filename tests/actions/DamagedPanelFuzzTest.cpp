@@ -384,10 +384,10 @@ TEST(DamagedPanelFuzzTest, PropertiesOfAnyTypeDoNoHarm) {
                               MakeArrayTD(1, GetInt8TDR()),
                               MakeArrayTD(2, GetInt32TDR()),
                               MakeArrayTD(1, pair)};
-    constexpr uint32_t kFirstIds[] = {0x6327800, 0x632A800, 0x632B3FF, 0x632B411, 0x632C000,  0x632CC00,  0x632D800,
-                                      0x632E400, 0x632F000, 0x6332000, 0x6332C00, 0x6333801,  0x6336800,  0x6337401,
-                                      0x633A400, 0x633B000, 0x633C800, 0x6347C01, 0x18166800, 0x7A90C800, 0x57EC2C00, 0x239A8400,
-                                      0x50F27400};
+    constexpr uint32_t kFirstIds[] = {0x6327800,  0x632A800,  0x632B3FF,  0x632B411,  0x632C000, 0x632CC00,
+                                      0x632D800,  0x632E400,  0x632F000,  0x6332000,  0x6332C00, 0x6333801,
+                                      0x6336800,  0x6337401,  0x633A400,  0x633B000,  0x633C800, 0x6347C01,
+                                      0x18166800, 0x7A90C800, 0x57EC2C00, 0x239A8400, 0x50F27400};
     int32_t answered = 0;
     Fuzz(300, [&](FuzzRandom& random) {
         const auto vi = Load(panels[random() % 4]);

@@ -54,18 +54,25 @@ TEST_F(DataManager, DefaultValuesAreMadeFreedAndReset) {
 TEST_F(DataManager, TellsDefaultValues) {
     const OpenTable table;
     struct Case { const char* what; TDImpPtr type; bool expected; std::function<void(Value&)> change; };
-    const auto set = [](auto plain) { return [plain](Value& value) { std::memcpy(value.Data(), &plain, sizeof plain); }; };
+    const auto set = [](auto plain) {
+        return [plain](Value& value) { std::memcpy(value.Data(), &plain, sizeof plain); };
+    };
     const Case cases[] = {
         {"cluster", Type("cluster { i32, string }"), true, {}},
         {"cluster with a number", Type("cluster { i32, string }"), false, set(1)},
         {"repeated block", Type("array i32"), true, {}},
-        {"array with a size", Type("array 2 i32"), false, [](Value& value) {
-            const int32_t sizes[] = {0, 3};
-            DSSetHandleFromBytes(static_cast<UHandle*>(value.Data()), sizes, sizeof sizes); }},
-        {"empty string", GetStringTDR(), true, [](Value& value) { CopyString(nullptr, static_cast<LStrHandle*>(value.Data())); }},
-        {"string", GetStringTDR(), false, [](Value& value) { LStrFromPtr(static_cast<LStrHandle*>(value.Data()), 1, "a"); }},
+        {"array with a size", Type("array 2 i32"), false,
+         [](Value& value) {
+             const int32_t sizes[] = {0, 3};
+             DSSetHandleFromBytes(static_cast<UHandle*>(value.Data()), sizes, sizeof sizes);
+         }},
+        {"empty string", GetStringTDR(), true,
+         [](Value& value) { CopyString(nullptr, static_cast<LStrHandle*>(value.Data())); }},
+        {"string", GetStringTDR(), false,
+         [](Value& value) { LStrFromPtr(static_cast<LStrHandle*>(value.Data()), 1, "a"); }},
         {"empty absolute path", GetPathTDR(), true, [](Value& value) { FEmptyPath(value.As<Path>()); }},
-        {"empty relative path", GetPathTDR(), false, [](Value& value) { FSetPathType(FEmptyPath(value.As<Path>()), kRelPathType); }},
+        {"empty relative path", GetPathTDR(), false,
+         [](Value& value) { FSetPathType(FEmptyPath(value.As<Path>()), kRelPathType); }},
         {"waveform", MakeFloat64WaveformTD(), true, {}},
         {"old waveform", MakeMeasureDataTD(kMDTOldFloat64Waveform).Canonical(), true, {}},
         {"time stamp", GetTimestampTDR(), false, set(1.0)},
@@ -138,11 +145,13 @@ TEST_F(DataManager, FlattensAndUnflattens) {
             const std::string text = sizes ? c.saved : c.saved.substr(c.sizes);
             Value value(Type(c.type));
             LongText rest;
-            EXPECT_EQ(0, UnFlattenFromLStrDSTM(LongText(text).Get(), &map, index, value.Data(), 0, nullptr, sizes, 0, rest.Var(), 0));
+            EXPECT_EQ(0, UnFlattenFromLStrDSTM(LongText(text).Get(), &map, index, value.Data(), 0, nullptr, sizes, 0,
+                                               rest.Var(), 0));
             EXPECT_EQ("", rest.Str());
             EXPECT_EQ(c.saved, Saved(value.Type(), value.Data())) << c.type;
             LongText back("what was there");
-            EXPECT_EQ(0, FlattenInLStrDSTM(back.Var(), &map, index, value.Data(), kRunningVersion, 0, nullptr, sizes, 0));
+            EXPECT_EQ(0,
+                      FlattenInLStrDSTM(back.Var(), &map, index, value.Data(), kRunningVersion, 0, nullptr, sizes, 0));
             EXPECT_EQ(text, back.Str()) << c.type;
             EXPECT_EQ(static_cast<int64_t>(4 + text.size()), DSGetHandleSize(reinterpret_cast<UHandle>(back.Get())));
         }
@@ -151,7 +160,8 @@ TEST_F(DataManager, FlattensAndUnflattens) {
 
 TEST_F(DataManager, HandsOutWhatFollows) {
     DSTM map;
-    const uint32_t number = AddType(map, GetInt16TDR()), list = AddType(map, Type("array i32")), text = AddType(map, GetStringTDR());
+    const uint32_t number = AddType(map, GetInt16TDR()), list = AddType(map, Type("array i32")),
+                   text = AddType(map, GetStringTDR());
     const LongText source("\0\1rest!"s);
     int16_t value = 0;
     SubStringRec view;
@@ -203,7 +213,10 @@ TEST_F(DataManager, RefusesDamagedText) {
         LStrHandle text = nullptr;
         int32_t number = 0;
     } value;
-    const struct { std::string text; int32_t sizes; } cases[] = {{"\0\0\0\1x\0\0"s, 1}, {"\0\0\0\1x\0\0"s, 0}, {"\x7F\xFF\xFF\xFFx"s, 1}, {"", 1}};
+    const struct {
+        std::string text;
+        int32_t sizes;
+    } cases[] = {{"\0\0\0\1x\0\0"s, 1}, {"\0\0\0\1x\0\0"s, 0}, {"\x7F\xFF\xFF\xFFx"s, 1}, {"", 1}};
     for (const auto& c : cases) {
         SubStringRec view = {reinterpret_cast<const uint8_t*>("x"), 1, 1};
         LongText rest("old");
@@ -232,13 +245,15 @@ TEST_F(DataManager, KnowsByteOrdersAndOldVersions) {
     ASSERT_EQ(2u, DebugCapture::Messages().size());
     EXPECT_EQ("Unknown endianness, assuming big endian", DebugCapture::Messages()[0].text);
     uint8_t yes = 0;
-    EXPECT_EQ(0, UnFlattenFromLStrDSTM(LongText("\x80\0"s).Get(), &map, boolean, &yes, 1 << 22, nullptr, 1, 0, nullptr, 0));
+    EXPECT_EQ(
+        0, UnFlattenFromLStrDSTM(LongText("\x80\0"s).Get(), &map, boolean, &yes, 1 << 22, nullptr, 1, 0, nullptr, 0));
     EXPECT_EQ(1, yes);
     // 16 Booleans to a word; without sizes nobody knows how many of the last ones count.
     Value many(Type("array bool"));
     const uint32_t booleans = AddType(map, many.Type());
     LongText rest;
-    EXPECT_EQ(0, UnFlattenFromLStrDSTM(LongText("\x80\0\0\1"s).Get(), &map, booleans, many.Data(), 1 << 22, nullptr, 0, 0, rest.Var(), 0));
+    EXPECT_EQ(0, UnFlattenFromLStrDSTM(LongText("\x80\0\0\1"s).Get(), &map, booleans, many.Data(), 1 << 22, nullptr, 0,
+                                       0, rest.Var(), 0));
     EXPECT_EQ("\0\0\0\x20\1"s + std::string(30, '\0') + "\1", Saved(many.Type(), many.Data()));
     EXPECT_EQ("", rest.Str());
 }

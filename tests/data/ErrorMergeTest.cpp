@@ -13,7 +13,8 @@ struct Error : ErrorCluster {
     std::string Text() const { return source ? StrOf(source) : ""; }
 };
 std::string Record(const char* status, int32_t code, const std::string& source) {
-    return std::string("{\n    \"status\": ") + status + ",\n    \"code\": " + std::to_string(code) + ",\n    \"source\": \"" + source + "\"\n}";
+    return std::string("{\n    \"status\": ") + status + ",\n    \"code\": " + std::to_string(code) +
+           ",\n    \"source\": \"" + source + "\"\n}";
 }
 const std::string kList = "<JSONErrorMultiple_1.0>[";
 
@@ -53,7 +54,8 @@ TEST(MergeErrorClusters, ListsJoin) {
     EXPECT_EQ(kOneJSONError, JSONErrorKind(&single.source));
     EXPECT_EQ(0, MergeErrorClusters(&one, &single));
     std::string expected = kList;
-    for (int i = 1; i <= 5; i++) expected += Record("true", i, std::string(1, static_cast<char>('a' + i - 1))) + (i < 5 ? "," : "]");
+    for (int i = 1; i <= 5; i++)
+        expected += Record("true", i, std::string(1, static_cast<char>('a' + i - 1))) + (i < 5 ? "," : "]");
     EXPECT_EQ(expected, one.Text());
 }
 
@@ -74,7 +76,8 @@ TEST(MergeErrorClusters, SubstitutionTextsAndEscapes) {
 
 // A text that only begins like a list is a text like any other.
 TEST(MergeErrorClusters, MarkersAloneAreText) {
-    for (const std::string& text : {std::string("<JSONErrorMultiple_1.0>"), kList, kList + "x", std::string("<JSONErrorSingle_1.0>oops")}) {
+    for (const std::string& text :
+         {std::string("<JSONErrorMultiple_1.0>"), kList, kList + "x", std::string("<JSONErrorSingle_1.0>oops")}) {
         Error error(true, 1, text), other(true, 2, "b");
         EXPECT_EQ(kPlainSource, JSONErrorKind(&error.source));
         EXPECT_EQ(0, MergeErrorClusters(&error, &other));

@@ -32,23 +32,27 @@ protected:
         EXPECT_EQ(0, map.AddTD(type, 0, &index));
         LongText text;
         const uint8_t flag = extended;
-        const MgErr err = FlattenJSONDSTM(&map, text.Var(), static_cast<int32_t>(index), data, extended ? nullptr : &flag);
+        const MgErr err =
+            FlattenJSONDSTM(&map, text.Var(), static_cast<int32_t>(index), data, extended ? nullptr : &flag);
         EXPECT_EQ(err != 0, !text);
         return err ? std::to_string(err) : text.Str();
     }
     template <class T>
-    static std::string WriteIn(const TDImpPtr& type, const T& value, bool extended = true) {  // in a cluster, without its braces
+    static std::string WriteIn(const TDImpPtr& type, const T& value,
+                               bool extended = true) {  // in a cluster, without its braces
         const TDImpPtr cluster = (MakeClusterTD() << Named(type, "v")).Canonical();
         const std::string text = Write(cluster, &value, extended);
         return text.starts_with("{\"v\":") ? text.substr(5, text.size() - 6) : text;
     }
-    static MgErr Read(const std::string& text, const TDImpPtr& type, void* data, const Flags& flags = {}, const UHandle* path = nullptr) {
+    static MgErr Read(const std::string& text, const TDImpPtr& type, void* data, const Flags& flags = {},
+                      const UHandle* path = nullptr) {
         DSTM map;
         uint32_t index;
         EXPECT_EQ(0, map.AddTD(type, 0, &index));
         const LongText source(text);
         const LStrHandle handle = source.Get();
-        return UnFlattenJSONDSTM(&map, static_cast<int32_t>(index), data, &handle, path, &flags.nullAsDefault, &flags.strict, &flags.extended);
+        return UnFlattenJSONDSTM(&map, static_cast<int32_t>(index), data, &handle, path, &flags.nullAsDefault,
+                                 &flags.strict, &flags.extended);
     }
     // The value that was read, or the error.
     static std::string Again(const std::string& text, const TDImpPtr& type, const Flags& flags = {}) {
@@ -86,7 +90,8 @@ TEST_F(JSONTextTest, ValuesAreWritten) {
     EXPECT_EQ("\"\"", WriteIn(GetStringTDR(), LStrHandle{}));
     EXPECT_EQ("\"a/b\\t\\u0000\\u001F\\\"\"", WriteIn(GetStringTDR(), LongText("a/b\t\0\x1F\""s).Get()));
     EXPECT_EQ("\"\xC3\xBF" "a\"", WriteIn(GetStringTDR(), LongText("\xFF" "a").Get()));  // tests run without a locale
-    for (const TDImpPtr& type : {GetPathTDR(), GetVariantTDR(), XMLKinds::Enum(kTCUInt8, {"a"}), GetComplex64TDR(), GetTimestampTDR()})
+    for (const TDImpPtr& type :
+         {GetPathTDR(), GetVariantTDR(), XMLKinds::Enum(kTCUInt8, {"a"}), GetComplex64TDR(), GetTimestampTDR()})
         EXPECT_EQ("-375000", WriteIn(type, std::array<uint64_t, 2>{}));
     EXPECT_EQ("-375001", Write(GetInt32TDR(), ""));
 }
@@ -100,7 +105,8 @@ TEST_F(JSONTextTest, ClustersNeedAllNamesOrNone) {
     EXPECT_EQ("{\"x\":5,\"X\":\"\"}", Write(Pair("x", "X"), &record));
     EXPECT_EQ("{\"0\":5,\"1\":\"\"}", Write(Pair("", ""), &record));
     EXPECT_EQ("{\"a\\\"\":5,\"b\":\"\"}", Write(Pair("a\"", "b"), &record));
-    for (const TDImpPtr& type : {Pair("a", ""), Pair("", "b"), Pair("x", "x")}) EXPECT_EQ("-375002", Write(type, &record));
+    for (const TDImpPtr& type : {Pair("a", ""), Pair("", "b"), Pair("x", "x")})
+        EXPECT_EQ("-375002", Write(type, &record));
     EXPECT_EQ("{}", Write(GetEmptyClusterTDR(), &record));
 }
 
@@ -126,18 +132,45 @@ TEST_F(JSONTextTest, NumbersMustFit) {
         const TDImpPtr& type;
         const char* expected;
     } cases[] = {
-        {"5", GetInt32TDR(), "5"}, {"5.7", GetInt32TDR(), "5"}, {"-2.9", GetInt32TDR(), "-2"}, {"1e2", GetInt32TDR(), "100"}, {"-0", GetInt32TDR(), "0"},
-        {"2147483648", GetInt32TDR(), "-375012"}, {"1e10", GetInt32TDR(), "-375012"}, {"2147483647.9", GetInt32TDR(), "2147483647"}, {"-1", GetUInt8TDR(), "-375012"},
-        {"-0.5", GetUInt8TDR(), "0"}, {"255.5", GetUInt8TDR(), "255"}, {"256", GetUInt8TDR(), "-375012"},
-        {"9223372036854775808", GetInt64TDR(), "-375012"}, {"9.3e18", GetInt64TDR(), "-375012"},
-        {"18446744073709551615", GetUInt64TDR(), "18446744073709551615"}, {"18446744073709551616", GetUInt64TDR(), "-375012"}, {"-1", GetUInt64TDR(), "-375012"},
-        {"1.8e19", GetUInt64TDR(), "18000000000000000000"}, {"1.9e19", GetUInt64TDR(), "-375012"}, {"-9223372036854775809", GetUInt64TDR(), "-375012"},
-        {"1e999", GetFloat64TDR(), "-375012"}, {"1e39", GetFloat32TDR(), "-375012"}, {"1e-999", GetFloat64TDR(), "0"}, {"0.5", GetFloat32TDR(), "0.5"},
-        {"1e400", GetFloatExtTDR(), "1.00000E+400"}, {"NaN", GetFloat64TDR(), "NaN"}, {"-Infinity", GetFloatExtTDR(), "-Infinity"}, {"Infinity", GetInt32TDR(), "-375012"},
-        {"NaN", GetInt32TDR(), "-375005"}, {"\"1\"", GetInt32TDR(), "-375005"}, {"1", GetBooleanTDR(), "-375005"}, {"null", GetBooleanTDR(), "-375005"},
-        {"true", GetBooleanTDR(), "true"}, {"1", GetStringTDR(), "-375005"}, {"\"a\\u0000b\"", GetStringTDR(), "\"a\\u0000b\""}, {"1", GetPathTDR(), "-375000"},
+        {"5", GetInt32TDR(), "5"},
+        {"5.7", GetInt32TDR(), "5"},
+        {"-2.9", GetInt32TDR(), "-2"},
+        {"1e2", GetInt32TDR(), "100"},
+        {"-0", GetInt32TDR(), "0"},
+        {"2147483648", GetInt32TDR(), "-375012"},
+        {"1e10", GetInt32TDR(), "-375012"},
+        {"2147483647.9", GetInt32TDR(), "2147483647"},
+        {"-1", GetUInt8TDR(), "-375012"},
+        {"-0.5", GetUInt8TDR(), "0"},
+        {"255.5", GetUInt8TDR(), "255"},
+        {"256", GetUInt8TDR(), "-375012"},
+        {"9223372036854775808", GetInt64TDR(), "-375012"},
+        {"9.3e18", GetInt64TDR(), "-375012"},
+        {"18446744073709551615", GetUInt64TDR(), "18446744073709551615"},
+        {"18446744073709551616", GetUInt64TDR(), "-375012"},
+        {"-1", GetUInt64TDR(), "-375012"},
+        {"1.8e19", GetUInt64TDR(), "18000000000000000000"},
+        {"1.9e19", GetUInt64TDR(), "-375012"},
+        {"-9223372036854775809", GetUInt64TDR(), "-375012"},
+        {"1e999", GetFloat64TDR(), "-375012"},
+        {"1e39", GetFloat32TDR(), "-375012"},
+        {"1e-999", GetFloat64TDR(), "0"},
+        {"0.5", GetFloat32TDR(), "0.5"},
+        {"1e400", GetFloatExtTDR(), "1.00000E+400"},
+        {"NaN", GetFloat64TDR(), "NaN"},
+        {"-Infinity", GetFloatExtTDR(), "-Infinity"},
+        {"Infinity", GetInt32TDR(), "-375012"},
+        {"NaN", GetInt32TDR(), "-375005"},
+        {"\"1\"", GetInt32TDR(), "-375005"},
+        {"1", GetBooleanTDR(), "-375005"},
+        {"null", GetBooleanTDR(), "-375005"},
+        {"true", GetBooleanTDR(), "true"},
+        {"1", GetStringTDR(), "-375005"},
+        {"\"a\\u0000b\"", GetStringTDR(), "\"a\\u0000b\""},
+        {"1", GetPathTDR(), "-375000"},
         {"\"Z\\u00FCrich\"", GetStringTDR(), "\"Z\xC3\xBCrich\""},
-        {"", GetInt32TDR(), "-375003"}, {"[1,]", GetInt32TDR(), "-375003"},
+        {"", GetInt32TDR(), "-375003"},
+        {"[1,]", GetInt32TDR(), "-375003"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, Again(c.text, c.type)) << c.text;
     const Flags plain{0, 0, 0};
@@ -199,7 +232,8 @@ TEST_F(JSONTextTest, PathsLeadToOneValue) {
     EXPECT_EQ(20, at({"a", "1"}));
     EXPECT_EQ(20, at({"a", "1x"}));
     EXPECT_EQ(7, at({""}));
-    for (const std::vector<const char*>& nowhere : {std::vector<const char*>{"a", "3"}, {"x"}, {"a", ""}, {"a", "00000000001"}, {"a", "-1"}, {"a", "0", "0"}})
+    for (const std::vector<const char*>& nowhere :
+         {std::vector<const char*>{"a", "3"}, {"x"}, {"a", ""}, {"a", "00000000001"}, {"a", "-1"}, {"a", "0", "0"}})
         EXPECT_EQ(-375004, at(nowhere));
 }
 
@@ -210,9 +244,12 @@ TEST_F(JSONTextTest, CompiledCodeFindsTheRoutines) {
 }
 
 TEST_F(JSONTextTest, FuzzedTextsDoNoHarm) {
-    const TDImpPtr type = (MakeClusterTD() << Named(MakeArrayTD(2, GetFloat64TDR()), "m") << Named(MakeArrayTD(1, Pair("a", "b")), "r")
-                                           << Named(GetUInt64TDR(), "u") << Named(GetFloatExtTDR(), "e") << Named(GetBooleanTDR(), "f")).Canonical();
-    const std::string good = R"({"m":[[1.5,-2e3],[NaN,0]],"r":[{"a":1,"b":"x\u00e4\n"},{"a":-1,"b":""}],"u":18446744073709551615,"e":1e-999,"f":true})";
+    const TDImpPtr type =
+        (MakeClusterTD() << Named(MakeArrayTD(2, GetFloat64TDR()), "m") << Named(MakeArrayTD(1, Pair("a", "b")), "r")
+                         << Named(GetUInt64TDR(), "u") << Named(GetFloatExtTDR(), "e") << Named(GetBooleanTDR(), "f"))
+            .Canonical();
+    const std::string good =
+        R"({"m":[[1.5,-2e3],[NaN,0]],"r":[{"a":1,"b":"x\u00e4\n"},{"a":-1,"b":""}],"u":18446744073709551615,"e":1e-999,"f":true})";
     ASSERT_EQ(0, Read(good, type, nullptr));
     EXPECT_LT(0u, Fuzz(5000, [&](FuzzRandom& random) {
         std::string text = good;

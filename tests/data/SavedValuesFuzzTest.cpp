@@ -1,4 +1,5 @@
-// Random bytes as saved values of all kinds: they are refused, or make values that can be asked, shown, saved and freed.
+// Random bytes as saved values of all kinds: they are refused, or make values that can be asked, shown, saved and
+// freed.
 #include "Fuzz.h"
 #include "Texts.h"
 #include "data/DataManager.h"
@@ -30,11 +31,12 @@ std::vector<TDImpPtr> Types() {
     const TDImpPtr bounded = MakeArrayTDWithDims(2, GetStringTDR());
     bounded.SetDimSize(0, 2);
     bounded.SetDimSize(1, 3);
-    std::vector<TDImpPtr> types = {bounded.Canonical(), MakeSetTD(GetStringTDR()), MakeMapTD(GetInt8TDR(), GetVariantTDR()),
-                                   MakeStringTD("", 5).Canonical()};
-    for (const char* text : {"i32", "array 2 i16", "array string", "string", "cluster { string, array cluster { i8, string } }",
-                             "variant", "path", "waveform", "dynamicdata", "digitalwaveform", "error", "array bool", "time", "queue i32",
-                             "ext", "enum u8 { \"a\", \"b\" }"})
+    std::vector<TDImpPtr> types = {bounded.Canonical(), MakeSetTD(GetStringTDR()),
+                                   MakeMapTD(GetInt8TDR(), GetVariantTDR()), MakeStringTD("", 5).Canonical()};
+    for (const char* text :
+         {"i32", "array 2 i16", "array string", "string", "cluster { string, array cluster { i8, string } }", "variant",
+          "path", "waveform", "dynamicdata", "digitalwaveform", "error", "array bool", "time", "queue i32", "ext",
+          "enum u8 { \"a\", \"b\" }"})
         types.push_back(TypeFromText(text));
     return types;
 }
@@ -120,7 +122,8 @@ TEST(SavedValuesFuzz, RandomBytes) {
 
         QxVariant* variant = nullptr;
         AutoDSHandle<> typeString;
-        if (!TDRToOldTDHandle(type, typeString.Var(), false)) ConvertFlatGDataToQxVariant(bytes.Get(), typeString.Get(), &variant, nullptr);
+        if (!TDRToOldTDHandle(type, typeString.Var(), false))
+            ConvertFlatGDataToQxVariant(bytes.Get(), typeString.Get(), &variant, nullptr);
         LongText shown;
         EXPECT_EQ(0, QxVariantGetContentsAsText(variant, 3, shown.Var()));
         QxVariantSetToEmpty(&variant);

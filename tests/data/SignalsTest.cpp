@@ -86,7 +86,8 @@ TEST(Signals, MustHaveTheSameRateInArithmetic) {
     };
     for (const auto& c : cases) {
         Signals a(c.a), b(c.b);
-        EXPECT_EQ(c.expected, PrimitiveDDTFixup(a.Var(), b.Var(), nullptr, kDDTFirstIsArray | kDDTSecondIsArray | kDDTCheckRates));
+        EXPECT_EQ(c.expected,
+                  PrimitiveDDTFixup(a.Var(), b.Var(), nullptr, kDDTFirstIsArray | kDDTSecondIsArray | kDDTCheckRates));
     }
     Signals one({1}), many({2, 3, 4}), result({0, 0});
     EXPECT_EQ(0, PrimitiveDDTFixup(one.Var(), many.Var(), result.Var(), kDDTFirstIsArray | kDDTSecondIsArray));

@@ -23,7 +23,8 @@ TEST(ReplaceSubString, Ranges) {
     for (const auto& c : cases) {
         LongText string, replaced("old");
         string.Reset(Made(c.string));
-        EXPECT_EQ(0, ReplaceSubString(string.Var(), Bytes(c.replacement), Size(c.replacement), c.offset, c.length, replaced.Var()));
+        EXPECT_EQ(0, ReplaceSubString(string.Var(), Bytes(c.replacement), Size(c.replacement), c.offset, c.length,
+                                      replaced.Var()));
         EXPECT_EQ(c.expected, Content(string));
         EXPECT_EQ(c.replaced, Content(replaced));
     }
@@ -63,10 +64,11 @@ TEST(SearchReplaceString, Cases) {
         LongText string;
         string.Reset(Made(c.string));
         int32_t count = 7, behind = 7;
-        EXPECT_EQ(0, SearchReplaceString(string.Var(), Bytes(c.search), Size(c.search), Bytes(c.replacement), Size(c.replacement),
-                                         c.offset, c.all, c.ignoreCase, &count, &behind));
+        EXPECT_EQ(0, SearchReplaceString(string.Var(), Bytes(c.search), Size(c.search), Bytes(c.replacement),
+                                         Size(c.replacement), c.offset, c.all, c.ignoreCase, &count, &behind));
         EXPECT_EQ(c.expected, Content(string)) << c.string << ' ' << c.search;
-        EXPECT_TRUE(count == c.count && behind == c.behind) << c.string << ' ' << c.search << ' ' << count << ' ' << behind;
+        EXPECT_TRUE(count == c.count && behind == c.behind)
+            << c.string << ' ' << c.search << ' ' << count << ' ' << behind;
     }
 }
 
@@ -89,8 +91,8 @@ TEST(SearchReplaceString, AgreesWithPlainReplacing) {
             matches += found;
         }
         LongText string(text);
-        EXPECT_EQ(0, SearchReplaceString(string.Var(), Bytes(search), Size(search), Bytes(replacement), Size(replacement), 0, 1, 0,
-                                         &count, nullptr));
+        EXPECT_EQ(0, SearchReplaceString(string.Var(), Bytes(search), Size(search), Bytes(replacement),
+                                         Size(replacement), 0, 1, 0, &count, nullptr));
         ASSERT_EQ(expected, Content(string)) << text << ' ' << search << ' ' << replacement;
         ASSERT_EQ(matches, count);
     }

@@ -22,12 +22,17 @@ struct Number {  // of up to 128 bits
 TEST(VarBitVectorTest, ComputesLikeWideIntegers) {
     std::mt19937_64 random(1);
     for (int i = 0; i < 20000; i++) {
-        const auto bits = static_cast<uint32_t>(1 + random() % 128), otherBits = static_cast<uint32_t>(1 + random() % 128);
-        const auto mask = [](uint32_t n) { return n == 128 ? ~static_cast<unsigned __int128>(0) : (static_cast<unsigned __int128>(1) << n) - 1; };
+        const auto bits = static_cast<uint32_t>(1 + random() % 128),
+                   otherBits = static_cast<uint32_t>(1 + random() % 128);
+        const auto mask = [](uint32_t n) {
+            return n == 128 ? ~static_cast<unsigned __int128>(0) : (static_cast<unsigned __int128>(1) << n) - 1;
+        };
         const auto value = (static_cast<unsigned __int128>(random()) << 64 | random()) & mask(bits);
-        const auto other = (static_cast<unsigned __int128>(random()) << 64 | random()) >> random() % 128 & mask(otherBits);
+        const auto other =
+            (static_cast<unsigned __int128>(random()) << 64 | random()) >> random() % 128 & mask(otherBits);
         const auto count = static_cast<uint32_t>(random() % (bits + 40));
-        Number right(bits, value), left(bits, value), a(bits, value), b(otherBits, other), difference(bits, ~uint64_t{0}), assigned(bits, value);
+        Number right(bits, value), left(bits, value), a(bits, value), b(otherBits, other),
+            difference(bits, ~uint64_t{0}), assigned(bits, value);
         right.vector >>= count;
         left.vector <<= count;
         EXPECT_TRUE(right.Value() == (count < bits ? value >> count : 0)) << bits << ' ' << count;

@@ -33,7 +33,9 @@ protected:
     static std::string Element(const std::string& name, const std::string& body) {
         return "<" + name + "><Name></Name>" + body + "</" + name + ">";
     }
-    static std::string Val(const std::string& name, const std::string& value) { return Element(name, "<Val>" + value + "</Val>"); }
+    static std::string Val(const std::string& name, const std::string& value) {
+        return Element(name, "<Val>" + value + "</Val>");
+    }
     static std::string Group(const std::string& name, int count, const std::string& elements) {
         return Element(name, "<NumElts>" + std::to_string(count) + "</NumElts>" + elements);
     }
@@ -137,7 +139,8 @@ TEST_F(XMLDataReaderTest, ElementsServeForRelatedTypes) {
         {Val("I8", ""), GetInt8TDR(), "1108"},
         {Val("DBL", "1e999"), GetFloat64TDR(), "1108"},
         {Val("DBL", "1e-999"), GetFloat64TDR(), "0.00000000000000"},
-        {Val("DBL", "-1.79769313486232E+308"), GetFloat64TDR(), "-1.79769313486232E+308"},  // the largest, as it is written
+        {Val("DBL", "-1.79769313486232E+308"), GetFloat64TDR(),
+         "-1.79769313486232E+308"},  // the largest, as it is written
         {Val("DBL", "1.7976931348624E+308"), GetFloat64TDR(), "1108"},
         {Val("DBL", "-inf"), GetFloat64TDR(), "-Inf"},
         {Val("Boolean", "2"), GetBooleanTDR(), "1"},
@@ -150,7 +153,7 @@ TEST_F(XMLDataReaderTest, ElementsServeForRelatedTypes) {
         {Element("EB", "<Choice>a</Choice><Choice>b</Choice><Val>1</Val>"), Enum(kTCUInt8, {"a&", "b"}), "1107"},
         {Element("QxVariant", Element("QxVariant", Val("I32", "5"))), GetInt32TDR(), "5"},
         {Element("QxVariant", ""), GetInt32TDR(), "0"},
-        {Element("QxVariant", Val("I32", "5")) .substr(0, 60), GetInt32TDR(), "1105"},
+        {Element("QxVariant", Val("I32", "5")).substr(0, 60), GetInt32TDR(), "1105"},
         {Val("I32", "5"), GetVoidTDR(), "1109"},
         {"<!--a--><I32 ><Name/><Val>1</Val></I32 >", GetInt32TDR(), "1103"},
         {"<I32><Name/><Val>1</Val>", GetInt32TDR(), "1104"},
@@ -177,7 +180,8 @@ TEST_F(XMLDataReaderTest, ArraysFollowTheirSizes) {
     EXPECT_EQ(empty, Again(sized("0", "7", Element("Array", "") + one), matrix));  // whatever stands in it
     EXPECT_EQ(empty, Again(sized("3", "0", ""), matrix));
     EXPECT_EQ("1104", Again(sized("3", "0", one), matrix));
-    EXPECT_NE(std::string::npos, Again(sized("2", "1", one + one), matrix).find("<Dimsize>2</Dimsize>\n<Dimsize>1</Dimsize>\n<U8>"));
+    EXPECT_NE(std::string::npos,
+              Again(sized("2", "1", one + one), matrix).find("<Dimsize>2</Dimsize>\n<Dimsize>1</Dimsize>\n<U8>"));
     EXPECT_EQ("1103", Again(sized("2", "1", one), matrix));
     EXPECT_EQ("1108", Again(sized("-2", "1", one), matrix));
     EXPECT_EQ("74", Again(sized("2147483647", "2147483647", one), matrix));
@@ -219,7 +223,8 @@ TEST_F(XMLDataReaderTest, FailuresLeaveADefaultValue) {
     DSTM map;
     uint32_t index;
     ASSERT_EQ(0, map.AddTD(type, 0, &index));
-    EXPECT_EQ(0, UnFlattenQXXMLDSTM(LongText(Group("Cluster", 2, text + number)).Get(), &map, index, value.Data(), nullptr, nullptr));
+    EXPECT_EQ(0, UnFlattenQXXMLDSTM(LongText(Group("Cluster", 2, text + number)).Get(), &map, index, value.Data(),
+                                    nullptr, nullptr));
     EXPECT_EQ("a", ValOf(TextAt(type, value.Data())));
 }
 
@@ -235,14 +240,18 @@ TEST_F(XMLDataReaderTest, VariantsInferTheirTypes) {
         {Element("WDT", ""), "1720"},
         {Element("Refnum", "<Val>0x1</Val>"), "1720"},
         {Group("Set", 0, ""), "set"},
-        {Group("Cluster", 300, [] {
-             std::string all;
-             for (int i = 0; i < 300; i++) all += Val("U8", "1");
-             return all;
-         }()), "cluster"},
+        {Group("Cluster", 300,
+               [] {
+                   std::string all;
+                   for (int i = 0; i < 300; i++) all += Val("U8", "1");
+                   return all;
+               }()),
+         "cluster"},
         // Elements of the same name inside the later members of an array.
-        {Element("Array", "<Dimsize>2</Dimsize>" + Group("Cluster", 1, Element("Array", "<Dimsize>1</Dimsize>" + Val("I8", "1"))) +
-                              Group("Cluster", 1, Element("Array", "<Dimsize>1</Dimsize>" + Val("I8", "1")))), "array"},
+        {Element("Array", "<Dimsize>2</Dimsize>" +
+                              Group("Cluster", 1, Element("Array", "<Dimsize>1</Dimsize>" + Val("I8", "1"))) +
+                              Group("Cluster", 1, Element("Array", "<Dimsize>1</Dimsize>" + Val("I8", "1")))),
+         "array"},
     };
     for (const auto& c : cases) {
         Value value(GetVariantTDR());
@@ -255,7 +264,9 @@ TEST_F(XMLDataReaderTest, VariantsInferTheirTypes) {
                                                  : "set") << c.contents;
     }
     const std::string attribute = "<Name>a</Name>" + Element("QxVariant", Val("I8", "1"));
-    EXPECT_EQ("1108", Again(Element("QxVariant", Val("I8", "1") + "<Attributes>" + attribute + attribute + "</Attributes>"), GetVariantTDR()));
+    EXPECT_EQ("1108",
+              Again(Element("QxVariant", Val("I8", "1") + "<Attributes>" + attribute + attribute + "</Attributes>"),
+                    GetVariantTDR()));
 
     // A prototype gives the type in place of the text, and keeps its own value.
     const QXLocalValue prototype(GetVariantTDR());
@@ -281,7 +292,8 @@ TEST_F(XMLDataReaderTest, WaveformsInVariantsMayHaveWaveformsAsAttributes) {
 
 // Its elements are read for their type until one tells it.
 TEST_F(XMLDataReaderTest, AnArrayOfSetsWithABrokenOneIsRefused) {
-    const std::string array = Element("Array", "<Dimsize>2</Dimsize>" + Group("Set", 0, "") + "<I32><Val>1</Val></I32>");
+    const std::string array =
+        Element("Array", "<Dimsize>2</Dimsize>" + Group("Set", 0, "") + "<I32><Val>1</Val></I32>");
     EXPECT_NE(0, Check(Element("QxVariant", array), GetVariantTDR()));
 }
 
@@ -298,14 +310,16 @@ TEST_F(XMLDataReaderTest, DeepTextsAreRefused) {
 
 TEST_F(XMLDataReaderTest, FixedPointFormatsMustAgree) {
     const auto number = [](const char* wordLength, const char* sign, const char* value) {
-        return Element("FXP", "<WordLength>"s + wordLength + "</WordLength><IntegerLength> 4 </IntegerLength><Sign>" + sign + "</Sign><Val>" + value +
+        return Element("FXP", "<WordLength>"s + wordLength + "</WordLength><IntegerLength> 4 </IntegerLength><Sign>" +
+                                  sign + "</Sign><Val>" + value +
                                   "</Val><Minimum/><Maximum>x</Maximum><Delta><Val/></Delta>");
     };
     const TDImpPtr type = Fixed(true, 8, 4);
     EXPECT_EQ("-0x0000000000000018", ValOf(Again(number("8", "SIGNED", "-0X18"), type)));
     EXPECT_EQ("0x000000000000007f", ValOf(Again(number("8", "signed", "0x7F"), type)));
-    for (const std::string& bad : {number("9", "signed", "0x1"), number("8", "unsigned", "0x1"), number("8", "signed", "0x80"), number("8", "signed", "1"),
-                                   number("8", "signed", "0x")})
+    for (const std::string& bad :
+         {number("9", "signed", "0x1"), number("8", "unsigned", "0x1"), number("8", "signed", "0x80"),
+          number("8", "signed", "1"), number("8", "signed", "0x")})
         EXPECT_EQ("1108", Again(bad, type)) << bad;
     const std::string text = Text(type, int64_t{-1});
     EXPECT_EQ("<QxVariant>\n<Name></Name>\n" + text + "</QxVariant>\n", Again(text, GetVariantTDR()));
@@ -321,8 +335,10 @@ TEST_F(XMLDataReaderTest, RefnumsMustBeOfTheirKind) {
     EXPECT_EQ("1108", Again(Element("Refnum", "<Val>0x123456789</Val>"), menu));
     const std::string application = "<RefKind>QX Object</RefKind><RefType>Application</RefType>";
     EXPECT_EQ("0x00000001", ValOf(Again(Element("Refnum", application + "<Val>0x1</Val>"), MakeQXObjRefnumTDW(1))));
-    EXPECT_EQ("1105", Again(Element("Refnum", application + "<RefClsIdStr>a</RefClsIdStr><Val>0x1</Val>"), MakeQXObjRefnumTDW(1)));
-    EXPECT_EQ("0x00000000", ValOf(Again(Element("Refnum", "<Val>0xzz</Val>"), NewRefnumTDOfKind(kRefnumTevrin))));  // a session of another run
+    EXPECT_EQ("1105", Again(Element("Refnum", application + "<RefClsIdStr>a</RefClsIdStr><Val>0x1</Val>"),
+                            MakeQXObjRefnumTDW(1)));
+    EXPECT_EQ("0x00000000", ValOf(Again(Element("Refnum", "<Val>0xzz</Val>"),
+                                        NewRefnumTDOfKind(kRefnumTevrin))));  // a session of another run
 }
 
 TEST_F(XMLDataReaderTest, ArraysBehindInterfacesAreRead) {
@@ -330,7 +346,8 @@ TEST_F(XMLDataReaderTest, ArraysBehindInterfacesAreRead) {
     const TDImpPtr type = MakeArrayInterfaceTD(1, GetInt32TDR());
     IQXArray* const pointer = array.Get();
     const std::string text = Text(type, pointer);
-    EXPECT_EQ(0u, text.find("<ArrayInterface>\n<Name></Name>\n<Dimsize>2</Dimsize>\n<I32>\n<Name></Name>\n<Val>7</Val>"));
+    EXPECT_EQ(0u,
+              text.find("<ArrayInterface>\n<Name></Name>\n<Dimsize>2</Dimsize>\n<I32>\n<Name></Name>\n<Val>7</Val>"));
     const auto other = NewArray(GetInt32TDR(), {1}, std::vector<int32_t>{1});
     IQXArray* target = other.Get();
     XMLDataReader reader(text.data(), text.size(), kRunningVersion, 0);
@@ -350,7 +367,9 @@ TEST_F(XMLDataReaderTest, OldWaveformsBecomeNewOnes) {
 }
 
 TEST_F(XMLDataReaderTest, ClustersOfOtherVersionsMatchByName) {
-    const TDImpPtr type = (MakeClusterTD() << Named(GetStringTDR(), "b") << Named(GetFloat64TDR(), "c") << Named(GetInt32TDR(), "a")).Canonical();
+    const TDImpPtr type =
+        (MakeClusterTD() << Named(GetStringTDR(), "b") << Named(GetFloat64TDR(), "c") << Named(GetInt32TDR(), "a"))
+            .Canonical();
     Value value(type);
     const auto read = [&](const std::string& text) {
         XMLDataReader reader(text.data(), text.size(), kRunningVersion, 0);
@@ -384,7 +403,8 @@ TEST_F(XMLDataReaderTest, ClustersOfOtherVersionsMatchByName) {
 TEST_F(XMLDataReaderTest, FuzzedTextsDoNoHarm) {
     AllKinds all;
     std::vector<std::string> texts;
-    for (const auto& value : all.values) texts.push_back(TextAt(value->Type(), value->Data(), XMLDataWriter::kWithAttributes));
+    for (const auto& value : all.values)
+        texts.push_back(TextAt(value->Type(), value->Data(), XMLDataWriter::kWithAttributes));
     Value wave(GetMDTClass(kMDTFloat64Waveform)->GetTDR());
     texts.push_back(TextAt(wave.Type(), wave.Data()));
     EXPECT_LT(0u, Fuzz(5000, [&](FuzzRandom& random) {
@@ -402,7 +422,9 @@ TEST_F(XMLDataReaderTest, FuzzedTextsDoNoHarm) {
                 default: text.insert(at, text.substr(at, length)); break;
             }
         }
-        const TDImpPtr& type = random() % 2 ? GetVariantTDR() : which < all.values.size() ? all.values[which]->Type() : wave.Type();
+        const TDImpPtr& type = random() % 2                ? GetVariantTDR()
+                               : which < all.values.size() ? all.values[which]->Type()
+                                                           : wave.Type();
         Value value(type);
         Read(text, type, value.Data());
         EXPECT_EQ(0u, type.VerifyData(value.Data()));

@@ -56,9 +56,11 @@ TEST_F(XMLDataWriterTest, NumbersHaveTheirFormats) {
 TEST_F(XMLDataWriterTest, TextsAreEscapedButPictures) {
     const LongText text("a<b&c>");
     const TDImpPtr label = MakeStringTD("<&\xE4");
-    EXPECT_EQ("<String>\n<Name>&lt;&amp;\xE4</Name>\n<Val>a&lt;b&amp;c&gt;</Val>\n</String>\n", Text(label, text.Get()));
+    EXPECT_EQ("<String>\n<Name>&lt;&amp;\xE4</Name>\n<Val>a&lt;b&amp;c&gt;</Val>\n</String>\n",
+              Text(label, text.Get()));
     EXPECT_EQ("<String>\n<Name></Name>\n<Val>a<b&c></Val>\n</String>\n", Text(TDImpPtr(new TDPictImp), text.Get()));
-    EXPECT_EQ("<DAQChannel>\n<Name></Name>\n<Val>a&lt;b&amp;c&gt;</Val>\n</DAQChannel>\n", Text(GetTagTDR(), text.Get()));
+    EXPECT_EQ("<DAQChannel>\n<Name></Name>\n<Val>a&lt;b&amp;c&gt;</Val>\n</DAQChannel>\n",
+              Text(GetTagTDR(), text.Get()));
     EXPECT_EQ("<String>\n<Name></Name>\n<Val></Val>\n</String>\n", Text(GetStringTDR(), LStrHandle{}));
     Value path(GetPathTDR());
     Path file = nullptr;
@@ -72,7 +74,8 @@ TEST_F(XMLDataWriterTest, TextsAreEscapedButPictures) {
 
 TEST_F(XMLDataWriterTest, EnumerationsHaveTheirItems) {
     const uint16_t beyond = 7;
-    EXPECT_EQ("<EW>\n<Name></Name>\n<Choice>off</Choice>\n<Choice>a&amp;b</Choice>\n<Val>7</Val>\n</EW>\n", Text(Enum(kTCUInt16, {"off", "a&b"}), beyond));
+    EXPECT_EQ("<EW>\n<Name></Name>\n<Choice>off</Choice>\n<Choice>a&amp;b</Choice>\n<Val>7</Val>\n</EW>\n",
+              Text(Enum(kTCUInt16, {"off", "a&b"}), beyond));
     EXPECT_EQ("<EB>\n<Name></Name>\n<Choice>x</Choice>\n<Val></Val>\n</EB>\n", TextAt(Enum(kTCUInt8, {"x"}), nullptr));
 }
 
@@ -84,9 +87,12 @@ TEST_F(XMLDataWriterTest, ContainersHoldElements) {
     sizes[1] = 3;
     for (uint8_t i = 0; i < 6; i++) (*array)[8 + i] = i;
     std::string expected = "<Array>\n<Name>m</Name>\n<Dimsize>2</Dimsize>\n<Dimsize>3</Dimsize>\n";
-    for (const char* digit : {"0", "1", "2", "3", "4", "5"}) expected += "<U8>\n<Name></Name>\n<Val>"s + digit + "</Val>\n</U8>\n";
+    for (const char* digit : {"0", "1", "2", "3", "4", "5"})
+        expected += "<U8>\n<Name></Name>\n<Val>"s + digit + "</Val>\n</U8>\n";
     EXPECT_EQ(expected + "</Array>\n", Text(matrix, array.Get()));
-    const std::string empty = "<Array>\n<Name>m</Name>\n<Dimsize>0</Dimsize>\n<Dimsize>0</Dimsize>\n<U8>\n<Name></Name>\n<Val></Val>\n</U8>\n</Array>\n";
+    const std::string empty =
+        "<Array>\n<Name>m</Name>\n<Dimsize>0</Dimsize>\n<Dimsize>0</Dimsize>\n<U8>\n<Name></Name>\n<Val></Val>\n</"
+        "U8>\n</Array>\n";
     sizes[1] = 0;
     EXPECT_EQ(empty, Text(matrix, array.Get()));
     EXPECT_EQ(empty, Text(matrix, UHandle{}));
@@ -103,8 +109,10 @@ TEST_F(XMLDataWriterTest, ContainersHoldElements) {
     EXPECT_EQ("<Map>\n<Name></Name>\n<NumElts>0</NumElts>\n</Map>\n", Text(map, static_cast<GMap*>(nullptr)));
     Value members(set, NewGSet(0, GetInt32TDR(), 0));
     for (int32_t member : {5, -5}) members.As<GSet*>()->Insert(&member, kGCopy, nullptr);
-    EXPECT_EQ("<Set>\n<Name></Name>\n<NumElts>2</NumElts>\n<I32>\n<Name></Name>\n<Val>-5</Val>\n</I32>\n<I32>\n<Name></Name>\n<Val>5</Val>\n</I32>\n</Set>\n",
-              TextAt(set, members.Data()));
+    EXPECT_EQ(
+        "<Set>\n<Name></Name>\n<NumElts>2</NumElts>\n<I32>\n<Name></Name>\n<Val>-5</Val>\n</I32>\n<I32>\n<Name></"
+        "Name>\n<Val>5</Val>\n</I32>\n</Set>\n",
+        TextAt(set, members.Data()));
     Value pairs(map, NewGMap(0, GetUInt8TDR(), GetBooleanTDR(), 0));
     uint8_t one = 1;
     pairs.As<GMap*>()->Insert(&one, kGCopy, &one, kGCopy, nullptr, nullptr);
@@ -125,9 +133,11 @@ TEST_F(XMLDataWriterTest, VariantsHaveContentsAndPerhapsAttributes) {
     ASSERT_EQ(0, QxVariantCStrSetBoolAttr(holder, "a<", 1));
     const std::string contents = "<QxVariant>\n<Name></Name>\n<I32>\n<Name></Name>\n<Val>5</Val>\n</I32>\n";
     EXPECT_EQ(contents + "</QxVariant>\n", TextAt(GetVariantTDR(), variant.Data()));
-    EXPECT_EQ(contents + "<Attributes>\n<Name>a&lt;</Name>\n<QxVariant>\n<Name></Name>\n<Boolean>\n<Name></Name>\n<Val>1</Val>\n"
-                         "</Boolean>\n</QxVariant>\n</Attributes>\n</QxVariant>\n",
-              TextAt(GetVariantTDR(), variant.Data(), XMLDataWriter::kWithAttributes));
+    EXPECT_EQ(
+        contents +
+            "<Attributes>\n<Name>a&lt;</Name>\n<QxVariant>\n<Name></Name>\n<Boolean>\n<Name></Name>\n<Val>1</Val>\n"
+            "</Boolean>\n</QxVariant>\n</Attributes>\n</QxVariant>\n",
+        TextAt(GetVariantTDR(), variant.Data(), XMLDataWriter::kWithAttributes));
 }
 
 TEST_F(XMLDataWriterTest, FixedPointNumbersTellTheirFormat) {
@@ -147,8 +157,10 @@ TEST_F(XMLDataWriterTest, RefnumsTellTheirKind) {
     const uint64_t value = 0xAB;
     EXPECT_EQ(refnum("<RefKind>Menu</RefKind>\n", "0x000000ab"), Text(NewRefnumTDOfKind(kRefnumMenu), value));
     EXPECT_EQ(refnum("<RefKind>Menu</RefKind>\n", ""), TextAt(NewRefnumTDOfKind(kRefnumMenu), nullptr));
-    EXPECT_EQ(refnum("<RefKind>QX Object</RefKind>\n<RefType>Application</RefType>\n", "0x000000ab"), Text(MakeQXObjRefnumTDW(1), value));
-    EXPECT_EQ(refnum("<RefKind>Tevrin</RefKind>\n", "0x00000000"), Text(NewRefnumTDOfKind(kRefnumTevrin), value));  // a session
+    EXPECT_EQ(refnum("<RefKind>QX Object</RefKind>\n<RefType>Application</RefType>\n", "0x000000ab"),
+              Text(MakeQXObjRefnumTDW(1), value));
+    EXPECT_EQ(refnum("<RefKind>Tevrin</RefKind>\n", "0x00000000"),
+              Text(NewRefnumTDOfKind(kRefnumTevrin), value));                                         // a session
     EXPECT_EQ(refnum("<RefKind>VISA</RefKind>\n", ""), Text(NewRefnumTDOfKind(kRefnumVisa), value));  // without a name
     const TDOMIdImpPtr dotNet = GetOMIdFactory(kRefnumDotNet)->NewOMId(kRefnumDotNet, 1);
     EXPECT_EQ(0, TDOMIdWrite<TDDotNetOMIdImp>(dotNet)->SetType("A.B", "Lib"));
@@ -158,7 +170,8 @@ TEST_F(XMLDataWriterTest, RefnumsTellTheirKind) {
 }
 
 TEST_F(XMLDataWriterTest, MeasurementDataAreTheirClusters) {
-    EXPECT_EQ(0u, Text(GetTimestampTDR(), ATime128{0, 5}).find("<Timestamp>\n<Name></Name>\n<Cluster>\n<Name></Name>\n<NumElts>4</NumElts>\n<I32>"));
+    EXPECT_EQ(0u, Text(GetTimestampTDR(), ATime128{0, 5})
+                      .find("<Timestamp>\n<Name></Name>\n<Cluster>\n<Name></Name>\n<NumElts>4</NumElts>\n<I32>"));
     Value wave(GetMDTClass(kMDTFloat64Waveform)->GetTDR());
     const std::string text = TextAt(wave.Type(), wave.Data());
     EXPECT_EQ(0u, text.find("<DBLWaveform>\n<Name></Name>\n<Cluster>\n"));

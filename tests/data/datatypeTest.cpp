@@ -29,9 +29,12 @@ TDImpPtr OfDefinition(const TDImpPtr& type, uint32_t time = 5) {  // of a type d
 
 TEST(DataTypes, BoundsAreTakenOffEverywhere) {
     const TDImpPtr plainArray = MakeArrayTD(1, GetUInt8TDR()).Canonical();
-    const struct { TDImpPtr type, expected; } cases[] = {
-        {MakeClusterTD() << MakeStringTD() << FixedArray(GetUInt8TDR(), 4), MakeClusterTD() << GetStringTDR() << plainArray},
-        {FixedArray(MakeClusterTD() << MakeStringTD("s", 10), 2), MakeArrayTDWithDims(1, MakeClusterTD() << MakeStringTD("s"))},
+    const struct { TDImpPtr type, expected;
+    } cases[] = {
+        {MakeClusterTD() << MakeStringTD() << FixedArray(GetUInt8TDR(), 4), MakeClusterTD()
+                                                                                << GetStringTDR() << plainArray},
+        {FixedArray(MakeClusterTD() << MakeStringTD("s", 10), 2),
+         MakeArrayTDWithDims(1, MakeClusterTD() << MakeStringTD("s"))},
         {plainArray, {}},
         {MakeClusterTD() << GetInt32TDR(), {}},
     };
@@ -67,7 +70,8 @@ TEST(DataTypes, TypeDefinitionsGoAlsoInsideRefnums) {
     // A reference to a strictly typed object loses the type of its object, one in a queue keeps it.
     EXPECT_FALSE(DisconnectTypeFromTypeDefs(without[4].Canonical(), &result, false, true));
     EXPECT_TRUE(RefnumEltTD(result).IsVoid());
-    EXPECT_FALSE(DisconnectTypeFromTypeDefs(MakeContainerRefnumTDW(kRefnumQueue, without[4]).Canonical(), &result, false, true));
+    EXPECT_FALSE(
+        DisconnectTypeFromTypeDefs(MakeContainerRefnumTDW(kRefnumQueue, without[4]).Canonical(), &result, false, true));
     EXPECT_TRUE(RefnumEltTD(RefnumEltTD(result)).IsNumeric());
 }
 
@@ -90,7 +94,8 @@ TEST(DataTypes, SizesInBits) {
     const TDWFixedPoint fixed = MakeFixedPointTD();
     fixed->SetEncoding(true, 12, 4);
     fixed->SetEncodingFlags(fixed->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
-    const TDImpPtr huge = FixedArray(FixedArray(FixedArray(GetInt64TDR(), INT32_MAX - 1), INT32_MAX - 1), INT32_MAX - 1);
+    const TDImpPtr huge =
+        FixedArray(FixedArray(FixedArray(GetInt64TDR(), INT32_MAX - 1), INT32_MAX - 1), INT32_MAX - 1);
     const struct { TDImpPtr type; uint64_t bits; } cases[] = {
         {MakeClusterTD() << GetBooleanTDR() << GetInt16TDR() << FixedArray(GetUInt8TDR(), 4), 49},
         {MakeArrayTD(1, GetInt32TDR()), 0},
@@ -143,8 +148,10 @@ TEST(DataTypes, MeasurementDataHaveEquivalents) {
 // The layout that is asked for by name is the one that types use without any.
 TEST(DataTypes, TheDesktopIsThisProcess) {
     const ITargetPlatformAlignment& desktop = GetDesktopTargetPlatformAlignment();
-    const TDImpPtr type = MakeClusterTD() << GetInt8TDR() << GetFloatExtTDR() << GetStringTDR() << GetInt16TDR() << GetComplex128TDR();
-    for (const TDImpPtr& one : {type, GetErrorIOTDR(), GetTimestampTDR(), GetPathTDR()}) EXPECT_EQ(one.DataSize(), one.DataSize(&desktop));
+    const TDImpPtr type = MakeClusterTD()
+                          << GetInt8TDR() << GetFloatExtTDR() << GetStringTDR() << GetInt16TDR() << GetComplex128TDR();
+    for (const TDImpPtr& one : {type, GetErrorIOTDR(), GetTimestampTDR(), GetPathTDR()})
+        EXPECT_EQ(one.DataSize(), one.DataSize(&desktop));
     EXPECT_EQ(1u, desktop.GetNumericAlignment(kTCEnumUInt8));
     EXPECT_EQ(0u, desktop.GetNumericAlignment(15));
 }

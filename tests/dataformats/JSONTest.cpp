@@ -15,8 +15,16 @@ TEST(JSONGeneratorTest, DoublesHaveTwentyDigits) {
         double value;
         const char* text;
     } cases[] = {
-        {1, "1"},       {0, "0"},        {-0.0, "-0"},     {0.1, "0.10000000000000000555"}, {double{0.1f}, "0.10000000149011611938"},
-        {1e20, "1e+20"}, {-1e19, "-10000000000000000000"}, {1e-5, "1.0000000000000000818e-05"}, {123.5, "123.5"}, {0.00025, "0.0002500000000000000052"},
+        {1, "1"},
+        {0, "0"},
+        {-0.0, "-0"},
+        {0.1, "0.10000000000000000555"},
+        {double{0.1f}, "0.10000000149011611938"},
+        {1e20, "1e+20"},
+        {-1e19, "-10000000000000000000"},
+        {1e-5, "1.0000000000000000818e-05"},
+        {123.5, "123.5"},
+        {0.00025, "0.0002500000000000000052"},
     };
     for (const auto& c : cases) {
         char text[40];
@@ -51,10 +59,15 @@ TEST(JSONGeneratorTest, BeautifiedObjectsHaveALineForEachMember) {
 
 TEST(JSONTreeTest, OnlyWholeValuesAreAccepted) {
     JSONTree tree;
-    for (const char* good : {"1", " [ ] ", "{\"a\" : [1 , -0.5e+3, {} ] , \"a\":null}", "\"\\u00e4\xC3\xA4\"", "NaN", "[-Infinity]"}) EXPECT_TRUE(tree.Parse(good)) << good;
+    for (const char* good :
+         {"1", " [ ] ", "{\"a\" : [1 , -0.5e+3, {} ] , \"a\":null}", "\"\\u00e4\xC3\xA4\"", "NaN", "[-Infinity]"})
+        EXPECT_TRUE(tree.Parse(good)) << good;
     const std::string deep(1001, '[');
-    for (const std::string& bad : {""s, " "s, "[1,]"s, "{\"a\":1,}"s, "{a:1}"s, "[1] 2"s, "// a\n1"s, "01"s, "1."s, ".5"s, "-"s, "+1"s, "1e"s, "-NaN"s, "tru"s, "\"a"s, "\"\n\""s,
-                                   "\"\\x\""s, "\"\\u12g4\""s, "\"\xFF\""s, "\"\xC3\""s, "[1}"s, "]"s, "{\"a\"}"s, deep + std::string(1001, ']')})
+    for (const std::string& bad : {""s,         " "s,       "[1,]"s,    "{\"a\":1,}"s,  "{a:1}"s,
+                                   "[1] 2"s,    "// a\n1"s, "01"s,      "1."s,          ".5"s,
+                                   "-"s,        "+1"s,      "1e"s,      "-NaN"s,        "tru"s,
+                                   "\"a"s,      "\"\n\""s,  "\"\\x\""s, "\"\\u12g4\""s, "\"\xFF\""s,
+                                   "\"\xC3\""s, "[1}"s,     "]"s,       "{\"a\"}"s,     deep + std::string(1001, ']')})
         EXPECT_FALSE(tree.Parse(bad)) << bad;
 }
 

@@ -9,12 +9,14 @@ using DatalogFuzz = FileRoutines;
 
 // Damaged logs are opened, converted when they claim to be old, read, written, cut and read again.
 TEST_F(DatalogFuzz, NoLogDoesHarm) {
-    const uint32_t record = Type("cluster { string, array i16 }"), records = Type("array cluster { string, array i16 }");
+    const uint32_t record = Type("cluster { string, array i16 }"),
+                   records = Type("array cluster { string, array i16 }");
     const uint32_t log = AddType(m_map, MakeDataLogRefnumTD(TypeFromText("cluster { string, array i16 }")));
     Value value(TypeFromText("cluster { string, array i16 }"));
     const auto open = [&](uint16_t operation) {
         MagicCookie refnum;
-        if (RTFPOpen(At("log"), operation, 0, kDenyNeither, &m_map, record, &refnum, 0, nullptr) == kDatalogNeedsConversion)
+        if (RTFPOpen(At("log"), operation, 0, kDenyNeither, &m_map, record, &refnum, 0, nullptr) ==
+            kDatalogNeedsConversion)
             RTFPOpen(nullptr, 0, 0, kDenyNeither, &m_map, record, &refnum, 1, nullptr);
         return refnum;
     };
@@ -27,7 +29,8 @@ TEST_F(DatalogFuzz, NoLogDoesHarm) {
     const uint32_t runs = Fuzz(1500, [&](FuzzRandom& random) {
         std::string bytes = good;
         for (uint32_t changes = 1 + random() % 4; changes; changes--) {
-            const size_t place = random() % 3 ? random() % 700 : random() % bytes.size();  // mostly the header, type and index
+            const size_t place =
+                random() % 3 ? random() % 700 : random() % bytes.size();  // mostly the header, type and index
             bytes[place] = static_cast<char>(random() % 4 ? random() : 0);
         }
         if (random() % 8 == 0) bytes.resize(random() % bytes.size());

@@ -19,11 +19,13 @@ protected:
         return FPWriteBinary(AsFile(At("f")), 1, data, &m_map, Type(type), nullptr, options, order);
     }
     // count: null for one value. Answers "error: saved form of what was read".
-    std::string Read(const char* type, const char* element, const int32_t* count, uint32_t nDims, uint16_t order = 0, uint32_t options = 0) {
+    std::string Read(const char* type, const char* element, const int32_t* count, uint32_t nDims, uint16_t order = 0,
+                     uint32_t options = 0) {
         Value value(TypeFromText(type));
         const int32_t countType = count ? static_cast<int32_t>(Type(nDims > 1 ? "cluster { i32, i32 }" : "i32")) : -1;
-        const MgErr err = FPReadBinary(AsFile(At("f")), 1, nullptr, count, value.Data(), &m_map, countType,
-                                       element ? static_cast<int32_t>(Type(element)) : -1, Type(type), order, options, nullptr);
+        const MgErr err =
+            FPReadBinary(AsFile(At("f")), 1, nullptr, count, value.Data(), &m_map, countType,
+                         element ? static_cast<int32_t>(Type(element)) : -1, Type(type), order, options, nullptr);
         return std::to_string(err) + ": " + Saved(value.Type(), value.Data());
     }
 };
@@ -37,7 +39,13 @@ TEST_F(FileBinary, WritesTheSavedForm) {
     const LStrHandle none = nullptr;
     const UHandle textArray = const_cast<TextArray&>(texts).Var()[0];
     const int16_t number = 0x0102;
-    const struct { const char* type; const void* data; uint32_t options; uint16_t order; std::string expected; } cases[] = {
+    const struct {
+        const char* type;
+        const void* data;
+        uint32_t options;
+        uint16_t order;
+        std::string expected;
+    } cases[] = {
         {"array i32", numbers.Var(), kWriteSizes, 0, "\0\0\0\3\0\0\0\1\0\0\0\2\0\0\0\3"s},
         {"array i32", numbers.Var(), 0, 0, "\0\0\0\1\0\0\0\2\0\0\0\3"s},
         {"array i32", numbers.Var(), kWriteSizes, 2, "\3\0\0\0\1\0\0\0\2\0\0\0\3\0\0\0"s},
@@ -96,7 +104,14 @@ TEST_F(FileBinary, ExtendedNumbersComeBackInEveryOrder) {
 TEST_F(FileBinary, ReadsWhatIsThere) {
     HandleWatch watch;
     const int32_t all = -1, two = 2, five = 5, wrong = -2, matrix[] = {3, 4}, zero = 0;
-    const struct { const char* what; std::string file; const char *type, *element; const int32_t* count; uint32_t nDims; std::string expected; } cases[] = {
+    const struct {
+        const char* what;
+        std::string file;
+        const char *type, *element;
+        const int32_t* count;
+        uint32_t nDims;
+        std::string expected;
+    } cases[] = {
         {"all, and half an element", "\0\1\0\2\0"s, "array i16", "i16", &all, 1, "0: \0\0\0\2\0\1\0\2"s},
         {"none", "\0\1"s, "array i16", "i16", &zero, 1, "0: \0\0\0\0"s},
         {"fewer than wanted", "\0\1\0\2\0"s, "array i16", "i16", &five, 1, "4: \0\0\0\2\0\1\0\2"s},
@@ -105,9 +120,12 @@ TEST_F(FileBinary, ReadsWhatIsThere) {
         {"a value", "\0\0\0\2ab"s, "string", "string", nullptr, 1, "0: \0\0\0\2ab"s},
         {"nothing left", "", "i32", "i32", nullptr, 1, "4: \0\0\0\0"s},
         {"strings", "\0\0\0\1a\0\0\0\0\0\0\0\2b"s, "array string", "string", &all, 1, "0: \0\0\0\2\0\0\0\1a\0\0\0\0"s},
-        {"two strings", "\0\0\0\1a\0\0\0\1b\0\0\0\1c"s, "array string", "string", &two, 1, "0: \0\0\0\2\0\0\0\1a\0\0\0\1b"s},
-        {"a length beyond the file", "\0\0\0\1a\x7F\xFF\xFF\xFF b"s, "array string", "string", &two, 1, "4: \0\0\0\1\0\0\0\1a"s},
-        {"clusters", "\1\0\2\3\0\4\5"s, "array cluster { u8, i16 }", "cluster { u8, i16 }", &all, 1, "0: \0\0\0\2\1\0\2\3\0\4"s},
+        {"two strings", "\0\0\0\1a\0\0\0\1b\0\0\0\1c"s, "array string", "string", &two, 1,
+         "0: \0\0\0\2\0\0\0\1a\0\0\0\1b"s},
+        {"a length beyond the file", "\0\0\0\1a\x7F\xFF\xFF\xFF b"s, "array string", "string", &two, 1,
+         "4: \0\0\0\1\0\0\0\1a"s},
+        {"clusters", "\1\0\2\3\0\4\5"s, "array cluster { u8, i16 }", "cluster { u8, i16 }", &all, 1,
+         "0: \0\0\0\2\1\0\2\3\0\4"s},
         {"characters", "abc", "string", nullptr, &two, 1, "0: \0\0\0\2ab"s},
         {"all characters", "abc", "string", nullptr, nullptr, 1, "0: \0\0\0\3abc"s},
         {"too many characters", "abc", "string", nullptr, &five, 1, "4: \0\0\0\3abc"s},
@@ -139,7 +157,8 @@ TEST_F(FileBinary, FillsArraysInPlace) {
     const MagicCookie refnum = Open("f", kFileOpen);
     PlainArray<int16_t> array({2}, {9, 9});
     int32_t count;
-    EXPECT_EQ(0, FPReadBinaryInPlace(refnum, array.Var(), &m_map, static_cast<int32_t>(Type("array i16")), 0, &count, nullptr));
+    EXPECT_EQ(0, FPReadBinaryInPlace(refnum, array.Var(), &m_map, static_cast<int32_t>(Type("array i16")), 0, &count,
+                                     nullptr));
     EXPECT_EQ(2, count);
     EXPECT_EQ((std::vector<int16_t>{1, 2}), array.Elements());
 
@@ -214,8 +233,8 @@ TEST_F(FileBinary, TheFormOfVersion4HoldsTimeStampsButNoWaveformsOrVariants) {
     EXPECT_EQ(saved, m_folder.Read("f"));
     for (const uint32_t options : {0u, 1u << 22}) {
         Value back(TypeFromText("array time"));
-        EXPECT_EQ(0, FPReadBinary(AsFile(At("f")), 1, nullptr, nullptr, back.Data(), &m_map, -1, static_cast<int32_t>(Type("array time")),
-                                  Type("array time"), 0, options, nullptr));
+        EXPECT_EQ(0, FPReadBinary(AsFile(At("f")), 1, nullptr, nullptr, back.Data(), &m_map, -1,
+                                  static_cast<int32_t>(Type("array time")), Type("array time"), 0, options, nullptr));
         EXPECT_EQ(saved, Saved(back.Type(), back.Data())) << options;
     }
     Value waveform(TypeFromText("waveform"));

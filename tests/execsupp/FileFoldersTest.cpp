@@ -19,7 +19,9 @@ namespace {
 class FileFolders : public FileRoutines {
 protected:
     void Folder(const std::string& name) const { std::filesystem::create_directories(m_folder / name); }
-    bool Exists(const std::string& name) const { return std::filesystem::exists(std::filesystem::symlink_status(m_folder / name)); }
+    bool Exists(const std::string& name) const {
+        return std::filesystem::exists(std::filesystem::symlink_status(m_folder / name));
+    }
     using Change = MgErr (*)(Path, Path, Path*, uint8_t, Path*);
     MgErr Run(Change change, const std::string& source, const std::string& target, uint8_t replace = 0) {
         m_failed.clear();

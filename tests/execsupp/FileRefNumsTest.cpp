@@ -27,7 +27,8 @@ TEST_F(FileRefNums, OpenAsTheOperationSays) {
     };
     for (const auto& c : cases) {
         MagicCookie refnum = 99;
-        EXPECT_EQ(c.expected, RTFPOpen(At(c.name), c.operation, 0, kDenyNeither, nullptr, 0, &refnum, 0, nullptr)) << c.name << c.operation;
+        EXPECT_EQ(c.expected, RTFPOpen(At(c.name), c.operation, 0, kDenyNeither, nullptr, 0, &refnum, 0, nullptr))
+            << c.name << c.operation;
         EXPECT_EQ(!c.expected, FIsARefNum(refnum)) << c.name;
         EXPECT_EQ(c.expected ? 1 : 0, RTFPClose(refnum));
         if (c.contents) { EXPECT_EQ(c.contents, m_folder.Read(c.name)); }

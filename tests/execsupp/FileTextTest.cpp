@@ -13,7 +13,8 @@ class FileText : public FileRoutines {
 protected:
     std::string Read(const char* type, const int32_t* count, int32_t lines, int32_t convert = 0) {
         Value value(TypeFromText(type));
-        const MgErr err = FPReadText(AsFile(At("f")), 1, count, lines, convert, value.Data(), &m_map, Type(type), count ? 0 : -1, nullptr, nullptr);
+        const MgErr err = FPReadText(AsFile(At("f")), 1, count, lines, convert, value.Data(), &m_map, Type(type),
+                                     count ? 0 : -1, nullptr, nullptr);
         return std::to_string(err) + ": " + Saved(value.Type(), value.Data());
     }
 };
@@ -21,7 +22,13 @@ protected:
 TEST_F(FileText, ReadsCharactersAndLines) {
     const int32_t all = -1, two = 2, five = 5, wrong = -2, zero = 0;
     const std::string longLine(1023, 'x');
-    const struct { std::string file; const char* type; const int32_t* count; int32_t lines, convert; std::string expected; } cases[] = {
+    const struct {
+        std::string file;
+        const char* type;
+        const int32_t* count;
+        int32_t lines, convert;
+        std::string expected;
+    } cases[] = {
         {"abc", "string", &five, 0, 0, "4: \0\0\0\3abc"s},
         {"abc", "string", &two, 0, 0, "0: \0\0\0\2ab"s},
         {"abc", "string", &zero, 0, 0, "0: \0\0\0\0"s},
@@ -60,7 +67,8 @@ TEST_F(FileText, ReadsManyLinesAsItReadsFew) {
         TextArray read({0});
         EXPECT_EQ(0, FPReadText(refnum, 0, &count, 1, 0, read.Var(), &m_map, type, 0, nullptr, nullptr));
         const size_t got = count < 0 ? lines.size() : static_cast<size_t>(count);
-        EXPECT_EQ(std::vector<std::string>(lines.begin(), lines.begin() + static_cast<int64_t>(got)), read.Texts()) << count;
+        EXPECT_EQ(std::vector<std::string>(lines.begin(), lines.begin() + static_cast<int64_t>(got)), read.Texts())
+            << count;
         lines.erase(lines.begin(), lines.begin() + static_cast<int64_t>(got));
     }
     EXPECT_EQ(0, RTFPClose(refnum));
@@ -80,7 +88,8 @@ TEST_F(FileText, ReadsOnWhereItStopped) {
 // The system's own files say that they are empty.
 TEST_F(FileText, ReadsFilesWithoutASize) {
     Value text(GetStringTDR());
-    EXPECT_EQ(0, FPReadText(AsFile(AutoPath(P("/proc/self/status"))), 1, nullptr, 0, 0, text.Data(), &m_map, Type("string"), -1, nullptr, nullptr));
+    EXPECT_EQ(0, FPReadText(AsFile(AutoPath(P("/proc/self/status"))), 1, nullptr, 0, 0, text.Data(), &m_map,
+                            Type("string"), -1, nullptr, nullptr));
     EXPECT_TRUE(StrOf(text.As<LStrHandle>()).starts_with("Name:"));
 }
 

@@ -13,7 +13,8 @@ protected:
 
     uint32_t Type(const char* text) { return AddType(m_map, TypeFromText(text)); }
     AutoPath At(const std::string& name) const { return AutoPath(P(m_folder / name)); }
-    MagicCookie Open(const std::string& name, uint16_t operation = kFileOpenOrCreate, uint16_t access = kOpenReadWrite) const {
+    MagicCookie Open(const std::string& name, uint16_t operation = kFileOpenOrCreate,
+                     uint16_t access = kOpenReadWrite) const {
         MagicCookie refnum = 0;
         EXPECT_EQ(0, FPOpenFilePrim(At(name), operation, access, &refnum, 0)) << name;
         return refnum;

@@ -41,7 +41,8 @@ TEST_F(RefObjListTest, FindsEveryObjectOfALongList) {
     std::vector<std::pair<RefObject*, std::function<RefObject*()>>> all;
     const auto add = [&](std::function<RefObject*()> find) { all.emplace_back(find(), find); };
     for (int i = 0; i < 60; i++) {
-        const std::string name = std::string(1, static_cast<char>((i % 2 ? 'a' : 'A') + i * 7 % 26)) + std::to_string(i % 5);
+        const std::string name =
+            std::string(1, static_cast<char>((i % 2 ? 'a' : 'A') + i * 7 % 26)) + std::to_string(i % 5);
         const std::string other = std::string(1, static_cast<char>(name[0] ^ 0x20)) + name.substr(1);
         add([=, this] { return Find(name, m_visa); });
         add([=, this] { return Find(name, m_ivi); });

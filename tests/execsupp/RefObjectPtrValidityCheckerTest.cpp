@@ -49,7 +49,9 @@ TEST(RefObjectPtrValidityChecker, ReportsWhatItDoesNotHold) {
     set.Remove(0x20);
     ASSERT_EQ(2u, messages.Messages().size());
     const std::string first = messages.Messages()[0].text, second = messages.Messages()[1].text;
-    EXPECT_TRUE(first.ends_with(" appears to be INVALID; reporting INVALID; nTotalTries=0; nRestarts=0; nArbitraryRetries=0; m_count=0")) << first;
+    EXPECT_TRUE(first.ends_with(
+        " appears to be INVALID; reporting INVALID; nTotalTries=0; nRestarts=0; nArbitraryRetries=0; m_count=0"))
+        << first;
     EXPECT_TRUE(second.ends_with("; nTotalTries=2; nRestarts=0; nArbitraryRetries=1; m_count=1")) << second;
 }
 

@@ -43,7 +43,8 @@ protected:
         return LoadedVI::kOwnNumber + 2 + 4 * static_cast<uint32_t>(terminal);
     }
     int32_t& Value(int32_t terminal) {
-        return *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(program.Get()) + (&node.terminals[0] + terminal)->data);
+        return *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(program.Get()) +
+                                           (&node.terminals[0] + terminal)->data);
     }
     MgErr Run(const char* script) {
         const LongText text(script);

@@ -17,9 +17,11 @@ TEST(UniversalEscapeHatch, CallsWhatHasTheNumber) {
     LongText text;
     EXPECT_EQ(0, runtime_ueh(1, 0xAB, 0x123456789A, reinterpret_cast<uint64_t>(text.Var())));
     EXPECT_TRUE(text.Str().starts_with("TestEcho (1); flags=0xAB; input=0x123456789A; output=0x")) << text.Str();
-    UniversalEscapeHatch::RegisterImplementation(1000, [](uint64_t a, uint64_t b, uint64_t c) { return int64_t(a + b * c); });
+    UniversalEscapeHatch::RegisterImplementation(1000,
+                                                 [](uint64_t a, uint64_t b, uint64_t c) { return int64_t(a + b * c); });
     EXPECT_EQ(7, runtime_ueh(1000, 1, 2, 3));
-    UniversalEscapeHatch::RegisterImplementation(1000, [](uint64_t, uint64_t, uint64_t) -> int64_t { throw std::runtime_error(""); });
+    UniversalEscapeHatch::RegisterImplementation(
+        1000, [](uint64_t, uint64_t, uint64_t) -> int64_t { throw std::runtime_error(""); });
     EXPECT_EQ(1072, runtime_ueh(1000, 1, 2, 3));
     UniversalEscapeHatch::RegisterImplementation(1000, nullptr);
     EXPECT_EQ(1072, runtime_ueh(1000, 1, 2, 3));

@@ -238,7 +238,8 @@ TEST_F(NetworkNodesThreadTest, TheLengthInFront) {
 TEST_F(NetworkNodesThreadTest, ConnectionsGoWithTheirProgram) {
     MgErr err;
     ASSERT_EQ(0, InitCleanupProcManager());
-    const std::unique_ptr<DataSpace> space = DataSpace::Create(&err, reinterpret_cast<VirtualInstrument*>(8), nullptr, nullptr);
+    const std::unique_ptr<DataSpace> space =
+        DataSpace::Create(&err, reinterpret_cast<VirtualInstrument*>(8), nullptr, nullptr);
     ASSERT_EQ(0, InitVIEntry(space->Header()));
     space->Header()->caller = &space->Header()->topQE;
     EContext context;

@@ -245,7 +245,9 @@ TEST_F(ExecSystemThreadTest, WhoHasThreadsRunsWhileOthersGetNone) {
     Start();
     ASSERT_EQ(0, StartThreadsFor(1, 1));
     std::vector<ThThread> ended;  // which keep their places
-    for (ThThread one; !ThThreadCreate(&one, [](void*) -> void* { return nullptr; }, nullptr, "");) ended.push_back(one);
+    for (ThThread one; !ThThreadCreate(
+             &one, [](void*) -> void* { return nullptr; }, nullptr, "");)
+        ended.push_back(one);
     EXPECT_EQ(2, StartThreadsFor(1, 3));
     EXPECT_EQ(0, StartThreadsFor(1, 1));
     for (const ThThread one : ended) ThThreadDestroy(one);

@@ -68,7 +68,8 @@ struct Waiter {
         }
         element->resumeState = 2;
         OnOccurrence(handler, 1);
-        if (RTSetCleanupProc([](void*) { FireOccurHdlr(handler); }, nullptr, kCleanOnClumpAbort)) FireOccurHdlr(handler);
+        if (RTSetCleanupProc([](void*) { FireOccurHdlr(handler); }, nullptr, kCleanOnClumpAbort))
+            FireOccurHdlr(handler);
         return 0;
     }
 };

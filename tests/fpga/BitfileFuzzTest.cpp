@@ -114,7 +114,8 @@ TEST_F(BitfileFuzzTest, AnyTypeIsPackedWithinItsWords) {
         if (!QxVariantSetContents(&value, nullptr, &type)) {
             UHandle words = random() % 2 ? DSNewHClr(random() % 40) : nullptr;
             BitwiseFlattenTDR(0, &value, &words);
-            if (words && DSGetHandleSize(words) >= 4 && random() % 3 == 0) *reinterpret_cast<int32_t*>(*words) = static_cast<int32_t>(random());
+            if (words && DSGetHandleSize(words) >= 4 && random() % 3 == 0)
+                *reinterpret_cast<int32_t*>(*words) = static_cast<int32_t>(random());
             BitwiseUnflattenTDR(0, &words, &value, &back);
             DSDisposeHandleVar(&words);
         }

@@ -20,7 +20,8 @@ Result Call(int16_t index, Arguments... arguments) {
 class CollectionsCallbacksTest : public testing::Test {
 protected:
     CollectionsCallbacksTest() {
-        for (const TDImpPtr& type : {GetInt32TDR(), GetFloat64TDR(), MakeSetTD(GetInt32TDR()), MakeMapTD(GetInt32TDR(), GetFloat64TDR())}) {
+        for (const TDImpPtr& type :
+             {GetInt32TDR(), GetFloat64TDR(), MakeSetTD(GetInt32TDR()), MakeMapTD(GetInt32TDR(), GetFloat64TDR())}) {
             uint32_t index;
             EXPECT_EQ(0, m_types.AddTD(type, 0, &index));
         }
@@ -59,11 +60,13 @@ TEST_F(CollectionsCallbacksTest, NullIsAnEmptyCollection) {
 TEST_F(CollectionsCallbacksTest, SetsAreFilledCopiedAndWalked) {
     GSet *set = nullptr, *copy = nullptr, *empty = nullptr;
     const void* nothing = nullptr;
-    for (GSet** place : {&set, &empty}) ASSERT_EQ(0, Call<MgErr>(2, place, 0u, Types(), uint32_t{kInt32}, nothing, nothing));
+    for (GSet** place : {&set, &empty})
+        ASSERT_EQ(0, Call<MgErr>(2, place, 0u, Types(), uint32_t{kInt32}, nothing, nothing));
     GSet* const same = set;
     EXPECT_EQ(0, Call<MgErr>(2, &set, 0u, Types(), uint32_t{kInt32}, nothing, nothing));
     EXPECT_EQ(same, set);
-    for (int32_t element : {5, 3, 5}) EXPECT_EQ(0, Call<MgErr>(3, set, Address(element), uint32_t{kGCopy}, static_cast<bool*>(nullptr)));
+    for (int32_t element : {5, 3, 5})
+        EXPECT_EQ(0, Call<MgErr>(3, set, Address(element), uint32_t{kGCopy}, static_cast<bool*>(nullptr)));
     EXPECT_EQ(2u, Call<uint64_t>(0, set));
     EXPECT_EQ(0, Call<int32_t>(6, static_cast<GSet*>(nullptr), empty, uint8_t{0}));
     EXPECT_EQ(-1, Call<int32_t>(6, empty, set, uint8_t{0}));
@@ -92,7 +95,8 @@ TEST_F(CollectionsCallbacksTest, MapsGiveTheirPairs) {
     ASSERT_EQ(0, Call<MgErr>(16, &map, 0u, Types(), uint32_t{kInt32}, uint32_t{kFloat64}, nothing, nothing, nothing));
     for (int32_t key : {2, 1}) {
         double value = key * 1.5;
-        EXPECT_EQ(0, Call<MgErr>(17, map, Address(key), uint32_t{kGCopy}, Address(value), uint32_t{kGCopy}, unasked, unasked));
+        EXPECT_EQ(0, Call<MgErr>(17, map, Address(key), uint32_t{kGCopy}, Address(value), uint32_t{kGCopy}, unasked,
+                                 unasked));
     }
     int32_t key = 2;
     EXPECT_EQ(3, *Call<double*>(23, map, Address(key)));

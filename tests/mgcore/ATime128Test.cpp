@@ -8,7 +8,9 @@ namespace {
 
 constexpr uint64_t kHalf = uint64_t{1} << 63;
 
-bool Is(const ATime128& value, int64_t seconds, uint64_t fraction) { return value.seconds == seconds && value.fraction == fraction; }
+bool Is(const ATime128& value, int64_t seconds, uint64_t fraction) {
+    return value.seconds == seconds && value.fraction == fraction;
+}
 
 TEST(ATime128Test, SecondsComeAndGo) {
     const struct {

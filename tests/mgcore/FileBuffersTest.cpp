@@ -119,7 +119,8 @@ struct Listing {
     std::string Names() const { return std::string(*names + 4, *names + DSGetHandleSize(names.Get())); }
     std::string Flags() const {
         std::string flags;
-        for (int64_t at = 0; at < DSGetHandleSize(entries.Get()); at += 8) flags += std::to_string((*entries)[at]) + ' ';
+        for (int64_t at = 0; at < DSGetHandleSize(entries.Get()); at += 8)
+            flags += std::to_string((*entries)[at]) + ' ';
         return flags;
     }
 };

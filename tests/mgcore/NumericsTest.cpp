@@ -37,8 +37,31 @@ TEST(NumericsTest, RealsAreRoundedAndPinned) {
 
 // What the processor converts itself rounds like the way over extended numbers.
 TEST(NumericsTest, AllWaysGiveTheSame) {
-    const double values[] = {0, -0.0, 1, -1, 0.5, -1.5, 126.5, 127.5, -128.5, 255.5, 65534.5, 1e10, -1e10, 0x1p31 - 0.5, 0x1p53 + 2,
-                             0x1p62 + 0x1p10, 0x1p63, 0x1.8p63, 0x1p64, 1e-310, 0x1.ffffffp127, 1e300, INFINITY, -INFINITY, NAN};
+    const double values[] = {0,
+                             -0.0,
+                             1,
+                             -1,
+                             0.5,
+                             -1.5,
+                             126.5,
+                             127.5,
+                             -128.5,
+                             255.5,
+                             65534.5,
+                             1e10,
+                             -1e10,
+                             0x1p31 - 0.5,
+                             0x1p53 + 2,
+                             0x1p62 + 0x1p10,
+                             0x1p63,
+                             0x1.8p63,
+                             0x1p64,
+                             1e-310,
+                             0x1.ffffffp127,
+                             1e300,
+                             INFINITY,
+                             -INFINITY,
+                             NAN};
     for (int32_t from = kNumI8; from <= kNumDouble; from++) {
         for (int32_t to = kNumI8; to <= kNumDouble; to++) {
             if (NumTypeClass(from) != kNumClassReal && NumTypeClass(to) != kNumClassReal) continue;

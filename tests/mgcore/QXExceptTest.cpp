@@ -11,7 +11,8 @@ namespace {
 TEST(QXExceptTest, KeepsTheEndOfALongFileName) {
     const QXExcept made(7, "Path too long", "0123456789/0123456789/0123456789/abcdef", 120);
     EXPECT_STREQ("89/0123456789/0123456789/abcdef", made.GetFileName());
-    EXPECT_STREQ("QXExcept. Err=7, File=89/0123456789/0123456789/abcdef, Line=120, Detail='Path too long'", made.what());
+    EXPECT_STREQ("QXExcept. Err=7, File=89/0123456789/0123456789/abcdef, Line=120, Detail='Path too long'",
+                 made.what());
     EXPECT_GT(made.GetStackChain().Count(), 0u);
 }
 

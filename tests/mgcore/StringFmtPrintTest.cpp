@@ -69,7 +69,8 @@ TEST(FormatterTest, WritesText) {
 TEST(FormatterTest, WritesPathsThatAreNotTooLong) {
     const std::string before = StrOf(GetPathTooLongText());
     SetPathTooLongText(ShortText("<path too long>"));
-    for (const auto& [length, text] : {std::pair<size_t, string>{252, "/" + string(251, 'x')}, {253, "<path too long>"}}) {
+    for (const auto& [length, text] :
+         {std::pair<size_t, string>{252, "/" + string(251, 'x')}, {253, "<path too long>"}}) {
         Path path = nullptr;
         ASSERT_EQ(0, FTextToPath(("/" + string(length - 1, 'x')).c_str(), static_cast<int32_t>(length), &path));
         EXPECT_EQ(text, Format("%z", path));

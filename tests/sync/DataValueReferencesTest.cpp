@@ -145,7 +145,9 @@ TEST_F(DataValueReferencesThreadTest, ARecordLocksEachReferenceOnce) {
     locks.own[1] = locks.own[2] = 99;
     ASSERT_EQ(1u, locks.Lock(&a->topQE));
     EXPECT_EQ(0u, locks.error);
-    const struct { int32_t code, value; } expected[] = {{kErrReferenceRepeated, 2}, {0, 1}, {kErrReferenceInvalid, 0}, {0, 2}};
+    const struct {
+        int32_t code, value;
+    } expected[] = {{kErrReferenceRepeated, 2}, {0, 1}, {kErrReferenceInvalid, 0}, {0, 2}};
     for (size_t i = 0; i < 4; i++) {
         EXPECT_EQ(expected[i].code, locks.errors[i].code) << i;
         EXPECT_EQ(expected[i].value, locks.Number(i)) << i;
@@ -351,7 +353,8 @@ TEST_F(DataValueReferencesThreadTest, ExternalMemoryIsUsedInPlace) {
         DebugCapture capture;
         EXPECT_EQ(1, EDVR_CreateReference(&refnum, &record));
         EXPECT_EQ(1, EDVR_AddRef(1, &record));
-        EXPECT_TRUE(capture.Has(3, "Couldn't get EDVRStore. Perhaps we were called outside of a VI's execution context."));
+        EXPECT_TRUE(
+            capture.Has(3, "Couldn't get EDVRStore. Perhaps we were called outside of a VI's execution context."));
         EXPECT_EQ(1, EDVR_GetCurrentContext(&id));
     }
     Run(&a->topQE);
@@ -468,7 +471,8 @@ TEST_F(DataValueReferencesThreadTest, WritesToExternalMemoryKeepItsSize) {
     EXPECT_EQ((std::vector<int32_t>{1, 2, 3, 0}), std::vector<int32_t>(memory, memory + 4));
     DebugCapture capture;
     EXPECT_EQ(1, write(numbers, nullptr));
-    EXPECT_TRUE(capture.Has(2, "ExternalDataValueReferenceWriteCopyHelper: Destination must be subarray. Got = 0x0040"));
+    EXPECT_TRUE(
+        capture.Has(2, "ExternalDataValueReferenceWriteCopyHelper: Destination must be subarray. Got = 0x0040"));
     DSDisposeHandleVar(&source);
     DSDisposeHandleVar(reinterpret_cast<UHandle*>(&error.source));
 }

@@ -117,7 +117,8 @@ TEST_F(SyncObjectsThreadTest, PeopleReadItsNameInItsOwnApplication) {
     const AppTexts texts;
     const TDImpPtr type = MakeContainerRefnumTDW(kRefnumQueue, GetInt32TDR());
     const uint32_t queue = Queue("jobs");
-    for (const auto& [context, text] : {std::pair(uint64_t{0}, "jobs - 0x"), {3, "refnum of another application - 0x"}}) {
+    for (const auto& [context, text] :
+         {std::pair(uint64_t{0}, "jobs - 0x"), {3, "refnum of another application - 0x"}}) {
         const RefnumConversionContext names(context);
         Value shown(GetStringTDR());
         EXPECT_EQ(0, type.CopyDataConvert(GetStringTDR(), &queue, shown.Data(), kConvertProbe));
@@ -426,8 +427,8 @@ struct Double {
                 return 0;
             }
             element->resumeState = state + 1;
-            const MgErr err = NotifierWaitMany(element, refnums, 2, static_cast<int32_t>(state % 2), nullptr, -1, nullptr,
-                                               &me->record, 1, &seen, &list, nullptr);
+            const MgErr err = NotifierWaitMany(element, refnums, 2, static_cast<int32_t>(state % 2), nullptr, -1,
+                                               nullptr, &me->record, 1, &seen, &list, nullptr);
             if (!err) return 0;
             EXPECT_EQ(kDidNotWait, err);
         }

@@ -45,8 +45,8 @@ protected:
         const LongText text(f.name ? f.name : "");
         const LStrHandle name = text.Get();
         const uint16_t options[] = {0, f.option};
-        return RTFIFOCreateCore(GetInt32TDR(), f.depth, f.elements, 0, f.name ? &name : nullptr, f.kind, f.elementBytes, 0,
-                                f.arrayOffset, f.create, false, created, refnum, options, false);
+        return RTFIFOCreateCore(GetInt32TDR(), f.depth, f.elements, 0, f.name ? &name : nullptr, f.kind, f.elementBytes,
+                                0, f.arrayOffset, f.create, false, created, refnum, options, false);
     }
     uint32_t New(const FIFO& f) {
         uint32_t refnum = 0;
@@ -158,7 +158,8 @@ TEST_F(RTFIFOThreadTest, WaveformsPassWithTheirTime) {
     const StartTypes types;
     const StartWaveforms waveforms;
     ASSERT_EQ(0, RTFIFOSysInit());
-    const TDImpPtr type = MakeFloat64WaveformTD(), samples = MakeArrayTD(1, GetFloat64TDR()), arrays = MakeArrayTD(1, type);
+    const TDImpPtr type = MakeFloat64WaveformTD(), samples = MakeArrayTD(1, GetFloat64TDR()),
+                   arrays = MakeArrayTD(1, type);
     const auto open = [&](int32_t count, uint32_t arrayOffset, int32_t room) {
         uint32_t refnum = 0;
         RTFIFOCreateCore(type, 2, count, room, nullptr, 1, 24, 8, arrayOffset, true, false, nullptr, &refnum, nullptr,

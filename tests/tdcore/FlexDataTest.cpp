@@ -34,7 +34,8 @@ protected:
         void* data = nullptr;
         FlexReadOptions options;
         options.lossless = lossless;
-        const MgErr err = UnFlattenFromVIFlexData(&type, &data, bytes.data(), static_cast<int64_t>(bytes.size()), options);
+        const MgErr err =
+            UnFlattenFromVIFlexData(&type, &data, bytes.data(), static_cast<int64_t>(bytes.size()), options);
         if (err) return err;
         if (again) *again = Flat(type, data, lossless);
         if (data) QXDataPtr{type, data}.Dispose();
@@ -63,7 +64,8 @@ TEST_F(FlexDataTest, ValuesHaveTheirForm) {
     EXPECT_EQ(0, Reread(Flat(GetPathTDR(), place), &again));
     EXPECT_EQ(Flat(GetPathTDR(), place), again);
 
-    QXDataPtr cluster{(MakeClusterTD() << MakeBooleanTD("b") << MakeNumericTD(kTCInt32, "n") << MakeVariantTD("v")).Canonical()};
+    QXDataPtr cluster{
+        (MakeClusterTD() << MakeBooleanTD("b") << MakeNumericTD(kTCInt32, "n") << MakeVariantTD("v")).Canonical()};
     cluster.Allocate();
     cluster.Element(1).SetInt32(7);
     EXPECT_EQ("\x30\0\0\0\1\x08\3\0\6\0\0\0\2\1\6\0\0\0\0\3\6\0\0\0\2\x09\0\0\7\0\0\0\x0A\0\0\0\5\3\0\0\0\0"s.substr(4),
@@ -106,9 +108,12 @@ TEST_F(FlexDataTest, WhatIsReadIsWrittenTheSame) {
     const TDWFixedPoint fixed = MakeFixedPointTD();
     fixed->SetEncoding(true, 12, 4);
     fixed->FitRange(FXP::FromDouble(-1), FXP::FromDouble(1), FXP::FromDouble(0.25), nullptr, 0);
-    const TDImpPtr types[] = {GetBooleanTDR(), GetComplexExtTDR(), GetTimestampTDR(), GetPathTDR(), GetStringTDR(), fixed.Canonical(),
-                              MakeInt16WaveformTD(), MakeDigitalWaveformTD(), MakeExpressDynamicTD(),
-                              MakeArrayTD(2, (MakeClusterTD() << GetInt8TDR() << GetFloat64TDR()).Canonical())};
+    const TDImpPtr types[] = {
+        GetBooleanTDR(),        GetComplexExtTDR(),
+        GetTimestampTDR(),      GetPathTDR(),
+        GetStringTDR(),         fixed.Canonical(),
+        MakeInt16WaveformTD(),  MakeDigitalWaveformTD(),
+        MakeExpressDynamicTD(), MakeArrayTD(2, (MakeClusterTD() << GetInt8TDR() << GetFloat64TDR()).Canonical())};
     TDWMultiContainer all = MakeClusterTD();
     for (const TDImpPtr& type : types) {
         all << type;
@@ -119,7 +124,8 @@ TEST_F(FlexDataTest, WhatIsReadIsWrittenTheSame) {
         EXPECT_EQ(flat, again) << type.TypeCode();
     }
     Value everything((all << GetVariantTDR()).Canonical());
-    auto** inside = reinterpret_cast<QxVariant**>(static_cast<uint8_t*>(everything.Data()) + everything.Type().EltOffset(10));
+    auto** inside =
+        reinterpret_cast<QxVariant**>(static_cast<uint8_t*>(everything.Data()) + everything.Type().EltOffset(10));
     std::swap(*inside, variant);
     for (const bool lossless : {false, true}) {
         const std::string flat = Flat(everything.Type(), everything.Data(), lossless);
@@ -136,7 +142,8 @@ TEST_F(FlexDataTest, VariantsWithNothingButAttributesTravelInArrays) {
     Value array(MakeArrayTD(1, GetVariantTDR()));
     ASSERT_EQ(0, SetArraySizeFromTDPtr(array.Type(), static_cast<UHandle*>(array.Data()), 2));
     *reinterpret_cast<int32_t*>(*array.As<UHandle>()) = 2;
-    ASSERT_EQ(0, QxVariantCStrSetI32Attr(reinterpret_cast<QxVariant**>(ArrayElts(array.Type(), array.As<UHandle>())), "key", 7));
+    ASSERT_EQ(0, QxVariantCStrSetI32Attr(reinterpret_cast<QxVariant**>(ArrayElts(array.Type(), array.As<UHandle>())),
+                                         "key", 7));
     for (const bool lossless : {false, true}) {
         const std::string flat = Flat(array.Type(), array.Data(), lossless);
         EXPECT_NE(std::string::npos, flat.find("key\0\0\3\7\0\0\0\5\3"s));
@@ -151,18 +158,22 @@ TEST_F(FlexDataTest, AttributesWithoutAFormDoNotStopTheRest) {
     const Value set(MakeSetTD(GetInt32TDR()));
     const int32_t five = 5;
     for (const bool hasValue : {false, true})
-        for (const TDImpPtr& type : {GetVariantTDR(), (MakeClusterTD() << GetVariantTDR()).Canonical(), MakeArrayTD(1, GetVariantTDR())}) {
+        for (const TDImpPtr& type :
+             {GetVariantTDR(), (MakeClusterTD() << GetVariantTDR()).Canonical(), MakeArrayTD(1, GetVariantTDR())}) {
             Value value(type);
             if (type.IsArray()) SetArraySize(GetVariantTDR(), static_cast<UHandle*>(value.Data()), 1);
-            auto** const variant = reinterpret_cast<QxVariant**>(type.IsArray() ? ArrayElts(type, value.As<UHandle>()) : static_cast<uint8_t*>(value.Data()));
+            auto** const variant = reinterpret_cast<QxVariant**>(type.IsArray() ? ArrayElts(type, value.As<UHandle>())
+                                                                                : static_cast<uint8_t*>(value.Data()));
             if (hasValue) QxVariantSetContents(variant, &five, &GetInt32TDR());
             QxVariant* inner = nullptr;
             ASSERT_EQ(0, QxVariantSetContents(&inner, &five, &GetInt32TDR()));
             std::string plain;
             for (const bool withSets : {false, true}) {
                 if (withSets) {
-                    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(&inner, "set", const_cast<Value&>(set).Data(), set.Type()));
-                    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(variant, "m", const_cast<Value&>(set).Data(), set.Type()));
+                    ASSERT_EQ(
+                        0, QxVariant::SetAttributeInHolder(&inner, "set", const_cast<Value&>(set).Data(), set.Type()));
+                    ASSERT_EQ(
+                        0, QxVariant::SetAttributeInHolder(variant, "m", const_cast<Value&>(set).Data(), set.Type()));
                 }
                 ASSERT_EQ(0, QxVariantCStrSetI32Attr(variant, "a", 7));
                 ASSERT_EQ(0, QxVariant::SetAttributeInHolder(variant, "z", &inner, GetVariantTDR()));
@@ -256,7 +267,9 @@ TEST_F(FlexDataTest, ImagesAreAskedForTheirSizeAndTheirBytes) {
 }
 
 TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
-    Value value((MakeClusterTD() << GetStringTDR() << MakeArrayTD(1, GetVariantTDR()) << MakeFloat64WaveformTD() << GetPathTDR()).Canonical());
+    Value value((MakeClusterTD() << GetStringTDR() << MakeArrayTD(1, GetVariantTDR()) << MakeFloat64WaveformTD()
+                                 << GetPathTDR())
+                    .Canonical());
     const std::string good = Flat(value.Type(), value.Data());
     for (size_t size = 0; size < good.size(); size++) EXPECT_EQ(42, Reread(good.substr(0, size), nullptr)) << size;
     std::string deep = "\xFF\xFF\xFF\x7F"s;
@@ -264,7 +277,8 @@ TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
     EXPECT_EQ(42, Reread(deep, nullptr));
     // 50000 clusters of a byte and 3000 values without any.
     const uint32_t descriptionSize = 8 + 6 + 3000 * 6;
-    std::string idle = "\xFF\xFF\xFF\x7F\0\x08\1\0"s + std::string(reinterpret_cast<const char*>(&descriptionSize), 4) + "\1\x08\xB9\x0B\6\0\0\0\0\1"s;
+    std::string idle = "\xFF\xFF\xFF\x7F\0\x08\1\0"s + std::string(reinterpret_cast<const char*>(&descriptionSize), 4) +
+                       "\1\x08\xB9\x0B\6\0\0\0\0\1"s;
     for (int i = 0; i < 3000; i++) idle += "\6\0\0\0\1\0"s;
     EXPECT_EQ(42, Reread(idle + "\x50\xC3\0\0"s + std::string(100000, '\1'), nullptr));
     EXPECT_EQ(0, Reread(idle + "\1\0\0\0\1\0"s, nullptr));
@@ -273,7 +287,8 @@ TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
 TEST_F(FlexDataTest, CountsMustFitWhatElementsTakeAtLeast) {
     const auto cluster = [](int fields) {  // of 64-bit numbers, in an array
         const uint32_t size = 8 + fields * 6;
-        std::string type = "\xFF\xFF\xFF\x7F\0\x08\1\0"s + std::string(reinterpret_cast<const char*>(&size), 4) + "\1\x08"s;
+        std::string type =
+            "\xFF\xFF\xFF\x7F\0\x08\1\0"s + std::string(reinterpret_cast<const char*>(&size), 4) + "\1\x08"s;
         type += {static_cast<char>(fields), static_cast<char>(fields >> 8)};
         for (int i = 0; i < fields; i++) type += "\6\0\0\0\0\4"s;
         return type;
@@ -291,14 +306,16 @@ TEST_F(FlexDataTest, CountsMustFitWhatElementsTakeAtLeast) {
 
 TEST_F(FlexDataTest, TheValuesMayStandElsewhere) {
     const int32_t seven = 7;
-    const std::string flat = Flat(GetInt32TDR(), &seven), values = "\xFF\xFF\xFF\x7F\x08\0\0\0"s;  // a length that is too large
+    const std::string flat = Flat(GetInt32TDR(), &seven),
+                      values = "\xFF\xFF\xFF\x7F\x08\0\0\0"s;  // a length that is too large
     FlexReadOptions options;
     options.values = values.data() + 4;
     for (const int64_t length : {4, 3}) {
         options.valuesLength = length;
         TDImpPtr type;
         void* data = nullptr;
-        EXPECT_EQ(length == 4 ? 0 : 42, UnFlattenFromVIFlexData(&type, &data, flat.data(), static_cast<int64_t>(flat.size()), options));
+        EXPECT_EQ(length == 4 ? 0 : 42,
+                  UnFlattenFromVIFlexData(&type, &data, flat.data(), static_cast<int64_t>(flat.size()), options));
         if (!data) continue;
         EXPECT_EQ(8, *static_cast<int32_t*>(data));
         QXDataPtr{type, data}.Dispose();
@@ -312,7 +329,9 @@ TEST_F(FlexDataTest, FixedAndBoundedValuesKeepTheirRoom) {
         return type.Canonical();
     };
     constexpr int32_t kBounded = 50, kFixed = TDArrayBaseImp::Fixed(50);
-    QXDataPtr source{(MakeClusterTD() << MakeArrayTD(1, GetStringTDR()) << MakeArrayTD(1, GetInt32TDR()) << GetStringTDR()).Canonical()};
+    QXDataPtr source{
+        (MakeClusterTD() << MakeArrayTD(1, GetStringTDR()) << MakeArrayTD(1, GetInt32TDR()) << GetStringTDR())
+            .Canonical()};
     source.Allocate();
     ASSERT_EQ(0, SetArraySize(GetStringTDR(), static_cast<UHandle*>(source.Element(0).data), 2));
     ASSERT_EQ(0, SetArraySize(GetInt32TDR(), static_cast<UHandle*>(source.Element(1).data), 60));
@@ -322,11 +341,15 @@ TEST_F(FlexDataTest, FixedAndBoundedValuesKeepTheirRoom) {
     source.Dispose();
 
     FlexReadOptions options;
-    options.expected =
-        (MakeClusterTD() << arrayOf(GetStringTDR(), kBounded) << arrayOf(GetInt32TDR(), kFixed) << MakeStringTD(nullptr, 4)).Canonical();
+    options.expected = (MakeClusterTD() << arrayOf(GetStringTDR(), kBounded) << arrayOf(GetInt32TDR(), kFixed)
+                                        << MakeStringTD(nullptr, 4))
+                           .Canonical();
     QXDataPtr read{};
-    ASSERT_EQ(0, UnFlattenFromVIFlexData(&read.type, &read.data, flat.data(), static_cast<int64_t>(flat.size()), options));
-    const auto sizeOf = [&](uint32_t i) { return *reinterpret_cast<int32_t*>(**static_cast<UHandle*>(read.Element(i).data)); };
+    ASSERT_EQ(0,
+              UnFlattenFromVIFlexData(&read.type, &read.data, flat.data(), static_cast<int64_t>(flat.size()), options));
+    const auto sizeOf = [&](uint32_t i) {
+        return *reinterpret_cast<int32_t*>(**static_cast<UHandle*>(read.Element(i).data));
+    };
     EXPECT_EQ(2, sizeOf(0));
     EXPECT_EQ(50, sizeOf(1));
     EXPECT_EQ("abcd", StrOf(*static_cast<LStrHandle*>(read.Element(2).data)));
@@ -335,7 +358,8 @@ TEST_F(FlexDataTest, FixedAndBoundedValuesKeepTheirRoom) {
 }
 
 TEST_F(FlexDataTest, VariantsInVariantsKeepTheirDepth) {
-    for (const TDImpPtr& type : {GetVariantTDR(), (MakeClusterTD() << GetVariantTDR()).Canonical(), MakeArrayTD(1, GetVariantTDR())})
+    for (const TDImpPtr& type :
+         {GetVariantTDR(), (MakeClusterTD() << GetVariantTDR()).Canonical(), MakeArrayTD(1, GetVariantTDR())})
         for (int depth = 0; depth < 4; depth++) {
             QxVariant* variant = nullptr;
             const int32_t five = 5;
@@ -363,9 +387,11 @@ TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {
     fixed->SetEncoding(true, 12, 4);
     fixed->SetEncodingFlags(fixed->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
     fixed->FitRange(FXP::FromDouble(-1), FXP::FromDouble(1), FXP::FromDouble(0.25), nullptr, 0);
-    Value value((MakeClusterTD() << GetVariantTDR() << MakeArrayTD(1, GetVariantTDR()) << MakeArrayTD(2, fixed.Canonical())
+    Value value((MakeClusterTD() << GetVariantTDR() << MakeArrayTD(1, GetVariantTDR())
+                                 << MakeArrayTD(2, fixed.Canonical())
                                  << MakeArrayTD(1, (MakeClusterTD() << GetBooleanTDR() << GetFloat64TDR()).Canonical())
-                                 << GetFloatExtTDR() << MakeFloat64WaveformTD() << GetPathTDR() << GetStringTDR()).Canonical());
+                                 << GetFloatExtTDR() << MakeFloat64WaveformTD() << GetPathTDR() << GetStringTDR())
+                    .Canonical());
     std::swap(*static_cast<QxVariant**>(value.Data()), variant);
     for (const int array : {1, 2, 3}) {
         auto* place = reinterpret_cast<UHandle*>(static_cast<uint8_t*>(value.Data()) + value.Type().EltOffset(array));

@@ -250,7 +250,8 @@ TEST(TDArrayTest, BooleansOfTheOtherStyleTakeOtherRoom) {
 }
 
 TEST(TDArrayTest, FixedArraysKeepTheirShape) {
-    const TDImpPtr numbers = ArrayOf(GetInt32TDR(), {Fixed(4)}), texts = ArrayOf(GetStringTDR(), {Fixed(2)}), view = MakeSubArrayTD(1, GetInt32TDR());
+    const TDImpPtr numbers = ArrayOf(GetInt32TDR(), {Fixed(4)}), texts = ArrayOf(GetStringTDR(), {Fixed(2)}),
+                   view = MakeSubArrayTD(1, GetInt32TDR());
     Value value(numbers), text(texts);
     ASSERT_EQ(0, Load(numbers, "\0\0\0\4\0\0\0\1\0\0\0\2\0\0\0\3\0\0\0\4"s, value.Data()));
     // Views of the array itself, whatever way they go through it.
@@ -262,7 +263,8 @@ TEST(TDArrayTest, FixedArraysKeepTheirShape) {
                 SubArrayDim dim;
             } part{*value.As<UHandle>() + 4 + 4 * first, {0, 4 * step}};
             std::vector<int32_t> expected(4);
-            for (int at = first; at >= 0 && at < 4 && part.dim.size < 4; at += step) expected[part.dim.size++] = before[at];
+            for (int at = first; at >= 0 && at < 4 && part.dim.size < 4; at += step)
+                expected[part.dim.size++] = before[at];
             EXPECT_EQ(0, view.CopyDataConvert(numbers, &part, value.Data()));
             EXPECT_EQ(expected, Elements<int32_t>(numbers, value.Data())) << first << " " << step;
             ASSERT_EQ(0, Load(numbers, "\0\0\0\4\0\0\0\1\0\0\0\2\0\0\0\3\0\0\0\4"s, value.Data()));

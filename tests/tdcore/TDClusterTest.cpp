@@ -24,7 +24,9 @@ struct Platform final : ITargetPlatformAlignment {
     uint32_t GetPlatformAlignmentMode() const override { return m_whole; }
     uint32_t GetPointerSize() const override { return 8; }
     uint32_t GetPlatformCode() const override { return 0; }
-    uint32_t GetNumericAlignment(uint16_t code) const override { return code == kTCFloat64 ? 8 : code == kTCInt16 ? 2 : 1; }
+    uint32_t GetNumericAlignment(uint16_t code) const override {
+        return code == kTCFloat64 ? 8 : code == kTCInt16 ? 2 : 1;
+    }
     uint32_t m_most;
     bool m_whole;
 };
@@ -54,9 +56,13 @@ TEST_F(TDClusterTest, PlacesElementsByTheirAlignment) {
         const Platform* layout;
         uint32_t offset1, size, alignment;
     } cases[] = {
-        {"native", bytes, nullptr, 8, 16, 8},   {"at most 4", bytes, &four, 4, 12, 8},    {"packed", bytes, &packed, 1, 9, 1},
-        {"gap at the end", ends, nullptr, 8, 16, 8}, {"cluster inside", nested, nullptr, 2, 8, 2},
-        {"whole maximum", nested, &whole, 8, 24, 8}, {"empty", GetEmptyClusterTDR(), nullptr, 0, 0, 1},
+        {"native", bytes, nullptr, 8, 16, 8},
+        {"at most 4", bytes, &four, 4, 12, 8},
+        {"packed", bytes, &packed, 1, 9, 1},
+        {"gap at the end", ends, nullptr, 8, 16, 8},
+        {"cluster inside", nested, nullptr, 2, 8, 2},
+        {"whole maximum", nested, &whole, 8, 24, 8},
+        {"empty", GetEmptyClusterTDR(), nullptr, 0, 0, 1},
     };
     for (const auto& c : cases) {
         for (int again = 0; again < 2; again++) {  // worked out, then known

@@ -158,7 +158,8 @@ TEST_F(TDCollectionTest, CollectionsThatStoreDifferentlyTakeEachOthersElements) 
         TDImpPtr from, to;
     } cases[] = {{MakeMapTD(metres.Canonical(), GetInt32TDR()), MakeMapTD(GetFloat64TDR(), GetInt32TDR())},
                  {MakeSetTD(GetStringTDR()), MakeSetTD(MakeTagTDWithName(5, nullptr).Canonical())},
-                 {MakeMapTD(GetStringTDR(), GetInt32TDR()), MakeMapTD(MakeTagTDWithName(5, nullptr).Canonical(), GetInt32TDR())}};
+                 {MakeMapTD(GetStringTDR(), GetInt32TDR()),
+                  MakeMapTD(MakeTagTDWithName(5, nullptr).Canonical(), GetInt32TDR())}};
     for (const auto& c : cases)
         for (const bool back : {false, true}) {
             const TDImpPtr &from = back ? c.to : c.from, &to = back ? c.from : c.to;
@@ -173,7 +174,8 @@ TEST_F(TDCollectionTest, CollectionsThatStoreDifferentlyTakeEachOthersElements) 
             EXPECT_EQ(0, from.CopyDataConvert(to, value.Data(), again.Data())) << "over what is there";
             EXPECT_EQ(saved, Saved(to, copy.Data()));
             EXPECT_EQ(saved, Saved(to, again.Data()));
-            for (const int32_t equality : {0, 1}) EXPECT_EQ(0, CompareDataTDR(to, copy.Data(), value.Data(), 1, equality));
+            for (const int32_t equality : {0, 1})
+                EXPECT_EQ(0, CompareDataTDR(to, copy.Data(), value.Data(), 1, equality));
             QxVariant variant;
             ASSERT_EQ(0, variant.SetContents(value.Data(), from));
             EXPECT_EQ(0, QxVariantGetContents(&variant, copy.Data(), &to));

@@ -39,7 +39,12 @@ TEST_F(TDContainerRefnumTest, EveryKindHoldsItsElement) {
         ANSWER(FIFORefnum) ANSWER(QXObjRefnum)
 #undef ANSWER
     };
-    const struct { uint16_t kind; bool (TDImpPtr::*predicate)() const; bool sync; const char *visited, *text; } kinds[] = {
+    const struct {
+        uint16_t kind;
+        bool (TDImpPtr::*predicate)() const;
+        bool sync;
+        const char *visited, *text;
+    } kinds[] = {
         {1, &TDImpPtr::IsDataLogRefnum, false, "DataLogRefnum", "\ttype = datalog refnum"},
         {8, &TDImpPtr::IsQXObjRefnum, false, "QXObjRefnum", "\ttype = QX object refnum"},
         {17, &TDImpPtr::IsNotifierRefnum, true, "NotifierRefnum", "\ttype = notifier refnum"},

@@ -23,10 +23,17 @@ TEST(TDFixedPointTest, ConvertsRoundsAndSaturates) {
         TDImpPtr type;
         double value, result;
     } cases[] = {
-        {Format(true, 16, 8), 1.5, 1.5},          {Format(true, 16, 8), 1e9, 127.99609375}, {Format(true, 16, 8), -1e9, -128},
-        {Format(false, 8, 7), 0.25, 0},           {Format(false, 8, 7), 0.75, 1},           {Format(false, 8, 7), 0.375, 0.5},
-        {Format(false, 8, 8), -3, 0},             {Format(true, 64, 32), -0.5, -0.5},       {Format(true, 8, 12), 100, 96},
-        {Format(true, 16, 8), std::nan(""), 0},   {Format(true, 16, 8), INFINITY, 127.99609375},
+        {Format(true, 16, 8), 1.5, 1.5},
+        {Format(true, 16, 8), 1e9, 127.99609375},
+        {Format(true, 16, 8), -1e9, -128},
+        {Format(false, 8, 7), 0.25, 0},
+        {Format(false, 8, 7), 0.75, 1},
+        {Format(false, 8, 7), 0.375, 0.5},
+        {Format(false, 8, 8), -3, 0},
+        {Format(true, 64, 32), -0.5, -0.5},
+        {Format(true, 8, 12), 100, 96},
+        {Format(true, 16, 8), std::nan(""), 0},
+        {Format(true, 16, 8), INFINITY, 127.99609375},
         {Format(true, 16, 8, true), 1e9, 127.99609375},
     };
     for (const auto& c : cases) {
@@ -131,14 +138,16 @@ TEST(TDFixedPointTest, ConvertsBetweenFormatsAndIntegers) {
 }
 
 TEST(TDFixedPointTest, ComparesFormats) {
-    const TDImpPtr type = Format(true, 16, 8), finer = Format(true, 17, 8), larger = Format(true, 17, 9), status = Format(true, 16, 8, true);
+    const TDImpPtr type = Format(true, 16, 8), finer = Format(true, 17, 8), larger = Format(true, 17, 9),
+                   status = Format(true, 16, 8, true);
     const struct {
         TDImpPtr a, b;
         uint32_t options, result;
-    } cases[] = {{type, Format(true, 16, 8), 0, 0},  {type, finer, 0, 0x10},       {type, finer, 0x80, 0},
-                 {larger, type, 0x2000, 0},          {type, larger, 0x2000, 0x80010}, {type, finer, 0x2000, 0x80010},
-                 {type, status, 0x2000, 0x80010},    {type, GetInt8TDR(), 0, 0x10}, {type, GetInt8TDR(), 0x2000, 0x80010},
-                 {type, GetComplex64TDR(), 0, 0x100}, {GetInt8TDR(), type, 0, 0x10}};
+    } cases[] = {
+        {type, Format(true, 16, 8), 0, 0},   {type, finer, 0, 0x10},          {type, finer, 0x80, 0},
+        {larger, type, 0x2000, 0},           {type, larger, 0x2000, 0x80010}, {type, finer, 0x2000, 0x80010},
+        {type, status, 0x2000, 0x80010},     {type, GetInt8TDR(), 0, 0x10},   {type, GetInt8TDR(), 0x2000, 0x80010},
+        {type, GetComplex64TDR(), 0, 0x100}, {GetInt8TDR(), type, 0, 0x10}};
     for (const auto& c : cases) EXPECT_EQ(c.result, c.a.CmpTD(c.b, c.options)) << &c - cases;
 
     const TDWFixedPoint like = MakeFixedPointTD();
@@ -201,7 +210,8 @@ TEST(TDFixedPointTest, FormatsStayWithinWhatATargetAllows) {
     EXPECT_EQ(3, type.RangeMax().ToDouble());
     EXPECT_TRUE(type->FitRange(FXP::Zero(), FXP::FromDouble(2.125), step, nullptr, TDFixedPointImp::kRefineDelta));
     EXPECT_EQ(0.125, type.RangeDelta().ToDouble());
-    EXPECT_TRUE(type->FitRange(FXP::Zero(), FXP::FromDouble(1e9), FXP::FromDouble(0.001), &target, TDFixedPointImp::kQuiet));
+    EXPECT_TRUE(
+        type->FitRange(FXP::Zero(), FXP::FromDouble(1e9), FXP::FromDouble(0.001), &target, TDFixedPointImp::kQuiet));
     EXPECT_EQ(16u, type.NumBits());
 }
 

@@ -43,7 +43,8 @@ TEST(TDFunctionTest, PaneCodes) {
 
 TEST(TDFunctionTest, RecordsKeepWhatTheirVersionKnows) {
     StartTypes types;
-    const TDImpPtr function = Pane({{GetInt32TDR(), kPtabRequired | kPtabSlice}, {GetStringTDR(), kPtabOutput | 0x3C001F}});
+    const TDImpPtr function =
+        Pane({{GetInt32TDR(), kPtabRequired | kPtabSlice}, {GetStringTDR(), kPtabOutput | 0x3C001F}});
     SetFunctionFlags(function, kFunctionHasTimestamp);
     SetFunctionTimestamp(function, 5, 6);
     EXPECT_TRUE(Reread(function, kRunningVersion).IsSame(function.Canonical()));
@@ -131,7 +132,8 @@ TEST(TDFunctionTest, RecursiveTypesStayWhileSomethingReachesThem) {
 
 TEST(TDFunctionTest, PanesCompareTerminalByTerminal) {
     const TDImpPtr a = Pane({{GetInt32TDR(), kPtabRequired}}), b = Pane({{GetInt32TDR(), kPtabRecommended}}),
-                   more = Pane({{GetInt32TDR(), 0}, {GetInt32TDR(), 0}}), text = Pane({{GetStringTDR(), kPtabRequired}});
+                   more = Pane({{GetInt32TDR(), 0}, {GetInt32TDR(), 0}}),
+                   text = Pane({{GetStringTDR(), kPtabRequired}});
     EXPECT_EQ(0u, a.CmpTD(Pane({{GetInt32TDR(), kPtabRequired}})));
     EXPECT_EQ(0x2000u, a.CmpTD(b));
     EXPECT_EQ(0x1000u, a.CmpTD(more));

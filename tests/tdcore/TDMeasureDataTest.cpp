@@ -43,7 +43,8 @@ TEST_F(TDMeasureDataTest, EveryFlavorIsSavedAndFoundAgain) {
             UHandle flat = nullptr;
             TDImpPtr back;
             ASSERT_EQ(0, FlattenOneType(persist, type, &flat)) << flavor;
-            ASSERT_EQ(0, UnFlattenOneType(persist, flat, &back)) << flavor << " " << version << " " << type.IsWaveform();
+            ASSERT_EQ(0, UnFlattenOneType(persist, flat, &back))
+                << flavor << " " << version << " " << type.IsWaveform();
             DSDisposeHandle(flat);
             EXPECT_EQ(flavor, MeasureDataKind(back));
         }
@@ -78,8 +79,8 @@ TEST_F(TDMeasureDataTest, WaveformsLieAsTheirClusterSays) {
 TEST_F(TDMeasureDataTest, OldDataHoldTheStartAsANumber) {
     constexpr uint32_t kOld = 0x06002054;
     const double start = -0.5, interval = 2;
-    std::string saved = Saved(GetFloat64TDR(), &start) + Saved(GetFloat64TDR(), &interval) + "\0\0\0\1\0\7"s + "\0\0\0\0\0\0\0\0\0"s +
-                        std::string(16, '\x55') + Saved(GetVariantTDR(), &m_noVariant, 1, kOld);
+    std::string saved = Saved(GetFloat64TDR(), &start) + Saved(GetFloat64TDR(), &interval) + "\0\0\0\1\0\7"s +
+                        "\0\0\0\0\0\0\0\0\0"s + std::string(16, '\x55') + Saved(GetVariantTDR(), &m_noVariant, 1, kOld);
     saved += saved;
     const TDImpPtr type = MakeInt16WaveformTD();
     Value pair(MakeArrayTD(1, type));
@@ -199,7 +200,8 @@ TEST_F(TDMeasureDataTest, TypesCompareByWhatConverts) {
         {MakeArrayTD(1, wave), dynamic, 0x2000, 1},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(c.result, c.to.CmpTD(c.from, c.options)) << c.to.TypeCode() << " " << c.from.TypeCode() << " " << c.options;
+        EXPECT_EQ(c.result, c.to.CmpTD(c.from, c.options))
+            << c.to.TypeCode() << " " << c.from.TypeCode() << " " << c.options;
 }
 
 }  // namespace

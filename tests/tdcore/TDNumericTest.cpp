@@ -127,7 +127,8 @@ TEST(TDNumericTest, MakesTypesOfOtherRepresentations) {
     EXPECT_EQ(kTCUnitFloat32, length.TypeCode());
     const struct {
         uint16_t code, result;
-    } cases[] = {{kTCUnitFloat64, kTCUnitFloat64}, {kTCFloat64, kTCFloat64}, {kTCInt32, kTCInt32}, {kTCString, kTCNull}};
+    } cases[] = {
+        {kTCUnitFloat64, kTCUnitFloat64}, {kTCFloat64, kTCFloat64}, {kTCInt32, kTCInt32}, {kTCString, kTCNull}};
     for (const auto& c : cases) {
         const TDImpPtr type = NumericTDWithCode(length, c.code);
         EXPECT_EQ(c.result, type.TypeCode());

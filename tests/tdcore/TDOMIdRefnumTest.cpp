@@ -49,9 +49,11 @@ protected:
 };
 
 TEST_F(TDOMIdRefnumTest, EveryKindSurvivesItsRecord) {
-    const struct { uint16_t kind; const char* className; bool tag; } kinds[] = {
-        {7, nullptr, false}, {11, "TEVRIN", false}, {14, "Instr", true}, {15, "IVI", true}, {20, "Generic Thing", false},
-        {21, "Generic Tag Thing", true}, {23, nullptr, false}, {27, "Event Callback", false}, {29, "Generic Tag Thing", true},
+    const struct { uint16_t kind; const char* className; bool tag;
+    } kinds[] = {
+        {7, nullptr, false},  {11, "TEVRIN", false},         {14, "Instr", true},
+        {15, "IVI", true},    {20, "Generic Thing", false},  {21, "Generic Tag Thing", true},
+        {23, nullptr, false}, {27, "Event Callback", false}, {29, "Generic Tag Thing", true},
     };
     for (const auto& c : kinds) {
         const TDImpPtr type = Refnum(c.kind);

@@ -111,7 +111,8 @@ TEST_F(TDOMIdTest, ObjectClassesOfOldVersions) {
         return TDOMIdRead<TDQXObjOMIdImp>(ConstructEltOMId(reader));
     };
     const auto classId = [&](uint16_t stored, uint32_t version) {
-        return read("\0\x08\0\0"s + static_cast<char>(stored >> 8) + static_cast<char>(stored) + "\0\0"s, version)->ClassID();
+        return read("\0\x08\0\0"s + static_cast<char>(stored >> 8) + static_cast<char>(stored) + "\0\0"s, version)
+            ->ClassID();
     };
     EXPECT_EQ(16492, classId(16494, 0x08006010));
     EXPECT_EQ(101, classId(16492, 0x08006010));
@@ -126,7 +127,9 @@ TEST_F(TDOMIdTest, ObjectClassesOfOldVersions) {
 
 TEST_F(TDOMIdTest, ObjectClassesCompare) {
     const auto compare = [](const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) { return a->Compare(b.Get(), 3); };
-    const auto object = [](uint16_t classId, const TDImpPtr& element = TDImpPtr()) { return MakeEphemeralQXObjOMId(classId, element); };
+    const auto object = [](uint16_t classId, const TDImpPtr& element = TDImpPtr()) {
+        return MakeEphemeralQXObjOMId(classId, element);
+    };
     const OpenTable classes;
     EXPECT_EQ(16u, compare(object(9), object(9, GetInt32TDR())));
     EXPECT_EQ(64u, compare(object(9, GetInt32TDR()), object(9)));
@@ -165,7 +168,8 @@ TEST(TDOMIdThreadTest, ThreadsShareOneIdForEachClass) {
     for (auto& mine : ids)
         threads.emplace_back([&mine] {
             for (int i = 0; i < kClasses; i++) {
-                const TDOMIdImpPtr inner = MakeCanonicalContainerOMId(kRefnumQueue, i % 2 ? GetInt32TDR() : GetVoidTDR());
+                const TDOMIdImpPtr inner =
+                    MakeCanonicalContainerOMId(kRefnumQueue, i % 2 ? GetInt32TDR() : GetVoidTDR());
                 const TDOMIdImpPtr id(new TDIVIOMIdImp(kRefnumIVI, std::to_string(i).c_str()));
                 static_cast<TDIVIOMIdImp&>(*id).AddSubType(1, inner);
                 mine.push_back(id->MakeCanonical());

@@ -23,12 +23,23 @@ protected:
 };
 
 TEST_F(TDRefnumTest, SimpleKindsAreTheirKindWord) {
-    const struct { uint16_t kind; bool (TDImpPtr::*predicate)() const; } kinds[] = {
-        {0, &TDImpPtr::IsGenericRefnum},       {2, &TDImpPtr::IsByteStreamRefnum},     {3, &TDImpPtr::IsDeviceRefnum},
-        {4, &TDImpPtr::IsOccurrenceRefnum},    {5, &TDImpPtr::IsTCPNetConnRefnum},     {9, &TDImpPtr::IsMenuRefnum},
-        {13, &TDImpPtr::IsKelvastRefnum},      {16, &TDImpPtr::IsUDPNetConnRefnum},    {19, &TDImpPtr::IsIrdaNetConnRefnum},
-        {31, &TDImpPtr::IsBlueToothRefnum},    {34, &TDImpPtr::IsKVRFFileRefnum},      {35, &TDImpPtr::IsPythonSessionRefnum},
-        {36, &TDImpPtr::IsTLSNetworkConfigRefnum}, {37, &TDImpPtr::IsMATLABSessionRefnum}, {38, &TDImpPtr::IsPythonObjectRefnum},
+    const struct { uint16_t kind; bool (TDImpPtr::*predicate)() const;
+    } kinds[] = {
+        {0, &TDImpPtr::IsGenericRefnum},
+        {2, &TDImpPtr::IsByteStreamRefnum},
+        {3, &TDImpPtr::IsDeviceRefnum},
+        {4, &TDImpPtr::IsOccurrenceRefnum},
+        {5, &TDImpPtr::IsTCPNetConnRefnum},
+        {9, &TDImpPtr::IsMenuRefnum},
+        {13, &TDImpPtr::IsKelvastRefnum},
+        {16, &TDImpPtr::IsUDPNetConnRefnum},
+        {19, &TDImpPtr::IsIrdaNetConnRefnum},
+        {31, &TDImpPtr::IsBlueToothRefnum},
+        {34, &TDImpPtr::IsKVRFFileRefnum},
+        {35, &TDImpPtr::IsPythonSessionRefnum},
+        {36, &TDImpPtr::IsTLSNetworkConfigRefnum},
+        {37, &TDImpPtr::IsMATLABSessionRefnum},
+        {38, &TDImpPtr::IsPythonObjectRefnum},
     };
     DebugCapture capture;
     for (const auto& c : kinds) {
@@ -73,7 +84,10 @@ TEST_F(TDRefnumTest, OneFactoryForEachKind) {
 
 TEST_F(TDRefnumTest, OldVersionsRefuseOrReplaceLaterKinds) {
     DebugCapture capture;
-    const struct { uint16_t kind; uint32_t last; } kinds[] = {{38, 0x21008000}, {37, 0x20008000}, {35, 0x17008000}, {34, 0x08008005}};
+    const struct {
+        uint16_t kind;
+        uint32_t last;
+    } kinds[] = {{38, 0x21008000}, {37, 0x20008000}, {35, 0x17008000}, {34, 0x08008005}};
     for (const auto& c : kinds) {
         SavedType(Refnum(c.kind), c.last, kErrGeneric);
         SavedType(Refnum(c.kind), c.last + 1);

@@ -25,7 +25,10 @@ protected:
 TEST_F(TDTagTest, RecordsKeepClassNameAndUserData) {
     DebugCapture capture;
     EXPECT_EQ("\0\0\0\1" "\0\x0A\0\x37\xFF\xFF\xFF\xFF\0\4" "\0\1\0\0"s, SavedType(Tag(4), 0x08212000));
-    const struct { const char* name; std::string field; } names[] = {{"", "\0\0"s}, {"abc", "\3abc"s}, {"abcd", "\4abcd\0"s}};
+    const struct {
+        const char* name;
+        std::string field;
+    } names[] = {{"", "\0\0"s}, {"abc", "\3abc"s}, {"abcd", "\4abcd\0"s}};
     for (const auto& c : names) {
         const TDImpPtr tag = NewUserDefinedTagTD(ShortText(c.name));
         const std::string size(1, static_cast<char>(10 + c.field.size()));

@@ -116,7 +116,9 @@ TEST(TDImpPtrTest, ComparesAttributesByTheOptions) {
 
 TEST(TDImpPtrTest, AlignsOffsetsUpToTheMaximum) {
     const TDSwitches saved = gTDSwitches;
-    const struct { uint32_t maximum, offset, expected; } cases[] = {{8, 5, 8}, {2, 5, 6}, {1, 5, 5}, {0, 5, 5}, {8, 8, 8}};
+    const struct {
+        uint32_t maximum, offset, expected;
+    } cases[] = {{8, 5, 8}, {2, 5, 6}, {1, 5, 5}, {0, 5, 5}, {8, 8, 8}};
     for (const auto& c : cases) {
         gTDSwitches.defaultMaxAlignment = c.maximum;
         EXPECT_EQ(c.expected, Number().AlignOffset(c.offset)) << c.maximum;
@@ -127,9 +129,10 @@ TEST(TDImpPtrTest, AlignsOffsetsUpToTheMaximum) {
 // What references know without asking the type.
 TEST(TDImpPtrTest, NotedSizesAndCodesAreTheTypesOwn) {
     const TDImpPtr cluster = (MakeClusterTD() << GetUInt8TDR() << GetFloat64TDR()).Canonical();
-    for (const TDImpPtr& type : {GetVoidTDR(), GetBooleanTDR(), GetInt16TDR(), GetUInt64TDR(), GetFloatExtTDR(), GetComplexExtTDR(),
-                                 GetStringTDR(), GetSubStringTDR(), GetPathTDR(), GetTagTDR(), GetPictTDR(), GetFixedPointTDR(),
-                                 GetVariantTDR(), GetTimestampTDR(), GetEmptyClusterTDR(), GetErrorIOTDR(), cluster}) {
+    for (const TDImpPtr& type :
+         {GetVoidTDR(), GetBooleanTDR(), GetInt16TDR(), GetUInt64TDR(), GetFloatExtTDR(), GetComplexExtTDR(),
+          GetStringTDR(), GetSubStringTDR(), GetPathTDR(), GetTagTDR(), GetPictTDR(), GetFixedPointTDR(),
+          GetVariantTDR(), GetTimestampTDR(), GetEmptyClusterTDR(), GetErrorIOTDR(), cluster}) {
         for (int turn = 0; turn < 2; turn++) EXPECT_EQ(type->DataSize(nullptr), type.DataSize()) << type.TypeCode();
         EXPECT_EQ(type.TypeCode(), type.PlainCode());
         EXPECT_EQ(type->ShapeCode(1), type.ShapeCode()) << type.TypeCode();
@@ -171,8 +174,15 @@ TEST(TDContainerTest, WalksReplaceNodesAndSkipWhatIsInside) {
     TDImpPtr tree = TestKinds::List({TestKinds::List({Number("a")}, "inner"), Number("b")}, "outer");
     std::string seen;
     const auto always = [](const TDImpPtr&) { return true; };
-    const auto name = [](const TDImpPtr& node) { return std::string(reinterpret_cast<const char*>(node.GetName()) + 1, node.GetName()[0]); };
-    tree.Traverse([&](const TDImpPtr& node) { seen += name(node) + ' '; return name(node) == "inner" ? -1 : 0; }, always);
+    const auto name = [](const TDImpPtr& node) {
+        return std::string(reinterpret_cast<const char*>(node.GetName()) + 1, node.GetName()[0]);
+    };
+    tree.Traverse(
+        [&](const TDImpPtr& node) {
+            seen += name(node) + ' ';
+            return name(node) == "inner" ? -1 : 0;
+        },
+        always);
     EXPECT_EQ("outer inner b ", seen);
 
     EXPECT_EQ(0, tree.TraverseW([&](TDImpPtr& node, bool* replace) {
@@ -181,7 +191,12 @@ TEST(TDContainerTest, WalksReplaceNodesAndSkipWhatIsInside) {
         return 0;
     }, always));
     seen.clear();
-    EXPECT_EQ(7, tree.Traverse([&](const TDImpPtr& node) { seen += name(node) + ' '; return name(node) == "replaced" ? 7 : 0; }, always));
+    EXPECT_EQ(7, tree.Traverse(
+                     [&](const TDImpPtr& node) {
+                         seen += name(node) + ' ';
+                         return name(node) == "replaced" ? 7 : 0;
+                     },
+                     always));
     EXPECT_EQ("outer inner replaced ", seen);
 }
 

@@ -48,7 +48,8 @@ TEST(CompareDataTest, ArraysComeByTheirCountFirst) {
     const struct {
         std::vector<int32_t> a, b;  // a count and the elements; nothing for no array
         int32_t order;
-    } cases[] = {{{}, {0}, 0}, {{}, {1, -5}, -1}, {{2, 9, 9}, {3, 1, 1, 1}, -1}, {{2, 1, 3}, {2, 1, 2}, 1}, {{1, 4}, {1, 4}, 0}};
+    } cases[] = {
+        {{}, {0}, 0}, {{}, {1, -5}, -1}, {{2, 9, 9}, {3, 1, 1, 1}, -1}, {{2, 1, 3}, {2, 1, 2}, 1}, {{1, 4}, {1, 4}, 0}};
     for (const auto& c : cases) {
         UHandle values[2] = {};
         for (int i = 0; i < 2; i++) {
@@ -68,8 +69,9 @@ TEST(CompareDataTest, AnotherComponentMayCompareATypesValues) {
     EXPECT_EQ(1, RegisterCompareProc(kTCUInt16, nullptr, nullptr));
     EXPECT_TRUE(capture.Has(kDWarn, "Tried to register a NULL comparison proc for type code 0x0006"));
     accepts = true;
-    EXPECT_EQ(0, RegisterCompareProc(kTCUInt16, [](const TDImpPtr&) { return accepts; },
-                                     [](const TDImpPtr&, uint8_t, const void*, const void*, int32_t, int32_t, int32_t) { return 77; }));
+    EXPECT_EQ(0, RegisterCompareProc(
+                     kTCUInt16, [](const TDImpPtr&) { return accepts; },
+                     [](const TDImpPtr&, uint8_t, const void*, const void*, int32_t, int32_t, int32_t) { return 77; }));
     const TDImpPtr items = MakeEnumTD(kTCEnumUInt16, TDEnumImpPtr(new TDEnumImp));
     const uint16_t a = 1, b = 2;
     EXPECT_EQ(77, CompareDataTDR(items, &a, &b, 0, 0));

@@ -1,5 +1,5 @@
-// Types for tests of what all kinds share: numbers and lists of elements. Their factories are registered while a TestKinds
-// object lives.
+// Types for tests of what all kinds share: numbers and lists of elements. Their factories are registered while a
+// TestKinds object lives.
 #pragma once
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDNumeric.h"

@@ -16,9 +16,15 @@
 namespace {
 
 TEST(TypeManagerTest, StartsAndStopsAgain) {
-    const std::set<int> withoutPrototype{kTCBooleanU16, kTCPtr, kTCPStr, kTCCStr, kTCPolyVI, kTCRefnum, kTCSubString, kTCTag,
-                                         kTCFixedPoint, kTCComplexFixedPoint, kTCMeasureData, kTCAlignmentMarker,
-                                         kTCArrayDataPtr, kTCTypeBlock, kTCExtData, kTCArrayInterface, kTCInterfaceToData};
+    const std::set<int> withoutPrototype{kTCBooleanU16,     kTCPtr,
+                                         kTCPStr,           kTCCStr,
+                                         kTCPolyVI,         kTCRefnum,
+                                         kTCSubString,      kTCTag,
+                                         kTCFixedPoint,     kTCComplexFixedPoint,
+                                         kTCMeasureData,    kTCAlignmentMarker,
+                                         kTCArrayDataPtr,   kTCTypeBlock,
+                                         kTCExtData,        kTCArrayInterface,
+                                         kTCInterfaceToData};
     for (int i = 0; i < 2; i++) {
         StartTypes types;
         EXPECT_STREQ("TypeManager", GetTypeManagerService()->GetName());
@@ -26,12 +32,14 @@ TEST(TypeManagerTest, StartsAndStopsAgain) {
         std::vector<int> codes;
         for (int code = 0; code < 256; code++)
             if (GetTypeFactory(static_cast<uint16_t>(code))) codes.push_back(code);
-        EXPECT_EQ((std::vector<int>{0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13,  14,  21,  22,  23,  25,  26,  27,  28,
-                                    29, 30, 32, 33, 48, 50, 51, 52, 53, 55, 63, 64, 65, 79,  80,  83,  84,  94,  95,  96,  97,  98,
-                                    99, 100, 101, 112, 115, 116, 128, 131, 132, 160, 161, 240, 242}),
-                  codes);
+        EXPECT_EQ(
+            (std::vector<int>{0,  1,  2,  3,  4,  5,  6,  7,   8,   9,   10,  11,  12,  13,  14,  21,  22,  23,  25,
+                              26, 27, 28, 29, 30, 32, 33, 48,  50,  51,  52,  53,  55,  63,  64,  65,  79,  80,  83,
+                              84, 94, 95, 96, 97, 98, 99, 100, 101, 112, 115, 116, 128, 131, 132, 160, 161, 240, 242}),
+            codes);
         for (const int code : codes) {
-            const TDImpPtr prototype = GetTypeFactory(static_cast<uint16_t>(code))->Prototype(static_cast<uint16_t>(code));
+            const TDImpPtr prototype =
+                GetTypeFactory(static_cast<uint16_t>(code))->Prototype(static_cast<uint16_t>(code));
             EXPECT_EQ(withoutPrototype.count(code), !prototype) << code;
             EXPECT_TRUE(!prototype || prototype.IsInterned()) << code;
         }
@@ -75,12 +83,29 @@ TEST(TypeManagerTest, NewTypesOfEachCodeNameTheirKind) {
     const struct {
         uint16_t code;
         const char* kind;
-    } cases[] = {{kTCVoid, "void"}, {kTCInt8, "int8"}, {kTCUInt64, "uInt64"}, {kTCFloat32, "single"}, {kTCFloatExt, "float extended"},
-                 {kTCComplex128, "complex double"}, {kTCBooleanU16, "Boolean U16"}, {kTCBoolean, "Boolean"}, {kTCString, "string"},
-                 {kTCPath, "path"}, {kTCPict, "picture"}, {kTCCStr, "CStr"}, {kTCPStr, "PStr"}, {kTCSubString, "substring"},
-                 {kTCVariant, "QX variant"}, {kTCComplexFixedPoint, "complex fixed point"}, {kTCFixedPoint, "fixed point"},
-                 {kTCSet, "set collection"}, {kTCMap, "map collection"}, {kTCPtr, "pointer"}, {kTCPtrTo, "pointer to"},
-                 {kTCFunction, "function"}, {kTCPolyVI, "poly VI"}};
+    } cases[] = {{kTCVoid, "void"},
+                 {kTCInt8, "int8"},
+                 {kTCUInt64, "uInt64"},
+                 {kTCFloat32, "single"},
+                 {kTCFloatExt, "float extended"},
+                 {kTCComplex128, "complex double"},
+                 {kTCBooleanU16, "Boolean U16"},
+                 {kTCBoolean, "Boolean"},
+                 {kTCString, "string"},
+                 {kTCPath, "path"},
+                 {kTCPict, "picture"},
+                 {kTCCStr, "CStr"},
+                 {kTCPStr, "PStr"},
+                 {kTCSubString, "substring"},
+                 {kTCVariant, "QX variant"},
+                 {kTCComplexFixedPoint, "complex fixed point"},
+                 {kTCFixedPoint, "fixed point"},
+                 {kTCSet, "set collection"},
+                 {kTCMap, "map collection"},
+                 {kTCPtr, "pointer"},
+                 {kTCPtrTo, "pointer to"},
+                 {kTCFunction, "function"},
+                 {kTCPolyVI, "poly VI"}};
     for (const auto& c : cases) {
         MemInputBuf in("\0\0\0\0", 4);
         TDDataReader reader(&persist, &in, GetSwappingEndianizer());
@@ -109,8 +134,10 @@ TEST_F(TypeManagerLogTest, CollectionsAreLoggedOnRequest) {
     ASSERT_EQ(2u, DebugCapture::Messages().size());  // the first collection has read the setting
     const auto parse = [](const DebugCapture::Message& line) {
         std::vector<int> counts(3, -1);  // before, dropped by the first pass, after
-        EXPECT_EQ(3, std::sscanf(line.text.c_str(), "TypeGC[%*d] %*d.%*d.%*d %*d:%*d:%*d.%*d {Flat:%*[^}]} {Dicts:%*[^ ] %d[%d%*[^]]]%d,",
-                                 &counts[0], &counts[1], &counts[2])) << line.text;
+        EXPECT_EQ(3, std::sscanf(line.text.c_str(),
+                                 "TypeGC[%*d] %*d.%*d.%*d %*d:%*d:%*d.%*d {Flat:%*[^}]} {Dicts:%*[^ ] %d[%d%*[^]]]%d,",
+                                 &counts[0], &counts[1], &counts[2]))
+            << line.text;
         return counts;
     };
     const std::vector<int> first = parse(DebugCapture::Messages()[0]);

@@ -1,5 +1,5 @@
-// Damages saved values at random: whatever the bytes say, they are refused, or make values that can be verified, copied,
-// saved, and read again.
+// Damages saved values at random: whatever the bytes say, they are refused, or make values that can be verified,
+// copied, saved, and read again.
 #include "Fuzz.h"
 #include "Values.h"
 #include "data/StartWaveforms.h"
@@ -41,7 +41,8 @@ std::string SavedSample(const TDImpPtr& type) {
 }
 
 std::vector<TDImpPtr> Kinds() {
-    const TDImpPtr record = (MakeClusterTD() << GetInt8TDR() << GetStringTDR() << MakeArrayTD(1, GetBooleanTDR())).Canonical();
+    const TDImpPtr record =
+        (MakeClusterTD() << GetInt8TDR() << GetStringTDR() << MakeArrayTD(1, GetBooleanTDR())).Canonical();
     const TDImpPtr bounded = MakeArrayTDWithDims(2, MakeStringTD(nullptr, 3));
     bounded.SetDimSize(0, 2);
     bounded.SetDimSize(1, 3);
@@ -156,10 +157,11 @@ TEST_F(TypedValuesFuzzTest, EveryOrderReadsWhatItWrote) {
 // What the comparison of two types calls convertible is converted, into a sound value.
 TEST_F(TypedValuesFuzzTest, TypesThatMatchConvert) {
     std::vector<TDImpPtr> kinds = Kinds();
-    for (const TDImpPtr& type : {GetBooleanTDR(), GetInt8TDR(), GetUInt64TDR(), GetFloatExtTDR(), GetComplex64TDR(), GetStringTDR(),
-                                 GetPictTDR(), GetTagTDR(), GetPathTDR(), GetVariantTDR(), GetTimestampTDR(), GetVoidTDR(),
-                                 GetInt16ArrayTDR(), MakePtrTD().Canonical(), MakeDigitalTableTD(), MakeFloat64WaveformTD(),
-                                 GetFixedPointTDR(), MakeArrayTD(1, MakeFloat64WaveformTD())})
+    for (const TDImpPtr& type :
+         {GetBooleanTDR(), GetInt8TDR(), GetUInt64TDR(), GetFloatExtTDR(), GetComplex64TDR(), GetStringTDR(),
+          GetPictTDR(), GetTagTDR(), GetPathTDR(), GetVariantTDR(), GetTimestampTDR(), GetVoidTDR(), GetInt16ArrayTDR(),
+          MakePtrTD().Canonical(), MakeDigitalTableTD(), MakeFloat64WaveformTD(), GetFixedPointTDR(),
+          MakeArrayTD(1, MakeFloat64WaveformTD())})
         kinds.push_back(type);
     constexpr uint32_t kTellLosses = 0x2000, kCannotConvert = 0x7FC0;
     for (const TDImpPtr& from : kinds)

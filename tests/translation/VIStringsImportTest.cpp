@@ -173,13 +173,14 @@ TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     ASSERT_EQ(0, CPStrSetEmptyCount(&items->buf, 2));
     items->ReplaceText(0);
     Label* const caption = AddText(control, kCaptionPart, {0, 10, 10, 90});
-    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
-                             " name=\"\">\n <PARTS> <PART ID=" + std::to_string(kButtonTextPart) +
-                             " order=0 type=\"Multi Label\"> <MLABEL> <FONT size=27 color=FF> <STRINGS> <STRING>AUS</STRING>"
-                             " <STRING>EIN</STRING> </STRINGS> </MLABEL> </PART> <PART ID=" +
-                             std::to_string(kCaptionPart) +
-                             "> <LABEL> <STEXT> <FONT size=31 style='B'>Na</STEXT> </LABEL> </PART> </PARTS> </CONTROL>"
-                             " </CONTENT></VI>");
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+        " name=\"\">\n <PARTS> <PART ID=" + std::to_string(kButtonTextPart) +
+        " order=0 type=\"Multi Label\"> <MLABEL> <FONT size=27 color=FF> <STRINGS> <STRING>AUS</STRING>"
+        " <STRING>EIN</STRING> </STRINGS> </MLABEL> </PART> <PART ID=" +
+        std::to_string(kCaptionPart) +
+        "> <LABEL> <STEXT> <FONT size=31 style='B'>Na</STEXT> </LABEL> </PART> </PARTS> </CONTROL>"
+        " </CONTENT></VI>");
     const auto import = [&] { return ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")); };
     EXPECT_TRUE(import());
     EXPECT_EQ("Na", LStrHandleToStdString(caption->GetText()));

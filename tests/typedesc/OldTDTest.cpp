@@ -192,11 +192,13 @@ TEST_F(OldTDTest, StoredFormsReadBack) {
             QXDataReader reader(&in, version, 0, GetSwappingEndianizer());
             const TDImpPtr back = reader.ReadTD();
             const bool wasReal = type.TypeCode() == kTCFixedPoint;  // in those versions
-            EXPECT_EQ(wasReal ? uint16_t{kTCFloat64} : type.TypeCode(), back.TypeCode()) << version << testing::PrintToString(native);
+            EXPECT_EQ(wasReal ? uint16_t{kTCFloat64} : type.TypeCode(), back.TypeCode())
+                << version << testing::PrintToString(native);
             EXPECT_EQ(RefnumKindOf(type), RefnumKindOf(back)) << version << testing::PrintToString(native);
             EXPECT_EQ(StrOf(type.GetName()), StrOf(back.GetName())) << version << testing::PrintToString(native);
             EXPECT_EQ(77, reader.ReadUInt8());
-            const bool loses = wasReal || type.IsUserDefinedTag() || type.OMIdKind() == 5 || type.IsOldFloat64Waveform();
+            const bool loses =
+                wasReal || type.IsUserDefinedTag() || type.OMIdKind() == 5 || type.IsOldFloat64Waveform();
             if (version >= 0x07000000 && !loses) {
                 EXPECT_TRUE(back.IsSame(type.Canonical())) << version << testing::PrintToString(native);
             }

@@ -128,7 +128,8 @@ private:
     }
 
     static bool IsClass(const std::string& name) {
-        static const std::set<std::string> kOfParts = {"textHair", "fontRun", "Image", "SubCosm", "SubLabel", "ColorPair"};
+        static const std::set<std::string> kOfParts = {"textHair", "fontRun",  "Image",
+                                                       "SubCosm",  "SubLabel", "ColorPair"};
         return kOfParts.contains(name) || FindTag(kHeapClassTags, name.c_str())->id != kEndTag;
     }
     void Begin(const char* name, const char** values) {
@@ -287,7 +288,8 @@ std::string MakeBlock(std::string code, uint32_t chart, uint32_t callee) {
 }
 
 void MakeVI(const std::string& vi, const std::string& codeFile, const std::string& from) {
-    const std::string code = ReadFile(codeFile), panelFile = from + "/panel.xml", terminalsFile = from + "/terminals.txt";
+    const std::string code = ReadFile(codeFile), panelFile = from + "/panel.xml",
+                      terminalsFile = from + "/terminals.txt";
     const Interface its = ReadInterface(terminalsFile);
     SavedMore more;
     const std::string text = ReadFile(panelFile);

@@ -20,8 +20,8 @@ void AddToChart(DSHeader* program, double value);
 
 /* Texts and arrays are handles. Null is an empty one: Value gives the address of the handle. */
 MgErr SetText(LStrHandle* text, const char* bytes, int32_t count);
-/* An array of so many elements, or of rows and columns; columns: 0 for one dimension. All are 0, or empty. The answer is
- * where the first one lies, row by row; null when there are none, or memory has run out. */
+/* An array of so many elements, or of rows and columns; columns: 0 for one dimension. All are 0, or empty. The answer
+ * is where the first one lies, row by row; null when there are none, or memory has run out. */
 void* MakeArray(DSHeader* program, int32_t terminal, int32_t rows, int32_t columns);
 /* The first element of an array that the program has got, and the array's size; columns may be null. */
 const void* GetArray(DSHeader* program, int32_t terminal, int32_t* rows, int32_t* columns);

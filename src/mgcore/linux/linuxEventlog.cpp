@@ -29,11 +29,11 @@ enum UserEvent : uint32_t {
     kAfterAllocation = 520,
 };
 
-// Flag words: which of them ask for the events of priority inheritance, and of thread switches.
+// The flags that ask for events of priority inheritance, and of thread switches.
 constexpr uint32_t kPrioritySubsystems = 0x70000, kPriorityRealTime = 0x3001 | 0x78000FFC | 0x80000000;
 constexpr uint32_t kSwitchSubsystems = 0x380000, kSwitchRealTime = 0x2;
 
-ThMutex gEventLoggingMutex;  // guards what follows; the two atomic ones are also read without it
+ThMutex gEventLoggingMutex;  // guards the variables below; the two atomic ones are also read without it
 bool gRunning;               // atomic
 bool gEnabled;               // atomic
 bool gThreadTracing;
@@ -42,7 +42,7 @@ int32_t gBufferSize = 262144;
 bool gBufferApplied;
 bool gMemoryEvents;
 bool gHookInstalled;
-std::vector<int64_t>& InitialOverruns() {  // by processor
+std::vector<int64_t>& InitialOverruns() {  // indexed by processor
     static auto* const counts = new std::vector<int64_t>;
     return *counts;
 }
@@ -116,7 +116,7 @@ void RecordFinalOverruns() {
 }
 
 void LogAllocation(bool before) {
-    static thread_local bool inside;  // writing may allocate
+    static thread_local bool inside;  // writing may allocate memory
     if (inside) return;
     inside = true;
     RawMarkerWrite(before ? kBeforeAllocation : kAfterAllocation, 0, nullptr);
@@ -128,7 +128,7 @@ MgErr StartCapture() {
     const MgErr err = LinuxRTEnableLog("/tracing/tracing_on", true);
     RecordInitialOverruns();
     const MgErr noMarker = RawMarkerOpen();
-    gHookInstalled = gMemoryEvents && !noMarker;  // else each allocation would only report that there is none
+    gHookInstalled = gMemoryEvents && !noMarker;  // without the marker each allocation would only report a failure
     if (gHookInstalled) SetMallocHook(LogAllocation);
     return err | noMarker;
 }

@@ -63,7 +63,8 @@ private:
 
 class BooleanNode final : public BaseScalarNode {
 public:
-    BooleanNode(const TDImpPtr& type, const void* data, const TDPrint& printer) : m_type(type), m_data(data), m_printer(printer) {}
+    BooleanNode(const TDImpPtr& type, const void* data, const TDPrint& printer)
+        : m_type(type), m_data(data), m_printer(printer) {}
     const TDImpPtr& GetTD() const override { return m_type; }
     void UseShortForm() override { m_short = true; }
 
@@ -186,7 +187,8 @@ public:
 
 private:
     ArrayNode(const QXDataPtr& array, const TDPrint& printer)
-        : ContainerNode(array.type, static_cast<size_t>(array.ArrayElementCount()), kArrayDelimiters, printer), m_array(array) {}
+        : ContainerNode(array.type, static_cast<size_t>(array.ArrayElementCount()), kArrayDelimiters, printer),
+          m_array(array) {}
     std::unique_ptr<Node> MakeChild(size_t index) override {
         const QXDataPtr element = m_array.Element(static_cast<int32_t>(index));
         std::unique_ptr<Node> child = m_printer.CreateNode(element.type, element.data);
@@ -199,7 +201,8 @@ private:
 // An element of a cluster: "0 => 3.5" at first, and with its name in a later step.
 class ContentOfClusterNode final : public Node {
 public:
-    ContentOfClusterNode(size_t position, std::unique_ptr<Node> value) : m_position(std::to_string(position)), m_value(std::move(value)) {
+    ContentOfClusterNode(size_t position, std::unique_ptr<Node> value)
+        : m_position(std::to_string(position)), m_value(std::move(value)) {
         Adopt(*m_value);
     }
     void Collapse() override {
@@ -333,7 +336,8 @@ MgErr TDPrint::CreateSingletonInstance() {
 }
 TDPrint* TDPrint::GetSingletonInstance() {
     if (!gPrinter)
-        DbgMsg(kDDump) << "TDPrint::GetSingletonInstance called without valid call to CreateSingletonInstance(), returning NULL";
+        DbgMsg(kDDump)
+            << "TDPrint::GetSingletonInstance called without valid call to CreateSingletonInstance(), returning NULL";
     return gPrinter;
 }
 MgErr TDPrint::DisposeSingletonInstance() {
@@ -352,7 +356,9 @@ MgErr TDPrint::RegisterNodeCreationFunctorForTypeCode(int16_t typeCode, const No
 MgErr TDPrint::RegisterNodeCreationFunctorForRefnumKind(int16_t kind, const NodeCreationFunctor* functor) {
     return m_byRefnumKind.emplace(kind, functor).second ? kErrNone : kErrBadArg;
 }
-MgErr TDPrint::UnregisterNodeCreationFunctorForRefnumKind(int16_t kind) { return m_byRefnumKind.erase(kind) ? kErrNone : kErrBadArg; }
+MgErr TDPrint::UnregisterNodeCreationFunctorForRefnumKind(int16_t kind) {
+    return m_byRefnumKind.erase(kind) ? kErrNone : kErrBadArg;
+}
 
 const AppendTDRDescribedDataToStringFunctor& TDPrint::GetDefaultUnknownTDRHandler() {
     static const struct final : AppendTDRDescribedDataToStringFunctor {
@@ -370,7 +376,8 @@ const AppendTDRDescribedDataToStringFunctor& TDPrint::GetUnknownTDRHandler() con
 std::unique_ptr<Node> TDPrint::CreateNode(const TDImpPtr& type, const void* data) const {
     const bool isRefnum = type.IsRefnum();
     const auto& functors = isRefnum ? m_byRefnumKind : m_byTypeCode;
-    const auto found = functors.find(static_cast<int16_t>(isRefnum ? static_cast<const TDRefnumImp&>(*type).RefnumKind() : type.TypeCode()));
+    const auto found = functors.find(
+        static_cast<int16_t>(isRefnum ? static_cast<const TDRefnumImp&>(*type).RefnumKind() : type.TypeCode()));
     return (found == functors.end() ? Creates<UnknownTDRTypeScalarNode>() : found->second)->Create(type, data, *this);
 }
 
@@ -383,6 +390,7 @@ MgErr TDPrint::ConvertToString(const TDImpPtr& type, const void* data, std::stri
         text->reserve(root->CharCount());
         root->AppendTo(*text);
         if (text->size() != root->CharCount())
-            DbgMsg(kDWarnInternal) << "TDPrint::ConvertToString: TDR's generated string does not match anticipated size.";
+            DbgMsg(kDWarnInternal)
+                << "TDPrint::ConvertToString: TDR's generated string does not match anticipated size.";
     });
 }

@@ -1,5 +1,5 @@
-// Stands for the library that keeps the names of IVI drivers: "meter" for an instrument that "Ex34" drives, "odd" for one
-// without a driver.
+// Stands for the library that keeps the names of IVI drivers: "meter" for an instrument that "Ex34" drives, "odd" for
+// one without a driver.
 #include <cstdio>
 #include <cstring>
 
@@ -16,6 +16,8 @@ IVI(void, ReloadConfiguration)(void*) { gChanged = false; }
 IVI(void, GetNumberOfLogicalNames)(void*, int* count) { *count = 2; }
 IVI(void, GetNthLogicalName)(void*, int i, char* name, int size) { Put(name, size, i == 1 ? "meter" : "odd"); }
 IVI(void, GetLogicalNameVI)(void*, const char* name, char* vi, int size) { Put(vi, size, name); }
-IVI(void, GetVIDriver)(void*, const char* vi, char* driver, int size) { Put(driver, size, std::strcmp(vi, "odd") ? "Ex34" : ""); }
+IVI(void, GetVIDriver)(void*, const char* vi, char* driver, int size) {
+    Put(driver, size, std::strcmp(vi, "odd") ? "Ex34" : "");
+}
 IVI(void, GetDriverClass)(void*, const char* driver, char* text, int size) { Put(text, size, *driver ? "IviDmm" : ""); }
 IVI(void, GetDriverPrefix)(void*, const char* driver, char* text, int size) { Put(text, size, driver); }

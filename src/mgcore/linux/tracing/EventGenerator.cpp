@@ -1,5 +1,5 @@
-// Each processor's trace is read by a state machine. A state looks at the current record of the kernel, and makes an
-// event of it, goes to another state, or does both; some records make several events of the same time.
+// A state machine reads each processor's trace. A state looks at the current record of the kernel, and makes an event
+// of it, goes to another state, or does both. Some records give several events with the same time.
 #include "mgcore/linux/tracing/EventGenerator.h"
 
 #include <array>
@@ -20,9 +20,9 @@ namespace LinuxTracing {
 
 namespace {
 
-constexpr uint32_t kEventBit = 0x80000000;  // of every id but 0
-constexpr uint32_t kCorruptThread = 40000;  // plus the processor: the thread that stands for a damaged page
-constexpr uint32_t kOwnEntry = 0x71787274;  // "qxrt": an event that the engine itself has put into the trace
+constexpr uint32_t kEventBit = 0x80000000;  // set in every id but 0
+constexpr uint32_t kCorruptThread = 40000;  // plus the processor: the id of the thread that stands for a damaged page
+constexpr uint32_t kOwnEntry = 0x71787274;  // "qxrt": marks events that the engine has written into the trace
 enum EventCode : uint32_t {
     kThreadSwitch = 6,
     kPriorityRaised = 16,
@@ -61,7 +61,7 @@ public:
     bool Start(bool dropFirstPage);
     uint64_t Time() const { return m_reader.Time(); }
     uint32_t Cpu() const { return m_reader.Cpu(); }
-    void Run(Event* event);  // until it has made one
+    void Run(Event* event);  // runs until there is an event
 
     void ReadCurrentEvent(Event* event);
     void UnknownEvent(Event* event);
@@ -96,7 +96,8 @@ private:
         m_lastTime = time;
     }
 
-    // Fields of the current record. All begin with: u16 type | u8 flags | u8 preemptions | i32 thread | 8 more bytes.
+    // Answers a field of the current record. Every record begins with: u16 type | u8 flags | u8 preemptions | i32
+    // thread | 8 more bytes.
     template <class T>
     T Field(uint32_t offset) const {
         if (offset + sizeof(T) > m_reader.DataSize()) ThrowMgErr(kErrBadFlattened, "trace entry is too short");
@@ -110,7 +111,7 @@ private:
         const char* text = reinterpret_cast<const char*>(m_reader.Data() + offset);
         return {text, strnlen(text, left < most ? left : most)};
     }
-    // The idle tasks of all processors have the same id; newer kernels add the processor to their name: "swapper/2".
+    // The idle tasks of all processors have the same id. Newer kernels add the processor to their names: "swapper/2".
     uint32_t ThreadAt(uint32_t nameOffset, uint32_t idOffset) const {
         const std::string name = Text(nameOffset, 16);
         return name == "swapper" || name.starts_with("swapper/") ? IdleThreadId(Cpu()) : Field<uint32_t>(idOffset);
@@ -120,7 +121,7 @@ private:
     RawTraceProcessor m_reader;
     State m_state = &EventGenerator::ReadCurrentEvent;
     bool m_stateChanged = false;
-    uint64_t m_lastTime = 0;  // of the last event it made
+    uint64_t m_lastTime = 0;  // the time of the last event
 };
 
 // sched_switch:        16 name before | 32 i32 thread | 36 i32 priority | 40 i64 state | 48 name after | 64 | 68
@@ -144,7 +145,7 @@ enum Offset : uint32_t {
     kOwnData = 36,
 };
 
-// The kernel numbers its kinds of events anew at every start.
+// The kernel assigns the numbers of its events at every start.
 struct Registration {
     const char* path;
     EventGenerator::State state;
@@ -247,7 +248,7 @@ void EventGenerator::QXEvent(Event* event) {
     if (bytes) std::memcpy(params.data(), m_reader.Data() + kOwnData, bytes);
     const uint32_t count = static_cast<uint32_t>(params.size());
     Make(event, code, m_reader.Time(), Field<uint32_t>(kThread), std::move(params));
-    if (code == kThreadList) {  // written without data, to be filled in here
+    if (code == kThreadList) {  // written without data, which are added here
         event->params = Threads().Serialize();
         event->paramCount = count;
     }
@@ -292,7 +293,7 @@ void EventGenerator::SchedPISetprio(Event* event) {
     Advance();
 }
 
-// A damaged page shows as a thread of its own that runs from the last good event to the next page.
+// Shows a damaged page as a thread of its own, which runs from the last good event to the next page.
 void EventGenerator::CorruptionRecovery(Event*) {
     DbgMsg(kDPrintf) << "\t\tCORRUPTION RECOVERY";
     GoTo(&EventGenerator::CorruptionRecovery_Start);
@@ -319,9 +320,9 @@ void EventGenerator::OutOfEvents(Event* event) {
 }
 
 std::vector<std::unique_ptr<EventGenerator>> gGenerators;
-std::vector<bool> gOverruns;  // by processor
+std::vector<bool> gOverruns;  // indexed by processor
 
-// Hands the parameters and the processor to the caller's handle.
+// Writes the parameters and the processor into the caller's handle.
 void StoreParams(uint32_t** params, const std::vector<uint32_t>& values, uint32_t cpu) {
     const size_t count = values.size() + 1;
     if (DSSetHandleSize(reinterpret_cast<UHandle>(params), (count + 1) * sizeof(uint32_t))) {

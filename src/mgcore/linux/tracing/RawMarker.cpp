@@ -38,7 +38,7 @@ uint32_t RawMarkerWrite(uint32_t code, uint32_t byteCount, const void* data) {
                        << " bytes, but the max is " << kMostMarkerBytes;
         return UINT32_MAX;
     }
-    uint8_t event[sizeof code + kMostMarkerBytes];  // one write makes one entry of the trace
+    uint8_t event[sizeof code + kMostMarkerBytes];  // one write makes one entry in the trace
     std::memcpy(event, &code, sizeof code);
     if (byteCount) std::memcpy(event + sizeof code, data, byteCount);
     const ssize_t size = static_cast<ssize_t>(sizeof code + byteCount), written = write(file, event, size);

@@ -1,4 +1,4 @@
-// Puts the engine's own events into the kernel's trace. Writing is possible from any thread.
+// Writes the engine's own events into the kernel's trace, on any thread.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -6,8 +6,9 @@ namespace LinuxTracing {
 
 constexpr uint32_t kMostMarkerBytes = 4076;
 
-MgErr RawMarkerOpen();  // 0 or 1
+MgErr RawMarkerOpen();  // answers 0 or 1
 void RawMarkerClose();
-uint32_t RawMarkerWrite(uint32_t code, uint32_t byteCount, const void* data);  // bytes written, or UINT32_MAX
+// Answers the number of written bytes, or UINT32_MAX.
+uint32_t RawMarkerWrite(uint32_t code, uint32_t byteCount, const void* data);
 
 }  // namespace LinuxTracing

@@ -18,7 +18,7 @@ namespace {
 constexpr uint32_t kPageHeader = 16;
 constexpr uint32_t kMostCommit = 4096 - kPageHeader;
 constexpr uint32_t kDeltaBits = 27;
-constexpr uint64_t kStampBits = 59;  // of an absolute time; the bits above are those of the time before
+constexpr uint64_t kStampBits = 59;  // the bits of an absolute time; higher ones are taken from the time before
 enum RecordType : uint32_t { kLongData = 0, kPadding = 29, kTimeExtend = 30, kTimeStamp = 31 };
 
 void DumpPage(const uint8_t* page) {
@@ -88,7 +88,7 @@ void RawTraceProcessor::PlaceOnData() {
         if (type == kLongData && !word) {
             ThrowMgErr(kErrBadFlattened, "trace_entry: type_len==0 and array[0]==0 (mutually inconsistent)");
         }
-        uint64_t words;  // with the header
+        uint64_t words;  // the length with the header
         if (type == kTimeExtend || type == kTimeStamp)
             words = 2;
         else if (hasWord)

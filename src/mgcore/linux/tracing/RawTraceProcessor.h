@@ -23,13 +23,13 @@ public:
 
     bool Open();
     // Damaged pages throw 116, also in the functions below.
-    void ReadPage();  // closes when there is no more
+    void ReadPage();  // closes the object when there is no more
     void PlaceOnData();
-    void Advance();  // to the next data record, or closed
+    void Advance();  // moves to the next data record, or closes the object
 
     bool IsOpen() const { return m_file >= 0; }
     uint32_t Cpu() const { return m_cpu; }
-    uint64_t Time() const { return m_time; }  // of the current record in ns; kNoTime when closed
+    uint64_t Time() const { return m_time; }  // the time of the current record in ns; kNoTime when closed
 
     // The data of the current record.
     const uint8_t* Data() const { return m_data; }
@@ -42,9 +42,9 @@ private:
     uint32_t m_cpu;
     int m_file = -1;
     uint64_t m_time = kNoTime;
-    uint32_t m_position = 0;  // of the current record, in bytes from the first one
-    uint32_t m_commit = 0;    // bytes of records
-    uint32_t m_size = 0;      // of the current record
+    uint32_t m_position = 0;  // the offset of the current record from the first one
+    uint32_t m_commit = 0;    // the size of all records
+    uint32_t m_size = 0;      // the size of the current record
     const uint8_t* m_data = nullptr;
     uint32_t m_dataSize = 0;
     alignas(8) uint8_t m_page[4096];

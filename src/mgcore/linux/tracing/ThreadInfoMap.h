@@ -1,4 +1,4 @@
-// What a trace has told of each thread so far.
+// Collects what a trace tells about each thread.
 #pragma once
 #include <map>
 #include <string>
@@ -14,7 +14,7 @@ public:
     bool IsSleeping(uint32_t threadId) const;
     void Clear() { m_threads.clear(); }
 
-    // For each thread: its id | its priority class | length of the text | the text, filled up to whole words.
+    // Writes for each thread: its id | its priority class | length of the text | the text, filled up to whole words.
     std::vector<uint32_t> Serialize() const;
 
 private:
@@ -27,7 +27,7 @@ private:
     std::map<uint32_t, Info> m_threads;
 };
 
-// The idle task of each processor has an id of its own, because the kernel's is the same for all.
+// Idle tasks get an id for each processor, since the kernel's id is the same for all.
 constexpr uint32_t IdleThreadId(uint32_t cpu) {
     return ~cpu;
 }

@@ -1,4 +1,4 @@
-// The files by which the kernel's tracer is read and controlled.
+// Reads and writes the files that control the kernel's tracer.
 #pragma once
 #include <string>
 
@@ -6,12 +6,12 @@
 
 namespace LinuxTracing {
 
-// A folder to stand for the root of the file system; empty for the real one.
+// Replaces the root of the file system by a folder; empty: the real root.
 void SetTraceRoot(const char* folder);
 std::string TracePath(const std::string& name);  // name begins with "/tracing/"
 
-MgErr WriteTraceFile(const std::string& name, const char* text);  // 0, or 1 when it cannot be written
-// The first line that begins with prefix, without its end; false without such a file or line.
+MgErr WriteTraceFile(const std::string& name, const char* text);  // 0, or 1 when the file can't be written
+// Finds the first line that begins with prefix, and answers it without its end. False without such a file or line.
 bool FindTraceLine(const std::string& name, const char* prefix, std::string* line);
 
 }  // namespace LinuxTracing
