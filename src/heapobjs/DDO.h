@@ -3,11 +3,11 @@
 // A class of controls overrides DisplayVal and Draw, and whatever else is special about it; the rest it leaves to this
 // one:
 //
-// actions      Doit first hands them to this class, which finds the part that they are for and lays out the others
-// when it has another size. Then the control does what the action means for its value:
-// BkUpDSObject, the new value through DataPtr(this, kDataWritten), DisplayObjNow, kReplyValueChanged.
-// drawing      the parts, each with its piece of the value, and DrawMarks at the end.
-// properties   its own ids; heapobjs/PropCall.h says more.
+//     actions      Doit first hands them to this class, which finds the part that they are for and lays out the others
+//                  when it has another size. Then the control does what the action means for its value:
+//                  BkUpDSObject, the new value through DataPtr(this, kDataWritten), DisplayObjNow, kReplyValueChanged.
+//     drawing      the parts, each with its piece of the value, and DrawMarks at the end.
+//     properties   its own ids; heapobjs/PropCall.h says more.
 #pragma once
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/Part.h"

@@ -2,11 +2,11 @@
 // control's class writes the recipe. Its instructions are carried out in order; they read at the recipe's source, write
 // at its destination, and move both:
 //
-// DataManagerRecipe recipe;                                // for a cluster's second element
-// recipe.Add<BumpSourceDestPtrs_DMInstruction>(8, 4);
-// recipe.Add<CopyConvertNum_DMInstruction>(GetFloat64TDR(), GetFloat32TDR());
-// recipe.source = ...; recipe.destination = ...;
-// MgErr err = recipe.InterpretRecipe();
+//     DataManagerRecipe recipe;                                // for a cluster's second element
+//     recipe.Add<BumpSourceDestPtrs_DMInstruction>(8, 4);
+//     recipe.Add<CopyConvertNum_DMInstruction>(GetFloat64TDR(), GetFloat32TDR());
+//     recipe.source = ...; recipe.destination = ...;
+//     MgErr err = recipe.InterpretRecipe();
 //
 // The first error ends the recipe. It releases the destination's old values, and the new ones belong to the
 // destination. For the UI thread.

@@ -1,11 +1,11 @@
 // Describes the saved fields of a class: the tag, the form in the stream, and the place in the object. A class's table
 // continues with that of its parent:
 //
-// static const SaveField kFields[] = {Saved<&Part::bounds>("bounds", kSaveRect), ...};
-// const HeapObjSaveTable& Part::SaveTable() const {
-// static const HeapObjSaveTable table(kFields, &BasicObject::Table());
-// return table;
-// }
+//     static const SaveField kFields[] = {Saved<&Part::bounds>("bounds", kSaveRect), ...};
+//     const HeapObjSaveTable& Part::SaveTable() const {
+//         static const HeapObjSaveTable table(kFields, &BasicObject::Table());
+//         return table;
+//     }
 #pragma once
 #include <span>
 #include <utility>

@@ -3,10 +3,10 @@
 // anything that removes the focus, ends it: the reply has kReplyTextEdited when the text has changed, and the control
 // takes over its label's text. Escape shows the old value again. For the UI thread.
 //
-// uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-// uint32_t reply = DDO::Doit(at, action, record);
-// if (action == kEventAction && isForItself) reply = LabelPartDoit(this, nullptr, kTextPart, record, reply);
-// if (reply & kReplyTextEdited) ... take the label's text as the new value, and answer kReplyValueChanged
+//     uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+//         uint32_t reply = DDO::Doit(at, action, record);
+//         if (action == kEventAction && isForItself) reply = LabelPartDoit(this, nullptr, kTextPart, record, reply);
+//         if (reply & kReplyTextEdited) ... take the label's text as the new value, and answer kReplyValueChanged
 #pragma once
 #include <string_view>
 

@@ -1,8 +1,8 @@
 // Web addresses in labels. Those that open when they are clicked look like links.
 //
-// see http://example.org/a, page 2        the comma doesn't belong to it
-// http://example.org/a<the manual>        shows only "the manual", unless the text is dimmed
-// <http://example.org/a b>                may have blanks
+//     see http://example.org/a, page 2        the comma doesn't belong to it
+//     http://example.org/a<the manual>        shows only "the manual", unless the text is dimmed
+//     <http://example.org/a b>                may have blanks
 #pragma once
 #include <string_view>
 

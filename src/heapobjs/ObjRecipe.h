@@ -2,8 +2,8 @@
 // and one for each dimension of an array, from the outside in. It leads to the same element when others have come or
 // gone meanwhile.
 //
-// an array of clusters, the text in     {2, 1}     the third element's second one
-// a cluster of two arrays               {1, 5}     the second array's sixth element
+//     an array of clusters, the text in     {2, 1}     the third element's second one
+//     a cluster of two arrays               {1, 5}     the second array's sixth element
 //
 // Made by BasicObject::BuildRecipe. A recipe that is kept may lead nowhere later.
 #pragma once

@@ -1,6 +1,6 @@
 // The memory of heaps, and the notes about their objects.
 //
-// block = size, scratch word, class id, and the object
+//     block = size, scratch word, class id, and the object
 //
 // Small blocks come from chunks of many; larger ones are separate allocations.
 #include "heapobjs/ObjectHeap.h"

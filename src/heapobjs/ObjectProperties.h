@@ -1,12 +1,12 @@
 // The properties and methods of panel objects: which classes have them, what programs may do with each, and which
 // function handles it. To add one, write that function and a row beside it:
 //
-// static uint32_t Pressed(StdBool* control, PropCall& call) { return call.Give(IsBoolTracked(control)); }
-// static constexpr PropRow kRows[] = {
-// {0x6333809, By<Pressed>, kPropBool, kPropStateFlags | kPropReadOnlyFlag},
-// {0x6336800, 0x6336802, By<SizeOfText>},  // consecutive ids: the function gets the index of the id in this range
-// };
-// static const PropRows gProperties(kBooleanRefClass, kRows);  // a class of typedesc/ObjectClasses.h
+//     static uint32_t Pressed(StdBool* control, PropCall& call) { return call.Give(IsBoolTracked(control)); }
+//     static constexpr PropRow kRows[] = {
+//         {0x6333809, By<Pressed>, kPropBool, kPropStateFlags | kPropReadOnlyFlag},
+//         {0x6336800, 0x6336802, By<SizeOfText>},  // a range of ids: the function gets the index within it
+//     };
+//     static const PropRows gProperties(kBooleanRefClass, kRows);  // a class of typedesc/ObjectClasses.h
 //
 // Objects have the rows whose functions accept them, so derived classes have the rows of their ancestors. A class's own
 // row for an id takes precedence.

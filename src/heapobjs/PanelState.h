@@ -1,6 +1,6 @@
 // Switches for all panels while something is drawn, measured or displayed. They are set for a scope:
 //
-// PanelStateScope everything(gPanelState.drawEverything, true);
+//     PanelStateScope everything(gPanelState.drawEverything, true);
 //
 // For the UI thread.
 #pragma once

@@ -2,9 +2,9 @@
 // another one, first notes whose value the control is to get, also for each control inside it. In the end, all of them
 // get their values:
 //
-// AddTransactInfo(control, old, kDataSource);
-// controller->objFlags |= kObjTypeChanged;
-// PreserveData(vi);
+//     AddTransactInfo(control, old, kDataSource);
+//     controller->objFlags |= kObjTypeChanged;
+//     PreserveData(vi);
 //
 // Each control writes the recipe for its value (heapobjs/DataRecipes.h), a container also for the controls inside. The
 // recipe reads the source's value, and writes the control's own. For the UI thread.

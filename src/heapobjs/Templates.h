@@ -1,6 +1,6 @@
 // Templates for new objects, which are resources of the engine. All begin with the same fields:
 //
-// 0 u32 flags | 4 u16 partID | 6 u16 masterPart | 8 u16 howGrow | 10 u16 parts, for groupers
+//     0 u32 flags | 4 u16 partID | 6 u16 masterPart | 8 u16 howGrow | 10 u16 parts, for groupers
 #pragma once
 #include "heapobjs/Part.h"
 #include "mgcore/BinData.h"

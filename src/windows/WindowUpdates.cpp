@@ -1,8 +1,8 @@
 // Redraws windows. Invalid areas are only noted at first; the main loop then has them drawn, with the clip set to them:
 //
-// updateRegion     all invalid areas that wait to be drawn
-// drawingRegion    the update region that is being drawn now
-// updateClip       the part of it inside the window's clip
+//     updateRegion     all invalid areas that wait to be drawn
+//     drawingRegion    the update region that is being drawn now
+//     updateClip       the part of it inside the window's clip
 #include <algorithm>
 #include <vector>
 
