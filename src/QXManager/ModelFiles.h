@@ -13,6 +13,6 @@
 
 struct SolidModel;
 
-// lift: how far the lowest point is above the ground, in hundreds of the file's unit.
+// lift: the height of the lowest point above the ground, in hundredths of the file's unit.
 bool ReadPatchModel(std::string_view file, bool isText, float lift, SolidModel* model);
 bool ReadMeshModel(std::string_view file, SolidModel* model);
