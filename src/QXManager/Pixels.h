@@ -30,8 +30,9 @@ void ReadPixels(const PixelBlock& block, int32_t row, int32_t left, int32_t coun
 // Writes colours into a row of that depth.
 void WritePixels(const uint32_t* colors, int32_t count, int32_t depth, uint8_t* row);
 
-// Makes a pixmap from a part of a block, scaled to this size, with one bit for each pixel or as deep as the display. 0
-// when it cannot be made. The part must lie within the block. seen: the part of the result to make; null: all of it.
+// MakeHostPixmap makes a pixmap from a part of a block, which must lie within it, scaled to this size. It has one bit
+// for each pixel or the depth of the display. 0: it can't be made. seen: the part of the result to make; null: all of
+// it.
 struct PixelArea {
     int32_t left, top, width, height;
 };

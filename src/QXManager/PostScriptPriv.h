@@ -88,7 +88,7 @@ std::string PSColorOperator(uint32_t color);
 std::string PSEscapeString(std::string_view text);
 void PSSelectFont(int32_t font);
 
-// Draws text from a point on the base line; size: its size on the screen.
+// PSDrawTextPiece draws text from a point on the base line; size: its size on the screen.
 enum class TextTurn;
 void PSDrawTextPiece(Point32 start, const uint8_t* text, int32_t length, int32_t font, Point32 size, TextTurn turn);
 

@@ -11,7 +11,7 @@ enum ShapeFlags : uint32_t {
     kSolidShape = 0x800,  // fills everything with the frame's colour
     kOtherGraySide = 0x1000,
     kOtherHalfGray = 0x2000,
-    kPlainOnMono = 0x4000,  // like kPlainShape and kSolidShape, on black-and-white ports only
+    kPlainOnMono = 0x4000,  // these two: plain and solid on black-and-white ports only
     kSolidOnMono = 0x8000,
     kBlackOutline = 0x100000,
     kFramedStyle = 0x400000,
@@ -41,7 +41,7 @@ void DrawGroove(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, ui
 
 void DrawOval(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra);
 void DrawOvalFrame(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel);
-// R: of the whole oval.
+// Draws half of the oval that would fill r.
 void DrawHalfOval(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, uint32_t direction);
 void DrawRndRect(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra);
 void DrawRndRectTight(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra);
