@@ -1,4 +1,4 @@
-// What fonts the display has, sorted by their X names, so that a request finds its family at once:
+// The fonts that the display has, sorted by their X names, so that a request finds its family at once:
 //
 //   -foundry-family-weight-slant-width-style-pixels-points-resolutionH-resolutionV-spacing-average
 //   width-registry-encoding

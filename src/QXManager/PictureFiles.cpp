@@ -51,7 +51,7 @@ MgErr ReadPNGFile(Path path, int32_t* image) {
         bitmap.block.colorCount = 1 << info.depth;
     }
     bitmap.alpha = info.depth == 32;
-    for (size_t at = 0; bitmap.alpha && at < pixels.size(); at += 4) {  // from alpha first to alpha last
+    for (size_t at = 0; bitmap.alpha && at < pixels.size(); at += 4) {  // moves the alpha to the end
         std::swap(pixels[at], pixels[at + 3]);
         std::swap(pixels[at + 1], pixels[at + 2]);
     }

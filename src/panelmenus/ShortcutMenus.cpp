@@ -1,4 +1,4 @@
-// From the click to what was chosen:
+// What happens from the click to the chosen item:
 //
 //     the object builds the menu
 //       "Shortcut Menu Activation?"    the panel first, then each control on the way to the object: they may change it.

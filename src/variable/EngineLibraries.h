@@ -1,7 +1,7 @@
-// Libraries of the maker's, each loaded from the engine's own folder by the first who needs it: the client of
-// network variables (the tagger), the manager of network streams, the engine of real-time controllers, the settings of
-// its I/O scans and its I/O variables. Their functions stand in a table that is published whole and last, and taken
-// back before the library goes. Any thread; unloading when nobody calls any more.
+// Libraries of the maker's, each loaded from the engine's own folder when it is first needed: the client of network
+// variables (the tagger), the manager of network streams, the engine of real-time controllers, the settings of its I/O
+// scans and its I/O variables. The functions of a library stand in a table, which is published when all have been
+// found, and withdrawn before the library is unloaded. Any thread; unload only when there are no more calls.
 //
 //     const TaggerFunctions* tagger;
 //     if (const MgErr err = GetTagger(&tagger)) return err;
@@ -48,11 +48,11 @@ struct TaggerError {
       (uint32_t connection, uint32_t selector, uint32_t * count, uint32_t * b, uint32_t * c, uint32_t * d))           \
     X(zd_tagger_qx_IsConnectionSuccessful, (uint32_t connection, uint8_t * yes))                                      \
     X(zd_tagger_qx_CurrentlyConnected, (uint32_t connection, uint8_t * yes))                                          \
-    /* A new block for ZDFree, or null. */                                                                            \
+    /* errors: a new block, which ZDFree frees, or null. */                                                           \
     X(zd_tagger_qx_GetCurrentErrorStatus, (uint32_t connection, TaggerError * *errors, uint32_t * count))             \
     X(zd_tagger_qx_ChangeConnectionTimestampMode, (uint32_t connection, uint8_t mode))                                \
     X(zd_tagger_qx_SerializedVarDataToQxVariant, (QxVariant * value, const void* bytes, uint32_t count))              \
-    /* A variable that fills or empties a real-time FIFO from now on. The library owns the default value. */          \
+    /* From now on the variable fills or empties the FIFO. The library owns the default value. */                     \
     X(netvar_subscribe3,                                                                                              \
       (const char* url, FIFOInstance fifo, QxVariant* defaultValue, uint32_t waveforms, uint32_t points,              \
        uint32_t sampleType, uint8_t isReader, uint8_t flag, uint8_t mode, uint32_t elementCount, uint32_t bufferSize, \
@@ -135,8 +135,8 @@ using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
     X(zd_nwstreams_getElementsAvailableForReading, (uint32_t stream, uint64_t * count, MgErr * error))               \
     X(zd_nwstreams_getRemoteBufferInfo, (uint32_t stream, uint64_t * a, uint64_t * b, MgErr * error))                \
     X(zd_nwstreams_getAllowedAccess, (uint32_t stream, uint32_t * access, MgErr * error))                            \
-    /* Null data: only how many there are. */ X(zd_nwstreams_getDataType,                                            \
-                                                (uint32_t stream, void* data, uint32_t* bytes, MgErr* error))        \
+    /* Null data: tells only the size. */ X(zd_nwstreams_getDataType,                                                \
+                                            (uint32_t stream, void* data, uint32_t* bytes, MgErr* error))            \
     X(zd_nwstreams_getConnectionInfo, (uint32_t stream, uint64_t * a, uint64_t * b, MgErr * error))                  \
     X(zd_nwstreams_setFlushStream, (uint32_t stream, int32_t mode, MgErr * error))                                   \
     X(zd_nwstreams_activateStream, (uint32_t stream, MgErr * error))                                                 \

@@ -97,7 +97,7 @@ struct IndustrialData {  // one for each variable
 
 struct Delegate {
     VariableNode node;
-    RunTimeInfo info;  // of the node
+    RunTimeInfo info;  // the node's own info
 };
 
 VariableNode* DelegateOf(const VariableNode* node) {

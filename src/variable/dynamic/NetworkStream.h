@@ -10,7 +10,7 @@ namespace zd::variable::dynamic {
 struct StreamRequest {
     const URL* url;
     TDImpPtr type;
-    uint32_t readerSize, writerSize;  // sizes of the buffers; a reader has both, a writer only the second
+    uint32_t readerSize, writerSize;  // sizes of the buffers; readerSize 0: this end only writes
     bool hasSizeHint;                 // the size of the type tells the library how large elements are
     uint32_t argument;
     uint64_t* identifier;  // the library writes a name there for an end without one; null: it has a name
