@@ -1,4 +1,4 @@
-// What those who draw, print, load and run ask of dialogs. For the UI thread.
+// Dialogs that drawing, printing, loading and running code opens. For the UI thread.
 #pragma once
 #include <initializer_list>
 #include <iosfwd>  // names std::string
@@ -14,13 +14,14 @@ void OneButtonAlertStd(const std::string& message, const std::string& button, co
                        int32_t h = kAnyPlace, int32_t v = kAnyPlace);
 bool TwoButtonAlertStd(const std::string& message, const std::string& first, const std::string& second,
                        int32_t defaultButton, const std::string& title, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
-// For questions whose last button does harm: 0 when the alert is closed, or cannot be shown. Up to three buttons.
+// Asks a question whose last button does harm. Answers 0 when the alert is closed, or cannot be shown. Up to three
+// buttons.
 int32_t AskUser(const std::string& message, std::initializer_list<std::string> buttons, int32_t defaultButton);
-// What an error code means, and the file that it concerns or more about it. Nothing for code 0, nor while such an alert
-// is open already.
+// Shows what an error code means, with the file that it concerns or more about it. Shows nothing for code 0, nor while
+// such an alert is open already.
 void ErrDialog(MgErr code, const PathRef* path = nullptr);
 void ErrDialogStd(MgErr code, const std::string& more);
 
-// Printing. 0: the user has cancelled them.
-int32_t RunPrintStyleDialog();                    // the paper, how it lies, and the print command
-int32_t RunPrintJobDialog(PrintRecord** record);  // which pages
+// The print dialogs. They answer 0 when the user has cancelled them.
+int32_t RunPrintStyleDialog();                    // asks for the paper, its orientation, and the print command
+int32_t RunPrintJobDialog(PrintRecord** record);  // asks which pages to print

@@ -2,4 +2,4 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
-void WAlert(ConstPStr text, int32_t kind);  // this engine has no windows for them: they go to standard error
+void WAlert(ConstPStr text, int32_t kind);  // writes to standard error: this engine has no windows for notices

@@ -39,10 +39,10 @@ PixelBlock CanvasAnimation::CurrentFrame(uint32_t now) {
     return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
 }
 
-// Each file is played anew, beside what shows of it. Of those that take too long for that nobody knows: they differ.
+// Plays both files anew, beside what they show at present. Files that would take too long for that count as different.
 bool CanvasAnimation::CompareWith(AnimatedImage& other) {
     constexpr size_t kMostFrames = 1000;
-    auto& its = static_cast<CanvasAnimation&>(other);  // there are no other ones
+    auto& its = static_cast<CanvasAnimation&>(other);  // all animated images are of this class
     if (this == &its) return true;
     if (CountFrames() != its.CountFrames()) return false;
     const std::unique_ptr<CanvasAnimation> a = CopyFromStart(), b = its.CopyFromStart();

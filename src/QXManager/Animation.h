@@ -1,4 +1,4 @@
 // Images that move.
 #pragma once
 
-bool AnimationsAreOn();  // by the setting "animateImages"; else their first frame stays
+bool AnimationsAreOn();  // the setting "animateImages"; when it is off, only the first frame of an image shows

@@ -1,5 +1,5 @@
-// What images that move have in common, whatever their files: a canvas that one frame after the other is drawn on, and
-// the times at which the next one comes. UI thread only.
+// What all images that move have in common, whatever their files: a canvas on which one frame after the other is drawn,
+// and the times at which the next one comes. UI thread only.
 #pragma once
 #include <memory>
 #include <string>
@@ -7,8 +7,8 @@
 
 #include "QXManager/ImagesPriv.h"
 
-// Milliseconds that any frame shows at least: 100, as many files have shorter times and were never shown faster, or
-// what the setting "animationMinFrameDelay" says.
+// The least time in milliseconds that a frame shows: what the setting "animationMinFrameDelay" says, or else 100, as
+// many files have shorter times and were never shown faster.
 int32_t LeastFrameDelay();
 
 class CanvasAnimation : public AnimatedImage {
@@ -25,14 +25,15 @@ public:
 protected:
     static constexpr int32_t kForever = INT32_MAX;
 
-    virtual int32_t Delay() const = 0;                                   // of the frame that shows; kForever: it stays
+    // How long this frame shows; kForever: it stays.
+    virtual int32_t Delay() const = 0;
     virtual void Advance() = 0;                                          // draws the next frame
-    virtual size_t CountFrames() const = 0;                              // about
-    virtual std::unique_ptr<CanvasAnimation> CopyFromStart() const = 0;  // null when that fails
+    virtual size_t CountFrames() const = 0;                              // an estimate is enough
+    virtual std::unique_ptr<CanvasAnimation> CopyFromStart() const = 0;  // null on failure
     virtual MgErr MakeMNG(std::string* file) const = 0;
 
     int32_t m_width = 0, m_height = 0;
-    std::vector<uint32_t> m_canvas;  // blue, green, red, alpha in memory
+    std::vector<uint32_t> m_canvas;  // pixels: blue, green, red, alpha in memory
     uint32_t m_shownSince = 0;
 
 private:

@@ -28,14 +28,14 @@ std::string IconvName(int32_t codePage) {
                   {10021, "MACTHAI"},     {10029, "MAC-CENTRALEUROPE"},
                   {10079, "MAC-IS"},      {10081, "MACTURKISH"},
                   {10082, "MACCROATIAN"}, {65001, "UTF8"}};
-    if (codePage <= 0) return {};  // that of the locale
+    if (codePage <= 0) return {};  // the encoding of the locale
     for (const auto& one : kNames)
         if (one.page == codePage) return one.name;
     const bool isISO = (codePage >= 28591 && codePage <= 28599) || codePage == 28603 || codePage == 28605;
     return isISO ? "ISO-8859-" + std::to_string(codePage - 28590) : "CP" + std::to_string(codePage);
 }
 
-// Of a sequence that is no character: as much as belongs together.
+// Answers how many bytes to skip when a sequence is no character: as many as belong together.
 size_t BadLength(const char* text, size_t left, bool isUTF8) {
     const auto lead = static_cast<uint8_t>(*text);
     const size_t length = !isUTF8 || lead < 0xC0 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
@@ -56,7 +56,7 @@ MgErr Convert(const std::string& from, const std::string& to, bool isUTF8, std::
     } const close{converter};
     char* in = text.data();
     size_t left = text.size();
-    char mark = '?';  // other encodings may have it in more bytes
+    char mark = '?';  // the question mark, which other encodings may write in more bytes
     for (bool isDone = false; !isDone;) {
         char buffer[1024];
         char* end = buffer;

@@ -1,5 +1,5 @@
-// Displays of 15 bits and of more than 16 have a pixel for every colour. On the others a colour becomes one of the
-// palette's, whose pixels are allocated when the display is opened.
+// Displays of 15 bits and of more than 16 have a pixel for every colour. On others a colour becomes the nearest one of
+// the palette, whose pixels are allocated when the display is opened.
 #include "QXManager/ColorPixels.h"
 
 #include <algorithm>
@@ -18,11 +18,11 @@ namespace {
 constexpr uint32_t kWhite = 0xFFFFFF, kBadColor = 0x0EF4BF;
 constexpr unsigned long kNoPixel = ~0ul;
 
-unsigned long gPixelTable[256];  // of each colour of the palette
+unsigned long gPixelTable[256];  // the pixel of each colour in the palette
 int32_t gPaletteSize;
-Colormap gOwnColors;  // 0: those that all programs share
+Colormap gOwnColors;  // our windows' own colour map; 0: they use the one that all programs share
 
-unsigned long InChannels(uint32_t color) {  // of 15 and 16 bits
+unsigned long InChannels(uint32_t color) {  // the pixel of a colour on displays of 15 and 16 bits
     uint32_t pixel = 0;
     for (int i = 0; i < 3; i++) {
         const auto& channel = gVisualFormat.channels[i];
@@ -38,7 +38,7 @@ void SetColor(uint32_t color, XColor* cell) {
     cell->flags = DoRed | DoGreen | DoBlue;
 }
 bool Allocate(uint32_t color, unsigned long* pixel) {
-    if (gDisplayColors.depth == 16) {  // the server would say the same, after a round trip for each
+    if (gDisplayColors.depth == 16) {  // the server would answer the same, but takes a round trip for each colour
         *pixel = InChannels(color);
         return true;
     }
@@ -57,8 +57,8 @@ void DAllocBlackAndWhite() {
     gPixelTable[DColorToIndex(kWhite, depth, nullptr)] = WhitePixel(gDisplay, screen);
 }
 
-// Other programs have taken too many of the 256 colours. Our windows get their own. The first cells stay as they are
-// everywhere, so that the screen changes little when the focus comes and goes.
+// Gives our windows a colour map of their own, since other programs have taken too many of the 256 colours. Its first
+// cells stay as they are everywhere, so that the screen changes little when the focus comes and goes.
 void TakeOwnColors() {
     const int screen = DefaultScreen(gDisplay);
     const unsigned long black = BlackPixel(gDisplay, screen), white = WhitePixel(gDisplay, screen);

@@ -35,7 +35,7 @@ struct Cube {
     int32_t levels;
     int32_t band;   // how many values of a channel share a level; the first one has only half of them
     int32_t first;  // the last value of level 0
-    int32_t reach;  // how far off the diagonal an extra gray is still the nearest
+    int32_t reach;  // how far from the diagonal of grays a colour may lie and still be nearest to an extra gray
 
     int32_t Size() const { return levels * levels * levels; }
     int32_t Level(int32_t channel) const { return (channel + band - first - 1) / band; }
@@ -45,8 +45,8 @@ struct Cube {
 };
 constexpr Cube kLargeCube = {6, 51, 25, 37}, kSmallCube = {5, 64, 31, 46};
 
-// The extra gray d lies between the cube's grays d and d + 1, so in the corner where the eight cells around it meet. It
-// takes from each of them what is near enough.
+// Answers the index of the nearest colour, the extra grays included. The extra gray d lies between the cube's grays d
+// and d + 1, in the corner where eight cells of the cube meet, and takes from each of them what is near enough.
 int32_t Cube::WithGrays(Channels c) const {
     const int32_t index = Index(c);
     const int32_t red = levels * levels, green = levels, blue = 1, diagonal = red + green + blue;
@@ -73,7 +73,7 @@ int32_t Cube::WithGrays(Channels c) const {
     return near ? Size() + d : index;
 }
 
-// The colour that stands for an index while no palette was set.
+// The colour that an index stands for while no palette is set.
 uint32_t Cube::ColorOf(int32_t index) const {
     if (index >= Size() + levels - 1) return 0;
     if (index >= Size()) {
@@ -102,7 +102,7 @@ const MenuColorTables& MenuColors(int32_t depth) {
 
 int32_t Blended(int32_t a, int32_t b, double t) {
     const double value = a * (1 - t) + b * t;
-    return value > 0 ? static_cast<int32_t>(std::min(value, 255.0)) : 0;  // 0 for what is no number, too
+    return value > 0 ? static_cast<int32_t>(std::min(value, 255.0)) : 0;  // also 0 when the value is no number
 }
 
 int32_t Distance(uint32_t a, uint32_t b) {
@@ -110,15 +110,15 @@ int32_t Distance(uint32_t a, uint32_t b) {
     return (x.r - y.r) * (x.r - y.r) + (x.g - y.g) * (x.g - y.g) + (x.b - y.b) * (x.b - y.b);
 }
 
-// The menu's colours until start-up has loaded others, and those that icons are stored in. With 8 bits: the large cube
-// from white down, without its black, then ten levels each of red, green, blue and gray, and black.
+// The colours of the menu until start-up has loaded others, which are also those of stored icons. With 8 bits: the
+// large cube from white down, without its black, then ten levels each of red, green, blue and gray, and black.
 constexpr uint32_t kStandardColors4[] = {
     0xFFFFFF, 0xFFFF00, 0xFF6600, 0xDD0000, 0xFF0099, 0x330099, 0x0000CC, 0x0099FF,
     0x00AA00, 0x006600, 0x663300, 0x996633, 0xBBBBBB, 0x888888, 0x444444, 0x000000,
 };
 constexpr uint8_t kRampLevels[] = {0xEE, 0xDD, 0xBB, 0xAA, 0x88, 0x77, 0x55, 0x44, 0x22, 0x11};
 constexpr int32_t kRamps = 215, kStandardBlack = 255;
-constexpr uint8_t kStandardGrays[] = {253, 252, 250, 247, 245};  // nearest to those between the cube's
+constexpr uint8_t kStandardGrays[] = {253, 252, 250, 247, 245};  // the menu indexes nearest to the extra grays
 
 uint32_t StandardColor(int32_t menuIndex, int32_t depth) {
     if (depth == 4) return kStandardColors4[menuIndex & 15];

@@ -4,19 +4,19 @@
 
 constexpr uint32_t kNoColor = 0x01000000;  // a system colour is this plus its index
 
-// What colours need to know of the display. Its opening fills it in; until then it is one of 24 bits.
+// What colours need to know of the display. Opening the display fills it in; until then it describes one of 24 bits.
 struct DisplayColors {
-    int32_t depth = 24;  // of the main display
-    bool mono = false;   // 7 bits per pixel or less
+    int32_t depth = 24;  // bits per pixel of the main display
+    bool mono = false;   // black and white: 7 bits per pixel or less
     bool largePalette = true;
 };
 extern DisplayColors gDisplayColors;
 
-// Of 32-bit words: one, then for each index the colour of the small palette and that of the large one. Null until
-// start-up installs it; kept for good.
+// The palette, in 32-bit words: first a 1, then for each index its colour in the small palette and in the large one.
+// Null until start-up installs it; kept for good.
 extern UHandle gAppPalette;
 
-// The colour menu on displays of 4 bits and on deeper ones. Null until start-up installs them; kept for good.
+// The colour menus for displays of 4 bits and for deeper ones. Null until start-up installs them; kept for good.
 struct MenuColorTables {
     UHandle colors;          // a 32-bit colour for each menu index
     UHandle menuIndexes;     // a byte for each index of the palette
@@ -26,5 +26,6 @@ extern MenuColorTables gMenuColors4, gMenuColors8;
 
 int32_t GetPaletteSize(int32_t depth);
 
-// The system colours that the configuration decides: of marks and tracks (8, 19, 63), and of 9 and 64.
+// Sets the system colours that the configuration decides: the first one for marks and tracks (8, 19, 63), the second
+// for 9 and 64.
 void InitSystemColors(uint32_t first, uint32_t second);

@@ -55,10 +55,10 @@ MgErr FormatRect(const void* value, std::string* text) {
 
 constexpr struct {
     char letter;
-    uint16_t style;  // 0: the weight
+    uint16_t style;  // 0: the letter sets the weight
 } kFontLetters[] = {{'B', 0}, {'I', kItalic}, {'S', kStrikeout}, {'U', kUnderline}, {'O', kOutline}};
 
-// The caller gets a reference.
+// Makes the font; the caller gets a reference to it.
 MgErr ParseFont(const std::string& text, void* value) {
     const size_t start = text.find('"'), end = text.find('"', start + 1);
     if (start == std::string::npos || end == std::string::npos || end - start < 2 || end - start > 256)

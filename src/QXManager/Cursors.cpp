@@ -22,7 +22,7 @@
 namespace {
 
 constexpr int32_t kDefaultArrow = -1;
-constexpr int32_t kMostCursorPixels = 1024;  // a side; servers refuse what they have no memory for
+constexpr int32_t kMostCursorPixels = 1024;  // longest side; servers refuse cursors that they have no memory for
 
 unsigned long gArrow;
 
@@ -57,13 +57,13 @@ XColor Named(uint32_t color) {
 
 }  // namespace
 
-// 16 rows of 16 bits | as many of the mask | i16 v | i16 h of the hot spot, all big-endian
+// Reads a cursor: 16 rows of 16 bits | as many rows of its mask | i16 v | i16 h of the hot spot, all big-endian
 MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image) {
     constexpr size_t kBits = 32, kSize = 2 * kBits + 4;
     *image = 0;
     if (size < kSize) return kErrBadArg;
     if (!gDisplay) return kErrCannotDraw;
-    uint8_t mask[kBits];  // what the image sets shows, too
+    uint8_t mask[kBits];  // every set pixel of the image shows, whatever the mask says
     for (size_t i = 0; i < kBits; i++) mask[i] = data[i] | data[kBits + i];
     const Rect all = {0, 0, 16, 16};
     const Pixmap shape = MakeHostPixmap({data, 16, 16, 1}, all, 16, 16, 1),
@@ -83,7 +83,7 @@ MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image) {
 MgErr ICreateSystemCursor(int32_t which, int32_t* image) {
     constexpr struct {
         const char* name;
-        unsigned shape;  // of the X cursor font
+        unsigned shape;  // number in the X cursor font
     } kCursors[] = {{"arrow", 68}, {"wait", 150}, {"ibeam", 152}, {"cross", 34}, {"size", 52}};
     *image = 0;
     if (which < 1 || size_t(which) > std::size(kCursors)) return kErrBadArg;
@@ -195,7 +195,7 @@ int32_t ISetCursor(int32_t cursor, WindHandle window) {
     if (cursor) {
         XDefineCursor(gDisplay, (*window)->xWindow, IGetNativeCursor(cursor));
     } else {
-        XUndefineCursor(gDisplay, (*window)->xWindow);  // then it has its parent's
+        XUndefineCursor(gDisplay, (*window)->xWindow);  // the window then has its parent's cursor
     }
     XFlush(gDisplay);
     return 1;

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Characters that settings choose.
+// The separators that the settings choose.
 struct Separators {
     int32_t time = GetSetting("timeSeparatorChar"), date = GetSetting("dateSeparatorChar");
     Separators() {
@@ -23,7 +23,7 @@ struct Separators {
     }
 };
 
-// What of a time is shown, in the codes of absolute times.
+// The parts of a time to show, as the codes for absolute times have them.
 enum TimeFlags : int32_t {
     kFractionDigits = 0xF,
     kShowTime = 0x10,
@@ -402,7 +402,7 @@ void SetSignificantDigits(DisplayFormat* format, long double* value) {
         format->precision = 0;
         return;
     }
-    // The exponent of the rounded number: 9.996 has four digits in front when three of them count.
+    // Finds the exponent of the rounded number: 9.996 has two digits in front of the point when three digits count.
     char text[kNumTextSize];
     const int32_t length =
         RealToText(*value, std::min(digits, kMaxDecimalDigits), ExponentForm(digits), text, sizeof text, '.');
@@ -421,7 +421,8 @@ void SetSignificantDigits(DisplayFormat* format, long double* value) {
         inFront = exponent + 1;
     }
     if (inFront > digits) {
-        // So much that the digits behind those that count cannot make the last of them smaller, nor, rounded, larger.
+        // Adds so much that the digits behind those that count can neither lower the last of them nor, rounded, raise
+        // it.
         *value += std::copysign(2 * std::pow(10.0L, exponent - digits), *value);
         format->precision = 0;
     } else {

@@ -10,7 +10,8 @@ namespace {
 bool gForceBW;
 int32_t gOutputMode = -1;
 
-// For no port, and for windows that are not on the screen, which is no fault of the caller's.
+// Draws nothing: for the time without a port, and for windows that are not on the screen, which is no mistake of the
+// caller's.
 class NoDrawProcs final : public DrawProcs {
 #define CALL(name, parameters, arguments) \
     void name parameters override {       \

@@ -1,4 +1,4 @@
-// Every drawing call goes through a back end: the screen's, that of print pages, or one that refuses.
+// Every drawing call goes through a back end: for the screen, for print pages, or one that draws nothing.
 #pragma once
 #include "QXManager/Port.h"
 
@@ -42,8 +42,8 @@ struct TextRecord;
     CALL(DPolyLine32, (const Point32* points, int32_t last), (points, last))                                 \
     CALL(DPaintPoly32, (const Point32* points, int32_t last, int32_t shape), (points, last, shape))
 
-// Those that only a printer, or the screen, draws in a way of its own: name, parameters, arguments, and the call that
-// the others make of it.
+// Calls that only the printer, or only the screen, draws in a way of its own: name, parameters, arguments, and the call
+// that the other back ends make instead.
 #define QX_PRINT_CALLS(CALL)                                                                                  \
     CALL(DPaintRectStyled, (const Rect* r, [[maybe_unused]] int32_t style), (r, style), DPaintRect(r))        \
     CALL(DFrameRoundRectAlt, (const Rect* r, int32_t w, int32_t h), (r, w, h), DFrameRoundRect(r, w, h))      \
@@ -72,8 +72,8 @@ public:
     QX_PRINT_CALLS(CALL)
 #undef CALL
     virtual void DDrawImage(int32_t image, const Rect* source, const Rect* destination, uint64_t colors,
-                            uint64_t bwColors, int32_t mask) = 0;  // for IDraw
-    // For IDrawPixels.
+                            uint64_t bwColors, int32_t mask) = 0;  // does the work of IDraw
+    // Does the work of IDrawPixels.
     virtual void DDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination,
                              uint32_t fore, uint32_t back, KeptPixmap* kept) = 0;
     virtual void DBeginResolution(int32_t, int32_t) {}  // horizontal, vertical
@@ -92,11 +92,11 @@ protected:
     ~DrawProcs() = default;
 };
 
-extern DrawProcs* gDrawProcs;  // the current one
+extern DrawProcs* gDrawProcs;  // the back end in use
 extern DrawProcs& gScreenDrawProcs;
 extern DrawProcs& gPSDrawProcs;
 
-void DSetDrawProcs();  // for the image of gPort
+void DSetDrawProcs();  // chooses the back end for the image of gPort
 
 #define CALL(name, parameters, arguments, same) void name parameters;
 QX_PRINT_CALLS(CALL)
@@ -106,11 +106,11 @@ void DPolyLine32(const Point32* points, int32_t last);
 void DPaintPoly32(const Point32* points, int32_t last, int32_t shape);
 
 bool DGetForceBW();
-void DSetForceBW(bool on);  // every port takes itself for a black-and-white one
+void DSetForceBW(bool on);  // makes every port count as a black-and-white one
 
-// How a panel is being exported, for drawing, text and printing; -1: it is not.
+// How a panel is being exported, which drawing, text and printing heed; -1: no panel is.
 int32_t DGetOutputMode();
 void DSetOutputMode(int32_t mode);
 bool DIsOutputModeActive();
 
-void DDrawStdBox(const Rect* r, bool drawn);  // in the desktop's colours
+void DDrawStdBox(const Rect* r, bool drawn);  // draws a box in the desktop's colours

@@ -19,13 +19,13 @@
 
 namespace {
 
-constexpr int32_t kMostPixels = 511;  // of a side that are worked on at once
+constexpr int32_t kMostPixels = 511;  // longest side of a piece that is worked on at once
 
-uint8_t AlphaOf(float kept) {  // pictures may say anything
+uint8_t AlphaOf(float kept) {  // bad numbers in pictures draw nothing
     return kept >= 0 && kept <= 1 ? static_cast<uint8_t>((1 - kept) * 255 + 0.5f) : 0;
 }
 
-// Calls blend(piece, pixels) for the pieces that can be seen. The pixels are red, green, blue and alpha.
+// Calls blend(piece, pixels) for all pieces of a rectangle that can be seen. The pixels are red, green, blue and alpha.
 template <class Fill>
 void Blend(const Rect& r, Fill fill) {
     Rect seen;
@@ -52,7 +52,7 @@ void Cover(const Rect& r, uint32_t color, uint8_t alpha) {
     });
 }
 
-Region gFadeClip;  // null: none
+Region gFadeClip;  // images fade within this region alone; null: everywhere
 class FadeClipScope {
 public:
     FadeClipScope() {
@@ -78,7 +78,7 @@ private:
 
 constexpr float kKeptOfGrayed = 0.4f;
 
-// What is on another machine's display may take long to read.
+// True when reading pixels takes long, as it may on the display of another machine.
 bool IsFadingSlow() {
     constexpr Rect kMeasured = {0, 0, 64, 64};
     const uint32_t limitMs = MGApp() && MGApp()->IsRunTime() ? 100 : 20;
@@ -86,7 +86,7 @@ bool IsFadingSlow() {
     if (ICreatePixmap(nullptr, &kMeasured, 0, &pixmap, 0)) return false;
     uint32_t taken;
     {
-        const PenScope pen;  // changing ports drops it
+        const PenScope pen;  // restores the pen, which changing ports drops
         const ImagePort port(pixmap);
         DSelectNormPen(0, 0);
         DPaintRect(&kMeasured);
@@ -143,7 +143,7 @@ void DFadeRect(const Rect* r, uint32_t color, float kept) {
 void DFadeTowards(const Rect& r, uint32_t color, bool toRight) {
     if (DEmptyRect(&r) || gPort.recording || gPort.kind == kPrintPageImage) return;
     DResolveColor(&color);
-    constexpr int32_t kStep = 2;  // pixels
+    constexpr int32_t kStep = 2;  // pixels in the width of a strip
     const int32_t steps = (RectWidth(&r) + kStep - 1) / kStep;
     for (int32_t i = 1; i < steps; i++) {
         Rect strip = r;
@@ -165,13 +165,13 @@ void RMSetFadeClip(Region region) {
     DCombineRgn(gFadeClip, region, region, 1);
 }
 
-// The image is drawn over a copy of what is there, since it may have holes, and the copy laid over the original.
+// Draws the image over a copy of what is there, since it may have holes, and lays the copy over the original.
 void DFadeImage(const Rect* r, int32_t image, float kept) {
     if (!r || DEmptyRect(r)) return;
     if (gPort.recording) return IRecord(kOpFadeImage, r, image, double{kept});
     constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
     if (gPort.kind == kPrintPageImage) return IDraw(image, nullptr, r, kPlain, kPlain);
-    const PenScope pen;  // changing ports drops it
+    const PenScope pen;  // restores the pen, which changing ports drops
     const FadeClipScope clip;
     Blend(*r, [&](const Rect& piece, std::vector<uint8_t>& pixels) {
         const int32_t rowBytes = RectWidth(&piece) * 4;

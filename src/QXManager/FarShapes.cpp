@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr size_t kMostLinePoints = 16000;  // in one request
+constexpr size_t kMostLinePoints = 16000;  // points of a line in one request
 
 int16_t Grown(int64_t edge, int32_t by) {
     return static_cast<int16_t>(std::clamp<int64_t>(edge + by, INT16_MIN + 1, INT16_MAX - 1));
@@ -30,7 +30,7 @@ FarShape::FarShape() {
 
 bool FarShape::Cut(At* from, At* to) const {
     const double dh = to->h - from->h, dv = to->v - from->v;
-    double first = 0, last = 1;  // parts of the way
+    double first = 0, last = 1;  // the part of the line within the box, from 0, its start, to 1, its end
     const auto limit = [&](double step, double room) {
         if (step == 0) return room >= 0;
         const double part = room / step;
@@ -69,7 +69,7 @@ void FarShape::DrawLines(_XGC* gc) const try {
 }
 
 void FarShape::Fill(_XGC* gc, int shape) try {
-    // Cut at one side of the box after the other; what is outside moves to that side, where nobody sees it.
+    // Cuts the shape at one side of the box. Its outer parts move to that side, where nobody sees them.
     const auto cutAt = [this](double At::*way, double At::*other, double edge, double sign) {
         std::vector<At> kept;
         kept.reserve(m_points.size() + 4);
@@ -96,7 +96,8 @@ void FarShape::Fill(_XGC* gc, int shape) try {
         if (shape != Convex) shape = Complex;
     }
     std::vector<XPoint> points;
-    for (const At& p : m_points) {  // many lie on the same pixel, or between two others of the same row or column
+    // Leaves out points that lie on the same pixel as others, or between two of the same row or column.
+    for (const At& p : m_points) {
         const XPoint next = {short(std::lround(p.h)), short(std::lround(p.v))};
         const size_t count = points.size();
         if (count && Same(points.back(), next)) continue;

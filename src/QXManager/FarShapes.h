@@ -1,5 +1,5 @@
-// Lines and polygons of any size. X has 16 bits for a coordinate and a limit for each request: what lies far outside of
-// the port is cut off first, so that the rest stays where it belongs, and long lines go over in pieces.
+// Lines and polygons of any size. X has 16 bits for a coordinate and a limit for each request. So parts far outside of
+// the port are cut off first, which keeps the rest in its place, and long lines are sent in pieces.
 #pragma once
 #include <cstddef>
 #include <vector>
@@ -12,9 +12,10 @@ class FarShape {
 public:
     FarShape();
     void Reserve(size_t count) { m_points.reserve(count); }
-    void Add(int64_t h, int64_t v) { m_points.push_back({double(h), double(v)}); }  // X coordinates
-    void DrawLines(_XGC* gc) const;                                                 // from each point to the next
-    void Fill(_XGC* gc, int shape);  // one of X. Nothing when no request holds what can be seen
+    void Add(int64_t h, int64_t v) { m_points.push_back({double(h), double(v)}); }  // in X coordinates
+    void DrawLines(_XGC* gc) const;                                                 // lines from each point to the next
+    // shape: how X is to fill it. Draws nothing if the visible part is too large for a request.
+    void Fill(_XGC* gc, int shape);
     bool IsNear(int64_t h, int64_t v) const {
         return h >= m_box.left && h <= m_box.right && v >= m_box.top && v <= m_box.bottom;
     }
@@ -23,8 +24,8 @@ private:
     struct At {
         double h, v;
     };
-    bool Cut(At* from, At* to) const;  // false: nothing of the line lies in the box
+    bool Cut(At* from, At* to) const;  // false: the line lies outside of the box
 
     std::vector<At> m_points;
-    Rect m_box;  // what the port shows, with much around it, so that lines which are cut keep their direction
+    Rect m_box;  // the port's clip with much room around it, so that lines which are cut keep their direction
 };

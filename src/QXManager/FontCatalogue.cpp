@@ -1,4 +1,4 @@
-// What fonts the display has, sorted by their X names, so that a request finds its family at once:
+// The fonts that the display has, sorted by their X names, so that a request finds its family at once:
 //
 //   -foundry-family-weight-slant-width-style-pixels-points-resolutionH-resolutionV-spacing-average
 //   width-registry-encoding
@@ -41,7 +41,7 @@ std::string Lower(std::string text) {
     return text;
 }
 
-// The last field takes the rest of the name; those that are missing are empty.
+// Splits an X name into its fields. The last field takes the rest of the name; missing ones are empty.
 std::array<std::string_view, kFields> Split(std::string_view name) {
     std::array<std::string_view, kFields> fields;
     if (!name.empty()) name.remove_prefix(1);
@@ -161,7 +161,7 @@ FontNameAttributes ParseXFontName(const std::string& name) {
         found.exact = true;
     } else if (Number(fields[kPoints], &points)) {
         if (!Number(fields[kResolutionH], &h) || !Number(fields[kResolutionV], &v)) {
-            if (!points) found.size = 0, found.exact = true;  // as the fonts of this machine are listed
+            if (!points) found.size = 0, found.exact = true;  // fonts of this machine are listed so: they have any size
             return found;
         }
         found.exact = !points || v == gFontResolution.v;
@@ -242,7 +242,7 @@ int32_t TGetFontSizes(int32_t font, CPStrHandle list) {
 }
 
 MgErr TGetFontWeights(int32_t font, UHandle weights) {
-    std::vector<int32_t> found = {0};  // the count first
+    std::vector<int32_t> found = {0};  // begins with the count
     const FontEntry* entry = TIsValidFont(font) ? FindFont(font) : nullptr;
     if (entry) {
         VisitFamily(*entry, [&](const FontNameAttributes& has) {

@@ -15,7 +15,7 @@ namespace {
 
 enum StyleItem : int32_t { kPlainItem = 1, kBoldItem = 2 };
 constexpr struct {
-    int32_t text;  // its number among the application's
+    int32_t text;  // number of the item's text among the application's texts
     const char* name;
     uint16_t style;
 } kStyleItems[] = {{7, "Plain", 0},
@@ -28,7 +28,7 @@ constexpr int32_t kSmallerText = 5, kLargerText = 6;
 
 struct Summary : FontMenuSummary {
     uint16_t anyStyles = 0, applicable = kPublicStyles;
-    int32_t font = -1;  // the first one
+    int32_t font = -1;  // the first font of the selection
 
     void Add(int32_t other) {
         uint8_t otherName[256];
@@ -77,7 +77,7 @@ MgErr Append(BaseMenu* menu, ConstPStr name, int32_t behind = kLastMenuItem) {
     const MgErr err = NewListMenuItem(&item, name);
     return err ? err : MenuInsertItem(menu, item, behind);
 }
-// Family and font names are no markup.
+// Adds a font's name as it is: the two characters in front of it keep the menu from taking it for markup.
 MgErr AppendName(BaseMenu* menu, ConstPStr name, int32_t behind) {
     uint8_t marked[256] = {2, '_', '_'};
     PStrCat(marked, name);
@@ -89,7 +89,7 @@ MgErr FillFontMenu(BaseMenu* menu, int32_t fixedItems, Summary* all) {
     if (!families) return kErrNoMemory;
     fixedItems = std::min(fixedItems, MenuCountItems(menu));
     const int32_t count = TGetFontFamilies(families.Get());
-    while (MenuCountItems(menu) > fixedItems) MenuDeleteItem(menu, kLastMenuItem);  // of the last time
+    while (MenuCountItems(menu) > fixedItems) MenuDeleteItem(menu, kLastMenuItem);  // families of the last time
     for (int32_t i = 0; i < count; i++) {
         uint8_t family[256];
         PStrCpy(family, CPStrIndex(families.Get(), i));
@@ -131,7 +131,7 @@ MgErr FillSizeMenu(BaseMenu* menu, Summary* all) {
         MakeShortcut(&key, vkAscii, static_cast<uint8_t>(character), kMenuModifier);
         MenuSetItemShortcut(menu, MenuCountItems(menu), &key);
     }
-    MakeShortcut(&key, vkAscii, '+', kMenuModifier);  // where that needs no shift
+    MakeShortcut(&key, vkAscii, '+', kMenuModifier);  // the same item for keyboards that have "+" without shift
     MenuGetItem(menu, MenuCountItems(menu))->SetData(&key, sizeof key, FourCC("MKey"));
     return kErrNone;
 }

@@ -1,5 +1,5 @@
-// The table of fonts. An entry that nobody uses stays for the next who asks for its font, until the table needs its
-// place or becomes shorter.
+// The table of fonts. An unused entry stays, in case that its font is asked for again, until the table needs its place
+// or becomes shorter.
 #include <algorithm>
 #include <clocale>
 #include <vector>
@@ -53,7 +53,8 @@ struct Request {
     int32_t weight;
 };
 
-// The font that the table has. Otherwise where a new one goes: a free entry, one that nobody uses, or the end.
+// Finds the requested font. False: it isn't in the table, and found is the place for it: a free entry, an unused one,
+// or the end.
 bool FindEntry(const Request& request, uint32_t* found) {
     uint32_t unused = uint32_t(gFonts.size()), free = unused;
     for (uint32_t i = 0; i < gFonts.size(); i++) {
@@ -73,13 +74,14 @@ bool FindEntry(const Request& request, uint32_t* found) {
     return false;
 }
 
-// Helvetica has the letters of some languages only.
+// The usual family. Helvetica has the letters of some languages only.
 const char* DefaultFamily() {
     const char* const locale = setlocale(LC_CTYPE, nullptr);
     return IsLocaleUTF8() && locale && !StrNEqual(locale, "en_", 3) ? "sans" : "helvetica";
 }
 
-// What the display is asked for. The standard fonts have no family of their own until somebody chooses one.
+// The name by which to ask the display for a font. The standard fonts have no family of their own until somebody
+// chooses one.
 std::string NameToOpen(Request& request) {
     const int32_t role = StandardRole(request.name);
     if (role >= 0 && request.size) {
@@ -110,7 +112,8 @@ std::string NameToOpen(Request& request) {
     return request.name;
 }
 
-// In the place of a font that the display lacks: one that it mostly has, as bold, as slanted and about as large.
+// Opens a substitute for a font that the display lacks: one that most displays have, as bold, as slanted and about as
+// large.
 XFont* OpenSimilar(const Request& request) {
     constexpr int32_t kMostSteps = 12;
     if (gFontMode != FontMode::kCore) return nullptr;
@@ -152,8 +155,8 @@ void SetMetrics(FontEntry& entry) {
     entry.ascent = int16_t(std::clamp(ascent, 3 - std::min<int32_t>(entry.descent, 3), 10000));
 }
 
-int32_t gBuiltInFonts[3] = {-1, -1, -1};    // for the roles of the standard ones
-int32_t gExtraFonts[4] = {-1, -1, -1, -1};  // often asked for
+int32_t gBuiltInFonts[3] = {-1, -1, -1};    // the standard fonts as they are without settings, by their roles
+int32_t gExtraFonts[4] = {-1, -1, -1, -1};  // other fonts that are often asked for
 
 // A font of the configuration takes over the standard name, so that texts which name the standard font get it.
 void InitStandardFont(int32_t role) {
@@ -199,7 +202,7 @@ int32_t TRetainFont(int32_t font) {
     return font;
 }
 
-// When there is no memory for the one that is wanted, or too many files are open.
+// Answers the application font when there is no memory for the requested one, or too many files are open.
 static int32_t InsteadOfFont() {
     const int32_t font = TRetainFont(gStandardFonts.application);
     gTextErr |= kTextSubstituted;
@@ -296,7 +299,7 @@ int32_t TModifyFont(int32_t font, ConstPStr name, int16_t size, uint16_t style, 
 
     std::string wanted = change & kChangeName && name ? Text(name) : Text(oldName);
     if (!(change & kChangeName) && wanted[0] == '-') {
-        wanted.erase(0, 1);  // "adobe-helvetica" of the X name
+        wanted.erase(0, 1);  // leaves "adobe-helvetica" of the X name
         const size_t second = wanted.find('-');
         const size_t third = second == std::string::npos ? second : wanted.find('-', second + 1);
         if (third != std::string::npos) wanted.resize(third);
@@ -437,7 +440,7 @@ int32_t TScaleFont(int32_t font, const Rect* from, const Rect* to, const uint8_t
         width = float(scaled.h);
         return made;
     };
-    // The largest size that fits. Each one that is tried opens a font, so the next is guessed from the last.
+    // Finds the largest size that fits. Each size that is tried opens a font, so the next is guessed from the last.
     int32_t best = make(newSize), largest = newSize;
     while (newSize >= 3 && width > widest) {
         TDisposeFont(best);

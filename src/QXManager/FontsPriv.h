@@ -10,11 +10,11 @@
 struct _XGC;
 struct _XRegion;
 
-// All text is drawn in one way as long as the display is open.
+// The way in which all text is drawn as long as the display is open.
 enum class FontMode {
-    kNone,     // no display; letters have sizes all the same, so that panels can be laid out
+    kNone,     // there is no display; letters have sizes all the same, so that panels can be laid out
     kCore,     // fonts of the X server, one byte for each character
-    kFontSet,  // several of them, for the characters of the locale
+    kFontSet,  // several fonts of the X server, for the characters of the locale
     kSmooth,   // fonts of this machine, which the Xft library draws
 };
 extern FontMode gFontMode;
@@ -26,7 +26,7 @@ extern bool gUsePixelFontSize;
 void ChooseFontMode();
 
 struct XFont;  // an X font, font set or Xft font, by the mode
-XFont* OpenXFont(const std::string& name, int32_t size, bool italic, int32_t weight);  // null: there is none
+XFont* OpenXFont(const std::string& name, int32_t size, bool italic, int32_t weight);  // null: there is no such font
 void CloseXFont(XFont* font);
 void GetXFontMetrics(XFont* font, int32_t size, int32_t* ascent, int32_t* descent);
 std::string GetXFontFamily(XFont* font);
@@ -37,49 +37,50 @@ enum FontFlags : uint16_t {
     kHasWidths = 0x0004,
     kEvenDigits = 0x0008,  // the digits 0 to F are as wide as a blank
 };
-enum HiddenStyles : uint16_t {  // of entries
+enum HiddenStyles : uint16_t {  // further style bits of entries
     kStashedUTF16 = 0x0100,     // in stashed fonts only
     kCyrillicText = 0x0200,
     kCharsetStyles = 0x0600,
     kScaledFont = 0x1000,
     kSubstitutedFont = 0x4000,
-    kNotKept = 0x8000,  // once nobody uses it
+    kNotKept = 0x8000,  // the font is closed once nobody uses it
 };
 
 struct FontEntry {
-    std::string name;      // as asked for; empty: the entry is free
-    int32_t refCount = 0;  // 0: kept, should somebody ask for it again
+    std::string name;      // as it was asked for; empty: the entry is free
+    int32_t refCount = 0;  // 0: the entry is only kept in case that somebody asks for it again
     XFont* xFont = nullptr;
     uint16_t size = 0;
     uint16_t style = 0;
     int16_t weight = 0;
     int16_t ascent = 0, descent = 0;
-    uint16_t fixedWidth = 0;  // of every byte; 0: they differ
+    uint16_t fixedWidth = 0;  // the width of every byte; 0: they differ
     uint16_t flags = 0;
-    std::unique_ptr<uint8_t[]> widths;  // 256, or 128 when longer characters begin with the others
+    std::unique_ptr<uint8_t[]> widths;  // 256 widths, or 128 when longer characters begin with the other bytes
 };
-// The application font's when there is no such font, which gTextErr tells. Null before there are any. Valid until a
-// font is made.
+// The entry of a font; for a bad number the application font's, and gTextErr tells. Null before there are any fonts.
+// Valid until a font is made.
 const FontEntry* FindFont(int32_t font);
 void ComputeWidthCache(FontEntry& entry);
 
-// What the X library measures and draws: control characters as blanks, and units of 16 bits as characters of the
-// locale.
+// Turns text into what the X library measures and draws: control characters become blanks, and 16-bit units characters
+// of the locale.
 std::string TextForX(const FontEntry& entry, const uint8_t* text, int32_t length);
 int32_t XTextRunWidth(const FontEntry& entry, const std::string& text);
-// From a point on the base line, in X coordinates, with the colour and the clip of the current pen.
+// How a text is turned. TXDrawTextRun draws it from a point on the base line, in X coordinates, with the colour and the
+// clip of the current pen.
 enum class TextTurn { kNone, kDownwards, kUpwards };
-// Where a piece of a long text begins that lies so far behind its start. False: nobody sees it.
+// Finds the start of a piece that lies `along` pixels behind the start of a long text. False: the piece can't be seen.
 bool StartOfPiece(int32_t x, int32_t y, int64_t along, int32_t width, int32_t height, TextTurn turn, Point32* at);
 void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::string& text, TextTurn turn);
 
-std::vector<std::string> ListXFonts();  // the full names of all that the display has
-void TDisposeFontMapTable();            // the fonts of the file that texts were last loaded from
+std::vector<std::string> ListXFonts();  // the full names of all fonts that the display has
+void TDisposeFontMapTable();            // drops the fonts of the file from which texts were last loaded
 void BuildFontCatalogue();
 void DisposeFontCatalogue();
-bool FamilyHasFontLike(ConstPStr family, int32_t font);  // as large, bold and italic
+bool FamilyHasFontLike(ConstPStr family, int32_t font);  // has a font as large, as bold and as slanted
 std::string FindCatalogueFont(const std::string& name, int32_t size, uint16_t style, int32_t weight);  // empty: none
-// Of an X name: whether it says bold and italic, and its size; 0: any.
+// What an X name says of its font: whether it is bold and italic, and its size; 0: any.
 struct FontNameAttributes {
     bool bold = false, italic = false, exact = false;
     int32_t size = -1;

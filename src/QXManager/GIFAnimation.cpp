@@ -20,16 +20,16 @@
 
 namespace {
 
-constexpr uint64_t kMostPixels = uint64_t{1} << 27;    // of all frames; files can claim any size
-constexpr uint64_t kPixelsInByte = 2730;               // a code of 12 bits stands for up to 4095
-constexpr uint64_t kModestPixels = 1 << 22;            // of the screen, which a small frame need not fill
-enum Disposal : uint8_t { kClear = 2, kRestore = 3 };  // what becomes of a frame before the next one
+constexpr uint64_t kMostPixels = uint64_t{1} << 27;    // of all frames together; files can claim any size
+constexpr uint64_t kPixelsInByte = 2730;               // a code of 12 bits stands for up to 4095 pixels
+constexpr uint64_t kModestPixels = 1 << 22;            // a canvas of this size is accepted even if the file is small
+enum Disposal : uint8_t { kClear = 2, kRestore = 3 };  // what happens to a frame before the next one is drawn
 
 struct Frame {
     GIFControl control = {};
     GIFImage place = {};
     uint32_t colors[256] = {};
-    std::vector<uint8_t> pixels;  // rows of rowBytes
+    std::vector<uint8_t> pixels;  // one byte each, in rows of rowBytes
     uint32_t rowBytes = 0;
 };
 
@@ -72,7 +72,8 @@ struct Contents final : GIFStrategy {
         next = {};
         return kErrNone;
     }
-    // Its own colours are the two of the text; what the text leaves free has the second one.
+    // Draws a frame of text. Its colour table has the two colours of the text; pixels beside the letters have the
+    // second one.
     MgErr PlainText(const GIFPlainText& p, UHandle text, size_t length, uint32_t) override {
         const Rect r = {0, 0, static_cast<int16_t>(p.height), static_cast<int16_t>(p.width)};
         pixelCount += uint64_t{p.width} * p.height;
@@ -114,7 +115,7 @@ struct Contents final : GIFStrategy {
         return kErrNone;
     }
 
-    // The colour that the file names for it, unless a frame lets through what lies behind.
+    // The colour of the empty canvas: the one that the file names, or none when a frame is transparent.
     uint32_t Ground() const {
         return hasTransparency || !screen.hasColorTable ? 0 : 0xFF000000 | globalColors[screen.backgroundIndex];
     }
@@ -123,7 +124,7 @@ struct Contents final : GIFStrategy {
     bool hasTransparency = false;
     uint32_t globalColors[256] = {};
     std::vector<Frame> frames;
-    int32_t loops = 0;  // after the first time; 0, and a file that doesn't say: for ever
+    int32_t loops = 0;  // repetitions after the first time; 0, and a file that doesn't say: for ever
     Frame next;
     std::unique_ptr<GIFDecoder> decoder;
     uint64_t pixelCount = 0, fileSize = 0;
@@ -147,7 +148,7 @@ private:
         if (m_contents->frames.size() == 1 || (last && m_loopsLeft < 0)) return kForever;
         return static_cast<int32_t>(std::max(Current().control.delay * 10, LeastFrameDelay()));
     }
-    // Calls with each pixel of the canvas that the frame covers, and that of the frame.
+    // Calls the function with each pixel of the canvas that the frame covers, and the frame's pixel there.
     template <class F>
     void ForPixels(const Frame& frame, F function) {
         const GIFImage& p = frame.place;
@@ -182,7 +183,7 @@ private:
     std::unique_ptr<CanvasAnimation> CopyFromStart() const override {
         return std::make_unique<GIFAnimation>(m_contents);
     }
-    // Frames stand there as they look: what becomes of one before the next doesn't matter any more.
+    // Writes each frame as it looks on the canvas, so the file needn't say how frames make place for each other.
     MgErr MakeMNG(std::string* file) const override {
         const bool moves = CountFrames() > 1;
         MNGWriter writer({uint32_t(m_width), uint32_t(m_height), uint32_t(CountFrames()),
@@ -201,8 +202,8 @@ private:
     }
 
     const std::shared_ptr<const Contents> m_contents;
-    const uint32_t m_ground;         // where no frame is
-    std::vector<uint32_t> m_before;  // the canvas without the current frame, when it will be restored
+    const uint32_t m_ground;         // the colour where no frame is
+    std::vector<uint32_t> m_before;  // the canvas without the current frame, for frames that are taken away again
     size_t m_frame = 0;
     int32_t m_loopsLeft;  // -1: the last frame stays
 };

@@ -3,4 +3,4 @@
 #include "qxrt/Paths.h"
 
 class AnimatedImage;
-MgErr NewGIFAnimation(Path path, AnimatedImage** animation);  // the caller's
+MgErr NewGIFAnimation(Path path, AnimatedImage** animation);  // the caller owns the animation

@@ -40,7 +40,7 @@ MgErr GIFDecoder::Initialize(uint8_t minimumCodeSize, uint8_t* output, uint16_t 
 }
 
 void GIFDecoder::ClearTable() {
-    m_nextCode = m_clearCode + 2;  // the end code lies between
+    m_nextCode = m_clearCode + 2;  // the end code lies between the two
     m_codeSize = 1;
     while (m_nextCode > 1u << m_codeSize) ++m_codeSize;
     m_previous = -1;
@@ -74,7 +74,7 @@ bool GIFDecoder::TakeCode(uint32_t code) {
     if (m_previous < 0) {
         if (code > m_clearCode) return false;
     } else if (m_nextCode < kMaxCodes) {
-        // The code may be the one that is being made: the previous string and its own first pixel.
+        // A code may stand for the string that is being made: the previous one followed by its own first pixel.
         const String& previous = m_table[m_previous];
         const uint8_t last = code == m_nextCode ? previous.first : m_table[code].first;
         m_table[m_nextCode++] = {static_cast<uint16_t>(m_previous), static_cast<uint16_t>(previous.length + 1),
@@ -105,7 +105,7 @@ void GIFDecoder::PutPixels(const uint8_t* pixels, uint32_t count) {
         std::memcpy(row + m_column, pixels, count);
         return;
     }
-    uint32_t bit = m_column * m_layout.depth;  // each pixel is written once, into cleared bytes
+    uint32_t bit = m_column * m_layout.depth;  // pixels are ORed in: each is written once, into cleared bytes
     for (; count--; bit += m_layout.depth)
         row[bit / 8] |= static_cast<uint8_t>(*pixels++ << (8 - m_layout.depth - bit % 8));
 }

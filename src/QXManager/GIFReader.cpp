@@ -85,7 +85,7 @@ MgErr GIFReader::Run(GIFStrategy& strategy) {
 
 MgErr GIFReader::ReadBlock(GIFStrategy& strategy, uint8_t introducer) {
     if (introducer != '!') return ReadImage(strategy, introducer);
-    uint8_t label = 0, application[12];  // a length, which is always 11, comes first
+    uint8_t label = 0, application[12];  // the name follows its length, which is always 11
     Text text;
     if (MgErr err = Read(&label, 1)) return err;
     switch (label) {
@@ -107,7 +107,7 @@ MgErr GIFReader::ReadBlock(GIFStrategy& strategy, uint8_t introducer) {
     }
 }
 
-// Takes memory only for what the file has.
+// Reads the data of an extension. Memory is taken only for as much as the file has.
 MgErr GIFReader::ReadText(Text* text) {
     const uint64_t start = m_position;
     uint8_t length = 0;
@@ -121,7 +121,7 @@ MgErr GIFReader::ReadText(Text* text) {
     if (MgErr err = SeekTo(start)) return err;
     for (size_t done = 0;; done += length) {
         if (MgErr err = Read(&length, 1)) return err;
-        if (length > text->length - done) return kErrBadArg;  // somebody has just changed the file
+        if (length > text->length - done) return kErrBadArg;  // another program has just changed the file
         if (!length) return done == text->length ? kErrNone : kErrBadArg;
         if (MgErr err = Read(*text->handle + done, length)) return err;
     }
@@ -169,7 +169,7 @@ MgErr GIFReader::ReadImage(GIFStrategy& strategy, uint8_t separator) {
     uint32_t blocks = 0;
     while (!(err = Read(&length, 1)) && length && !(err = Read(data, length)))
         strategy.ImageDataBlock(data, length, blocks++);
-    if (blocks) err = kErrNone;  // a frame that is cut short stands as far as it goes
+    if (blocks) err = kErrNone;  // a frame that is cut short is shown as far as it goes
     strategy.ImageDataEnd(m_frame, err);
     if (!err) m_frame++;
     return err;

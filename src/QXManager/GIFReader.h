@@ -17,7 +17,7 @@ struct GIFImage {
 struct GIFScreen {
     uint16_t width, height;
     bool hasColorTable, sorted;
-    uint8_t colorResolution;  // 1 to 8, as the next
+    uint8_t colorResolution;  // 1 to 8, like colorTableBits
     uint8_t colorTableBits;
     uint8_t backgroundIndex, pixelAspect;
 };
@@ -26,8 +26,8 @@ struct GIFPlainText {
     uint8_t cellWidth, cellHeight, textIndex, backgroundIndex;
 };
 
-// What is handed over is valid during the call only. The reader heeds no result but PlainText's, so a strategy that has
-// failed must bear the calls that follow. Frames count from 0.
+// Takes what a file has. All arguments are valid during the call only. The reader heeds no result but PlainText's, so a
+// strategy that has failed must bear the calls that follow. Frames count from 0.
 class GIFStrategy {
 public:
     virtual ~GIFStrategy() = default;
@@ -50,7 +50,7 @@ public:
     }
 };
 
-class GIFInfo final : public GIFStrategy {  // only counts
+class GIFInfo final : public GIFStrategy {  // only counts the frames
 public:
     uint32_t FrameCount() const { return m_frameCount; }
     bool HasTransparency() const { return m_transparent; }
@@ -64,11 +64,11 @@ private:
 
 class GIFReader {
 public:
-    explicit GIFReader(Path path);  // when it cannot be opened, Run says so
+    explicit GIFReader(Path path);  // if the file cannot be opened, Run says so
     ~GIFReader();
     GIFReader(const GIFReader&) = delete;
     GIFReader& operator=(const GIFReader&) = delete;
-    // From the start. A damaged block is an error only when no frame came before it: those that did stand.
+    // Reads the file from its start. A damaged block is an error only when no frame came before it.
     MgErr Run(GIFStrategy& strategy);
 
 private:

@@ -14,7 +14,7 @@ namespace {
 constexpr int32_t kMostPixmaps = 80, kTrimmedPixmaps = 20;
 constexpr int32_t kMaskBytes = 128;
 
-int32_t gPixmapCount;   // of all icons
+int32_t gPixmapCount;   // pixmaps of all icons together
 int32_t gNextTrim = 1;  // the image at which trimming goes on
 
 int32_t DataBytes(int32_t kind) {
@@ -24,13 +24,13 @@ bool IsIcon(const Image* image) {
     return image && image->kind >= kIcon1 && image->kind <= kIconMask;
 }
 
-using Rows = uint32_t[32];  // a bit for each pixel, the first one highest
+using Rows = uint32_t[32];  // a bit for each pixel, the leftmost one highest
 void ReadRows(const uint8_t* mask, Rows rows) {
     for (int v = 0; v < 32; v++, mask += 4)
         rows[v] = uint32_t{mask[0]} << 24 | uint32_t{mask[1]} << 16 | uint32_t{mask[2]} << 8 | mask[3];
 }
 
-// The member that the selector names, or else the plainest.
+// The icon of a family that the selector names, or else the one of 1 bit.
 int32_t Member(const Image& family, int32_t selector) {
     const int32_t member = selector >= 2 && selector <= 4 ? family.family[selector - 1] : 0;
     return member ? member : family.family[0];
@@ -81,7 +81,7 @@ void ComputeIconMask(const uint8_t* icon1, const uint8_t* icon4, const uint8_t* 
         }
         reached[v] = background[v] & (v == 0 || v == 31 ? ~0u : 0x80000001u);
     }
-    for (bool changed = true; changed;) {  // spreads to the neighbours
+    for (bool changed = true; changed;) {  // spreads from the edge over neighbouring pixels of the background
         changed = false;
         for (int v = 0; v < 32; v++) {
             const uint32_t around = reached[v] | reached[v] << 1 | reached[v] >> 1 | (v ? reached[v - 1] : 0) |

@@ -21,7 +21,7 @@ constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
 
 using Colors = std::unique_ptr<uint32_t[]>;
 
-// What the image looks like on a ground of that colour. Null when there is no memory.
+// Draws the image on a ground of that colour and answers its pixels. Null when there is no memory.
 Colors Rendered(int32_t image, const Rect& r, ColorPair colors, ColorPair bwColors, uint32_t ground) {
     const AnyPort port;
     const int32_t width = RectWidth(&r), height = RectHeight(&r);
@@ -52,7 +52,8 @@ MgErr CopyPixmap(int32_t image, int32_t* copy) {
     return kErrNone;
 }
 
-// The images and other objects that a copied stream names, counted for it or copied in their turn.
+// Goes through the images and other objects that a copied stream names, and counts a use of each or copies it in its
+// turn.
 class ReferenceCopier {
 public:
     explicit ReferenceCopier(int32_t picture) : m_picture(picture) {}
@@ -199,7 +200,7 @@ MgErr ICompare(int32_t a, int32_t b, int32_t* equal) {
         *equal = first->animation->CompareWith(*second->animation);
         return kErrNone;
     }
-    if (first->kind == kIconFamily) {  // their masks follow from the icons
+    if (first->kind == kIconFamily) {  // the mask of a family follows from its icons
         int32_t members[2][3];
         std::copy_n(first->family, 3, members[0]);
         std::copy_n(second->family, 3, members[1]);
@@ -238,7 +239,7 @@ MgErr IIsSolid(int32_t image, const Rect* r, ColorPair colors, ColorPair bwColor
         return kErrNone;
     }
 
-    // Opaque is what looks the same on both grounds.
+    // Pixels that look the same on both grounds are opaque.
     const Colors onWhite = Rendered(image, *r, colors, bwColors, 0xFFFFFF),
                  onBlack = Rendered(image, *r, colors, bwColors, 0);
     if (!onWhite || !onBlack) return kErrNoMemory;

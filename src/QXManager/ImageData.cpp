@@ -1,4 +1,4 @@
-// Images as image data records, and back.
+// Turns images into image data records, and back.
 #include "qxrt/ImageData.h"
 
 #include <algorithm>
@@ -18,13 +18,13 @@ namespace {
 
 constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
 
-uint32_t Count(UHandle data) {  // no more than there is
+uint32_t Count(UHandle data) {  // the number of items that the handle says it has
     if (!data || DSGetHandleSize(data) < 4) return 0;
     uint32_t count;
     memcpy(&count, *data, sizeof count);
     return count;
 }
-// False when the handle holds less than it says.
+// False when the handle holds fewer items than it says.
 bool IsWhole(UHandle data, size_t itemSize) {
     return Count(data) <= (data ? (static_cast<size_t>(DSGetHandleSize(data)) - 4) / itemSize : 0);
 }
@@ -38,7 +38,7 @@ void Drop(UHandle* data) {
     DSDisposeHandleVar(data);
 }
 
-// A pixmap as it is; of anything else, what it looks like on white.
+// A pixmap as it is; any other image is drawn on white.
 class AsPixmap {
 public:
     explicit AsPixmap(int32_t image) : m_image(image) {
@@ -55,8 +55,8 @@ public:
     AsPixmap& operator=(const AsPixmap&) = delete;
     MgErr Error() const { return m_error; }
 
-    // Its pixels in these bounds, which when empty become its own, as Store keeps bytes. The data stay as they are when
-    // that fails.
+    // Stores the pixels within these bounds, in the form of Store. Empty bounds become the pixmap's own. On failure the
+    // data stay as they are.
     MgErr Read(int32_t depth, UHandle* data, Rect* bounds) const {
         uint32_t rowBytes = 0, size = 0;
         if (MgErr err = IGetHostBits(m_image, 0, &depth, bounds, &rowBytes, &size, nullptr, nullptr)) return err;
@@ -98,7 +98,7 @@ MgErr Fill(int32_t image, int32_t depth, ImageData* data) {
     return Store(&data->colors, count, colors, count * sizeof *colors);
 }
 
-// The pixels of the first bitmap of a stream.
+// Takes the pixels of the first bitmap in a stream.
 MgErr BitmapData(PictureReader& in, ImageData* data) {
     BinDataReader& fields = in.Data();
     const int32_t size = fields.ReadInt32();
@@ -159,7 +159,7 @@ MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data) try
     return kErrNoMemory;
 }
 
-// A bit for each pixel but those where the ground alone shows. It stays null when there are none.
+// Makes a mask of the pixels that the image covers. It stays null when the image covers them all.
 static MgErr GetMaskOfShown(int32_t image, const Rect& r, UHandle* mask) {
     if (IGetImageType(image) == kPixmapImage) return kErrNone;
     constexpr uint32_t kGrounds[] = {0xFFFFFF, 0};
@@ -314,7 +314,7 @@ MgErr IImageDataToIcon(const ImageData* data, int32_t kind, int32_t* image) {
 
 namespace {
 
-struct ExportedBits {  // as the writers of files want them
+struct ExportedBits {  // pixels in the form that the writers of files want
     Rect bounds = {};
     int32_t depth;
     uint32_t colors[256] = {}, colorCount;
@@ -328,13 +328,14 @@ struct ExportedBits {  // as the writers of files want them
         error = pixmap.Error() ? pixmap.Error() : pixmap.Read(depth, m_data.Var(), &bounds);
         if (error || depth != 32) return;
         uint8_t* pixel = *m_data + 4;
-        for (uint32_t i = Count(m_data.Get()) / 4; i > 0; i--, pixel += 4) {  // opaque, and the red one first
+        // Makes pixels opaque; alpha and red come first.
+        for (uint32_t i = Count(m_data.Get()) / 4; i > 0; i--, pixel += 4) {
             std::swap(pixel[0], pixel[3]);
             std::swap(pixel[1], pixel[2]);
             pixel[0] = 0xFF;
         }
     }
-    const uint8_t* Pixels() const { return *m_data + 4; }  // without an error
+    const uint8_t* Pixels() const { return *m_data + 4; }  // call it only when there was no error
     uint32_t Width() const { return uint32_t(RectWidth(&bounds)); }
     uint32_t Height() const { return uint32_t(RectHeight(&bounds)); }
 

@@ -25,7 +25,7 @@
 namespace {
 
 constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
-constexpr int kMostSubImages = 8;  // one within the other
+constexpr int kMostSubImages = 8;  // how deep parts of images may lie within each other
 
 GC gContexts[2];  // for drawables of one bit, and for those of the display's depth
 
@@ -45,7 +45,7 @@ GC ContextFor(unsigned long drawable, bool bitmap) {
     return context;
 }
 
-// What is copied: a part of a host pixmap.
+// The source of a copy: a part of a host pixmap.
 struct HostPart {
     Pixmap pixmap = 0;
     Rect part = {};
@@ -58,8 +58,8 @@ struct HostPart {
     ~HostPart() {
         if (temporary) IFreeHostPixmap(pixmap);
     }
-    // A part of an icon or pixmap, scaled to this size, and with one bit for each pixel where that is asked for. Only
-    // what will be seen of the result is made.
+    // Takes a part of an icon or pixmap, scaled to this size, and with one bit for each pixel if asked to. Only the
+    // part of the result that will be seen is made.
     void Get(int32_t image, const Rect& source, int32_t width, int32_t height, const Rect& seen, bool asBitmap);
 };
 
@@ -116,7 +116,7 @@ public:
     MaskScope(GC context, const HostPart& mask, const Rect& to) : m_context(context) {
         m_clip = NewHostPixmap(RectWidth(&to), RectHeight(&to), 1);
         if (!m_clip) return;
-        GC copy = XCreateGC(gDisplay, m_clip, 0, nullptr);  // draws in 0
+        GC copy = XCreateGC(gDisplay, m_clip, 0, nullptr);  // the new context draws in colour 0
         XFillRectangle(gDisplay, m_clip, copy, 0, 0, unsigned(RectWidth(&to)), unsigned(RectHeight(&to)));
         DSetGCClip(copy);
         XSetClipOrigin(gDisplay, copy, -to.left, -to.top);
@@ -139,7 +139,7 @@ private:
     Pixmap m_clip;
 };
 
-// To a place of the same size, in X coordinates.
+// Copies to a place of the same size, in X coordinates.
 void Copy(const HostPart& from, const Rect& to, uint32_t fore, uint32_t back, const HostPart* mask) {
     if (!from.pixmap || !gPort.drawable) return;
     GC context = ContextFor(gPort.drawable, gPort.depth == 1);
@@ -155,7 +155,7 @@ void Copy(const HostPart& from, const Rect& to, uint32_t fore, uint32_t back, co
         XCopyPlane(gDisplay, from.pixmap, gPort.drawable, context, from.part.left, from.part.top, width, height,
                    to.left, to.top, 1);
     };
-    if (!mask && from.bitmap && back == kNoColor) mask = &from;  // what is not set stays as it is
+    if (!mask && from.bitmap && back == kNoColor) mask = &from;  // pixels that are not set stay as they are
     if (mask && mask->pixmap) {
         const MaskScope scope(context, *mask, to);
         copy();
@@ -165,7 +165,7 @@ void Copy(const HostPart& from, const Rect& to, uint32_t fore, uint32_t back, co
     }
 }
 
-// The pixels of an icon or pixmap in a part of it; `read` keeps what had to be read from X.
+// A part of an icon or pixmap with its pixels; `read` keeps those that had to be read from X.
 struct PartOfBlock {
     PixelBlock block;
     PixelArea part;
@@ -209,7 +209,7 @@ bool GetPixels(int32_t image, const Rect& source, bool asBitmap, PartOfBlock* ou
 void PrintBitmap(int32_t image, const Rect& source, const Rect& destination, uint32_t fore, uint32_t back, int32_t mask,
                  const Rect& maskSource) {
     PartOfBlock pixels, stencil;
-    if (!GetPixels(image, source, false, &pixels)) return;  // the printer makes greys of colors
+    if (!GetPixels(image, source, false, &pixels)) return;  // the printer makes grays of colours
     if (mask) GetPixels(mask, maskSource, true, &stencil);
     const bool fits = stencil.part.width == pixels.part.width && stencil.part.height == pixels.part.height;
     Rect to = destination, shown;
@@ -235,7 +235,7 @@ void DrawBitmap(int32_t image, const Rect& source, const Rect& destination, uint
     ITrimIconPixmaps();
 }
 
-// As an image that belongs to the picture being recorded.
+// Makes an image of the pixels that belongs to the picture being recorded.
 int32_t PixelsForPicture(const PixelBlock& block) {
     const size_t size = RowBytes(block.width, block.depth) * size_t(block.height);
     UHandle bits = DSNewHClr(kBitsHeader + size);
@@ -269,7 +269,7 @@ void DrawAnimation(AnimatedImage& animation, const Rect* source, const Rect* des
     Rect bounds;
     animation.GetBounds(&bounds);
     if (!destination || (source && DEmptyRect(source))) return;
-    Rect to = bounds;  // where all of it would be
+    Rect to = bounds;  // the place that the whole frame would have
     DMapRect(&to, source ? source : &bounds, destination);
     WClipSave clip;
     WLimitClipRect(destination, &clip);
@@ -277,7 +277,7 @@ void DrawAnimation(AnimatedImage& animation, const Rect* source, const Rect* des
     WRestoreClip(&clip);
 }
 
-// The member to draw, and its mask.
+// The icon of a family to draw, and its mask.
 int32_t FamilyMember(const Image& family, int32_t* mask) {
     *mask = family.family[3];
     if (!DIsBW() && gPort.depth >= 8 && family.family[2]) return family.family[2];
@@ -308,7 +308,8 @@ std::unique_ptr<uint32_t[]> ReadPortPixels(const Rect& r) {
     const Pixmap copy = colors ? NewHostPixmap(width, height, HostDepth(gPort.depth)) : 0;
     if (!copy) return nullptr;
     std::fill_n(colors.get(), count, 0xFFFFFFu);
-    GC context = ContextFor(copy, gPort.depth == 1);  // a window may be covered, where X reads nothing
+    // Makes a copy: a window may be covered, and X reads nothing there.
+    GC context = ContextFor(copy, gPort.depth == 1);
     XSetClipMask(gDisplay, context, 0);
     XCopyArea(gDisplay, gPort.drawable, copy, context, r.left, r.top, unsigned(width), unsigned(height), 0, 0);
     ReadHostPixels(copy, HostDepth(gPort.depth), {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)},
@@ -318,7 +319,7 @@ std::unique_ptr<uint32_t[]> ReadPortPixels(const Rect& r) {
 }
 
 uint32_t BlendedColor(uint32_t below, uint32_t color, uint32_t alpha) {
-    const auto blend = [alpha](uint32_t over, uint32_t under) {  // two parts at once, in 16 bits each
+    const auto blend = [alpha](uint32_t over, uint32_t under) {  // blends two channels at once, in 16 bits each
         const uint32_t sums = over * alpha + under * (255 - alpha) + 0x7F007F;
         return (sums + 0x10001 + (sums >> 8 & 0xFF00FF)) >> 8 & 0xFF00FF;  // divided by 255
     };
@@ -390,7 +391,7 @@ void IScreenDrawImage(int32_t image, const Rect* source, const Rect* destination
     }
     if (!destination || DEmptyRect(destination) || DEmptyRect(&from)) return;
     for (int i = 0; found && found->kind == kSubImage && i < kMostSubImages; i++)
-        found = FindImage(image = found->part.base);  // the bounds are already in the base's coordinates
+        found = FindImage(image = found->part.base);  // the bounds count in the base's coordinates already
     if (!found || !gDisplay) return;
     switch (found->kind) {
         case kIconFamily: {
@@ -469,7 +470,7 @@ void IScreenDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha,
     if (alpha) {
         const std::unique_ptr<uint32_t[]> colors = ReadPortPixels(to);
         if (!colors) return;
-        std::vector<size_t> columns(static_cast<size_t>(width));  // where their pixels begin in a row
+        std::vector<size_t> columns(static_cast<size_t>(width));  // where the pixel for each column begins in its row
         for (int32_t h = 0; h < width; h++)
             columns[size_t(h)] = size_t(int64_t{seen.left + h} * block.width / fullWidth) * 4;
         for (int32_t v = 0; v < height; v++) {
@@ -567,7 +568,7 @@ MgErr IImageToIcon(int32_t image, ColorPair colors, ColorPair bwColors, int32_t*
 
 namespace {
 
-// The image that flicker-free updates are drawn on first. It is kept for the next one.
+// The image on which flicker-free updates are drawn first. It is kept for the next update.
 int32_t gOffscreen;
 int32_t gOffscreenNesting;
 IPortSave gOffscreenSave;
@@ -592,7 +593,7 @@ MgErr IDrawOffscreen(const Rect* r, WClipSave* clip) {
     }
     WLimitClipRect(r, clip);
     gOffscreenNesting++;
-    return err == kErrCannotDraw || err == kErrNoMemory ? kErrNone : err;  // then it is drawn in its place at once
+    return err == kErrCannotDraw || err == kErrNoMemory ? kErrNone : err;  // without an image, drawing goes to the port
 }
 void ICopyOffscreen(const WClipSave* clip, int32_t copy) {
     WRestoreClip(clip);

@@ -6,7 +6,7 @@
 #include "qxrt/Files.h"
 #include "qxrt/ImageFiles.h"
 
-class TextPath {  // of the name of a file
+class TextPath {  // the path of a file that is named by a C string
 public:
     explicit TextPath(const char* text) : m_error(text ? FFileSystemCStrToPath(text, &m_path) : kErrBadArg) {}
     ~TextPath() { FDestroyPath(&m_path); }
@@ -26,7 +26,7 @@ struct PNGInfo {
     uint32_t colorCount;
 };
 
-bool IsWindowDump(const uint8_t* start);  // of its first 8 bytes
+bool IsWindowDump(const uint8_t* start);  // start: the first 8 bytes of a file
 MgErr ReadWindowDump(File file, int32_t* image);
 
 void PutPNGChunk(std::string* out, const char (&type)[5], std::string_view data);
@@ -34,17 +34,17 @@ MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t h
                const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);
 MgErr WriteJPEG(std::string* jpeg, uint32_t quality, uint32_t width, uint32_t height, int32_t depth,
                 const uint8_t* pixels, const uint32_t* colors);  // depth: 1, 4, 8 or 24
-// The file that an image makes.
+// How to write an image as a file.
 struct ImageFileOptions {
     bool isJPEG = false;
-    int32_t depth = 24, quality = 80, compression = -1;  // the last two as their writers have them
+    int32_t depth = 24, quality = 80, compression = -1;  // quality and compression: as WriteJPEG and WritePNG take them
 };
 MgErr IImageToFile(int32_t image, const ImageFileOptions& options, std::string* file);
-// Pixels and colours may both be null: then it only tells their sizes. 1 for a file that is too short for what it
-// claims. withAlpha: an image with transparent colours has 32 bits for each pixel.
+// Reads a PNG file. Pixels and colours may both be null: then only their sizes are told. Answers 1 for a file that is
+// too short for the size it claims. withAlpha: images with transparent colours get 32 bits for each pixel.
 MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha = false);
-MgErr ReadImageFile(Path path, std::string* data);  // all of it; of a file that is no PNG, MNG or JPEG only the start
+MgErr ReadImageFile(Path path, std::string* data);  // reads all of a PNG, MNG or JPEG file; of any other only the start
 
-// The handle gets exactly the file's bytes.
+// Writes a PNG file into the handle, which becomes exactly as large.
 MgErr QXImageDataToPNGHandle(UHandle png, int32_t compression, uint32_t width, uint32_t height, int16_t depth,
                              const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount, uint32_t* size);

@@ -1,7 +1,7 @@
 #pragma once
 #include "qxrt/Images.h"
 
-class ImagePort {  // what is drawn meanwhile goes to the image
+class ImagePort {  // While it lives, drawing goes to the image.
 public:
     explicit ImagePort(int32_t image) : m_image(image) { IOpen(image, &m_saved); }
     ~ImagePort() { IClose(m_image, &m_saved); }

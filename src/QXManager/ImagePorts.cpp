@@ -1,5 +1,5 @@
-// Images as ports: whatever draws, draws on the image that gPort names. IOpen and IClose are brackets; each saves what
-// it finds in the caller's record, so they nest.
+// Images as ports: all drawing goes to the image that gPort names. IOpen and IClose are brackets; each saves the
+// present state in the caller's record, so they nest.
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"
@@ -15,7 +15,7 @@ WindowBehindImage gWindowBehindImage;
 
 namespace {
 
-void SetOrigin(int32_t h, int32_t v) {  // without recording it
+void SetOrigin(int32_t h, int32_t v) {  // sets the origin without recording it
     gPort.originH = h;
     gPort.originV = v;
 }
@@ -36,7 +36,7 @@ void AttachWindow(Wind_t& w) {
     gPort.baseOriginV = gPort.originV;
 }
 
-// A window that nobody sees and that takes no drawing.
+// A window that is never shown and takes no drawing.
 Wind_t gNoWindow;
 Wind_t* gNoWindowPointer = &gNoWindow;
 int32_t gNoWindowImage;
@@ -92,7 +92,7 @@ void ISetGPort(int32_t image, WindHandle window) {
     if (kind == kPixmapImage) {
         int32_t depth;
         gPort.drawable = PixmapHostPixmap(image, &depth);
-        WSetOrigin(window, {gPort.bounds.top, gPort.bounds.left});  // so that its bounds are its coordinates
+        WSetOrigin(window, {gPort.bounds.top, gPort.bounds.left});  // the window counts as the pixmap's bounds do
     } else if (kind != kPictureImage && kind != kPrintPageImage) {
         DbgMsg(kDPrintf) << "ISetGPort: unrecognized imageType " << kind;
     }
@@ -109,7 +109,7 @@ int32_t IIsRecording() {
 }
 
 void IOpen(int32_t image, IPortSave* save) {
-    *save = {};  // then IClose has nothing to restore
+    *save = {};  // IClose restores nothing from an empty record
     if (!gCurWind) {
         DbgMsg(kDWarn) << "no gCurWind in IOpen";
         return;
@@ -143,7 +143,7 @@ void IOpen(int32_t image, IPortSave* save) {
         gWindowBehindImage = {gCurWind, save->windowOrigin};
         WSetPortOriginRect(gCurWind, save->windowOrigin);
     }
-    (*gCurWind)->ownPort = image;  // what the window's owner draws in the meantime goes there too
+    (*gCurWind)->ownPort = image;  // the window's owner, too, draws on the image until IClose
     ISetGPort(image, gCurWind);
     if (gPort.kind == kPrintPageImage) PSFlushFileToPrinter(*FindImage(image)->printPage);
 }

@@ -86,7 +86,7 @@ MgErr PixmapFrom(UHandle data, int32_t* image) {
     return ICreatePixmapOfBits(bits.Release(), {0, 0, block.bottom, block.right}, 1, nullptr, 0, image);
 }
 
-// What a PNG image lets through shows white.
+// Transparent parts of a PNG image become white.
 MgErr PixmapFromPNG(UHandle data, int32_t* image) {
     const std::string_view png(reinterpret_cast<const char*>(*data), Size(data));
     PNGInfo info;
@@ -142,7 +142,7 @@ MgErr ImageFrom(int32_t kind, UHandle data, int32_t* image) {
     }
 }
 
-// A resource by its name, or by its id when there is none.
+// Names a resource: by its name, or by its id when it has none.
 struct Source {
     RFReader& file;
     int32_t id;
@@ -183,7 +183,7 @@ MgErr Load(const Source& source, int32_t kind, int32_t* image) {
     return CreateImage(kind, data, image);
 }
 
-// With keepAll it keeps every icon that there is, else only the deepest one beside the mask.
+// Loads a family. With keepAll it has every icon that the file has, else only the deepest one beside the mask.
 MgErr LoadFamily(const Source& source, bool keepAll, int32_t* image) {
     const bool reload = keepAll && IIsImageInUse(*image) && IGetImageType(*image) == kIconFamily;
     int32_t icons[3], mask = 0;
@@ -199,7 +199,7 @@ MgErr LoadFamily(const Source& source, bool keepAll, int32_t* image) {
             return err;
         }
     }
-    for (int32_t& icon : icons) {  // those that the family has stay
+    for (int32_t& icon : icons) {  // icons that the family has already stay
         const int32_t present = FindImage(*image)->family[&icon - icons];
         if (!IIsImageInUse(present)) continue;
         IRelease(icon);
@@ -233,7 +233,7 @@ MgErr CreateImage(int32_t kind, UHandle data, int32_t* image) {
     MgErr err;
     if (kind >= kIcon1 && kind <= kIconMask) {
         err = ICreateDataImage(kind, data, image);
-        if (!err) return err;  // which has the data now
+        if (!err) return err;  // the image owns the data now
     } else {
         try {
             err = ImageFrom(kind, data, image);
@@ -274,7 +274,7 @@ MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id) {
         if (err) DbgMsg(kDPrintf) << "Error in IAdd saving MNGImage err = " << err;
         return err;
     }
-    if (found->kind < kIcon1 || found->kind > kIconMask) return kErrNone;  // others are never saved here
+    if (found->kind < kIcon1 || found->kind > kIconMask) return kErrNone;  // no other kinds are saved here
     const MgErr err = file.AddFromHandle(found->icon.data, false, TypeOf(found->kind), id, name);
     if (err) DbgMsg(kDPrintf) << "error adding resource! err = " << err;
     return err;

@@ -18,8 +18,8 @@ namespace {
 constexpr size_t kTableStep = 500;
 constexpr size_t kHugeTable = 1000000;
 
-std::vector<Image> gImages;  // that of image 1 first
-int32_t gFirstFree;          // 0: none
+std::vector<Image> gImages;  // the record of image 1 comes first
+int32_t gFirstFree;          // 0: no record is free
 bool gReleasingAll;
 
 // Chains the records behind `used` and puts them in front of the free ones.
@@ -36,14 +36,14 @@ MgErr ReleaseData(const Image& image, UHandle data) {
 }
 
 MgErr ReleaseFamily(const int32_t (&members)[4]) {
-    if (gReleasingAll) return kErrNone;  // each has its turn
+    if (gReleasingAll) return kErrNone;  // all icons are released anyway
     MgErr result = kErrNone;
     for (const int member : {3, 0, 1, 2})
         if (MgErr err = IRelease(members[member]); !result) result = err;
     return result;
 }
 
-MgErr ReleaseContents(const Image& image) {  // a copy: the table may change
+MgErr ReleaseContents(const Image& image) {  // takes a copy of the record: the table may change
     switch (image.kind) {
         case kIcon1:
         case kIcon4:
@@ -208,7 +208,7 @@ void IEraseImage(int32_t image) {
     DPaintRect(&bounds);
 }
 
-// Animations. Others never change.
+// The animation of an image, null for images that don't move.
 static AnimatedImage* Animation(int32_t image, const char* caller) {
     const Image* found = ValidateImage(image);
     if (found && found->kind == kAnimatedImage) return found->animation;

@@ -1,4 +1,4 @@
-// Exchanging two colours of what has been drawn: what shows selections, and hides them again.
+// Exchanges two colours in what has been drawn: this shows selections, and hides them again.
 #include "QXManager/ColorPixels.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Pens.h"

@@ -1,11 +1,12 @@
-// JPEG files through the system's library, whose errors jump out of it: between its calls only plain values change.
+// JPEG files through the system's library. It leaves its functions by a long jump on errors, so only plain values may
+// change between calls of it.
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <new>
 #include <vector>
-// The library's header needs the one above it.
+// jerror.h needs the header above it.
 #include <jerror.h>
 #include <jpeglib.h>
 
@@ -18,9 +19,9 @@
 namespace {
 
 struct Errors {
-    jpeg_error_mgr manager;  // first: the library hands it back
+    jpeg_error_mgr manager;  // must be first: the library hands back its address
     jmp_buf jump;
-    bool cutShort;  // the library only warns of it, and makes up the rest
+    bool cutShort;  // the file was too short: the library only warns of it, and makes up the rest
 };
 void Report(j_common_ptr codec) {
     char text[JMSG_LENGTH_MAX];
@@ -46,7 +47,7 @@ jpeg_error_mgr* Install(Errors* errors) {
     return &errors->manager;
 }
 
-// The bytes are the caller's to free, also after a failure.
+// Packs an image. The caller frees the bytes, also after a failure.
 bool Write(uint8_t** bytes, unsigned long* size, uint32_t quality, uint32_t width, uint32_t height,
            const uint8_t* pixels) {
     jpeg_compress_struct codec = {};
@@ -74,7 +75,7 @@ bool Write(uint8_t** bytes, unsigned long* size, uint32_t quality, uint32_t widt
     return true;
 }
 
-// Whether so many bytes can hold the image: a block of 8 by 8 pixels takes a bit at least, unless it is coded
+// Whether a file of this size can hold the image: a block of 8 by 8 pixels takes a bit at least, unless it is coded
 // arithmetically.
 bool CanHold(int64_t size, const jpeg_decompress_struct& codec) {
     const int64_t pixels = int64_t{codec.image_width} * codec.image_height;
@@ -118,7 +119,7 @@ bool Read(const std::string& file, uint32_t* width, int32_t* height, uint8_t* pi
     return !errors.cutShort;
 }
 
-// Icons and the like as red, green and blue.
+// The pixels of any depth as red, green and blue.
 std::vector<uint8_t> Expanded(uint32_t width, uint32_t height, int32_t depth, const uint8_t* pixels,
                               const uint32_t* colors) {
     constexpr uint32_t kBlackWhite[] = {0xFFFFFF, 0};

@@ -15,7 +15,7 @@ void LStrOutput::Open(int32_t mode) {
 
 void LStrOutput::VPrintData(const char* format, va_list args) {
     if (!m_on) return;
-    char text[4097];  // a line of DBPrintf, the longest there is
+    char text[4097];  // as long as the longest line of DBPrintf
     const int32_t length = SPrintfv(text, sizeof text, format, static_cast<int32_t>(strlen(format)), args);
     const int32_t former = m_text ? (*m_text)->cnt : 0;
     const size_t size = sizeof(int32_t) + static_cast<size_t>(former) + static_cast<size_t>(length);

@@ -1,4 +1,4 @@
-// Collects what is printed in a long string, while it is switched on.
+// An output that collects printed text in a long string while it is open.
 #pragma once
 #include "mgcore/StringOutput.h"
 
@@ -10,7 +10,7 @@ public:
     LStrOutput& operator=(const LStrOutput&) = delete;
     void SetOn(bool on) { m_on = on; }
     LStrHandle Text() const { return m_text; }  // borrowed; null while there is none
-    void Open(int32_t mode) override;           // truncating forgets the text
+    void Open(int32_t mode) override;           // mode: truncating forgets the text
 
 private:
     void VPrintData(const char* format, va_list args) override;

@@ -105,7 +105,7 @@ void LoadLocaleInfo() {
 
 int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view* text) {
     int32_t found = -1;
-    size_t length = 0;  // of the longest one: Vietnam's November begins with its October
+    size_t length = 0;  // the longest name that fits: Vietnam's November begins with its October
     for (size_t i = 0; i < names.size(); i++) {
         const std::string& name = names[i];
         if (name.size() <= length || name.size() > text->size()) continue;

@@ -1,4 +1,4 @@
-// The words and formats in which people of the process's locale write dates and times. English until they are loaded.
+// Names and formats for dates and times in the language of the process's locale. English until they are loaded.
 #pragma once
 #include <ctime>
 #include <string>
@@ -17,19 +17,20 @@ enum LocaleFormatCode : int32_t {
 };
 
 struct LocaleInfo {
-    std::vector<std::string> days, shortDays;      // from Sunday
-    std::vector<std::string> months, shortMonths;  // from January
-    std::vector<std::string> ampm, ampm24;         // the second ones follow an hour of the 24-hour clock
+    std::vector<std::string> days, shortDays;      // from Sunday on
+    std::vector<std::string> months, shortMonths;  // from January on
+    std::vector<std::string> ampm, ampm24;         // ampm24 is for hours of the 24-hour clock
     std::string utcName;
-    std::string formats[7];  // by LocaleFormatCode
+    std::string formats[7];  // the index is a LocaleFormatCode
 };
 const LocaleInfo& GetLocaleInfo();
-void LoadLocaleInfo();   // from the C library's locale, while the engine starts
-void ResetLocaleInfo();  // to English
-// As strftime, in the language that was loaded: that of the process may be its host's.
+void LoadLocaleInfo();   // reads the C library's locale; call it while the engine starts
+void ResetLocaleInfo();  // goes back to English
+// Works like strftime, in the language that was loaded: the locale of the process may be its host's.
 size_t FormatForUser(char* text, size_t size, const char* format, const tm& fields);
-// What the C library writes by codes of its own, as "%T", in those of TimeFormat.
+// Replaces the C library's codes for whole times, such as "%T", by codes of TimeFormat.
 std::string FormatOfLibrary(std::string_view format);
 
-// The longest name with which the text begins, in any letter case: its index, and the text moves behind it; or -1.
+// Finds the longest name with which the text begins, in any letter case. Answers its index and moves the text behind
+// it; or -1.
 int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view* text);

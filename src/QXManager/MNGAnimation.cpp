@@ -19,9 +19,10 @@
 namespace {
 
 constexpr uint32_t kLongestSide = INT16_MAX;
-constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // files can claim any size
-constexpr size_t kMostMemory = size_t{1} << 30;      // for one animation
-constexpr uint32_t kMostMs = 1000;  // of work for a frame, or to read all: loops in a file need not have delays
+constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // pixels of a frame; files can claim any size
+constexpr size_t kMostMemory = size_t{1} << 30;      // bytes for one animation
+// Most time for drawing a frame or reading a file: loops in a file need not have delays.
+constexpr uint32_t kMostMs = 1000;
 
 bool IsSize(uint32_t width, uint32_t height) {
     return width && height && width <= kLongestSide && height <= kLongestSide &&
@@ -32,15 +33,15 @@ uint32_t NumberAt(const char* bytes) {
     std::memcpy(&number, bytes, sizeof number);
     return __builtin_bswap32(number);
 }
-// The library crashes over damaged files that keep images, copy them and change them later. Few have any of that:
-// frames that follow each other are all that is read. It crashes over frames without height or width, too, and over
-// some whose bytes don't count in 32 bits.
+// Whether a file has nothing but frames that follow each other. No other files are read: the library crashes over
+// damaged ones that keep images, copy them and change them later, which few files do. It also crashes over frames
+// without height or width, and over some whose bytes don't count in 32 bits.
 bool HasOnlyFrames(const std::string& file) {
     static constexpr char kKnown[][5] = {"MHDR", "MEND", "LOOP", "ENDL", "DEFI", "BACK", "FRAM", "TERM", "SAVE",
                                          "SEEK", "nEED", "pHYg", "IHDR", "PLTE", "IDAT", "IEND", "JHDR", "JDAT",
                                          "JDAA", "JSEP", "tRNS", "gAMA", "cHRM", "sRGB", "iCCP", "tEXt", "zTXt",
                                          "iTXt", "bKGD", "pHYs", "sBIT", "sPLT", "hIST", "tIME"};
-    constexpr size_t kAround = 12;  // length, type and checksum
+    constexpr size_t kAround = 12;  // bytes of length, type and checksum
     for (size_t at = 8; at < file.size();) {
         if (file.size() - at < kAround) return false;
         const uint32_t length = NumberAt(&file[at]);
@@ -62,7 +63,7 @@ public:
     ~MNGAnimation() override {
         s_current = this;
         if (m_mng) mng_cleanup(&m_mng);
-        for (const auto& [block, size] : m_blocks) std::free(block);  // of a drawing that was left
+        for (const auto& [block, size] : m_blocks) std::free(block);  // memory of a drawing that took too long
         s_current = nullptr;
     }
     MNGAnimation(const MNGAnimation&) = delete;
@@ -80,7 +81,7 @@ public:
                              !mng_setcb_settimer(m_mng, SetTimer);
         if (!isReady) return kErrCannotDraw;
         if (Work(mng_read) || m_canvas.empty()) return kErrIO;
-        Show(mng_display);  // the first frame
+        Show(mng_display);  // draws the first frame
         return kErrNone;
     }
 
@@ -100,7 +101,7 @@ private:
         self.m_used += size;
         return block;
     }
-    // After a drawing that was left, the library may free a block again.
+    // The library may free a block twice after a drawing that took too long.
     static void MNG_DECL Free(mng_ptr block, mng_size_t) {
         MNGAnimation& self = *s_current;
         const auto found = self.m_blocks.find(block);
@@ -157,7 +158,7 @@ private:
         *file = m_file;
         return kErrNone;
     }
-    static uint32_t WorkMs() {  // of this thread, however busy the machine is
+    static uint32_t WorkMs() {  // the time that this thread has worked, however busy the machine is
         timespec now = {};
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
         return static_cast<uint32_t>(now.tv_sec * 1000 + now.tv_nsec / 1000000);
@@ -165,7 +166,7 @@ private:
     void LeaveWhenLate() {
         if (m_isAtWork && WorkMs() - m_worksSince > kMostMs) std::longjmp(m_out, 1);
     }
-    // The only way out of a loop without delays is the one that the callbacks take: -1.
+    // Runs a function of the library. A loop without delays can only be left from the callbacks; the result is -1 then.
     mng_retcode Work(mng_retcode(MNG_DECL* work)(mng_handle)) {
         s_current = this;
         m_worksSince = WorkMs();
@@ -178,19 +179,21 @@ private:
         m_isAtWork = false;
         return result;
     }
-    // Until the library waits for its timer. Otherwise it has come to the end, or the file isn't drawn any further.
+    // Draws until the library waits for its timer. If it doesn't, this was the last frame, or the file can't be drawn
+    // any further.
     void Show(mng_retcode(MNG_DECL* draw)(mng_handle)) {
         if (Work(draw) != MNG_NEEDTIMERWAIT) m_delay = kForever;
         m_shownSince = MilliSecs();
     }
 
-    static inline MNGAnimation* s_current;       // that the library works for; all are the UI thread's
-    std::unordered_map<void*, size_t> m_blocks;  // with their sizes
-    size_t m_used = 0;                           // of memory, by them
+    // The animation that the library works for; all belong to the UI thread.
+    static inline MNGAnimation* s_current;
+    std::unordered_map<void*, size_t> m_blocks;  // memory of the library, with sizes
+    size_t m_used = 0;                           // bytes of these blocks
     const std::string m_file;
-    size_t m_next = 0;  // of its bytes
+    size_t m_next = 0;  // the next byte to read
     mng_handle m_mng = nullptr;
-    int32_t m_delay = kForever;  // of the frame that shows
+    int32_t m_delay = kForever;  // how long the present frame shows
     uint32_t m_worksSince = 0;
     bool m_isAtWork = false;
     std::jmp_buf m_out;

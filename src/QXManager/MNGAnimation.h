@@ -5,5 +5,5 @@
 #include "mgcore/MgTypes.h"
 
 class AnimatedImage;
-bool IsMNG(const uint8_t* start);                                    // of its first 4 bytes
-MgErr NewMNGAnimation(std::string file, AnimatedImage** animation);  // the caller's
+bool IsMNG(const uint8_t* start);                                    // start: the first 4 bytes of a file
+MgErr NewMNGAnimation(std::string file, AnimatedImage** animation);  // the caller owns the animation

@@ -13,11 +13,11 @@
 class MNGWriter {
 public:
     struct Header {
-        uint32_t width, height, frames, times;  // that it is played; 0: for ever
+        uint32_t width, height, frames, times;  // times: how often it is played; 0: for ever
         bool isTransparent;
     };
     explicit MNGWriter(const Header& header);
-    MgErr Add(const uint32_t* pixels, uint32_t delayMs);  // alpha in the highest bits, then red
+    MgErr Add(const uint32_t* pixels, uint32_t delayMs);  // pixels: alpha in the highest bits, then red
     std::string Finish();
 
 private:

@@ -11,7 +11,7 @@
 
 namespace {
 
-class Numbers {  // of a file
+class Numbers {  // reads the numbers of a file
 public:
     explicit Numbers(std::string_view bytes) : m_left(bytes) {}
     bool HasFailed() const { return m_hasFailed; }
@@ -43,7 +43,7 @@ private:
     bool m_hasFailed = false;
 };
 
-// The same patches as bytes.
+// Turns a text file of patches into the bytes of a "ptc" file.
 std::string BytesOfText(std::string_view text) {
     const std::string all(text);
     const char* next = all.c_str();
@@ -64,7 +64,7 @@ std::string BytesOfText(std::string_view text) {
     return bytes;
 }
 
-// How far a body reaches, to bring it to the size of all others.
+// The extent of a body, by which it is brought to the size of all others.
 struct Extent {
     float x = 0, y = 0, lowest = HUGE_VALF;
     bool isFinite = true;
@@ -89,7 +89,7 @@ void AddScaled(SolidPoint* sum, const SolidPoint& p, float by) {
     sum->y += p.y * by;
     sum->z += p.z * by;
 }
-// That of a face at a corner, as long as its angle there.
+// The normal of a face at one of its corners. Its length is the angle of the corner.
 SolidPoint CornerNormal(const SolidPoint& corner, const SolidPoint& before, const SolidPoint& after) {
     const SolidPoint a = before - corner, b = after - corner;
     SolidPoint normal = {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x}, scaled = {};
@@ -102,14 +102,14 @@ SolidPoint CornerNormal(const SolidPoint& corner, const SolidPoint& before, cons
 struct Mesh {
     std::vector<SolidPoint> points;
     std::vector<SolidFace> faces;
-    std::vector<uint32_t> smoothing;  // of each face; empty: all are smooth
+    std::vector<uint32_t> smoothing;  // the smoothing groups of each face; empty: all faces are smooth together
 
     void Read(Numbers in) {
         constexpr size_t kHeader = 6;
         while (in.BytesLeft() >= kHeader) {
             const auto type = in.Read<uint16_t>();
             const auto size = in.Read<uint32_t>();
-            if (type == 0x4D4D || type == 0x3D3D || type == 0x4100) continue;  // its chunks follow
+            if (type == 0x4D4D || type == 0x3D3D || type == 0x4100) continue;  // these chunks begin with further chunks
             if (type == 0x4000) {
                 while (in.Read<char>()) {
                 }
@@ -118,7 +118,8 @@ struct Mesh {
             if (!ReadData(type, in) && (size < kHeader || !in.Skip(size - kHeader))) return;
         }
     }
-    bool ReadData(uint16_t type, Numbers& in) {  // false for what isn't needed. Chunks may follow within this one
+    // False for chunks that aren't needed. Further chunks may follow within this one.
+    bool ReadData(uint16_t type, Numbers& in) {
         if (type == 0x4110) {
             points.resize(std::min<size_t>(in.Read<uint16_t>(), in.BytesLeft() / 12));
             for (SolidPoint& point : points) point = in.ReadPoint();
@@ -137,7 +138,7 @@ struct Mesh {
         }
         return true;
     }
-    // Those with corners that aren't there, or two that are one.
+    // Drops faces with corners that don't exist, or that are the same.
     void DropBadFaces() {
         size_t kept = 0;
         for (size_t i = 0; i < faces.size(); i++) {
@@ -165,7 +166,7 @@ struct Mesh {
                 std::vector<uint32_t> group = {left.back()};
                 left.pop_back();
                 uint32_t bits = smoothing[group[0]];
-                for (uint32_t before = 0; before != bits;) {  // those that join may bring others with them
+                for (uint32_t before = 0; before != bits;) {  // faces that join may bring further ones with them
                     before = bits;
                     const auto joins = std::partition(left.begin(), left.end(),
                                                       [&](uint32_t face) { return !(smoothing[face] & before); });
@@ -173,7 +174,7 @@ struct Mesh {
                     group.insert(group.end(), joins, left.end());
                     left.erase(joins, left.end());
                 }
-                if (left.empty() || points.size() > UINT16_MAX) break;  // the last one keeps the point
+                if (left.empty() || points.size() > UINT16_MAX) break;  // the last group keeps the point
                 for (const uint32_t face : group)
                     std::replace(faces[face].begin(), faces[face].end(), uint16_t(point), uint16_t(points.size()));
                 points.push_back(SolidPoint(points[point]));

@@ -1,5 +1,5 @@
-// The bodies of controls as files, for who wants others than the built-in ones: see SolidModels.h. What is wrong in a
-// file makes it no model.
+// Reads files with bodies of controls, which replace the built-in ones: see SolidModels.h. Any mistake in a file makes
+// it useless.
 //
 //     ptc   u32 patches | each: u32 0 or 1 | 16 or 15 points                    little-endian; a point is 3 floats
 //                               another kind, which isn't drawn: nothing more
@@ -13,6 +13,6 @@
 
 struct SolidModel;
 
-// lift: how far the lowest point is above the ground, in hundreds of the file's unit.
+// lift: the height of the lowest point above the ground, in hundredths of the file's unit.
 bool ReadPatchModel(std::string_view file, bool isText, float lift, SolidModel* model);
 bool ReadMeshModel(std::string_view file, SolidModel* model);

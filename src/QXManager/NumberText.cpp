@@ -34,7 +34,7 @@ struct Cursor {
         while (IsDigit(Now())) at++;
         return at - start;
     }
-    bool Word(const char* word) {  // of three letters
+    bool Word(const char* word) {  // skips a word of three letters
         if (text.size() - at < 3 || (text[at] | 0x20) != word[0] || strncasecmp(text.data() + at, word, 3))
             return false;
         at += 3;
@@ -49,7 +49,7 @@ constexpr struct {
                  {"m", -3},  {"k", 3},   {"M", 6},   {"G", 9},   {"T", 12},  {"P", 15}, {"E", 18},
                  {"Z", 21},  {"Y", 24},  {"c", -2},  {"d", -1},  {"da", 1},  {"h", 2}};
 
-// The number proper, which NumberLength has measured.
+// Converts a number that NumberLength has measured.
 long double Convert(std::string_view number, char decimalPoint) {
     std::string plain;
     for (char c : number)
@@ -64,7 +64,7 @@ long double Convert(std::string_view number, char decimalPoint) {
     return value;
 }
 
-// "2k+3mi": nothing follows a typed number, so a unit prefix may touch the sign and the i behind it.
+// Puts blanks behind unit prefixes. In typed numbers such as "2k+3mi" a prefix may touch the sign and the i behind it.
 std::string WithPrefixesApart(std::string_view text) {
     std::string apart;
     for (const char c : text) {
@@ -121,7 +121,7 @@ size_t NumberLength(std::string_view text, char decimalPoint) {
 
 bool ReadDouble(std::string_view number, char decimalPoint, double* value) {
     const char* const whole = number.data() + number.size();
-    if (decimalPoint == '.')  // most numbers are as the library wants them
+    if (decimalPoint == '.')  // most numbers are as the library wants them: they have a point
         if (const auto [end, error] = std::from_chars(number.data(), whole, *value);
             error == std::errc() && end == whole)
             return true;
@@ -167,7 +167,7 @@ long double ReadRealWithPrefix(std::string_view* text, char decimalPoint, SIMode
     const int32_t exponent = PrefixExponent(&rest, decimalPoint, mode == kPrefixAnywhere);
     if (exponent == INT32_MAX || number.find_first_of("eE") != std::string_view::npos) return value;
     *text = rest;
-    // Read as one number: exactly rounded.
+    // reads both as one number, so that it is rounded exactly
     return Convert(std::string(number) + "e" + std::to_string(exponent), decimalPoint);
 }
 
@@ -230,8 +230,7 @@ bool TextToNum(std::string_view text, int32_t type, void* out, int32_t code, cha
     type &= 15;
     const int32_t kind = NumTypeClass(type);
     const bool integerCode = code >= kDecimalCode && code <= kBinaryCode;
-    const bool isTime =
-        (code >= 200 && code < 300) || (code >= 512 && code < 16896);  // as durations and times are shown
+    const bool isTime = (code >= 200 && code < 300) || (code >= 512 && code < 16896);  // codes of durations and times
     if (isTime && kind != kNumClassComplex) return false;
     if (kind == kNumClassComplex) {
         long double parts[2];

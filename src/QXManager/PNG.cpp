@@ -20,7 +20,7 @@
 static void PutWord(std::string* out, uint32_t value) {
     for (int shift = 24; shift >= 0; shift -= 8) *out += static_cast<char>(value >> shift);
 }
-// u32 length | type | data | u32 CRC of type and data
+// Appends a chunk: u32 length | type | data | u32 CRC of type and data
 void PutPNGChunk(std::string* out, const char (&type)[5], std::string_view data) {
     PutWord(out, static_cast<uint32_t>(data.size()));
     const size_t start = out->size();
@@ -36,14 +36,14 @@ constexpr uint32_t kMostPixels = 0x7FFFFFFF;
 constexpr struct {
     int32_t depth;
     uint8_t bits, colorType;
-    uint32_t bytes;  // of a pixel; 0: less than one or an index
+    uint32_t bytes;  // bytes of a pixel; 0: a pixel is an index, or has less than a byte
 } kFormats[] = {
     {1, 1, PNG_COLOR_TYPE_PALETTE, 0}, {2, 2, PNG_COLOR_TYPE_PALETTE, 0}, {4, 4, PNG_COLOR_TYPE_PALETTE, 0},
     {8, 8, PNG_COLOR_TYPE_PALETTE, 0}, {24, 8, PNG_COLOR_TYPE_RGB, 3},    {32, 8, PNG_COLOR_TYPE_RGBA, 4},
     {48, 16, PNG_COLOR_TYPE_RGB, 6},   {64, 16, PNG_COLOR_TYPE_RGBA, 8},
 };
 
-// Puts the alpha, which comes first with us, last.
+// Copies a row. The alpha, which comes first in the engine's pixels, goes last.
 void PutRow(uint8_t* out, const uint8_t* row, size_t size, int32_t depth) {
     const size_t alpha = depth == 32 ? 1 : depth == 64 ? 2 : 0;
     if (!alpha) {
@@ -56,12 +56,12 @@ void PutRow(uint8_t* out, const uint8_t* row, size_t size, int32_t depth) {
     }
 }
 
-// False when memory runs out or the level is none.
+// Packs the pixels. False when memory runs out or there is no such level of compression.
 bool Deflate(std::string* out, int32_t compression, uint32_t height, int32_t depth, const uint8_t* pixels, size_t size,
              size_t stride) {
     z_stream stream = {};
     if (deflateInit(&stream, compression) != Z_OK) return false;
-    std::vector<uint8_t> row(size + 1);  // the filter stands first
+    std::vector<uint8_t> row(size + 1);  // the first byte is for the filter
     uint8_t buffer[32768];
     int result = Z_OK;
     for (uint32_t v = 0; v < height && result == Z_OK; v++) {
@@ -80,12 +80,12 @@ bool Deflate(std::string* out, int32_t compression, uint32_t height, int32_t dep
     return result == Z_STREAM_END;
 }
 
-// A reading of libpng. What it may lose by a long jump are plain values only.
+// The state while libpng reads a file. Its long jumps may only skip plain values of the callers.
 struct Reading {
     png_structp png = nullptr;
     png_infop info = nullptr;
     std::string_view data;
-    std::vector<uint8_t> image;  // rows of a byte for each pixel
+    std::vector<uint8_t> image;  // rows with a byte for each pixel
     std::vector<png_bytep> rows;
 
     ~Reading() { png_destroy_read_struct(&png, &info, nullptr); }
@@ -103,7 +103,7 @@ void ReportError(png_structp png, png_const_charp text) {
 }
 void IgnoreWarning(png_structp, png_const_charp) {}
 
-// Whether so many bytes can hold the image: zlib makes no more than 1032 of one.
+// Whether a file of this size can hold the image: zlib makes no more than 1032 bytes of one.
 bool CanHold(size_t size, const Reading& r) {
     const uint64_t bitsOfPixel = uint64_t{png_get_bit_depth(r.png, r.info)} * png_get_channels(r.png, r.info);
     const uint64_t rowBytes = (png_get_image_width(r.png, r.info) * bitsOfPixel + 7) / 8;
@@ -141,7 +141,7 @@ bool ReadHeader(Reading& r, PNGInfo* info, int* colorType, uint32_t* colors, boo
                             : static_cast<uint32_t>(i * (255 / (count - 1)) * 0x010101);
 
     if (bits == 16) png_set_strip_16(r.png);
-    if (index && bits == 2) png_set_packing(r.png);  // others are as ours already
+    if (index && bits == 2) png_set_packing(r.png);  // rows of other depths are in the engine's layout already
     if (*colorType == PNG_COLOR_TYPE_GRAY_ALPHA) png_set_gray_to_rgb(r.png);
     if (*colorType & PNG_COLOR_MASK_ALPHA) png_set_swap_alpha(r.png);
     png_set_interlace_handling(r.png);
@@ -155,7 +155,7 @@ bool ReadRows(Reading& r) {
     return true;
 }
 
-// The length of a PNG file whose end nobody tells: up to its IEND chunk.
+// Finds the end of a PNG file, behind its IEND chunk, for callers that don't tell its size.
 std::string_view WholeFile(const uint8_t* png) {
     const char* start = reinterpret_cast<const char*>(png);
     if (png_sig_cmp(png, 0, 8)) return {start, 8};
@@ -169,7 +169,7 @@ std::string_view WholeFile(const uint8_t* png) {
     return {start, at};
 }
 
-// Each output may be null.
+// Reads a file for external code. Each output may be null.
 MgErr Answer(std::string_view png, uint32_t* width, uint32_t* height, uint16_t* depth, uint32_t* rowBytes,
              uint8_t* pixels, uint32_t* colors, uint32_t* colorCount) {
     PNGInfo info = {};
@@ -190,7 +190,8 @@ static bool MayBeImage(std::string_view start) {
 }
 MgErr ReadImageFile(Path path, std::string* data) {
     File file;
-    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return kErrIO;  // a pipe waits
+    // Reading a pipe could wait for ever.
+    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return kErrIO;
     char buffer[32768];
     size_t count;
     MgErr err;
@@ -260,7 +261,8 @@ MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* co
         r.rows.push_back(packed ? &r.image[v * rowBytes] : pixels + v * info->rowBytes);
     const bool complete = ReadRows(r);
     const size_t lastBits = size_t{info->width} * info->depth % 8, fullBytes = size_t{info->width} * info->depth / 8;
-    for (size_t v = 0; !packed && info->depth < 8 && v < info->height; v++) {  // what lies behind the last pixel
+    // Clears the bits behind the last pixel of each row.
+    for (size_t v = 0; !packed && info->depth < 8 && v < info->height; v++) {
         uint8_t* end = pixels + v * info->rowBytes + fullBytes;
         if (lastBits) *end++ &= static_cast<uint8_t>(0xFF00 >> lastBits);
         std::fill(end, pixels + (v + 1) * info->rowBytes, uint8_t{0});

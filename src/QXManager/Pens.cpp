@@ -1,5 +1,5 @@
-// The pen table. The normal pen, 1, is recoloured with every selection, so it borrows its graphics context: one for
-// each colour of the palette is kept, those least used go first, and some more serve all the colours between.
+// The pen table. The normal pen, 1, changes its colour with every selection, so it borrows its graphics context: one is
+// kept for each colour of the palette, the least used of which go first, and some more serve all the colours between.
 #include "QXManager/Pens.h"
 
 #include <algorithm>
@@ -30,14 +30,14 @@ constexpr PenState kDefaultPen = {0, 0xFFFFFF, {255, 255, 255, 255, 255, 255, 25
 
 struct Pen {
     PenState state = {};
-    uint32_t ownFore = 0, ownBack = 0;  // while those of a black-and-white port stand in the state
+    uint32_t ownFore = 0, ownBack = 0;  // the pen's colours while `state` has those for a black-and-white port
     bool inUse = false;
-    bool changed = false;      // since it was last made current
-    bool replaced = false;     // the colours are those of a black-and-white port
-    bool transparent = false;  // draws nothing where its pattern has no bit
-    Point patternOrigin = {};  // 0 to 7
-    int32_t depth = 0;         // for which the context was made
-    GC context = nullptr;      // null without a display; the normal pen's is borrowed
+    bool changed = false;      // whether the pen was changed since it was last made current
+    bool replaced = false;     // whether `state` has the colours for a black-and-white port
+    bool transparent = false;  // whether nothing is drawn where the pattern has no bit
+    Point patternOrigin = {};  // both from 0 to 7
+    int32_t depth = 0;         // bits per pixel of the drawables that the context is for
+    GC context = nullptr;      // null without a display; the normal pen borrows its context
 };
 struct ColorGC {
     uint32_t uses;
@@ -46,16 +46,16 @@ struct ColorGC {
 };
 
 std::vector<Pen> gPens;
-int32_t gCurPen;  // 0: none
-bool gPenHidden;  // the normal pen has no colour
+int32_t gCurPen;  // 0: no pen
+bool gPenHidden;  // whether the normal pen has no colour, and draws nothing
 ColorGC gColorGCs[256];
 struct ExactGC {
     uint32_t color;
     ColorGC entry;
-} gExactGCs[256];  // by a hash of the colour
+} gExactGCs[256];  // the index is a hash of the colour
 int32_t gColorGCCount;
-// What the contexts of pens are clipped to, and the origin of its coordinates; null: all of the drawable. X is told
-// only what changes.
+// The clip that a pen's context has in X, and the origin of its coordinates; null: all of the drawable. It is
+// remembered so that X is told only of changes.
 struct PenClip {
     Region region = nullptr;
     int32_t originH = 0, originV = 0;
@@ -101,7 +101,7 @@ bool SameState(const PenState& a, const PenState& b) {
            a.mode == b.mode && a.style == b.style && a.fillRule == b.fillRule && a.extra == b.extra;
 }
 
-// What the two pixels become, and how X combines them with what is there.
+// Chooses the two pixels for a pen's mode, and how X combines them with what is there.
 bool SetMode(const PenState& state, XGCValues* values) {
     const unsigned long fore = DColorToXColor(state.fore), back = DColorToXColor(state.back);
     const struct {
@@ -128,7 +128,7 @@ bool SetMode(const PenState& state, XGCValues* values) {
 }
 
 Pixmap PatternBitmap(const uint8_t* pattern) {
-    char rows[8];  // X has the first pixel in the lowest bit
+    char rows[8];  // in X the lowest bit is the first pixel
     for (int row = 0; row < 8; row++) {
         rows[row] = 0;
         for (int column = 0; column < 8; column++)
@@ -151,10 +151,10 @@ void SetDashes(GC context, uint32_t style) {
     }
 }
 
-// Brings the graphics context up to the pen's state; X gets only what differs.
+// Brings a pen's graphics context up to its state.
 void UpdateContext(Pen& pen) {
     if (!gDisplay) return;
-    if (pen.depth != PortDepth()) Free(pen.context);  // belongs to drawables of another depth
+    if (pen.depth != PortDepth()) Free(pen.context);  // a context serves drawables of one depth only
     XGCValues values = {};
     if (!SetMode(pen.state, &values)) return Free(pen.context);
     if (!pen.context) {
@@ -192,7 +192,7 @@ void RestoreOwnColors(Pen& pen) {
     pen.replaced = false;
 }
 
-// Those that the port draws with; whether they differ from the ones before.
+// Sets the pen's colours for the port, which may be black and white. True when they have changed.
 bool TakePortColors(Pen& pen, uint32_t bwFore, uint32_t bwBack) {
     const PenState before = pen.state;
     if (!DIsBW()) {
@@ -210,7 +210,7 @@ bool TakePortColors(Pen& pen, uint32_t bwFore, uint32_t bwBack) {
 }
 
 void ClipPen(GC context) {
-    const bool window = gPort.kind == kWindowImage;  // its clip is in X coordinates
+    const bool window = gPort.kind == kWindowImage;  // the clip of a window is in X coordinates
     const Region clip = window ? gPort.windowClip : gPort.clipRegion;
     const int32_t h = window ? 0 : gPort.originH, v = window ? 0 : gPort.originV;
     const auto found = gPenClips.find(context);
@@ -246,7 +246,7 @@ void SetCurPen(int32_t id) {
     ClipPen(pen->context);
 }
 
-// A solid thin one of the colour.
+// Makes the context draw solid thin lines in this colour.
 void UpdateColorGC(ColorGC& entry, uint32_t color) {
     if (entry.context && entry.depth != PortDepth()) Free(entry.context);
     if (entry.context) {
@@ -298,8 +298,8 @@ GC ContextOfColor(uint32_t color) {
 
 void DrawMgrInit() {
     DrawMgrExit();
-    DNewPen(-1, 0, nullptr);        // the normal pen
-    DNewPen(kNormPen, 0, nullptr);  // keeps its number taken
+    DNewPen(-1, 0, nullptr);        // makes the normal pen
+    DNewPen(kNormPen, 0, nullptr);  // reserves the number of the normal pen
     const PenState gray = {0, 0, {0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55}, 0, 1, 0, 0, 0};
     gGrayOutPen = DNewPen(-1, kPenMode | kPenFore | kPenPattern, &gray);
     DSetPenTransparent(gGrayOutPen);
@@ -451,7 +451,7 @@ void ScreenSelectNormPen(uint32_t color, uint32_t bwColor) {
     gPenHidden = color == kNoColor;
     if (gPenHidden) {
         if (gCurPen == kNormPen) return;
-        pen->context = ContextOfColor(pen->state.fore);  // a later selection of that colour finds it current
+        pen->context = ContextOfColor(pen->state.fore);  // the next selection of that colour changes nothing
         return SetCurPen(kNormPen);
     }
     if (DIsBW()) color = bwColor;
@@ -485,7 +485,7 @@ void NoteNormPen(uint32_t color, uint32_t bwColor) {
     if (!pen) return;
     gPenHidden = color == kNoColor;
     if (!gPenHidden) pen->state.fore = DIsBW() ? bwColor : color;
-    pen->context = nullptr;  // borrowed, and of another colour
+    pen->context = nullptr;  // the borrowed context has another colour
     gCurPen = kNormPen;
 }
 bool NotePen(int32_t id, uint32_t bwFore, uint32_t bwBack) {
@@ -495,7 +495,7 @@ bool NotePen(int32_t id, uint32_t bwFore, uint32_t bwBack) {
     if (!gCurPen) return false;
     gPenHidden = false;
     TakePortColors(*pen, bwFore, bwBack);
-    pen->changed = true;  // for the screen
+    pen->changed = true;  // the screen has to set it up again
     return true;
 }
 bool IsPenTransparent() {

@@ -53,7 +53,7 @@ MgErr WriteUnpacked(PictureReader& in, BinDataWriter& out) {
     if (info.width != uint32_t(fields.Width()) || info.height != uint32_t(fields.Height())) return kErrBadArg;
     std::vector<uint8_t> pixels(size_t{info.rowBytes} * info.height);
     if (MgErr err = ReadPNG(png, &info, pixels.data(), nullptr)) return err;
-    const uint32_t colorCount = info.depth > 1 ? info.colorCount : 0;  // the file knows best
+    const uint32_t colorCount = info.depth > 1 ? info.colorCount : 0;  // the file knows its colours best
     const size_t maskSize = fields.MaskSize(in.Opcode());
     if (maskSize > in.DataLeft()) return kErrBadArg;
 
@@ -67,7 +67,7 @@ MgErr WriteUnpacked(PictureReader& in, BinDataWriter& out) {
     return kErrNone;
 }
 
-// False: it stays as it is, because it isn't what it claims, or no smaller as a file.
+// Writes a bitmap as a file. False when the record has to stay as it is: its sizes are wrong, or a file is no smaller.
 bool WritePacked(PictureReader& in, BinDataWriter& out) {
     BinDataReader& data = in.Data();
     const auto size = static_cast<size_t>(data.ReadInt32());

@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr uint32_t kMostSide = INT16_MAX;  // of a picture
+constexpr uint32_t kMostSide = INT16_MAX;  // longest side of a picture
 
 MgErr ReadJPEG(Path path, int32_t* image) {
     uint32_t width;
@@ -43,7 +43,7 @@ MgErr ReadPNGFile(Path path, int32_t* image) {
     if (MgErr err = ReadPNG(png, &info, pixels.data(), nullptr, true)) return err;
     PictureBitmap bitmap;
     bitmap.block = {pixels.data(), static_cast<int32_t>(info.width), static_cast<int32_t>(info.height), info.depth};
-    if (info.depth == 1) {  // such a bitmap is drawn in two colours, whatever table it has
+    if (info.depth == 1) {  // bitmaps of one bit are drawn in these two colours, whatever table they have
         bitmap.fore = colors[1];
         bitmap.back = colors[0];
     } else if (info.depth <= 8) {
@@ -51,7 +51,7 @@ MgErr ReadPNGFile(Path path, int32_t* image) {
         bitmap.block.colorCount = 1 << info.depth;
     }
     bitmap.alpha = info.depth == 32;
-    for (size_t at = 0; bitmap.alpha && at < pixels.size(); at += 4) {  // the file's alpha comes first, ours last
+    for (size_t at = 0; bitmap.alpha && at < pixels.size(); at += 4) {  // moves the alpha to the end
         std::swap(pixels[at], pixels[at + 3]);
         std::swap(pixels[at + 1], pixels[at + 2]);
     }
@@ -144,7 +144,7 @@ MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image) {
 MgErr IGetFile(Path path, int32_t* image, int32_t alert) {
     *image = 0;
     MgErr err = kErrNotFound;
-    if (!FIsNotRegularFile(path)) {  // a pipe would keep us waiting
+    if (!FIsNotRegularFile(path)) {  // reading a pipe could wait for ever
         File file;
         if (MgErr openErr = FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) {
             DbgMsg(kDPrintf) << "IGetFile: FMOpen reply=" << openErr;

@@ -23,7 +23,7 @@
 #include "windows/Windows.h"
 
 struct PlayedBitmaps {
-    std::map<size_t, KeptPixmap[2]> bitmaps;  // by the offset of the record
+    std::map<size_t, KeptPixmap[2]> bitmaps;  // the key is the offset of the record
 };
 void ForgetPlayedBitmaps(PictureRecord& record) {
     if (!record.played) return;
@@ -35,7 +35,7 @@ void ForgetPlayedBitmaps(PictureRecord& record) {
 
 namespace {
 
-constexpr int kMostNested = 16;  // pictures that draw each other
+constexpr int kMostNested = 16;  // how many pictures may draw each other
 int gNested;
 
 constexpr uint32_t ForeHint(uint32_t hint) {
@@ -68,7 +68,7 @@ public:
           m_unpacked(UnpackedCopy(picture)),
           m_in(m_unpacked.Get() ? m_unpacked.Get() : picture.picture.stream),
           m_record(*picture.picture.record),
-          m_keeps(!isShadow && !(picture.flags & kBorrowedStream)),  // whose owner may change it
+          m_keeps(!isShadow && !(picture.flags & kBorrowedStream)),  // the owner of a borrowed stream may change it
           m_hasReferences(m_record.hasReferences),
           m_source(source),
           m_frame(source),
@@ -81,7 +81,7 @@ public:
     PicturePlayer(const PicturePlayer&) = delete;
     PicturePlayer& operator=(const PicturePlayer&) = delete;
     void Play() { PlayUntil(SIZE_MAX); }
-    void PlayUntil(size_t offset) {  // of the first record that waits
+    void PlayUntil(size_t offset) {  // plays the records in front of this offset
         const RenderScale scale(double(RectWidth(&m_place)) / RectWidth(&m_frame));
         for (; !m_isAtEnd; m_waits = m_in.Next(), m_isAtEnd = !m_waits) {
             if (m_waits && m_in.Offset() >= offset) return;
@@ -92,7 +92,7 @@ public:
 private:
     friend class PageShadow;
     bool HasShadow();
-    bool PlayFromShadow(const Rect& recorded);  // false: it has to be played itself
+    bool PlayFromShadow(const Rect& recorded);  // false: the record has to be played itself
     void PlayRecord(BinDataReader& data);
     void PlayShape(BinDataReader& data);
     void PlayPoints(BinDataReader& data);
@@ -101,13 +101,13 @@ private:
     void PlayRegion(BinDataReader& data);
     void PlayImage(BinDataReader& data);
     void PlayBits(BinDataReader& data);
-    KeptPixmap* Kept() const;  // of this record; or null
+    KeptPixmap* Kept() const;  // the pixmaps kept for this record; or null
     void PlayText(BinDataReader& data);
     void PlayTextRecord(BinDataReader& data);
     int32_t Font(int32_t code) const;
     void PlayResolution(BinDataReader& data);
     void NewPen(BinDataReader& data);
-    PenState SetPenState(BinDataReader& data, int32_t pen);  // what the record holds
+    PenState SetPenState(BinDataReader& data, int32_t pen);  // sets and answers what the record holds
     void SelectPenWithState(BinDataReader& data);
 
     Rect Mapped(Rect r) const {
@@ -118,7 +118,7 @@ private:
         DMapPt(&p, &m_source, &m_destination);
         return p;
     }
-    Point MappedStep(Point step) const {  // as the size of a rectangle, so that no step vanishes
+    Point MappedStep(Point step) const {  // mapped like the size of a rectangle, so that no step vanishes
         const auto size = [](int32_t value) { return static_cast<int16_t>(std::min(std::abs(value), INT16_MAX)); };
         const Rect r = Mapped(Rect{0, 0, size(step.v), size(step.h)});
         const int32_t v = RectHeight(&r), h = RectWidth(&r);
@@ -128,7 +128,7 @@ private:
     int32_t Pen(int32_t tool) const {
         return tool >= 0 && size_t(tool) < m_tools.size() ? m_tools[size_t(tool)].pen : 0;
     }
-    // What the first operation that draws finds, when the picture has not said it.
+    // Sets what the first drawing operation expects, unless the picture has set a pen.
     void NeedPen(bool select, bool move) {
         if (m_hasPen) return;
         m_hasPen = true;
@@ -136,7 +136,7 @@ private:
         if (move) DMoveTo(m_destination.left, m_destination.top);
     }
 
-    static PicturePlayer* gOnPage;  // the innermost one that plays onto a page
+    static PicturePlayer* gOnPage;  // the innermost player that draws on a page
     PicturePlayer* m_around = nullptr;
     std::unique_ptr<PageShadow> m_shadow;
 
@@ -148,27 +148,27 @@ private:
     const bool m_keeps;
     const bool m_hasReferences;
     Rect m_source;
-    const Rect m_frame;  // the source at the beginning
-    const Rect m_place;  // where it is drawn, as the port counts
-    Rect m_destination;  // the same, as the present resolution counts on pages
+    const Rect m_frame;  // the source as it was at the beginning
+    const Rect m_place;  // the place of the picture, in the port's coordinates
+    Rect m_destination;  // this place in the present resolution, which matters on pages
     Rect m_clip = {};
-    bool m_otherResolution = false;  // than when it began
-    Rect m_sourceBefore = {};        // the source for that one
+    bool m_otherResolution = false;  // whether the picture has changed the resolution
+    Rect m_sourceBefore = {};        // the source before that change
     Point m_origin = {};
     struct Tool {
-        int32_t pen = 0, font = -1;  // one of them, or none
+        int32_t pen = 0, font = -1;  // a pen or a font, or neither
     };
     std::vector<Tool> m_tools;                     // in the order of their definitions
-    std::map<int32_t, int32_t> m_numberedPens;     // of SelectPenWithState
-    int32_t m_font = gStandardFonts.application;   // of the last text; borrowed
-    int32_t m_scaledFont = -1, m_scaledFrom = -1;  // the same in the size of the destination
+    std::map<int32_t, int32_t> m_numberedPens;     // pens that SelectPenWithState has made
+    int32_t m_font = gStandardFonts.application;   // font of the last text; borrowed
+    int32_t m_scaledFont = -1, m_scaledFrom = -1;  // that font in the size of the destination
     bool m_hasPen = false;
 };
 
 PicturePlayer* PicturePlayer::gOnPage;
 
-// What lets shine through what lies below can't be drawn onto a page, which nobody can read. So the picture is played a
-// second time into an image, as far as the page has got, and what shines through is copied from there.
+// Draws translucent parts of a picture on a page. A page can't draw them, since nobody can read what lies below. So the
+// picture is played a second time into an image, as far as the page has got, and these parts are copied from there.
 class PageShadow {
 public:
     explicit PageShadow(PicturePlayer& page) : m_page(page) {
@@ -183,7 +183,7 @@ public:
     }
     ~PageShadow() {
         if (!m_image) return;
-        if (m_player) {  // it ends what it has begun on its own port
+        if (m_player) {  // the player restores the settings of its own port
             const Opened opened(*this);
             m_player.reset();
         }
@@ -193,7 +193,7 @@ public:
     PageShadow& operator=(const PageShadow&) = delete;
     bool Exists() const { return m_image; }
 
-    // Goes on to the record at the offset, or behind it, and says where in the image the recorded rectangle lies.
+    // Plays the picture up to the record at this offset, and answers where the recorded rectangle lies in the image.
     Rect PlayUntil(size_t offset, const Rect& recorded) {
         const Opened opened(*this);
         if (!m_player) {
@@ -206,7 +206,7 @@ public:
     void CopyTo(const Rect& from, const Rect& to) const { IDraw(m_image, &from, &to, kBlackOnWhite, kBlackOnWhite); }
 
 private:
-    class Opened {  // with the pen and the clip that the image had
+    class Opened {  // opens the image with the pen and the clip that it had last
     public:
         explicit Opened(PageShadow& shadow) : m_shadow(shadow) {
             DGetPenLoc(&m_place);
@@ -226,12 +226,12 @@ private:
 
     private:
         PageShadow& m_shadow;
-        const PenScope m_pen;  // that of the page comes back last
+        const PenScope m_pen;  // the page gets back its pen last
         IPortSave m_save;
         Point m_place;
     };
 
-    // White, or what the picture around this one has drawn there.
+    // Paints the image white, or copies what the picture around this one has drawn there.
     void DrawGround() {
         PicturePlayer* const around = m_page.m_around;
         const bool hasGround = around && around->HasShadow();
@@ -307,7 +307,8 @@ PenState PicturePlayer::SetPenState(BinDataReader& data, int32_t pen) {
     return state;
 }
 
-// Whoever wrote the stream named a pen by its number, which means nothing here: each gets one of the picture's own.
+// Selects a pen of the picture's own in the place of a numbered one: a number that somebody else wrote means nothing
+// here.
 void PicturePlayer::SelectPenWithState(BinDataReader& data) {
     const auto [pen, isNew] = m_numberedPens.try_emplace(data.ReadInt32(), 0);
     if (isNew) pen->second = DNewPen(-1, 0, nullptr);
@@ -386,7 +387,7 @@ void PicturePlayer::PlayRegion(BinDataReader& data) {
     const Region region = reinterpret_cast<Region>(data.ReadUInt64());
     Region moved = region ? DRectRgn(nullptr) : nullptr;
     if (!moved) return;
-    DCombineRgn(moved, region, region, 1);  // regions keep their size
+    DCombineRgn(moved, region, region, 1);  // regions are moved but not scaled
     DOffsetRgn(moved, m_destination.left - m_source.left, m_destination.top - m_source.top);
     if (m_in.Opcode() == kOpFrameRgn) {
         DFrameRgn(moved);
@@ -418,16 +419,16 @@ void PicturePlayer::PlayImage(BinDataReader& data) {
     }
 }
 
-bool ShinesThrough(const PixelBlock& block) {  // and isn't only there or not
+bool ShinesThrough(const PixelBlock& block) {  // true when the alpha of any pixel is neither 0 nor 255
     const uint8_t* const end = block.pixels + size_t(block.width) * size_t(block.height) * 4;
     for (const uint8_t* pixel = block.pixels; pixel < end; pixel += 4)
         if (pixel[3] && pixel[3] != 255) return true;
     return false;
 }
 
-// i32 bytes of pixels | Rect | i16 depth | u32 foreground | u32 background | i16 colours - 1, or 0: none | with
-// colours: u16 flags, then 4 u16 for each: index, red, green, blue | the pixels | masked: a mask of one bit for each
-// pixel
+// Draws a bitmap: i32 bytes of pixels | Rect | i16 depth | u32 foreground | u32 background | i16 colours - 1, or 0:
+// none | with colours: u16 flags, then 4 u16 for each: index, red, green, blue | the pixels | masked: a mask of one bit
+// for each pixel
 void PicturePlayer::PlayBits(BinDataReader& data) {
     const int32_t size = data.ReadInt32();
     const Rect r = m_in.ReadRect();
@@ -440,7 +441,7 @@ void PicturePlayer::PlayBits(BinDataReader& data) {
         if (lastColor < 0 || size_t(lastColor) >= m_in.DataLeft() / 8) return;
         colors.resize(size_t(lastColor) + 1);
         for (uint32_t& color : colors) color = m_in.ReadColorEntry();
-        if (depth == 1) colors.clear();  // it has the two above
+        if (depth == 1) colors.clear();  // one bit: the two colours above count
     }
     if (size < 0) {
         DbgMsg(kDWarnInternal) << "Compressed images are not supported in a DSIM.";
@@ -481,7 +482,8 @@ int32_t PicturePlayer::Font(int32_t code) const {
     return code == kDialogFontCode ? gStandardFonts.dialog : code + 100;
 }
 
-// i32 length | Rect | u32 flags | the text, padded to an even length | i32 font | colours of the text and of highlights
+// Draws a text: i32 length | Rect | u32 flags | the text, padded to an even length | i32 font | colours of the text and
+// of highlights
 void PicturePlayer::PlayText(BinDataReader& data) {
     const int32_t length = data.ReadInt32();
     const Rect r = Mapped(m_in.ReadRect());
@@ -511,7 +513,8 @@ void PicturePlayer::PlayTextRecord(BinDataReader& data) {
     TDispose(scaled);
 }
 
-// What follows counts in pixels of another size, so the picture's frame has another number of them.
+// Changes the resolution: the operations that follow count in pixels of another size, so the picture's frame gets other
+// numbers.
 void PicturePlayer::PlayResolution(BinDataReader& data) {
     const int32_t horizontal = data.ReadInt32(), vertical = data.ReadInt32();
     int32_t oldVertical, oldHorizontal;

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int32_t kMostPixels = 512;  // of a side
+constexpr int32_t kMostPixels = 512;  // longest side of a scene
 
 #define GL_FUNCTIONS(F)                                                                                            \
     F(glVertex3f)                                                                                                  \
@@ -143,7 +143,7 @@ const Parameter& LastIfBeyond(const Parameter (&table)[kCount], size_t index) {
 constexpr uint32_t kArrayElements[] = {12, 12, 4, 12, 1, 12};  // vertices, normals, colors, texture, edges, faces
 
 constexpr uint64_t kUnknown = UINT64_MAX;
-// Of what follows an operation; more than is left when it is cut off.
+// The size of an operation's data; more than what is left when the data are cut off.
 uint64_t PayloadSize(uint16_t operation, const uint8_t* bytes, size_t left) {
     constexpr uint8_t kSizes[] = {0, 12, 2,  0,  12, 0, 12, 16, 12, 64, 64, 5, 0, 4,
                                   0, 1,  24, 24, 4,  2, 2,  0,  8,  16, 1,  2, 1, 2};
@@ -181,7 +181,7 @@ struct Floats {
     float v[16];
 };
 
-// What the scenes of all pictures share.
+// Draws the scenes of all pictures, which share one OpenGL context.
 class SceneRenderer {
 public:
     SceneRenderer(const GLLibrary& library, std::unique_ptr<GLContext> context)
@@ -198,18 +198,19 @@ public:
         m_steps = 0;
         m_recorded = nullptr;
         Play(data, length, 0);
-        gl.glEnd();  // in case that it is missing
+        gl.glEnd();  // the scene may have forgotten it
         gl.glFinish();
         gl.glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
         m_context->ReleaseCurrent();
-        std::fesetenv(FE_DFL_ENV);  // drivers leave their own rounding behind
+        std::fesetenv(FE_DFL_ENV);  // drivers leave another rounding mode behind
     }
 
 private:
-    static constexpr uint64_t kMostSteps = 10'000'000;  // of a scene, since lists may call others again and again
+    static constexpr uint64_t kMostSteps = 10'000'000;  // for a scene: its lists may call each other again and again
     static constexpr int kMostNested = 64;
 
-    // The operations of a picture have lengths, which only tell how many there are. Those of lists have none.
+    // Carries out operations. In pictures each has a length, which only tells how many there are; in lists there are no
+    // lengths.
     void Play(const uint8_t* data, size_t length, int depth) {
         MemInputBuf buffer(data, length);
         BinDataReader in(&buffer, GetSwappingEndianizer());
@@ -232,7 +233,7 @@ private:
         }
     }
 
-    // False: it isn't carried out, too.
+    // Adds an operation to the list that is being made. False: it isn't to be carried out as well.
     bool Record(uint16_t operation, const uint8_t* payload, size_t size) {
         if (operation == kEndList) {
             m_recorded = nullptr;
@@ -252,7 +253,7 @@ private:
     const std::unique_ptr<GLContext> m_context;
     std::map<uint32_t, std::vector<uint8_t>> m_lists;
     std::vector<uint8_t>* m_recorded = nullptr;  // the list that is being made
-    bool m_draws = false;                        // it, meanwhile
+    bool m_draws = false;                        // whether this list is drawn at the same time
     uint64_t m_steps = 0;
 };
 
@@ -363,7 +364,7 @@ void SceneRenderer::CarryOut(uint16_t operation, BinDataReader& in, int depth) {
     }
 }
 
-// Of all arrays, the library reads as many elements as the faces name.
+// Draws a body from arrays. The library reads as many elements of each array as the faces name.
 void SceneRenderer::DrawArrays(BinDataReader& in) {
     constexpr GLenum kStates[] = {GL_VERTEX_ARRAY, GL_NORMAL_ARRAY, GL_COLOR_ARRAY, GL_TEXTURE_COORD_ARRAY,
                                   GL_EDGE_FLAG_ARRAY};

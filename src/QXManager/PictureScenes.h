@@ -2,6 +2,6 @@
 #pragma once
 #include "QXManager/Rectangles.h"
 
-// Onto the current port. At most 512 by 512 pixels are drawn, at the top left.
+// Draws a scene on the current port. At most 512 by 512 pixels are drawn, at the top left.
 void RMRenderScene(const uint8_t* data, int32_t length, const Rect& r);
-void ForgetPictureScenes();  // one scene finds what the one before it has set, up to here
+void ForgetPictureScenes();  // each scene takes over what the one before it has set; this ends that

@@ -20,9 +20,9 @@
 #include "qxrt/Errors.h"
 #include "windows/Windows.h"
 
-// The pens and fonts that a stream defines, in its order.
+// A pen or font that a stream defines.
 struct PictureTool {
-    uint16_t opcode;  // of the definition
+    uint16_t opcode;  // opcode of the definition
     PenState pen;
     uint8_t font[kStashedFontSize + 1];
 };
@@ -104,7 +104,7 @@ void Append(int32_t picture, uint16_t opcode, BinDataWriter& data, HandleOutputB
     UHandle stream = found->picture.stream;
     const size_t used = sizeof(int32_t) + size_t(StreamSize(stream)), needed = used + kRecordHeader + size;
     if (needed > INT32_MAX) return;
-    // Room for more than this one; IEndPicture gives back what is left.
+    // Makes room for further operations, too; IEndPicture gives back what is left.
     if (needed > static_cast<size_t>(DSGetHandleSize(stream)) && DSSetHandleSize(stream, needed + needed / 2)) return;
     const uint8_t header[] = {static_cast<uint8_t>(opcode >> 8), static_cast<uint8_t>(opcode),
                               static_cast<uint8_t>(size >> 24),  static_cast<uint8_t>(size >> 16),
@@ -121,7 +121,7 @@ PictureTools& Tools(int32_t picture) {
     return *record.tools;
 }
 
-// The place of the pen's definition, which it makes when there is none; -1 for the current pen.
+// Answers the place of a pen among the definitions, and defines it if necessary; -1 for the current pen.
 int32_t PenTool(int32_t picture, int32_t pen) {
     PenState state;
     if (pen < 0 || DGetPenState(pen, kPenAll, &state)) return -1;
@@ -139,7 +139,7 @@ int32_t PenTool(int32_t picture, int32_t pen) {
     return static_cast<int32_t>(tools.size()) - 1;
 }
 
-// The same for a font; the standard ones are below 0.
+// Answers the place of a font among the definitions, and defines it if necessary; standard fonts are below 0.
 int32_t FontTool(int32_t picture, int32_t font) {
     if (font == gStandardFonts.application || !TIsValidFont(font)) return kApplicationFontCode;
     if (font == gStandardFonts.system) return kSystemFontCode;
@@ -211,7 +211,7 @@ void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_l
             case 'T':
                 WriteText(picture, out, arguments);
                 break;
-            case 't':  // a copy, as of regions
+            case 't':  // names a copy, as for regions
                 out.Write(reinterpret_cast<uint64_t>(TDuplicate(va_arg(arguments, TextRecord*), false)));
                 break;
             case 'n':
@@ -240,7 +240,7 @@ void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_l
             case 'R':
                 out.Write(CopyRegionReference(va_arg(arguments, Region)));
                 break;
-            default:  // f
+            default:  // case 'f'
                 out.WriteFloat32(static_cast<float>(va_arg(arguments, double)));
                 break;
         }
@@ -251,7 +251,7 @@ void ReleaseReference(int32_t image) {
     if (!FindImage(image)) return;
     IDecUsedInQXPict(image);
     const Image* found = FindImage(image);
-    if (found->flags & kOwnedByPicture && !found->usedInQXPict) IRelease(image);  // copies of the picture share it
+    if (found->flags & kOwnedByPicture && !found->usedInQXPict) IRelease(image);  // copies of the picture use it
 }
 
 }  // namespace
@@ -269,7 +269,7 @@ int32_t IReferenceForPicture(int32_t picture, int32_t image) {
     IIncUsedInQXPict(image);
     return image;
 }
-uint64_t CopyRegionReference(Region region) {  // the caller's may be gone by the time the picture is played
+uint64_t CopyRegionReference(Region region) {  // the caller's region may be gone by the time the picture is played
     Region copy = DRectRgn(nullptr);
     if (copy && region) DCombineRgn(copy, region, region, 1);
     return reinterpret_cast<uint64_t>(copy);

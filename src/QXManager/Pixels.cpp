@@ -12,14 +12,14 @@
 
 namespace {
 
-constexpr int32_t kMostPixels = 0x7FFF;  // that X has in a direction
+constexpr int32_t kMostPixels = 0x7FFF;  // longest side of an image in X
 
 struct DestroyImage {
     void operator()(XImage* image) const { XDestroyImage(image); }
 };
 using ImagePtr = std::unique_ptr<XImage, DestroyImage>;
 
-// 15- and 16-bit pixels. Displays of other depths have no layout of their own for them.
+// The layout of 15- and 16-bit pixels: the display's, or the usual one if it has another depth.
 const auto& DirectChannels(int32_t depth) {
     static constexpr decltype(VisualFormat::channels) k15 = {{10, 3}, {5, 3}, {0, 3}}, k16 = {{11, 3}, {5, 2}, {0, 3}};
     const bool own = gVisualFormat.depth == 15 || gVisualFormat.depth == 16;
@@ -41,7 +41,7 @@ uint32_t Packed(uint32_t color, int32_t depth) {
     return pixel;
 }
 
-// What a costly function gave for the last value: neighbours mostly have the same colour.
+// Remembers the last result of a costly function: neighbouring pixels mostly have the same colour.
 template <class F>
 class Remembering {
 public:
@@ -68,8 +68,8 @@ ImagePtr NewImage(int32_t width, int32_t height, int32_t depth) {
         XCreateImage(gDisplay, visual, unsigned(depth), ZPixmap, 0, nullptr, unsigned(width), unsigned(height), 32, 0));
     if (!image) return image;
     const size_t size = size_t(image->bytes_per_line) * size_t(height);
-    image->data = static_cast<char*>(calloc(size, 1));  // XDestroyImage frees it
-    image->byte_order = OwnByteOrder();                 // X converts it
+    image->data = static_cast<char*>(calloc(size, 1));  // freed by XDestroyImage
+    image->byte_order = OwnByteOrder();                 // X converts it if necessary
     if (depth == 1) image->bitmap_bit_order = image->byte_order = MSBFirst;
     XInitImage(image.get());
     if (!image->data) image.reset();
@@ -191,7 +191,7 @@ unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t 
             if (gVisualFormat.redLow) {
                 for (int32_t h = 0; h < width; h++) out[h] = pixel(at(h));
             } else if (sourceWidth == fullWidth) {
-                std::copy_n(colors.get(), width, out);  // a colour is its own pixel
+                std::copy_n(colors.get(), width, out);  // the colour is the pixel
             } else {
                 for (int32_t h = 0; h < width; h++) out[h] = at(h);
             }

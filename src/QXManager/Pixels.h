@@ -16,36 +16,37 @@
 bool IsPixelDepth(int32_t depth);
 size_t RowBytes(int32_t width, int32_t depth);
 
-struct PixelBlock {  // borrows what it points to
+struct PixelBlock {  // borrows the pixels and colours
     const uint8_t* pixels = nullptr;
     int32_t width = 0, height = 0;
     int32_t depth = 0;
-    const uint32_t* colors = nullptr;  // its own; null: the menu's
+    const uint32_t* colors = nullptr;  // the image's own colours; null: those of the menu
     int32_t colorCount = 0;
 };
 PixelBlock IconPixels(UHandle data, int32_t depth);
 
-// `count` pixels from `left` on, as colours.
+// Reads `count` pixels of a row from `left` on, as colours.
 void ReadPixels(const PixelBlock& block, int32_t row, int32_t left, int32_t count, uint32_t* colors);
-// The opposite, into a row of that depth.
+// Writes colours into a row of that depth.
 void WritePixels(const uint32_t* colors, int32_t count, int32_t depth, uint8_t* row);
 
-// A part of a block, scaled to this size, as a pixmap with one bit for each pixel or as deep as the display. 0 when it
-// cannot be made. The part lies within the block. seen: what is made of the scaled one; null: all.
+// MakeHostPixmap makes a pixmap from a part of a block, which must lie within it, scaled to this size. It has one bit
+// for each pixel or the depth of the display. 0: it can't be made. seen: the part of the result to make; null: all of
+// it.
 struct PixelArea {
     int32_t left, top, width, height;
 };
 unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth,
                              const PixelArea* seen = nullptr);
-// Of a pixmap, made when it has none. 0: there is none.
+// The host pixmap of a pixmap, which is made if necessary. 0: it cannot be made.
 unsigned long PixmapHostPixmap(int32_t image, int32_t* depth);
-int32_t HostDepth(int32_t depth);  // of the host pixmap for an image of that depth
+int32_t HostDepth(int32_t depth);  // depth of the host pixmap for an image of this depth
 bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height);
-unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // of undefined contents
+unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // its contents are undefined
 
-// Colours of what a drawable shows; what lies outside it is left as it was. False when X gives nothing.
+// Reads the colours that a drawable shows. Those of pixels outside of it stay unchanged. False when X gives nothing.
 bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors);
-// The same row by row, for whoever makes something else of them.
+// Reads the colours that a drawable shows row by row.
 class HostRows {
 public:
     HostRows(unsigned long drawable, int32_t depth, const Rect& part);
@@ -53,42 +54,42 @@ public:
     HostRows(const HostRows&) = delete;
     HostRows& operator=(const HostRows&) = delete;
     explicit operator bool() const { return m_image; }  // false when X gives nothing
-    void Read(int32_t row, uint32_t* colors) const;     // from the top of the part
+    void Read(int32_t row, uint32_t* colors) const;     // row: from the top of the part
 
 private:
     struct _XImage* m_image = nullptr;
     const int32_t m_depth;
     const Rect m_part;
-    Rect m_there;  // of the part
+    Rect m_there;  // the part that lies within the drawable
 };
 
-// From what a block was last drawn, for whoever draws the same one again. Its owner frees the pixmap.
+// The pixmap that was last made for a block, to draw the same block again. Its owner frees the pixmap.
 struct KeptPixmap {
-    unsigned long pixmap = 0;  // 0: none
+    unsigned long pixmap = 0;  // 0: nothing is kept
     int32_t fullWidth = 0, fullHeight = 0, depth = 0;
     PixelArea area = {};
 };
 
-// Draws the block into the destination, as IDraw does images. The mask may be null: one bit for each pixel, as a block
-// of depth 1. With alpha, the fourth byte of a 32-bit pixel says how much it covers. kept: of the block and of its
+// Draws the block into the destination, as IDraw does images. mask: one bit for each pixel, as in a block of depth 1,
+// or null. alpha: the fourth byte of a 32-bit pixel says how much it covers. kept: two records, for the block and its
 // mask; null: keep nothing.
 void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
                  uint32_t back, KeptPixmap* kept = nullptr);
 void IScreenDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
-                       uint32_t back, KeptPixmap* kept);  // what the screen does for it
+                       uint32_t back, KeptPixmap* kept);  // does the work of IDrawPixels on the screen
 
-// A picture that is nothing but these pixels, which are copied.
+// Makes a picture that has only these pixels, which are copied.
 struct PictureBitmap {
     PixelBlock block;
-    const uint8_t* mask = nullptr;  // as for IDrawPixels
+    const uint8_t* mask = nullptr;  // the same as for IDrawPixels
     bool alpha = false;
-    uint32_t fore = 0, back = 0xFFFFFF;  // for one bit
+    uint32_t fore = 0, back = 0xFFFFFF;  // the colours of a block with one bit for each pixel
 };
 MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image);
 
-// The current port's pixels in a rectangle of X coordinates; what lies outside the drawable is white. Null: no memory.
+// Reads a rectangle of the current port, in X coordinates; outside of the drawable it is white. Null: no memory.
 std::unique_ptr<uint32_t[]> ReadPortPixels(const Rect& r);
-void DrawHostPixmap(unsigned long pixmap, unsigned long mask, const Rect& to);  // there; the mask may be 0
-uint32_t BlendedColor(uint32_t below, uint32_t color, uint32_t alpha);          // of 255
+void DrawHostPixmap(unsigned long pixmap, unsigned long mask, const Rect& to);  // to: in X coordinates; mask may be 0
+uint32_t BlendedColor(uint32_t below, uint32_t color, uint32_t alpha);          // alpha: up to 255
 
 uint32_t IColorForDisplay(uint32_t color, uint32_t substitute, bool replaceTransparent);

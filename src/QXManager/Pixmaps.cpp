@@ -1,5 +1,5 @@
-// Pixmaps: images to draw on, and those made of pixels. The host pixmap of one that has only pixels is made when it is
-// first drawn.
+// Pixmaps: images to draw on, and images made of pixels. If there are only pixels, the host pixmap is made when the
+// image is first drawn.
 #include <algorithm>
 #include <memory>
 #include <new>
@@ -25,12 +25,12 @@ Image* FindPixmap(int32_t image) {
     return found && found->kind == kPixmapImage ? found : nullptr;
 }
 
-// Fresh ones of one bit are white.
+// Makes a pixmap to draw on. With one bit for each pixel it is white.
 unsigned long NewCanvas(const Rect& bounds, int32_t depth) {
     const int32_t width = std::max(RectWidth(&bounds), 1), height = std::max(RectHeight(&bounds), 1);
     const Pixmap pixmap = NewHostPixmap(width, height, HostDepth(depth));
     if (!pixmap || depth != 1) return pixmap;
-    GC context = XCreateGC(gDisplay, pixmap, 0, nullptr);  // draws in 0
+    GC context = XCreateGC(gDisplay, pixmap, 0, nullptr);  // the new context draws in colour 0
     XFillRectangle(gDisplay, pixmap, context, 0, 0, unsigned(width), unsigned(height));
     XFreeGC(gDisplay, context);
     return pixmap;
@@ -57,7 +57,7 @@ MgErr ICreatePixmap(WindHandle window, const Rect* bounds, int32_t depth, int32_
     *image = 0;
     const int32_t settled = SettledDepth(depth, window);
     if (settled == 1 && DEmptyRect(bounds)) return kErrCannotDraw;
-    constexpr int64_t kMostPixels = int64_t{1} << 27;  // those of objects can have any size
+    constexpr int64_t kMostPixels = int64_t{1} << 27;  // objects in files can have any size
     if (int64_t{RectWidth(bounds)} * RectHeight(bounds) > kMostPixels) return kErrNoMemory;
     const Pixmap pixmap = NewCanvas(*bounds, settled);
     if (!pixmap) return kErrCannotDraw;
@@ -182,7 +182,8 @@ MgErr IPutHostBits(int32_t image, int32_t, int32_t depth, const Rect* r, uint32_
     if (first) changed->pixmap.hostPixmap = pixmap;
     ForgetPixmapBits(image);
     if (first) return kErrNone;
-    GC context = XCreateGC(gDisplay, pixmap, 0, nullptr);  // the image may be drawn on now, so it keeps its own
+    // The image keeps its host pixmap, since it may be drawn on now.
+    GC context = XCreateGC(gDisplay, pixmap, 0, nullptr);
     XCopyArea(gDisplay, pixmap, changed->pixmap.hostPixmap, context, 0, 0, unsigned(width), unsigned(height), 0, 0);
     XFreeGC(gDisplay, context);
     IFreeHostPixmap(pixmap);
@@ -196,11 +197,11 @@ MgErr IResizePixmap(int32_t image, WindHandle window, const Rect* bounds, int32_
     PixmapRecord& record = *found->pixmap.record;
     const int32_t settled = depth == -1 ? record.depth : depth ? depth : gPort.image ? gPort.depth : WGetDepth(nullptr);
     if (found->pixmap.hostPixmap && settled == record.depth && DEqualRect(bounds, &record.bounds)) return kErrNone;
-    ForgetPixmapBits(image);  // they have the old size
+    ForgetPixmapBits(image);  // the bits have the old size
     const Pixmap old = found->pixmap.hostPixmap;
 
     const Pixmap pixmap = DEmptyRect(bounds) ? 0 : NewCanvas(*bounds, settled);
-    if (!pixmap) return kErrCannotDraw;  // it stays as it was
+    if (!pixmap) return kErrCannotDraw;  // the image stays as it was
     if (keep && old && HostDepth(settled) == HostDepth(record.depth)) {
         GC context = XCreateGC(gDisplay, pixmap, 0, nullptr);
         XCopyArea(gDisplay, old, pixmap, context, 0, 0, unsigned(std::max(RectWidth(&record.bounds), 1)),

@@ -18,7 +18,7 @@ int16_t FromX(int32_t value, int32_t origin) {
     return static_cast<int16_t>(uint32_t(value) + uint32_t(origin));
 }
 
-// 0 without something to map.
+// Answers map(*source), or 0 after reporting that there is no source.
 template <class T, class F>
 auto Mapped(const T* source, F map) -> decltype(map(*source)) {
     if (source) return map(*source);

@@ -1,5 +1,5 @@
-// Drawing on pages: shapes, lines and pens become PostScript. A pen's colour, dashes and width are written only where
-// they differ from what the page has already.
+// Drawing on pages: shapes, lines and pens become PostScript. A pen's colour, dashes and width are written only when
+// they differ from those that the page has already.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -98,7 +98,7 @@ void WriteDashes(uint32_t style) {
     gPSText << "] 0 setdash " << (style ? "0 setlinecap " : "1 setlinecap ");
 }
 
-// What differs from the pen that the page has.
+// Writes what differs from the pen that the page has.
 void WritePen(uint32_t color, uint32_t dashes, int32_t tenthsOfWidth) {
     DResolveColor(&color);
     const bool all = !gPS.hasPen;
@@ -114,7 +114,7 @@ void WritePen(uint32_t color, uint32_t dashes, int32_t tenthsOfWidth) {
     gPS.tenthsOfWidth = tenthsOfWidth;
 }
 int32_t TenthsOfWidth(int32_t width) {
-    constexpr int32_t kThinLine = 2;  // at any resolution
+    constexpr int32_t kThinLine = 2;  // the same at any resolution
     return width ? static_cast<int32_t>(std::lround(width * 10 * PSLineWidthScale())) : kThinLine;
 }
 
@@ -224,7 +224,7 @@ void LineTo(Point32 end) {
     gPenLoc = end;
     if (IsPenHidden()) return;
     PSUpdateClip();
-    if (!gPS.pattern.empty()) {  // as wide as the pen: level and upright lines would have no area
+    if (!gPS.pattern.empty()) {  // draws a bar as wide as the pen: the pattern needs an area to fill
         const int32_t width = std::max(PenWidth(), 1), h = std::min(start.h, end.h) - width / 2,
                       v = std::min(start.v, end.v) - width / 2;
         gPSText << h << ' ' << v << ' ' << h + std::abs(end.h - start.h) + width << ' '
@@ -289,7 +289,7 @@ void Poly(const P* points, int32_t last, bool fill) {
 template <class P>
 void PolyLine(const P* points, int32_t last) {
     if (!Given(points) || last < 1) return;
-    constexpr int32_t kLongestArray = 65535;  // that printers take
+    constexpr int32_t kLongestArray = 65535;  // longest array that printers take
     for (int32_t from = 0; from < last && !IsPenHidden(); from += kLongestArray)
         Poly(points + from, std::min(last - from, kLongestArray), false);
     gPenLoc = {points[last].v, points[last].h};
@@ -407,7 +407,7 @@ public:
     }
     void DHiliteRect(const Rect*, uint64_t, uint64_t) override {}
 
-    // What is drawn has coordinates of another size between the two.
+    // Between these two calls, coordinates have another size.
     void DBeginResolution(int32_t horizontal, int32_t vertical) override {
         gPSText << "gsave 72 " << horizontal << " div 72 " << vertical << " div scale % set res\n";
         PenSel pen;
@@ -478,7 +478,7 @@ private:
         DSelectNormPen(state.back, 0);
         frame();
     }
-    void WriteOutPenAgain() {  // in the new graphics state, where widths are others
+    void WriteOutPenAgain() {  // the new graphics state needs the pen again, since widths differ
         gPS.hasPen = false;
         PenSel current;
         DSavePen(&current);
@@ -499,7 +499,7 @@ std::string PSColorOperator(uint32_t color) {
     if (color == kWhite) return "1 setgray ";
     std::string text;
     for (const int shift : {16, 8, 0}) {
-        const uint32_t parts = ((color >> shift & 0xFF) * 10000 * 2 + 255) / 510;  // of 10000, rounded
+        const uint32_t parts = ((color >> shift & 0xFF) * 10000 * 2 + 255) / 510;  // in ten-thousandths, rounded
         const std::string digits = std::to_string(10000 + parts % 10000);
         text += char('0' + parts / 10000);
         text += '.';

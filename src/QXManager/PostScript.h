@@ -1,13 +1,13 @@
-// Pages of a printer as the target of drawing, which becomes PostScript.
+// Drawing on pages of a printer, which becomes PostScript.
 #pragma once
 #include "qxrt/Files.h"
 #include "qxrt/Images.h"
 #include "qxrt/Rectangles.h"
 
-bool DrawingToPrinter();  // the current port is a page, or the picture for one
+bool DrawingToPrinter();  // true when the port is a page, or a picture to be drawn on one
 
-// What is drawn within this rectangle meanwhile comes onto the page as one picture: a page takes no rendered bodies and
-// nothing that lets through what lies below, but a picture finds a way. On other ports it is drawn at once.
+// Collects the drawing within a rectangle, as long as it lives, and brings it onto the page as one picture. Pages can't
+// take rendered bodies or translucent drawing, but pictures can. On other ports everything is drawn at once.
 class PictureForPage {
 public:
     explicit PictureForPage(const Rect& r);
@@ -21,22 +21,22 @@ private:
     IPortSave m_port = {};
 };
 
-// Dots per inch, at most 1000 each. 1 for 0 in either: the former ones stay.
+// In dots per inch, at most 1000 each. Answers 1, and changes nothing, if either is 0.
 int32_t PSSetPrinterResolution(int32_t horizontal, int32_t vertical);
 void PSGetPrinterResolution(int32_t* horizontal, int32_t* vertical);
 
-// What is drawn between the two is scaled about this point of the page.
+// Drawing between these two calls is scaled about this point of the page.
 void PSBeginSectionScale(const float* scale, int32_t v, int32_t h);
 void PSEndSectionScale();
-// All of the page in the coordinates that drawing has between them, where the port's corner is at this one. Otherwise
-// nothing changes.
+// Between these calls it answers all of the page in scaled coordinates, if the port's corner is at `corner`. At other
+// times it changes nothing.
 void PSGetScaledPage(Point corner, Rect* page);
 
-// Gets every document as well; null: none. The caller's.
+// A file that gets every document as well; null: there is none. The caller owns it.
 extern File gPSUserFile;
 
-// An image whose drawing becomes Encapsulated PostScript in the file, which stays open. There is a port already. Failed
-// writes are the print error.
+// Makes an image whose drawing becomes Encapsulated PostScript in the file, which stays open. There must be a port.
+// Failed writes set the print error.
 class EPSDrawing {
 public:
     EPSDrawing(File file, int32_t width, int32_t height);

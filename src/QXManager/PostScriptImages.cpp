@@ -1,4 +1,4 @@
-// Images on pages: their pixels as hexadecimal digits. The unit square is scaled to the place of the image.
+// Images on pages: their pixels become hexadecimal digits. The unit square is scaled to the place of the image.
 #include <algorithm>
 #include <memory>
 #include <new>
@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t kWhite = 0xFFFFFF;
 
-struct HexDigits {  // both digits of each byte
+struct HexDigits {  // the two digits of each byte
     char digits[256][2];
     constexpr HexDigits() : digits() {
         for (int i = 0; i < 256; i++) {
@@ -29,7 +29,7 @@ char* AddByte(char* to, uint32_t byte) {
     return to + 2;
 }
 
-void WriteBytes(const uint8_t* bytes, size_t count) {  // as a line
+void WriteBytes(const uint8_t* bytes, size_t count) {  // writes a line
     constexpr size_t kPiece = 4000;
     for (size_t at = 0; at < count; at += kPiece) {
         char* to = gPSText.Room(2 * kPiece);
@@ -44,7 +44,7 @@ bool IsSet(const PixelBlock& bits, int32_t h, int32_t v) {
     return bits.pixels[size_t(v) * RowBytes(bits.width, 1) + size_t(h / 8)] & 0x80 >> (h & 7);
 }
 
-// The set ones of pixels of one bit, in a colour.
+// Paints the set pixels of a block of one bit in a colour.
 void WriteStencil(const PixelBlock& bits, const PixelArea& part, uint32_t color) {
     gPSText << PSColorOperator(color) << part.width << ' ' << part.height << " true [" << part.width << " 0 0 "
             << part.height << " 0 0]\n{currentfile pictstr readhexstring pop} imagemask\n";
@@ -61,9 +61,9 @@ void WriteStencil(const PixelBlock& bits, const PixelArea& part, uint32_t color)
     }
 }
 
-// Clips to what the mask has set, within the unit square. Rows that are alike make one band.
+// Clips to the set pixels of the mask, within the unit square. Equal rows make one band.
 void ClipToMask(const PixelBlock& mask, const PixelArea& part) {
-    std::vector<int32_t> runs, next;  // each from one column to another
+    std::vector<int32_t> runs, next;  // pairs of columns: the first one and the one behind the last
     const auto read = [&](int32_t v, std::vector<int32_t>* out) {
         out->clear();
         for (int32_t h = 0; h < part.width; h++) {
@@ -102,7 +102,7 @@ void ClipToMask(const PixelBlock& mask, const PixelArea& part) {
     gPSText << "clip newpath\n";
 }
 
-// What alpha leaves out altogether shows what lies below.
+// Clips away pixels without any alpha, so that they show what lies below.
 void ClipToVisible(const PixelBlock& block, const PixelArea& part) {
     const size_t rowBytes = RowBytes(part.width, 1);
     std::vector<uint8_t> bits(rowBytes * size_t(part.height));
@@ -155,7 +155,8 @@ void PSCopyImage(const PixelBlock& block, const PixelArea& part, const PixelBloc
                  bool alpha, const Rect& to, uint32_t fore, uint32_t back) {
     if (!block.pixels || part.width < 1 || part.height < 1 || DEmptyRect(&to)) return;
     PSUpdateClip();
-    constexpr int32_t kLongestString = 65535;  // that printers take; a row may need several of the same length
+    // Longest string that printers take; a row may need several of the same length.
+    constexpr int32_t kLongestString = 65535;
     const bool hasThreeBytes = PrintConfig().postScriptLevel2.Value() && part.width <= kLongestString / 3;
     const int32_t length = block.depth == 1 ? (part.width + 7) / 8 : hasThreeBytes ? part.width * 3 : part.width;
     gPSText << "gsave\n/pictstr " << length << " string def\n"

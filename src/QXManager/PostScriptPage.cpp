@@ -1,4 +1,4 @@
-// How documents and pages begin and end, and what holds for all that is drawn on them.
+// Begins and ends documents and pages, and keeps the settings for all that is drawn on them.
 #include <algorithm>
 #include <cmath>
 
@@ -24,7 +24,7 @@ struct {
 struct {
     WClipSave clip;
     Point origin;
-    double scale = 1;  // outside of one, too
+    double scale = 1;  // 1 outside of a section
 } gSection;
 
 bool IsExport() {
@@ -48,7 +48,7 @@ void WriteTransform(const PrintRecord& record) {
     }
 }
 
-// What the user's file doesn't have yet.
+// Copies to the user's file what it doesn't have yet.
 void CopyToUserFile(PrintPage& page) {
     NoteFailure(FMSeek64(page.file, int64_t(page.copied), kFromStart));
     for (char block[32000];;) {
@@ -196,7 +196,7 @@ void PSEndSectionScale() {
     gPSText << "grestore   % reset the section scale\n";
     gPS.hasClip = false;
     gPS.hasPen = false;
-    gPort.originH = gSection.origin.h;  // which comes back with the rest
+    gPort.originH = gSection.origin.h;  // WRestoreClip restores the rest
     gPort.originV = gSection.origin.v;
     WRestoreClip(&gSection.clip);
 }

@@ -1,7 +1,5 @@
-// What the sources share that write pages as PostScript.
-//
-// A page is an image that can only be drawn on. Its coordinates are points from its upper left corner, as on the
-// screen; the transform at the start of each page turns them over.
+// What the sources that write pages as PostScript share. A page is an image that can only be drawn on. Its coordinates
+// are points from its upper left corner, as on the screen; the transform at the start of each page turns them over.
 #pragma once
 #include <string>
 #include <string_view>
@@ -11,31 +9,31 @@
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintManager.h"
 
-struct PrintPage {  // of the image table; the file and the record are borrowed
+struct PrintPage {  // a page in the image table; the file and the record are borrowed
     int32_t depth;  // 1: black and white
     File file;
     PrintRecordHandle record;
-    uint64_t copied = 0;  // what the user's file has got already
+    uint64_t copied = 0;  // bytes that the user's file has already
 };
 MgErr ICreatePSImage(WindHandle window, int32_t depth, File file, int32_t* image, PrintRecordHandle record);
 void PSFlushFileToPrinter(PrintPage& page);  // begins a page
 void PSClosePage(PrintPage& page);
 extern const char kPSProlog[];
 
-constexpr int32_t kPlainEPS = 1, kFullEPS = 5;  // modes of DSetOutputMode; the first one has no backgrounds
+constexpr int32_t kPlainEPS = 1, kFullEPS = 5;  // modes of DSetOutputMode; kPlainEPS has no backgrounds
 
-// What has been written, which is what the printer knows.
+// The settings that were written last, which the printer therefore has.
 struct PSState {
-    PrintPage* page = nullptr;  // that is open
-    bool hasClip = false;       // there is one in force; else the next drawing writes it
+    PrintPage* page = nullptr;  // the open page
+    bool hasClip = false;       // whether a clip was written; if not, the next drawing writes it
     Rect clip = {};
-    bool hasPen = false;  // these three were written
+    bool hasPen = false;  // whether the next three were written
     uint32_t color = 0;
     uint32_t dashes = 0;
     int32_t tenthsOfWidth = 0;
-    std::string pattern;  // what comes before "fillpat"; empty: shapes are solid
+    std::string pattern;  // the operands of "fillpat"; empty: shapes are solid
     std::string font;
-    struct Scope {  // of another resolution
+    struct Scope {  // settings to restore when another resolution ends
         bool hasClip;
         Rect clip;
         PenSel pen;
@@ -45,7 +43,7 @@ struct PSState {
 };
 extern PSState gPS;
 
-// Text for the page. It is written when there is enough; the first failure becomes the print error.
+// Collects text for the page, and writes it when there is enough. The first failure becomes the print error.
 class PSText {
 public:
     PSText& operator<<(std::string_view text) {
@@ -61,8 +59,8 @@ public:
         m_length = size_t(AddNumber(m_text + m_length, number) - m_text);
         return *this;
     }
-    PSText& Fixed(double number, int decimals);  // never in the form that a locale has
-    // Room for text that its writer appends himself: then Took says where it ends.
+    PSText& Fixed(double number, int decimals);  // a decimal point, whatever the locale has
+    // Answers room for text that the caller writes itself; Took tells its end.
     char* Room(size_t size) {
         Reserve(size);
         return m_text + m_length;
@@ -84,16 +82,16 @@ private:
 };
 extern PSText gPSText;
 
-void PSUpdateClip();  // before whatever draws
+void PSUpdateClip();  // call it before anything is drawn
 float PSLineWidthScale();
 std::string PSColorOperator(uint32_t color);
 std::string PSEscapeString(std::string_view text);
 void PSSelectFont(int32_t font);
 
-// From a point on the base line; the size is that on the screen.
+// PSDrawTextPiece draws text from a point on the base line; size: its size on the screen.
 enum class TextTurn;
 void PSDrawTextPiece(Point32 start, const uint8_t* text, int32_t length, int32_t font, Point32 size, TextTurn turn);
 
-// A part of a block. That of the mask, which may have no pixels, is as large.
+// Draws a part of a block. maskPart has the same size; the mask may have no pixels.
 void PSCopyImage(const PixelBlock& block, const PixelArea& part, const PixelBlock& mask, const PixelArea& maskPart,
                  bool alpha, const Rect& to, uint32_t fore, uint32_t back);

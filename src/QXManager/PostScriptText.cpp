@@ -1,7 +1,6 @@
-// Texts on pages. They are laid out as on the screen, and each piece is stretched to the width that it has there.
-//
-// The printer's fonts have the characters of Latin 1 and Windows. A piece with others is drawn as an image, in letters
-// that are larger than on the screen.
+// Texts on pages. They are laid out as on the screen, and each piece is stretched to the width that it has there. The
+// printer's fonts have the characters of Latin 1 and Windows. A piece with others is drawn as an image, in letters that
+// are larger than on the screen.
 #include <algorithm>
 #include <cctype>
 #include <cstring>
@@ -23,7 +22,7 @@ namespace {
 
 struct FontFamily {
     const char* name;
-    const char* suffixes[4];  // plain, bold, italic, both
+    const char* suffixes[4];  // for plain, bold, italic and both
     bool ownCharacters = false;
 };
 constexpr FontFamily kFamilies[] = {
@@ -107,15 +106,15 @@ const FontFamily& FamilyOf(std::string name) {
     return kFamilies[kHelvetica];
 }
 
-// Bytes 0x80 to 0x9F of the printer's encoding.
+// The characters for the bytes 0x80 to 0x9F of the printer's encoding.
 constexpr uint16_t kWindowsCharacters[32] = {
     0x20AC, 0,      0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
     0x2039, 0x0152, 0,      0,      0,      0,      0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
     0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0,      0,      0x0178,
 };
-constexpr uint32_t kEuro = 0x20AC;  // which the printer's fonts have no name for
+constexpr uint32_t kEuro = 0x20AC;  // the printer's fonts have no name for this character
 
-// The text's next character, and moves behind it. 0: it is not UTF-8.
+// Answers the text's next character, and moves behind it. 0: it is not UTF-8.
 uint32_t NextCharacter(std::string_view& text) {
     const auto first = uint8_t(text[0]);
     const size_t length = first < 0x80 ? 1 : first >> 5 == 6 ? 2 : first >> 4 == 14 ? 3 : first >> 3 == 30 ? 4 : 0;
@@ -129,7 +128,8 @@ uint32_t NextCharacter(std::string_view& text) {
     return character;
 }
 
-// False when the printer lacks one of its characters. What is no UTF-8 is in its encoding already.
+// Converts text to the printer's encoding. False when the printer lacks a character. Text that isn't UTF-8 is taken to
+// be converted already.
 bool ToPrinterText(const std::string& text, std::string* out) {
     if (!IsLocaleUTF8()) return *out = text, true;
     std::string converted;
@@ -148,8 +148,8 @@ bool ToPrinterText(const std::string& text, std::string* out) {
     return *out = converted, true;
 }
 
-// Two colours of what was drawn on a pixmap of the window's kind: on others there are no smooth fonts, and the letters
-// would be those of whatever font the display has. 0 when there is no memory.
+// Turns what was drawn into a bitmap of two colours. It is drawn on a pixmap of the window's kind first: others have no
+// smooth fonts, and the letters would be those of whatever font the display has. 0 when there is no memory.
 int32_t ToBitmap(int32_t drawn, const Rect& bounds) {
     int32_t depth = 1, bitmap = 0;
     Rect r = bounds;
@@ -162,7 +162,7 @@ int32_t ToBitmap(int32_t drawn, const Rect& bounds) {
     IRelease(bitmap);
     return 0;
 }
-// Letters of up to this many times their size are drawn into a bitmap, and that on the page.
+// Draws the text in larger letters into a bitmap, and the bitmap on the page.
 void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int32_t font, Point32 size, uint32_t color,
                  TextTurn turn) {
     constexpr int32_t kFinest = 4, kLongest = 8000, kLargest = 30000;

@@ -1,6 +1,5 @@
-// Documents: pages are written into a file of the temporary folder, which the print command gets when all are there.
-//
-// Where the configuration turns PostScript off, each page is drawn into a bitmap of one bit, which the program xpr
+// Documents: pages are written into a file of the temporary folder, which is given to the print command when all are
+// there. If the configuration turns PostScript off, each page is drawn into a bitmap of one bit, which the program xpr
 // converts.
 #include "QXManager/PrintManager.h"
 
@@ -35,11 +34,11 @@ Rect gPage = {0, 0, 720, 540};
 struct {
     WindHandle window = nullptr;
     File file = nullptr;
-    int32_t image = 0;   // the page that is drawn on
-    int32_t bitmap = 0;  // the same without PostScript; 0: no page is open
+    int32_t image = 0;   // the page to draw on
+    int32_t bitmap = 0;  // the page without PostScript; 0: no page is open
     int32_t pages = 0;
     IPortSave port = {};
-    Rect drawing = {};  // the record's, while a page is open
+    Rect drawing = {};  // the rectangle in the print record, while a page is open
 } gJob;
 
 bool UsesPostScript() {
@@ -57,7 +56,7 @@ std::string PagePath(int32_t page) {
 std::string PrintFilePath() {
     return "/tmp/viprint-" + ProcessMark();
 }
-// A new one that only this user can read; whatever had its name goes.
+// Makes a new file that only this user can read. An old file of that name is deleted.
 MgErr NewFile(const std::string& path, File* file) {
     *file = nullptr;
     unlink(path.c_str());
@@ -68,11 +67,11 @@ MgErr NewFile(const std::string& path, File* file) {
     return err;
 }
 
-// Not after a failure, nor for pages that go into a file of the user's.
+// Runs the print command, but not after a failure, nor when the pages go into a file of the user's.
 void Run(const std::string& command) {
     if (gError || gPSUserFile) return;
     SystemCommandResult result;
-    // What it leaves running may keep its outputs open.
+    // Programs that the command leaves running may keep its outputs open.
     const bool hasFailed = SystemExec({"(" + command + "\n) >/dev/null 2>&1"}, &result);
     if (hasFailed || result.exitCode) NoteFailure(kErrPrintCommand);
 }
@@ -86,7 +85,7 @@ PrintRecordHandle NewRecord() {
     return record;
 }
 
-// The printable part of a page between margins. What leaves no room is empty.
+// The printable part of a page between margins; empty when they leave no room.
 Rect Between(const Rect& page, const PrintMargins& margins, const PrintMargins& least) {
     const auto points = [](float margin, float from) { return margin > from ? (double{margin} - from) * 72 : 0.0; };
     const double top = page.top + points(margins.top, least.top), left = page.left + points(margins.left, least.left);
@@ -136,7 +135,7 @@ void PrintBitmaps() {
     const std::string printFile = PrintFilePath();
     File file = nullptr;
     if (!gError && !gPSUserFile) {
-        if (const MgErr err = NewFile(printFile, &file)) NoteFailure(err);  // xpr writes into it
+        if (const MgErr err = NewFile(printFile, &file)) NoteFailure(err);  // xpr writes into this file
     }
     if (file) FMClose(file);
     for (int32_t page = 0; page < gJob.pages; page++) {
@@ -185,7 +184,7 @@ uint32_t PGetPageSize() {
     return gPageSize;
 }
 void PSetPageSize(uint32_t code) {
-    static constexpr struct {  // without half an inch on each side
+    static constexpr struct {  // in points, without half an inch on each side
         int16_t width, height;
     } kPages[] = {{540, 720}, {540, 936}, {720, 1152}, {769, 1118}, {523, 769}, {636, 931}, {443, 656}, {540, 720}};
     if (code >= std::size(kPages)) DbgMsg(kDWarn) << "Undefined page size";
@@ -253,7 +252,7 @@ int32_t PStyleDialog(PrintRecordHandle record) {
     PSetOrientation((*record)->landscape);  // a program may have printed another VI meanwhile
     PSetPageSize((*record)->pageSize);
     const int32_t result = RunPrintStyleDialog();
-    if (!result || DSCheckHandle(reinterpret_cast<UHandle>(record))) return 0;  // its VI may have been ended
+    if (!result || DSCheckHandle(reinterpret_cast<UHandle>(record))) return 0;  // its VI may have been closed
     (*record)->landscape = gLandscape;
     (*record)->pageSize = gPageSize;
     return result;

@@ -17,31 +17,31 @@
 struct PrintMargins {
     float top, left, bottom, right;
 };
-enum PrintMarginMode : uint32_t {  // the low 4 bits of the word
-    kConfiguredMargins = 0,        // those of the print settings
+enum PrintMarginMode : uint32_t {  // the low 4 bits of marginMode
+    kConfiguredMargins = 0,        // margins of the print settings
     kOwnMarginsInches = 1,
     kOwnMarginsCentimetres = 2,
     kMarginModeMask = 0xF,
 };
 
-// What is to be printed, and how. VIs keep theirs in their files, in this layout.
+// What to print, and how. VIs keep their record in their files, in this layout.
 struct PrintRecord {
-    uint32_t printer;   // of a system that has such; 0
-    uint32_t allPages;  // else from the first to the last; they count from 1
+    uint32_t printer;   // 0; other systems have a printer's number here
+    uint32_t allPages;  // 0: only pages firstPage to lastPage, which count from 1
     int32_t firstPage, lastPage;
-    Rect drawing;  // what is drawn on: the page
-    Rect page;     // in points
+    Rect drawing;  // the page, in the coordinates for drawing
+    Rect page;     // the page, in points
     float verticalScale;
-    uint32_t options;  // the client's
+    uint32_t options;  // for the client's use
     uint32_t version;  // kPrintRecordVersion
     uint32_t landscape;
     uint32_t marginMode;
     uint32_t unused1[2];
-    PrintMargins requested;  // in the unit of the mode
-    PrintMargins effective;  // in inches, as the next
-    PrintMargins least;      // where the printer cannot print
+    PrintMargins requested;  // in the unit of marginMode
+    PrintMargins effective;  // in inches
+    PrintMargins least;      // in inches; the printer can't print closer to the edge
     Rect printable;          // in points
-    uint32_t headerItems;    // the client's
+    uint32_t headerItems;    // for the client's use
     uint32_t unused2[3];
     uint32_t pageSize;  // 0 to 7: letter, legal, tabloid, A3, A4, B4, B5, letter
     uint32_t unused3[6];
@@ -52,32 +52,32 @@ static_assert(sizeof(PrintRecord) == 160 && offsetof(PrintRecord, options) == 36
 using PrintRecordHandle = PrintRecord**;
 constexpr uint32_t kPrintRecordVersion = 4;
 
-void PInit();                   // with the user interface
+void PInit();                   // call it when the user interface starts
 void POpen(WindHandle window);  // begins a job; the window doesn't matter here
 void PClose();
-MgErr PError();  // of the job; what follows a failure does nothing
+MgErr PError();  // the job's first error; after it nothing is printed
 void PSetError(MgErr error);
 PrintRecordHandle PDefault();                         // the caller's; null after print error 30
-PrintRecordHandle PNewRecordFromRect(const Rect* r);  // for drawing into it; or null
-MgErr PValidate(PrintRecordHandle record);            // fills in what follows from the other fields
+PrintRecordHandle PNewRecordFromRect(const Rect* r);  // for drawing into a rectangle; may be null
+MgErr PValidate(PrintRecordHandle record);            // fills in the fields that follow from others
 
-// The dialogs: 0 when the user has cancelled them, or there are none.
-int32_t PStyleDialog(PrintRecordHandle record);  // paper and printer
-int32_t PJobDialog(PrintRecordHandle record);    // which pages
+// The dialogs. They answer 0 when the user has cancelled them, or there is no dialog.
+int32_t PStyleDialog(PrintRecordHandle record);  // asks for paper and printer
+int32_t PJobDialog(PrintRecordHandle record);    // asks which pages to print
 
-uint32_t PGetOrientation();  // 0 portrait
+uint32_t PGetOrientation();  // 0: portrait
 void PSetOrientation(uint32_t landscape);
 uint32_t PGetPageSize();
 void PSetPageSize(uint32_t code);
 const char* PGetPrintFileName();
 
-WindHandle POpenDoc(PrintRecordHandle record, WSetupSave* save);  // the window that is drawn on; null: it failed
+WindHandle POpenDoc(PrintRecordHandle record, WSetupSave* save);  // answers the window to draw on; null: failed
 void POpenPage(PrintRecordHandle record);
 void PClosePage(PrintRecordHandle record);
-void PCloseDoc(PrintRecordHandle record, const WSetupSave* save);  // sends it off
+void PCloseDoc(PrintRecordHandle record, const WSetupSave* save);  // sends the document to the printer
 
 void PSetPrintScale(double scale);
-MgErr PRecordPrinterOpen(PrintRecordHandle record);  // 53: printers are those of the print command
+MgErr PRecordPrinterOpen(PrintRecordHandle record);  // answers 53: only the print command chooses printers
 void PRecordPrinterClose();
 MgErr PGetPrinterList(UHandle* list);
 MgErr PDisposePrinterList(UHandle list);

@@ -27,7 +27,7 @@ int32_t PrintMgrSettingsValidator::Validate(CfgData& data, MgErr, int32_t, int32
 
 PrintMgrSettings& GetPrintMgrSettings() {
     static PrintMgrSettings settings("PrintMgrSettings");
-    static const MgErr loaded = settings.Load(nullptr, nullptr, -1);  // readers go on with the defaults
+    static const MgErr loaded = settings.Load(nullptr, nullptr, -1);  // after an error the defaults stay in force
     static_cast<void>(loaded);
     return settings;
 }

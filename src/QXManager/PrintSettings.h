@@ -21,10 +21,10 @@ public:
     Flag postScriptPrinting{"postScriptPrinting", 1};
     Flag postScriptLevel2{"postScriptLevel2", 1};
     Flag colorPrinting{"colorPrinting", 1};
-    Flag useMargins{"useMargins", 0};          // for whoever has none of his own
-    Flag marginUnitInch{"marginUnitInch", 1};  // else centimetres
+    Flag useMargins{"useMargins", 0};          // for VIs without margins of their own
+    Flag marginUnitInch{"marginUnitInch", 1};  // 0: centimetres
     Margin marginT{"marginT", 0.0f}, marginL{"marginL", 0.0f}, marginB{"marginB", 0.0f}, marginR{"marginR", 0.0f};
-    Text xprOptions{"print.xprOptions", ""};  // of the program that converts bitmaps
+    Text xprOptions{"print.xprOptions", ""};  // options of the program that converts bitmaps
     Text command{"print.command", "lpr"};     // gets the document as its input
 };
 
@@ -35,12 +35,12 @@ public:
 };
 
 using PrintMgrSettings = CfgSettings_T<PrintMgrCfgData, PrintMgrSettingsValidator>;
-PrintMgrSettings& GetPrintMgrSettings();  // read at its first use
+PrintMgrSettings& GetPrintMgrSettings();  // loaded when they are first asked for
 inline PrintMgrCfgData& PrintConfig() {
     return *GetPrintMgrSettings().Data();
 }
 
-// With this platform's rules: printing is always by PostScript.
+// These functions obey the rules of this platform: printing is always by PostScript.
 void SetPrintUsingBitmap(PrintMgrSettings& settings, const uint32_t* on);
 void SetPostScriptPrinting(PrintMgrSettings& settings, const uint32_t* on);
 void SetColorPrinting(PrintMgrSettings& settings, const uint32_t* on);

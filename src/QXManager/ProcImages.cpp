@@ -1,4 +1,4 @@
-// What is asked of images, above all of those that a procedure draws and answers for. Others answer with a default.
+// Questions to images, above all to those that a procedure draws. Other images answer with a default.
 #include <algorithm>
 
 #include "QXManager/DrawProcs.h"
@@ -8,7 +8,7 @@
 MgErr IProcImageRequest(int32_t image, uint32_t request, ProcImageParams* params) {
     const Image* found = image ? ValidateImage(image) : nullptr;
     if (!found || found->kind != kProcImage) return kErrNotSupported;
-    ProcImageState state = found->proc.state;  // the table may move meanwhile
+    ProcImageState state = found->proc.state;  // copies the state: the procedure may make images, and the table move
     const MgErr err = found->proc.procedure(request, &state, params);
     if (Image* after = FindImage(image); after && after->kind == kProcImage) after->proc.state = state;
     return err;

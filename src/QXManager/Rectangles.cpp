@@ -9,7 +9,7 @@ int16_t Wrap(int64_t value) {
     return static_cast<int16_t>(value);
 }
 
-// In proportion. A source without a size has nothing to go by.
+// Scales a value in proportion. If the source has no size, the value stays as it is.
 int64_t Mapped(int64_t value, int32_t from, int32_t fromSize, int32_t to, int32_t toSize, int32_t most) {
     if (!fromSize) return value;
     return std::clamp<int64_t>(to + (value - from) * toSize / fromSize, -most, most);

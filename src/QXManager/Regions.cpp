@@ -1,4 +1,4 @@
-// Regions are those of the X library, which needs no display for them. Rectangles without a size add nothing to them.
+// Regions are those of the X library, which needs no display for them. Empty rectangles add nothing to a region.
 #include "QXManager/Port.h"
 #include "mgcore/DebugStream.h"
 #include "windows/X11.h"
@@ -13,7 +13,7 @@ bool Given(T*... arguments) {
 }
 
 void AddRect(Region region, const Rect& r) {
-    if (DEmptyRect(&r)) return;  // X would take it for a large one
+    if (DEmptyRect(&r)) return;  // X would take an empty rectangle for a large one
     XRectangle area = {r.left, r.top, static_cast<unsigned short>(r.right - r.left),
                        static_cast<unsigned short>(r.bottom - r.top)};
     XUnionRectWithRegion(&area, region, region);
@@ -49,7 +49,7 @@ void DDestroyRgn(Region region) {
 }
 
 void DSetEmptyRgn(Region region) {
-    static const Region nothing = XCreateRegion();  // with which X needs no look at the other's rectangles
+    static const Region nothing = XCreateRegion();  // intersecting with an empty region is the fastest way to empty one
     if (Given(region)) XIntersectRegion(region, nothing, region);
 }
 void DSetRectRgn(Region region, const Rect* r) {

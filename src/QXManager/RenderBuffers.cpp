@@ -126,7 +126,7 @@ MgErr IMesaBuffer(const Rect* r, uint8_t* buffer, int32_t operation, int32_t row
     }
     if (reads) return Read(DMapRectToOS(r), buffer, rowBytes, operation == kReadNative);
     if (record) return Write(DMapRectToOS(r), buffer, operation, rowBytes, record);
-    Rect seen;  // no more than this needs to be sent
+    Rect seen;  // the part that can be seen is enough
     if (!DSectRect(r, &gPort.clip, &seen)) return kErrNone;
     buffer += int64_t{r->bottom - seen.bottom} * rowBytes + (seen.left - r->left) * 4;
     return Write(DMapRectToOS(&seen), buffer, operation, rowBytes, nullptr);

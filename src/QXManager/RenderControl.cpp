@@ -1,5 +1,5 @@
-// Rendering of controls: what a request asks for becomes an image of the model, which is stretched or repeated over the
-// control and laid over what the port shows. The images of small controls are kept.
+// Rendering of controls: the requested model is drawn into an image, which is stretched or repeated over the control
+// and laid over what the port shows. The images of small controls are kept.
 #include "QXManager/RenderControl.h"
 
 #include <algorithm>
@@ -21,24 +21,24 @@
 namespace {
 
 constexpr uint32_t kBlended = kRenderSoftEdge | kRenderOutline;
-constexpr int32_t kMostTile = 1024;          // pixels of a side that are drawn at once
-constexpr size_t kMostKept = 1 << 20;        // bytes of an image that is kept
-constexpr size_t kMostKeptBytes = 16 << 20;  // of all together
+constexpr int32_t kMostTile = 1024;          // longest side of a piece that is drawn at once
+constexpr size_t kMostKept = 1 << 20;        // bytes of the largest image that is kept
+constexpr size_t kMostKeptBytes = 16 << 20;  // bytes of all kept images together
 constexpr size_t kMostKeptImages = 2000;     // the display keeps a pixmap for each
 constexpr uint8_t kOutlineGray = 68, kFlatGray = 127;
 double gScale = 1;
 bool gIsWireFrame;
-// Pictures say what they like.
+// Scales a width in pixels. Pictures may set any scale, even a bad one.
 double ScaledBy(double pixels) {
     return std::isfinite(gScale) && gScale > 0 ? std::min(pixels * gScale, double{kMostTile}) : pixels;
 }
 
 // How the pixels of a control follow from those of a smaller image, in one direction. A tray is cut in the middle, and
-// what is there fills the rest.
+// the pixel there fills the rest.
 struct Axis {
-    int32_t size;       // of the image
-    int32_t stretched;  // what it is stretched to
-    int32_t period;     // after so many pixels it comes again
+    int32_t size;       // pixels of the image
+    int32_t stretched;  // pixels that it is stretched to
+    int32_t period;     // pixels from one repetition to the next
     Axis(int32_t control, uint16_t tray, uint16_t tile, uint16_t gap, uint32_t flags)
         : size(control), stretched(control), period(control) {
         const auto limit = [](int32_t* value, uint16_t most) {
@@ -52,7 +52,7 @@ struct Axis {
         if (flags & kRenderTray) limit(&size, tray);
     }
     bool IsPlain() const { return size == period; }
-    int32_t operator()(int32_t at) const {  // -1 in a gap
+    int32_t operator()(int32_t at) const {  // the pixel of the image to show; -1: a gap
         at %= period;
         if (at >= stretched) return -1;
         const int32_t middle = size / 2, after = stretched - (size - middle - 1);
@@ -74,7 +74,7 @@ struct Control {
           across(width, m.tray[Turned()], m.tile[Turned()], m.gap[Turned()], r.flags),
           up(height, m.tray[!Turned()], m.tile[!Turned()], m.gap[!Turned()], r.flags) {}
     bool HasHoles() const { return !model.covers || across.period > across.stretched || up.period > up.stretched; }
-    bool IsWireFrame() const { return gIsWireFrame && !request.hitPoint; }  // users still hit what lies between
+    bool IsWireFrame() const { return gIsWireFrame && !request.hitPoint; }  // hits count between the edges, too
     size_t Turned() const { return request.flags & kRenderQuarterTurn ? 1 : 0; }
 
     SolidView View() const {
@@ -109,13 +109,13 @@ struct Control {
     }
 };
 
-// Soft edges: every pixel is the mean of several.
+// Renders a body with soft edges: every pixel is the mean of several.
 void RenderSoftly(const Control& control, SolidImage* image) {
     const int32_t parts = std::max(image->width, image->height) > 300 ? 2 : 3;
     SolidView view = control.View();
     view.width *= parts;
     view.height *= parts;
-    // One pixel less at every side leaves room for the edge.
+    // Makes the body a pixel smaller at every side, which leaves room for the soft edge.
     const float marginX = (view.right - view.left) / float(std::max(control.across.size, 3)),
                 marginY = (view.top - view.bottom) / float(std::max(control.up.size, 3));
     view.left -= marginX;
@@ -140,7 +140,7 @@ void RenderSoftly(const Control& control, SolidImage* image) {
     }
 }
 
-// A dark line along the inner side of the edge.
+// Draws a dark line along the inner side of the body's edge.
 void Outline(SolidImage* image) {
     const SolidImage before = *image;
     const auto isOutside = [&](int32_t h, int32_t v) {
@@ -165,7 +165,7 @@ void Render(const Control& control, SolidImage* image) {
     if (flags & kRenderOutline) Outline(image);
 }
 
-// A part of the control, by its own coordinates from the bottom up.
+// Renders a part of the control. Its coordinates count from the control's lower left corner.
 SolidImage ImageOf(const Control& control, int32_t left, int32_t bottom, int32_t width, int32_t height) {
     SolidImage part(left, bottom, width, height);
     const bool plainAcross = control.across.IsPlain(), plainUp = control.up.IsPlain();
@@ -173,7 +173,7 @@ SolidImage ImageOf(const Control& control, int32_t left, int32_t bottom, int32_t
         Render(control, &part);
         return part;
     }
-    // Of a direction that is not stretched only the part is needed.
+    // In a direction without stretching, only the part itself is rendered.
     SolidImage source(plainAcross ? left : 0, plainUp ? bottom : 0, plainAcross ? width : control.across.size,
                       plainUp ? height : control.up.size);
     Render(control, &source);
@@ -202,7 +202,7 @@ struct Key {
     uint8_t alpha, shininess;
     float transform[16], scale;
 };
-static_assert(sizeof(Key) == 48 + 68);  // without gaps, so that the bytes can be compared
+static_assert(sizeof(Key) == 48 + 68);  // the bytes can be compared only if there are no gaps
 std::string_view BytesOf(const Key& key) {
     return {reinterpret_cast<const char*>(&key), sizeof key};
 }
@@ -212,7 +212,7 @@ struct Kept {
     RenderBuffer record = {};
 };
 std::list<Kept> gKept;
-std::unordered_map<std::string_view, std::list<Kept>::iterator> gKeptByKey;  // by the bytes of the key in the list
+std::unordered_map<std::string_view, std::list<Kept>::iterator> gKeptByKey;  // the keys point to the bytes of Kept::key
 size_t gKeptBytes;
 
 void Forget(std::list<Kept>::iterator kept) {
@@ -239,15 +239,15 @@ Kept* KeptImage(const Control& control, int32_t left, int32_t bottom, int32_t wi
     return &gKept.front();
 }
 
-// ---- To the port
+// ---- Drawing on the port
 
-// For screens that have few colours: what a pixel can't show, its neighbours make up for.
+// For screens with few colours: neighbouring pixels make up for colours that a pixel can't show.
 bool HasFewColors() {
     return DGetDepth() <= 15;
 }
 void Dither(SolidImage* image) {
     const int32_t levels = DGetDepth() == 15 ? 32 : 6, step = 255 / (levels - 1);
-    std::vector<std::array<int32_t, 3>> errors(size_t(image->width) + 2);  // of the next row up to the pixel
+    std::vector<std::array<int32_t, 3>> errors(size_t(image->width) + 2);  // errors to carry over to the next row
     for (int32_t v = 0; v < image->height; v++) {
         std::array<int32_t, 3> carried = errors[1];
         for (int32_t h = 0; h < image->width; h++) {
@@ -267,7 +267,7 @@ void Dither(SolidImage* image) {
     }
 }
 
-// The shades of a gray body on what is there already.
+// Shades what the port shows already, with the shades of a gray body.
 void Emboss(const Rect& r, const SolidImage& image) {
     SolidImage ground(0, 0, image.width, image.height);
     if (IMesaBuffer(&r, ground.pixels.data(), kReadBuffer, image.width * 4, nullptr)) return;
@@ -281,7 +281,7 @@ void Emboss(const Rect& r, const SolidImage& image) {
     }
     if (HasFewColors()) {
         Dither(&shaded);
-        for (size_t i = 0; i < ground.pixels.size(); i += 4)  // what lies beside the body stays as it is
+        for (size_t i = 0; i < ground.pixels.size(); i += 4)  // pixels beside the body stay as they are
             if (!image.pixels[i + 3]) std::copy_n(&ground.pixels[i], 3, &shaded.pixels[i]);
     }
     IMesaBuffer(&r, shaded.pixels.data(), kWriteBuffer, image.width * 4, nullptr);
@@ -312,7 +312,8 @@ void DrawTiles(const Control& control, const Rect& r) {
     }
 }
 
-// Of what is stretched both ways the inside has one colour: it is painted, and the frame drawn in four strips.
+// Draws a control that is stretched in both directions: its inside, which has one colour, is painted, and its frame
+// drawn in four strips.
 bool DrawFrame(const Control& control, const Rect& r) {
     const Rect& whole = control.request.controlRect;
     const int32_t h = control.across.size / 2 + 1, v = control.up.size / 2 + 1;

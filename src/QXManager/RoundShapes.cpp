@@ -1,5 +1,4 @@
-// Ovals, and rectangles whose corners are round: a quarter of the way along each side, or all of it at the ends of
-// oblongs.
+// Ovals, and rectangles with round corners, which take a quarter of each side, or all of it at the ends of oblongs.
 #include <cmath>
 
 #include "QXManager/ShapesPriv.h"
@@ -8,7 +7,8 @@ namespace {
 
 constexpr uint32_t kNoFill = kNoColor;
 
-// An arc clockwise from start, light where light falls on an oval that turns at the angle, else dark.
+// Draws an arc clockwise from start: light where light falls on an oval whose shading begins at the angle `turn`, else
+// dark.
 void ReliefArc(const Rect& r, int32_t turn, int32_t start, int32_t extent, uint32_t light, uint32_t dark,
                int32_t width = 1) {
     if (light == dark) return DrawBand(r, width, light, start, extent);
@@ -20,7 +20,7 @@ void ReliefArc(const Rect& r, int32_t turn, int32_t start, int32_t extent, uint3
     }
 }
 
-// The outline of a rectangle with corners of that diameter, half a step of the light from 45 degrees on.
+// The square around the circle of one corner.
 Rect CornerBox(const Rect& r, int32_t size, bool right, bool bottom) {
     const int32_t left = right ? r.right - size : r.left, top = bottom ? r.bottom - size : r.top;
     return {int16_t(top), int16_t(left), int16_t(top + size), int16_t(left + size)};
@@ -46,7 +46,7 @@ void ReliefRing(const Rect& r, int32_t corner, uint32_t light, uint32_t dark, in
     side(dark, {int16_t(r.bottom - width), left, r.bottom, right});
 }
 
-// All that the ring around it takes in.
+// Fills a rounded rectangle, with all pixels that its outline takes in.
 void PaintRounded(const Rect& r, int32_t corner) {
     if (DEmptyRect(&r)) return;
     const int32_t c = std::min({corner, RectWidth(&r), RectHeight(&r)});
@@ -65,7 +65,7 @@ void PaintRounded(const Rect& r, int32_t corner) {
         if (!DEmptyRect(&part)) DPaintRect(&part);
 }
 
-// Gray on one side, from the turn on, and the outline around it.
+// Shades an oval in black and white: gray arcs on one side, from the angle `turn` on, and the outline around it.
 void MonoArcs(const Rect& r, int32_t turn, int32_t bevel, const ShapeLook& look) {
     DSelectPen(gGrayPen, 0, 0xFFFFFF);
     if (look.flags & kOtherGraySide) turn += 180;
@@ -113,7 +113,7 @@ void DrawRounded(const Rect& given, int32_t corner, const ShapeLook& look, uint3
     const uint32_t light = look.mono ? look.frame : look.light, dark = look.mono ? look.frame : look.dark;
     ReliefRing(r, corner, light, dark, rings);
     if (look.flags & kBlackOutline) ReliefRing(r, corner, 0, 0, 1);
-    if (rings > 1 && fill != kNoFill) {  // the ring's arcs are broader
+    if (rings > 1 && fill != kNoFill) {  // the arcs of the ring are broader than asked for
         SelectShade(fill, 0xFFFFFF);
         PaintRounded(core, corner - 2 * rings);
     }
@@ -191,7 +191,7 @@ void DrawOval(const Rect* given, uint32_t frame, uint32_t fill, uint32_t flags, 
     if (look.plain && inner) {
         SelectShade(frame);
         DFrameOvalAlt(&r);
-    } else if (width > 1 && fill != kNoColor) {  // a broader band, of which the middle covers what is too much
+    } else if (width > 1 && fill != kNoColor) {  // draws a broader band, and covers its inner part with the middle
         ReliefArc(r, turn, 0, 360, look.light, look.dark, width);
         SelectShade(fill, 0xFFFFFF);
         PaintDisc(&core);
@@ -236,7 +236,7 @@ void DrawHalfOval(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, 
         return DPaintArc(r, start, 180);
     }
     if (flags & kFramedStyle && !look.mono) {
-        const StyledPen styled(frame, fill);  // it fills in the back colour, unlike ovals
+        const StyledPen styled(frame, fill);  // half ovals are filled in the back colour, unlike ovals
         return DPaintHalfOval(r);
     }
     if (fill != kNoColor) {

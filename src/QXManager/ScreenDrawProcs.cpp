@@ -1,5 +1,5 @@
-// Drawing with the X library, and into pictures that are being recorded. Each call records itself there, and draws
-// nothing while the pen has no colour; lines still move the pen.
+// Drawing with the X library, and into pictures that are being recorded. Each call records itself in a picture. Nothing
+// is drawn while the pen has no colour, but lines still move the pen.
 #include <algorithm>
 #include <cstddef>
 #include <new>
@@ -19,7 +19,7 @@
 
 namespace {
 
-Point32 gPenLoc;  // port coordinates
+Point32 gPenLoc;  // place of the pen, in port coordinates
 
 bool Given(const void* argument) {
     if (argument) return true;
@@ -33,7 +33,7 @@ bool Recorded(int32_t opcode, T... arguments) {
     return gPort.recording;
 }
 
-// Whether a shape in the rectangle is to be drawn here and now.
+// Records a shape if a picture is being recorded. True when it is to be drawn instead.
 template <class... T>
 bool Drawn(int32_t opcode, const Rect* r, T... arguments) {
     return Given(r) && !Recorded(opcode, r, arguments...) && !IsPenHidden();
@@ -51,7 +51,7 @@ XPoint ToX(Point p) {
 Point32 Moved(Point32 p, int32_t dh, int32_t dv) {
     return {static_cast<int32_t>(uint32_t(p.v) + uint32_t(dv)), static_cast<int32_t>(uint32_t(p.h) + uint32_t(dh))};
 }
-// X counts from three o'clock, counter-clockwise, and has room for one turn and a half.
+// Angles as X takes them: it counts from three o'clock, counter-clockwise, and its 16 bits hold one turn and a half.
 short Start(int32_t degrees) {
     return static_cast<short>((90 - degrees % 360) * 64);
 }
@@ -59,7 +59,7 @@ short Extent(int32_t degrees) {
     return static_cast<short>(-std::clamp(degrees, -360, 360) * 64);
 }
 
-// Null when there are too many. Valid until the next call.
+// Turns points into those of X. Null when there are too many. Valid until the next call.
 template <class P>
 XPoint* MapPoints(const P* points, size_t count) {
     static std::vector<XPoint> buffer;
@@ -72,8 +72,8 @@ XPoint* MapPoints(const P* points, size_t count) {
     return buffer.data();
 }
 
-// The points as X takes them in one request; or, when some are too far away or there are too many, all of them in the
-// shape. Null then, and when memory runs out.
+// Turns points into those of X, if it takes them in one request. If some are too far away or there are too many, all go
+// into the shape instead, and the result is null. It is also null when memory runs out.
 template <class P>
 XPoint* MapNearPoints(const P* points, size_t count, FarShape* shape) try {
     constexpr size_t kMostPoints = 16000;
@@ -163,7 +163,7 @@ void PaintArc(const Rect& r, int32_t start, int32_t arc) {
              Extent(arc));
 }
 
-// One arc in each corner, with an angle in the degrees of X.
+// An arc for one corner; start and extent are angles of X.
 XArc Corner(int32_t x, int32_t y, int32_t width, int32_t height, int32_t start, int32_t extent) {
     return {Pinned(x),
             Pinned(y),
@@ -225,7 +225,7 @@ void PaintRoundRect(const Rect& r, int32_t w, int32_t h) {
     if (w && h) XFillArcs(gDisplay, gPort.drawable, gc, corners, 4);
 }
 
-// Selects the normal pen for a while; color is that of the pen it replaces.
+// Selects the normal pen for a while, in the fore or back colour of the pen that it replaces.
 class NormPenScope {
 public:
     explicit NormPenScope(uint32_t PenState::*color, uint32_t bwColor) {
@@ -462,7 +462,7 @@ void DSetClipRgn(Region region) {
     }
 }
 
-// Each point as upright bars.
+// Draws each point as a few upright bars.
 static void PrintPoints(const uint8_t* pattern, int32_t count, const Point* points) {
     for (int column = 0; column < 5; column++) {
         for (int row = 0, end; row < 5; row = end + 1) {
@@ -504,7 +504,7 @@ void DPaintRgn(Region region) {
     GC gc = CurrentPenGC(&width);
     Region mapped = gc ? DMapRegionToOS(region) : nullptr;
     if (!mapped) return;
-    const bool isWindow = gPort.kind == kWindowImage;  // its clip is in X coordinates
+    const bool isWindow = gPort.kind == kWindowImage;  // the clip of a window is in X coordinates
     const Region seen = isWindow ? gPort.windowClip : gPort.clipRegion ? DMapRegionToOS(gPort.clipRegion) : nullptr;
     if (seen) DCombineRgn(mapped, mapped, seen, 0);
     if (seen && !isWindow) DDestroyRgn(seen);

@@ -1,4 +1,4 @@
-// Scroll bars: their geometry, drawing, and what the mouse does with them.
+// Scroll bars: their geometry, drawing, and how they follow the mouse.
 #include "QXManager/ScrollBars.h"
 
 #include <algorithm>
@@ -22,16 +22,16 @@ constexpr int32_t kLongestWait = 50;   // ms between steps while the mouse stand
 constexpr int32_t kRepeatDelay = 500;  // ms until a pressed arrow repeats
 constexpr uint32_t kDraggedLevel = 0xC0000000, kDraggedUpright = 0x80000000;
 
-struct Tracking {  // one bar at a time
+struct Tracking {  // what the mouse does; it can use one bar at a time
     WindHandle window;
     Rect rect;
-    Point grab;  // of the thumb, from its corner
+    Point grab;  // where the mouse holds the thumb, from its corner
     SBarParts parts;
     uint32_t pressedMs;
     int32_t part;
-    bool down;  // the arrow shows pressed
+    bool down;  // whether the arrow looks pressed
 } gTracking;
-bool gInLoop;  // of TrackSBar
+bool gInLoop;  // whether TrackSBar runs
 
 struct Colors {
     uint32_t frame, button, track, light, shadow;
@@ -56,7 +56,7 @@ void Paint(const Rect& r, uint32_t color) {
     DSelectNormPen(color, 0xFFFFFF);
     DPaintRect(&r);
 }
-// Along the top and the left edge, then along the others.
+// Draws lines along the top and left edges in one colour, and along the other edges in another.
 void Edges(const Rect& r, uint32_t first, uint32_t second) {
     const auto right = int16_t(r.right - 1), bottom = int16_t(r.bottom - 1);
     const Point upper[] = {{bottom, r.left}, {r.top, r.left}, {r.top, right}},
@@ -81,7 +81,7 @@ void DrawTrackAndThumb(const SBarParts& parts, const Colors& c) {
     SBarDrawButtonFace(&parts.thumb, c.light, c.shadow, false, kNoArrow, c.frame, c.button);
 }
 
-// What cannot scroll shows its arrows alone.
+// The range of a bar. A disabled one shows only its arrows.
 struct State {
     int32_t value, visible, total;
     bool disabled;
@@ -201,9 +201,9 @@ bool SBarIsThumbTracking() {
 int32_t TrackSBarEvent(const Rect* r, PackedPoint point, int32_t event, int32_t value, int32_t visible, int32_t total,
                        const uint32_t* colors, const uint32_t* buttonColor, int32_t vertical, int32_t,
                        int32_t feedback) {
-    if (r && !feedback && event != weMouseIdle) WInvalRect(gCurWind, r);  // its owner draws it
+    if (r && !feedback && event != weMouseIdle) WInvalRect(gCurWind, r);  // the owner draws the bar
     if (!r || visible < 1) return kNoPart;
-    if (visible >= total) {  // what was scrolled can be scrolled back
+    if (visible >= total) {  // everything fits, but content that was scrolled can be scrolled back
         if (!value) return kNoPart;
         total = std::min(std::abs(int64_t{value}) + visible, int64_t{INT32_MAX});
     }
@@ -343,7 +343,7 @@ void SBarDrawButtonFace(const Rect* r, uint32_t light, uint32_t shadow, bool pre
     if (pressed) {
         DSelectNormPen(light, 0);
         DFrameRect(r);
-    } else if (light > kNoColor) {  // one of the desktop's
+    } else if (light > kNoColor) {  // a system colour: the edges look like the desktop's
         DrawFrameStyle(r, kRaisedFrame);
     } else {
         DrawShadowFrame(r, 1);
@@ -359,7 +359,7 @@ void SBarDrawArrowGlyph(const Rect* r, int32_t direction, uint32_t color, bool p
     const int32_t width = RectWidth(r), height = RectHeight(r);
     if ((upright ? width : height) < 8 || (upright ? height : width) < 7) return;
     const int32_t size = std::min(width, height) - 4, shift = pressed, sign = back ? -1 : 1;
-    // Along the arrow, and across it.
+    // The centre of the arrow, along its direction and across it.
     const int32_t base = (upright ? r->bottom - height / 2 : r->right - width / 2) + shift - back;
     const int32_t middle = (upright ? r->left + width / 2 : r->top + height / 2) + shift;
     const auto point = [&](int32_t along, int32_t across) {

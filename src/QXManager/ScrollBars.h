@@ -2,7 +2,7 @@
 #pragma once
 #include "qxrt/ScrollBars.h"
 
-extern Point gScrollBarSizes;  // the height of level ones, the width of upright ones
+extern Point gScrollBarSizes;  // height of level bars, and width of upright ones
 
 struct SBarParts {
     Rect arrow1, arrow2, track, thumb;
@@ -11,9 +11,9 @@ struct SBarParts {
 SBarParts SBarGetRects(const Rect& r, int32_t value, int32_t visible, int32_t total, bool vertical);
 bool SBarIsThumbTracking();
 
-void PaintDithered(const Rect* r, uint32_t fore, uint32_t back);  // every other pixel; another pen is selected then
+void PaintDithered(const Rect* r, uint32_t fore, uint32_t back);  // paints every other pixel, and changes the pen
 
-// The edges of what looks raised or sunken: one, and two in each other.
+// Draws edges that look raised or sunken; some modes have two, one within the other.
 void DrawShadowFrame(const Rect* r, int32_t mode);
 enum FrameStyle : int32_t {
     kRaisedFrame = 64,

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Corner to corner over the left and top edges, and over the others.
+// Draw lines from corner to corner: over the left and top edges, and over the right and bottom ones.
 void TopLeft(const Rect& r, uint32_t color) {
     SelectShade(color);
     DMoveTo(r.left, r.bottom - 2);
@@ -75,7 +75,7 @@ void DrawRect(const Rect* given, uint32_t frame, uint32_t fill, uint32_t flags, 
                 Relief(edge, frame, look.light, look.dark);
             }
         }
-        if (look.mono && !look.plain && rings > 0) {  // gray instead of a shadow
+        if (look.mono && !look.plain && rings > 0) {  // in black and white, gray takes the place of a shadow
             DSelectPen(gGrayPen, 0, 0xFFFFFF);
             DMoveTo(inner.left, flags & kOtherGraySide ? inner.top : inner.bottom - 1);
             DMHLineTo(inner.right - 1, flags & kOtherGraySide ? inner.bottom - 1 : inner.top,
@@ -178,7 +178,7 @@ void DrawTriCore(const Point corners[3], uint32_t frame, uint32_t fill, uint32_t
         SelectShade(frame);
         return DPolyLine(closed, 3);
     }
-    if (look.mono) {  // gray inside the sides that lie in the shadow
+    if (look.mono) {  // draws gray lines inside the sides that lie in the shadow
         const int32_t v = (corners[0].v + corners[1].v + corners[2].v) / 3,
                       h = (corners[0].h + corners[1].h + corners[2].h) / 3;
         Point inner[4];
@@ -236,7 +236,8 @@ void DrawTab(const Rect* r, uint32_t frame, uint32_t fill, int32_t kind, uint32_
     const PenScope pen;
     const bool front = kind == 0 || kind == 2 || kind == 4, mono = DIsBW();
     const bool upright = side == kLeftShape || side == kRightShape;
-    // Moves the edge that joins the page, the one across from it, and the two others.
+    // Moves the edge that joins the page by `joined`, the one across from it by `outer`, and the two others by
+    // `others`.
     const auto resized = [&](int32_t joined, int32_t outer, int32_t others) {
         int32_t top = others, left = others, bottom = others, right = others;
         (side == kLeftShape ? right : side == kRightShape ? left : side == kDownShape ? top : bottom) = joined;
@@ -257,13 +258,13 @@ void DrawTab(const Rect* r, uint32_t frame, uint32_t fill, int32_t kind, uint32_
     const Rect tab = front ? *r : resized(-1, -2, 0);
     if (DEmptyRect(&tab)) return;
     Paint(tab, body);
-    // The sides that don't join the page; light falls from above and the left.
+    // Draws one of the sides that don't join the page; light falls from above and the left.
     const auto edge = [&](int32_t fromH, int32_t fromV, int32_t toH, int32_t toV, bool lit) {
         SelectShade(mono ? 0 : lit ? light : dark);
         DMoveTo(fromH, fromV);
         DLineTo(toH, toV);
     };
-    const int32_t right = tab.right - 1, bottom = tab.bottom - 1, cut = flat ? 0 : 1;  // its outer corners are cut
+    const int32_t right = tab.right - 1, bottom = tab.bottom - 1, cut = flat ? 0 : 1;  // missing at its corners
     if (side != kLeftShape)
         edge(right, tab.top + (upright || side != kDownShape) * cut, right,
              bottom - (upright || side == kDownShape) * cut, false);

@@ -1,4 +1,4 @@
-// What the straight shapes and the round ones share.
+// What the sources of straight and of round shapes share.
 #pragma once
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "QXManager/SmoothFonts.h"
 
-#include <X11/Xft/Xft.h>  // first: it needs the macros that our wrapper removes
+#include <X11/Xft/Xft.h>  // must be first: it needs the macros that our wrapper removes
 #include <dlfcn.h>
 
 #include <algorithm>
@@ -31,7 +31,7 @@ struct XftLibrary {
 };
 const XftLibrary* gXft;
 
-// A font, and the same for text that goes down and up, which is opened when it is drawn.
+// A font with its versions for text that goes down and up, which are opened when such text is drawn.
 struct Face {
     XftFont* level;
     XftFont* turned[2];
@@ -40,7 +40,7 @@ struct Face {
 }  // namespace
 
 struct SmoothFont {
-    std::vector<Face> faces;     // the font itself, then others for what it lacks
+    std::vector<Face> faces;     // the font itself, then others for characters that it lacks
     std::set<uint32_t> nowhere;  // characters that no font has
     int32_t size;
     bool italic;
@@ -56,7 +56,7 @@ std::string FamilyOf(XftFont* font) {
     return name;
 }
 
-// character: that the font shall have; 0: any.
+// Opens a font of this family. character: one that the font must have; 0: any font will do.
 XftFont* Open(const std::string& family, const SmoothFont& like, TextTurn turn, uint32_t character) {
     const double up = turn == TextTurn::kUpwards ? 1 : -1;
     const bool isLevel = turn == TextTurn::kNone;
@@ -96,7 +96,7 @@ XftFont* Turned(SmoothFont& font, Face& face, TextTurn turn) {
     return turned ? turned : face.level;
 }
 
-// The text in UTF-8, which the library draws. changed: room for it in other locales.
+// Answers the text in UTF-8, which the library draws. changed: room for the result in other locales.
 const std::string& InUTF8(const std::string& text, std::string* changed) {
     if (IsLocaleUTF8() || std::none_of(text.begin(), text.end(), [](char c) { return c & 0x80; })) return text;
     std::wstring letters;
@@ -109,7 +109,7 @@ struct Piece {
     const FcChar8* bytes;
     int length;
 };
-// Pieces in one face each, and so short that X's 16 bits hold their widths.
+// Cuts a text into pieces of one face each, which are so short that X's 16 bits hold their widths.
 template <class Take>
 void ForPieces(SmoothFont& font, const std::string& text, Take take) {
     const int em = std::max(font.faces[0].level->ascent + font.faces[0].level->descent, 1);
@@ -141,7 +141,7 @@ XGlyphInfo Measure(XftFont* font, const Piece& piece) {
 
 }  // namespace
 
-// It stays loaded: it keeps what it knows of this machine's fonts.
+// The library stays loaded, since it keeps what it knows of this machine's fonts.
 bool LoadSmoothFonts() {
     static XftLibrary functions;
     if (gXft) return true;
@@ -205,7 +205,7 @@ void DrawSmoothText(SmoothFont& font, _XGC* gc, int32_t x, int32_t y, const std:
     }
     XGCValues values;
     XGetGCValues(gDisplay, gc, GCForeground, &values);
-    // Smooth fonts are used on displays only whose pixels are their colours.
+    // Smooth fonts need a display whose pixels are colours in themselves.
     const auto channel = [&](int shift) {
         return static_cast<unsigned short>((values.foreground >> shift & 0xFF) * 0x101);
     };

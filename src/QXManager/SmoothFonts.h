@@ -1,5 +1,5 @@
-// The fonts of this machine, which the Xft library draws. One font lacks most scripts: characters that it has no shape
-// for come from others.
+// The fonts of this machine, which the Xft library draws. One font lacks most scripts: other fonts supply the
+// characters that it has no shape for.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -7,10 +7,10 @@
 
 #include "QXManager/FontsPriv.h"
 
-bool LoadSmoothFonts();  // false: this machine has no such library
+bool LoadSmoothFonts();  // false: this machine has no Xft library
 
 struct SmoothFont;
-SmoothFont* OpenSmoothFont(const std::string& name, int32_t size, bool italic, int32_t weight);  // or null
+SmoothFont* OpenSmoothFont(const std::string& name, int32_t size, bool italic, int32_t weight);  // null: none
 void CloseSmoothFont(SmoothFont* font);
 void GetSmoothMetrics(const SmoothFont& font, int32_t* ascent, int32_t* descent);
 std::string SmoothFontFamily(const SmoothFont& font);

@@ -1,6 +1,6 @@
 #include "QXManager/SmoothLines.h"
 
-#include <X11/extensions/Xrender.h>  // first: it needs the macros that our wrapper removes
+#include <X11/extensions/Xrender.h>  // must be first: it needs the macros that our wrapper removes
 #include <dlfcn.h>
 
 #include <algorithm>
@@ -44,7 +44,7 @@ const RenderLibrary* Library() {
     return complete ? &functions : nullptr;
 }
 
-// What can be drawn on as the display has it; null for others, and without the extension.
+// The library, if the port has the display's own pixels; null for other ports, and when X lacks the extension.
 const RenderLibrary* LibraryForPort() {
     int event, error;
     const bool isUsual = gPort.depth >= 24 && gPort.depth == DefaultDepth(gDisplay, DefaultScreen(gDisplay));
@@ -52,7 +52,7 @@ const RenderLibrary* LibraryForPort() {
     return render && render->XRenderQueryExtension(gDisplay, &event, &error) ? render : nullptr;
 }
 
-class PortPicture {  // the current port, and what of it may be drawn on
+class PortPicture {  // a picture of X for the current port, with its clip
 public:
     explicit PortPicture(const RenderLibrary& render) : m_render(render) {
         const int screen = DefaultScreen(gDisplay);
@@ -71,21 +71,21 @@ public:
     }
     PortPicture(const PortPicture&) = delete;
     PortPicture& operator=(const PortPicture&) = delete;
-    Picture Get() const { return m_picture; }  // 0 for none
+    Picture Get() const { return m_picture; }  // 0: there is none
 
 private:
     const RenderLibrary& m_render;
     Picture m_picture = 0;
 };
 
-XPointFixed At(Point32 p, double h, double v) {  // pixels have their centre half a pixel further
+XPointFixed At(Point32 p, double h, double v) {  // the centre of a pixel lies half a pixel further
     return {XDoubleToFixed(p.h + 0.5 + h), XDoubleToFixed(p.v + 0.5 + v)};
 }
 
 bool IsLevelOrUpright(Point32 from, Point32 to) {
     return from.h == to.h || from.v == to.v;
 }
-struct Way {  // from one point to another, in pixels
+struct Way {  // the way from one point to another, in pixels
     Way(Point32 from, Point32 to)
         : h(double(to.h) - from.h), v(double(to.v) - from.v), length(std::hypot(h, v)), angle(std::atan2(v, h)) {}
     double h, v, length, angle;
@@ -97,7 +97,7 @@ void AddLine(std::vector<XTriangle>* out, Point32 from, Point32 to, const Way& w
     out->push_back({a, b, c});
     out->push_back({a, c, d});
 }
-// Where a broad line bends, its outer side is open: a part of a disc closes it.
+// Closes the gap at the outer side of a bend in a broad line, by a part of a disc.
 void AddJoin(std::vector<XTriangle>* out, Point32 at, double before, double after, double width) {
     constexpr double kHalfTurn = 3.14159265358979323846, kSeen = 0.05, kOff = 0.25;  // the last two in pixels
     const double turn = std::remainder(after - before, 2 * kHalfTurn), radius = width / 2;
@@ -114,7 +114,7 @@ void AddJoin(std::vector<XTriangle>* out, Point32 at, double before, double afte
 }  // namespace
 
 bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
-    constexpr int32_t kFarthest = 30000;  // of the coordinates that it takes
+    constexpr int32_t kFarthest = 30000;  // largest coordinate that the library takes
     XGCValues values;
     const RenderLibrary* const render = LibraryForPort();
     if (!render ||
@@ -125,7 +125,7 @@ bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
         return false;
     int32_t slanting = 0;
     while (slanting < last && IsLevelOrUpright(points[slanting], points[slanting + 1])) slanting++;
-    if (slanting == last) return false;  // nothing to smooth
+    if (slanting == last) return false;  // there is nothing to smooth
     const PortPicture picture(*render);
     const XRenderPictFormat* const coverage = render->XRenderFindStandardFormat(gDisplay, PictStandardA8);
     if (!picture.Get() || !coverage) return false;

@@ -14,9 +14,9 @@ namespace {
 struct P2 {
     float a, b;
 };
-using Curve = std::vector<P2>;  // cubic pieces: a point, then three more for each piece
+using Curve = std::vector<P2>;  // cubic pieces: the first has four points, each further one adds three
 using Patches = std::vector<SolidPatch>;
-constexpr float kArc = 0.5522847f;  // where the control points of a quarter circle lie
+constexpr float kArc = 0.5522847f;  // the distance of control points that makes a quarter of a circle
 
 Curve Line(P2 from, P2 to) {
     const auto at = [&](float t) { return P2{from.a + (to.a - from.a) * t, from.b + (to.b - from.b) * t}; };
@@ -26,12 +26,12 @@ Curve Then(Curve curve, const Curve& more) {
     curve.insert(curve.end(), more.begin() + 1, more.end());
     return curve;
 }
-// From an outer edge at the bottom up and in, like a quarter of an ellipse.
+// A curve from an outer edge at the bottom up and in, like a quarter of an ellipse.
 Curve Rounded(P2 from, P2 to) {
     return {from, {from.a, from.b + (to.b - from.b) * kArc}, {to.a + (from.a - to.a) * (1 - kArc), to.b}, to};
 }
 
-// Turned around the middle: a is the distance from it, b the height.
+// Turns a profile around the middle: a is the distance from the middle, b the height.
 void AddTurned(Patches* out, const Curve& profile, P2 middle = {0, 0}, P2 scale = {1, 1}) {
     constexpr P2 quarter[] = {{1, 0}, {1, kArc}, {kArc, 1}, {0, 1}};
     constexpr P2 turns[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
@@ -48,8 +48,8 @@ void AddTurned(Patches* out, const Curve& profile, P2 middle = {0, 0}, P2 scale 
     }
 }
 
-// Around a polygon, whose corners run counter-clockwise: a is the way from the edge to the middle, b the height. What
-// is left within is flat.
+// Draws a profile along the edges of a polygon, whose corners run counter-clockwise: a is the way from the edge to the
+// middle, b the height. The area left within is flat.
 void AddEdged(Patches* out, const std::vector<P2>& corners, const Curve& profile, P2 middle = {0, 0}) {
     const auto in = [&](P2 corner, float way) {
         return P2{corner.a + (middle.a - corner.a) * way, corner.b + (middle.b - corner.b) * way};
@@ -94,7 +94,7 @@ void Plate(Patches* out) {
 void Tab(Patches* out) {
     constexpr float kEdge = 0.3f;
     const Curve profile = Rounded({0, 0}, {kEdge, kEdge});
-    const auto add = [out](auto pointAt) {  // of the row, and the way along it
+    const auto add = [out](auto pointAt) {  // pointAt takes the row, and the way along it
         SolidPatch& patch = out->emplace_back();
         for (size_t i = 0; i < 16; i++) pointAt(i / 4, float(i % 4) / 3, &patch.x[i], &patch.y[i], &patch.z[i]);
     };
@@ -145,7 +145,7 @@ void Column(Patches* out) {
         }
     }
 }
-// Pressed at the left or at the right.
+// A rocker that is pressed at the left or at the right.
 void Rocker(Patches* out, float pressed) {
     AddEdged(out, kSquare, Line({0, 0}, {0.12f, 0.04f}));
     for (const float side : {-1.f, 1.f}) {
@@ -245,7 +245,7 @@ constexpr const char* kFiles[] = {
     "attank.ptc",  "bowvalve.ptc",   "rectvalve.ptc"};
 static_assert(std::size(kFiles) == std::size(kRows));
 
-// The folder may have the text in place of the bytes of a file with patches.
+// Reads a model from the folder. Instead of a file with the bytes of patches, the folder may have one with their text.
 bool ReadModelFile(uint32_t number, SolidModel* model) {
     constexpr uint32_t kPressedButton = 4;
     constexpr float kLift = 0.5f;

@@ -20,14 +20,15 @@ V3 Cross(V3 a, V3 b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 
-// The light comes from above the upper left corner. A flat face shows the material's own colour: its ambient colour is
-// what then is left of that (glyphs/RenderedGlyphs.cpp).
+// The light comes from above the upper left corner. A flat face shows the material's own colour: the ambient colour
+// makes up for what the light doesn't give (glyphs/RenderedGlyphs.cpp).
 constexpr V3 kLight = {-0.40824829f, 0.40824829f, 0.81649658f};
-constexpr V3 kHalf = {-0.21418614f, 0.21418614f, 0.95302061f};  // between the light and the viewer
+// The direction half way between the light and the viewer.
+constexpr V3 kHalf = {-0.21418614f, 0.21418614f, 0.95302061f};
 constexpr float kShininess = 37.89f;
 
 struct Vertex {
-    float h, v, z;  // in the image
+    float h, v, z;  // h and v in the image
     V3 color;
 };
 
@@ -99,13 +100,13 @@ private:
     Vertex At(const SolidPatch& patch, float s, float t) const {
         const Surface surface = SurfaceAt(patch, s, t);
         V3 normal = Cross(surface.around, surface.inwards);
-        if (normal.Dot(normal) < 1e-9f) {  // where a row shrinks to a point
+        if (normal.Dot(normal) < 1e-9f) {  // a row has shrunk to a point here: takes a normal from beside it
             const Surface beside = SurfaceAt(patch, s > 0.5f ? s - 0.05f : s + 0.05f, t);
             normal = Cross(beside.around, beside.inwards);
         }
         return Placed(surface.place, normal);
     }
-    // The points between the rows draw together, level by level.
+    // Finds a point of a triangular patch: from level to level, neighbouring points are blended into fewer ones.
     Vertex AtTriangle(const SolidPatch& patch, float u, float v) const {
         V3 points[15];
         for (size_t i = 0; i < std::size(points); i++) points[i] = {patch.x[i], patch.y[i], patch.z[i]};
@@ -154,7 +155,7 @@ private:
         const int32_t width = m_image.width, height = m_image.height;
         const int32_t first = int32_t(std::clamp(std::ceil(lowest - 0.5f), 0.f, float(height)));
         const int32_t last = int32_t(std::clamp(std::floor(highest - 0.5f), -1.f, float(height - 1)));
-        // The share of each corner at a point: what it is at the left edge of a row, and what a step to the right adds.
+        // The share of each corner in a pixel: its value at the left edge of a row, and what a step to the right adds.
         const float stepB = (c.v - a.v) / area, stepC = -(b.v - a.v) / area, stepA = -stepB - stepC;
         const float stepZ = a.z * stepA + b.z * stepB + c.z * stepC;
         const V3 stepColor = a.color * stepA + b.color * stepB + c.color * stepC;
@@ -164,7 +165,7 @@ private:
                         wc = ((b.h - a.h) * y - x * (b.v - a.v)) / area;
             float from = 0, to = float(width - 1);
             for (const auto& [share, step] : {std::pair{1 - wb - wc, stepA}, {wb, stepB}, {wc, stepC}}) {
-                constexpr float kOnEdge = 1e-4f;  // neighbours leave no gap
+                constexpr float kOnEdge = 1e-4f;  // a little more than the triangle, so that neighbours leave no gap
                 if (step > 0)
                     from = std::max(from, (-kOnEdge - share) / step);
                 else if (step < 0)

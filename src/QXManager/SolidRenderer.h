@@ -5,20 +5,20 @@
 #include "QXManager/SolidModels.h"
 
 struct SolidView {
-    int32_t width, height;             // pixels that the whole view covers; the image may be a part of it
-    float left, right, bottom, top;    // what the view shows
+    int32_t width, height;             // pixels of the whole view; the image may be a part of it
+    float left, right, bottom, top;    // the part of the model's space that the view shows
     const float* transform = nullptr;  // 4 by 4, column after column: turns the body around the line of sight
-    bool flattened = false;            // onto the ground, along the light: a shadow
-    bool edgesOnly = false;            // of the triangles that the body is made of
+    bool flattened = false;            // draws the shadow: the body flattened onto the ground, along the light
+    bool edgesOnly = false;            // draws only the edges of the body's triangles
 };
 struct SolidMaterial {
     float diffuse[3], specular[3], ambient[3];  // 0 to 255
-    float shininess;                            // 0: the usual
+    float shininess;                            // 0: the usual one
     uint8_t alpha;
 };
-// Pixels are red, green, blue and alpha, the rows go from the bottom up. Where the body is not, they are 0.
+// The rendered pixels: red, green, blue and alpha, in rows from the bottom up. Beside the body they are 0.
 struct SolidImage {
-    int32_t left, bottom, width, height;  // in the view
+    int32_t left, bottom, width, height;  // place in the view
     std::vector<uint8_t> pixels;
 
     SolidImage(int32_t left, int32_t bottom, int32_t width, int32_t height)

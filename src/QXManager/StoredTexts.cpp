@@ -30,8 +30,8 @@ namespace {
 
 constexpr uint32_t kFontTableType = FourCC("FTAB"), kTextType = FourCC("TRec");
 constexpr uint32_t kCurrentFormat = 0x10000;
-constexpr int32_t kMacPlatform = 1, kUTF8Platform = 4;  // whose texts are converted
-constexpr int32_t kOfReference = -32768;                // in the place of a size or a weight
+constexpr int32_t kMacPlatform = 1, kUTF8Platform = 4;  // platforms whose texts are converted
+constexpr int32_t kOfReference = -32768;                // stands for the size or weight of the reference font
 constexpr uint16_t kStyleOfReference = 0x8000;
 
 struct StoredFont {
@@ -54,10 +54,10 @@ struct StoredTable {
 };
 
 struct MappedFont {
-    int32_t font;   // with a reference; -1: there is none
-    bool converts;  // the texts in it
+    int32_t font;   // with a reference to it; -1: there is no font
+    bool converts;  // whether texts in this font are converted
 };
-// Of the file that was read last, for all of its texts.
+// The fonts of the file that was read last, for all of its texts.
 struct FontMap {
     uint32_t file = 0;
     int32_t platform = 0;
@@ -108,7 +108,7 @@ MgErr ReadFontTable(uint32_t file, StoredTable* table) {
     return kErrNone;
 }
 
-// The reference fonts are those whose values an entry may take over, by their names.
+// Makes the font of an entry, which may take its size, weight or style from the reference font of the same name.
 int32_t MakeFont(const StoredFont& stored, const int32_t* references, int32_t count, bool cyrillic, int32_t* errors) {
     int32_t reference = gStandardFonts.application;
     bool found = false;
@@ -157,7 +157,7 @@ MgErr TBuildFontMap(uint32_t file, const int32_t* references, int32_t count) {
     return kErrNone;
 }
 
-// The font of a stored number, with a reference for the caller.
+// Answers the font of a stored number, with a reference for the caller.
 int32_t MapFont(int32_t number, const char* message) {
     const bool known = number >= 0 && size_t(number) < gFontMapTable.fonts.size();
     const int32_t font = known ? gFontMapTable.fonts[size_t(number)].font : -1;
@@ -218,7 +218,7 @@ MgErr ReadTextRecord(BinDataReader& in, size_t size, bool convert, TextRecord& r
         text->assign(reinterpret_cast<const char*>(bytes), size_t(length));
     if (MgErr err = in.Status()) return err;
 
-    // Each run's part of the text in its encoding; parts that don't follow each other have no text.
+    // Converts the part of the text in each run. Runs that don't follow each other get no text.
     std::string converted;
     int32_t done = 0;
     for (size_t i = 0; i < runs.size(); i++) {
@@ -249,7 +249,7 @@ MgErr ReadTextRecord(BinDataReader& in, size_t size, bool convert, TextRecord& r
 
 void TDisposeFontMapTable() {
     FontMap map;
-    std::swap(map, gFontMapTable);  // first: disposing of a font comes here again
+    std::swap(map, gFontMapTable);  // must be first: disposing of a font calls this function again
     const int32_t errors = gTextErr;
     for (const MappedFont& mapped : map.fonts)
         if (TIsValidFont(mapped.font)) TDisposeFont(mapped.font);
@@ -269,7 +269,7 @@ MgErr TLoad(uint32_t file, LStrHandle text, int32_t id, TextRecord** out, int32_
         return err;
     }
     const size_t size = size_t(DSGetHandleSize(data));
-    const std::string stored(reinterpret_cast<const char*>(*data), size);  // the next resource may take its place
+    const std::string stored(reinterpret_cast<const char*>(*data), size);  // a copy: the data may be replaced
     const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
     if (MgErr err = TBuildFontMap(file, standard, 3)) {
         if (err == kErrNotInFile)

@@ -1,4 +1,4 @@
 // The colors that controls share with the user's desktop.
 #pragma once
 
-void AdaptSystemColors();  // once its library is loaded
+void AdaptSystemColors();  // call it when the desktop's library is loaded

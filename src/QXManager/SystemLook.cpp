@@ -15,7 +15,7 @@ namespace {
 constexpr uint32_t Sys(uint32_t index) {
     return kNoColor + index;
 }
-// Of the desktop's look.
+// System colours of the desktop's look.
 constexpr uint32_t kDark = Sys(3), kLight = Sys(4), kShadow = Sys(5), kGlyph = Sys(6), kBar = Sys(8), kField = Sys(0xA),
                    kTab = Sys(0xB), kMark = Sys(0xC), kFace = Sys(0x15), kTrack = Sys(0x16), kDarker = Sys(0x35),
                    kLighter = Sys(0x36);
@@ -30,7 +30,7 @@ void Paint(const Rect& r, uint32_t color) {
     DSelectNormPen(color, 0xFFFFFF);
     DPaintRect(&r);
 }
-struct At {  // like a Point, of any numbers
+struct At {  // like a Point, with room for any numbers
     int32_t v, h;
 };
 void Lines(uint32_t color, std::initializer_list<At> points) {
@@ -39,7 +39,7 @@ void Lines(uint32_t color, std::initializer_list<At> points) {
     DMoveTo(last->h, last->v);
     for (const At* p = last + 1; p != points.end(); p++) DLineTo(p->h, p->v);
 }
-void Fill(std::initializer_list<At> corners) {  // the last is the first again
+void Fill(std::initializer_list<At> corners) {  // the last corner is the first again
     Point points[8];
     int32_t count = 0;
     for (const At& p : corners) points[count++] = {int16_t(p.v), int16_t(p.h)};
@@ -94,7 +94,7 @@ void SysDrawCheckBox(const Rect* r, int32_t state) {
     DrawRect(r, kNoColor, kField, kPlainOnMono, 0, 0);
     const Rect inner = InsetRect(*r, 2);
     if (state == kSysPressedOff || state == kSysPressedOn) Paint(inner, kFace);
-    Rect mark = inner;  // it is as large as its place is wide: a broad box has it in the middle
+    Rect mark = inner;  // as large as the box is high: a broad box has the mark in its middle
     if (const int32_t beside = (RectWidth(&inner) - RectHeight(&inner)) / 2; beside > 0)
         DInsetRect(&mark, int16_t(beside), 0);
     if (state == kSysOn || state == kSysPressedOn) SysDrawCheckMark(&mark);
@@ -192,7 +192,7 @@ void SysDrawSliderPointer(const Rect* r, bool dithered, bool back, bool vertical
     const int32_t t = r->top, l = r->left, b = r->bottom, e = r->right;
     const int32_t third = (vertical ? RectHeight(r) : RectWidth(r)) / 3,
                   half = (vertical ? RectWidth(r) : RectHeight(r)) / 2;
-    // Clockwise on the screen from the corner at the upper left; the tip has a place of its own.
+    // The corners, clockwise on the screen from the upper left; the place of the tip depends on the direction.
     At p[5];
     if (vertical) {
         const At up[] = {
@@ -217,7 +217,7 @@ void SysDrawSliderPointer(const Rect* r, bool dithered, bool back, bool vertical
         DSelectNormPen(0, 0);
         DDestroyPen(gray);
     }
-    // Light falls on it from above and the left.
+    // Draws the edges: light falls from above and the left.
     Point centre;
     RectCentroid(r, &centre);
     for (int i = 0; i < 5; i++) {

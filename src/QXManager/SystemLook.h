@@ -1,4 +1,4 @@
-// Controls as the desktop draws its own, in its colours.
+// Draws controls as the desktop draws its own, in its colours.
 #pragma once
 #include "qxrt/Drawing.h"
 
@@ -10,7 +10,7 @@ void SysDrawRadioButton(const Rect* r, int32_t state);
 void SysDrawCheckBox(const Rect* r, int32_t state);
 void SysDrawCheckMark(const Rect* r);
 void SysCheckMarkSize(int32_t* width, int32_t* height);
-void SysDrawSquareMark(Rect* r, bool gray);  // insets it to the mark
+void SysDrawSquareMark(Rect* r, bool gray);  // makes r the place of the mark
 void SysDrawPushButton(const Rect* r, int32_t state);
 void SysDrawButtonFrame(const Rect* r, int32_t state, bool arrow);
 void SysDrawArrowButton(const Rect* r, int32_t state, bool back, bool vertical);  // back: up or left
@@ -30,17 +30,18 @@ void SysPaintRect(const Rect* r, uint32_t color);
 void SysDrawBevelFace(const Rect* r, int32_t state);
 void SysDrawArrowFace(const Rect* r, bool pressed, int32_t direction);
 
-void SysDrawScrollBox(const Rect* r, bool field);  // the button of a pull-down list; the field is what it belongs to
-void SysDrawShapeByKey(const Rect* r, uint32_t frame, uint32_t fill, uint32_t key);  // a mark for it: ShapeFlags
-void SysDrawTabPart(const Rect* r, uint32_t flags, uint32_t direction);  // these three are shapes in the desktop's gray
+void SysDrawScrollBox(const Rect* r, bool field);  // the button of a pull-down list; field: r is the list's field
+void SysDrawShapeByKey(const Rect* r, uint32_t frame, uint32_t fill, uint32_t key);  // draws a mark by its ShapeFlags
+// SysDrawTabPart, SysDrawPageTab and SysDrawShadedRect draw shapes in the desktop's gray.
+void SysDrawTabPart(const Rect* r, uint32_t flags, uint32_t direction);
 void SysDrawPageTab(const Rect* r, int32_t kind, uint32_t side);
 void SysDrawShadedRect(const Rect* r, uint32_t flags, int32_t bevel, uint32_t extra, int32_t kind);
 
 enum SystemFocus : int32_t { kFocusAround, kFocusInside, kNoFocusFrame };
-// How broad the frame of the control with the keyboard is; r becomes its place. Outputs may be null.
+// Tells how broad the frame around the control with the keyboard is; r becomes the frame's place. Outputs may be null.
 int32_t SysFocusMetrics(SystemFocus focus, Rect* r, int32_t* width, int32_t* height);
 void SysDrawFocusFrame(SystemFocus focus, const Rect* r);
 
-void SysDrawTextInLook(TextRecord* text, int32_t state);  // a pixel lower on pressed buttons
+void SysDrawTextInLook(TextRecord* text, int32_t state);  // the text is a pixel lower on pressed buttons
 uint32_t SysTextColorForState(int32_t state);
 uint32_t SysFrameColorForState(int32_t state);

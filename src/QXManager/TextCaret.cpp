@@ -1,5 +1,5 @@
-// The caret, the selection on the screen, and the text that has the keyboard. What is selected is inverted: each show
-// needs its hide, and the record knows which was last.
+// The caret, the selection on the screen, and the text that has the keyboard. Selections are shown by inverting them:
+// each must be hidden once after it was shown, and the record knows whether it is.
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/DebugStream.h"
@@ -12,7 +12,7 @@
 namespace {
 
 MagicCookie gCaretOccurrence, gCaretHandler;
-WindHandle gBlinkWindow;  // of the one blink that is to come
+WindHandle gBlinkWindow;  // window of the next blink; only one is ever scheduled
 const TextRecord* gBlinkingText;
 
 struct {
@@ -23,7 +23,7 @@ struct {
     uint64_t colors;
 } gDrop;
 
-// Tells the window, whose owner knows the text that is active now.
+// Sends an event to the window, whose owner knows which text is active now.
 void TCaretBlinkHandler(void*) {
     const WindHandle window = gBlinkWindow;
     gBlinkWindow = nullptr;
@@ -39,7 +39,7 @@ void TScheduleCaretBlink(TextRecord& r, int32_t delayMs) {
     if (!gCaretOccurrence) gCaretOccurrence = AllocOccur();
     if (gCaretOccurrence && !gCaretHandler)
         gCaretHandler = AllocOccurHdlr(gCaretOccurrence, TCaretBlinkHandler, nullptr);
-    if (!gCaretHandler) return;  // a caret that stays
+    if (!gCaretHandler) return;  // the caret doesn't blink
     gBlinkingText = &r;
     gBlinkWindow = gCurWind;
     OnOccurrence(gCaretHandler, 1);
@@ -91,7 +91,7 @@ void TToggleHilite(TextRecord& r) {
         DbgMsg(kDWarnInternal) << "Why do we not have a sysTE?";
         return;
     }
-    TXCalText(r);  // the text may be another one since
+    TXCalText(r);  // the text may have changed
     r.Set(kHighlightDrawn, !r.Is(kHighlightDrawn));
     HiliteSelection(r, r.Is(kHighlightDrawn));
 }

@@ -1,4 +1,4 @@
-// Texts on the screen, and the inversion that shows what is selected.
+// Draws texts on the screen, and inverts selections.
 #include <algorithm>
 
 #include "QXManager/ColorPixels.h"
@@ -17,7 +17,7 @@
 namespace {
 
 constexpr uint32_t kWhite = 0xFFFFFF, kDimmedColor = kNoColor + 7, kBarCorner = kNoColor + 0xB;
-constexpr uint32_t kBoxLayout = 8;  // one line, a pixel from the edge, as records have it
+constexpr uint32_t kBoxLayout = 8;  // layout of text records for one line, a pixel from the edge
 
 uint32_t TextColor(ColorPair colors) {
     return uint32_t(colors);
@@ -64,7 +64,7 @@ void PaintBackground(const Rect& r, uint32_t color) {
     DPaintRect(&r);
 }
 
-// A piece in one style from a point on the base line, all in the frame. It takes the current pen; its width.
+// Draws a piece in one style with the current pen, and answers its width. at: a point of the base line, in the frame.
 int32_t DrawPiece(const TextFrame& frame, Point32 at, uint32_t textFlags, const uint8_t* bytes, int32_t length,
                   int32_t font) {
     const FontEntry* const entry = FindFont(font);
@@ -168,11 +168,11 @@ void DrawLines(TextRecord& r) {
         top += r.lines[i].height;
     }
     if (!r.Is(kHighlightDrawn)) return;
-    r.Set(kHighlightDrawn, false);  // what was there has been painted over
+    r.Set(kHighlightDrawn, false);  // the drawing has painted over the old highlight
     TToggleHilite(r);
 }
 
-// The text fades towards what cannot be seen, and an arrow points there.
+// Fades the text towards its hidden parts, and draws arrows that point there.
 void DrawOverflowMarks(TextRecord& r) {
     const int32_t sides = TOverflowSides(r);
     Rect outer;
@@ -231,7 +231,7 @@ void DDrawTextInRectEmbossed(const Rect* r, uint32_t flags, const uint8_t* text,
         Rect lower = *r;
         DOffsetRect(&lower, 1, 1);
         DDrawTextInRect(&lower, flags, text, length, font, Pair(embossColor, BackColor(colors)), highlight);
-        colors = Pair(TextColor(colors), kNoColor);  // which would cover what was just drawn
+        colors = Pair(TextColor(colors), kNoColor);  // a background would cover the lower text
     }
     DDrawTextInRect(r, flags, text, length, font, colors, highlight);
 }
@@ -287,7 +287,7 @@ uint64_t HighlightColors(const TextRecord& r) {
     const uint32_t color = r.style.color == kNoColor ? kWhite : r.style.color;
     return Pair(color, r.background == kNoColor ? BlackOrWhite(color) ^ kWhite : r.background);
 }
-// It goes in the colours in which it came: those of the caret may be others by then.
+// A highlight is hidden in the colours in which it was shown: the text may have others by then.
 void HiliteSelection(TextRecord& r, bool show) {
     const bool caret = r.selStart == r.selEnd;
     if (show) r.highlight = HighlightColors(r);

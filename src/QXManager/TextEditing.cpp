@@ -11,13 +11,13 @@
 
 namespace {
 
-constexpr int64_t kCount = sizeof(int32_t);  // before the bytes of a text
+constexpr int64_t kCount = sizeof(int32_t);  // the length in front of a text's bytes
 
 UHandle TextHandle(TextRecord& r) {
     return reinterpret_cast<UHandle>(r.text);
 }
 
-// The handle keeps its size.
+// Removes the selected text. The handle keeps its size.
 void RemoveSelection(TextRecord& r) {
     const int32_t length = r.Length();
     const int32_t start = std::clamp(std::min(r.selStart, r.selEnd), 0, length);
@@ -41,7 +41,8 @@ int32_t HexDigit(uint32_t c) {
     return c >= 'a' && c <= 'f' ? int32_t(c - 'a' + 10) : -1;
 }
 
-// Beeps when the text has anything but digits and blanks. An odd digit becomes a byte that waits for its second half.
+// Pastes hexadecimal digits and blanks; beeps when there is anything else. An odd digit becomes a byte that waits for
+// its second half.
 void PasteHex(TextRecord& from, TextRecord& r) {
     std::string bytes;
     bool half = false;
@@ -68,8 +69,8 @@ void ReplaceWithShownForm(TextRecord& r) {
     DSDisposePtr(shown);
 }
 
-// What is copied goes to other texts and programs, which expect the system's encoding. Characters that it lacks stay in
-// 16-bit units, behind their mark.
+// Converts copied 16-bit text to the system's encoding, which other texts and programs expect. If that lacks a
+// character, the text stays in 16-bit units, behind their mark.
 void ReplaceUnits(TextRecord& r) {
     std::wstring characters;
     for (int32_t i = 0; i + 1 < r.Length(); i += 2) {
@@ -88,7 +89,7 @@ void ReplaceUnits(TextRecord& r) {
     ReplaceFont(&r.style.font, TGetNonUnicodeFont(r.style.font));
 }
 
-// The text has changed: it is drawn, and the caret shown anew.
+// Draws a text that has changed, and shows its caret anew.
 void ShowEdited(TextRecord& r, int32_t offset, bool redraw) {
     if (r.Is(kActiveText)) TScrollToOffset(&r, offset, false);
     if (redraw && r.laidOut) DDrawTextRecPlain(&r);
@@ -124,12 +125,12 @@ void TDeleteSelBytes(TextRecord& r) {
 
 MgErr TInsertBytes(TextRecord& r, const uint8_t* bytes, int32_t length, bool styled) {
     const bool isMarked = length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE;
-    if (isMarked && !(r.flags & kHexText) && TIsUTF16Font(r.style.font)) {  // others take them as they are
+    if (isMarked && !(r.flags & kHexText) && TIsUTF16Font(r.style.font)) {  // other texts take marked units as they are
         bytes += 2;
         length -= 2;
     }
     length = std::max(length, 0);
-    // Room first: without it the text stays as it is, with what is selected.
+    // Makes room first: if that fails, the text and its selection stay as they are.
     const int64_t newLength = int64_t{r.Length()} - (r.selEnd - r.selStart) + length;
     if (newLength > INT32_MAX - 8192) return kErrNoMemory;
     const int64_t needed = kCount + newLength;
@@ -144,7 +145,7 @@ MgErr TInsertBytes(TextRecord& r, const uint8_t* bytes, int32_t length, bool sty
     Trim(r);
     TNoteChange(r, at, 0, length);
 
-    // The text that was selected may have left its runs at one place: the first of them is for what is new.
+    // Runs of the selected text may now all begin at one place: the first of them is for the new text.
     bool isBehind = false;
     for (FontRun& run : r.runs) {
         isBehind = isBehind || run.start > at || (run.start == at && !run.SameStyle(r.style));
@@ -225,7 +226,7 @@ void TPaste(TextRecord* from, TextRecord* text, bool redraw, bool keepStyles, bo
                 if (IsLineEndAt(*from, i)) length = i;
         const int32_t at = r.selStart;
         const FontRun oldStyle = r.style;
-        std::string bytes(reinterpret_cast<const char*>(from->Bytes()), size_t(length));  // it may be the same text
+        std::string bytes(reinterpret_cast<const char*>(from->Bytes()), size_t(length));  // both may be the same text
         const bool hasUnits = TIsUTF16Font(from->style.font) || bytes.starts_with("\xFF\xFE");
         if (from->runs.empty() && !hasUnits && TIsUTF16Font(r.style.font)) {
             bytes = UnitsOfText(bytes);
@@ -234,7 +235,7 @@ void TPaste(TextRecord* from, TextRecord* text, bool redraw, bool keepStyles, bo
         }
         if (!TInsertBytes(r, reinterpret_cast<const uint8_t*>(bytes.data()), length, false) && keepStyles && length &&
             !(from->runs.empty() && from->style.SameStyle(oldStyle))) {
-            // Runs of their own for what was inserted, in the styles that it had.
+            // Gives the inserted text runs of its own, in the styles that it had.
             if (r.runs.empty()) r.runs.push_back({0, TRetainFont(r.style.font), r.style.color});
             SplitRuns(r, at);
             SplitRuns(r, at + length);

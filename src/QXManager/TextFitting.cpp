@@ -1,4 +1,4 @@
-// How much room texts need, found by laying them out.
+// Finds out how much room texts need, by laying them out.
 #include "QXManager/TextFitting.h"
 
 #include <algorithm>
@@ -17,7 +17,8 @@ bool FontAndRectMeasurementStyle::IsTooLong(const PathRef::StringType& text) con
         TNew(&r, m_textFlags, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), m_font, 0, 0xFFFFFF);
     if (!record) return false;
     TXCalText(*record);
-    // Several lines may be too high, one only too wide: a low box shows what it can of it, as of any text.
+    // Text of several lines may be too high; a single line can only be too wide: a low box shows a part of it, as
+    // of any text.
     const bool goesDown = !(m_textFlags & 3) && record->lines.size() > 1;
     int32_t widest = record->content.left;
     for (const TextLine& line : record->lines) widest = std::max(widest, record->content.left + line.width);
@@ -43,7 +44,7 @@ std::string TrimFromCenterAbbreviationStyle::Shorten(PathRef::RootKind kind, std
     std::string removed;
     bool fromLeft = false;
     do {
-        if (names.size() <= 3) {  // the end of the path alone
+        if (names.size() <= 3) {  // keeps only the end of the path
             names.erase(names.begin());
             if (names.size() <= 1) names.insert(names.begin(), dots);
             for (const auto& few : {names, {dots, dots}, {dots}}) {
@@ -59,7 +60,7 @@ std::string TrimFromCenterAbbreviationStyle::Shorten(PathRef::RootKind kind, std
         text = PathTextOf(kind, names, m_format);
     } while (measure.IsTooLong(text));
 
-    std::vector<int32_t> ends = {0};  // of the characters
+    std::vector<int32_t> ends = {0};  // where the characters of the removed name end
     const int32_t length = int32_t(removed.size());
     while (ends.back() < length) {
         const auto* const bytes = reinterpret_cast<const uint8_t*>(removed.data());
@@ -96,7 +97,7 @@ MgErr TrimFromCenterAbbreviationStyle::PerformAbbreviation(const std::list<PathR
 
 MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** fontRecord, uint32_t flags, int32_t size[2]) {
     if (!size || kind < 0 || kind > 3 || (!kind && !fontRecord)) return kErrBadArg;
-    if (ThIsStartUpThread()) StartFonts();  // nothing may have been shown yet
+    if (ThIsStartUpThread()) StartFonts();  // starts the fonts, since nothing may have been shown yet
     int32_t font;
     if (kind) {
         const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};

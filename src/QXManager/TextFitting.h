@@ -1,4 +1,4 @@
-// Paths that have to fit where a control shows them.
+// Shortens paths to fit where a control shows them.
 #pragma once
 #include "mgcore/PathAbbreviation.h"
 
@@ -9,17 +9,17 @@ public:
     bool IsTooLong(const PathRef::StringType& text) const override;
 
 private:
-    int32_t m_font;  // borrowed
+    int32_t m_font;  // borrowed font
     int32_t m_height, m_width;
-    uint32_t m_textFlags;  // of the record that shows it
+    uint32_t m_textFlags;  // flags of the record that shows the text
 };
 
-// Puts "..." in the place of names in the middle, and as much of the last one of them as fits; without room for that,
-// in the place of the first ones.
+// Replaces names in the middle of a path by "...", but keeps as much of the last one of them as fits. If there is no
+// room for that, it replaces the first names.
 class TrimFromCenterAbbreviationStyle final : public PathRef::AbbreviationStyle {
 public:
     TrimFromCenterAbbreviationStyle(const char* format, int32_t font) : m_format(format), m_font(font) {}
-    // 1 for a path without names; what follows it is left out.
+    // Answers 1 for a path without names, and leaves out the paths behind it.
     MgErr PerformAbbreviation(const std::list<PathRef>& paths, std::vector<PathRef::StringType>* texts,
                               const PathRef::MeasurementStyle& measure) override;
 
@@ -27,5 +27,5 @@ private:
     std::string Shorten(PathRef::RootKind kind, std::vector<std::string> names,
                         const PathRef::MeasurementStyle& measure) const;
     const char* m_format;
-    int32_t m_font;  // borrowed; its characters aren't cut
+    int32_t m_font;  // borrowed font; names are cut between its characters
 };

@@ -1,4 +1,4 @@
-// The keyboard in a text, and words, by which it and the mouse move.
+// The keyboard in a text, and finding words, by which the keyboard and the mouse move.
 #include <algorithm>
 #include <cctype>
 #include <cwchar>
@@ -44,7 +44,7 @@ uint32_t ClassAt(const TextRecord& r, int32_t offset) {
         return iswalnum(wint_t(wide)) ? uint32_t{kWordChar} : TCharClass(std::max(uint32_t(wide), 0x100u));
     return TCharClass(*at);
 }
-// A separator between digits belongs to their number.
+// The class of a character within words. A separator between digits belongs to their number.
 uint32_t WordClassAt(const TextRecord& r, int32_t offset, int32_t first, int32_t end) {
     const uint32_t own = ClassAt(r, offset);
     const int32_t next = NextChar(r, offset);
@@ -65,7 +65,7 @@ int32_t TLineEndAfter(const TextRecord& r, int32_t offset) {
     return r.lines.empty() ? r.Length() : LineEnd(r, LineOf(r, offset, true));
 }
 
-// Where the words around an offset can begin and end: neither lines nor styles have them in common.
+// The nearest ends that words around an offset can have: no word goes beyond a line or a style.
 int32_t WordLimitAfter(const TextRecord& r, int32_t offset) {
     return std::min(TGetRunEnd(r, offset), TLineEndAfter(r, offset));
 }
@@ -73,7 +73,7 @@ int32_t WordLimitBefore(const TextRecord& r, int32_t offset) {
     return std::max(r.runs.empty() ? 0 : RunAt(r, offset).start, TLineStartBefore(r, offset));
 }
 
-// The bytes around the offset between two line ends.
+// Finds the line around the offset, between two line ends.
 void WholeLine(const TextRecord& r, int32_t offset, int32_t* start, int32_t* end) {
     *start = *end = offset;
     while (*start > 0 && !IsLineEndAt(r, PrevChar(r, *start))) *start = PrevChar(r, *start);
@@ -145,7 +145,7 @@ struct Key {
     bool extend, words, redraw;
 };
 
-// The end that moves goes there, and the other one too, unless the selection is extended.
+// Moves one end of the selection, and the other end too, unless the selection is extended.
 void MoveTo(TextRecord& r, int32_t offset, bool extend) {
     offset = std::clamp(offset, 0, r.Length());
     const int32_t anchor = extend ? r.AnchorEnd() : offset;
@@ -161,7 +161,7 @@ void MoveByLine(TextRecord& r, const Key& key, int32_t direction) {
     const int32_t from = r.MovingEnd();
     const bool atLineStart = r.Is(kAtLineStart);
     const size_t line = LineOf(r, from, atLineStart);
-    // In the text, which may scroll to show the end of a short line.
+    // Counts from the start of the text, which may scroll to show the end of a short line.
     const int32_t column = r.caretColumn == kNoColumn ? PlaceInLine(r, line, from) - r.content.left : r.caretColumn;
     if (direction < 0 ? !line : line + 1 >= r.lines.size()) {
         MoveTo(r, direction < 0 ? 0 : r.Length(), key.extend);
@@ -171,7 +171,7 @@ void MoveByLine(TextRecord& r, const Key& key, int32_t direction) {
     }
     const size_t target = line + size_t(direction);
     int32_t offset = OffsetInLine(r, target, r.content.left + column, nullptr);
-    // Behind the last byte of a line in digits is the start of the next.
+    // In hexadecimal text, the place behind the last byte of a line is the start of the next.
     if (r.flags & kHexText && target + 1 < r.lines.size()) offset = std::min(offset, PrevChar(r, LineEnd(r, target)));
     MoveTo(r, offset, key.extend);
     r.Set(kAtLineStart, offset == r.lines[target].start);
@@ -225,9 +225,9 @@ void DeleteTowards(TextRecord& r, const Key& key, int32_t direction) {
     Delete(r);
 }
 
-// A byte is typed as two digits.
+// Inserts a digit of hexadecimal text: two digits make a byte.
 void InsertDigit(TextRecord& r, uint32_t c, bool second) {
-    if (c >= 0xFF10 && c <= 0xFF19) c -= 0xFF10 - '0';  // full-width ones
+    if (c >= 0xFF10 && c <= 0xFF19) c -= 0xFF10 - '0';  // full-width digits
     const bool isDigit = c < 0x80 && isxdigit(int(c));
     if (!isDigit) return WBeep();
     auto digit = uint8_t(c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10);
@@ -239,12 +239,12 @@ void InsertDigit(TextRecord& r, uint32_t c, bool second) {
     if (!TInsertBytes(r, &digit, 1, true)) r.Set(kHalfByte, !second);
 }
 
-// True when the text got another font for it.
+// Inserts a typed character. True when the text got another font for it.
 bool InsertCharacter(TextRecord& r, const Key& key) {
     const bool isUnit = key.code == vkUnicodeChar;
     const bool changesFont = !TIsUTF16Font(r.style.font) && (isUnit || (r.flags & kUTF16Text && !r.Length()));
     if (changesFont) {
-        if (r.Length() && r.runs.empty())  // a run of its own
+        if (r.Length() && r.runs.empty())  // gives the old text a run of its own
             r.runs.push_back({0, TRetainFont(r.style.font), r.style.color});
         ReplaceFont(&r.style.font, TGetUnicodeFont(r.style.font));
     }

@@ -1,5 +1,5 @@
-// The lines of a text, and which of its bytes lies where. Only the lines that a change can have touched are laid out
-// again: from the one before it until a line begins where an old one did.
+// The lines of a text, and where each of its bytes lies. Only lines that a change can have touched are laid out again:
+// from the one in front of it until a line begins where an old one did.
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int32_t kWidest = 16000;  // pixels that a line may have before it is wrapped
+constexpr int32_t kWidest = 16000;  // pixels of a line before it is wrapped
 
 int32_t FrameLeft(const TextRecord& r) {
     return r.frame.left + 1 + TTextMargin(r);
@@ -21,8 +21,8 @@ int32_t Width(const Rect32& r) {
     return r.right - r.left;
 }
 
-// Steps through the text with the font of each character. Long texts are laid out with it, so what a font says is
-// looked up once for each run.
+// Steps through the text with the font of each character. It looks up the properties of fonts only once for each run,
+// since long texts are laid out with it.
 class Walker {
 public:
     Walker(const TextRecord& r, int32_t offset)
@@ -82,13 +82,13 @@ private:
     const bool m_hidden;
     int32_t m_at, m_size = 1;
     uint32_t m_char = 0;
-    // Of the run.
+    // Properties of the present run.
     int32_t m_font = 0, m_runEnd = 0, m_fixedWidth = 0, m_starWidth = 0;
     const uint8_t* m_widths = nullptr;
     bool m_isUTF16 = false, m_isMultiByte = false;
 };
 
-// As many on each line, whatever fonts the text has.
+// The number of bytes on each line of hexadecimal text, the same for all fonts in the text.
 int32_t HexBytesPerLine(const TextRecord& r, int32_t width) {
     int32_t widest = 1;
     const auto addFont = [&widest](int32_t font) {
@@ -102,15 +102,15 @@ int32_t HexBytesPerLine(const TextRecord& r, int32_t width) {
     return std::max(bytes, 1);
 }
 
-// Where the line that begins here ends. width 0: only at the end of a line of the text.
+// Finds the end of the line that begins here. width 0: only at the end of a line of the text.
 int32_t FindLineEnd(const TextRecord& r, int32_t start, int32_t width, bool words) {
     if (r.flags & kHexText && width) {
         const int32_t rest = r.Length() - start, bytes = HexBytesPerLine(r, width);
         if (rest <= bytes) return r.Length();
-        // One byte more may fit at the end: it has no blank after it.
+        // A last byte may fit as well: it has no blank after it.
         return rest == bytes + 1 && TRangeWidth(r, start, r.Length()) <= width ? r.Length() : start + bytes;
     }
-    if (!width && !TIsUTF16Font(r.style.font) && r.runs.empty()) {  // long texts are searched fast
+    if (!width && !TIsUTF16Font(r.style.font) && r.runs.empty()) {  // a fast search, for long texts
         const uint8_t* const text = r.Bytes();
         const uint8_t* const end = text + r.Length();
         const uint8_t* at = text + start;
@@ -147,7 +147,7 @@ void MeasureLine(const TextRecord& r, TextLine& line, int32_t end) {
         addFont(RunAt(r, at).font);
         at = TGetRunEnd(r, at);
     } while (at < end);
-    // The line has room for what is about to be typed.
+    // Leaves room for the font of what is typed next.
     if (!r.runs.empty() && r.selStart >= line.start && r.selEnd <= end) addFont(r.style.font);
 
     int32_t shownEnd = end;
@@ -167,12 +167,13 @@ void MeasureLine(const TextRecord& r, TextLine& line, int32_t end) {
     line.width = wrapped || lettersEnd == shownEnd ? line.centerWidth : TRangeWidth(r, line.start, shownEnd);
 }
 
-// width 0: as wide as the text.
+// Makes the lines. width 0: they are as wide as the text.
 void MakeLines(TextRecord& r, int32_t width, bool words) {
     std::vector<TextLine> old;
     size_t kept = 0;
-    const bool hasNewHexLines = r.flags & kHexText && width && r.lines.size() > 1 &&  // by another font
-                                r.lines[1].start != HexBytesPerLine(r, width);
+    // Another font may change the number of bytes.
+    const bool hasNewHexLines =
+        r.flags & kHexText && width && r.lines.size() > 1 && r.lines[1].start != HexBytesPerLine(r, width);
     const bool everything = !r.laidOut || r.changeStart < 0 || r.lines.empty() || hasNewHexLines;
     if (!everything) {
         const auto behind = std::upper_bound(r.lines.begin(), r.lines.end(), r.changeStart,
@@ -182,7 +183,7 @@ void MakeLines(TextRecord& r, int32_t width, bool words) {
     }
     r.lines.resize(kept);
     int32_t start = old.empty() ? 0 : old[0].start;
-    size_t next = 0;  // of the old lines
+    size_t next = 0;  // index in the old lines
     for (;;) {
         while (next < old.size() &&
                (old[next].start + r.lengthChange < start || old[next].start + r.lengthChange < r.changeEnd))
@@ -227,7 +228,7 @@ void LayOutUnwrapped(TextRecord& r, bool limited) {
     SetContentHeight(r);
 }
 
-// The record becomes as large as its text, which stays where its alignment holds it.
+// Makes the record as large as its text. The edge or centre to which the text is aligned stays in place.
 void FitFrame(TextRecord& r) {
     const int32_t margin = TTextMargin(r), width = Width(r.content);
     int32_t left = r.frame.left;
@@ -250,7 +251,7 @@ void FitFrame(TextRecord& r) {
     DOffsetRect(&r.view, old.left - r.view.left, old.top - r.view.top);
 }
 
-// Where a shorter text left nothing to see, the view shows what there is.
+// Scrolls back when a text has become so short that the view would show empty room.
 void KeepInView(TextRecord& r) {
     const int32_t margin = TTextMargin(r);
     int32_t dh = std::max(r.frame.right - r.content.right - margin, 0);
@@ -428,7 +429,7 @@ int32_t OffsetInLine(const TextRecord& r, size_t index, int32_t h, int32_t* char
     if (character) *character = std::max(PrevChar(r, end), start);
     while (at < end) {
         const int32_t next = NextChar(r, at);
-        const bool hex = r.flags & kHexText;  // whose bytes stand in pairs
+        const bool hex = r.flags & kHexText;  // the width of a byte depends on its place in a pair
         const int32_t nextWidth = hex ? TRangeWidth(r, start, next) : width + TRangeWidth(r, at, next);
         if (nextWidth > distance) {
             if (character) *character = at;
@@ -619,7 +620,7 @@ bool TNeedsOverflowMarks(TextRecord& r) {
 int32_t TOverflowSides(const TextRecord& r) {
     constexpr int32_t slack = 4;
     int32_t left = r.content.left, right = r.content.right;
-    if (!r.lines.empty() && r.lines.size() == 1) {  // the content is as wide as the view, its line may be wider
+    if (!r.lines.empty() && r.lines.size() == 1) {  // the line may be wider than the content, which fits the view
         left = LineLeft(r, r.lines[0]);
         right = left + r.lines[0].width;
     }

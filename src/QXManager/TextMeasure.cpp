@@ -1,4 +1,4 @@
-// How large texts are, and where their characters begin.
+// Measures texts, and finds where their characters begin.
 #include <algorithm>
 #include <cstring>
 
@@ -14,7 +14,7 @@ int32_t Height(const FontEntry& entry) {
     return std::max(entry.ascent + entry.descent, 3);
 }
 
-// Whether the table has the widths of all these bytes.
+// Whether the entry's table has the widths of all these bytes.
 bool KnowsWidths(const FontEntry& entry, const uint8_t* text, int32_t length) {
     if (!(entry.flags & kHasWidths)) return false;
     if (!(entry.flags & kMultiByteFont)) return true;
@@ -127,7 +127,8 @@ int32_t TPrevChar(const uint8_t* text, int32_t offset, int32_t font) {
     if (offset <= 0) return 0;
     if (TIsUTF16Font(font)) return offset & 1 ? offset - 1 : offset - 2;
     if (!TIsFontSetFont(font)) return offset - 1;
-    // Only in UTF-8 a byte tells whether a character begins there; in others it does where a line begins.
+    // Starts at a place where a character begins. UTF-8 text is searched from a few bytes before; in other encodings
+    // only the start of a line is certain.
     int32_t start = std::max(offset - 7, 0) & ~7;
     if (!IsLocaleUTF8())
         for (start = offset - 1; start > 0 && text[start - 1] != '\n' && text[start - 1] != '\r';) start--;

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Programs go on while the mouse is followed, and may close their panel.
+// The text in which the mouse is followed. Programs go on meanwhile, and may close its panel.
 const TextRecord* gTrackedText;
 
 int32_t LetterWidth(const TextRecord& r) {
@@ -19,7 +19,7 @@ int32_t LetterWidth(const TextRecord& r) {
     return std::max(size.h, 1);
 }
 
-// How far the content can go: to the right and down, and to the left and up.
+// These two tell how far the content can be moved: to the right and down, and to the left and up.
 Point32 MostBack(const TextRecord& r) {
     return {std::max(r.frame.top - r.content.top, 0), std::max(r.frame.left + 1 + TTextMargin(r) - r.content.left, 0)};
 }
@@ -27,13 +27,13 @@ Point32 MostOn(const TextRecord& r) {
     return {std::max(r.content.bottom - r.frame.bottom, 0),
             std::max(r.content.right + TTextMargin(r) - r.frame.right, 0)};
 }
-// The content moves by this, or as far as it can.
+// Limits a movement of the content to what is possible.
 Point32 Limited(const TextRecord& r, int32_t dv, int32_t dh) {
     const Point32 back = MostBack(r), on = MostOn(r);
     return {std::clamp(dv, -on.v, back.v), std::clamp(dh, -on.h, back.h)};
 }
 
-// The pixels to the next line that begins above the view's top or at it.
+// Pixels from the top of the view to the next line that begins below it.
 int32_t LineStepDown(const TextRecord& r) {
     int32_t bottom = r.content.top;
     for (const TextLine& line : r.lines) {
@@ -60,7 +60,8 @@ bool TAutoScroll(TextRecord& r, Point screen) {
     return true;
 }
 
-// Inverts only what the new selection adds or takes away. atLineStart: of a caret.
+// Changes the selection, and inverts only what this adds or takes away. atLineStart: for a caret at the start of a
+// line.
 void TSetSelShown(TextRecord& r, int32_t anchor, int32_t moving, bool atLineStart) {
     const int32_t oldStart = r.selStart, oldEnd = r.selEnd, start = std::min(anchor, moving),
                   end = std::max(anchor, moving);
@@ -80,7 +81,7 @@ void TSetSelShown(TextRecord& r, int32_t anchor, int32_t moving, bool atLineStar
     change(oldEnd, end, false);
 }
 
-// The word of the character that the mouse is on, which may lie before the offset; nothing at the offset for a blank.
+// Finds the word of the character under the mouse, which may lie in front of the offset. For a blank it is empty.
 void WordUnderMouse(const TextRecord& r, int32_t character, int32_t offset, int32_t* start, int32_t* end) {
     TWordBounds(r, character, start, end);
     if (*start == *end) *start = *end = offset;
@@ -181,7 +182,7 @@ void TDragTo(TextRecord* text, Point p) {
     gTextErr = 0;
     if (!GivenText(text)) return;
     TextRecord& r = *text;
-    TXCalText(r);  // it may have changed since
+    TXCalText(r);  // the text may have changed
     const int32_t anchorStart = std::min(r.anchorStart, r.Length()), anchorEnd = std::min(r.anchorEnd, r.Length());
     bool atLineStart;
     int32_t character;
@@ -234,8 +235,8 @@ void TScrollText(TextRecord& r, Point32 delta, bool drawBars, int32_t barStyle) 
     if (drawBars) TDrawScrollBars(r, barStyle);
 }
 
-// 2 to 9: what the arrows and the track of scroll bars say, up, down, left and right by a line or letter, and by a
-// page. Others are positions, those with bit 30 level ones.
+// Scrolls. Codes 2 to 9 come from the arrows and the track of scroll bars: up, down, left and right by a line or
+// letter, then by a page. Other codes are positions, of the horizontal bar if bit 30 is set.
 void TScrollByCode(TextRecord& r, int32_t code, bool drawBars, int32_t barStyle) {
     if (r.Is(kTooSmall) || code == 0 || code == 1) return;
     TXCalText(r);
@@ -275,7 +276,7 @@ void TScrollByCode(TextRecord& r, int32_t code, bool drawBars, int32_t barStyle)
             }
         }
     }
-    if (code == 6 || code == 7) {  // whole lines, one of which stays in sight
+    if (code == 6 || code == 7) {  // scrolls whole lines, and keeps one of them in sight
         const int32_t line = r.lines.empty() ? 0 : r.lines[0].height;
         if (height > 2 * line) dv += code == 7 ? line : -line;
     }

@@ -1,4 +1,4 @@
-// Making text records, and what they are asked and told.
+// Makes text records, and reads and changes their properties.
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr uint32_t kPlainBackground = kNoColor + 0x37;  // another name for none
+constexpr uint32_t kPlainBackground = kNoColor + 0x37;  // another code for no background
 
 uint32_t Background(uint32_t color) {
     return color == kPlainBackground ? kNoColor : color;
@@ -30,7 +30,8 @@ LStrHandle NewText(const uint8_t* bytes, int32_t length) {
     if (length) memcpy((*text)->str, bytes, size_t(length));
     return text;
 }
-MgErr ReplaceBytes(LStrHandle text, const uint8_t* bytes, int32_t length, int32_t same = 0) {  // same: at the start
+// same: the number of bytes at the start that don't change.
+MgErr ReplaceBytes(LStrHandle text, const uint8_t* bytes, int32_t length, int32_t same = 0) {
     if (MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(text), sizeof(int32_t) + size_t(length))) return err;
     (*text)->cnt = length;
     if (length > same) memcpy((*text)->str + same, bytes + same, size_t(length - same));
@@ -44,7 +45,7 @@ int32_t CommonStart(const uint8_t* a, const uint8_t* b, int32_t length) {
     return at;
 }
 
-// Runs a change of style on a range, and leaves the selection as it was.
+// Runs a change of style on a range. The selection stays as it was.
 template <class Change>
 void OnRange(TextRecord& r, int32_t start, int32_t end, Change change) {
     const int32_t oldStart = r.selStart, oldEnd = r.selEnd;
@@ -84,7 +85,7 @@ TextRecord* TNew(const Rect* rect, uint32_t flags, const uint8_t* bytes, int32_t
     const int32_t errors = TIsValidFont(font) ? 0 : kTextBadFont;
     length = bytes ? std::max(length, 0) : 0;
     bool utf16 = flags & kUTF16Text && !length;
-    if (length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE) {  // which mark 16-bit units
+    if (length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE) {  // the mark of 16-bit units
         bytes += 2;
         length -= 2;
         utf16 = true;
@@ -178,7 +179,7 @@ MgErr TSetText(TextRecord* text, const uint8_t* bytes, int32_t length) {
     TextRecord& r = *text;
     length = bytes ? std::max(length, 0) : 0;
     const int32_t oldLength = r.Length(), shorter = std::min(length, oldLength);
-    // Logs grow at their end: the lines before stay as they are.
+    // Finds the part at the start that stays the same: logs grow at their end, and their old lines need no new layout.
     const int32_t same = r.text && shorter ? CommonStart(bytes, r.Bytes(), shorter) : 0;
     if (r.text && length == oldLength && same == length) return kErrNone;
     if (MgErr err = ReplaceBytes(r.text, bytes, length, same)) return err;
@@ -213,7 +214,7 @@ MgErr TGetVisibleText(TextRecord* text, LStrHandle out) {
     return err ? kErrNoMemory : kErrNone;
 }
 
-// Each character as it stands in programs, and where the ends of the selection come to lie.
+// Writes each character as programs do, and moves the ends of the selection accordingly.
 MgErr TSetTextAsCodes(const uint8_t* bytes, int32_t length, TextRecord* text) {
     if (!GivenText(text)) return kErrBadArg;
     TextRecord& r = *text;
@@ -250,7 +251,7 @@ MgErr TSetTextAsCodes(const uint8_t* bytes, int32_t length, TextRecord* text) {
         return kErrNoMemory;
     }
     const int32_t size = int32_t(std::min<size_t>(codes.size(), INT32_MAX));
-    if (r.Length() == size && !std::memcmp(r.Bytes(), codes.data(), size_t(size))) return kErrNone;  // it shows them
+    if (r.Length() == size && !std::memcmp(r.Bytes(), codes.data(), size_t(size))) return kErrNone;  // no change
     for (int end = 0; end < 2; end++)
         if (wanted[end] >= length) ends[end] = size;
     if (MgErr err = TSetText(text, reinterpret_cast<const uint8_t*>(codes.data()), size)) return err;
@@ -279,7 +280,7 @@ void TSetFlags(TextRecord* text, uint32_t flags, bool redraw) {
         r.Set(kHighlightDrawn, flags & kShowsSelection);
     const uint32_t turned = changed & kRotatedText;
     if (turned && turned != kRotatedText) DRotateRect(&outer);
-    if (changed & kExtraMargin) {  // around the text, which stays where it is
+    if (changed & kExtraMargin) {  // the margin grows around the text, which stays in place
         const int32_t margin = TFontMargin(RunAt(r, 0).font) * (flags & kExtraMargin ? 1 : -1);
         flags& kRotatedText ? DInsetRect(&outer, 0, -margin) : DInsetRect(&outer, -margin, 0);
     }
@@ -322,7 +323,7 @@ void TSetSelection(TextRecord* text, int32_t start, int32_t end) {
     r.ForgetColumn();
     if (start == r.selStart && end == r.selEnd) return;
     const bool drawn = r.Is(kActiveText) && r.Is(kHighlightDrawn);
-    if (drawn) TToggleHilite(r);  // that of the old one
+    if (drawn) TToggleHilite(r);  // hides the old selection
     r.selStart = start;
     r.selEnd = end;
     r.backwards = false;

@@ -1,5 +1,5 @@
-// The styles of a text's parts. The style of the record itself is that of the whole text, or, when there are runs, of
-// what is typed next.
+// The styles of a text's parts, its runs. The style in the record itself is that of the whole text, or, when there are
+// runs, of what is typed next.
 #include <algorithm>
 #include <new>
 
@@ -8,13 +8,13 @@
 
 namespace {
 
-// Calls change for what is selected, after making runs of exactly that. False: it is the style of the text or of the
-// caret alone that changes.
+// Calls change for the runs of the selected text, which get their own if necessary. False: only the style of the whole
+// text or of the caret changes.
 template <class Change>
 bool ChangeSelection(TextRecord& r, const FontRun& oldStyle, Change change) {
     const int32_t start = std::clamp(r.selStart, 0, r.Length()), end = std::clamp(r.selEnd, start, r.Length());
     if (start == end || (r.runs.empty() && start == 0 && end == r.Length())) return false;
-    try {  // the room for all that may become of the runs, so that nothing fails half way
+    try {  // makes room for all new runs, so that nothing fails half way
         constexpr size_t kMore = 3;
         if (r.runs.capacity() < r.runs.size() + kMore) r.runs.reserve(2 * r.runs.size() + kMore);
     } catch (const std::bad_alloc&) {
@@ -76,7 +76,7 @@ void SplitRuns(TextRecord& r, int32_t offset) {
     TAddFontRefs(run.font, 1);
 }
 
-// Of runs with one start the last counts.
+// Drops runs that aren't needed. If several begin at one place, the last of them counts.
 void TNormalizeRuns(TextRecord& r) {
     const int32_t errors = gTextErr;
     for (size_t i = r.runs.size(); i-- > 0;)
@@ -97,7 +97,7 @@ void TNormalizeRuns(TextRecord& r) {
     gTextErr = errors;
 }
 
-// What is typed looks like the character before it.
+// Sets the style for typing to that of the character in front of the caret.
 void TSyncCurRun(TextRecord& r) {
     if (r.runs.empty()) return;
     const bool caret = r.selStart == r.selEnd;
@@ -123,7 +123,7 @@ void TApplyFont(TextRecord& r, int32_t font, uint16_t change) {
         TGetFontInfo(of, nullptr, nullptr, &style, nullptr);
         return style;
     };
-    // A style that all of the selection has is taken away; otherwise all of it gets it.
+    // The styles to take away: those that all of the selection has. If there are none, all of it gets the wanted ones.
     uint16_t common = uint16_t(wanted & kPublicStyles);
     const bool toggles = (change & kAddStyle) && (change & kToggleStyle);
     if (!r.runs.empty() && r.selStart < r.selEnd) {
@@ -132,7 +132,7 @@ void TApplyFont(TextRecord& r, int32_t font, uint16_t change) {
     } else {
         common &= styleOf(oldFont);
     }
-    const auto changed = [&](int32_t from) {  // takes the reference
+    const auto changed = [&](int32_t from) {  // takes over the reference to the font
         if (!toggles) return TApplyFontChange(from, font, change, 0);
         const uint16_t own = styleOf(from);
         const uint16_t style = uint16_t(common ? own & ~common : own | wanted);

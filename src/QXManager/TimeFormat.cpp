@@ -33,7 +33,7 @@ int32_t ReadNumber(std::string_view format, size_t* at) {
     return number;
 }
 
-// ";" or a punctuation character and ";" behind the percent sign; their length, or 0.
+// Answers the length of ";", or of a punctuation character and ";", behind a percent sign; or 0.
 size_t SeparatorLength(std::string_view rest) {
     if (rest.starts_with(';')) return 1;
     const bool isMark = rest.size() > 1 && rest[1] == ';' && ispunct(static_cast<unsigned char>(rest[0]));
@@ -44,14 +44,14 @@ char UsualSeparator() {
     return static_cast<char>(GetDecimalPointChar());
 }
 
-std::string WithoutZeros(std::string text) {  // those in front of the first number, but its last digit
+std::string WithoutZeros(std::string text) {  // removes zeros in front of the first number, but not its last digit
     const size_t start = text.find_first_of("0123456789");
     size_t end = start;
     while (end != std::string::npos && end + 1 < text.size() && text[end] == '0' && IsDigit(text[end + 1])) end++;
     return start == std::string::npos ? text : text.erase(start, end - start);
 }
 
-// The separator and the digits of a fraction below 1, which never becomes 1.
+// The separator and the digits of a fraction below 1. It is never rounded up to 1.
 std::string FractionText(double fraction, int32_t digits, int32_t rounded, char decimalPoint) {
     if (digits < 1) return {};
     digits = std::min(digits, kMostFractionDigits);
@@ -62,7 +62,7 @@ std::string FractionText(double fraction, int32_t digits, int32_t rounded, char 
     return decimalPoint + std::string(text + 2, end.ptr).substr(0, static_cast<size_t>(digits));
 }
 
-std::string ClockFormat() {  // of an offset from UTC
+std::string ClockFormat() {  // the format for an offset from UTC
     const std::string& separator = GetLocaleInfo().formats[kLocaleTimeSeparator];
     return "%H" + separator + "%M" + separator + "%S";
 }
@@ -74,7 +74,7 @@ const std::string& LocaleFormatOf(const Token& token) {
     return formats[token.digits == 2 ? kLocaleLongDate : token.digits == 1 ? kLocaleAbbreviatedDate : kLocaleShortDate];
 }
 
-// Seconds with the fraction that the code asks for.
+// The codes for seconds, with a fraction if the outer code asks for one.
 std::string SecondsCode(const Token& token, int32_t digits) {
     return (token.alternate ? "%#S" : "%S") + (digits > 0 ? "%" + std::to_string(digits) + "u" : std::string());
 }
@@ -94,7 +94,7 @@ std::string ExpandCode(const Token& outer) {
     return expanded;
 }
 
-// What stands for a field of a time that has none, and what people leave in a text for "as it was".
+// The text for a field that a time doesn't have. In texts that are read it leaves the field as it was.
 std::string Placeholder(const Token& token, char decimalPoint) {
     switch (token.code) {
         case 'A':
@@ -179,25 +179,26 @@ std::string FieldText(const Token& token, const tm& fields, const ATime128& time
 
 constexpr int32_t kFailed = 1;
 
-// A text may end before its format does: who writes "13:05" leaves the rest of a time as it was.
+// Whether the text ends here. It may end before its format does: "13:05" leaves the rest of a time as it was.
 bool AtEnd(std::string_view text) {
     return text.find_first_not_of(' ') == std::string_view::npos;
 }
 
-// Another mark than that of the format: the text says something else, as a date where a time is wanted.
+// Whether a punctuation mark follows. If the format has another one there, the text means something else, such as a
+// date instead of a time.
 bool StartsWithMark(std::string_view text) {
     SkipBlanks(&text);
     return !text.empty() && ispunct(static_cast<unsigned char>(text[0]));
 }
 
-// "13:05 12/31/2020" has none: the number behind the minutes belongs to the date.
+// Whether the next number is one of seconds. In "13:05 12/31/2020" the number behind the minutes belongs to the date.
 bool HasSeconds(std::string_view text, char decimalPoint) {
     SkipBlanks(&text);
     const std::string_view behind = text.substr(std::min(text.find_first_not_of("0123456789"), text.size()));
     return behind.size() < text.size() && (behind.starts_with(decimalPoint) || !StartsWithMark(behind));
 }
 
-// The literal text, blanks apart.
+// Skips the literal text of a format. Blanks may differ.
 bool SkipLiteral(const std::string& literal, std::string_view* text) {
     std::string_view wanted = literal, rest = *text;
     for (;;) {
@@ -212,7 +213,7 @@ bool SkipLiteral(const std::string& literal, std::string_view* text) {
     return true;
 }
 
-// At most 18 digits, which always fit.
+// Reads a number of at most 18 digits, which always fit.
 bool ReadDigits(std::string_view* text, size_t most, int64_t* value) {
     std::string_view rest = *text;
     SkipBlanks(&rest);
@@ -226,7 +227,7 @@ bool ReadDigits(std::string_view* text, size_t most, int64_t* value) {
     return true;
 }
 
-// The separator and digits behind it, in units of 2^-64.
+// Reads the separator and the digits behind it, in units of 2^-64.
 bool ReadFraction(std::string_view* text, char decimalPoint, uint64_t* fraction) {
     std::string_view rest = *text;
     SkipBlanks(&rest);
@@ -300,9 +301,9 @@ bool ReadField(const Token& token, const Token* next, std::string_view* text, ch
         if (field.code != token.code) continue;
         int64_t value;
         if (!ReadDigits(text, field.digits, &value)) return false;
-        if (token.code == 'Y' && value < 100)  // no time has such a year
+        if (token.code == 'Y' && value < 100)  // a short year: times have no years below 100
             date->Set('y', value);
-        else if (token.code == 'I')  // of a clock with 24 hours; "0:30 PM" is written, too
+        else if (token.code == 'I')  // numbers from 13 on are for a clock with 24 hours; "0:30 PM" is written, too
             date->Set(value > 12 ? 'H' : 'I', std::min<int64_t>(value, 23));
         else
             date->Set(token.code, std::clamp<int64_t>(value, field.least, field.most));
@@ -386,7 +387,7 @@ TimeFormat::TimeFormat(std::string_view format) {
             }
             token.kind = kCode;
             token.code = format[at];
-            if (!std::strchr(kCodes, token.code)) {  // text from here on
+            if (!std::strchr(kCodes, token.code)) {  // the unknown code becomes text
                 m_hasUnknownCode = true;
                 continue;
             }
@@ -528,7 +529,7 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
             good = SkipLiteral(token.text, &rest);
             if (!good && StartsWithMark(rest)) break;
         } else if (token.code == 'u') {
-            uint64_t fraction = 0;  // whole seconds may have none
+            uint64_t fraction = 0;  // whole seconds may have no fraction
             good = ReadFraction(&rest, decimalPoint, &fraction) || good;
             sum += static_cast<double>(fraction) / 18446744073709551616.0;
         } else {
@@ -556,7 +557,7 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     tm fields;
     if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
     ReadDate date;
-    bool good = false, isCut = false;  // a number went on where the format has something else
+    bool good = false, isCut = false;  // isCut: a number went on where the format has something else
     const std::string expanded = ExpandTimeFormat(formatText);
     const TimeFormat format(expanded);
     const std::vector<Token>& tokens = format.Tokens();
@@ -602,7 +603,7 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     if (date.day < 0)
         fields.tm_mday = std::min(fields.tm_mday, LastDayOfMonth(fields.tm_year + 1900, fields.tm_mon + 1));
     fields.tm_isdst = -1;
-    if (date.yearDay > 0) {  // counted from the first of January
+    if (date.yearDay > 0) {  // days count from the first of January
         tm first = fields;
         first.tm_mon = 0;
         first.tm_mday = 1;

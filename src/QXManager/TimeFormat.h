@@ -20,37 +20,37 @@ public:
     enum Kind : uint8_t { kText, kCode, kSeparator };
     struct Token {
         Kind kind = kText;
-        char code = 0;  // the letter, or the separator, 0 for the usual one
+        char code = 0;  // the letter of a code; or the separator, 0: the usual one
         bool alternate = false;
         int32_t digits = 0;
-        std::string text;  // of a code as it was written
+        std::string text;  // literal text, or the code as it was written
     };
     explicit TimeFormat(std::string_view format);
-    const std::vector<Token>& Tokens() const& { return m_tokens; }  // as long as the format lives
+    const std::vector<Token>& Tokens() const& { return m_tokens; }  // valid as long as the format
     void Tokens() const&& = delete;
-    bool IsValid() const { return !m_hasUnknownCode && !m_isCut; }  // what is no code counts as text
+    bool IsValid() const { return !m_hasUnknownCode && !m_isCut; }  // codes that don't exist become text
     bool IsValidForDurations() const;
 
 private:
     std::vector<Token> m_tokens;
     bool m_hasUnknownCode = false;
-    bool m_isCut = false;  // ends within a code
+    bool m_isCut = false;  // the format ends within a code
 };
 
-std::string ExpandTimeFormat(std::string_view format);   // without codes for whole dates and times
-std::string DefaultTimeFormat(int32_t fractionDigits);  // the locale's time and short date, expanded. -1: whole seconds
-// Hours, minutes and seconds, as many as the duration needs, or as the text has.
+std::string ExpandTimeFormat(std::string_view format);   // replaces codes for whole dates and times
+std::string DefaultTimeFormat(int32_t fractionDigits);  // the locale's time and short date, expanded; -1: whole seconds
+// Formats of hours, minutes and seconds: with as many fields as the duration needs, or as the text has.
 std::string DurationFormat(double seconds, int32_t fractionDigits, bool alternate);
 std::string DurationFormatOf(std::string_view text, int32_t fractionDigits, bool alternate);
 
-// Append the text. Fractions are cut, and rounded only behind so many digits as the value has.
+// These functions append the text. Fractions are cut; they are rounded only behind the digits that the value has.
 void AbsTimeToText(std::string_view expandedFormat, const ATime128& time, int32_t digitsAvailable, bool utc,
                    char decimalPoint, std::string* out);
 void RelTimeToText(std::string_view format, double seconds, int32_t digitsAvailable, char decimalPoint,
                    std::string* out);
 
-// Read as much as the format describes, or the text has of it; the text moves behind it. 1 when it says something else.
-// What the text lacks of a time stamp stays as it was.
+// These functions read as much as the format describes, or as the text has of it, and move the text behind it. They
+// answer 1 when the text says something else. Fields of a time stamp that the text lacks stay as they were.
 MgErr TextToAbsTime(std::string_view format, std::string_view* text, ATime128* time, bool utc, char decimalPoint);
-ATime128 TimeToReadInto(bool utc);  // where there was none: the first midnight of 1904
+ATime128 TimeToReadInto(bool utc);  // for reading without an old time: the first midnight of 1904
 MgErr TextToRelTime(std::string_view format, std::string_view* text, double* seconds, char decimalPoint);

@@ -11,10 +11,10 @@
 namespace {
 
 constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;          // the seconds from Julian day 0 to 1904
-constexpr int64_t kUnixEpoch = 2082844800;                            // 1970
-constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;            // years that the fields can hold
+constexpr int64_t kUnixEpoch = 2082844800;                            // seconds from 1904 to 1970
+constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;            // the latest year that fits in the fields
 
-// Of a date of the Gregorian calendar; 0 for one that cannot be.
+// The Julian day of a date in the Gregorian calendar; 0 for an impossible date.
 int64_t JulianDay(int64_t year, int64_t month, int64_t day) {
     if (month < 1 || month > 12 || day < 1) return 0;
     const int64_t y = month > 2 ? year + 4800 : year + 4799, m = month > 2 ? month - 3 : month + 9;
@@ -46,13 +46,14 @@ MgErr BreakDownUTC(int64_t seconds, tm* fields) {
     return kErrNone;
 }
 
-int64_t SecondsOf(const tm& fields) {  // of UTC
+int64_t SecondsOf(const tm& fields) {  // fields: in UTC
     const int64_t julian = JulianDay(fields.tm_year + int64_t{1900}, fields.tm_mon + 1, fields.tm_mday);
     return fields.tm_sec + 60 * (fields.tm_min + int64_t{60} * fields.tm_hour) + kDay * julian - kFromDayZero;
 }
 
-// The C library has no rules for years before 1904: one that it knows, with the same weekdays and the same place in the
-// row of leap years. Later years are its own matter, since places have changed their rules and even their zone.
+// Chooses a year with known rules for a year before 1904, for which the C library has none: one with the same weekdays
+// and the same place in the row of leap years. Later years are left to the library, since places have changed their
+// rules and even their zone.
 int MappedYear(int64_t year) {
     static constexpr int16_t kYears[7][4] = {
         {2006, 2017, 1995, 2012}, {2018, 2001, 2007, 1996}, {2002, 2013, 1991, 2008}, {2014, 1997, 2003, 1992},
@@ -63,8 +64,8 @@ int MappedYear(int64_t year) {
     return kYears[weekday < 0 ? weekday + 7 : weekday][place];  // days before the first one count, too
 }
 
-// Users choose another time zone while programs run. mktime always looks for it, localtime_r never does: a time that
-// was shown would come back as another one. It costs a call of the system, so not each time.
+// Notices when the user chooses another time zone while programs run. mktime always looks for it, localtime_r never
+// does: a time that was shown would come back as another one. This costs a system call, so it isn't done each time.
 void NoticeOtherZone() {
     static std::atomic<int64_t> looked{-1};
     const int64_t now = MonotonicMs() / 128;
@@ -105,9 +106,9 @@ tm FieldsOf(const DateRec& date) {
     return fields;
 }
 
-// False: the system knows no such time. -1 is one, too, the last second before 1970.
+// False: the system knows no such time. The result can't tell, since -1 is a valid time, the last second before 1970.
 bool MakeTime(tm* fields, time_t* seconds) {
-    fields->tm_wday = -1;  // only a success changes it
+    fields->tm_wday = -1;  // a marker: only a success changes it
     *seconds = mktime(fields);
     return fields->tm_wday >= 0;
 }
@@ -171,9 +172,9 @@ MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* ti
 
 std::string ATimeFractionToText(uint64_t fraction, int32_t digits, char decimalPoint) {
     std::string text = {'0', decimalPoint};
-    uint64_t half = digits > 0 ? uint64_t{1} << 63 : 0;  // of the last digit's unit
+    uint64_t half = digits > 0 ? uint64_t{1} << 63 : 0;  // half a unit of the last digit
     for (int32_t i = 0; i < digits; i++) half /= 10;
-    if (fraction + half >= fraction) fraction += half;  // nothing is carried into the seconds
+    if (fraction + half >= fraction) fraction += half;  // rounds, unless that would carry into the seconds
     for (int32_t i = 0; i < digits; i++) {
         const unsigned __int128 scaled = static_cast<unsigned __int128>(fraction) * 10;
         text += static_cast<char>('0' + static_cast<int>(scaled >> 64));

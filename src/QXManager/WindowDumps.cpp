@@ -53,7 +53,7 @@ uint64_t BytesLeft(File file) {
     return FGetEOF64(file, &end) || FMTell64(file, &at) || at > end ? 0 : end - at;
 }
 MgErr ReadExactly(File file, size_t size, std::vector<uint8_t>* bytes) {
-    if (size > BytesLeft(file)) return kErrEOF;  // before memory is taken
+    if (size > BytesLeft(file)) return kErrEOF;  // must come before memory is taken
     bytes->resize(size);
     return ReadFromFile(file, bytes->data(), size, &size) ? kErrIO : kErrNone;
 }
@@ -88,7 +88,7 @@ MgErr ReadWindowDump(File file, int32_t* image) {
     uint32_t colors[256] = {0xFFFFFF};
     for (size_t at = 0; depth <= 8 && at < map.size(); at += colorBytes) {
         const uint32_t pixel = uint32_t{map[at]} << 24 | map[at + 1] << 16 | map[at + 2] << 8 | map[at + 3];
-        const uint8_t* const levels = &map[at + colorBytes - 8];  // their high bytes come first
+        const uint8_t* const levels = &map[at + colorBytes - 8];  // the high byte of each comes first
         if (pixel < 256) colors[pixel] = uint32_t{levels[0]} << 16 | levels[2] << 8 | levels[4];
     }
     const size_t size = RowBytes(int32_t(width), int32_t(depth));
@@ -136,7 +136,7 @@ MgErr IDumpImage(int32_t image, File file) try {
     words[kHeight] = words[kWindowHeight] = uint32_t(RectHeight(&r));
     words[kUnit] = words[kPad] = bitmap ? 16 : 32;
     words[kBitOrder] = 1;
-    words[kByteOrder] = bitmap;  // the first pixels in the first byte
+    words[kByteOrder] = bitmap;  // in bitmaps the first pixels are in the first byte
     words[kBitsPerPixel] = bitmap ? 1 : 32;
     words[kRowBytes] = rowBytes;
     words[kBitsPerChannel] = bitmap ? 1 : 8;
@@ -152,7 +152,7 @@ MgErr IDumpImage(int32_t image, File file) try {
     HandleOutputBuf buffer(kHeaderBytes + 2 * kColorBytes);
     BinDataWriter out(&buffer, GetSwappingEndianizer());
     for (const uint32_t word : words) out.Write(word);
-    for (uint32_t pixel = 0; pixel < words[kColorCount]; pixel++) {  // white, then black
+    for (uint32_t pixel = 0; pixel < words[kColorCount]; pixel++) {  // the two colours: white, then black
         out.Write(pixel);
         out.Write(uint32_t{0});
         for (int channel = 0; channel < 3; channel++) out.Write(static_cast<uint16_t>(pixel ? 0 : 0xFFFF));

@@ -26,8 +26,9 @@ struct XFont {
     XFontStruct* core = nullptr;
     XFontSet set = nullptr;
     SmoothFont* smooth = nullptr;
-    XFontSet plain = nullptr;  // of a smooth font, for bitmaps; opened when one is drawn on, which takes long
-    std::string name;  // what opened it, with its size, slant and weight
+    // The smooth font as a font set, for drawing on bitmaps; opened on demand, which takes long.
+    XFontSet plain = nullptr;
+    std::string name;  // the name by which it was opened, with its size, slant and weight
     int32_t size = 0;
     bool italic = false;
     int32_t weight = 0;
@@ -35,7 +36,7 @@ struct XFont {
 
 namespace {
 
-constexpr int32_t kLargestSize = 2000;  // sizes come from files too; what is drawn takes memory by their square
+constexpr int32_t kLargestSize = 2000;  // sizes come from files too, and the memory for drawing grows with their square
 
 std::string Format(const char* format, ...) {
     char text[1024];
@@ -69,7 +70,7 @@ XFontSet OpenFixedFontSet(int32_t size, int32_t weight) {
     return nullptr;
 }
 
-// The fields from one to another, counted from 1, each with the dash before it.
+// Cuts out the fields from `first` to `last`, counted from 1, each with the dash before it.
 std::string Fields(const std::string& name, int first, int last) {
     size_t begin = std::string::npos;
     int field = 0;
@@ -104,7 +105,7 @@ std::string Pattern(const std::string& name, int32_t size, bool italic, int32_t 
 XFontStruct* OpenCoreFont(const std::string& name, int32_t size, bool italic, int32_t weight) {
     const bool hasPattern = name != "fixed" && name[0] != '-';
     if (hasPattern)
-        for (const char* const width : {"normal", "*"})  // a family may have narrow ones, too, which come first
+        for (const char* const width : {"normal", "*"})  // a family may have narrow fonts, which would come first
             if (XFontStruct* font = XLoadQueryFont(gDisplay, Pattern(name, size, italic, weight, width).c_str()))
                 return font;
     if (XFontStruct* font = XLoadQueryFont(gDisplay, name.c_str())) return font;
@@ -113,7 +114,7 @@ XFontStruct* OpenCoreFont(const std::string& name, int32_t size, bool italic, in
     return nullptr;
 }
 
-// Bytes of the locale's encoding that are no character would end the text.
+// Replaces bytes that are no character in the locale's encoding. X would end the text there.
 std::string ReplaceBadUTF8(std::string text) {
     for (size_t i = 0; i < text.size();) {
         const size_t length = MBCharLength(text.data() + i, text.size() - i);
@@ -151,7 +152,8 @@ bool IsControl(uint32_t c) {
     return c == 0 || c == 9 || c == 10 || c == 13;
 }
 
-// Fonts of the server draw level lines only: the text is drawn on a bitmap, whose bits are turned and then painted.
+// Draws turned text with a font of the server, which can draw level lines only: the text is drawn on a bitmap, whose
+// bits are turned and then painted.
 template <class Draw>
 void DrawTurned(int x, int y, int width, int ascent, int descent, _XGC* gc, TextTurn turn, Draw draw) {
     const int height = ascent + descent;
@@ -200,7 +202,7 @@ void DrawTurned(int x, int y, int width, int ascent, int descent, _XGC* gc, Text
 
 }  // namespace
 
-// There may be none on this machine, or no file can be opened.
+// False when this machine has no smooth fonts, or no file can be opened.
 static bool HasSmoothFonts() {
     if (!LoadSmoothFonts()) return false;
     SmoothFont* const any = OpenSmoothFont("sans", 10, false, 0);
@@ -220,7 +222,7 @@ void ChooseFontMode() {
     gFontMode = FontMode::kFontSet;
     if (gVisualFormat.depth < 24 || gVisualFormat.redLow) return;
     if (!GetSetting("UseXftFonts")) {
-        // Without the fonts that every display used to have, the others are better than boxes.
+        // Looks for the fonts that every display used to have. Without them, smooth fonts are better than boxes.
         XFontSet probe =
             CreateFontSet("-*-Helvetica-medium-r-*-*-9-*-75-75-*-*-*-*, -*-Helvetica-medium-r-*--*-90-*-*-*-*-*-*");
         if (probe) return XFreeFontSet(gDisplay, probe);
@@ -228,7 +230,7 @@ void ChooseFontMode() {
     if (HasSmoothFonts()) {
         gFontMode = FontMode::kSmooth;
     } else {
-        LeaveUTF8Locale();  // font sets cannot show it
+        LeaveUTF8Locale();  // font sets cannot show UTF-8
     }
 }
 
@@ -312,7 +314,7 @@ std::string TextForX(const FontEntry& entry, const uint8_t* text, int32_t length
                 i += 2;
                 c = 0x10000 + ((c & 0x3FF) << 10 | (unit(i) & 0x3FF));
             } else if (c >> 11 == 0x1B) {
-                c = 0xFFFD;  // half a character
+                c = 0xFFFD;  // one half of a character alone
             }
             AppendCharacter(shown, IsControl(c) ? ' ' : c);
         }
@@ -339,7 +341,8 @@ bool StartOfPiece(int32_t x, int32_t y, int64_t along, int32_t width, int32_t he
     const int64_t start = turn == TextTurn::kUpwards ? int64_t{y} - along : (isLevel ? x : y) + along;
     const int64_t first = turn == TextTurn::kUpwards ? start - width : start;
     const int32_t low = isLevel ? seen.left : seen.top, high = isLevel ? seen.right : seen.bottom;
-    if (first > high + int64_t{height} || first + width < low - int64_t{height}) return false;  // letters lean out
+    // Letters may lean out of their place.
+    if (first > high + int64_t{height} || first + width < low - int64_t{height}) return false;
     *at = isLevel ? Point32{y, int32_t(start)} : Point32{int32_t(start), x};
     return true;
 }
@@ -358,7 +361,7 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
         if (!font->plain) return;
     }
     const XFontSet set = font->smooth ? font->plain : font->set;
-    // In pieces that a request and X's coordinates hold.
+    // Draws pieces that fit in a request and in X's coordinates.
     const int height = std::max(entry.ascent + entry.descent, 1);
     const size_t most = size_t(std::clamp(8000 / height, 4, 1000));
     int64_t along = 0;
@@ -390,7 +393,7 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
     }
 }
 
-// Names of the display's fonts, in the form of the X server's.
+// Lists the names of the display's fonts, in the form of the X server's names.
 std::vector<std::string> ListXFonts() {
     std::vector<std::string> found;
     if (gFontMode == FontMode::kNone) return found;

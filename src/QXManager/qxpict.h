@@ -7,7 +7,7 @@
 #include "QXManager/Rectangles.h"
 #include "mgcore/BinData.h"
 
-enum PictureOpcode : uint16_t {  // stored
+enum PictureOpcode : uint16_t {  // these numbers are stored in files
     kOpSelectNormPen = 1,
     kOpSelectPen = 2,
     kOpSetPenState = 3,
@@ -57,7 +57,7 @@ enum PictureOpcode : uint16_t {  // stored
     kOpPaintPoly32 = 50,
 };
 
-enum FontCode : int32_t {  // stored, in the place of a definition
+enum FontCode : int32_t {  // stored instead of the number of a definition
     kLastFontCode = -1,
     kApplicationFontCode = -2,
     kSystemFontCode = -3,
@@ -67,21 +67,22 @@ enum FontCode : int32_t {  // stored, in the place of a definition
 // Appends a drawing operation, with the arguments of its call, to the picture that is the current port.
 void IRecord(int32_t opcode, ...);
 
-// Walks over the records of a stream, which may hold anything. It ends at one that is longer than what is left.
+// Walks over the records of a stream, which may hold anything. It stops at a record that is longer than the rest of the
+// stream.
 class PictureReader {
 public:
     explicit PictureReader(UHandle stream);
     bool Next();
     uint16_t Opcode() const { return m_opcode; }
-    size_t Size() const { return m_size; }       // of the data
-    BinDataReader& Data() { return *m_fields; }  // of this record alone
+    size_t Size() const { return m_size; }       // bytes of data in the record
+    BinDataReader& Data() { return *m_fields; }  // reads this record alone
     size_t DataLeft() const { return m_record->BytesLeft(); }
-    size_t Offset() const { return m_offset; }  // of the record in the handle
+    size_t Offset() const { return m_offset; }  // place of the record in the handle
 
     Point ReadPoint();
     Point32 ReadPoint32();
     Rect ReadRect();
-    uint32_t ReadColorEntry();  // of a bitmap's colours: its index, red, green and blue
+    uint32_t ReadColorEntry();  // reads a colour of a bitmap: its index, red, green and blue
 
 private:
     MemInputBuf m_stream;

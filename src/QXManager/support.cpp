@@ -25,7 +25,7 @@ bool EndsWithNoCase(std::string_view text, std::string_view end) {
     return text.size() > end.size() && !strncasecmp(text.data() + text.size() - end.size(), end.data(), end.size());
 }
 
-// Of the user, for what this thread asks meanwhile.
+// Switches this thread to the user's locale while it lives.
 class UsersLocale {
 public:
     UsersLocale() : m_locale(newlocale(LC_ALL_MASK, "", nullptr)) {
@@ -44,7 +44,8 @@ private:
     locale_t m_before = nullptr;
 };
 
-// Inside a host the letters are the user's, too; its numbers, dates and sorting are its own.
+// Takes the user's locale. Inside a host only its characters are taken: the host decides about numbers, dates and
+// sorting.
 void InitLocale(bool disableUTF8) {
     setlocale(MGGetIsTopLevel(nullptr) ? LC_ALL : LC_CTYPE, "");
     const char* const current = setlocale(LC_CTYPE, nullptr);
@@ -79,8 +80,8 @@ class SupportManager_Service final : public RefcountedServiceObject_T<SupportMan
         // Numbers in files and between libraries have a point, whatever people see.
         if (!isHosted) setlocale(LC_NUMERIC, "C");
 
-        // Libraries for numbers that load later share the process with the engine's own threads. What a host has set
-        // stays.
+        // Tells libraries for numbers, which load later, to start no threads beside the engine's own. Settings of a
+        // host stay.
         setenv("OMP_NUM_THREADS", "1", !isHosted);
         setenv("KMP_DUPLICATE_LIB_OK", "TRUE", !isHosted);
         setenv("MKL_SERIAL", "YES", !isHosted);

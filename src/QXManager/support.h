@@ -5,9 +5,9 @@
 class IServiceObject;
 IServiceObject* GetSupportManagerService();
 
-// While the service runs. They do not change then.
+// These answers are valid, and don't change, while the service runs.
 bool IsLocaleUTF8();
-void LeaveUTF8Locale();  // before other threads read the locale
-bool UsesFontSets();  // not in the locales "C" and "POSIX"
+void LeaveUTF8Locale();  // call it before other threads read the locale
+bool UsesFontSets();  // true except in the locales "C" and "POSIX"
 
-void GetUserNamePStr(PStr name);  // from the environment; empty when it does not say
+void GetUserNamePStr(PStr name);  // reads the environment; empty when it has no name

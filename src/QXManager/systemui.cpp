@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kUnset = kNoColor + 2;
 constexpr uint32_t kFace = 0xCCCCCC, kWhite = 0xFFFFFF, kLight = 0xE2E2E2, kGray = 0x7F7F7F;
-constexpr uint32_t kMarked = 0x000080, kOnMarked = kWhite;  // until the configuration is read
+constexpr uint32_t kMarked = 0x000080, kOnMarked = kWhite;  // used until the configuration is read
 
 uint32_t gSystemColors[65] = {
     kNoColor, kUnset,   kUnset,   0,        0xEEEEEE,
@@ -25,7 +25,7 @@ uint32_t gSystemColors[65] = {
     0,        0,        0,        0xFFFF80, 0,
     0,        kFace,    0,        kFace,    kFace,  // 40
     kLight,   0,        kFace,    0,        kFace,
-    0,        0x0000FF, 0xCCFFFF, kWhite,   kGray,      // 50: 53 is as 3, 54 as 15
+    0,        0x0000FF, 0xCCFFFF, kWhite,   kGray,      // 50: entry 53 is like 3, and 54 like 15
     0,        0,        kWhite,   kMarked,  kOnMarked,  // 60
 };
 
@@ -37,7 +37,7 @@ void InitSystemColors(uint32_t first, uint32_t second) {
 }
 
 void AdaptSystemColors() {
-    int32_t metrics[] = {16, 16, 16, 16, 2};  // those of scroll bars and boxes, which the engine draws in one size only
+    int32_t metrics[] = {16, 16, 16, 16, 2};  // sizes of scroll bars and boxes; the engine has only one size for each
     NativeSystemUISettings(gSystemColors, metrics, 0);
 }
 

@@ -1,7 +1,6 @@
-// The list of the application's menus, the numbers that menus have in it, and how menus are made of their definitions.
-//
-// An item is the resource 'MItm' with its number less one: flags, a second word, and a text with its length before it,
-// all of 32 bits and big-endian. The build makes them of resource/menus.txt.
+// The list of the application's menus, their numbers, and how menus are made from their definitions. The resource
+// 'MItm' with an item's number less one describes the item: flags, a second word, and a text behind its length, all of
+// 32 bits and big-endian. The build makes these resources from resource/menus.txt.
 #include <algorithm>
 #include <string>
 #include <unordered_map>
@@ -26,7 +25,7 @@ namespace {
 
 struct ItemResource {
     uint32_t flags = 0;      // kItemEnabled and kItemChecked
-    std::string text{'\0'};  // with its length before it
+    std::string text{'\0'};  // begins with a length byte
     ConstPStr Text() const { return reinterpret_cast<ConstPStr>(text.data()); }
 };
 
@@ -34,8 +33,8 @@ class QXMenuMgr final : public MMClientApp {
 public:
     void MenuReleased(int32_t menuID) override { FreeMenuID(menuID); }
 
-    std::vector<uint32_t> types;                      // of every number of the list
-    std::unordered_map<int32_t, ItemResource> items;  // that were read
+    std::vector<uint32_t> types;                      // for each number in the list: a MenuIDType
+    std::unordered_map<int32_t, ItemResource> items;  // the items that were read already
 };
 QXMenuMgr* gQXMenuMgr;
 void MakeMenusOnce();
@@ -44,7 +43,7 @@ uint32_t ReadWord(const uint8_t* bytes) {
     return uint32_t{bytes[0]} << 24 | uint32_t{bytes[1]} << 16 | uint32_t{bytes[2]} << 8 | bytes[3];
 }
 
-// Null: there is none.
+// Null when there is no such item.
 const ItemResource* LoadMenuItem(int32_t item) {
     constexpr uint32_t kHeader = 12;
     if (item <= 0 || item >= kAppMenuItems || !MGApp() || !MGApp()->GetAppResFile()) return nullptr;
@@ -76,11 +75,11 @@ MgErr AppendDefinedItem(BaseMenu* menu, int32_t number) {
     constexpr int32_t kShowsPalette = 745;
     constexpr uint32_t kShortcutData = FourCC("MKey");
     const ItemResource* const resource = LoadMenuItem(number);
-    if (!resource) return kErrNone;  // reported
+    if (!resource) return kErrNone;  // reported by LoadMenuItem
     uint8_t name[256], tag[256];
     MenuShortcut shortcut;
     ParseMenuItemText(resource->Text(), name, tag, &shortcut);
-    // Chinese input methods take the space bar with Control.
+    // Chinese input methods use Control and the space bar themselves.
     if (number == kShowsPalette && ApplicationLanguageCode == kLanguageSimplifiedChinese &&
         shortcut.virtualKey == vkAscii && shortcut.character == ' ')
         shortcut.menuModifiers |= kShiftModifier;
@@ -88,7 +87,7 @@ MgErr AppendDefinedItem(BaseMenu* menu, int32_t number) {
     if (const MgErr err = NewListMenuItem(&item, name, uint64_t(number), tag[0] ? tag : nullptr)) return err;
     if (shortcut.virtualKey) {
         item->SetShortcut(&shortcut);
-        item->SetData(&shortcut, sizeof(shortcut), kShortcutData);  // what it is when users have changed the other
+        item->SetData(&shortcut, sizeof(shortcut), kShortcutData);  // users may change the other one
     }
     item->SetEnabled(resource->flags & kItemEnabled);
     item->SetChecked(resource->flags & kItemChecked);

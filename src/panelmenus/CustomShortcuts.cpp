@@ -1,5 +1,5 @@
-// The keys that users have given to items of the application's menus: a setting with texts such as "APP_OPEN,Ctrl+O".
-// An empty key takes an item's own away.
+// The keys that users have given to items of the application's menus, in a setting with texts such as
+// "APP_OPEN,Ctrl+O". An empty key takes away the key that the item had.
 #include <map>
 
 #include "menus/BaseMenu.h"
@@ -14,13 +14,13 @@
 
 namespace {
 
-using Keys = std::map<uint64_t, MenuShortcut>;  // by the number of the item
+using Keys = std::map<uint64_t, MenuShortcut>;  // the keys are the items' numbers
 
 std::string Upper(std::string text) {
     for (char& c : text) c = char(ToUpper(uint8_t(c)));
     return text;
 }
-// False: no menu can have such a key.
+// False for keys that no menu can have.
 bool ParseKey(const std::string& text, MenuShortcut* key) {
     uint8_t menuKey[256] = {}, shift[256];
     AppendMenuKeyName(menuKey);
@@ -61,12 +61,12 @@ void Read(BaseMenu* bar, Keys* keys) {
         const int32_t position = MenuFindItemByTag(bar, AsPStr(text.substr(0, comma)), true, &menu);
         const BaseMenuItem* const item = position ? menu->At(position) : nullptr;
         if (!item || !item->GetItemID() || IsSame(key, *item->GetShortcut())) continue;
-        // The later one of two items with the same key has it.
+        // If two items have the same key, the later one gets it.
         std::erase_if(*keys, [&](const auto& other) { return IsSame(other.second, key); });
         (*keys)[item->GetItemID()] = key;
     }
 }
-// An item that keeps its own key keeps it alone.
+// Drops keys of the user's that other items keep as their own.
 void DropTaken(const BaseMenu* menu, Keys* keys) {
     for (int32_t i = 1; menu && i <= menu->Count(); i++) {
         const BaseMenuItem& item = *menu->At(i);

@@ -1,9 +1,9 @@
-// Which items the application's menus have, in their order. Start-up deletes those that running programs don't offer.
-// Where a separator is needed, there stands one of eight; menus with several 630s have several of the same.
+// The items of the application's menus, in their order. Start-up deletes those that running programs don't offer. Eight
+// numbers stand for separators; menus with several 630s have several separators of that number.
 #include "panelmenus/MenuDefinitions.h"
 
 // clang-format off
-static constexpr MenuDefinition kDefinitions[] = {  // number, item with the title, items
+static constexpr MenuDefinition kDefinitions[] = {  // menu's number, item with its title, its items
     {25, 631, {632, 633, 1517, 634, 1459, 635, 636, 630, 637, 638, 639, 640, 641, 991, 642, 643, 644, 645, 993, 646,
         994, 1312, 647, 995, 649}},
     {37, 656, {657, 658, 630, 659, 660, 991, 661, 992, 662, 663}},

@@ -1,4 +1,4 @@
-// How the application's menus are made of their definitions.
+// The definitions from which the application's menus are made.
 #pragma once
 #include <initializer_list>
 #include <span>
@@ -10,11 +10,11 @@ struct MenuDefinition {
     std::initializer_list<uint16_t> items;
 };
 std::span<const MenuDefinition> GetMenuDefinitions();
-const MenuDefinition* FindMenuDefinition(int32_t menuID);  // null: none
+const MenuDefinition* FindMenuDefinition(int32_t menuID);  // null: there is none
 
 constexpr int32_t kLastMenuBar = 11;
-constexpr int32_t kAppMenuItems = 2000;  // their numbers are lower
-MgErr MakeAppMenu(int32_t menuID);       // of its definition, in the list; an older one goes
+constexpr int32_t kAppMenuItems = 2000;  // items of the application have lower numbers
+MgErr MakeAppMenu(int32_t menuID);       // makes a menu from its definition; in the list it replaces an older one
 MgErr MakeEmptyAppMenu(int32_t menuID, const char* title = " ");
 
 void ShutDownQXMenuMgr();

@@ -25,7 +25,7 @@ constexpr int32_t kMostItems = 65535, kMostLevels = 64;
 constexpr int32_t kRenamedTags = 12004, kKeyNames = 503, kEnglishKeyNames = 11109;
 enum StoredFlags : uint32_t { kHasShift = 4, kHasMenuKey = 16 };
 
-// Old files name the key, and say with the flags what goes with it.
+// Reads the key of an item in old files: its name, and flags for the modifiers.
 MenuShortcut OldShortcut(const std::string& key, uint32_t flags, uint32_t version, uint32_t language) {
     MenuShortcut shortcut = {};
     if (key.empty()) return shortcut;
@@ -37,7 +37,7 @@ MenuShortcut OldShortcut(const std::string& key, uint32_t flags, uint32_t versio
     return shortcut;
 }
 
-std::string RenamedTag(const std::string& tag) {  // pairs of the old one and the new one
+std::string RenamedTag(const std::string& tag) {  // the texts are pairs of an old and a new tag
     for (int32_t i = 1;; i += 2) {
         const std::string old = GetAppIndString(kRenamedTags, i), now = GetAppIndString(kRenamedTags, i + 1);
         if (old.empty() || now.empty()) return tag;
@@ -45,9 +45,9 @@ std::string RenamedTag(const std::string& tag) {  // pairs of the old one and th
     }
 }
 
-// A level deeper than the item before is the most there can be.
+// Mends levels: an item can be at most one level deeper than the one before.
 void CloseGaps(ProgramMenu* menu) {
-    std::vector<uint32_t> stored;  // levels of the items that lead to the present one
+    std::vector<uint32_t> stored;  // stored levels of the items that lead to the present one
     for (ProgramMenuItem& item : *menu) {
         while (!stored.empty() && stored.back() >= item.level) stored.pop_back();
         stored.push_back(item.level);
@@ -85,7 +85,7 @@ uint32_t RTMKeyNameToKeyCode(const std::string& name, uint32_t language) {
         if (isEnglish && known.starts_with('<')) known = known.substr(1, known.size() - 2);
         if (!known.empty() && StdStringCaseEqual(known, name)) return key;
     }
-    if (isEnglish && StdStringCaseEqual(name, "Enter")) return vkEnter;  // of the keypad, as the list has it
+    if (isEnglish && StdStringCaseEqual(name, "Enter")) return vkEnter;  // the keypad's key in the list
     if (isCharacter) return vkAscii;
     if (isForeign)
         DbgMsg(kDWarnInternal) << "Could not convert Run-Time menu resource from language " << language
@@ -99,12 +99,12 @@ MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu*
         return kErrMenuFileVersion;
     }
     menu->clear();
-    MenuMgrGetMenuList();  // the application's items are known from then on
+    MenuMgrGetMenuList();  // makes sure that the application's items are known
     MemInputBuf buffer(bytes.data(), bytes.size());
     BinDataReader in(&buffer, GetSwappingEndianizer());
     in.ReadInt32();
     const uint32_t language = in.ReadUInt32();
-    for (int32_t i = 0; i < 2; i++) in.ReadInt32();  // nothing here depends on them
+    for (int32_t i = 0; i < 2; i++) in.ReadInt32();  // skips kind and font flag, on which nothing here depends
     const int32_t count = in.ReadInt32();
     if (in.Status() || count < 0 || count > kMostItems) return kErrMenuFileVersion;
     for (int32_t i = 0; i < count && !in.Status(); i++) {

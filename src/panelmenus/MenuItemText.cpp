@@ -41,7 +41,7 @@ bool ParseKey(std::string_view text, MenuShortcut* out) {
     uint32_t modifiers = 0, key = 0, character = 0;
     while (!text.empty()) {
         std::string_view word;
-        if (text[0] == '+') {  // where a name should be, it is the key
+        if (text[0] == '+') {  // a "+" in the place of a name is the key itself
             word = text.substr(0, 1);
             text.remove_prefix(text.size() > 1 && text[1] == '+' ? 2 : 1);
         } else {
@@ -73,7 +73,7 @@ void Copy(std::string_view text, PStr out) {
 }  // namespace
 
 bool ParseMenuItemText(ConstPStr text, PStr name, PStr tag, MenuShortcut* shortcut) {
-    uint8_t copy[256];  // an output may be the text itself
+    uint8_t copy[256];  // a copy, since an output may be the text itself
     memcpy(copy, text, text[0] + size_t{1});
     std::string_view rest(reinterpret_cast<const char*>(copy) + 1, copy[0]);
     if (rest.size() > 1 && rest.ends_with('*')) rest.remove_suffix(1);

@@ -34,7 +34,8 @@ const BaseMenu* TopOf(const BaseMenu* menu) {
     return menu;
 }
 
-// Where a list of items is wanted: in the menu, or in the one below an item. make: which is made when it isn't there.
+// Finds the menu that an operation is for: the given one, or the one below the item with the tag. make: whether to make
+// that if it doesn't exist.
 MgErr FindTarget(MenuRef* ref, const std::string& tag, bool make, BaseMenu** target) {
     *target = ref->GetMenu(true);
     if (!*target) return kErrNoMenu;
@@ -52,7 +53,7 @@ MgErr SetTracking(MenuRef* ref, const MenuTrackingBlock& block) {
     return kErrNone;
 }
 
-// Behind which item; groups stay together.
+// Answers the position behind which to insert. It never lies within a group.
 int32_t StartOf(const InsertMenuItemsBlock& block, BaseMenu* menu) {
     int32_t position = 0;
     if (block.after == kAfterMenuPosition) {
@@ -114,7 +115,7 @@ MgErr DeletePositions(MenuRef* ref, BaseMenu* menu, const int32_t* first, size_t
         const int32_t position = LogicalItemPosition(menu, first[i]);
         position ? positions.push_back(position) : void(err = kErrBadMenuPosition);
     }
-    std::sort(positions.rbegin(), positions.rend());  // so that the others keep their places
+    std::sort(positions.rbegin(), positions.rend());  // deletes from the end, so that the other positions stay valid
     positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
     for (const int32_t position : positions) ref->Delete(menu, position);
     return err;
@@ -168,7 +169,7 @@ MgErr SetItemInfo(MenuRef* ref, const MenuItemInfoBlock& block) {
     return kErrNone;
 }
 
-// For others who see the menus. Texts have a length byte, numbers are big-endian but in keys.
+// Packs changes for viewers of the menus. Texts have a length byte; numbers are big-endian, except in keys.
 
 void PutText(const std::string& text, std::string* to) {
     const size_t length = std::min<size_t>(text.size(), 255);
@@ -212,7 +213,8 @@ MenuChange Pack(const MenuItemInfoBlock& block) {
     MenuChange change{MenuChange::kItemInfo};
     PutText(Trimmed(block.tag), &change.items);
     MenuShortcut key = {};
-    const bool hasKey = block.key && ShortcutFromCluster(*block.key, &key);  // else it changes nothing here, too
+    // A key that can't be used is left out: it changes nothing here either.
+    const bool hasKey = block.key && ShortcutFromCluster(*block.key, &key);
     const bool present[] = {block.name != nullptr, block.enabled != nullptr, block.checked != nullptr, hasKey};
     std::copy(std::begin(present), std::end(present), change.isPresent);
     if (block.name) PutText(LStrHandleToStdString(block.name), &change.items);
@@ -225,11 +227,11 @@ MenuChange Pack(const MenuItemInfoBlock& block) {
     return change;
 }
 
-// Of what came from there, which may be damaged.
+// Reads a change from another machine, which may be damaged.
 class Unpacking {
 public:
     explicit Unpacking(const std::string& items) : m_left(items) {}
-    bool HasAll() const { return m_hasAll; }  // false: something was missing
+    bool HasAll() const { return m_hasAll; }  // false: data were missing
     std::string Text() {
         const std::string_view length = Take(1);
         return std::string(Take(length.empty() ? 0 : static_cast<uint8_t>(length[0])));
@@ -276,7 +278,7 @@ struct TextHandles {
     LStrArrayHandle its = nullptr;
 };
 
-// They change nothing when something is missing.
+// These functions change nothing if data are missing.
 
 MgErr ApplyInsertion(MenuRef* ref, const MenuChange& change) {
     Unpacking from(change.items);
@@ -359,9 +361,9 @@ uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)
     const VirtualInstrument* const vi = ref ? ref->GetVI() : nullptr;
     const uint32_t viewersMenu = ref ? ref->GetViewersMenu() : 0;
     block->err = block->localErr = !ref ? MgErr{kErrNoMenu} : viewersMenu ? MgErr{kErrNone} : operation(ref, *block);
-    if constexpr (!std::is_same_v<Block, MenuTrackingBlock>) {  // which they have heard of
+    if constexpr (!std::is_same_v<Block, MenuTrackingBlock>) {  // viewers have heard of tracking already
         if (!vi || !VIHasRemoteClients(vi)) return 0;
-        MenuChange change = Pack(*block);  // also of what was before an error
+        MenuChange change = Pack(*block);  // even after an error, since some items may have changed before it
         change.menu = viewersMenu;
         TellViewersOfMenu(*vi, change);
     }

@@ -1,4 +1,5 @@
-// How compiled code changes menus: four operations that run on the UI thread. Each takes its block and answers in it.
+// Functions by which compiled code changes menus. They run on the UI thread, and each answers in the block that it
+// gets.
 #pragma once
 #include "execsys/PostedProcedures.h"
 #include "panelmenus/MenuQuestions.h"
@@ -6,29 +7,29 @@
 struct MenuBlock : PostedProcBlock {
     uint32_t menu;
     MgErr err, localErr;
-    void* reserved;  // of those who answer later
+    void* reserved;  // for operations that answer later
 };
 struct MenuTrackingBlock : MenuBlock {
     uint8_t enable;
 };
 enum MenuAfter : int32_t { kAfterMenuTag = 2, kAfterMenuPosition = 4 };
 struct InsertMenuItemsBlock : MenuBlock {
-    int32_t kind;  // kOneMenuItem, else arrays
+    int32_t kind;  // kOneMenuItem: texts; other kinds: arrays of texts
     UHandle names, tags;
-    LStrHandle menuTag;  // of the item that has the menu; none for the menu itself
+    LStrHandle menuTag;  // tag of the item whose submenu is meant; empty: the menu itself
     int32_t after;
     union {
         LStrHandle tag;
         int32_t position;
     } place;
-    void* tagsOut;  // a variable for a text or an array, or null
+    void* tagsOut;  // the address of a text or an array for the new tags, or null
 };
 enum MenuItemChoice : int32_t {
     kOneMenuItem = 2,
     kMenuItemArray = 3,
     kOneMenuPosition = 4,
     kMenuPositionArray = 5
-};  // else all
+};  // other values: all items
 struct MenuPositions {
     int32_t count;
     int32_t position[1];
@@ -45,7 +46,7 @@ struct DeleteMenuItemsBlock : MenuBlock {
 };
 struct MenuItemInfoBlock : MenuBlock {
     LStrHandle tag;
-    LStrHandle name;  // these four may be null
+    LStrHandle name;  // this and the next three may be null
     const uint8_t *enabled, *checked;
     const MenuKeyCluster* key;
 };
@@ -54,4 +55,4 @@ uint32_t EnableMenuTracking(PostedProcBlock* block);
 uint32_t InsertMenuItems(PostedProcBlock* block);
 uint32_t DeleteMenuItems(PostedProcBlock* block);
 uint32_t SetMenuItemInfo(PostedProcBlock* block);
-void ApplyMenuChange(VirtualInstrument& vi, const struct MenuChange& change);  // of a program on another machine
+void ApplyMenuChange(VirtualInstrument& vi, const struct MenuChange& change);  // for a program on another machine

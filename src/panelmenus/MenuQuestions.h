@@ -1,12 +1,12 @@
-// What compiled code asks about the items of a menu. 1160 for a reference to nothing. Handles of texts that come out
-// may be null before. Any thread.
+// Questions of compiled code about the items of a menu. 1160: the reference is to no menu. Text handles for answers may
+// be null before the call. Any thread.
 #pragma once
 #include "qxrt/Strings.h"
 
 typedef struct {
     uint8_t shift, menuKey;
-    LStrHandle key;  // its name, or its character
+    LStrHandle key;  // the key's name, or its character
 } MenuKeyCluster;
 MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_t* enabled, uint8_t* checked,
-                         MenuKeyCluster* key, LStrArrayHandle* below);  // no tag: of the menu itself
+                         MenuKeyCluster* key, LStrArrayHandle* below);  // without a tag: about the menu itself
 MgErr RTMGetMenuShortcutInfo(uint32_t menu, const MenuKeyCluster* key, LStrHandle* tag, LStrHandle* path);

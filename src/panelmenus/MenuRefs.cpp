@@ -44,7 +44,7 @@ public:
         if (RTMReservedTagIndex(item->tag) == kSeparatorTag) return MenuInsertSeparator(menu, *behind);
         for (int32_t i = 1; !item->tag.empty() && i <= menu->Count(); i++) {
             if (!StdStringCaseEqual(TagAt(menu, i), item->tag)) continue;
-            MenuDeleteItem(menu, i);  // it moves
+            MenuDeleteItem(menu, i);  // moves the item: it is deleted here, and inserted below
             tags->Remove(item->tag);
             *behind -= i <= *behind;
             break;
@@ -59,7 +59,8 @@ public:
     }
 
 private:
-    const BaseMenuItem* Original(const std::string& tag) const {  // null: there was none, or a program has made it
+    // Null: it wasn't in the menu at first, or a program has made it.
+    const BaseMenuItem* Original(const std::string& tag) const {
         int32_t position = 0;
         const BaseMenu* const owner = FindRTMItem(m_original, tag, &position);
         const BaseMenuItem* const item = owner ? owner->At(position) : nullptr;
@@ -83,12 +84,12 @@ private:
     }
 
     const MenuLink m_menu;
-    BaseMenu* const m_original;  // with the items that the program may put back
+    BaseMenu* const m_original;  // a copy from the start, with items that the program may put back
     const uint32_t m_appItemSection;
     const ObjectHeap* const m_panel;
 };
 
-// A viewer on another machine has the menu; changes of it go there.
+// A menu that only a viewer on another machine has; changes are sent there.
 class ViewersRef final : public MenuRef {
 public:
     ViewersRef(VirtualInstrument* vi, uint32_t menu) : m_vi(vi), m_menu(menu) {}
@@ -166,7 +167,7 @@ bool ShortcutFromCluster(const MenuKeyCluster& cluster, MenuShortcut* shortcut) 
     *shortcut = {};
     if (key.empty()) return true;
     uint32_t code = RTMKeyNameToKeyCode(key);
-    if (!code) code = RTMKeyNameToKeyCode(key, kLanguageEnglish);  // as the program's author may have it
+    if (!code) code = RTMKeyNameToKeyCode(key, kLanguageEnglish);  // programs may use the English name
     shortcut->virtualKey = code ? code : uint32_t{vkAscii};
     if (shortcut->virtualKey == vkAscii) shortcut->character = ShortcutCharacter(key);
     if (cluster.shift) shortcut->menuModifiers |= kShiftModifier;

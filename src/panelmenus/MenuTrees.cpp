@@ -17,8 +17,8 @@
 
 namespace {
 
-constexpr int32_t kKindWord = 2;         // of a menu's user data
-constexpr uint32_t kIsRunTimeMenu = 32;  // there
+constexpr int32_t kKindWord = 2;         // index in a menu's user data
+constexpr uint32_t kIsRunTimeMenu = 32;  // a bit in that word
 constexpr size_t kLongestText = 255;
 constexpr int32_t kReservedTagCount = 9, kReservedTags = 18200, kRemovedTags = 12003;
 
@@ -30,7 +30,7 @@ std::recursive_mutex& TreeMutex() {
 std::string Upper(const std::string& text) {
     std::string upper = text;
     for (char& c : upper)
-        if (uint8_t(c) >= 'a') c = char(ToUpper(uint8_t(c)));  // most tags have none of these
+        if (uint8_t(c) >= 'a') c = char(ToUpper(uint8_t(c)));  // most tags have only upper-case letters
     return upper;
 }
 std::string TagOf(const BaseMenuItem* item) {
@@ -39,7 +39,7 @@ std::string TagOf(const BaseMenuItem* item) {
 
 struct AppDescription {
     ProgramMenu items;
-    std::unordered_map<std::string, size_t> byTag;  // tags are in upper case
+    std::unordered_map<std::string, size_t> byTag;  // the tags are in upper case
     std::unordered_map<std::string, int32_t> reserved;
     std::unordered_set<std::string> removed;
 };
@@ -55,7 +55,7 @@ BaseMenu* FindAppItem(const std::string& tag, int32_t* position) {
     return FindRTMItem(MenuMgrGetMenu(kDefaultMenuBar), tag, position);
 }
 
-// What the application shows in one place: windows, or documents.
+// Inserts a group of items that the application lists in one place: windows, or documents.
 MgErr InsertAppGroup(BaseMenu* menu, const std::string& tag, int32_t behind) {
     if (MenuIsBar(menu)) return kErrGroupInBar;
     int32_t position = 0;
@@ -105,7 +105,7 @@ void RemoveLeadingSpaces(std::string* text) {
     text->erase(0, text->find_first_not_of(' '));
 }
 
-// From the item behind first on, all that are deeper than it. Answers in *next where that ends.
+// Inserts the items behind `first` that are deeper than it. *next: the first item that isn't.
 MgErr BuildLevel(const ProgramMenu& items, size_t first, size_t* next, BaseMenu* menu, MenuTags* tags) {
     const uint32_t level = items[first].level + 1;
     size_t i = first + 1;
@@ -123,7 +123,8 @@ MgErr BuildLevel(const ProgramMenu& items, size_t first, size_t* next, BaseMenu*
             MenuSetItemSubMenu(menu, menu->Count(), submenu);
             if (MgErr err = BuildLevel(items, i, &i, submenu, tags)) return err;
         } else {
-            for (i++; i < items.size() && items[i].level > level;) i++;  // the application's menu has its own
+            // Skips the items below, since the application's menu has its own.
+            for (i++; i < items.size() && items[i].level > level;) i++;
         }
     }
     *next = i;
@@ -138,7 +139,8 @@ bool CopyItems(const BaseMenu& from, BaseMenu* to) {
         if (item->GetGroupOffset() > 0) {
             const int32_t count = std::min(item->GetGroupOffset(), from.Count() - i + 1);
             const bool isNamed =
-                item->GetItemID() || (item->GetTag() && item->GetTag()[0]);  // others can't be followed
+                // Items without a number or tag can't be followed.
+                item->GetItemID() || (item->GetTag() && item->GetTag()[0]);
             if (isNamed && MenuInsertGroup(to, item->GetTag(), kLastMenuItem, item->GetItemID(), source, i, count))
                 return false;
             i += count - 1;
@@ -162,14 +164,14 @@ bool CopyItems(const BaseMenu& from, BaseMenu* to) {
     return true;
 }
 
-// As NewListMenuItem takes it.
+// Answers the name of an item in the form that NewListMenuItem takes.
 std::string MarkedName(const BaseMenu* menu, int32_t position) {
     uint8_t text[256];
     MenuGetItemText(menu, position, text);
     const std::string name = PStrToStdString(text);
     MenuGetItemText(menu, position, text, true);
     const std::string marked = PStrToStdString(text);
-    const size_t letter = name.find_first_of("_@");  // that isn't a mark
+    const size_t letter = name.find_first_of("_@");  // the first "_" or "@", which would count as a mark
     return letter == name.npos || marked.find('_') < letter ? marked : "__" + name;
 }
 
@@ -237,7 +239,7 @@ std::string MenuTags::MakeUnique(const std::string& tag) {
 bool IsRunTimeMenu(const BaseMenu* menu) {
     return menu && menu->userData[kKindWord] & kIsRunTimeMenu;
 }
-// Pickers, and lists that the application keeps.
+// True for pickers, and for lists that the application maintains.
 bool IsApplicationMenu(const BaseMenu* menu) {
     if (!menu || !dynamic_cast<const ListMenu*>(menu)) return true;
     const int32_t id = menu->menuID;

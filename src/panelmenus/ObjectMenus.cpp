@@ -1,4 +1,4 @@
-// Shortcut menus of panels' objects, which several of them build together out of the application's items.
+// The shortcut menus of objects on panels. Several objects build a menu together, with items of the application.
 #include <iterator>
 
 #include "menus/IconMenu.h"
@@ -57,7 +57,7 @@ void AddHMenu(BaseMenu* submenu, BaseMenu* menu, int32_t position) {
 
 static BaseMenu* StoreDynamicMenu(BaseMenu* menu, int32_t id, int32_t sourceID) {
     gMenuManager.StoreMenu(id, menu);
-    MenuSetItemMenuID(menu, sourceID);  // by which choices are known
+    MenuSetItemMenuID(menu, sourceID);  // choices in the copy are known by this number
     return menu;
 }
 int32_t MenuThatItStandsFor(int32_t menuID) {
@@ -65,7 +65,7 @@ int32_t MenuThatItStandsFor(int32_t menuID) {
     const BaseMenu* const menu = menuID >= kFirstDynamicMenu ? MenuMgrGetMenu(menuID) : nullptr;
     return menu ? MenuGetItemMenuID(menu) : menuID;
 }
-// A copy, where the menus around it have it already.
+// Replaces a menu by a copy if a menu around it has it already.
 static MgErr DuplicateMenu(BaseMenu** menu, BaseMenu* around) {
     while (BaseMenu* const above = MenuGetParentMenu(around)) around = above;
     if (around != *menu && !MenuFindSubMenuByID(around, MenuGetID(*menu), true)) return kErrNone;

@@ -1,4 +1,5 @@
-// The shortcut menus of panes and of the bars between them. A bar offers also what the panes beside it do.
+// The shortcut menus of panes and of the splitters between them. A splitter also offers the items of the panes beside
+// it.
 #include <iterator>
 #include <string>
 
@@ -27,14 +28,14 @@ enum Item : int32_t {
     kLabelItem = 3,
     kVisibleItemsItem = 191,
 
-    kUprightBarItem = 165,  // of a pane
+    kUprightBarItem = 165,  // items of panes, up to kScalesAllItem
     kLevelBarItem = 166,
     kPaneSizingItem = 1174,
     kNotScaledItem = 687,
     kScalesAllItem = 1164,
 
     kSplitterSizingItem = 1163,
-    kFirstKeepsSizeItem = 1154,  // as the next two, in the order of Splitter::Sizing
+    kFirstKeepsSizeItem = 1154,  // the next two numbers are for the others in kSizings
     kSplitterStyleItem = 1175,
     kLockedItem = 1162,
     kRemoveItem = 1177,
@@ -43,7 +44,7 @@ enum Item : int32_t {
 };
 constexpr int32_t kSplitterSizingMenu = 225, kFirstPaneMenu = 226, kPaneSizingMenu = 234, kSplitterStyleMenu = 236,
                   kLevelBarMenu = 242, kUprightBarMenu = 243;
-constexpr int32_t kBarModes[] = {461, 462, 550};  // by PaneScrollbarMode
+constexpr int32_t kBarModes[] = {461, 462, 550};  // the index is a PaneScrollbarMode
 constexpr int32_t kStyles[] = {84, 85, 314, 1591};
 constexpr uint32_t kSizings[] = {Splitter::kFirstKeepsSize, Splitter::kSecondKeepsSize, Splitter::kBothScale};
 constexpr struct {
@@ -52,13 +53,13 @@ constexpr struct {
 } kAxes[] = {{1166, 1167, Pane::kKeepsTop, Pane::kKeepsBottom}, {1168, 1169, Pane::kKeepsLeft, Pane::kKeepsRight}};
 
 template <size_t count>
-int32_t IndexOf(const int32_t (&items)[count], int32_t item) {  // -1: it is none of them
+int32_t IndexOf(const int32_t (&items)[count], int32_t item) {  // -1: the item isn't in the list
     for (size_t i = 0; i < count; i++)
         if (items[i] == item) return int32_t(i);
     return -1;
 }
 
-// What is on the left of an upright bar is above a level one.
+// Adds an item with the text of another one: text for the left of an upright bar serves for the top of a level one.
 int32_t AddWithTextOf(ActionRecord& record, int32_t other, int32_t item, bool checked = false) {
     uint8_t text[256];
     GetAppMenuItemName(other, text);
@@ -102,7 +103,7 @@ static void Offer(const Pane* pane, ActionRecord& record) {
         AddShortcutItem(record, axis.last, true, !(pane->paneFlags & axis.keepsFirst));
     }
 }
-// Either one object follows the pane's size, or all do.
+// Texts for a question: either a single object follows the pane's size, or all objects do.
 static std::string ScalingText(int32_t index) {
     constexpr int32_t kTexts = 19010;
     return GetAppIndString(kTexts, index);

@@ -1,5 +1,5 @@
-// The menus of VIs: the bar that one shows while it runs, and what the user chose there. The lock of menu trees guards
-// both; it is free whenever programs or the user are waited for.
+// The menus of VIs: the bar that a VI shows while it runs, and the user's choices in it. MenuTreeLock guards both; it
+// isn't held while programs or the user are waited for.
 #include "panelmenus/RunTimeMenus.h"
 
 #include <algorithm>
@@ -32,15 +32,15 @@
 
 namespace {
 
-// VirtualInstrument::savedFlagsWord. The upper half isn't saved.
+// Bits of VirtualInstrument::savedFlagsWord. The upper half isn't saved.
 enum MenuFlags : uint32_t {
     kMenuKind = 0x3,
     kNeverResumes = 0x4,
-    kReadsMenus = 0x8,  // its program asks for choices, also in the application's menus
+    kReadsMenus = 0x8,  // the program asks for choices, also in the application's menus
     kSavedMenuFlags = 0xFFFF,
     kTrackingBlocked = 0x10000,
     kResumesWhenAsked = 0x20000,
-    kBlockedAtStart = 0x40000,  // and by nobody since
+    kBlockedAtStart = 0x40000,  // blocked since the start of the run, not by the program
 };
 enum MenuKind : uint32_t { kDefaultMenu = 0, kSmallestMenu = 1, kMenuOfFile = 2 };
 
@@ -49,10 +49,10 @@ struct Selection {
 };
 struct VIMenus {
     MenuLink bar;
-    bool isLoaded = false;     // also when there was nothing
-    bool isOfLastRun = false;  // the bar, with what the program changed then
-    PathRef file;              // that a program has set
-    ProgramMenu given;         // in its place, by the machine that has the program
+    bool isLoaded = false;     // true even if no menu was found
+    bool isOfLastRun = false;  // the bar still has the changes of the last run
+    PathRef file;              // menu file that a program has set
+    ProgramMenu given;         // menu sent by the machine that has the program; it replaces the file
     std::deque<Selection> selections;
     std::deque<MagicCookie> waiting;
     uint32_t ref = 0;
@@ -67,8 +67,8 @@ VIMenus* Find(const VirtualInstrument* vi) {
     return found == All().end() ? nullptr : &found->second;
 }
 
-// Programs that read choices open their menus with the first question. Who shows a panel of another machine hears of
-// it.
+// Prepares blocking for a run. If the program reads choices, the menus stay blocked until it asks for the first time.
+// For a panel of another machine, that machine tells when they are blocked.
 void AllowTracking(VirtualInstrument* vi) {
     vi->savedFlagsWord &= kSavedMenuFlags;
     const VIMenus* const menus = Find(vi);
@@ -78,7 +78,7 @@ void AllowTracking(VirtualInstrument* vi) {
 }
 
 PathRef MenuFileOf(VirtualInstrument* vi) {
-    for (const VirtualInstrument* const one : {vi, vi->GetMasterVI()})  // clones have the menu of their master
+    for (const VirtualInstrument* const one : {vi, vi->GetMasterVI()})  // a clone uses the menu of its master
         if (const VIMenus* const menus = Find(one); menus && menus->file.IsAPath()) return menus->file;
     const PathRef own(vi->Identity().GetPath());
     Path path = FNotAPath(nullptr);
@@ -163,10 +163,10 @@ public:
     }
 
 private:
-    VirtualInstrument* const m_vi;  // releases the reference before it goes
+    VirtualInstrument* const m_vi;  // the VI releases the reference before it is disposed of
 };
 
-// What waits for a choice hears of it.
+// Wakes all that wait for a choice.
 void WakeWaiting(VIMenus* menus) {
     while (!menus->waiting.empty()) {
         Occur(menus->waiting.front());
@@ -174,7 +174,8 @@ void WakeWaiting(VIMenus* menus) {
     }
 }
 
-// A VI's own bar shows while it runs. A new run knows nothing of the last one's choices.
+// Redraws the bar when a VI starts or stops, since its own bar shows only while it runs. A new run forgets the last
+// one's choices.
 class RunNews final : public INotificationEventHandler {
 public:
     void HandleEvent(const NotificationEvent& event) override {
@@ -195,7 +196,7 @@ public:
 };
 MagicCookie gRunNews;
 
-// Carries out what the application does at that item, when programs have let it pass.
+// Carries out the application's item when programs have allowed it.
 class HeldMenuChoice final : public FilterEventData {
 public:
     HeldMenuChoice(ObjectHeap* panel, const MenuEvent& chosen) : m_panel(panel), m_chosen(chosen) {
@@ -211,7 +212,7 @@ public:
     }
 
 private:
-    // Files and windows have no numbers, and their lists may have changed meanwhile.
+    // Finds the item again: items for files and windows have no numbers, and their lists may have changed meanwhile.
     bool FindItem() {
         uint8_t now[256] = {};
         BaseMenu* const menu = MenuMgrGetMenu(m_chosen.menuID);
@@ -225,7 +226,7 @@ private:
     uint8_t m_name[256] = {};
 };
 
-// Opens the menus, when programs have let that pass.
+// Opens the menus when programs have allowed it.
 class HeldActivation final : public FilterEventData {
 public:
     HeldActivation(ObjectHeap* panel, const WEvent& input) : m_panel(panel), m_input(input) {}
@@ -350,7 +351,7 @@ bool IsVIMenuTrackingBlocked(VirtualInstrument* vi) {
         if (!Find(vi) || !(vi->savedFlagsWord & kTrackingBlocked) || !vi->Execution().IsRunning()) return false;
     }
     if (!(vi->savedFlagsWord & kBlockedAtStart)) return true;
-    // Who gets choices as events never asks for them.
+    // Programs that get choices as events never ask for them.
     const auto isAwaited = [vi](uint32_t event) { return IsAnyoneRegistered(vi->GetFPHeap(), event); };
     return !isAwaited(kUserMenuSelectionEvent) && !isAwaited(kMenuSelectionQuestion);
 }
@@ -365,7 +366,8 @@ bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t p
     if (isAppItem && !tells) return false;
     Selection chosen{PStrToStdString(text), {}};
     uint32_t ref = 0;
-    if (tells && RTMGetCurVIsMenu(vi, &ref)) return false;  // the event has it, also when nobody has asked before
+    // The event needs the reference, even if no program has asked for it before.
+    if (tells && RTMGetCurVIsMenu(vi, &ref)) return false;
     {
         const MenuTreeLock lock;
         VIMenus* const menus = Find(vi);
@@ -417,7 +419,7 @@ bool AskForMenuActivation(ObjectHeap* panel, const WEvent& input) {
         menu);
 }
 
-// Routines of compiled code: what the user chose.
+// Functions for compiled code.
 
 MgErr RTMGetCurVIsMenu(VirtualInstrument* vi, uint32_t* menu) {
     *menu = 0;
@@ -429,7 +431,7 @@ MgErr RTMGetCurVIsMenu(VirtualInstrument* vi, uint32_t* menu) {
     }
     if (*menu) return kErrNone;
     return CallOnUIThread([=] {
-        MenuMgrGetMenuList();  // they are made on that thread
+        MenuMgrGetMenuList();  // menus are made on the UI thread
         GetVIRunTimeMenu(vi);
         const MenuTreeLock lock;
         VIMenus& menus = All()[vi];
@@ -479,8 +481,8 @@ MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie hand
     const MgErr err = OnOccurrenceWithTimeoutForExec(handler, ignorePast, timeoutMs, element);
     const MenuTreeLock lock;
     VIMenus* const menus = Find(vi);
-    // The user was faster. Whoever woke it then may have done so before the handler was armed, which it has seen unless
-    // it ignores that. Once more would end the next wait.
+    // The user may have chosen before the handler was armed. The handler missed that wake-up only if it ignores the
+    // past; waking it twice would end its next wait.
     if (menus && !menus->selections.empty() && (std::erase(menus->waiting, occurrence) || ignorePast))
         Occur(occurrence);
     return err;

@@ -1,6 +1,6 @@
-// Menus that running programs have of their own. A program reaches its menu bar, and a shortcut menu while it is asked
-// about it, by references; what the user chose in the bar waits until the program asks for it. Any thread, unless a
-// line says otherwise.
+// The menus that running programs have of their own. A program uses references to its menu bar, and to a shortcut menu
+// while it is asked about it. The user's choices in the bar wait until the program asks for them. Any thread, unless a
+// comment says otherwise.
 #pragma once
 #include "qxrt/Execution.h"
 #include "qxrt/Paths.h"
@@ -13,37 +13,39 @@ class VirtualInstrument;
 struct MenuEvent;
 struct WEvent;
 
-// Shortcut menus, for the program that is asked before one opens. object: null for the panel. Items that the
-// application adds get the section appItemSection; those of the program are known by BaseMenuItem::GetMenuID.
+// Makes a reference to a shortcut menu, for the program that is asked before the menu opens. object: null for the
+// panel. Items that the application adds get the section appItemSection; those of the program have kProgramItems as
+// BaseMenuItem::GetMenuID.
 constexpr int32_t kProgramItems = 1000;
 MgErr NewPopUpMenuRef(BaseMenu* menu, uint32_t appItemSection, ObjectHeap* heap, BasicObject* object, uint32_t* ref);
-// Of a viewer on another machine, who has the menu by this reference.
+// Makes a reference to a menu of a viewer on another machine. menu: the viewer's own reference.
 MgErr NewViewersMenuRef(VirtualInstrument* vi, uint32_t menu, uint32_t* ref);
 void MenuRefRelease(uint32_t ref);
 bool IsMenuRef(uint32_t ref);
 
-// The bar that a VI shows while it runs; null: the application's. For the UI thread, as all that follows here.
+// The bar that a VI shows while it runs; null: the application's. This function and those below are for the UI thread.
 BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi);
-MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // none: the application's menus
+MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // no path: the application's menus
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path);
-// As FlattenRTMenuData writes it: of a VI whose program runs elsewhere. Nothing changes on an error.
+// Sets the menu of a VI whose program runs elsewhere. items: as FlattenRTMenuData writes them. On an error nothing
+// changes.
 MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size, uint32_t version);
-void SetSmallestVIRunTimeMenu(VirtualInstrument* vi);  // no file: the few items that each bar has
+void SetSmallestVIRunTimeMenu(VirtualInstrument* vi);  // uses no file, but the few items that every bar has
 bool HasSmallestVIRunTimeMenu(const VirtualInstrument* vi);
-void RefreshVIRunTimeMenu(VirtualInstrument* vi);  // after the application's have changed
-// The user has chosen an item of that menu. True: it waits for the program now, or that is asked whether the
-// application may carry it out; otherwise that goes on.
+void RefreshVIRunTimeMenu(VirtualInstrument* vi);  // call it after the application's menus have changed
+// Handles the user's choice in the bar. True: the choice waits for the program, or the program is asked whether the
+// application may carry it out. False: the caller carries on.
 bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t position, bool isAppItem);
-void TellOfAppMenuChoice(VirtualInstrument* vi, const MenuEvent& chosen);  // the application has carried it out
-// Programs may change their menus before these open. True: they are asked, and then the input comes once more.
+void TellOfAppMenuChoice(VirtualInstrument* vi, const MenuEvent& chosen);  // after it was carried out
+// Asks programs before menus open, since they may change them. True: they were asked, and the input will be sent again.
 bool AskForMenuActivation(ObjectHeap* panel, const WEvent& input);
-bool IsVIMenuTrackingBlocked(VirtualInstrument* vi);  // until the program has asked for the last choice
-void InitRunTimeMenus();                              // when the engine starts, and at its end
+bool IsVIMenuTrackingBlocked(VirtualInstrument* vi);  // blocked until the program has asked for the last choice
+void InitRunTimeMenus();                              // for the start of the engine, as the next one for its end
 void CleanUpRTMenus();
 
-// Routines of compiled code. 1160 for a reference to nothing. Handles of texts that come out may be null before.
+// Functions for compiled code. 1160: the reference is to no menu. Text handles for answers may be null before the call.
 MgErr RTMGetMenuSelection(uint32_t menu, LStrHandle* tag, LStrHandle* path, uint32_t block, uint8_t* timedOut);
-// Wakes the element when the user has chosen something, or when the time is over.
+// Wakes the element when the user has chosen an item, or when the time is over.
 MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie handler, int32_t ignorePast,
                          int32_t timeoutMs, QE* element);
 MgErr RTMGetCurVIsMenu(VirtualInstrument* vi, uint32_t* menu);

@@ -1,4 +1,4 @@
-// From the click to what was chosen:
+// What happens from the click to the chosen item:
 //
 //     the object builds the menu
 //       "Shortcut Menu Activation?"    the panel first, then each control on the way to the object: they may change it.
@@ -72,7 +72,7 @@ void AddShortcutPicture(ActionRecord& record, int32_t image, const std::string& 
     MenuInsertItem(menu, made, kLastMenuItem);
 }
 
-// What those who build an application may leave out, in the order in which they go.
+// Items that builders of an application can leave out, in the order in which they are deleted.
 static constexpr const char* kCustomizedTags[] = {"APP_SC_PROPERTIES",
                                                   "APP_SC_CUSTOMIZE",
                                                   "APP_SC_EXPORT",
@@ -101,7 +101,7 @@ namespace {
 
 struct ChosenItem {
     std::string tag, path;
-    int32_t menuID = 0, itemID = 0;  // 0: a program's own
+    int32_t menuID = 0, itemID = 0;  // itemID 0: the item is a program's own
     int32_t section = 0;
 };
 
@@ -120,19 +120,19 @@ struct MenuClick {
 
     const KeptHeap panel;
     const KeptPath path;
-    const Point where;  // in the window
+    const Point where;  // in the window's coordinates
     const int32_t level;
     EventSource clicked;              // the control or the panel
-    EventSource target;               // whose events tell of it
-    std::vector<EventSource> ask;     // the next one last
-    std::vector<EventSource> around;  // controls made of VIs, in whose facades the target lies: the innermost first
+    EventSource target;               // the control or panel that gets the events
+    std::vector<EventSource> ask;     // sources whose programs must be asked, the next one last
+    std::vector<EventSource> around;  // controls made of VIs whose facades contain the target, the innermost first
     BaseMenu* menu = nullptr;
-    std::vector<BaseMenu*> submenus;  // of the control's own menu
-    static inline int32_t count = 0;  // that are under way
+    std::vector<BaseMenu*> submenus;  // submenus of the control's own menu
+    static inline int32_t count = 0;  // clicks that aren't finished
 };
 using MenuClickPtr = std::shared_ptr<MenuClick>;
 
-// The panel that an event is of may have gone since; its address says nothing then.
+// Whether the source still exists. The panel may have been closed, and then its address means nothing.
 bool IsThere(const EventSource& source) {
     return IsValidObjHeap(source.heap) && (!source.uid || HeapUIDToObj(source.heap, source.uid));
 }
@@ -140,12 +140,13 @@ uint32_t RefOf(const EventSource& source) {
     VirtualInstrument* const vi = IsThere(source) ? HeapGetVI(source.heap) : nullptr;
     return vi ? RefOfPanelObject(vi, source.uid ? TypeDefOfControl(source.heap, source.uid) : 0) : 0;
 }
-// What was clicked may lie in the control that tells of it.
+// The reference for an event. The object that was clicked may lie within the control that gets the event.
 uint32_t ClickedRef(const MenuClick& click, const EventSource& source) {
     return RefOf(source == click.target ? click.clicked : source);
 }
 
-// Good until the program has answered. Without one it can only forbid the menu.
+// A reference to the menu that is valid until the program has answered. If it can't be made, the program can only
+// forbid the menu.
 class AskedMenu {
 public:
     AskedMenu(const MenuClick& click, const EventSource& source) {
@@ -199,7 +200,7 @@ void TellOfChoice(const MenuClick& click, const EventSource& source, const Chose
                                    PointForSource(source, click.where), ClickedRef(click, source));
 }
 
-// Within the event context that leads to the object.
+// Lets the object act on the choice, within the event context that leads to the object.
 uint32_t DoChosenAt(DoitStep path, const MenuClick& click, const ChosenItem& chosen) {
     constexpr uint32_t kEditsText = 0x1;
     ObjectHeap* const heap = click.panel.Get();
@@ -228,14 +229,15 @@ uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen) {
     if (!chosen.tag.empty()) TellOfChoice(click, click.target, chosen, kAppShortcutMenuSelectionEvent);
     return reply;
 }
-// Of an item that a program has put into the menu. For those around a facade it is an item of their control.
+// Sends events for an item that a program has put into the menu. Controls around the facade get it as an item of their
+// own.
 uint32_t TellOfOwnItem(const MenuClick& click, const ChosenItem& chosen) {
     TellOfChoice(click, click.target, chosen, kUserShortcutMenuSelectionEvent);
     for (const EventSource& control : click.around)
         TellOfChoice(click, control, chosen, kAppShortcutMenuSelectionEvent);
     return 0;
 }
-// False: nobody has to be asked.
+// False: no program has to be asked.
 bool AskAboutChoice(const MenuClickPtr& click, const EventSource& source, const ChosenItem& chosen) {
     if (chosen.tag.empty() || !IsThere(source) || !FPHeapHasEventHandling(source.heap)) return false;
     const auto hold = [&] { return std::make_unique<HeldChoice>(click, chosen); };
@@ -244,7 +246,7 @@ bool AskAboutChoice(const MenuClickPtr& click, const EventSource& source, const 
                                          ClickedRef(*click, source));
 }
 
-// Of an item in the menu or below it: adds the tags on the way, and finds whose section it is in.
+// Finds an item in a menu or below it. Collects the tags on the way, and the section that the item is in.
 bool Describe(const BaseMenu* menu, const BaseMenu* owner, const BaseMenuItem* item, ChosenItem* out) {
     const auto add = [out](const BaseMenuItem* one) {
         const std::string tag = one->GetTag() ? PStrToStdString(one->GetTag()) : std::string();
@@ -259,7 +261,7 @@ bool Describe(const BaseMenu* menu, const BaseMenu* owner, const BaseMenuItem* i
     }
     return false;
 }
-// False: nothing was chosen.
+// Opens the menu. False: nothing was chosen.
 bool LetChoose(const MenuClick& click, ChosenItem* chosen) {
     int32_t position = 0;
     {
@@ -268,7 +270,8 @@ bool LetChoose(const MenuClick& click, ChosenItem* chosen) {
     }
     const bool isAtTop = chosen->menuID == MenuGetID(click.menu);
     const BaseMenu* owner = isAtTop ? click.menu : MenuFindSubMenuByID(click.menu, chosen->menuID, true);
-    if (owner && MenuGetItemMenuID(owner) == kColorMenu) {  // colors are no items: the one above them was chosen
+    // Colours aren't items: the item above them counts as chosen.
+    if (owner && MenuGetItemMenuID(owner) == kColorMenu) {
         chosen->itemID = position;
         const BaseMenu* const colors = std::exchange(owner, MenuGetParentMenu(owner));
         if (!MenuFindSubMenuItemPos(owner, colors, &position)) return false;
@@ -315,7 +318,8 @@ uint32_t OpenWhenAllowed(const MenuClickPtr& click) {
 
 }  // namespace
 
-// A control can bring a menu of its own, whose items have tags: those of what it offers, or others for its program.
+// A control can have a menu of its own. Its items have tags: those of items that the control offers, or others for its
+// program.
 
 static bool LoadOwnMenu(const BasicObject* control, ProgramMenu* items) {
     const Annex* const annex = control && control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
@@ -327,7 +331,7 @@ static bool LoadOwnMenu(const BasicObject* control, ProgramMenu* items) {
     for (int32_t i = 0; i < count; i++) bytes += PStrToStdString(CPStrIndex(annex->rtPopupString, i));
     return !bytes.empty() && !UnflattenRTMenuData(bytes, uint32_t(annex->rtPopupVersion), items) && !items->empty();
 }
-// Menus of files begin with an item for the whole, which doesn't show.
+// Whether the menu begins with an item for the whole menu, as in files. That item isn't shown.
 static bool BeginsWithWhole(const ProgramMenu& items) {
     return items[0].tag.empty() && std::all_of(items.begin() + 1, items.end(), [&](const ProgramMenuItem& item) {
                return item.level > items[0].level;
@@ -336,7 +340,7 @@ static bool BeginsWithWhole(const ProgramMenu& items) {
 static void UseOwnMenu(const ProgramMenu& items, MenuClick& click) {
     BaseMenu* own = nullptr;
     if (NewListMenu(&own, nullptr, MenuGetID(click.menu))) return;
-    std::vector<BaseMenu*> open = {own};  // by their levels
+    std::vector<BaseMenu*> open = {own};  // the index is the level
     const size_t first = BeginsWithWhole(items);
     const uint32_t top = items[0].level + uint32_t(first);
     for (const ProgramMenuItem& wanted : std::span(items).subspan(first)) {
@@ -362,7 +366,7 @@ static void UseOwnMenu(const ProgramMenu& items, MenuClick& click) {
     }
     DisposeMenu(std::exchange(click.menu, own));
 }
-// Who builds a program may leave out what controls offer by themselves.
+// Whether the builder of a program has turned off the items that controls offer by themselves.
 static bool OffersNothing(const ObjectHeap* heap, const BasicObject* control) {
     constexpr uint32_t kNoMenuOfItsOwn = 0x1;
     const VirtualInstrument* const vi = HeapGetVI(heap);
@@ -385,7 +389,7 @@ static bool IsFacade(const EventSource& source) {
     const BasicObject* const host = source.uid ? nullptr : HeapGetHost(source.heap);
     return host && ObjClassId(host) == kDIderedaClass;
 }
-// The first one last.
+// Lists the sources whose programs must be asked, the first one last.
 static std::vector<EventSource> WhomToAsk(ObjectHeap* heap, DoitStep path, Point where) {
     std::vector<EventSource> way = EventSourcesOnPath(path, where), all;
     if (FPHeapHasEventHandling(heap)) way.insert(way.begin(), EventsOfPanel(heap));
@@ -405,9 +409,9 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     const int32_t phase = HeapTakesAllInput(heap) ? kBuildMenu : kBuildMenuForRunning;
     record.popUp = {{click->menu, click->menu}, click->level, 0, phase, -1, 0, record.popUp.object};
     const ObjWatcher object(last->object);
-    last->object->GlobalToLocal(&record.where);  // some have more to offer at certain places
+    last->object->GlobalToLocal(&record.where);  // the offer of some objects depends on the place
     oInternalPopUp(last->object, record);
-    if (!object) return 0;  // who knows what the menu has may run programs
+    if (!object) return 0;  // objects may run programs while they fill the menu
     OfferItemsOfArrays(path, record);
     MenuCleanUpSeparators(click->menu, false);
 

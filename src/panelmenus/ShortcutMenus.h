@@ -17,12 +17,12 @@
 inline bool BuildsShortcutMenu(const ActionRecord& record) {
     return record.popUp.phase < kItemChosen;
 }
-// While the menu is built. Where the item is, in record.popUp.menus[0].
+// Adds an item while the menu is built. Answers its position in record.popUp.menus[0].
 int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled = true, bool checked = false);
-// With a text and a number that no application's item has.
+// Adds an item with this text. item: a number that no item of the application has.
 int32_t AddOwnShortcutItem(ActionRecord& record, const std::string& name, uint32_t item, bool enabled, bool checked);
 void AddShortcutSeparator(ActionRecord& record);
-// As long as it lives, what is added goes into a menu below an item.
+// While it lives, items are added to a menu below an item.
 class ShortcutSubmenu {
 public:
     ShortcutSubmenu(ActionRecord& record, int32_t item, int32_t menuID, int32_t columns = 0);  // see MakeObjHMenu
@@ -34,11 +34,12 @@ private:
     BaseMenu*& m_menu;
     BaseMenu* const m_around;
 };
-// In one with columns. The number is none of an application's item.
+// Adds a picture to a menu with columns. item: a number that no item of the application has.
 void AddShortcutPicture(ActionRecord& record, int32_t image, const std::string& name, uint32_t item, bool checked);
-inline int32_t ChosenShortcutItem(const ActionRecord& record) {  // 0: it is of another section
+inline int32_t ChosenShortcutItem(const ActionRecord& record) {  // 0: the chosen item is in another section
     return record.popUp.phase < kItemChosen || record.popUp.section ? 0 : record.popUp.itemID;
 }
 
-// The path leads to what was clicked. What the objects answer to the choice; 0 also when the menu opens later.
+// Shows the shortcut menu for the object to which the path leads. Answers the object's reply to the choice, or 0, also
+// when the menu opens later.
 uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record);

@@ -45,7 +45,7 @@ auto& Bars() {
     return bars;
 }
 
-// Commands that concern a panel or its VI. Menus have them as the numbers of their items; others are the application's.
+// Commands for a panel or its VI. Items of menus have their numbers; all other numbers are commands of the application.
 
 struct Target {
     ObjectHeap* heap;
@@ -57,11 +57,12 @@ bool HasRun(const VirtualInstrument& vi) {
     const VITypes kind = vi.GetKind();
     return kind != kGlobalVI && kind != kControlVI;
 }
-// They are neither a viewer's, who controls the panel, nor those of a record in its log.
+// False when a viewer elsewhere controls the panel, or it shows a record of its log.
 bool MayChangeValues(const Target& target) {
     return !IsRetrieving(*target.vi) && !IsControlledElsewhere(target.vi);
 }
-// Without the button there is no command either; but who calls a suspended VI would wait for ever.
+// A VI without the Run button can't be started by a command either. But it can be resumed, since callers of a suspended
+// VI would wait for ever.
 bool MayRun(const Target& target) {
     const uint32_t state = target.vi->GetExecState();
     const bool mayBegin = state == kVIIsIdle && !(target.vi->hiddenButtons & kNoRunButton);
@@ -75,7 +76,7 @@ bool HasSelectedText(const Target& target) {
     const Label* const text = focus ? EditedLabel(focus->heap) : nullptr;
     return text && text->textRec && TGetSelection(text->textRec, nullptr, nullptr);
 }
-// Of a table cells are cut, copied and pasted. The Delete key leaves them as they are.
+// Cut, Copy and Paste work on the cells of tables. The Delete key doesn't.
 bool IsInTable(const Target& target) {
     const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
     return ObjIsKindOf(focus, kTableControlClass) || ObjIsKindOf(focus, kDigitalTableClass);
@@ -89,7 +90,7 @@ bool MayCut(const Target& target) {
 bool MayPaste(const Target& target) {
     return CanPaste(target.heap) || IsInTable(target);
 }
-// What is selected in a panel that is edited.
+// True when objects are selected in a panel that is being edited.
 bool CopiesObjects(const Target& target) {
     const bool isEdited = HeapTakesAllInput(target.heap) && target.vi->GetKind() != kClipboardVI;
     return isEdited && !FindKeyNavigationOwner(target.heap) && HeapSelectionCount(target.heap);
@@ -129,7 +130,7 @@ void Delete(const Target& target) {
 }
 void Run(const Target& target) {
     const ObjWatcher panel(HeapExtension(target.heap));
-    FinishKeyFocusEdit(target.heap);  // the program gets what was typed
+    FinishKeyFocusEdit(target.heap);  // gives the typed text to the program first
     if (!panel || CheckHierarchyLogPaths(*target.vi, true)) return;
     if (panel && MayRun(target)) ExecBehaviorOf(*target.vi).RunVI(*target.vi, false);
 }
@@ -169,7 +170,7 @@ bool FindTarget(ObjectHeap* heap, Target* out) {
 }  // namespace
 
 static void TellOfDefaults(const SuperCluster* panel, bool byUser) {
-    const ObjWatcher lives(panel);  // programs may close it
+    const ObjWatcher lives(panel);  // a program may close the panel
     for (int32_t i = 0; lives && panel->ddoList && i < panel->ddoList->count; i++) {
         const BasicObject* const object = panel->ddoList->At(i);
         const auto* const controller = ObjIsKindOf(object, kFPDCOClass) ? static_cast<const FPDCO*>(object) : nullptr;
@@ -198,7 +199,7 @@ uint32_t RevertPanelToDefaults(ObjectHeap* heap, bool byUser) {
 }
 
 BaseMenu* GetHeapMenuBar(const ObjectHeap* heap) {
-    constexpr int32_t kHiddenBar = 4;  // only its keys count
+    constexpr int32_t kHiddenBar = 4;  // a bar that isn't shown; only its keys work
     const auto found = Bars().find(heap);
     if (found != Bars().end()) return found->second.Get();
     VirtualInstrument* const vi = heap && heap->kind == kPanelHeap ? HeapGetVI(heap) : nullptr;
@@ -227,10 +228,10 @@ int32_t UpdateMenusForWindow(WindHandle window) {
     ObjectHeap* const heap = HeapFromWindow(window);
     BaseMenu* const bar = heap ? GetHeapMenuBar(heap) : nullptr;
     Target target;
-    if (!bar || !FindTarget(heap, &target)) return 1;  // there is nothing to be done
+    if (!bar || !FindTarget(heap, &target)) return 1;  // there is nothing to update
     if (IsVIMenuTrackingBlocked(target.vi)) return 0;
     const MenuTreeLock lock;
-    const bool isOwn = IsRunTimeMenu(bar);  // its items follow the application's
+    const bool isOwn = IsRunTimeMenu(bar);  // the items of the program's bar follow the application's
     BaseMenu* const updated = isOwn ? MenuMgrGetMenu(kDefaultMenuBar) : bar;
     UpdateAppCommands(heap, updated);
     UpdateCommands(target, updated);
@@ -238,20 +239,20 @@ int32_t UpdateMenusForWindow(WindHandle window) {
     return 1;
 }
 
-// Keys that move in a text are for who has the focus.
+// True for keys that move in a text when a control has the focus.
 static bool IsForFocus(const WEvent& key, const ObjectHeap* heap) {
     const uint16_t code = key.input.virtualKey;
     return HeapExtension(heap)->keyFocus && ((code >= vkUp && code <= vkRight) || code == vkHome || code == vkEnd);
 }
-// Alt and the letter that a title has underlined open its menu, since Control is there for the shortcuts. A control may
-// have the key for itself. 0: the key opens none.
+// Answers the underlined letter of a menu's title if it is pressed with Alt and Control is the key for shortcuts; 0:
+// the key opens no menu. A control that has this key gets it instead.
 static uint32_t FindTitleKey(const WEvent& key, ObjectHeap* heap, const BaseMenu* bar) {
     const uint32_t held = key.input.modifiers & (kAltModifier | kControlModifier | kShiftModifier);
     if (held != kAltModifier || !WUsesControlAsMeta() || !bar->IsBar()) return 0;
     const uint32_t letter = static_cast<const ListMenu*>(bar)->MnemonicOf(key.input);
     return letter && !KeyMap(heap).targetForEvent(key) ? letter : 0;
 }
-// Context help has its key on every panel, also where a program's menu lacks the item.
+// The key for context help works on every panel, even if a program's menu lacks the item.
 static bool TranslateHelpKey(WEvent* key) {
     constexpr uint32_t kContextHelp = 793;
     WEvent command = *key;
@@ -308,8 +309,8 @@ int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     return panel ? HandleMenuSelection(selection, heap) : 0;
 }
 
-// What programs are told of first. True: that was all. A choice in a program's own menu becomes that of the item which
-// it stands for.
+// Tells programs of a choice first. True: nothing is left to do. If a program's item stands for an item of the
+// application, the choice becomes that item.
 static bool IsForProgram(const Target& target, MenuEvent* chosen) {
     BaseMenu* const menu = chosen->menuID ? MenuMgrGetMenu(chosen->menuID) : nullptr;
     const auto position = int32_t(chosen->item);

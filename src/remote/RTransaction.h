@@ -7,7 +7,7 @@
 
 #include "remote/RMethod.h"
 
-// Stored in what travels: never renumber them.
+// These numbers are sent to other machines: never change them.
 enum RTransactionKind : uint32_t {
     kGenericTxID,
     kExecDebugEventRTxID,
@@ -29,24 +29,24 @@ enum RTransactionKind : uint32_t {
 
 class RTransaction {
 public:
-    uint64_t domain = 0;     // in which the reference is valid; it doesn't travel
-    uint32_t serverRef = 0;  // of the object that the others mirror; 0 for none
+    uint64_t domain = 0;     // the domain in which serverRef is valid; it isn't sent
+    uint32_t serverRef = 0;  // number of the object that the others mirror; 0: there is none
     uint32_t kind = kGenericTxID;
     bool locksUI = false;
     std::vector<std::shared_ptr<const RMethod>> methods;
 
-    // For another use. 1 while it has methods, and nothing changes; 1 also when the first two, unless they are 0, say
-    // that it is for somebody else, as it stays.
+    // Prepares an empty transaction for another use. Answers 1, and changes nothing, if it has methods. Also answers 1
+    // if domain or server differ from its own and aren't 0; it keeps its own.
     MgErr Reset(uint64_t itsDomain, uint32_t itsServer, uint32_t itsKind, bool itsLock);
-    bool Equals(const RTransaction& other) const;  // but for kind and lock
+    bool Equals(const RTransaction& other) const;  // ignores kind and lock
     void Dump(const char* prefix) const;
 
     size_t FlatSize(const RReceiver& receiver) const;
     void Flatten(BinDataWriter& out, const RReceiver& receiver) const;
-    // All of it, or null and a report: for damaged bytes, and for a method that nobody knows.
+    // Reads a whole transaction. Null, after a report, for damaged bytes and for unknown methods.
     static std::unique_ptr<RTransaction> UnFlatten(uint64_t domain, const uint8_t* bytes, size_t size,
                                                    size_t* consumed = nullptr);
-    // To all who watch the object that is addressed, but for the sender. Nothing happens when there is none, or when it
-    // has no such methods: 1.
+    // Sends the transaction to all observers of its object, except the sender. Answers 1, and does nothing, if there is
+    // no such object, or if it doesn't have these methods.
     MgErr Deliver(uint32_t sender = 0) const;
 };

@@ -13,7 +13,7 @@ namespace {
 
 struct AllObjects {
     std::mutex mutex;
-    std::vector<RemoteObj*> objects;  // in the order of their making
+    std::vector<RemoteObj*> objects;  // the oldest first
 };
 AllObjects& All() {
     static auto& all = *new AllObjects;
@@ -152,7 +152,7 @@ void RemoteObj::ExecuteTransaction(const RTransaction& transaction) {
         if (!(method->flags & kRMethodNoDirectRun)) ExecuteMethod(*method);
 }
 
-// For who tests his methods: they run as they would after a journey.
+// Flattens a transaction and runs the copy, as if it had been sent. For testing methods.
 void RemoteObj::RunFlattened(const RTransaction& transaction) {
     if (transaction.methods.empty()) return;
     std::vector<uint8_t> bytes(transaction.FlatSize({}));

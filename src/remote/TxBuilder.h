@@ -1,6 +1,6 @@
-// Gathers the methods of an object into transactions, and hands each to the object's owner when the last of its
-// brackets closes. A transaction that ends while another is delivered follows it. For one thread; who calls it keeps
-// the owner.
+// Collects the methods of an object into transactions. When the last open bracket closes, the transaction is passed to
+// the object's owner. If another one is being delivered, it waits for its turn. For one thread; the caller keeps the
+// owner alive.
 #pragma once
 #include <deque>
 
@@ -8,7 +8,7 @@
 
 class ICallBackCommitMethod {
 public:
-    virtual void CommitTransaction(const RTransaction& transaction) = 0;  // to the observers
+    virtual void CommitTransaction(const RTransaction& transaction) = 0;  // sends it to the observers
 
 protected:
     ~ICallBackCommitMethod() = default;
@@ -16,17 +16,17 @@ protected:
 
 class TxBuilder {
 public:
-    // Without an owner nothing is gathered. Each method runs on the local target when it is added, if there is one.
+    // Without an owner nothing is collected. If there is a local target, each method also runs on it when it is added.
     TxBuilder(ICallBackCommitMethod* owner, uint64_t domain, uint32_t serverRef, RemoteObj* localTarget = nullptr);
     TxBuilder(const TxBuilder&) = delete;
     TxBuilder& operator=(const TxBuilder&) = delete;
 
-    // Opens a bracket; force: what is open ends here. Each is closed, also after an error.
+    // Opens a bracket. force: ends the present transaction first. Every bracket must be closed, also after an error.
     MgErr BeginTransaction(uint32_t kind = kGenericTxID, bool force = false, bool locksUI = false);
-    // A copy of the method, in a bracket of its own.
+    // Adds a copy of the method, in a bracket of its own.
     MgErr AddMethod(const RMethod& method, uint32_t kind = kGenericTxID, bool force = false, bool locksUI = false);
     MgErr EndTransaction();
-    MgErr Commit();  // what there is so far; the brackets stay open
+    MgErr Commit();  // passes on what has been collected; the brackets stay open
     void SetServerRef(uint32_t ref);
 
 private:
@@ -36,13 +36,13 @@ private:
     const uint64_t m_domain;
     uint32_t m_serverRef;
     RemoteObj* const m_localTarget;
-    uint32_t m_depth = 0;       // of the brackets
-    uint32_t m_committing = 0;  // deliveries and local calls under way
-    RTransaction m_current;     // keeps its room for methods from use to use
+    uint32_t m_depth = 0;       // number of open brackets
+    uint32_t m_committing = 0;  // deliveries and local calls that are running
+    RTransaction m_current;     // keeps its memory for further methods
     std::deque<RTransaction> m_queue;
 };
 
-class TxBracket {  // everything until its end is one transaction
+class TxBracket {  // all methods until its end form one transaction
 public:
     TxBracket(TxBuilder& builder, uint32_t kind) : m_builder(builder) { m_builder.BeginTransaction(kind); }
     ~TxBracket() { m_builder.EndTransaction(); }

@@ -1,7 +1,6 @@
-// The trace of what programs do, which a tool outside fetches from time to time. Each application context that is
-// traced has a state of its own: which kinds of records it wants, the records, and what their numbers stand for.
-//
-// Who has something to tell calls RaiseTraceEvent: see tracing/TracingEnvoy.h.
+// The trace of what programs do, which an external tool fetches from time to time. Each traced application context has
+// a state: which kinds of records it wants, the records, and the meanings of their numbers. To write a record, call
+// RaiseTraceEvent: see tracing/TracingEnvoy.h.
 #pragma once
 #include <atomic>
 #include <string>
@@ -13,18 +12,18 @@ class QXContext;
 struct DSHeader;
 struct QE;
 
-extern std::atomic<uint32_t> gVITracingEnabled;  // the contexts that are traced, and the event log if it is on
+extern std::atomic<uint32_t> gVITracingEnabled;  // number of traced contexts, plus 1 if the event log is on
 
 namespace KWT {
 
-// Numbers of the records. What is not named here belongs to queues and notifiers.
+// Numbers of the records. Those without a name here are for queues and notifiers.
 enum TraceKind : uint32_t {
     kUserString = 1,
     kFirstQueueKind = 2,
     kLastQueueKind = 24,
     kVIRunBegin = 25,
     kVIRunEnd = 26,
-    kSubVICall = 27,  // and its return
+    kSubVICall = 27,  // also for the return from the call
     kVIExit = 28,
     kElementStops = 29,
     kElementStarts = 31,
@@ -33,7 +32,7 @@ enum TraceKind : uint32_t {
     kEventHandled = 35,
     kErrorIO = 36,
     kLeak = 37,
-    kAllocated = 38,  // and 39 resized, 40 freed
+    kAllocated = 38,  // the next two are for new sizes and disposal
     kUserEventCreated = 41,
     kEventsRegistered = 42,
     kEventsUnregistered = 43,
@@ -43,36 +42,37 @@ enum TraceKind : uint32_t {
     kKinds = 49,
 };
 
-struct TraceOptions {  // as GetTraceOptionsTDR has them
+struct TraceOptions {  // the layout of GetTraceOptionsTDR
     uint8_t eventStructures = 1, showsTimeouts = 0, queues = 1, userStrings = 1, execution = 1, lowLevel = 1, leaks = 1,
             errors = 1, memory = 1;
-    uint32_t memoryThreshold = 0;  // allocations up to it are not told
+    uint32_t memoryThreshold = 0;  // allocations up to this size aren't recorded
 };
 
-// These on the UI thread.
-MgErr Enable(uint64_t context, const TraceOptions& options = {});  // 53: nobody may trace it; 0 also when it is traced
-void Disable(uint64_t context);                                    // what was recorded goes
-void DestroyState(uint64_t context);                               // which goes itself
-// All that is new since the last call, as an array that GetTraceMasterClusterArrayTDR describes. The elements of the
-// old one are used again.
+// These functions are for the UI thread.
+MgErr Enable(uint64_t context, const TraceOptions& options = {});  // 53: not allowed; 0 also if it is traced
+void Disable(uint64_t context);                                    // drops the records
+void DestroyState(uint64_t context);                               // call it when the context is disposed of
+// Answers all that is new since the last call, as an array of the type GetTraceMasterClusterArrayTDR. It reuses the
+// elements of the old array.
 MgErr GetTraces(UHandle* traces);
-MgErr SetVILibFilter(uint64_t context, bool on);                 // 1, like the next, when it has never been traced
-MgErr SetErrorIOKind1(uint64_t context, bool on, bool* before);  // errors that a program handles itself
+MgErr SetVILibFilter(uint64_t context, bool on);                 // these two: 1 if it was never traced
+MgErr SetErrorIOKind1(uint64_t context, bool on, bool* before);  // also errors that a program handles
 
-QXContext* FindContext(const std::string& name);  // as GetTraces names them, or without the system
+QXContext* FindContext(const std::string& name);  // name: as in GetTraces, or without the system's
 
-bool IsEnabled(uint64_t context);                                    // any thread, as all that follows
-void SetString(uint64_t context, LStrHandle name, uint32_t object);  // null: the object has gone
-void AddDSToLegend(DSHeader* program);                               // it came into memory while its context is traced
+bool IsEnabled(uint64_t context);                                    // this and the functions below: any thread
+void SetString(uint64_t context, LStrHandle name, uint32_t object);  // null: the object has been disposed of
+// Call it for programs that are loaded while their context is traced.
+void AddDSToLegend(DSHeader* program);
 void AssignCallChainID(DSHeader* program);
 
-// The records. Nothing is written when the context of the program is not traced, or not for this kind.
+// These functions write records. They do nothing if the program's context isn't traced, or doesn't want this kind.
 void Trace_DSEvent(DSHeader* program, uint32_t kind, uint32_t node);
 void Trace_QEEvent(QE* element, uint32_t kind, uint32_t node);
 void TraceQueueNotifier(QE* element, uint32_t kind, uint32_t object, uint32_t node, uint32_t outcome,
-                        const uint32_t* status);  // four words or null
+                        const uint32_t* status);  // status: four words, or null
 struct TracedEvent {
-    uint32_t type, uid, refnum;  // as EventD has them; type 0: none came in time
+    uint32_t type, uid, refnum;  // as in EventD; type 0: no event came in time
 };
 void Trace_EvtStructEvent(DSHeader* program, uint32_t kind, const TracedEvent* event);
 void Trace_MemoryEvent(DSHeader* program, uint32_t kind, MgErr err, size_t size, size_t before);

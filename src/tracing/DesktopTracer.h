@@ -1,5 +1,5 @@
-// Writes the desktop trace from the events of the envoy; it is enabled while the setting
-// UseQXTracingEnvoyToGenerateKWOTEvent has that done here.
+// Writes the desktop trace from the envoy's events. It is enabled while contexts are traced, if the setting
+// UseQXTracingEnvoyToGenerateKWOTEvent is on.
 #pragma once
 
 class QXTracer;

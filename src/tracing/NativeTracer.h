@@ -1,5 +1,5 @@
-// Events of running programs for a tracing facility of the system, by the kinds of events and the application contexts
-// that somebody wants. This system has none that listens: the choice is kept, and the envoy never enables this tracer.
+// Passes events of running programs to a tracing facility of the system, for chosen kinds of events and application
+// contexts. This system has no such facility: the choice is only stored, and the envoy never enables this tracer.
 #pragma once
 #include <map>
 #include <mutex>
@@ -15,13 +15,14 @@ public:
     void Shutdown() override;
     void SetTraceAll(bool on) { m_tracesAll = on; }
     bool GetTraceAll() const { return m_tracesAll; }
-    // {"VIEvents": true, "MemoryEvents": false}; what is not named stays. 53: nobody may trace the context; -375001: no
-    // object; -375003: no JSON, or something else than true and false. Then nothing has changed.
+    // Reads a choice such as {"VIEvents": true, "MemoryEvents": false}; kinds that aren't named stay as they are.
+    // Errors, which change nothing: 53: the context must not be traced; -375001: the text is no object; -375003: it is
+    // no JSON, or has other values than true and false.
     MgErr ConfigureFromJSON(uint64_t context, const std::string& text);
 
 private:
     QXNativeEventTracer() : QXTracer("QXNativeEventTracer") {}
     std::mutex m_mutex;
-    std::map<std::pair<TraceCategory, uint64_t>, bool> m_enabled;  // guarded by it
+    std::map<std::pair<TraceCategory, uint64_t>, bool> m_enabled;  // guarded by m_mutex
     std::atomic<bool> m_tracesAll{false};
 };

@@ -1,5 +1,5 @@
-// Who takes the events of running programs: an object of a class derived from this one, which the envoy knows from its
-// making on and which hears of events while the envoy has it enabled.
+// The base class for receivers of events from running programs. The envoy knows a tracer from its construction on, and
+// sends it events while it is enabled.
 #pragma once
 #include <string>
 
@@ -21,7 +21,7 @@ enum class TraceCategory : int32_t {
     kLeaks
 };
 
-// Events come on any thread, from several at once. Nothing may be kept of what they are given.
+// Events come on any thread, from several at once. Their arguments are valid only during the call.
 class QXTracer {
 public:
     explicit QXTracer(std::string name);
@@ -31,7 +31,7 @@ public:
 
     virtual bool IsCategoryEnabled(TraceCategory, uint64_t /*context*/) { return false; }
     virtual void EnableCategory(TraceCategory, uint64_t /*context*/, bool /*on*/) {}
-    virtual void Shutdown() {}  // the engine ends
+    virtual void Shutdown() {}  // called when the engine ends
 
     virtual void TraceVIRunBegin(EContext*, DSHeader*) {}
     virtual void TraceVIRunEnd(EContext*, DSHeader*) {}
@@ -48,9 +48,9 @@ public:
     virtual void TraceClumpScheduled(QE* /*clump*/, QE* /*by*/, uint32_t /*inputsLeft*/) {}
 
     virtual void TraceVILoadStart(const LinkIdentity*) {}
-    virtual void TraceVILoadEnd(const LinkIdentity*) {}  // also when it has failed
+    virtual void TraceVILoadEnd(const LinkIdentity*) {}  // also called when loading has failed
 
-    // As the functions of the same kind in KWT.
+    // These have the arguments of the functions for the same records in KWT.
     virtual void TraceQueueNotifierName(uint64_t /*context*/, LStrHandle, uint32_t /*object*/) {}
     virtual void TraceQueueNotifier(QE*, uint32_t /*kind*/, uint32_t /*object*/, uint32_t /*node*/,
                                     uint32_t /*outcome*/, const uint32_t* /*status*/) {}

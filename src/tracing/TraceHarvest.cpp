@@ -1,5 +1,5 @@
-// What a tool gets of the desktop trace: the records as clusters, and what their numbers stand for. Their types are
-// those of typedesc/TraceTypes.h.
+// Hands out the desktop trace: the records as clusters, and the meanings of their numbers. The types are those of
+// typedesc/TraceTypes.h.
 #include <algorithm>
 #include <cstring>
 
@@ -37,7 +37,7 @@ struct TraceData {
     uint8_t hasOverflowed;
 };
 
-// An array of that many elements, which are new.
+// Makes an array of so many new elements.
 template <class Element>
 MgErr MakeElements(const TDImpPtr& type, UHandle* array, size_t count, Element** elements) {
     MgErr err = SetArraySizeFromTDPtr(type, array, 0);
@@ -51,7 +51,8 @@ MgErr MakeElements(const TDImpPtr& type, UHandle* array, size_t count, Element**
 
 using Slots = std::vector<TraceSlot>;
 
-// The payload of a record, up to so many bytes. Links come from threads that may have met in a slot.
+// Joins the payload of a record, up to `size` bytes. The links between its slots may be wrong, if two threads have
+// written to the same slot.
 std::string Collect(const Slots& slots, size_t first, size_t size) {
     std::string payload;
     for (size_t at = first;;) {
@@ -69,7 +70,7 @@ std::string Collect(const Slots& slots, size_t first, size_t size) {
 std::string_view Tail(const std::string& payload, size_t from) {
     return std::string_view(payload).substr(std::min(from, payload.size()));
 }
-// Behind its length; count is one more than it has, and 0 without a text.
+// Reads a text behind its length byte. count: the length plus one, or 0 when there is no text.
 std::string TextOf(const Slots& slots, size_t at, size_t offset, uint32_t count, const char* what) {
     constexpr uint32_t kMost = 256;
     if (!count) return {};
@@ -101,7 +102,7 @@ ATime128 KWTracingState::Absolute(PackedElapsedTime time) const {
 MgErr KWTracingState::GetEventBuffer(UHandle* events, uint8_t* overflowed) {
     using namespace KWT;
     bool isOver;
-    uint64_t toldEnds;  // of names; who waited for one of these objects may have had records since
+    uint64_t toldEnds;  // names that ended before this harvest; later records may still use them
     {
         const std::lock_guard lock(m_mutex);
         toldEnds = std::exchange(m_nameEndsRead, m_nameEnds);

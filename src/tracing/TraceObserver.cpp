@@ -100,7 +100,7 @@ void TraceObserver::OnSubVIReturn(EContext* context, QE* callee, uint32_t node, 
     if (IsProfiled(context)) ProfileStart(starts);
     if (starts && IsTraced(context)) TraceToolClumpStart(starts);
 }
-// One that comes while its context is traced stands in the legend as well.
+// Programs that are loaded while their context is traced also get into the legend.
 void TraceObserver::OnDataSpaceInit(DSHeader* program) {
     InitAllocProfStats(program);
     if (!EnvoyWritesDesktopTrace()) KWT::AddDSToLegend(program);
@@ -113,11 +113,11 @@ void TraceObserver::OnErrorIO(uint32_t kind, DSHeader* program, const ErrorClust
     if (!EnvoyWritesDesktopTrace()) KWT::Trace_ErrorIO(kind, program, error, node);
 }
 
-// Who listens to what, by who wants to know.
+// Decides which observers and tracers are enabled.
 
-static std::mutex gMutex;  // of the two that follow
+static std::mutex gMutex;  // guards gContexts, and the decisions
 static uint32_t gContexts;
-static std::atomic<bool> gByEnvoy{true};  // chosen when the first context is traced
+static std::atomic<bool> gByEnvoy{true};  // decided when the first context is traced
 static std::atomic<bool> gToolIsOn{false};
 
 bool EnvoyWritesDesktopTrace() {

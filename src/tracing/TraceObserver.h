@@ -1,4 +1,4 @@
-// The observer behind the profiler and the traces. It hears of execution while one of them wants to know.
+// The observer behind the profiler and the traces. It is attached to execution while one of them needs it.
 #pragma once
 #include "execsys/ExecObservers.h"
 
@@ -6,8 +6,8 @@ class TraceObserver final : public ExecutionObserver {
 public:
     static TraceObserver& Instance();
     enum Client : uint32_t { kProfiler, kTracer };
-    MgErr Attach(Client client);  // 0 also when it is attached
-    MgErr Detach(Client client);  // 1: it is not attached
+    MgErr Attach(Client client);  // 0 also if the client is attached already
+    MgErr Detach(Client client);  // 1: the client isn't attached
 
 private:
     void SyncronizeState(SyncronizeExtent extent, EContext* context) override;

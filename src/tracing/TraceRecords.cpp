@@ -1,5 +1,5 @@
-// The records of the desktop trace. They begin with two words: the chain of callers that led to the program, and the
-// program. Three more are for the kind of record; a text follows behind its length, which has one byte.
+// Writes the records of the desktop trace. A record begins with two words: the chain of callers that led to the
+// program, and the program. Three more words depend on the kind; a text follows behind its length byte.
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
@@ -44,7 +44,7 @@ void Put(const TracedContext& its, DSHeader* program, uint32_t kind, uint32_t su
     its->ring.Write(kind << 16 | (subKind & 0xFFFF), payload, size);
 }
 
-// How the trace numbers the events of panels, by the kind in their codes.
+// The trace's numbers for events of panels; the index is the kind within the event's code.
 constexpr uint8_t kEventCodes[] = {0,  1,  58, 41, 3,  31, 30, 33, 37, 36, 23, 25, 26, 27, 35, 34, 57, 55,
                                    32, 42, 53, 51, 49, 22, 24, 40, 2,  29, 52, 50, 56, 54, 28, 0,  0,  0,
                                    0,  44, 43, 7,  6,  8,  9,  18, 19, 13, 17, 10, 11, 12, 21, 45, 48, 47,

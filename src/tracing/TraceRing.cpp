@@ -47,14 +47,14 @@ void DoubleBufferedTraceWithoutMutex::Write(uint32_t header, const void* payload
     size = std::min<uint64_t>(size, (m_slots - 1) * uint64_t{TraceSlot::kPayload});
     const uint64_t slots = std::max(1u, (size + TraceSlot::kPayload - 1) / TraceSlot::kPayload);
     TraceSlot slot = {};
-    const ThThread thread = ThGetCurrentThreadRec();  // null for one that others have started
+    const ThThread thread = ThGetCurrentThreadRec();  // null for threads that the engine hasn't started
     slot.thread = thread ? static_cast<uint16_t>(ThThreadGetIndex(thread)) : kUnknownThread;
     slot.processor = static_cast<uint8_t>(GetSetting("KWT.useCPUID") ? GetCurrentProcessorID(1)
                                                                      : static_cast<uint32_t>(sched_getcpu()));
     PackedElapsedNow(&slot.time);
 
-    // Who harvests exchanges the current ring first and looks for writers then: one that has counted itself into a ring
-    // and still finds it current is waited for.
+    // Counts this thread as a writer of the current ring. Harvesting exchanges the ring first and then waits for its
+    // writers, so the ring must still be current after counting.
     Ring* ring = m_current;
     std::atomic<uint32_t>* writers;
     for (;;) {

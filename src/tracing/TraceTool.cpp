@@ -20,17 +20,17 @@ namespace {
 
 enum LogCode : uint32_t {
     kLoggingEnds = 3,
-    kClumpStopped = 257,  // while others of its program run
+    kClumpStopped = 257,  // other clumps of the program still run
     kLastStopped = 258,
     kClumpStarted = 259,
     kFirstStarted = 260,
     kSpaceGoes = 262,
     kSpaces = 264,
 };
-constexpr size_t kMostBytes = 4079;  // of one entry
+constexpr size_t kMostBytes = 4079;  // largest entry in the log
 
 struct Registry {
-    std::mutex mutex;  // guards all of it, and the log's entries about data spaces
+    std::mutex mutex;  // guards the registry, and the log's entries about data spaces
     std::set<DSHeader*> spaces;
     uint32_t nextId = 2;
 };
@@ -55,7 +55,7 @@ void GiveIdLocked(Registry& all, DSHeader* program) {
 
 using Words = std::vector<uint32_t>;
 
-// Its number, how it runs, the name of its VI's file, and the numbers of what it calls.
+// Describes a program: its number, how it runs, the file name of its VI, and the numbers of the programs that it calls.
 void Describe(const DSHeader* program, Words* out) {
     const auto put = [out](uint32_t word) { out->push_back(word); };
     put(program->traceId);
@@ -129,7 +129,7 @@ void TraceToolClumpStart(QE* element) {
         EventLoggingLogUserEvent(kFirstStarted, 1, program->traceId.load());
 }
 
-// The log may have been switched on after the clump has started.
+// Counts down only to 0: the log may have been switched on after the clump had started.
 void TraceToolClumpStop(QE* element) {
     if (!IsTraceToolOn()) return;
     DSHeader* const program = element->owner;
@@ -169,12 +169,12 @@ void TraceToolConfigure(uint32_t on, uint32_t threadTracing, int32_t* bufferSize
         Registry& all = All();
         if (!on) SetTraceToolOn(false);
         return TryMgErr([&] {
-            if (on && !IsTraceToolOn())  // clumps that ran when it was switched off have stopped unheard
+            if (on && !IsTraceToolOn())  // resets the counts: clumps that stopped while it was off weren't noticed
                 for (const QXContext* const context : QXContext::All())
                     ForEachDataSpace(context->GetNumber(), [](DSHeader* program) { program->runningClumps = 0; });
             {
                 const std::lock_guard lock(all.mutex);
-                if (!on) {  // who only changes the buffer keeps what is known
+                if (!on) {  // changing the buffer alone keeps the numbers
                     all.spaces.clear();
                     all.nextId = 2;
                 }
@@ -201,7 +201,7 @@ void TraceToolEnableLogging(uint32_t on) {
     TraceToolEnableDetailedLogging(0);
     EventLoggingLogUserEvent(kLoggingEnds, 0);
     if (gTellsSpaces.exchange(false))
-        CallOnUIThread([] {  // where VIs change what they call
+        CallOnUIThread([] {  // VIs change their calls on the UI thread only
             const TraceWork work;
             return TryMgErr(LogSpaces);
         });

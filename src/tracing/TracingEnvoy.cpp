@@ -17,7 +17,7 @@ QXTracer::QXTracer(std::string name) : m_name(std::move(name)) {
 
 namespace {
 
-// Tells the envoy what execution tells its observers, while a tracer is enabled.
+// Passes events of execution to the envoy while a tracer is enabled.
 class QXTracingEnvoyObserver final : public ExecutionObserver {
 public:
     static QXTracingEnvoyObserver& Instance() {
@@ -94,7 +94,7 @@ private:
     std::atomic<bool> m_isAttached{false};
 };
 
-// The memory manager calls it for each allocation, new size and disposal of a handle.
+// Called by the memory manager for each allocation, resizing and disposal of a handle.
 void MemoryEventHook(int32_t operation, MgErr err, UHandle, size_t size, size_t before) {
     if (TraceWork::IsUnderWay()) return;
     DSHeader* const program = GetObservedDataSpace();
@@ -118,7 +118,7 @@ void QXTracingEnvoy::UpdateMemoryHook() {
     static std::mutex mutex;
     const std::lock_guard lock(mutex);
     const bool isWanted = gTraceListeners != 0;
-    static bool isInstalled = false;  // others have hooks, too, while nobody traces
+    static bool isInstalled = false;  // must not remove hooks of others while nothing is traced
     if (std::exchange(isInstalled, isWanted) != isWanted) SetAllocationTraceHook(isWanted ? MemoryEventHook : nullptr);
 }
 

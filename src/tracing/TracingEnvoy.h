@@ -1,20 +1,20 @@
-// Where events of running programs come in, and from where they go to the desktop trace and to all enabled tracers:
+// Receives events of running programs, and passes them to the desktop trace and to all enabled tracers:
 //
 //     RaiseTraceEvent(KWT::Trace_UserEventEvent, &QXTracer::TraceUserEvent, program, kind, refnum, node);
 //
-// Mostly nobody listens; that costs one look at a word that hardly ever changes.
+// Mostly nothing is traced; then an event costs one look at a word that hardly ever changes.
 #pragma once
 #include <map>
 #include <shared_mutex>
 
 #include "tracing/QXTracer.h"
 
-extern std::atomic<uint32_t> gTraceListeners;  // enabled tracers, and gVITracingEnabled
+extern std::atomic<uint32_t> gTraceListeners;  // number of enabled tracers, plus gVITracingEnabled
 inline bool IsTracing() {
     return __builtin_expect(gTraceListeners.load(std::memory_order_relaxed) != 0, 0);
 }
 
-// Of what a thread does while this lives no memory events are told: it would be what tracing itself does.
+// While it lives, memory events of this thread aren't traced, since tracing itself causes them.
 class TraceWork {
 public:
     TraceWork() { s_depth++; }
@@ -33,9 +33,9 @@ public:
     void Register(QXTracer* tracer);
     void Enable(QXTracer* tracer);
     void Disable(QXTracer* tracer);
-    void Shutdown();  // late events find nobody any more
+    void Shutdown();  // later events reach no tracer
     int32_t EnabledCount() const { return m_enabledCount.load(std::memory_order_relaxed); }
-    void UpdateMemoryHook();  // after the number of listeners has changed
+    void UpdateMemoryHook();  // call it after the number of listeners has changed
 
     template <class... Parameters, class... Arguments>
     [[gnu::cold]] void Deliver(void (QXTracer::*event)(Parameters...), Arguments... arguments) {
@@ -48,14 +48,14 @@ public:
 
 private:
     QXTracingEnvoy() = default;
-    std::shared_mutex m_mutex;  // taken after the mutexes of tracers
+    std::shared_mutex m_mutex;  // tracers take their mutexes first
     std::map<QXTracer*, bool> m_tracers;
     std::atomic<int32_t> m_enabledCount{0};
 };
 
-// What execution events come to without the envoy; one of the two writes the desktop trace.
+// Whether the envoy's tracer writes the desktop trace; if not, execution events write it directly.
 bool EnvoyWritesDesktopTrace();
-void ChangeTracedContexts(int32_t change);  // how many are traced
+void ChangeTracedContexts(int32_t change);  // change: of the number of traced contexts
 void SetTraceToolOn(bool on);               // see tracing/TraceTool.h
 bool IsTraceToolOn();
 

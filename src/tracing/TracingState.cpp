@@ -17,8 +17,8 @@
 
 std::atomic<uint32_t> gVITracingEnabled{0};
 
-// The places of states are never freed: a thread may look at one at any time. Who uses a state counts itself in first
-// and then looks whether it still is that of the context.
+// The place of a context's state. Places are never freed, since a thread may look at one at any time. To use a state, a
+// thread counts itself as a user first, and then checks that the place still belongs to the context.
 struct Place {
     std::atomic<uint64_t> context{0};
     std::atomic<uint32_t> users{0};
@@ -122,11 +122,11 @@ void KWTracingState::EndName(uint32_t object) {
     if (name == m_names.end() || name->second.end) return;
     m_endedNames.push_back(object);
     name->second.end = ++m_nameEnds;
-    if (m_endedNames.size() > kSlots) DropNamesLocked(m_nameEnds - kSlots);  // nobody harvests
+    if (m_endedNames.size() > kSlots) DropNamesLocked(m_nameEnds - kSlots);  // a limit in case that no tool harvests
 }
 void KWTracingState::DropNamesLocked(uint64_t lastEnd) {
     for (; !m_endedNames.empty() && m_nameEnds - m_endedNames.size() < lastEnd; m_endedNames.pop_front()) {
-        const auto name = m_names.find(m_endedNames.front());  // another object may have the number by now
+        const auto name = m_names.find(m_endedNames.front());  // another object may have got the number since
         if (name != m_names.end() && name->second.end == m_nameEnds - m_endedNames.size() + 1) m_names.erase(name);
     }
 }
@@ -141,7 +141,7 @@ uint32_t KWTracingState::NumberLocked(DSHeader* program, uint32_t caller) {
 uint32_t KWTracingState::GetCallChainID(DSHeader* program) {
     if (const uint32_t known = program->callChainId.load(std::memory_order_relaxed)) return known;
     uint32_t caller = 0;
-    std::vector<DSHeader*> unnumbered;  // recursion may be deep
+    std::vector<DSHeader*> unnumbered;  // a list and no recursion, since calls may be nested deeply
     for (DSHeader* one = program; one && !caller; one = CallerDataSpace(one)) {
         caller = one->callChainId;
         if (!caller) unnumbered.push_back(one);
@@ -211,7 +211,7 @@ void KWT::DestroyState(uint64_t context) {
         const TracedContext its(context);
         if (!its) return;
         place = its.m_place;
-        place->context = 0;  // nobody comes in any more
+        place->context = 0;  // keeps out new users
     }
     while (place->users) ThSleep(1);
     place->state.reset();

@@ -1,4 +1,4 @@
-// What a traced context has: see tracing/DesktopTrace.h. For the sources of this folder.
+// The state of a traced context: see tracing/DesktopTrace.h. For the sources of this folder.
 #pragma once
 #include <deque>
 #include <map>
@@ -14,7 +14,7 @@
 class KWTracingState {
 public:
     explicit KWTracingState(uint64_t context);
-    void Enable(const KWT::TraceOptions& options);  // throws; then it stays disabled
+    void Enable(const KWT::TraceOptions& options);  // throws, and then stays disabled
     void Disable();
     bool Wants(uint32_t kind) const { return m_isEnabled.load(std::memory_order_relaxed) && m_wants[kind]; }
     bool IsEnabled() const { return m_isEnabled; }
@@ -22,14 +22,14 @@ public:
     uint32_t MemoryThreshold() const { return m_memoryThreshold; }
 
     void AddToLegend(DSHeader* program);
-    // Each data space has one for the first chain of callers that reached it. 0: not while it is disabled.
+    // Answers the number of the first chain of callers that reached the data space. 0: the state is disabled.
     uint32_t GetCallChainID(DSHeader* program);
-    bool IsFilteredOut(const DSHeader* program);  // a VI of the engine's own library, when nobody wants to see those
+    bool IsFilteredOut(const DSHeader* program);  // true for VIs of the engine's own library, if the filter is on
     void SetName(uint32_t object, const std::string& name);
-    void EndName(uint32_t object);  // it has gone; the name stays for the records that name it
+    void EndName(uint32_t object);  // the object was disposed of; its name stays for older records
 
     MgErr GetEventBuffer(UHandle* events, uint8_t* overflowed);
-    MgErr GetDSLegend(UHandle* legend);  // what is new, as the next
+    MgErr GetDSLegend(UHandle* legend);  // these two answer what is new since the last call
     MgErr GetCallChainTable(UHandle* chains);
 
     DoubleBufferedTraceWithoutMutex ring;
@@ -49,7 +49,7 @@ private:
     };
     struct Name {
         std::string text;
-        uint64_t end;  // among those that have ended; 0: it lives
+        uint64_t end;  // its number among all ends of names; 0: the object exists
     };
     void AddToLegendLocked(DSHeader* program);
     void DropNamesLocked(uint64_t lastEnd);
@@ -57,23 +57,23 @@ private:
     ATime128 Absolute(PackedElapsedTime time) const;
     void DPrintTables(const char* label);
     const uint64_t m_context;
-    ATime128 m_start;  // the same moment on both clocks
+    ATime128 m_start;  // the same moment as m_startElapsed, on the other clock
     PackedElapsedTime m_startElapsed;
     std::atomic<bool> m_isEnabled{false};
     std::atomic<bool> m_wants[KWT::kKinds] = {}, m_showsTimeouts{false};
     std::atomic<uint32_t> m_memoryThreshold{0};
 
-    std::mutex m_mutex;                   // guards all that follows
-    std::map<uint32_t, Legend> m_legend;  // by trace ids
+    std::mutex m_mutex;                   // guards all of the following
+    std::map<uint32_t, Legend> m_legend;  // the keys are trace ids
     std::map<Chain, uint32_t> m_chains;
-    std::map<uint32_t, Name> m_names;             // of queues and notifiers
-    std::deque<uint32_t> m_endedNames;            // the last ones, in the order of their ends
-    uint64_t m_nameEnds = 0, m_nameEndsRead = 0;  // at the last harvest
+    std::map<uint32_t, Name> m_names;             // names of queues and notifiers
+    std::deque<uint32_t> m_endedNames;            // objects with ended names, in the order of their ends
+    uint64_t m_nameEnds = 0, m_nameEndsRead = 0;  // the second one at the last harvest
     uint32_t m_nextLegend = 2, m_nextChain = 1;
-    uint32_t m_legendRead = 0, m_chainsRead = 0;  // what the tool has already
+    uint32_t m_legendRead = 0, m_chainsRead = 0;  // entries that the tool has already
 };
 
-// The state of a context, which lives while this does. Null when it has none; then it has never been traced.
+// Gives access to a context's state, which isn't freed while this lives. Null: the context has never been traced.
 class TracedContext {
 public:
     explicit TracedContext(uint64_t context);

@@ -21,18 +21,19 @@
 #include "vi/VISettings.h"
 
 struct DSProfile {
-    std::atomic<int64_t> running{0}, called{0};           // ns of the call under way
-    std::atomic<int64_t> panel[kHandlingMouse + 1] = {};  // by slot, since the last call
-    std::atomic<DSHeader*> caller{nullptr};               // of that call
-    std::atomic<uint32_t> node{0};                        // in the caller's diagram
-    std::mutex mutex;                                     // guards the rest
+    std::atomic<int64_t> running{0}, called{0};  // nanoseconds of the present call
+    // The time that the panel has taken since the last call; the index is a ProfileSlot.
+    std::atomic<int64_t> panel[kHandlingMouse + 1] = {};
+    std::atomic<DSHeader*> caller{nullptr};  // caller of the present call
+    std::atomic<uint32_t> node{0};           // node of that call in the caller's diagram
+    std::mutex mutex;                        // guards the rest
     ProfileStats stats;
     struct Callee {
-        VirtualInstrument* vi;  // a master
+        VirtualInstrument* vi;  // never a clone
         ProfileStats stats = {};
     };
     std::vector<Callee> callees;
-    struct Reference {  // a node that calls what a reference names
+    struct Reference {  // a node that calls a VI through a reference
         uint32_t node;
         ProfileStats stats = {};
     };
@@ -43,7 +44,7 @@ namespace {
 
 std::atomic<uint32_t> gContextsProfiled{0};
 std::atomic<bool> gWithMemory{false};
-std::mutex gProfiledMutex;  // guards the next one: programs get their memory on any thread
+std::mutex gProfiledMutex;  // guards Profiled(): programs get their memory on any thread
 std::set<uint64_t>& Profiled() {
     static auto& contexts = *new std::set<uint64_t>;
     return contexts;
@@ -55,11 +56,11 @@ int64_t Now() {
     return int64_t{now.tv_sec} * 1000000000 + now.tv_nsec;
 }
 
-// What runs on a thread, and since when.
+// The program that runs on this thread, and since when.
 thread_local struct {
     DSProfile* profile;
     int64_t since;
-    uint32_t session;  // in which that was so: nobody says when it ends after the profiler is off
+    uint32_t session;  // if the profiler was switched off since, the entry is out of date
 } tRunning;
 std::atomic<uint32_t> gSession{0};
 
@@ -67,20 +68,20 @@ DSProfile* Running() {
     const uint32_t session = gSession.load(std::memory_order_relaxed);
     return std::exchange(tRunning.session, session) == session ? tRunning.profile : tRunning.profile = nullptr;
 }
-void Lap(DSProfile* next) {  // what runs from now on; null: nothing
+void Lap(DSProfile* next) {  // adds up the time until now; next: what runs from now on, or null
     DSProfile* const last = Running();
     tRunning.profile = next;
-    if (!last && !next) return;  // reading the clock is most of what this costs
+    if (!last && !next) return;  // saves reading the clock, which costs most here
     const int64_t now = Now();
     if (last) last->running.fetch_add(now - tRunning.since, std::memory_order_relaxed);
     tRunning.since = now;
 }
-// What threads have added up so far; mostly nothing.
+// Takes the time that threads have added up, and resets it; mostly it is 0.
 int64_t Take(std::atomic<int64_t>& sum) {
     return sum.load(std::memory_order_relaxed) ? sum.exchange(0, std::memory_order_relaxed) : 0;
 }
 
-// Clones that callers share have their figures with their master.
+// The record for a program. Clones that callers share use that of their master.
 DSProfile* StatsOf(const DSHeader* program) {
     const VirtualInstrument* const vi = program->vi;
     if (!vi || !vi->IsClone() || !(vi->GetMasterVI()->flags & viUsesClonePool)) return program->profile;
@@ -98,7 +99,7 @@ ProfileStats& StatsOfCallee(DSProfile& caller, VirtualInstrument* vi) {
         if (callee.vi == vi) return callee.stats;
     return caller.callees.emplace_back(vi).stats;
 }
-// The linker knows what a program calls, but for the methods of classes that came later.
+// The record for a call. The linker knows all callees except methods of classes that were loaded later.
 ProfileStats& StatsOfCall(DSProfile& caller, VirtualInstrument* vi, uint32_t node) {
     for (DSProfile::Callee& callee : caller.callees)
         if (callee.vi == vi) return callee.stats;
@@ -190,7 +191,7 @@ private:
             m_out.Write(reference.node);
         }
     }
-    void WriteVariables(const VirtualInstrument& vi) {  // nobody counts who reads them
+    void WriteVariables(const VirtualInstrument& vi) {  // there are no figures: reads aren't counted
         const int32_t count = std::max(vi.FPData().GetCount(), 0);
         WriteStats({});
         m_out.Write(count);
@@ -247,7 +248,7 @@ void ProfileVICall(DSHeader* program, DSHeader* caller, uint32_t node) {
     if (!own) return;
     Take(own->running);
     Take(own->called);
-    // A run by itself enters the program from there, too.
+    // A run that no VI has called names the program itself as its caller.
     own->node.store(node, std::memory_order_relaxed);
     own->caller.store(caller == program ? nullptr : caller, std::memory_order_relaxed);
 }
@@ -317,7 +318,7 @@ bool IsProfiling(uint64_t context) {
     const std::lock_guard hold(gProfiledMutex);
     return Profiled().count(context);
 }
-// Records stay with their programs, whose threads may be at work on them; the next profile begins with new figures.
+// Switches profiling. Records are never freed here, since threads may be using them; the next profile resets them.
 MgErr SetProfilingState(uint64_t context, bool on, bool withMemory) {
     if (on) gWithMemory = withMemory;
     if (on == IsProfiling(context)) return kErrNone;

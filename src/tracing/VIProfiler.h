@@ -1,5 +1,5 @@
-// Measures how long the calls of VIs take, what of it is spent in the VIs that they call, and how much memory their
-// values use. Figures are sums since it was switched on for a context; who wants them takes a snapshot:
+// Measures how long calls of VIs take, how much of it in the VIs that they call, and how much memory their values use.
+// Figures are sums since profiling was switched on for a context. A snapshot has them in this form:
 //
 //     u32 0 | u32 seconds | u8 with memory | i32 rows, and for each VI
 //         i16 kind | qualified name | name | figures | f64 average | i32 n, and for each that it calls, or each
@@ -16,11 +16,11 @@
 #include "qxrt/Tracing.h"
 
 enum ProfileSlot : uint32_t {
-    kOwnCode = 0,  // what its diagram ran
+    kOwnCode = 0,  // time that the VI's diagram ran
     kShowingValues = 1,
     kDrawingPanel = 2,
     kHandlingMouse = 3,
-    kOwnTime = 5,  // of the VI itself: all of these
+    kOwnTime = 5,  // the sum of the times above
     kCalledTime = 6,
     kWholeTime = 7,
     kShortestCall = 8,
@@ -29,25 +29,25 @@ enum ProfileSlot : uint32_t {
 };
 struct ProfileStats {
     int64_t ns[kProfileSlots] = {};
-    uint64_t bytes[3] = {}, blocks[3] = {};  // average, least, most
+    uint64_t bytes[3] = {}, blocks[3] = {};  // average, least and most
     uint32_t count = 0;
 };
-// Adds the one to the other. sums: also the memory, which else becomes an average.
+// Adds the first record to the other. sums: adds up the memory, too; otherwise it becomes an average.
 void MergeProfileStats(const ProfileStats& from, ProfileStats* into, bool withMemory, bool sums);
 
 MgErr SetProfilingState(uint64_t context, bool on, bool withMemory);
 bool IsProfiling(uint64_t context);
-MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // 1: it is off
+MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // 1: profiling is off
 
-// For the observer, on the threads that run programs.
+// These functions are for the observer, on the threads that run programs.
 bool IsProfilerOn();
-void ProfileStart(const QE* element);  // it runs here from now on; null: nothing does
-// caller: stays until the call has ended; null for none. node: in its diagram.
+void ProfileStart(const QE* element);  // the element runs on this thread from now on; null: none does
+// caller: must exist until the call has ended; null: there is none. node: in the caller's diagram.
 void ProfileVICall(DSHeader* program, DSHeader* caller, uint32_t node);
-void ProfileVIExit(DSHeader* program);  // the call ends here
+void ProfileVIExit(DSHeader* program);  // ends the present call
 void FreeDSProfile(DSHeader* program);
 
-// The time that the panel of a VI takes, until the end of the scope. On the UI thread.
+// Measures the time that a VI's panel takes, until the end of the scope. For the UI thread.
 class ProfilePanelTime {
 public:
     ProfilePanelTime(const VirtualInstrument* vi, ProfileSlot slot)
@@ -62,7 +62,7 @@ public:
 
 private:
     void Begin();
-    void End();  // the VI may have gone
+    void End();  // works even if the VI has been disposed of
     const VirtualInstrument* const m_vi;
     const ProfileSlot m_slot;
     int64_t m_since = 0;

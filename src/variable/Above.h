@@ -1,7 +1,7 @@
-// What shared variables ask of the floors above.
+// What shared variables need from the sources that are built on them.
 #pragma once
 #include <cstdint>
 #include <string>
 
-// The machine's address, or the text itself when it is no alias.
+// Answers the address of the machine, or the text itself when it is no alias.
 std::string ResolveMachineAlias(uint64_t context, const std::string& name);

@@ -1,4 +1,4 @@
-// Integers in the settings of variables: blanks before one and anything behind it are passed over.
+// Integers in the settings of variables. Blanks in front of a number and anything behind it are skipped.
 #pragma once
 #include <charconv>
 #include <string>
@@ -7,7 +7,7 @@
 
 namespace zd::variable {
 
-// False, with the value as it was, when there is none or it doesn't fit.
+// False when the text has no integer, or a value that doesn't fit; the value then stays as it was.
 template <class T>
 bool ReadAttributeInteger(const std::string& text, T* value) {
     const char* begin = text.c_str();

@@ -113,7 +113,7 @@ void StopSockets(void* const*) {
 }
 
 EngineLibrary* const kLibraries[] = {&gTagger,     &gStreams, &gIndustrial, &gControlEngine,
-                                     &gScanEngine, &gSockets, &gBrowser};  // as they are closed
+                                     &gScanEngine, &gSockets, &gBrowser};  // in the order in which they are closed
 
 template <class Functions>
 MgErr Get(EngineLibrary* library, const Functions** functions, void* argument = nullptr) {

@@ -1,7 +1,7 @@
-// Libraries of the maker's, each loaded from the engine's own folder by the first who needs it: the client of
-// network variables (the tagger), the manager of network streams, the engine of real-time controllers, the settings of
-// its I/O scans and its I/O variables. Their functions stand in a table that is published whole and last, and taken
-// back before the library goes. Any thread; unloading when nobody calls any more.
+// Libraries of the maker's, each loaded from the engine's own folder when it is first needed: the client of network
+// variables (the tagger), the manager of network streams, the engine of real-time controllers, the settings of its I/O
+// scans and its I/O variables. The functions of a library stand in a table, which is published when all have been
+// found, and withdrawn before the library is unloaded. Any thread; unload only when there are no more calls.
 //
 //     const TaggerFunctions* tagger;
 //     if (const MgErr err = GetTagger(&tagger)) return err;
@@ -22,14 +22,14 @@ typedef struct ExtLib_t ExtLib_t;
 
 namespace zd::variable {
 
-// ---- Functions and their arguments. Results are codes; a code with *failed 0 is a warning.
+// ---- Functions and their arguments. They return codes; a code with *failed 0 is a warning.
 
 struct TaggerError {
     int32_t code;
     uint8_t status;
 };
 
-// The connection's number is the first word of the record. unbuffered: one element, whatever the type.
+// record: the connection's number is its first word. unbuffered: a buffer of one element, whatever the type.
 #define TAGGER_FUNCTIONS(X)                                                                                           \
     X(zd_tagger_qx_fpb_Initialize, ())                                                                                \
     X(zd_tagger_qx_fpb_Finalize, ())                                                                                  \
@@ -48,11 +48,11 @@ struct TaggerError {
       (uint32_t connection, uint32_t selector, uint32_t * count, uint32_t * b, uint32_t * c, uint32_t * d))           \
     X(zd_tagger_qx_IsConnectionSuccessful, (uint32_t connection, uint8_t * yes))                                      \
     X(zd_tagger_qx_CurrentlyConnected, (uint32_t connection, uint8_t * yes))                                          \
-    /* A new block for ZDFree, or null. */                                                                            \
+    /* errors: a new block, which ZDFree frees, or null. */                                                           \
     X(zd_tagger_qx_GetCurrentErrorStatus, (uint32_t connection, TaggerError * *errors, uint32_t * count))             \
     X(zd_tagger_qx_ChangeConnectionTimestampMode, (uint32_t connection, uint8_t mode))                                \
     X(zd_tagger_qx_SerializedVarDataToQxVariant, (QxVariant * value, const void* bytes, uint32_t count))              \
-    /* A variable that fills or empties a real-time FIFO from now on. The library owns the default value. */          \
+    /* From now on the variable fills or empties the FIFO. The library owns the default value. */                     \
     X(netvar_subscribe3,                                                                                              \
       (const char* url, FIFOInstance fifo, QxVariant* defaultValue, uint32_t waveforms, uint32_t points,              \
        uint32_t sampleType, uint8_t isReader, uint8_t flag, uint8_t mode, uint32_t elementCount, uint32_t bufferSize, \
@@ -89,7 +89,7 @@ struct TaggerError {
     X(_ClearFaultW, (const wchar_t* host, int32_t fault))                                                \
     X(_ClearAllFaultsW, (const wchar_t* host))
 
-// I/O variables of this controller. Wide URLs are as TrevanoURL writes them. mode: 0 with the I/O scan, 1
+// Functions for I/O variables of this controller. Wide URLs are as TrevanoURL writes them. mode: 0 with the I/O scan, 1
 // at once, 2 as the library likes. A code with *failed 0 is a warning.
 #define INDUSTRIAL_FUNCTIONS(X)                                                                                     \
     X(ICVGetVariableReference, (const char* url, uint8_t isArray, uint16_t type, uint64_t* reference))              \
@@ -109,7 +109,7 @@ struct TaggerError {
     X(ICVGetVarDatatype,                                                                                            \
       (const wchar_t* url, uint16_t* type, uint8_t* isSigned, uint16_t* wordLength, int32_t* integerWordLength))
 
-// Their result is what they write into error.
+// These functions return nothing: the code goes into error.
 using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
 #define STREAM_FUNCTIONS(X)                                                                                          \
     X(zd_nwstreams_initStreamManager, (MgErr * error, void* converterFactory))                                       \
@@ -135,8 +135,8 @@ using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
     X(zd_nwstreams_getElementsAvailableForReading, (uint32_t stream, uint64_t * count, MgErr * error))               \
     X(zd_nwstreams_getRemoteBufferInfo, (uint32_t stream, uint64_t * a, uint64_t * b, MgErr * error))                \
     X(zd_nwstreams_getAllowedAccess, (uint32_t stream, uint32_t * access, MgErr * error))                            \
-    /* Null data: only how many there are. */ X(zd_nwstreams_getDataType,                                            \
-                                                (uint32_t stream, void* data, uint32_t* bytes, MgErr* error))        \
+    /* Null data: tells only the size. */ X(zd_nwstreams_getDataType,                                                \
+                                            (uint32_t stream, void* data, uint32_t* bytes, MgErr* error))            \
     X(zd_nwstreams_getConnectionInfo, (uint32_t stream, uint64_t * a, uint64_t * b, MgErr * error))                  \
     X(zd_nwstreams_setFlushStream, (uint32_t stream, int32_t mode, MgErr * error))                                   \
     X(zd_nwstreams_activateStream, (uint32_t stream, MgErr * error))                                                 \
@@ -150,9 +150,9 @@ using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
     X(zd_nwstreams_registerEventCallbackComplete, (uint32_t stream, uint32_t event, MgErr * error))                  \
     X(zd_nwstreams_unregisterEventCallback, (uint32_t stream, uint32_t event, MgErr * error))
 
-// Who browses the network for machines, processes and variables, and the sockets that it needs.
+// Browses the network for machines, processes and variables. It needs the sockets below.
 class ITrevanoBrowser;
-#define BROWSER_FUNCTIONS(X) X(NewTrevanoBrowser, (void* a, void* b, ITrevanoBrowser** browser))  // not 0: there is one
+#define BROWSER_FUNCTIONS(X) X(NewTrevanoBrowser, (void* a, void* b, ITrevanoBrowser** browser))  // 0: it has made none
 #define SOCKET_FUNCTIONS(X)     \
     X(TrevanoSocketStartup, ()) \
     X(TrevanoSocketCleanup, ())
@@ -183,27 +183,27 @@ struct StreamFunctions {
 };
 #undef FUNCTION
 
-// ---- Loading. A library that can't be loaded is tried again by the next who asks.
+// ---- Loading. A library that couldn't be loaded is tried again when it is asked for the next time.
 
 class EngineLibrary {
 public:
-    // Whether loading went well may depend on what the library itself says; it goes again when it doesn't.
+    // Asks the library itself whether it works. If this fails, the library is unloaded again.
     using StartProc = MgErr (*)(void* const* functions, void* argument);
     using StopProc = void (*)(void* const* functions);
     struct Traits {
         const char* file;          // "libzdtagqx.so"
-        const char* const* names;  // of the functions, in the order of the table
+        const char* const* names;  // names of the functions, in the order of the table
         uint32_t count;
-        MgErr missing, closed;  // codes: no library, or before Open and after Close
-        MgErr incomplete;       // a function is missing; 0: the loader's code
+        MgErr missing, closed;  // missing: the code when there is no library; closed: before Open and after Close
+        MgErr incomplete;       // the code when a function is missing; 0: the loader's code
         StartProc start;
         StopProc stop;
     };
     constexpr EngineLibrary(const Traits& traits, void** functions) : m_traits(traits), m_functions(functions) {}
 
-    void Open();                                                                     // from now on it may be loaded
-    void Close();                                                                    // unloads it
-    void* const* Loaded() const { return m_table.load(std::memory_order_acquire); }  // null when it isn't
+    void Open();                                                                     // allows loading
+    void Close();                                                                    // unloads the library
+    void* const* Loaded() const { return m_table.load(std::memory_order_acquire); }  // null when it isn't loaded
     MgErr Load(void* argument = nullptr);
 
 private:
@@ -220,13 +220,13 @@ private:
 void OpenEngineLibraries();
 void CloseEngineLibraries();
 
-// Null with a code when there is no such library.
+// These functions answer null and a code when there is no such library.
 MgErr GetTagger(const TaggerFunctions** functions);
 MgErr GetControlEngine(const ControlEngineFunctions** functions);
 MgErr GetScanEngine(const ScanEngineFunctions** functions);
 MgErr GetIndustrialRuntime(const IndustrialFunctions** functions);
 MgErr GetStreams(const StreamFunctions** functions, void* converterFactory);
-// 0x8ABC700A when the library has none to give.
+// Answers 0x8ABC700A when the library makes no browser.
 MgErr CreateTrevanoBrowser(ITrevanoBrowser** browser);
 const TaggerFunctions* LoadedTagger();      // null when it isn't loaded
 const TaggerFunctions& GetTaggerOrThrow();  // throws NotFound2

@@ -1,4 +1,4 @@
-// The C functions of shared variables. Nothing is thrown out of them.
+// The C functions of shared variables. They throw nothing.
 #include "qxrt/Variables.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ MgErr Try(Work work) {
     }
 }
 
-template <class Work>  // with the variable, for functions that don't change it
+template <class Work>  // runs work with the variable, for functions that don't change it
 MgErr With(uint32_t variable, Work work) {
     return Try([&](VariableManager& manager) { return work(manager, *manager.GetVariable(variable)); });
 }
@@ -43,7 +43,7 @@ private:
     const VariableProviderProc m_provider;
 };
 
-// Variables in groups of one type, each with its place in the caller's list.
+// Variables of one type, each with its place in the caller's list.
 struct Group {
     VarTypeBase::Ptr type;
     std::vector<const Variable*> variables;

@@ -12,7 +12,7 @@
 namespace zd::variable {
 
 constexpr int32_t kPackNames = 33200;           // a list of texts
-constexpr uint32_t kNumbersAsNow = 0x09004026;  // files before this version wrote them in other ways
+constexpr uint32_t kNumbersAsNow = 0x09004026;  // files before this version wrote numbers in other ways
 
 std::string FeaturePackBase::GetDisplayName() const {
     if (!m_traits.displayEntry) return GetName();

@@ -1,5 +1,5 @@
-// What shared variables can do is grouped in feature packs: logging, scaling, alarms, and what their type is. There is
-// one object of each pack, which checks and upgrades the settings of the variables that carry it.
+// Feature packs group what shared variables can do: logging, scaling, alarms; some are also variable types. There is
+// one object for each pack, which checks and upgrades the settings of all variables that carry it.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -19,11 +19,11 @@ class FeaturePackBase {
 public:
     struct Traits {
         const char* name;
-        int32_t displayEntry;  // of the list of names for people; 0: the name itself
-        const char* uiFolder;  // null: no panel to edit the settings
+        int32_t displayEntry;  // number of its name in the list of names for people; 0: the name itself
+        const char* uiFolder;  // null: there is no panel to edit the settings
         const char* uiFile;
         bool isVarType;
-        std::vector<const char*> properties;  // the settings' names, behind the colon
+        std::vector<const char*> properties;  // names of the settings, without the pack's name and the colon
     };
     explicit FeaturePackBase(const Traits& traits) : m_traits(traits) {}
     virtual ~FeaturePackBase() = default;
@@ -33,11 +33,11 @@ public:
     virtual bool IsAvailable() const { return true; }
     const std::vector<const char*>& GetProperties() const { return m_traits.properties; }
     std::string GetDisplayName() const;
-    PathRef GetRunTimeUIPath() const;  // of a VI; empty for none
+    PathRef GetRunTimeUIPath() const;  // path of a VI; empty: there is none
 
-    // False with a code for settings that can't be; the code stays otherwise.
+    // False, with a code, for settings that can't be. Otherwise the code stays as it is.
     virtual bool validateAttributes(const Variable&, int32_t*) const { return true; }
-    virtual void mutateAttributes(uint32_t, Variable*) const {}  // from a file of that version
+    virtual void mutateAttributes(uint32_t, Variable*) const {}  // upgrades settings from a file of that version
     virtual const VarTypeFeaturePackBase* AsVarTypeFeaturePack() const { return nullptr; }
 
 protected:
@@ -55,11 +55,11 @@ class IObject;
 class IEngine;
 }  // namespace dynamic
 
-// The word of a program that waits for another machine: 1 ends that, which is no error then; 2 gives it 5 seconds. May
-// be null.
+// A word by which a program that waits for another machine ends its call: 1 ends it at once, which is no error then; 2
+// ends it after 5 seconds. May be null.
 using ConnectionWord = const volatile uint32_t*;
 struct BrowseCall {
-    const void* classes = nullptr;  // the requested one and its relatives, for machines that don't know them yet
+    const void* classes = nullptr;  // the requested class and its relatives, for machines that don't know them yet
     ConnectionWord word = nullptr;
 };
 
@@ -68,11 +68,11 @@ class VarTypeFeaturePackBase : public FeaturePackBase {
 public:
     using FeaturePackBase::FeaturePackBase;
     const VarTypeFeaturePackBase* AsVarTypeFeaturePack() const override { return this; }
-    // How to browse what the URL names. Nothing happens when the status holds an error.
+    // Finds out how to browse the object that the URL names. Does nothing when the status holds an error.
     virtual void getBrowseAttributes(const URL& url, const std::string& className, const BrowseCall& call,
                                      std::string* path, std::string* browsedClass, bool* isRemote,
                                      Status* status) const;
-    // Null for what there is not; types that can't be reached by URL have nothing.
+    // Null when there is no such object; types that can't be reached by URL have none.
     virtual std::shared_ptr<dynamic::IObject> OpenObject(const URL&, const std::string& /* leafClass */,
                                                          Status*) const {
         return nullptr;
@@ -81,9 +81,9 @@ public:
 };
 
 using FeaturePackList = std::vector<const FeaturePackBase*>;
-FeaturePackList MakeFeaturePacks();  // one of each; the caller deletes them
+FeaturePackList MakeFeaturePacks();  // makes one of each; the caller deletes them
 
-// Exactly "True" or "False".
+// True for exactly "True" and "False".
 inline bool IsBooleanText(const std::string& text) {
     return text == "True" || text == "False";
 }

@@ -1,4 +1,4 @@
-// What the single packs check and upgrade.
+// The single packs, with their checks and upgrades.
 #include <cstdlib>
 
 #include "mgcore/DebugStream.h"
@@ -26,17 +26,17 @@ bool Fail(int32_t* error, int32_t code) {
     return false;
 }
 
-long Number(const std::string* text) {  // leading digits count, no text is 0
+long Number(const std::string* text) {  // reads the leading digits; 0 without a text
     return text ? std::strtol(text->c_str(), nullptr, 10) : 0;
 }
-bool IsBelow(const std::string* text, long least) {  // only when there is one
+bool IsBelow(const std::string* text, long least) {  // false without a text
     return text && Number(text) < least;
 }
 bool IsTrue(const std::string* text) {
     return text && *text == "True";
 }
 
-bool IsSwitch(const std::string* text, int32_t* error) {  // or nothing
+bool IsSwitch(const std::string* text, int32_t* error) {  // true without a text
     return !text || IsBooleanText(*text) || Fail(error, kErrSettingNotABoolean);
 }
 
@@ -171,7 +171,7 @@ public:
                            "VFP Logging.vi",
                            false,
                            {"LogEvents", "LogData", "TimeRes", "ValueRes", "Deadband", "LogFormat"}}) {}
-    // The formats are the logger's to know; a name of theirs has at most 255 bytes.
+    // Only the logger knows the formats; the name of a format has at most 255 bytes.
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
         if (!variable.GetDataType().IsStringOrSubString()) return true;
         const std::string* const format = Get(variable, "LogFormat");
@@ -256,7 +256,7 @@ private:
     }
 };
 
-// Its variables have nodes of their own; it is a type that can't be opened by a URL.
+// The type of variables that have nodes of their own, and can't be opened by a URL.
 class DeterministicFeaturePack final : public FeaturePackBase {
 public:
     DeterministicFeaturePack()
@@ -279,7 +279,7 @@ public:
         return IsSwitch(Get(variable, "EnableTimestamp"), error);
     }
     void mutateAttributes(uint32_t version, Variable* variable) const override {
-        constexpr uint32_t kAlwaysTimestamps = 0x08102018;  // the last version in which all had them
+        constexpr uint32_t kAlwaysTimestamps = 0x08102018;  // up to this version all variables had timestamps
         if (version <= kAlwaysTimestamps) variable->SetAttribute(Key("EnableTimestamp"), "True");
     }
 };
@@ -344,7 +344,7 @@ public:
     }
 
     void mutateAttributes(uint32_t version, Variable* variable) const override {
-        constexpr uint32_t kSizesInOrder = 0x08102028;  // before, those of waveforms stood in each other's place
+        constexpr uint32_t kSizesInOrder = 0x08102028;  // before it, the two sizes of waveforms were exchanged
         if (version >= kSizesInOrder || !variable->GetDataType().IsAnalogWaveform()) return;
         const std::string elements = Key("ElemSize"), points = Key("PointsPerWaveform");
         const std::string *const a = variable->FindAttribute(elements), *const b = variable->FindAttribute(points);
@@ -374,7 +374,8 @@ private:
         if (!url || url->empty()) return Fail(error, kErrNoBinding);
         return IsNetworkPath(*url) || Fail(error, kErrBadBinding);
     }
-    static bool IsNetworkPath(const std::string& text) {  // of a machine, a process and an item at least
+    // True for a path with at least a machine, a process and an item.
+    static bool IsNetworkPath(const std::string& text) {
         try {
             const pemso::TrevanoURL path(pemso::WideString(text.c_str()));
             return path.GetType() == pemso::TrevanoURL::Absolute && path.GetSegmentCount() > 2;

@@ -81,7 +81,7 @@ MgErr IndustrialVarType::ApplyTo(ApplyKind kind, IVariableHolder* holder, Variab
 
 namespace {
 
-struct IndustrialConfig {  // what the compiler stores
+struct IndustrialConfig {  // the record that the compiler stores
     LStrHandle url;
     uint8_t reserved[6], isElsewhere;
     uint32_t bufferLength, arrayLength, points;
@@ -92,12 +92,12 @@ constexpr uint32_t kIndustrialConfigBytes = 28;
 struct IndustrialData {  // one for each variable
     bool isLocal = false;
     NetworkData address;
-    RTNetworkConfig network = {};  // by which it is reached from elsewhere
+    RTNetworkConfig network = {};  // how to reach the variable from elsewhere
 };
 
 struct Delegate {
     VariableNode node;
-    RunTimeInfo info;  // of the node
+    RunTimeInfo info;  // the node's own info
 };
 
 VariableNode* DelegateOf(const VariableNode* node) {
@@ -121,7 +121,7 @@ public:
         delegate->instance = variable;
         if (!variable) return kErrNoMemory;
         if (delegate->option) variable->setError(kErrNoVariableOption);
-        uint32_t failed = 0;  // reading and writing will show it
+        uint32_t failed = 0;  // dropped: reading and writing will show the failure
         if (variable->setURL(AddressOf(delegate).url, &failed) || failed) return kErrNone;
         const std::string configuration = LStrHandleToStdString(ConfigurationOf(delegate));
         if (configuration.find("Mode=Immediate") != std::string::npos) variable->SetMode(IOMode::kImmediate);
@@ -163,7 +163,7 @@ private:
         return reinterpret_cast<LStrHandle>(delegate->configuration);  // NOLINT(performance-no-int-to-ptr)
     }
 
-    // When the variable went and came again, it is opened once more.
+    // Runs work. If the variable has gone and come again, it is opened once more.
     template <class Work>
     static MgErr With(const TDImpPtr& type, const VariableNode* delegate, uint32_t* failed, Work work) {
         IOVRuntimeImplementation* const variable = VariableOf(delegate);

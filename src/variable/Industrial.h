@@ -1,5 +1,5 @@
-// I/O variables: points of a controller that its engine scans, its memory variables, and aliases of others. On their
-// own controller programs reach them through its run-time library, from elsewhere over the network.
+// I/O variables: points of a controller that its engine scans, its memory variables, and aliases of others. Programs on
+// the same controller reach them through its run-time library, others over the network.
 #pragma once
 #include "variable/RunTimeInterface.h"
 #include "variable/VarType.h"
@@ -15,15 +15,15 @@ public:
     std::string GetBitmapPath(const Variable& variable) const override;
     bool IsDataTypeSupported(const TDImpPtr& type) const override;
     using VarTypeBase::ApplyTo;
-    MgErr ApplyTo(ApplyKind kind, IVariableHolder* holder, Variable* variable) override;  // 1, unless it is a new one
+    MgErr ApplyTo(ApplyKind kind, IVariableHolder* holder, Variable* variable) override;  // 1, unless it is new
     MgErr Install(const Variable&) override { return kErrNotSupported; }
 };
 
 IVariableRunTimeBase* NewIndustrialRunTimeInterface();
 
-// Programs read and write through a second node, which belongs to the interface that fits: that of this controller's
-// variables, or of real-time variables of the network. Made before the first node is reserved, disposed of when it is
-// released again.
+// Programs read and write through a second node, which belongs to the interface that fits: for variables of this
+// controller, or for real-time variables of the network. It is made before the first node is reserved, and disposed of
+// when that is released.
 MgErr CreateIndustrialNodeData(VariableNode* node, VariableNode** delegate, uint8_t* isLocal);
 MgErr DisposeIndustrialNodeData(VariableNode* node);
 

@@ -18,7 +18,7 @@ IndustrialMode GetIndustrialMode(const Variable& variable) {
     return static_cast<IndustrialMode>(text ? std::strtol(text->c_str(), nullptr, 10) : 0);
 }
 
-// The path of an item of the project, or a URL of the network; empty for none.
+// Answers the path of a project item, or a URL of the network; empty: the variable has no target.
 static std::string GetIndustrialAliasTarget(const Variable& variable) {
     const bool isItem = variable.IsFeaturePackAttributeTrue("Network", "ProjectBinding");
     const std::string* const target = variable.GetFeaturePackAttribute("Network", isItem ? "ProjectPath" : "URL");
@@ -29,7 +29,7 @@ VariableItem GetRootVariable(const VariableItem& start, const FindVariableItem& 
     if (!start.item)
         DbgMsg(kDWarn) << "GetRootVariable: NULL varItem.  It should never have been called with a NULL varItem.  "
                           "Using the alias instead of the root variable.";
-    std::set<const void*> visited;  // aliases may name each other
+    std::set<const void*> visited;  // stops when aliases name each other
     VariableItem current = start;
     while (current.item && visited.insert(current.item).second &&
            GetIndustrialMode(*current.variable) == IndustrialMode::kAlias) {

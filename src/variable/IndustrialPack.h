@@ -13,15 +13,15 @@ class Variable;
 enum class IndustrialMode : int32_t { kMemory, kPoint, kAlias };
 constexpr const char kIndustrialPack[] = "Industrial";
 
-IndustrialMode GetIndustrialMode(const Variable& variable);  // memory when nothing is set
+IndustrialMode GetIndustrialMode(const Variable& variable);  // a variable without a setting is a memory variable
 
-// An item of a project, and the variable that it holds. Null items are none.
+// An item of a project, and the variable that it holds. A null item stands for none.
 struct VariableItem {
     const void* item = nullptr;
     std::shared_ptr<const Variable> variable;
 };
 using FindVariableItem = std::function<VariableItem(const std::string& projectPath)>;
-// The variable that an alias, or an alias of an alias, stands for; the last that is there.
+// Follows an alias, and aliases that it names, to the variable that they stand for, or to the last item that exists.
 VariableItem GetRootVariable(const VariableItem& start, const FindVariableItem& find);
 
 FeaturePackBase* NewIndustrialFeaturePack();

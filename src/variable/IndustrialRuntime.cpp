@@ -17,7 +17,7 @@
 
 namespace zd::variable {
 
-static const IndustrialFunctions* Runtime() {  // null when there is none
+static const IndustrialFunctions* Runtime() {  // null when there is no library
     const IndustrialFunctions* functions;
     GetIndustrialRuntime(&functions);
     return functions;
@@ -75,7 +75,8 @@ void IOVRuntimeImplementation::close() {
     m_url.clear();
 }
 
-// The library itself says what is wrong with a variable that couldn't be opened.
+// Calls the library, unless there is an error already. If the variable couldn't be opened, the library itself tells
+// why.
 template <class Work>
 static MgErr WithRuntimeOr(MgErr error, uint32_t* failed, Work work) {
     const IndustrialFunctions* const runtime = error ? nullptr : Runtime();
@@ -100,7 +101,8 @@ MgErr IOVRuntimeImplementation::writeVariable(const void* value, IOMode mode, ui
 
 MgErr IOVRuntimeImplementation::readContainer(const TDImpPtr& type, UHandle* array, ATime128* time, IOMode mode,
                                               uint32_t* failed) {
-    static std::atomic<uint32_t> mostElements{64};  // of any container, so that later reads take no memory
+    // The most of any container so far: with room for these, later reads take no memory.
+    static std::atomic<uint32_t> mostElements{64};
     return WithRuntimeOr(m_error, failed, [&](const IndustrialFunctions& runtime, uint8_t* flag) {
         uint32_t room = mostElements;
         while (room < m_readElements && !mostElements.compare_exchange_weak(room, m_readElements)) {

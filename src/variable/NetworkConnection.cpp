@@ -11,7 +11,7 @@
 
 namespace zd::variable {
 
-// Guards the values of all connections on their way to and from the tagger.
+// Guards the values of all connections while they are passed to and from the tagger.
 static std::mutex gVariantGuard;
 
 NetworkPublishedRuntimeImplementation::NetworkPublishedRuntimeImplementation(uint32_t occurrences, bool flag)
@@ -146,7 +146,7 @@ MgErr NetworkPublishedRuntimeImplementation::getErrorStatus(std::vector<TaggerEr
     return err;
 }
 
-// \\host\process\item; the local machine is a period.
+// Replaces the host of \\host\process\item by its address. The local machine is a period.
 static bool ResolveHost(uint64_t context, const std::string& url, std::string* resolved) {
     if (!url.starts_with("\\\\")) return false;
     const size_t end = std::min(url.find('\\', 2), url.size());

@@ -50,10 +50,10 @@ bool Shared::IsDataTypeSupported(const TDImpPtr& type) const {
     return !type.Traverse(isForeignRefnum, [](const TDImpPtr& part) { return !part.IsRefnum(); });
 }
 
-// ---- Deploying. The tagger has no functions for it. What can be told before it is asked is told; then the code says
-// so.
+// ---- Deploying. The tagger has no functions for it. These functions report the errors that they can find themselves;
+// otherwise the code says that deploying isn't possible.
 
-// Whether the item that a variable is bound to is there. Without a provider for the key nobody can tell.
+// Checks whether the item exists to which a variable is bound. Without a provider for the key this can't be known.
 static MgErr CheckBinding(const Variable& variable, const std::string& providerKey) {
     const std::string* const path = variable.FindAttribute("Network:ProjectPath");
     if (!path || !variable.IsAttributeTrue("Network:UseBinding") || !variable.IsAttributeTrue("Network:ProjectBinding"))

@@ -27,7 +27,8 @@ const TDImpPtr& TypeOfNode(DSHeader* dataSpace, uint32_t type) {
     return dataSpace && dataSpace->typeMap ? dataSpace->typeMap->Get(type).type : GetNullTDR();
 }
 
-// Programs call the routines of the kind that the compiler recorded; those of another one would call anything.
+// Answers the node's interface if it is of this kind, else null. Programs call the routines for the kind that the
+// compiler recorded; with another kind these would call any function.
 template <class Interface>
 static Interface* InterfaceOf(const VariableNode* node, IVariableRunTimeBase::Kind kind) {
     IVariableRunTimeBase* const runTime = RunTimeOf(node);

@@ -1,4 +1,5 @@
-// What the nodes of running programs call. A node that was never linked to its variable is reported, and gives 42.
+// Functions that the nodes of running programs call. For a node that was never linked to its variable they report a
+// mistake and answer 42.
 #pragma once
 #include "variable/RunTimeInterface.h"
 
@@ -7,7 +8,7 @@ typedef struct QE QE;
 namespace zd::variable {
 
 MgErr NewVariableNode(uint32_t direction, uint32_t mode, uint32_t option, const uint64_t* configuration,
-                      const RunTimeInfo* info, VariableNode** node);  // null without info
+                      const RunTimeInfo* info, VariableNode** node);  // the node is null without info
 MgErr GetVariableDataPtr(const VariableNode* node, void** value);
 MgErr DisposeVariableNode(VariableNode* node);
 MgErr ReserveVariable(DSHeader* dataSpace, uint32_t type, VariableNode* node);
@@ -18,15 +19,16 @@ MgErr ReadVariable(DSHeader* dataSpace, uint32_t type, VariableNode* node, void*
                    uint32_t* failed, uint64_t passThrough);
 MgErr WriteVariable(DSHeader* dataSpace, uint32_t type, VariableNode* node, const void* value, uint32_t* failed,
                     uint64_t passThrough);
-uint32_t GetVariableErrorText(const VariableNode* node, MgErr error, LStrHandle* text);  // 1: there is one
-// A handler that puts the element on its queue whenever there is something new; 0 for a variable that doesn't tell.
+uint32_t GetVariableErrorText(const VariableNode* node, MgErr error, LStrHandle* text);  // 1: there is a text
+// Makes a handler that puts the element on its queue whenever the variable has a new value; 0 for variables that don't
+// tell.
 MgErr NewVariableHandler(const VariableNode* node, MagicCookie* handler, QE* element);
 MgErr DisposeVariableHandler(MagicCookie handler);
 
-// The interface of the node, or null after a report.
+// Answers the interface of the node, or null after a report.
 IVariableRunTimeBase* RunTimeOf(const VariableNode* node);
 const TDImpPtr& TypeOfNode(DSHeader* dataSpace, uint32_t type);
-// What went wrong with the variable: its URL, and a text of the interface.
+// Writes an error text about the variable: its URL, and a text of the interface.
 MgErr FormatNodeErrorText(const VariableNode* node, const std::string& text, LStrHandle* out);
 
 }  // namespace zd::variable

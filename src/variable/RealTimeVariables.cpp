@@ -56,7 +56,7 @@ uint32_t GetWaveformYArrayFlexType(const TDImpPtr& sample) {
 
 namespace {
 
-// ---- One value of this process
+// ---- A single value in this process
 
 struct RTGlobalConfig {
     uint8_t hasTime;
@@ -66,13 +66,13 @@ struct RTGlobalConfig {
 static_assert(sizeof(RTGlobalConfig) == 20);
 
 struct SinglePointData {
-    std::mutex lock;  // guards the uses; the value is there as long as there are any
+    std::mutex lock;  // guards uses; the value exists while there are any
     uint32_t uses = 0;
     std::unique_ptr<RT::RTFIFOHelper> helper;
 };
 struct SinglePointNode {
     RT::SpareValue spare;
-    MgErr error = kErrNone;  // of the reservation: all reads and writes answer it
+    MgErr error = kErrNone;  // error of the reservation: all reads and writes answer it
     bool counts = false;
 };
 
@@ -163,10 +163,10 @@ private:
     }
 };
 
-// ---- A FIFO of this process
+// ---- A FIFO within this process
 
 struct BufferedData {
-    std::mutex lock;  // guards both
+    std::mutex lock;  // guards the next two
     uint32_t uses = 0;
     uint32_t refnum = 0;  // 0: there is no FIFO
 };
@@ -186,7 +186,7 @@ public:
     bool NodeQuery() const override { return true; }
 };
 
-// A FIFO for values of the type.
+// Makes a FIFO for values of this type.
 MgErr CreateFIFO(const TDImpPtr& type, uint32_t depth, uint32_t length, uint32_t points, uint8_t mode,
                  uint32_t* refnum) {
     RTFIFOElementSizes sizes;
@@ -199,7 +199,7 @@ MgErr CreateFIFO(const TDImpPtr& type, uint32_t depth, uint32_t length, uint32_t
                             sizes.arrayOffset, true, mode != 0, nullptr, refnum, nullptr, false);
 }
 
-// Room for the elements that a reading node gets, so that reading takes no memory.
+// Makes room for all elements that a reading node can get, so that reading takes no memory.
 MgErr PrepareArray(const TDImpPtr& type, uint32_t length, const VariableNode* node, UHandle* array) {
     return array && !node->Writes() && type.IsArrayBase() ? SetArraySizeFromTDPtr(type, array, length)
                                                           : MgErr{kErrNone};
@@ -225,7 +225,7 @@ public:
     bool NodeQuery() const override { return true; }
 };
 
-// The value that the variable has until somebody writes one. A writing node's array is whole.
+// Makes the value that a variable has until somebody writes one. For a writing node an array has its full length.
 MgErr MakeDefaultValue(const TDImpPtr& type, uint32_t length, bool writes, std::unique_ptr<QxVariant>* value) {
     value->reset(new QxVariant);
     if (const MgErr err = (*value)->SetContents(static_cast<const void*>(nullptr), type)) return err;
@@ -264,7 +264,7 @@ MgErr Subscribe(FIFOInstance fifo, void* argument) {
         sampleType ? call.config.points : 0, sampleType, !call.node->Writes(), !call.config.flag, call.mode,
         call.config.network.elementCount, call.config.network.bufferSize, call.failed, call.passThrough, read, write,
         Occur, call.handle);
-    if (!err) value.release();  // the library's from now on
+    if (!err) value.release();  // the library owns it now
     return err;
 }
 
@@ -280,7 +280,7 @@ IVariableRunTimeBase* NewRTSharedRunTimeInterface() {
     return new RTSharedRunTimeInterface;
 }
 
-// Programs call the routines that the compiler recorded, for any node.
+// Checks a node's interface: programs call the routines that the compiler recorded with any node.
 static bool IsNodeOf(const VariableNode* node, const pemso::Guid& guid) {
     const IVariableRunTimeBase* const runTime = RunTimeOf(node);
     return runTime && runTime->GetGuid() == guid;
@@ -301,7 +301,7 @@ MgErr SetUpRTGlobalNode(DSHeader* dataSpace, uint32_t typeIndex, VariableNode* n
         *error = CreateFIFO(type, config.bufferLength, config.arrayLength, config.points, mode, &data->refnum);
     if (*error) return *error;
     data->uses++;
-    node->instance = data;  // it counts
+    node->instance = data;  // shows that this node is counted
     *refnum = data->refnum;
     return kErrNone;
 }

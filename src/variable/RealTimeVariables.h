@@ -1,6 +1,6 @@
-// Variables with the real-time features: reading and writing takes no memory and waits for nobody. Those of this
-// process hold one value or, when they are buffered, are a real-time FIFO that programs use themselves; those of the
-// network are a FIFO that the tagger fills or empties.
+// Variables with the real-time features: reading and writing takes no memory and waits for nobody. A variable within
+// this process holds a single value or, if it is buffered, a real-time FIFO that programs use directly. A network
+// variable is a FIFO that the tagger fills or empties.
 #pragma once
 #include <cstddef>
 
@@ -31,7 +31,7 @@ public:
         : RTShared("RTPEMSONetwork", required, optional) {}
 };
 
-struct RTNetworkConfig {  // what the compiler stores
+struct RTNetworkConfig {  // the record that the compiler stores
     NetworkConfig network;
     uint32_t reserved;
     uint8_t flag;
@@ -45,11 +45,11 @@ IVariableRunTimeBase* NewRTGlobalNonBufferedRunTimeInterface();
 IVariableRunTimeBase* NewRTGlobalBufferedRunTimeInterface();
 IVariableRunTimeBase* NewRTSharedRunTimeInterface();
 
-// How the tagger knows the numbers of waveforms; 0, which is reported, for others.
+// Answers the tagger's code for the number type of waveforms; 0, after a report, for types that it doesn't know.
 uint32_t GetWaveformYArrayFlexType(const TDImpPtr& sample);
 
-// Nodes of variables with a FIFO. Programs set them up before they use the FIFO, and release it afterwards; a set-up
-// that failed may be released, too. *array: of a node that reads arrays, which gets room for a whole one.
+// Nodes of variables with a FIFO. Programs set them up before they use the FIFO, and release them afterwards, even if
+// the set-up failed. array: the array of a node that reads arrays, which gets room for its full length.
 MgErr SetUpRTGlobalNode(DSHeader* dataSpace, uint32_t type, VariableNode* node, UHandle* array, uint32_t* refnum,
                         MgErr* error, uint8_t mode);
 void ReleaseRTGlobalNode(VariableNode* node, uint32_t refnum);

@@ -17,18 +17,18 @@ namespace zd::variable {
 
 class IVariableRunTimeBase;
 
-struct RunTimeInfo {  // the engine hands its address to the program's nodes
+struct RunTimeInfo {  // the nodes of a program get its address
     IVariableRunTimeBase* runTime;
-    const void* config;  // the record that the compiler has stored for the variable; its layout is the interface's
+    const void* config;  // the record that the compiler has stored for the variable; the interface defines its layout
     void* data;
     const std::string* url;
 };
 
 struct VariableNode {
-    uint32_t direction;  // 0: it reads, else it writes
+    uint32_t direction;  // 0: the node reads, else it writes
     uint32_t mode, option;
     uint64_t configuration;
-    void* instance;  // from Reserve to Unreserve
+    void* instance;  // valid from Reserve to Unreserve
     const RunTimeInfo* info;
 
     bool Writes() const { return direction != 0; }
@@ -41,10 +41,10 @@ public:
     virtual ~IVariableRunTimeBase() = default;
     Kind GetKind() const { return m_kind; }
     const pemso::Guid& GetGuid() const { return m_guid; }
-    uint32_t LeastConfigBytes() const { return m_leastConfigBytes; }  // it reads so much of the record
+    uint32_t LeastConfigBytes() const { return m_leastConfigBytes; }  // the interface reads this much of the record
     virtual void Startup() {}
 
-    // Results are error codes. The context is that of the program.
+    // Results are error codes. context: that of the program.
     virtual MgErr InitConfigVolatileData(const TDImpPtr& type, uint64_t context, const std::string& url,
                                          const void* config, void** data) = 0;
     virtual MgErr DisposeConfigVolatileData(const TDImpPtr& type, const void* config,
@@ -63,52 +63,52 @@ private:
     const pemso::Guid m_guid;
 };
 
-// The program copies the value itself, between LockData and UnlockData.
+// An interface for programs that copy the value themselves, between LockData and UnlockData.
 class IVariableRunTimeDataPointer : public IVariableRunTimeBase {
 public:
-    virtual void* GetDataPtr(const VariableNode* node) = 0;  // the same as long as the variable is loaded
+    virtual void* GetDataPtr(const VariableNode* node) = 0;  // stays the same as long as the variable is loaded
     virtual void LockData(const VariableNode* node) = 0;
     virtual void UnlockData(const VariableNode* node) = 0;
-    virtual bool GetTimestampFlag(const void* config) const = 0;  // the value has a time behind it
+    virtual bool GetTimestampFlag(const void* config) const = 0;  // whether the value has a time behind it
 
 protected:
     IVariableRunTimeDataPointer(const pemso::Guid& guid, uint32_t leastConfigBytes)
         : IVariableRunTimeBase(kDataPointer, guid, leastConfigBytes) {}
 };
 
-// *failed: 1 for an error; a code with 0 is a warning.
+// An interface with functions to read and write. *failed: 1 for an error; a code with *failed 0 is a warning.
 class IVariableRunTimeProcs : public IVariableRunTimeBase {
 public:
     virtual MgErr Read(const TDImpPtr& type, DSHeader* dataSpace, VariableNode* node, void* value, ATime128* time,
                        uint32_t* failed, uint64_t passThrough) = 0;
     virtual MgErr Write(const TDImpPtr& type, DSHeader* dataSpace, VariableNode* node, const void* value,
                         uint32_t* failed, uint64_t passThrough) = 0;
-    virtual bool GetErrorText(const VariableNode*, MgErr, std::string*) { return false; }  // whether there is one
+    virtual bool GetErrorText(const VariableNode*, MgErr, std::string*) { return false; }  // whether there is a text
     virtual bool FirstProcedureQuery() const { return false; }
     virtual bool SecondProcedureQuery() const { return false; }
-    virtual MagicCookie GetNewDataNotificationOccurrence(const VariableNode* node) = 0;  // 0 for none
+    virtual MagicCookie GetNewDataNotificationOccurrence(const VariableNode* node) = 0;  // 0: there is none
 
 protected:
     IVariableRunTimeProcs(const pemso::Guid& guid, uint32_t leastConfigBytes)
         : IVariableRunTimeBase(kProcedures, guid, leastConfigBytes) {}
 };
 
-// Programs call functions of the kind itself.
+// An interface for programs that call functions of this kind of variable directly.
 class IVariableRunTimeCustomGencode : public IVariableRunTimeBase {
 protected:
     IVariableRunTimeCustomGencode(const pemso::Guid& guid, uint32_t leastConfigBytes)
         : IVariableRunTimeBase(kCustomCode, guid, leastConfigBytes) {}
 };
 
-// All interfaces, each made at the start of the engine.
+// Makes and registers all interfaces, when the engine starts.
 void RegisterRunTimeInterfaces();
 void DisposeRunTimeInterfaces();
 IVariableRunTimeBase* FindRunTimeInterface(const pemso::Guid& guid);  // null when there is none
-void RegisterRunTimeInterface(IVariableRunTimeBase* runTime);  // taken over; takes the place of one with its GUID
+void RegisterRunTimeInterface(IVariableRunTimeBase* runTime);         // taken over; replaces one with its GUID
 
-// What loading a program does for each variable that its nodes name. The variable is one for all programs of a context
-// that name it by the same URL, interface and type; it goes with the last of them. 42: no such interface, or a record
-// that is too short for it.
+// Finds or makes the variable for a node, when its program is loaded. There is one variable for all programs of a
+// context that name it by the same URL, interface and type; it is disposed of with the last of them. 42: there is no
+// such interface, or the record is too short for it.
 MgErr LinkVariableNode(uint64_t context, const pemso::Guid& guid, const TDImpPtr& type, const std::string& url,
                        const void* config, uint32_t configBytes, const RunTimeInfo** info);
 void UnlinkVariableNode(const RunTimeInfo* info);

@@ -1,4 +1,4 @@
-// The interfaces by their GUIDs, and the variables that running programs name.
+// Keeps the interfaces by their GUIDs, and the variables that running programs name.
 #include <cstring>
 #include <map>
 #include <memory>
@@ -18,7 +18,8 @@ namespace zd::variable {
 
 namespace {
 
-// Variables of time-triggered networks have nodes of their own. That the nodes of others reach one is a mistake.
+// The interface of variables in time-triggered networks, which have nodes of their own. Other nodes reach it only by
+// mistake.
 class DeterministicRunTimeInterface final : public IVariableRunTimeProcs {
 public:
     DeterministicRunTimeInterface() : IVariableRunTimeProcs(kTimeTriggeredInterface, 0) {}
@@ -51,12 +52,12 @@ private:
 struct LinkedVariable : RunTimeInfo {
     using Key = std::tuple<uint64_t, pemso::Guid, std::string, TDImp*>;  // context, interface, URL, type
     TDImpPtr type;
-    std::vector<uint64_t> storedConfig;  // aligned for whatever is in it
+    std::vector<uint64_t> storedConfig;  // in words, so that anything in the record is aligned
     std::map<Key, LinkedVariable*>::iterator place;
     uint32_t programs = 1;
 };
 
-std::mutex gMutex;  // guards both, and the making of variables
+std::mutex gMutex;  // guards the two maps, and is held while variables are made
 std::map<pemso::Guid, std::unique_ptr<IVariableRunTimeBase>> gInterfaces;
 std::map<LinkedVariable::Key, LinkedVariable*> gLinked;
 

@@ -21,14 +21,14 @@ RTSinglePointImpl::RTSinglePointImpl(uint32_t elementBytes)
 }
 
 RTSinglePointImpl::Place* RTSinglePointImpl::BeginWrite() {
-    for (;; sched_yield()) {  // only when more threads than there are places stand still in the middle
+    for (;; sched_yield()) {  // waits only when more threads than there are places were stopped half way
         for (Place& place : m_places) {
             const auto isNewest = [&] { return &place == &m_places[m_newest.load(std::memory_order_acquire)]; };
             uint32_t nobody = 0;
             if (isNewest() || !place.users.compare_exchange_strong(nobody, kWriting, std::memory_order_acq_rel))
                 continue;
             if (!isNewest()) return &place;
-            CancelWrite(&place);  // somebody has shown it meanwhile
+            CancelWrite(&place);  // another thread has just published this place
         }
     }
 }
@@ -38,7 +38,8 @@ void RTSinglePointImpl::EndWrite(Place* place, uint32_t bytes, const ATime128& t
     place->bytes = bytes;
     place->time = time;
     place->isWritten = true;
-    place->users.store(1, std::memory_order_release);  // one who reads it: nobody has to wait until this thread goes on
+    // Counts this thread as a reader: others can read even if it is stopped here.
+    place->users.store(1, std::memory_order_release);
     m_newest.store(static_cast<uint32_t>(place - m_places), std::memory_order_release);
     EndRead(place);
 }
@@ -50,7 +51,7 @@ RTSinglePointImpl::Place* RTSinglePointImpl::BeginRead() {
         while (!(users & kWriting)) {
             if (!place.users.compare_exchange_weak(users, users + 1, std::memory_order_acq_rel)) continue;
             if (&place == &m_places[m_newest.load(std::memory_order_acquire)]) return &place;
-            EndRead(&place);  // it may hold half of a value whose writing was given up
+            EndRead(&place);  // the place may hold half of a value whose writing was given up
             break;
         }
     }
@@ -116,7 +117,7 @@ void RTFIFOHelper::SwapOnce(void* value, SpareValue* spare) const {
 
 namespace {
 
-// Gives a program's array room for so many elements, and that length. The program may have shortened it since the last
+// Gives a program's array this length, and the room for it. The program may have shortened the array since the last
 // time.
 MgErr SetLength(const TDImpPtr& type, UHandle* array, uint32_t offset, uint32_t elementBytes, uint32_t count) {
     const int64_t needed = offset + int64_t{elementBytes} * count;
@@ -143,7 +144,7 @@ protected:
         if (m_length) std::memcpy(**array + m_sizes.arrayOffset, place.value, m_elementBytes);
         return kErrNone;
     }
-    // Of longer arrays only what has room; missing elements are zeros.
+    // Copies the array's elements as far as there is room; missing elements are zeros.
     MgErr Put(const void* value, uint8_t* element, uint32_t* bytes) override {
         const UHandle array = *static_cast<const UHandle*>(value);
         const uint32_t count =

@@ -1,5 +1,5 @@
 // The newest value of a real-time variable. Threads write and read it without waiting for each other: a value is copied
-// into a place of its own and then shown; who still reads the one before keeps it.
+// into a free place and then published; threads that still read the former value keep its place.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -14,15 +14,15 @@ namespace zd::variable::RT {
 class RTSinglePointImpl {
 public:
     struct Place {
-        std::atomic<uint32_t> users;  // who reads; kWriting for the one who writes
-        uint32_t bytes;               // of the value; zeros follow
+        std::atomic<uint32_t> users;  // number of readers, or kWriting
+        uint32_t bytes;               // size of the value; zeros follow it
         bool isWritten;
         ATime128 time;
         uint8_t* value;
     };
     explicit RTSinglePointImpl(uint32_t elementBytes);  // throws std::bad_alloc
 
-    Place* BeginWrite();  // room for one element
+    Place* BeginWrite();  // answers room for one element
     void EndWrite(Place* place, uint32_t bytes, const ATime128& time);
     void CancelWrite(Place* place) { place->users.store(0, std::memory_order_release); }
     Place* BeginRead();  // never null
@@ -36,14 +36,14 @@ private:
     std::atomic<uint32_t> m_newest{0};
 };
 
-// What a reading node keeps: room for a value of full size, which changes places with what the program has at the first
-// read. From then on reading takes no memory.
+// Room for a value of full size, which each reading node keeps. At the first read it changes places with the program's
+// value; from then on reading takes no memory.
 struct SpareValue {
     void* value = nullptr;
     bool isSwapped = false;
 };
 
-// Between the values of programs and those in the variable.
+// Moves values between programs and the variable.
 class RTFIFOHelper {
 public:
     RTFIFOHelper(const TDImpPtr& type, const RTFIFOElementSizes& sizes, uint32_t length, uint32_t elementBytes,
@@ -66,7 +66,7 @@ protected:
 
     const TDImpPtr m_type;
     const RTFIFOElementSizes m_sizes;
-    const uint32_t m_length;  // of arrays; else 1
+    const uint32_t m_length;  // length of arrays; 1 for other types
     const uint32_t m_elementBytes;
 
 private:
@@ -74,7 +74,7 @@ private:
     std::unique_ptr<RTSinglePointImpl> m_value;
 };
 
-// length: of arrays. points: of waveforms. 42 for a type that no real-time variable has.
+// length: of arrays. points: of waveforms. Answers 42 for a type that no real-time variable has.
 MgErr MakeRTFIFOHelper(const TDImpPtr& type, uint32_t length, uint32_t points, bool hasTime,
                        std::unique_ptr<RTFIFOHelper>* helper);
 

@@ -26,7 +26,8 @@ struct GlobalData {
         std::free(value);
     }
     const TDImpPtr type;
-    void* value = nullptr;  // has cache lines of its own: threads that write it don't slow down what lies beside it
+    // Has cache lines of its own: threads that write it don't slow down access to neighbouring data.
+    void* value = nullptr;
     bool isInflated = false;
     std::mutex lock;  // guards the value
 };

@@ -28,10 +28,10 @@ constexpr uint32_t kLengthBytes = 4;
 const int32_t* DimsOf(UHandle array) {
     return reinterpret_cast<const int32_t*>(*array);
 }
-int64_t CountOf(const UHandle* array) {  // in the first dimension
+int64_t CountOf(const UHandle* array) {  // elements in the first dimension
     return *array ? std::max(DimsOf(*array)[0], 0) : 0;
 }
-// The array gets these sizes; all of its elements are there afterwards.
+// Gives the array these sizes, with all of its elements.
 MgErr Resize(const TDImpPtr& type, UHandle* array, std::initializer_list<uint32_t> sizes) {
     uint64_t count = 1;
     for (const uint32_t size : sizes)
@@ -184,7 +184,7 @@ private:
         m_raw.Copy(elements, buffer->GetWritableData() + kLengthBytes, static_cast<size_t>(count));
         return kErrNone;
     }
-    // Of elements that are there.
+    // Answers the number of complete elements in the buffer.
     MgErr ReadCount(const ElementBuffer* buffer, uint32_t* count) const {
         uint32_t length;
         if (buffer->GetSize() < kLengthBytes) return kErrNoMemory;
@@ -201,7 +201,7 @@ private:
 
 // ---- Everything else
 
-class BufferBlob final : public IZDBlob {  // a library's buffer, for the writer of flex data
+class BufferBlob final : public IZDBlob {  // shows a library's buffer to the writer of flex data
 public:
     explicit BufferBlob(ElementBuffer* buffer) : m_buffer(buffer) {}
     HResult QueryInterface(const InterfaceId&, void**) override { return kHResultFail; }
@@ -236,7 +236,7 @@ public:
         if (!count) return kErrNone;
         const size_t rowBytes = RowBytes(DimsOf(*array) + 1);
         const size_t header = m_dims ? RowHeader() : 0;
-        AutoDSHandle<UHandle> row;  // shows the elements of one row after the other
+        AutoDSHandle<UHandle> row;  // holds one row after the other
         if (m_dims && DSSetHSzOrNewHClr(row.Var(), header + rowBytes)) return kErrNoMemory;
         for (int64_t i = 0; i < count; i++) {
             const uint8_t* element = ArrayElts(m_array, *array) + static_cast<size_t>(i) * rowBytes;
@@ -287,12 +287,12 @@ public:
 
 private:
     size_t RowHeader() const { return m_element.AlignOffset(m_dims * static_cast<uint32_t>(sizeof(int32_t))); }
-    size_t RowBytes(const int32_t* dims) const {  // of an array that is there
+    size_t RowBytes(const int32_t* dims) const {  // dims: of an existing array
         size_t bytes = m_element.DataSize();
         for (uint32_t i = 0; i < m_dims; i++) bytes *= static_cast<size_t>(std::max(dims[i], 0));
         return bytes;
     }
-    // The first row gives the sizes of all. Its elements move into the array.
+    // Reads a row, and moves its elements into the array. All rows must have the sizes of the first.
     MgErr ReadRow(const ElementBuffer* buffer, uint32_t index, uint32_t count, UHandle* array) {
         UHandle row = nullptr;
         MgErr err = DeserializeElement(buffer, &row);
@@ -300,7 +300,7 @@ private:
         const auto* const dims = row ? DimsOf(row) : reinterpret_cast<const int32_t*>(empty.data());
         const size_t bytes = RowBytes(dims);
         if (!err && !index) {
-            uint64_t elements = count;  // some take no bytes
+            uint64_t elements = count;  // counted too, since elements may take no bytes
             for (uint32_t i = 0; i < m_dims && !err; i++)
                 if (__builtin_mul_overflow(elements, static_cast<uint64_t>(std::max(dims[i], 0)), &elements))
                     err = kErrNoMemory;
@@ -319,7 +319,7 @@ private:
 
     const TDImpPtr m_type;
     const std::string m_flatType;
-    const uint32_t m_dims;  // of the elements; 0: they aren't arrays
+    const uint32_t m_dims;  // dimensions of each element; 0: elements aren't arrays
     const TDImpPtr m_element, m_array;
 };
 
@@ -385,12 +385,12 @@ IDataConverterFactory* GetDataConverterFactory() {
 
 }  // namespace zd::variable
 
-// ---- Variants whole, with their types
+// ---- Whole variants, with their types
 
 MgErr QxVarToFlexDataLossless(QxVariant* const* variant, UHandle* bytes) {
     if (!bytes) return kErrBadArg;
     const QxVariant* const value = variant ? *variant : nullptr;
-    if (!value || value->IsEmpty()) return kErrGeneric;  // nothing has no form
+    if (!value || value->IsEmpty()) return kErrGeneric;  // an empty variant can't be written
     return TryMgErr([&]() -> MgErr {
         CZDLBlob blob;
         if (const MgErr err = FlattenToVIFlexData(&blob, value->Type(), value->Data(), true, true, true)) return err;
@@ -404,7 +404,7 @@ MgErr QxVarToFlexDataLossless(QxVariant* const* variant, UHandle* bytes) {
 
 MgErr FlexDataToQxVarLossless(const void* bytes, QxVariant* variant) {
     if (!bytes || !variant) return kErrBadArg;
-    int32_t length;  // of everything, which the caller has
+    int32_t length;  // length of all bytes; the caller vouches for it
     std::memcpy(&length, bytes, sizeof length);
     FlexReadOptions options;
     options.lossless = true;

@@ -24,7 +24,7 @@ protected:
 class WritingSequence {
 public:
     virtual ElementBuffer* Next() = 0;
-    virtual void Commit() = 0;  // the buffer that was filled last
+    virtual void Commit() = 0;  // passes on the buffer that was filled last
 
 protected:
     ~WritingSequence() = default;
@@ -39,8 +39,8 @@ protected:
     ~ReadingSequence() = default;
 };
 
-// Results are error codes; nothing is thrown. Arrays have one dimension more than the elements. Rings hold a whole
-// number of elements; only those of one size go there.
+// Results are error codes; nothing is thrown. An array for several elements has one dimension more than an element.
+// Rings hold a whole number of elements; only elements of a fixed size are put into rings.
 class IDataConverter {
 public:
     virtual MgErr SerializeElement(const void* value, ElementBuffer* buffer) = 0;
@@ -51,14 +51,14 @@ public:
     virtual MgErr DeserializeElements(ReadingSequence* sequence, UHandle* array) = 0;
     virtual MgErr DeserializeElementsFromRing(uint32_t count, const uint8_t* source, const uint8_t* ring,
                                               const uint8_t* ringEnd, UHandle* array) = 0;
-    virtual uint32_t getFixedDataSize() const = 0;  // of every element; 0 when they differ
+    virtual uint32_t getFixedDataSize() const = 0;  // size of every element; 0: sizes differ
     virtual void Release() = 0;
 
 protected:
     virtual ~IDataConverter() = default;
 };
 
-// Types are flex data without a value.
+// Types are passed as flex data without a value.
 class IDataConverterFactory {
 public:
     static constexpr uint32_t kFormats = 3;

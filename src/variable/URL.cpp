@@ -56,7 +56,8 @@ void AppendEscaped(WideString* out, const WideString& text, const AsciiSet& esca
     }
 }
 
-// Of a canonical text, which holds no "?" of its own: what the process's encoding lacks is escaped.
+// Converts a canonical text, which never has a "?" of its own. Characters that the process's encoding lacks are
+// escaped.
 NarrowString ToNarrow(const WideString& text) {
     NarrowString narrow(text);
     if (narrow.Find('?') == kNpos) return narrow;
@@ -80,7 +81,7 @@ void AppendHost(WideString* out, const WideString& host) {
     out->Append(1, L']');
 }
 
-// A segment of the canonical text, which must pass the parser again.
+// Appends a segment to a canonical text, so that the parser can read it again.
 void AppendSegment(WideString* out, const WideString& segment) {
     const uint32_t length = segment.Length();
     if (length && length <= 2 && segment[0] == '.' && segment[length - 1] == '.')
@@ -95,18 +96,18 @@ int32_t HexValue(wchar_t c) {
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
-int32_t EscapedByte(const wchar_t* c, const wchar_t* end) {  // -1 when there is none
+int32_t EscapedByte(const wchar_t* c, const wchar_t* end) {  // -1: there is no escape
     if (end - c < 3 || *c != '%') return -1;
     const int32_t high = HexValue(c[1]), low = HexValue(c[2]);
     return high < 0 || low < 0 ? -1 : high << 4 | low;
 }
 
-// The character that one or more escapes stand for; moves behind them.
+// Answers the character that one or more escapes stand for, and moves behind them.
 wchar_t DecodeEscape(const wchar_t** position, const wchar_t* end) {
     const wchar_t* c = *position;
     *position = end - c < 3 ? end : c + 3;
     const int32_t first = EscapedByte(c, end);
-    if (first <= 0) return '_';  // texts end at 0
+    if (first <= 0) return '_';  // a character 0 would end texts
     if (first < 0x80) return first;
     const int32_t count = __builtin_clz(~(static_cast<uint32_t>(first) << 24));
     if (count < 2 || count > 6) return '_';
@@ -118,8 +119,8 @@ wchar_t DecodeEscape(const wchar_t** position, const wchar_t* end) {
         value = value << 6 | (next & 0x3F);
     }
     const uint32_t leastOfLength = count == 2 ? 0x80 : 1u << (5 * count - 4);
-    if (value < leastOfLength) return '_';                    // a longer form than needed may hide a separator
-    if (value > 0x10FFFF || value >> 11 == 0x1B) return '_';  // no character
+    if (value < leastOfLength) return '_';                    // forms longer than needed may hide a separator
+    if (value > 0x10FFFF || value >> 11 == 0x1B) return '_';  // there is no such character
     *position = c + 3;
     return static_cast<wchar_t>(value);
 }
@@ -133,14 +134,14 @@ WideString DecodeText(const wchar_t* begin, const wchar_t* end) {
     return text;
 }
 
-// The ":" that ends the scheme; kNpos without one.
+// Finds the ":" that ends the scheme; kNpos: there is no scheme.
 uint32_t FindSchemeEnd(const WideString& text) {
     const uint32_t colon = text.Find(L':');
     return colon < text.Find(L"//") ? colon : kNpos;
 }
 
 template <class T>
-struct Made : T {};  // the constructors are for the parser alone
+struct Made : T {};  // gives access to the constructors, which are for the parser alone
 
 URL* NewURLOfScheme(const WideString& scheme) {
     if (scheme == L"zd.var.sp") return new Made<GlobalURL>;
@@ -200,7 +201,7 @@ bool URL::SplitAuthority(Status* status) {
     const bool isLiteral = text[begin] == '[';
     uint32_t hostEnd = begin;
     if (isLiteral) {
-        hostEnd = m_text.Find(L']', begin) + 1;  // 0 when there is none
+        hostEnd = m_text.Find(L']', begin) + 1;  // 0 without a bracket
         if (!hostEnd || hostEnd > end || (hostEnd < end && text[hostEnd] != ':')) return REFUSE(kErrURLMachine);
         const WideString address = Decode({begin + 1, hostEnd - 1});
         pemso::osdep::IPAddress parsed;
@@ -295,7 +296,7 @@ bool URL::IsSameServer(const URL& other) const {
            (GetHost() == other.GetHost() || (IsLocal() && other.IsLocal()));
 }
 
-// 0 for the same path, below 0 by how many levels this one lies below the other, else 1.
+// Compares paths. 0: they are equal; below 0: this one lies so many levels below the other; 1: anything else.
 int32_t URL::Compare(const URL& other) const {
     const uint32_t count = m_segments.Count(), others = other.m_segments.Count();
     if (count < others || !IsSameServer(other)) return 1;
@@ -304,7 +305,7 @@ int32_t URL::Compare(const URL& other) const {
     return static_cast<int32_t>(others - count);
 }
 
-// The separator behind the last segment that stays is left in the text, outside of the path.
+// Keeps `left` segments. The separator behind the last of them stays in the text, outside of the path.
 void URL::CutSegments(uint32_t left) {
     if (left >= m_segments.Count()) return;
     m_text.Erase(m_segments[left].begin);

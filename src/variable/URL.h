@@ -28,25 +28,25 @@ public:
 
     virtual ~URL() = default;
     virtual Ptr Clone() const { return Ptr(new URL(*this)); }
-    virtual const char* GetTypeName() const { return ""; }  // of the variables that it names
+    virtual const char* GetTypeName() const { return ""; }  // type of the variables that the URL names
 
-    NarrowString GetText() const { return NarrowString(m_text); }  // as it was parsed
-    // In one form for all that are equal. Without explicitLocalhost this machine isn't named.
+    NarrowString GetText() const { return NarrowString(m_text); }  // the text as it was parsed
+    // A text that is the same for all equal URLs. Without explicitLocalhost this machine isn't named.
     NarrowString ToString(bool explicitLocalhost) const;
 
-    // Without escapes; scheme, host and port in lower case, an IPv6 address without its brackets.
+    // Parts of the URL without escapes; scheme, host and port in lower case, an IPv6 address without its brackets.
     WideString GetScheme() const { return Lower(m_scheme); }
     WideString GetHost() const;
     WideString GetPort() const { return Lower(m_port); }
     bool HasPort() const { return !m_port.IsEmpty(); }
-    bool IsLocal() const;  // no host, or one that is this machine
+    bool IsLocal() const;  // whether it names no host, or this machine
     PathKind GetPathKind() const { return m_pathKind; }
     uint32_t GetSegmentCount() const { return m_segments.Count(); }
     WideString GetSegment(uint32_t index) const { return Decode(m_segments[index]); }
-    WideString GetLastSegment() const;                        // empty when there is none
-    void GetSegments(pemso::Vector<WideString>* list) const;  // appends them
+    WideString GetLastSegment() const;                        // empty when there is no segment
+    void GetSegments(pemso::Vector<WideString>* list) const;  // appends the segments
 
-    // Letter case doesn't count, nor how this machine is named.
+    // Comparisons. Letter case doesn't matter, nor how this machine is named.
     bool IsSameServer(const URL& other) const;
     bool Equals(const URL& other) const { return Compare(other) == 0; }
     bool IsChildOf(const URL& other) const { return Compare(other) == -1; }
@@ -55,18 +55,18 @@ public:
     void RemoveLastSegment();
     void RemoveAllSegments();
     Ptr GetParent() const;  // null when there is no path
-    // Null with an error in the status.
+    // These functions answer null when the status holds an error, then or before.
     Ptr ChangeScheme(const wchar_t* scheme, Status* status) const;
     Ptr ChangeHost(const WideString& host, Status* status) const;
 
 protected:
     URL() = default;
     URL(const URL&) = default;
-    virtual void CheckParts(Status*) const {}  // what only some kinds refuse
+    virtual void CheckParts(Status*) const {}  // checks that only some schemes need
 
 private:
     friend Ptr ParseURL(const WideString& text, const WideString* defaultScheme, Status* status);
-    struct Range {  // of the text
+    struct Range {  // a part of the text
         uint32_t begin = 0, end = 0;
         bool IsEmpty() const { return begin >= end; }
     };
@@ -96,7 +96,7 @@ class VBX_URL : public URL {
 public:
     Ptr Clone() const override { return Ptr(new VBX_URL(*this)); }
     const char* GetTypeName() const override { return "VBX"; }
-    // As the network names variables: \\host\process\folder\item.
+    // The same path as the network writes it: \\host\process\folder\item.
     pemso::TrevanoURL ToTrevanoURL(bool explicitLocalhost) const;
     WideString ToTrevanoText(bool explicitLocalhost) const;
     NarrowString ToTrevanoString(bool explicitLocalhost) const {
@@ -110,10 +110,10 @@ ZD_VARIABLE_URL(NetworkURL, VBX_URL, "Network")
 ZD_VARIABLE_URL(IO_URL, VBX_URL, "Industrial")
 #undef ZD_VARIABLE_URL
 
-// All of these return null when the status holds an error, then or before.
+// All of these functions answer null when the status holds an error, then or before.
 URL::Ptr ParseURL(const WideString& text, const WideString* defaultScheme, Status* status);
 URL::Ptr ParseURL(const NarrowString& text, const char* defaultScheme, Status* status);
-// Of parts without escapes. An empty host with a port is this machine.
+// Makes a URL of parts without escapes. If there is a port, an empty host stands for this machine.
 URL::Ptr ComposeURL(const WideString& scheme, const WideString& host, const WideString& port,
                     const pemso::Vector<WideString>& segments, Status* status);
 URL::Ptr MakeFileURL(bool firstIsVolume, const pemso::Vector<WideString>& segments, Status* status);
@@ -121,6 +121,6 @@ URL::Ptr VarURLFromTrevanoURL(const pemso::TrevanoURL& path, Status* status, con
 URL::Ptr IOURLFromTrevanoText(const NarrowString& text, Status* status);
 
 NarrowString EscapeURLComponent(const WideString& text);
-WideString UnescapeURLComponent(const WideString& text);  // "_" for what is malformed
+WideString UnescapeURLComponent(const WideString& text);  // malformed escapes become "_"
 
 }  // namespace zd::variable

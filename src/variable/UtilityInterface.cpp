@@ -27,7 +27,7 @@ std::atomic<bool> gRuns;
 ExtLib_t* gLibrary;
 ReleaseProc gRelease;
 
-PathRef FolderOf(MgErr (*find)(Path)) {  // throws its code
+PathRef FolderOf(MgErr (*find)(Path)) {  // throws the code of a failure
     const AutoPath folder{PathRef(PathRef::kAbsolute)};
     if (const MgErr err = find(folder)) ThrowMgErr(err, "StartDeploymentTargetEnd");
     return PathRef(Path(folder));

@@ -1,11 +1,12 @@
-// On controllers with an I/O scan a library of the maker's, the end of the deployment, applies what was deployed. The
-// I/O variables there are only while it runs.
+// Starts and stops the deployment's target end, a library of the maker's that applies what was deployed on controllers
+// with an I/O scan. Their I/O variables exist only while it runs.
 #pragma once
 #include <cstdint>
 
 namespace zd::variable {
 
-class UtilityInterface {  // other libraries go by the order of its functions; the first seven are of other editions
+// Other libraries rely on the order of these functions; the first seven belong to other editions.
+class UtilityInterface {
 public:
     static UtilityInterface& Instance();
 
@@ -17,7 +18,7 @@ public:
     virtual int32_t Reserved6() { return 0; }
     virtual int32_t Reserved7() { return kNotHere; }
     enum StartResult : uint32_t { kFailed = 0, kStarted = 1, kRunsOrRefused = 2 };
-    // The file lies below the application's folder; null for none.
+    // configuration: a file below the application's folder, or null.
     virtual StartResult StartDeploymentTargetEnd(const char* configuration);
     virtual void StopDeploymentTargetEnd(uintptr_t a, uintptr_t b, uintptr_t c, uintptr_t d, uintptr_t e, uintptr_t f);
     virtual bool IsDeploymentTargetEndRunning();

@@ -134,7 +134,7 @@ static bool IsPlainNumber(const TDImpPtr& type) {
     return code >= kTCInt8 && code <= kTCComplexExt;
 }
 
-static bool IsClusterOfNumbers(const TDImpPtr& type) {  // or Booleans, or such clusters
+static bool IsClusterOfNumbers(const TDImpPtr& type) {  // also true for clusters of Booleans, and of such clusters
     if (type.TypeCode() != kTCCluster) return false;
     for (uint32_t i = 0; i < type.NumElts(); i++) {
         const TDImpPtr element = GetEltTDR(type, i);

@@ -1,5 +1,5 @@
-// Each shared variable has a type: where its value lives and how programs reach it. A type answers what the project
-// asks while variables are configured and deployed; running programs go by RunTimeInterface.h. Any thread.
+// The types of shared variables. A type says where a value lives and how programs reach it. It answers the project's
+// questions while variables are configured and deployed; running programs use RunTimeInterface.h. Any thread.
 #pragma once
 #include <memory>
 #include <mutex>
@@ -12,11 +12,11 @@
 
 namespace zd::variable {
 
-// The item of a project that holds a variable, as the project answers for it.
+// The item of a project that holds a variable; the project implements it.
 class IVariableHolder {
 public:
-    virtual bool IsOnScannedTarget() = 0;                                   // whose engine scans I/O points
-    virtual bool GetFreeChannel(bool isOutput, int32_t* channelIndex) = 0;  // false when its provider knows none
+    virtual bool IsOnScannedTarget() = 0;                                   // its engine scans I/O points
+    virtual bool GetFreeChannel(bool isOutput, int32_t* channelIndex) = 0;  // false when none is known
 
 protected:
     ~IVariableHolder() = default;
@@ -28,7 +28,7 @@ public:
     enum DeployType : uint32_t { kNotDeployed = 0, kByNetworkEngine = 1, kByScanEngine = 2 };
     struct Traits {
         const char* name;
-        const char *folder = nullptr, *icon = nullptr, *bitmap = nullptr;  // below the folder of variables
+        const char *folder = nullptr, *icon = nullptr, *bitmap = nullptr;  // names below the folder of variables
         const char *scriptingFolder = nullptr, *scriptingVI = nullptr;
         DeployType deployType = kNotDeployed;
         bool capabilities[2] = {false, false};
@@ -36,14 +36,14 @@ public:
         bool isNetworkPublished = false;
         bool singleVariable = false;
     };
-    // A required pack that isn't available throws InvalidArgument; an optional one is left out.
+    // Throws InvalidArgument if a required pack isn't available; missing optional packs are left out.
     VarTypeBase(const Traits& traits, const FeaturePackList& required, const FeaturePackList& optional);
     virtual ~VarTypeBase();
     VarTypeBase(const VarTypeBase&) = delete;
     VarTypeBase& operator=(const VarTypeBase&) = delete;
 
     const char* GetName() const { return m_traits.name; }
-    // The holder may be null.
+    // The holder may be null in both queries.
     virtual bool FirstCapabilityQuery(const Variable&, IVariableHolder*) const { return m_traits.capabilities[0]; }
     virtual bool SecondCapabilityQuery(const Variable&, IVariableHolder*) const { return m_traits.capabilities[1]; }
     DeployType GetDeployType() const { return m_traits.deployType; }
@@ -55,27 +55,27 @@ public:
 
     const FeaturePackList& GetRequiredFeaturePacks() const { return m_required; }
     const FeaturePackList& GetOptionalFeaturePacks() const { return m_optional; }
-    const FeaturePackBase* GetOwnFeaturePack() const;  // the one that is this type; null for the broken type
+    const FeaturePackBase* GetOwnFeaturePack() const;  // the pack that is this type; null for the broken type
     const VarTypeFeaturePackBase* GetVarTypeFeaturePack() const;
 
     virtual std::string GetIconPath(const Variable& variable) const;
     virtual std::string GetBitmapPath(const Variable& variable) const;
     std::string GetScriptingVIPath() const;
-    int32_t GetIconImage(const Variable& variable);  // 0 when it can't be read; the type's
+    int32_t GetIconImage(const Variable& variable);  // belongs to the type; 0 when the icon can't be read
 
     virtual bool IsDataTypeSupported(const TDImpPtr&) const { return true; }
     virtual MgErr doDeploy(const std::vector<const Variable*>&, const std::string& /* parentURL */,
                            const std::string& /* providerKey */) {
         return kErrNone;
     }
-    // formerNames: of variables that were renamed since, else empty.
+    // formerNames: names of variables that were renamed since, else empty.
     virtual void doUnDeploy(const std::vector<const Variable*>&, const std::string& /* parentURL */,
                             const std::vector<std::string>& /* formerNames */) {}
     virtual MgErr Install(const Variable&) { return Unsupported("install"); }
     MgErr Upload() { return Unsupported("upload"); }
     MgErr GetTextualDiff() { return Unsupported("get textual diff for"); }
 
-    virtual MgErr ApplyTo(Variable* variable);  // makes it one of this type
+    virtual MgErr ApplyTo(Variable* variable);  // makes the variable one of this type
     enum ApplyKind : uint32_t { kToExisting = 1, kToNew = 2 };
     virtual MgErr ApplyTo(ApplyKind, IVariableHolder*, Variable* variable) { return ApplyTo(variable); }
 
@@ -89,7 +89,7 @@ private:
     std::vector<std::pair<std::string, int32_t>> m_icons;  // path and image
 };
 
-class BrokenVarType final : public VarTypeBase {  // of variables whose type can't be found
+class BrokenVarType final : public VarTypeBase {  // the type of variables whose own type can't be found
 public:
     BrokenVarType();
     MgErr doDeploy(const std::vector<const Variable*>&, const std::string&, const std::string&) override {
@@ -109,12 +109,12 @@ public:
     File(const FeaturePackList& required, const FeaturePackList& optional);
 };
 
-class VBX final : public VarTypeBase {  // of the network, reached by URL alone
+class VBX final : public VarTypeBase {  // network variables that are reached by URL alone
 public:
     VBX(const FeaturePackList& required, const FeaturePackList& optional);
 };
 
-class Deterministic_Shared final : public VarTypeBase {  // on networks that are driven by time
+class Deterministic_Shared final : public VarTypeBase {  // variables of networks that are driven by time
 public:
     Deterministic_Shared(const FeaturePackList& required, const FeaturePackList& optional);
     bool IsDataTypeSupported(const TDImpPtr& type) const override;

@@ -1,6 +1,6 @@
-// The configuration of a shared variable: a name, a type of data, the feature packs that it carries, and their
-// settings. Those are texts under the name of the pack, a colon and their own name, such as "Network:UseBuffering";
-// Booleans are "True" and "False".
+// The configuration of a shared variable: its name, type of data, feature packs, and their settings. Settings are
+// texts. Their keys are the name of the pack, a colon and a name, such as "Network:UseBuffering"; Booleans are "True"
+// and "False".
 #pragma once
 #include <map>
 #include <memory>
@@ -15,7 +15,7 @@ namespace zd::variable {
 
 class VarTypeBase;
 
-struct NameLess {  // names of types, packs and settings have any letter case
+struct NameLess {  // letter case doesn't matter in names of types, packs and settings
     bool operator()(const std::string& a, const std::string& b) const;
 };
 
@@ -35,17 +35,17 @@ public:
 
     const std::vector<std::string>& GetFeaturePacks() const { return m_packs; }
     bool HasFeaturePack(const std::string& name) const;
-    virtual void AddFeaturePack(const std::string& name);  // a name that is there already stays once
+    virtual void AddFeaturePack(const std::string& name);  // does nothing for a name that is there already
     virtual void RemoveFeaturePack(const std::string& name);
     virtual void SetFeaturePacks(const std::vector<std::string>& names) { m_packs = names; }
 
     const TDImpPtr& GetDataType() const;
-    MgErr SetDataType(const TDImpPtr& type);  // the value becomes its default
+    MgErr SetDataType(const TDImpPtr& type);  // the value becomes the type's default
     const QxVariant& GetValue() const { return *m_value; }
 
-    // By the full key.
+    // Settings by their full key.
     const Attributes& GetAttributes() const { return m_attributes; }
-    const std::string* FindAttribute(const std::string& key) const;  // null when there is none
+    const std::string* FindAttribute(const std::string& key) const;  // null when there is no such setting
     bool IsAttributeTrue(const std::string& key) const;
     void SetAttribute(const std::string& key, const std::string& text) { m_attributes[key] = text; }
     void RemoveAttribute(const std::string& key) { m_attributes.erase(key); }
@@ -63,7 +63,8 @@ public:
         RemoveAttribute(pack + ':' + property);
     }
 
-    // False when there is none. A text that is no such value leaves the caller's as it is.
+    // These functions answer false when there is no such setting. A text that isn't such a value leaves the caller's
+    // value unchanged.
     bool GetBoolAttribute(const std::string& key, bool* value) const;
     bool GetInt32Attribute(const std::string& key, int32_t* value) const;
     bool GetUInt32Attribute(const std::string& key, uint32_t* value) const;
@@ -77,15 +78,15 @@ private:
     std::string m_name, m_varTypeName;
     std::vector<std::string> m_packs;
     Attributes m_attributes;
-    std::shared_ptr<const QxVariant> m_value;  // never changed, so copies share it
+    std::shared_ptr<const QxVariant> m_value;  // never changed, so that copies can share it
 };
 
-// Knows its variable type, which follows from the packs. A variable that is not valid has the broken type.
+// A variable that knows its type, which follows from its packs. A variable that isn't valid has the broken type.
 class CacheVariable final : public Variable {
 public:
     using VarTypePtr = std::shared_ptr<VarTypeBase>;
 
-    CacheVariable() = default;  // without a type
+    CacheVariable() = default;  // has no type
     explicit CacheVariable(const Variable& other) : Variable(other) { UpdateVarType(true); }
     CacheVariable(const CacheVariable&) = default;
     CacheVariable& operator=(const CacheVariable&) = default;
@@ -95,7 +96,7 @@ public:
     void SetVarTypeName(const std::string& name) override;
     void AddFeaturePack(const std::string& name) override;
     void RemoveFeaturePack(const std::string& name) override;
-    void SetFeaturePacks(const std::vector<std::string>& names) override;  // and leaves the type as it is
+    void SetFeaturePacks(const std::vector<std::string>& names) override;  // doesn't update the type
     void MarkBroken();
 
 private:
@@ -103,10 +104,11 @@ private:
     VarTypePtr m_type;
 };
 
-// Numbers in attributes, whatever the process's locale. Blanks before one and anything behind it are passed over.
+// Numbers in settings, written the same in every locale. Blanks in front of a number and anything behind it are
+// skipped.
 bool ReadAttributeNumber(const std::string& text, double* value);
-std::string WriteAttributeNumber(double value);  // six digits, or as many more as bring the same number back
-// Files of old versions wrote them in other ways; what is no number stays.
+std::string WriteAttributeNumber(double value);  // six digits, or as many as it takes to read the same number again
+// Rewrites numbers that old versions wrote in other ways. Other texts stay as they are.
 void CanonicalizeNumericAttributes(const std::vector<std::string>& keys, Variable* variable);
 
 }  // namespace zd::variable

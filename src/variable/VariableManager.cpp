@@ -29,7 +29,7 @@ namespace zd::variable {
 
 namespace {
 
-constexpr uint32_t kRunningSettings = 0x22308000;  // the version that needs no upgrade
+constexpr uint32_t kRunningSettings = 0x22308000;  // settings of this version and later need no upgrade
 
 std::atomic<VariableManager*> gManager;
 
@@ -38,13 +38,13 @@ VarTypeBase::Ptr Make(const FeaturePackList& required, const FeaturePackList& op
     return std::make_shared<Type>(required, optional);
 }
 
-// What variables of a type must carry, and whether they may go by a real-time network as well. All may carry the common
-// ones.
+// A variable type: the packs that its variables must carry, and whether they may also carry the packs for real-time
+// networks. All types allow the common packs.
 struct TypeRow {
     const char* name;
     VarTypeBase::Ptr (*make)(const FeaturePackList& required, const FeaturePackList& optional);
     std::vector<const char*> required;
-    bool isMatched = true;  // by the packs of a variable; else only by its name
+    bool isMatched = true;  // false: the type is found only by its name, not by a variable's packs
     bool allowsNetwork = false;
 };
 const TypeRow kTypes[] = {
@@ -88,7 +88,7 @@ struct VariableManager::State {
     FeaturePackList packs;
     const VarTypeBase::Ptr broken = std::make_shared<BrokenVarType>();
 
-    mutable std::mutex mutex;  // guards what follows; no other lock is taken while it is held
+    mutable std::mutex mutex;  // guards the following; no other lock is taken while it is held
     std::map<std::string, VarTypeBase::Ptr, NameLess> types;
     pemso::RefnumMap<Entry> variables;
     std::map<std::string, std::shared_ptr<IDeploymentProvider>, NameLess> providers;
@@ -134,7 +134,7 @@ VarTypeBase::Ptr VariableManager::GetVarType(const std::string& name) {
         VarTypeBase::Ptr type = row->make(required, optional);
         const std::lock_guard lock(m_state->mutex);
         return m_state->types.emplace(name, std::move(type)).first->second;
-    } catch (const pemso::exception::Exception&) {  // its library is missing
+    } catch (const pemso::exception::Exception&) {  // the type's library is missing
         return m_state->broken;
     }
 }
@@ -210,7 +210,7 @@ void VariableManager::AddRef(uint32_t handle) {
     m_state->variables.Get(handle).references++;
 }
 bool VariableManager::Release(uint32_t handle) {
-    VariablePtr last;  // goes when the lock is free again
+    VariablePtr last;  // disposed of after the lock is released
     const std::lock_guard lock(m_state->mutex);
     State::Entry& entry = m_state->variables.Get(handle);
     if (--entry.references) return false;
@@ -248,7 +248,7 @@ class VariableService final : public RefcountedServiceObject_T<VariableService> 
     }
 };
 
-// ---- Property bags. A setting lies under its own name, beside what all variables have.
+// ---- Property bags. Each setting has its own name there, beside the properties that all variables have.
 
 static constexpr const char kNameProperty[] = "name", kTypeProperty[] = "type", kPacksProperty[] = "featurePacks",
                             kDataTypeProperty[] = "typeDesc", kVersionProperty[] = "version";
@@ -263,7 +263,7 @@ static std::vector<std::string> SplitNames(const std::string& text) {
     return names;
 }
 
-// Its record, as an array of bytes or of 16-bit words.
+// Reads the type's record, an array of bytes or of 16-bit words.
 static TDImpPtr ReadDataType(const std::string& property) {
     if (property.size() > INT32_MAX) ThrowMgErr(kErrBadArg, "ReadDataType");
     QxVariant* read = nullptr;

@@ -1,6 +1,6 @@
-// What there is of shared variables in the process: their types and feature packs, who deploys them, and the variables
-// that the project's items hold by 32-bit handles. Types are made when first asked for. Any thread; a variable that was
-// handed out never changes, a change gives the handle a new one.
+// Knows the types and feature packs of shared variables, the deployment providers, and the variables that items of
+// projects hold by 32-bit handles. Types are made when they are first asked for. Any thread. A variable never changes
+// after it was handed out: a change gives its handle a new one.
 #pragma once
 #include "variable/VarType.h"
 #include "variable/Variable.h"
@@ -12,11 +12,11 @@ IServiceObject* GetVariableService();
 
 namespace zd::variable {
 
-// Where the items of projects that variables are bound to can be found while they are deployed.
+// Finds items of projects to which variables are bound, while these are deployed.
 class IDeploymentProvider {
 public:
     virtual ~IDeploymentProvider() = default;
-    virtual std::string GetURL(const std::string& projectPath) = 0;  // empty for an item that there is not
+    virtual std::string GetURL(const std::string& projectPath) = 0;  // empty when there is no such item
 };
 
 class VariableManager {
@@ -26,23 +26,23 @@ public:
     static VariableManager& Instance();  // throws InitializationFailure while the service doesn't run
 
     VarTypeBase::Ptr GetBrokenType() const;
-    // The broken type for names that match none, and for types whose library is missing.
+    // Answers the broken type for unknown names, and for types whose library is missing.
     VarTypeBase::Ptr GetVarType(const std::string& name);
     VarTypeBase::Ptr MatchVarType(const std::vector<std::string>& packs);
 
-    const FeaturePackBase* FindFeaturePack(const std::string& name) const;  // null when there is none
+    const FeaturePackBase* FindFeaturePack(const std::string& name) const;  // null when there is no such pack
     const FeaturePackBase& GetFeaturePack(const std::string& name) const;   // throws NotFound
-    // Brings the settings to the running version.
+    // Upgrades the settings to the running version.
     void mutateVariableAttributes(uint32_t version, Variable* variable) const;
-    MgErr Validate(const CacheVariable& variable) const;       // of its name and type
-    MgErr ValidateAttributes(const Variable& variable) const;  // of the packs that it carries
-    Variable NewVariable() const;                              // a number of this process
+    MgErr Validate(const CacheVariable& variable) const;       // checks the name and type
+    MgErr ValidateAttributes(const Variable& variable) const;  // checks the settings of its packs
+    Variable NewVariable() const;                              // a real number in this process
 
-    // Handles, with their references. Each throws InvalidRefnum for one that isn't in use.
-    uint32_t Register(const Variable& variable);  // with one reference
+    // Handles, with their references. Each function throws InvalidRefnum for a handle that isn't in use.
+    uint32_t Register(const Variable& variable);  // the handle has one reference
     VariablePtr GetVariable(uint32_t handle) const;
     void AddRef(uint32_t handle);
-    bool Release(uint32_t handle);  // true: it was the last
+    bool Release(uint32_t handle);  // true: it was the last reference
     template <class Change>
     void ChangeVariable(uint32_t handle, Change change) {
         CacheVariable changed(*GetVariable(handle));
@@ -50,8 +50,8 @@ public:
         Replace(handle, changed);
     }
 
-    void RegisterProvider(const std::string& key, std::shared_ptr<IDeploymentProvider> provider);  // null: it goes
-    std::shared_ptr<IDeploymentProvider> FindProvider(const std::string& key) const;  // null when there is none
+    void RegisterProvider(const std::string& key, std::shared_ptr<IDeploymentProvider> provider);  // null removes it
+    std::shared_ptr<IDeploymentProvider> FindProvider(const std::string& key) const;  // null: there is none
 
 private:
     friend class VariableService;
@@ -62,10 +62,10 @@ private:
     const std::unique_ptr<State> m_state;
 };
 
-// Variables as the items of projects and libraries keep them.
+// Variables in the form in which items of projects and libraries keep them.
 Variable PropertyBagToVariable(const CProjectDataItem& bag);  // throws for a damaged type
-// Attributes that the variable doesn't have any more leave the bag.
+// Stores the variable, and removes settings from the bag that it doesn't have any more.
 void VariableToPropertyBag(const Variable& variable, CProjectDataItem* bag);
-void MutatePropertyBag(CProjectDataItem* bag, uint32_t version);  // to the running version, when it isn't of it already
+void MutatePropertyBag(CProjectDataItem* bag, uint32_t version);  // upgrades a bag to the running version if necessary
 
 }  // namespace zd::variable

@@ -18,7 +18,7 @@ namespace zd::variable::dynamic {
 
 namespace {
 
-enum Attribute : int32_t {      // stored in programs
+enum Attribute : int32_t {      // these numbers are stored in programs
     kName = 1,                  // text
     kParent = 2,                // the URL as text, empty at the top
     kChildren = 3,              // an array of URLs
@@ -26,24 +26,24 @@ enum Attribute : int32_t {      // stored in programs
     kClassName = 8,             // text
     kURL = 9,                   // text
     kEngineURL = 10,            // text
-    kVariables = 13,            // an array of URLs, of all below
+    kVariables = 13,            // an array of URLs of all variables below
     kReadable = 14,             // a Boolean
     kWritable = 15,             // a Boolean
     kMachine = 16,              // the URL without port and path
     kDataType = 17,             // a variant without a value
-    kAlsoContainer = 11,        // of variables of the network: the URL, empty when it holds nothing
-    kAlsoVariable = 12,         // of containers of the network: the URL, empty when it has no value
+    kAlsoContainer = 11,        // for network variables: the URL, empty when it isn't a container
+    kAlsoVariable = 12,         // for network containers: the URL, empty when it has no value
     kBufferSize = 23,           // uint32_t
     kBufferedCount = 24,        // uint32_t
     kIsConnected = 25,          // a Boolean
     kErrorStatus = 26,          // an array of error clusters
     kQuality = 27,              // two 64-bit words
-    kScanPeriod = 18,           // of controllers, like those up to 22: uint32_t
-    kScanMode = 19,             // uint32_t; read: the engine's state
+    kScanPeriod = 18,           // up to 22 for controllers: uint32_t
+    kScanMode = 19,             // uint32_t; reading it answers the engine's state
     kForcing = 20,              // a Boolean
     kFaults = 21,               // an array
     kFaultConfigurations = 22,  // an array
-    kFirstOfStream = 21,        // to 30: what only streams have
+    kFirstOfStream = 21,        // 21 to 30 for streams
 };
 
 void Merge(Status* status, MgErr err, uint32_t line) {
@@ -64,7 +64,7 @@ std::string MachineOf(const URL& url, Status* status) {
     return machine ? TextOf(*machine) : std::string();
 }
 
-// Of variables of the network. False for other numbers.
+// Reads an attribute that only network variables have. False for other numbers.
 bool GetVBXAttribute(const IObject& object, IVBXVariable& variable, int32_t attribute, void* data, Status* status) {
     switch (attribute) {
         case kAlsoContainer:

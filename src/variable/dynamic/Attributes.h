@@ -1,4 +1,4 @@
-// The properties of open objects and engines, by number. Each has a type of its own; see Attributes.cpp.
+// The properties of open objects and engines, by number. Attributes.cpp lists the type of each.
 #pragma once
 #include <cstdint>
 
@@ -7,7 +7,7 @@
 
 namespace zd::variable::dynamic {
 
-// 1 for a number that the object doesn't have.
+// Fails with 1 for a number that the object doesn't have.
 void GetObjectAttribute(IObject& object, int32_t attribute, void* data, Status* status);
 void GetEngineAttribute(IEngine& engine, int32_t attribute, void* data, Status* status);
 void SetEngineAttribute(IEngine& engine, int32_t attribute, const void* data, Status* status);

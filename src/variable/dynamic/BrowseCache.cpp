@@ -24,12 +24,12 @@ struct Listing {
     BrowseItems items;
 };
 
-std::mutex gMutex;  // guards what follows, and the browser while it works
+std::mutex gMutex;  // guards the following, and is held while the browser works
 std::map<std::string, Listing> gListings;
-ITrevanoBrowser* gBrowser;  // kept for the next look
+ITrevanoBrowser* gBrowser;  // kept for the next time
 uint32_t gNavigatedMs;
 
-// Calls use for each item at the path. With the mutex.
+// Calls use for each item at the path. The caller holds the mutex.
 template <class Use>
 void BrowseLocked(const WideString& path, uint32_t parts, Status* status, Use use) {
     ITrevanoBrowser* browser = std::exchange(gBrowser, nullptr);
@@ -72,7 +72,7 @@ const Listing* FindListing(const VBX_URL& container, bool fresh, Status* status)
             found.data.assign(static_cast<const char*>(item.data), item.dataBytes);
         listing.items.try_emplace(WideString(item.name), std::move(found));
     });
-    listing.madeMs = MilliSecs();  // a slow network took its time
+    listing.madeMs = MilliSecs();  // only now, since a slow network may have taken its time
     return status->IsError() ? nullptr : &gListings.emplace(key, std::move(listing)).first->second;
 }
 

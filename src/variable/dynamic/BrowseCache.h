@@ -1,5 +1,5 @@
-// What the engines of network variables hold, as the network's browser tells it. A container's listing is kept for 2 s,
-// so that questions about its items cost one look.
+// The contents of network engines, as the network's browser tells them. A container's listing is kept for 2 s, so that
+// questions about several of its items need only one look at the network.
 #pragma once
 #include <map>
 #include <string>
@@ -10,24 +10,24 @@
 
 namespace zd::variable {
 
-// The library's; one thread at a time uses a browser. Texts are its own until the next call. Results below 0 are
-// failures.
+// An object of the browser's library. One thread at a time uses it. Its texts are valid until the next call. Results
+// below 0 are failures.
 class ITrevanoBrowser {
 public:
     struct Item {
         enum Part : uint32_t { kHasTypeCode = 0x20, kHasSubtype = 0x2000, kHasData = 0x4000 };
-        uint32_t parts;  // what there is of the following
+        uint32_t parts;  // bits for those of the following that are valid
         const wchar_t* name;
         uint8_t reserved16[12];
-        uint16_t flags;  // 1: it holds nothing
-        uint16_t kind;   // 1: a machine
+        uint16_t flags;  // 1: the item holds nothing
+        uint16_t kind;   // 1: the item is a machine
         uint64_t reserved32;
         uint16_t typeCode;
         uint16_t access;  // 1: readable, 2: writable
         uint8_t reserved44[36];
         uint32_t subtype;
         uint32_t dataBytes;
-        const void* data;  // the value, as the tagger reads it
+        const void* data;  // the value, in the form that the tagger reads
     };
     static_assert(sizeof(Item) == 96 && offsetof(Item, flags) == 28 && offsetof(Item, subtype) == 80);
 
@@ -54,13 +54,13 @@ struct BrowseItem {
 };
 using BrowseItems = std::map<WideString, BrowseItem>;  // letter case doesn't count
 
-// Fresh: what is known already doesn't count. Empty with an error in the status.
+// Lists a container; empty with an error in the status. fresh: looks at the network, even if the listing is known.
 BrowseItems BrowseContainer(const VBX_URL& container, bool fresh, Status* status);
-// 0x8BBB0005 when there is no such item, 1 for a URL without a path.
+// Looks for one item. The error is 0x8BBB0005 when there is no such item, and 1 for a URL without a path.
 bool BrowseOne(const VBX_URL& url, BrowseItem* item, Status* status);
-TDImpPtr TypeOfItem(const BrowseItem& item, Status* status);  // 0x8BBB0006 when it can't be told
-std::vector<WideString> BrowseMachines(Status* status);       // but not this one
-void CloseBrowseCache();                                      // before the browser's library goes
+TDImpPtr TypeOfItem(const BrowseItem& item, Status* status);  // 0x8BBB0006: the type is unknown
+std::vector<WideString> BrowseMachines(Status* status);       // leaves out this machine
+void CloseBrowseCache();                                      // call it before the browser's library is unloaded
 
 }  // namespace dynamic
 }  // namespace zd::variable

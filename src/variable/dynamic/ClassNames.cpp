@@ -13,7 +13,7 @@ namespace zd::variable::dynamic {
 namespace {
 
 struct KnownClass {
-    const char *name, *parent, *scheme;  // null for none
+    const char *name, *parent, *scheme;  // null when the class has none
 };
 constexpr KnownClass kClasses[] = {
     {"VariableObject", nullptr, nullptr},

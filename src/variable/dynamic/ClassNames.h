@@ -1,4 +1,4 @@
-// The classes of what programs reach by URL, and which URLs are theirs.
+// The classes of objects that programs reach by URL, and the schemes of their URLs.
 //
 //     VariableObject      VariableContainer (VBX..., IO...), Variable (FileVariable, IOVariable, ...)
 //     VariableEngine      FileVariableEngine, IOVariableEngine, ...
@@ -13,12 +13,13 @@ namespace zd::variable::dynamic {
 
 constexpr const char kVariableFamily[] = "Variable", kStreamFamily[] = "DataExchange";
 
-// Whether the class is that one or descends from it. The object manager, which knows the classes of loaded programs, is
-// asked when these don't say yes.
+// Whether a class is the ancestor itself or descends from it. If the names here don't tell, the object manager is
+// asked, which knows the classes of loaded programs.
 bool IsKindOfClass(const std::string& className, const std::string& ancestor);
 
-// "zd.var.file" and the like; null when the class has none.
+// Answers "zd.var.file" and the like; null when the class has no scheme.
 const char* FindSchemeForClassName(const std::string& className);
-const char* FindSchemeForRefnumType(const TDImpPtr& refnum);  // of just its class
+// Null unless the refnum is of exactly a class with a scheme.
+const char* FindSchemeForRefnumType(const TDImpPtr& refnum);
 
 }  // namespace zd::variable::dynamic

@@ -26,12 +26,12 @@ namespace zd::variable::dynamic {
 
 namespace {
 
-// Borrowed: copies would make the threads that move data wait for each other's counts.
+// Answers a borrowed type: copies would make threads that move data wait for each other's reference counts.
 const TDImpPtr& TypeAt(DSHeader* dataSpace, uint32_t index) {
     return TypeAt(dataSpace ? dataSpace->typeMap : nullptr, index);
 }
 
-// Streams have codes of their own.
+// Chooses the error code: streams have codes of their own.
 int32_t CodeFor(const IObject& object, int32_t ofVariables, int32_t ofStreams) {
     return object.GetGenericType() == IObject::kDataExchange ? ofStreams : ofVariables;
 }
@@ -39,8 +39,8 @@ void FailAccess(const IObject& object, Status* status, uint32_t line) {
     Fail(status, CodeFor(object, kErrVariableAccess, kErrStreamAccess), line);
 }
 
-// What the node moves at a time; null when it should move many and has no array. made: room for a type that isn't the
-// program's own.
+// The type that the node moves at a time; null when it should move several values but has no array. made: room for a
+// type that isn't the program's own.
 const TDImpPtr& TypeOfNode(const NodeAccess& node, TDImpPtr* made) {
     const TDImpPtr& type = TypeAt(node.dataSpace, node.type);
     if (!node.movesMany) return type;
@@ -60,7 +60,7 @@ void CheckNodeDataType(const IObject& object, const NodeAccess& node, Status* st
 
 bool OpenImplicitly(IObject& object, const NodeAccess& node, OpenWait* wait, Status* status) {
     const ObjectLock lock;
-    if (object.IsOpen()) return false;  // somebody else has, meanwhile
+    if (object.IsOpen()) return false;  // another thread has opened it meanwhile
     if (node.mustBeOpen) return Fail(status, kErrVariableNotFound, __LINE__), false;
     if (object.WouldOpenBlock(node.access, wait, status)) return true;
     TDImpPtr made;
@@ -75,13 +75,13 @@ bool Covers(const IObject& object, const NodeAccess& node) {
     return !(node.access & ~object.GetAccessMode()) && (!node.readsTime || object.IsReadTimestamps());
 }
 
-// What the program must wait for, and how long at most.
+// Tells the program what to wait for, and how long at most.
 void Tell(const OpenWait& wait, uint32_t* occurrence, uint32_t* timeoutMs) {
     if (occurrence) *occurrence = wait.occurrence;
     if (timeoutMs) *timeoutMs = wait.timeoutMs;
 }
 
-// The code for the node, whose flag it sets.
+// Answers the code for the node, and sets its error flag.
 MgErr Answer(const Status& status, uint32_t* failed) {
     if (status.IsError()) *failed = 1;
     return status.code;
@@ -123,7 +123,7 @@ bool PrepareNodeAccess(IObject& object, const NodeAccess& node, OpenWait* wait, 
 MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHeader* dataSpace, int32_t type,
                                 uint32_t refnumType, const uint8_t* access, uint32_t bufferSize, uint32_t* wait,
                                 uint32_t* second, uint32_t* failed) {
-    // The last two are for variables of the network, whose buffer they size.
+    // The buffered ones are for network variables, and set the size of their buffer.
     enum Flavour : uint32_t { kOpen = 23779, kOpenLocked = 23796, kOpenBuffered = 23790, kOpenBufferedNow = 23791 };
     Tell({}, wait, second);
     const TDImpPtr refnumTD = TypeAt(dataSpace, refnumType);
@@ -159,7 +159,8 @@ MgErr SharedVariableDynamicOpen(uint32_t flavour, const uint32_t* refnum, DSHead
         Tell(toWaitFor, wait, second);
         if (!status->IsError()) object.SetExplicitlyOpened(true);
     };
-    return WithObject(*refnum, failed, open, true);  // others may be reading: it may be open already
+    // Takes the object alone: it may be open already, and other threads may be reading it.
+    return WithObject(*refnum, failed, open, true);
 }
 
 MgErr SharedVariableDynamicOpenForNode(uint32_t refnum, DSHeader* dataSpace, int32_t type, uint32_t refnumType,
@@ -177,7 +178,7 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
                                         uint32_t type, uint32_t anyType, uint32_t readsTime, void* value,
                                         ATime128* time, uint32_t* wait, uint32_t* second, uint32_t* failed,
                                         uint32_t* result) {
-    // The other forms are for I/O variables: with the scan, and past it.
+    // kReadA and kReadB are for I/O variables: with the scan, and past it.
     enum Form : uint32_t { kReadNow = 23781, kReadA = 23784, kReadB = 23785 };
     Tell({}, wait, second);
     if (result) *result = 0;
@@ -249,7 +250,7 @@ MgErr SharedVariableDynamicSearch(const uint32_t* refnum, uint32_t, const DSTM* 
         urls = SearchDescendants(object, filter, status);
     });
     if (failed) return err;
-    // Making refnums may open what they name, so nothing is held any more.
+    // Making refnums may open the objects that they name, so no lock is held here.
     const TDImpPtr& element = GetVariableObjectRefnumTDR();
     const TDImpPtr array = MakeArrayTD(1, element);
     if (const MgErr sized = SetArraySizeFromTDPtr(array, found, urls.size())) return sized;

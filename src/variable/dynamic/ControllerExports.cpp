@@ -1,4 +1,4 @@
-// What programs do with controllers and their I/O variables.
+// Functions by which programs use controllers and their I/O variables.
 #include "mgcore/QXExcept.h"
 #include "qxrt/DynamicVariables.h"
 #include "qxrt/Errors.h"
@@ -12,7 +12,8 @@ using namespace zd::variable::dynamic;
 
 namespace {
 
-// view: of those who can do it. The last word of a request is where the code goes.
+// view: answers the object's interface for the request, or null. The word of the request at errorAt is the address for
+// the code.
 template <class T, class View, class Work>
 MgErr Run(const ObjectRefnums<T>& refnums, uint32_t refnum, View view, const uintptr_t* request, uint32_t errorAt,
           Work work) {

@@ -1,4 +1,4 @@
-// For the C functions of variables by URL.
+// Helps the C functions of variables by URL.
 #pragma once
 #include "qxrt/MgTypes.h"
 #include "variable/Status.h"
@@ -6,7 +6,7 @@
 
 namespace zd::variable::dynamic {
 
-// Runs work, which takes a status, and returns its code. Nothing is thrown out of it.
+// Runs work, which takes a status, and returns its code. Throws nothing.
 template <class Work>
 MgErr Try(Work work) {
     Status status;

@@ -19,13 +19,14 @@ namespace {
 
 constexpr const char kContainer[] = "VariableContainer", kFile[] = "FileVariable", kSpecial[] = "FileVariableSpecial";
 
-// Names that would lead elsewhere than the URL shows are none that a file has.
+// False for names that can't be a single file's, and would lead to another place than the URL shows.
 bool IsFileName(const std::string& name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos &&
            name.find('\0') == std::string::npos;
 }
 
-// The root for a URL without a path. False for URLs of other machines, and for what no file is called.
+// Answers the path of a URL: the root for a URL without a path. False for URLs of other machines, and for impossible
+// file names.
 bool PathOfURL(const URL& url, PathRef* path) {
     if (!url.IsLocal() || url.HasPort()) return false;
     const bool isAbsolute = url.GetPathKind() != URL::kRootless;
@@ -33,7 +34,7 @@ bool PathOfURL(const URL& url, PathRef* path) {
     for (uint32_t i = 0; i < url.GetSegmentCount(); i++) {
         const NarrowString segment(url.GetSegment(i));
         std::string name(segment.CStr(), segment.Length());
-        if (!i && isAbsolute && name.size() > 1 && name.ends_with(':')) name.pop_back();  // it stands for a volume
+        if (!i && isAbsolute && name.size() > 1 && name.ends_with(':')) name.pop_back();  // the colon marks a volume
         if (!IsFileName(name) || path->AppendName(name)) return false;
     }
     return true;
@@ -49,7 +50,7 @@ URL::Ptr URLOfPath(const PathRef& path) {
 const char* ClassOfFile(const PathRef& path) {
     return path.ElementName() == "special" ? kSpecial : kFile;
 }
-const char* ClassOfPath(const PathRef& path) {  // of what is there; empty for nothing
+const char* ClassOfPath(const PathRef& path) {  // class of the file or folder at this path; empty when there is nothing
     if (!path.Depth() || path.IsFolder()) return kContainer;
     return path.IsFile() ? ClassOfFile(path) : "";
 }
@@ -65,7 +66,7 @@ protected:
           m_text(path.ToString(PathRefFormatUnix())) {}
 
     const PathRef m_path;
-    const std::string m_text;  // the path for the system; any thread may ask
+    const std::string m_text;  // the path as text for the system; any thread may read it
 };
 
 class FileContainer final : public FileObject {
@@ -112,7 +113,7 @@ public:
     }
     void Close(Status* status) override {
         const std::lock_guard lock(m_mutex);
-        const MgErr err = CloseFile();  // what was written last may not have reached the file before
+        const MgErr err = CloseFile();  // the file system may report only now that the last data weren't written
         ResetOpenState(status);
         if (err && !status->IsError()) Fail(status, err, __LINE__);
     }
@@ -141,7 +142,7 @@ public:
         return FGetFileModDate(AutoPath(m_path), nullptr, seconds, &readOnly);
     }
     TDImpPtr GetDataType(Status* status) const override {
-        Fail(status, kErrGeneric, __LINE__);  // nobody knows what is in the file
+        Fail(status, kErrGeneric, __LINE__);  // nobody knows what is in the file now
         return GetStringTDR();
     }
 
@@ -170,10 +171,10 @@ private:
         const MgErr err = FMRead(m_file, static_cast<int32_t>(count), &read, (**text)->str);
         (**text)->cnt = static_cast<int32_t>(read);
         m_readAt += read;
-        return err == kErrEOF && read ? MgErr{kErrNone} : err;  // it was cut short meanwhile
+        return err == kErrEOF && read ? MgErr{kErrNone} : err;  // the file was cut short meanwhile
     }
 
-    std::mutex m_mutex;  // guards what follows
+    std::mutex m_mutex;  // guards the following
     ::File m_file = nullptr;
     int64_t m_readAt = 0, m_writeAt = 0;
 };

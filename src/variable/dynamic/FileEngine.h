@@ -1,6 +1,6 @@
 // Files and folders of this machine as variables and containers, such as zd.var.file:/home%3A/data/log.txt. A
-// variable's value is text: what was appended to the file since it was last read; what is written goes behind what was
-// written before.
+// variable's value is text. Reading answers what was appended to the file since the last read. Text is written behind
+// the text that was written before.
 #pragma once
 #include "variable/dynamic/ObjectBase.h"
 
@@ -10,13 +10,14 @@ namespace zd::variable::dynamic {
 
 constexpr const char kFileScheme[] = "zd.var.file";
 
-IEngine::Ptr OpenFileEngine(const URL& url);  // null for one of another machine
-// The class decides what it is, whatever lies there: "VariableContainer", "FileVariable" or "FileVariableSpecial".
+IEngine::Ptr OpenFileEngine(const URL& url);  // null for a URL of another machine
+// Opens an object of this class, whatever exists at the URL: "VariableContainer", "FileVariable" or
+// "FileVariableSpecial".
 IObject::Ptr OpenFileObject(const URL& url, const std::string& className, Status* status);
-// What is there; empty when there is nothing. False for URLs of other machines.
+// Answers the class of the file or folder at the URL; empty when there is nothing. False for URLs of other machines.
 bool GetFileClass(const URL& url, std::string* className);
 
-// Attribute 6 of a file: its last change, in seconds. 1 for others.
+// Answers attribute 6 of a file: the time of its last change, in seconds. Fails with 1 for other attributes.
 void GetFileAttribute(const IObject& object, int32_t attribute, void* data, Status* status);
 
 }  // namespace zd::variable::dynamic

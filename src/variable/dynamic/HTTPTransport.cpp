@@ -81,7 +81,7 @@ constexpr int32_t kResponseCode = 0x200002;
 MgErr CodeOf(int32_t result) {
     switch (result) {
         case 0:
-        case 42:  // the program didn't want to wait any more
+        case 42:  // the program ended its call
             return kErrNone;
         case 1:
             return kErrNotSupported;
@@ -106,7 +106,7 @@ struct Answer {
 
     static size_t Take(const char* bytes, size_t size, size_t count, std::string* text, Answer* answer) {
         answer->isTooLong |= size * count > kMost - text->size();
-        if (answer->isTooLong) return 0;  // which ends the request
+        if (answer->isTooLong) return 0;  // ends the request
         text->append(bytes, size * count);
         return size * count;
     }
@@ -137,12 +137,12 @@ struct Host {
     uint32_t version = 0;
 };
 
-std::recursive_mutex gRequests;  // guards all of it
+std::recursive_mutex gRequests;  // guards all of the client
 void* gClient;
-int32_t gTimeout;  // seconds
+int32_t gTimeout;  // in seconds
 std::map<std::string, Host> gHosts;
 
-// The first failure of several calls.
+// Sets options, and keeps the first failure.
 class Options {
 public:
     template <class Value>
@@ -216,7 +216,7 @@ MgErr Perform(const Request& request, Host* host, Answer* answer, long* httpStat
     Options().Set(method, 0L).Set(kHeaders, static_cast<void*>(nullptr));
     pemso::HttpSListFreeAll(headers);
 
-    // The last answer that the server gives on this connection.
+    // The server may say that this is its last answer on the connection.
     const size_t keepAlive = answer->headers.find("Keep-Alive:");
     const size_t most = keepAlive == std::string::npos ? keepAlive : answer->headers.find("max=", keepAlive);
     if (most != std::string::npos) host->mustReconnect = answer->headers.compare(most, 6, "max=1\r") == 0;
@@ -227,7 +227,7 @@ std::string Bracketed(const std::string& host) {
     return host.find(':') == std::string::npos ? host : '[' + host + ']';
 }
 
-// The digits between the first "=" and the end of its line; empty for anything else.
+// Finds the digits between the first "=" and the end of its line; empty for anything else.
 std::string PortIn(const std::string& text) {
     const size_t begin = text.find('=') + 1, end = text.find('\r');
     if (!begin || end == std::string::npos || end <= begin || end - begin > 5) return {};
@@ -287,7 +287,7 @@ std::string ControllerService::Send(Method method, const std::string& path, cons
         const std::string url = "http://" + Bracketed(m_host) + ':' + m_port + "/zd_variable_ioremconf/" + path;
         err = Perform({method, url, headers.Text(), form.Text(), word}, &gHosts[m_host], &answer, &httpStatus);
         if (!err && word && *word == 1) return {};
-        // It may come back at another port. What is open there goes on in the version that was agreed on.
+        // The service may come back at another port. Objects that are open there keep the version that was agreed on.
         if (err == kErrControllerUnreachable) gHosts[m_host].port.clear();
     }
     std::string& body = answer.body;

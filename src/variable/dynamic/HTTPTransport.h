@@ -1,5 +1,5 @@
-// Requests to the web service by which other controllers configure their I/O. One client serves the whole process, one
-// request at a time.
+// Sends requests to the web service by which other controllers configure their I/O. One client serves the whole
+// process, one request at a time.
 #pragma once
 #include <string>
 #include <string_view>
@@ -10,8 +10,8 @@
 
 namespace zd::variable::dynamic {
 
-// Lines of headers, "name: value", and fields of forms, "name=value". Neither can hold what separates them: line breaks
-// become blanks, and an "&" is escaped.
+// Header lines, "name: value", and fields of forms, "name=value". Separators in values do no harm: line breaks become
+// blanks, and an "&" is escaped.
 class HeaderLines {
 public:
     HeaderLines& Add(std::string_view name, std::string_view value);
@@ -34,13 +34,13 @@ private:
     std::string m_text;
 };
 
-// Fields between tabs, in order.
+// Reads the fields of an answer, which are separated by tabs.
 class ReplyFields {
 public:
     explicit ReplyFields(std::string_view text) : m_rest(text) {}
     bool IsAtEnd() const { return m_isAtEnd || m_rest.empty(); }
-    std::string_view NextOrEmpty();         // two tabs in a row hold an empty one
-    std::string_view Next(Status* status);  // -356006 when there is none or it is empty
+    std::string_view NextOrEmpty();         // there is an empty field between two tabs in a row
+    std::string_view Next(Status* status);  // fails with -356006 when the field is missing or empty
     int64_t NextNumber(Status* status);
 
 private:
@@ -48,18 +48,18 @@ private:
     bool m_isAtEnd = false;
 };
 
-void CloseHTTPTransport();  // when the engine ends; what was learnt about other machines is forgotten
+void CloseHTTPTransport();  // call it when the engine ends; forgets what was learnt about other machines
 
-class ControllerService {  // of one machine; who finds none answers the same error to every request
+class ControllerService {  // the service of one machine; if there is none, every request answers the same error
 public:
     enum Method { kGet, kPost, kPut, kDelete };
 
     ControllerService(std::string host, ConnectionWord word);
-    // What follows the result code in the answer.
+    // Sends a request, and returns the part of the answer behind the result code.
     std::string Send(Method method, const std::string& path, const HeaderLines& headers, const FormFields& form,
                      ConnectionWord word, Status* status) const;
     const std::string& GetHost() const { return m_host; }
-    uint32_t GetNegotiatedVersion() const;  // 0: none was
+    uint32_t GetNegotiatedVersion() const;  // 0: no version was agreed on
     void SetNegotiatedVersion(uint32_t version) const;
 
 private:

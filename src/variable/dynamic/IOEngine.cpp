@@ -142,7 +142,7 @@ public:
         if (!IsHere(kErrNotByController, status)) return;
         Fail(status, GetIOVariableChildren(Text(), &found), __LINE__);
         for (const IOVariableChild& child : found) {
-            Status bad;  // a name that no URL can have isn't shown
+            Status bad;  // ignored: names that can't be in a URL are left out
             URL::Ptr url = IOURLFromTrevanoText(NarrowString(child.url.c_str()), &bad);
             if (url) children->push_back(NewObject(std::move(url), child.className));
         }
@@ -196,7 +196,7 @@ MgErr Resize(const TDImpPtr& type, UHandle* array, uint32_t count) {
     return kErrNone;
 }
 
-// Controllers publish their state on the network.
+// Reads a network variable by which controllers publish their state.
 void ReadTargetStatusVariable(const std::string& host, const char* name, const TDImpPtr& type, void* value,
                               Status* status) {
     using namespace std::chrono_literals;
@@ -204,7 +204,7 @@ void ReadTargetStatusVariable(const std::string& host, const char* name, const T
     NetworkPublishedRuntimeImplementation connection(0, false);
     connection.connect("\\\\" + host + "\\ZD_SystemState\\ControllerStatus\\" + name, false, false, 0xFFFFFFFF, 1);
     const auto end = std::chrono::steady_clock::now() + 5s;
-    uint32_t failed = 0, isMissing = 1;  // the tagger clears it
+    uint32_t failed = 0, isMissing = 1;  // the tagger clears isMissing
     MgErr err;
     for (;;) {
         err = connection.read(type, value, nullptr, &failed, reinterpret_cast<uintptr_t>(&isMissing));
@@ -358,7 +358,7 @@ private:
 
 }  // namespace
 
-// Engines and variables are nothing without it. Those of other machines are served by these, then.
+// Engines and variables need this library. For other machines these classes are used only if they have no web service.
 static MgErr FindScanEngine() {
     const ScanEngineFunctions* engine;
     return GetScanEngine(&engine);
@@ -398,7 +398,7 @@ void ResolveIOBrowseAttributes(const URL& url, const std::string& requested, con
         if (isHere)
             Fail(status, EnsureIndustrialRuntime(), __LINE__);
         else if (isEngine)
-            IOVariableEngine(url.Clone()).GetEngineState(status);  // whether it answers
+            IOVariableEngine(url.Clone()).GetEngineState(status);  // checks that the engine answers
         else
             Fail(status, kErrNotByController, __LINE__);
         return;

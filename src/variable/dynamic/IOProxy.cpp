@@ -24,7 +24,7 @@ std::string Base64(const std::string& text) {
     return pemso::Base64Encode({text.data(), static_cast<uint32_t>(text.size())}).CStr();
 }
 
-// The common reflected CRC-32, without its inversions.
+// The common reflected CRC-32, but it starts at 0 and isn't inverted.
 uint32_t ChecksumOf(const std::string& text) {
     uint32_t crc = 0;
     for (const char sign : text) {
@@ -43,7 +43,7 @@ struct ClassLine {
     std::string text;
 };
 
-// What libraries have registered below a class, with all below that.
+// Adds the classes that libraries have registered below a class, at all levels.
 void AddRegistered(const TDOMIdImpPtr& id, size_t* count, FormFields* form) {
     const OMRCGenClassMgr* const family = FindGenericClassMgr(id);
     const OMClass* const parent = family ? family->FindClassById(id) : nullptr;
@@ -82,7 +82,7 @@ public:
         for (const int32_t value : record.values) line << value;
         return line.text;
     }
-    // A record without any stands for a class whose descendants only the object manager knows.
+    // Adds all classes below a record. If the record has none, only the object manager knows them.
     void AddDescendants(const ClassRecord& record, size_t* count, FormFields* form) const {
         if (!record.firstChild)
             AddRegistered(MakeSesnKindId(static_cast<uint16_t>(record.kind), Text(record.family), Text(record.name)),
@@ -139,7 +139,7 @@ bool IOObjectProxied::GetVersion(ConnectionWord word, Status* status) {
     ReplyFields fields(reply);
     if (!fields.NextNumber(status)) return false;
     for (int64_t left = fields.NextNumber(status); left > 0 && !fields.IsAtEnd(); left--) {
-        const std::string entry(fields.NextOrEmpty());  // a name and its checksums, each with a semicolon behind it
+        const std::string entry(fields.NextOrEmpty());  // a name and its checksums, each followed by a semicolon
         const size_t name = std::min(entry.find(';'), entry.size());
         std::vector<std::string>& checksums = ChecksumsOf(entry.substr(0, name));
         for (size_t at = name + 1; at < entry.size();) {
@@ -237,13 +237,13 @@ void IOObjectProxied::RewriteLocalURLs(const TDImpPtr& type, void* value, Status
         return;
     }
     if (!type.IsStringOrSubString() && !type.IsTagRefnum()) return;
-    QXLocalValue held(GetStringTDR());  // refnums of I/O names have a text, too
+    QXLocalValue held(GetStringTDR());  // converts to text: refnums of I/O names have one, too
     std::string text;
     if (type.CopyDataConvert(held.type, value, held.data) || held.GetString(&text)) return;
     if (text.empty()) return;
     const URL::Ptr url = ParseURL(NarrowString(text.c_str()), nullptr, status);
     if (!url || !url->IsLocal() || url->GetPathKind() == URL::kRootless) return;
-    const size_t host = text.find("//");  // a path may hold the name, too
+    const size_t host = text.find("//");  // finds the host's place, since the path may hold the same name
     if (host == std::string::npos || text.compare(host + 2, 9, "localhost")) return;
     std::string remote = HostOf(GetURL());
     if (remote.find(':') != std::string::npos) remote = '[' + remote + ']';

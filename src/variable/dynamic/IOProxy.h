@@ -1,4 +1,5 @@
-// I/O variables of other controllers, whose web service configures them. An object here stands for one there.
+// I/O variables of other controllers, which are configured through the web service there. An object here stands for one
+// on the controller.
 #pragma once
 #include "qxrt/DynamicVariables.h"
 #include "variable/dynamic/HTTPTransport.h"
@@ -19,26 +20,27 @@ class IOObjectProxied final : public IObject {
 public:
     IOObjectProxied(std::unique_ptr<URL> url, ConnectionWord word);
     IOObjectProxied* AsIOObjectProxied() override { return this; }
-    uint32_t GetAccessCapabilities(Status* status) const override;  // 0x8BBB005F: only there
+    // Fails with 0x8BBB005F: values can be read and written only on the controller.
+    uint32_t GetAccessCapabilities(Status* status) const override;
 
     void Create(const HeaderLines& headers, const FormFields& form, ConnectionWord word, Status* status);
-    // -356008 before Create.
+    // Fails with -356008 before Create.
     std::string GetProperties(const FormFields& form, ConnectionWord word, Status* status) const;
     std::string InvokeMethod(const HeaderLines& headers, const FormFields& form, ConnectionWord word,
                              Status* status) const;
     void Delete(const HeaderLines& headers, ConnectionWord word, Status* status) const;
 
-    bool GetVersion(ConnectionWord word, Status* status);  // whether the service speaks with this engine
+    bool GetVersion(ConnectionWord word, Status* status);  // whether the service can work with this engine
     uint32_t GetNegotiatedVersion() const { return m_service.GetNegotiatedVersion(); }
-    // The service must know a class before it makes objects of it; what it knows already isn't sent again.
+    // Sends a class to the service, which must know it before it makes objects of it. Known classes aren't sent again.
     void ProxyRegisterClasses(const void* records, const ClassRecord& record, ConnectionWord word, Status* status);
     void ResolveClass(const std::string& className, const void* records, const ClassRecord& record, ConnectionWord word,
                       std::string* leafClass, std::string* tag, Status* status);
-    // URLs of "localhost" there, in texts and arrays of them, become those of its machine.
+    // Replaces "localhost" in URLs from the service by the name of its machine, in texts and arrays of texts.
     void RewriteLocalURLs(const TDImpPtr& type, void* value, Status* status) const;
 
     const std::string& GetRemoteSession() const { return m_session; }
-    uint32_t localRefnum = 0;  // of the object that answers what the service doesn't; 0 for none
+    uint32_t localRefnum = 0;  // the object here that answers what the service can't; 0: none
     bool isLocalEngine = false;
 
 private:
@@ -51,18 +53,19 @@ private:
     std::vector<std::string>& ChecksumsOf(const std::string& className);
 
     const ControllerService m_service;
-    std::string m_session;  // the object's name there
+    std::string m_session;  // the object's name on the controller
     std::vector<RegisteredClass> m_classes;
 };
 
-// Repeats a call there; parameters: a block of the type, whose pointers get the answers.
+// Repeats a method call on the controller. parameters: a block of this type, whose pointers get the answers.
 void InvokeThere(const IOObjectProxied& proxy, int32_t method, const VariableRemoteMethod& call, uintptr_t* parameters,
                  const TDImpPtr& type, Status* status);
-// The URLs of what lies below it. The type may be null for any.
+// Answers the URLs of the objects below the proxy's. wanted: a type, or null for any.
 std::vector<std::string> SearchThere(const IOObjectProxied& proxy, const TDImpPtr& wanted, LStrHandle pattern,
                                      const char* className, const uint8_t* access, Status* status);
 
-// What the URL names there, and how it is written then. -356004, 56 and 63: nobody there speaks for its variables.
+// Asks the controller for the class of the object that a URL names, and the usual form of the URL. -356004, 56 and 63
+// mean that it has no such service.
 int32_t GetRemoteIOAttributes(const URL& url, const std::string& requested, const BrowseCall& call, std::string* path,
                               std::string* className);
 

@@ -25,24 +25,24 @@ namespace {
 
 constexpr char kClassName[] = "NetworkStream";
 
-// An error takes the place of a warning; the first of each stays.
+// Enters a code. An error replaces a warning; otherwise the first one stays.
 void Record(Status* status, MgErr code, uint32_t line) {
     MergeStatusError(status, code, IsStreamError(code), QX_SOURCE_NAME, line);
 }
 #define RECORD(code) Record(status, code, __LINE__)
 
-// ---- What each stream raises when the library calls back
+// ---- What to raise for each stream when the library calls back
 
 struct Entry {
     MagicCookie canRead = 0, canWrite = 0, linked = 0;
     uint64_t session = 0;
-    uint32_t ends = 0;      // that are open on it; the last one takes the entry with it
-    bool isEnding = false;  // the library removes the stream, and may still have events of it
+    uint32_t ends = 0;      // number of open ends; the last one removes the entry
+    bool isEnding = false;  // the library is removing the stream, and may still send events
 };
-std::mutex gMutex;  // guards the entries; nothing is called with it
+std::mutex gMutex;  // guards the entries; it isn't held while the library is called
 std::map<uint32_t, Entry> gEntries;
 
-Entry Find(uint32_t stream) {  // empty when there is none
+Entry Find(uint32_t stream) {  // an empty entry when there is none
     const std::lock_guard lock(gMutex);
     const auto found = gEntries.find(stream);
     return found == gEntries.end() ? Entry() : found->second;
@@ -68,7 +68,7 @@ void RaiseEvent(uint32_t stream, uint32_t a, uint32_t b) {
 }
 constexpr StreamCallback kEvents[] = {nullptr, RaiseEvent<1>, RaiseEvent<2>, RaiseEvent<3>, RaiseEvent<4>};
 
-// Null, with the library's code in the status, when it isn't there.
+// Answers null, with the library's code in the status, when it can't be loaded.
 const StreamFunctions* Library(Status* status) {
     const StreamFunctions* functions = nullptr;
     if (const MgErr err = GetStreams(&functions, GetDataConverterFactory())) RECORD(err);
@@ -87,7 +87,7 @@ uint32_t FindStream(const StreamFunctions& library, const URL& url, Status* stat
     return IsStreamError(err) ? 0 : stream;
 }
 
-// Runs the library's function on a stream, whose last argument is the code.
+// Calls a function of the library for a stream. Its last argument gets the code.
 template <class Function, class... Arguments>
 void Call(Function StreamFunctions::*function, Status* status, Arguments... arguments) {
     if (status->IsError()) return;
@@ -97,7 +97,7 @@ void Call(Function StreamFunctions::*function, Status* status, Arguments... argu
 }
 #define CALL(name, ...) Call(&StreamFunctions::zd_nwstreams_##name, status, __VA_ARGS__)
 
-// How many bytes an element takes, as the library wants to know it for its buffers.
+// The size of an element, which helps the library to size its buffers; 0 if elements differ.
 uint32_t SizeOfElements(const TDImpPtr& type) {
     return IsRawFormatType(type) ? type.DataSize() : 0;
 }
@@ -125,7 +125,7 @@ void CreateStream(const StreamRequest& request, Status* status) {
     {
         const std::lock_guard lock(gMutex);
         Entry& known = gEntries[stream];
-        isNew = !known.linked || known.isEnding;  // the number may be used again at once
+        isNew = !known.linked || known.isEnding;  // the library may use the number again at once
         if (isNew) std::swap(known, entry);
     }
     Forget(entry);
@@ -180,7 +180,8 @@ void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsT
         const std::lock_guard lock(gMutex);
         const auto entry = gEntries.find(m_stream);
         if (entry != gEntries.end() && !entry->second.isEnding) {
-            if (!std::exchange(m_isCounted, true)) entry->second.ends++;  // it may be opened again
+            // BeginOpen may be called again for an open end.
+            if (!std::exchange(m_isCounted, true)) entry->second.ends++;
             if (m_session) entry->second.session = m_session;
             m_canRead = entry->second.canRead;
             m_canWrite = entry->second.canWrite;
@@ -189,7 +190,7 @@ void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsT
     SetOpened(access, type, readsTime, status);
 }
 
-// The stream goes with its last end; one that was never opened goes when nobody else has it open.
+// Removes the stream with its last end. A stream that was never opened is removed unless other ends are open.
 void NetworkStream::Close(Status* status) {
     Status own;
     const StreamFunctions* const library = Library(&own);
@@ -209,7 +210,7 @@ void NetworkStream::Close(Status* status) {
         }
     }
     MgErr err = kErrNone;
-    if (library) library->zd_nwstreams_removeStream(stream, &err);  // else all of its streams have gone
+    if (library) library->zd_nwstreams_removeStream(stream, &err);  // without the library, all of its streams have gone
     RECORD(err);
     Entry last;
     {
@@ -223,7 +224,7 @@ void NetworkStream::Close(Status* status) {
     Forget(last);
 }
 
-// What only says that there was nothing to do becomes the flag.
+// Enters a code, except one that only says that there was nothing to do: mustWait tells that.
 static void RecordTransfer(MgErr err, MgErr nothing, Status* status, uint32_t line) {
     Record(status, err == nothing ? MgErr{kErrNone} : err, line);
 }
@@ -253,7 +254,7 @@ void NetworkStream::WriteMany(const UHandle* array, uint8_t* mustWait, uint32_t*
     TRANSFER(multiWriteStream, kErrStreamNoRoom, static_cast<uint32_t>(count), array);
 }
 
-// Also before it is opened.
+// The library's number of the stream, also before it is opened.
 uint32_t NetworkStream::Stream(Status* status) const {
     if (m_stream || status->IsError()) return m_stream;
     const StreamFunctions* const library = Library(status);
@@ -359,7 +360,7 @@ void NetworkStream::RegisterEventComplete(uint32_t event, Status* status) {
     CALL(registerEventCallbackComplete, m_stream, event);
 }
 void NetworkStream::UnregisterEvent(uint32_t event, Status* status) {
-    Status own;  // also after an error
+    Status own;  // the event is removed even if the status holds an error
     Call(&StreamFunctions::zd_nwstreams_unregisterEventCallback, &own, m_stream, event);
     RECORD(own.code);
 }

@@ -1,24 +1,24 @@
-// One end of a network stream, which carries values of one type from a writer to a reader. The library of streams
-// buffers and sends them; it calls back on threads of its own, which only raises occurrences and events.
+// One end of a network stream, which carries values of one type from a writer to a reader. A library buffers and sends
+// them. It calls back on threads of its own, which only raises occurrences and events.
 #pragma once
 #include "qxrt/Occurrences.h"
 #include "variable/dynamic/ObjectBase.h"
 
 namespace zd::variable::dynamic {
 
-// What opens a stream that others then read, write or link.
+// How to make a stream, which is then opened to read, write or link it.
 struct StreamRequest {
     const URL* url;
     TDImpPtr type;
-    uint32_t readerSize, writerSize;  // buffers; a reader has one, a writer only the second
-    bool hasSizeHint;                 // elements are about as large as those of the type
+    uint32_t readerSize, writerSize;  // sizes of the buffers; readerSize 0: this end only writes
+    bool hasSizeHint;                 // the size of the type tells the library how large elements are
     uint32_t argument;
-    uint64_t* identifier;  // which the library gives an end without a name; null: it has one
+    uint64_t* identifier;  // the library writes a name there for an end without one; null: it has a name
 };
 void CreateStream(const StreamRequest& request, Status* status);
 bool StreamExists(const URL& url, Status* status);
 
-// A result of the library: below 0 and up to 131 an error, above a warning.
+// Whether a result of the library is an error: below 0 or up to 131. Others are warnings.
 constexpr bool IsStreamError(MgErr code) {
     return code < 0 || (code > 0 && code < 132);
 }
@@ -33,9 +33,9 @@ public:
     uint32_t GetAccessCapabilities(Status* status) const override;
     TDImpPtr GetDataType(Status* status) const override;
     void BeginOpen(uint32_t access, const TDImpPtr& type, bool readsTime, OpenWait* wait, Status* status) override;
-    void Close(Status* status) override;  // also ends a stream that was made and never opened
+    void Close(Status* status) override;  // also removes a stream that was never opened
 
-    // *mustWait: there is no value, or no room; *occurrence is raised when there may be.
+    // *mustWait: there is no value to read, or no room to write; *occurrence is raised when that may have changed.
     void ReadElement(void* value, ATime128* time, uint8_t* mustWait, uint32_t* occurrence, Status* status) override;
     void WriteElement(const void* value, uint8_t* mustWait, uint32_t* occurrence, Status* status);
     void ReadMany(UHandle* array, int32_t count, uint8_t* mustWait, uint32_t* occurrence, Status* status);
@@ -47,9 +47,10 @@ public:
     void SetFlush(int32_t mode, uint32_t* occurrence, Status* status);
     void GetFlushBufferInfo(uint64_t* a, uint64_t* b, Status* status);
     void GetRemoteBufferInfo(uint64_t* a, uint64_t* b, Status* status);
-    void GetAttribute(int32_t index, void* data, Status* status);  // of Attributes.cpp, from 0
+    // index: among the attributes for streams in Attributes.cpp, from 0.
+    void GetAttribute(int32_t index, void* data, Status* status);
 
-    // 1 and 2: every n elements; 3 and 4: of the connection.
+    // Events 1 and 2 come with every n elements; 3 and 4 tell about the connection.
     void SetEventSession(uint64_t session) { m_session = session; }
     void RegisterEvent(uint32_t event, uint32_t n, Status* status);
     void RegisterEventComplete(uint32_t event, Status* status);
@@ -57,8 +58,8 @@ public:
 
 private:
     uint32_t Stream(Status* status) const;
-    uint32_t m_stream = 0;     // the library's; 0: not open
-    bool m_isCounted = false;  // among its ends: not while the last one is just being closed
+    uint32_t m_stream = 0;     // the library's number; 0: not open
+    bool m_isCounted = false;  // whether this end is counted in the stream's entry
     MagicCookie m_canRead = 0, m_canWrite = 0;
     uint64_t m_session = 0;
 };

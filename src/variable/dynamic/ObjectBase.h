@@ -1,5 +1,6 @@
-// What programs reach by URL: variables, the containers that hold them, and the engines that serve each kind of them.
-// An operation does nothing when its status holds an error; what an object doesn't support gives 0x8BBB004E.
+// Objects that programs reach by URL: variables, the containers that hold them, and the engines that serve each kind of
+// them. An operation does nothing when its status holds an error; operations that an object doesn't support fail with
+// 0x8BBB004E.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -18,7 +19,7 @@ struct Status;
 
 namespace zd::variable::dynamic {
 
-// What a program wants to do with an object. "If allowed" gives up a right that the object doesn't have.
+// The access that a program wants. "IfAllowed" gives up a right that the object doesn't have.
 enum Access : uint32_t {
     kRead = 0x1,
     kWrite = 0x2,
@@ -45,7 +46,7 @@ public:
     enum GenericType : uint32_t { kVariableFamily = 1, kDataExchange = 2 };
 
     virtual ~IObject() = default;
-    const std::string& GetClassName() const { return m_className; }  // of ClassNames.h
+    const std::string& GetClassName() const { return m_className; }  // see ClassNames.h
     const std::string& GetName() const { return m_name; }
     virtual GenericType GetGenericType() const { return kVariableFamily; }
     const URL& GetURL() const { return *m_url; }
@@ -53,29 +54,29 @@ public:
 
     // Containers.
     virtual bool IsContainer() const { return false; }
-    virtual void GetChildren(std::vector<Ptr>* children, Status* status) const;  // appends them
+    virtual void GetChildren(std::vector<Ptr>* children, Status* status) const;  // appends the children
     virtual uint64_t GetIdentity() const {
         return 0;
-    }  // the same for all ways to a container that links lead to; 0: one way
+    }  // the same for all ways that lead to one container through links; 0: there is only one way
 
-    // Variables. Opening, which the lock below serialises, decides what may be done until Close.
+    // For variables. Opening sets the rights until Close; ObjectLock must be held for it.
     virtual bool IsVariable() const { return false; }
-    virtual uint32_t GetAccessCapabilities(Status* status) const;  // kRead, kWrite
+    virtual uint32_t GetAccessCapabilities(Status* status) const;  // kRead and kWrite bits
     virtual void Open(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status);
-    // In steps, for objects that take their time: begun, waited for, and completed by the last.
+    // Opens in steps, for objects that take their time: BeginOpen, waiting for the occurrence, then OpenForNode.
     virtual void BeginOpen(uint32_t access, const TDImpPtr& type, bool readsTime, OpenWait*, Status* status) {
         Open(access, type, readsTime, status);
     }
     virtual bool WouldOpenBlock(uint32_t, OpenWait*, Status*) { return false; }
     virtual void OpenForNode(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status);
-    // Widens what was opened.
+    // Adds rights to an open object.
     virtual void Reopen(uint32_t access, bool readsTime, OpenWait* wait, Status* status);
     virtual void Close(Status* status) { ResetOpenState(status); }
     virtual void Read(void* value, ATime128* time, Status* status);  // time may be null
-    // The next of the values that came; *timedOut: there was none.
+    // Reads the next of the buffered values; *timedOut: there was none.
     virtual void ReadElement(void* value, ATime128* time, uint8_t* timedOut, uint32_t* occurrence, Status* status);
     virtual void Write(const void* value, Status* status);
-    // Of I/O variables: with the scan, or past it.
+    // For I/O variables. immediate: past the scan instead of with it.
     virtual void ReadScanned(bool immediate, void* value, ATime128* time, Status* status);
     virtual void WriteScanned(bool immediate, const void* value, Status* status);
     virtual TDImpPtr GetDataType(Status* status) const;
@@ -85,7 +86,7 @@ public:
     virtual NetworkStream* AsNetworkStream() { return nullptr; }
 
     bool IsOpen() const { return m_isOpen; }
-    bool IsExplicitlyOpened() const { return m_isExplicit; }  // not by the first who read or wrote
+    bool IsExplicitlyOpened() const { return m_isExplicit; }  // false when the first read or write has opened it
     void SetExplicitlyOpened(bool isExplicit) { m_isExplicit = isExplicit; }
     uint32_t GetAccessMode() const { return m_access; }
     const TDImpPtr& GetOpenDataType() const { return m_openType; }
@@ -100,7 +101,7 @@ protected:
 private:
     const std::unique_ptr<const URL> m_url;
     const std::string m_name, m_className;
-    // Calls look at these without a lock; the type is there before m_isOpen says so.
+    // Read without a lock: m_openType is set before m_isOpen.
     TDImpPtr m_openType;
     std::atomic<uint32_t> m_access = 0;
     std::atomic<bool> m_isOpen = false, m_isExplicit = false, m_readsTime = false;
@@ -115,10 +116,10 @@ public:
     virtual void Close(Status*) {}
     virtual IIOVariableEngine* AsIOVariableEngine() { return nullptr; }
     virtual void GetEngines(std::vector<Ptr>*, Status*) const {
-    }  // appends others of its kind, of other machines perhaps
+    }  // appends other engines of this kind, perhaps on other machines
 };
 
-// Held while objects are opened, so that two programs don't open one twice.
+// Must be held while objects are opened, so that two programs don't open the same one twice.
 class ObjectLock {
 public:
     ObjectLock();

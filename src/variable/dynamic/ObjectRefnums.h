@@ -1,6 +1,6 @@
-// Refnums for open objects: 1, 2, 3 ..., the one closed last first. Each has a lock of its own, which calls share and
-// closing takes alone, so nothing is closed under a call, and nobody waits for the calls of others. Any thread; a call
-// must not close the refnum that it uses.
+// Refnums for open objects: 1, 2, 3 ...; the one that was closed last is used again first. Each has a lock, which calls
+// share and closing takes alone. So no object is closed during a call, and calls for different objects don't wait for
+// each other. Any thread; a call must not close the refnum that it uses.
 //
 //     if (const auto object = gObjects.Find(refnum)) object->Read(...);
 #pragma once
@@ -16,7 +16,7 @@ namespace zd::variable::dynamic {
 template <class T>
 class ObjectRefnums {
     struct Slot {
-        pemso::osdep::ReadWriteLock lock;  // guards the object; who closes it goes first
+        pemso::osdep::ReadWriteLock lock;  // guards the object; a thread that closes it takes precedence
         std::shared_ptr<T> object;
     };
 
@@ -70,7 +70,7 @@ public:
         return refnum;
     }
 
-    // Waits until its calls have ended; null for what is no refnum. The caller closes the object.
+    // Waits until calls for the refnum have ended. Null when it isn't in use. The caller closes the object.
     std::shared_ptr<T> Remove(uint32_t refnum) {
         Slot* const slot = At(refnum);
         std::shared_ptr<T> removed;
@@ -87,7 +87,7 @@ public:
     }
 
 private:
-    // Chunk n holds the refnums from 2^n to 2^(n + 1) - 1. It stays where it is.
+    // The chunk of a refnum: chunk n holds the refnums from 2^n to 2^(n + 1) - 1. Chunks never move.
     static uint32_t ChunkOf(uint32_t refnum) { return 31 - static_cast<uint32_t>(__builtin_clz(refnum)); }
     Slot* At(uint32_t refnum) const {
         if (!refnum) return nullptr;
@@ -97,7 +97,7 @@ private:
     }
 
     std::atomic<Slot*> m_chunks[32] = {};
-    std::mutex m_mutex;  // guards what follows; taken before the lock of a slot
+    std::mutex m_mutex;  // guards the following; taken before the lock of a slot
     std::vector<uint32_t> m_free;
     uint32_t m_last = 0;
 };

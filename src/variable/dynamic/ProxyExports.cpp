@@ -1,5 +1,5 @@
-// Objects on other controllers: what programs do with those goes to the service there. Attributes and methods that only
-// this machine's libraries have are answered by a second object here.
+// Objects on other controllers. Programs' requests for them are sent to the service there. Attributes and methods that
+// only this machine's libraries have are answered by a second object here.
 #include <algorithm>
 #include <cstring>
 
@@ -31,7 +31,7 @@ using namespace zd::variable::dynamic;
 
 namespace {
 
-IOObjectProxied* ProxyOf(IObject* object, Status* status) {  // null with an error
+IOObjectProxied* ProxyOf(IObject* object, Status* status) {  // null, with an error in the status, if it is no proxy
     IOObjectProxied* const proxy = object ? object->AsIOObjectProxied() : nullptr;
     if (object && !proxy) DbgMsg(kDWarn) << "Object in proxied function should be of type IOObjectProxied";
     if (!proxy) Fail(status, kErrBadArg, __LINE__);
@@ -97,7 +97,8 @@ void OpenProxied(LStrHandle* name, LStrHandle* leafClass, LStrHandle* tag, const
             Fail(status, opened, __LINE__);
         }
     }
-    *refnum = gObjects.Add(proxy);  // also when it couldn't be made there: closing it is the program's
+    // Done even if the object couldn't be made there, since the program closes the refnum.
+    *refnum = gObjects.Add(proxy);
 }
 
 MgErr CloseProxied(uint32_t refnum, const VariableRemoteCall* call) {
@@ -240,7 +241,7 @@ MethodProc MethodOf(const MethodProc (&methods)[count], int32_t method) {
     return method >= kFirstMethod && index < count ? methods[index] : nullptr;
 }
 
-// The last parameter is the place for the code, as of methods that run here.
+// Stores the code where the last parameter points to, as methods do that run here.
 void GiveCode(const TDImpPtr& type, const uintptr_t* parameters, int32_t code) {
     const uint32_t count = type.NumElts();
     const TDImpPtr last = count ? GetEltTDR(type, count - 1) : TDImpPtr();

@@ -117,7 +117,7 @@ void CompareVariableUserData(bool isStream, const QxVariant* a, const QxVariant*
     uint32_t accessA = accessOf(a), accessB = accessOf(b);
     if (accessA != accessB) {
         if (isStream) {
-            if ((!accessA || !accessB) && accessA + accessB == kDefaultAccess) return;  // two ways to say the same
+            if ((!accessA || !accessB) && accessA + accessB == kDefaultAccess) return;  // both: any access
             if (!accessB)
                 accessB = kDefaultAccess;
             else if (accessA == kDefaultAccess)

@@ -32,7 +32,7 @@ std::string EncodeHex(const void* bytes, size_t count) {
     return text;
 }
 
-static int32_t DigitOf(char sign) {  // -1 for none
+static int32_t DigitOf(char sign) {  // -1: it is no digit
     if (sign >= '0' && sign <= '9') return sign - '0';
     const char letter = static_cast<char>(sign | 0x20);
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
@@ -82,7 +82,7 @@ MgErr TypeToHexText(const TDImpPtr& type, uint32_t version, std::string* text) {
     QXDataWriter writer(&output, version, GetSwappingEndianizer());
     writer.WriteTD(type);
     if (const MgErr err = writer.Status()) return err;
-    const UHandle flat = output.ReleaseHandle(false);  // it goes with the output
+    const UHandle flat = output.ReleaseHandle(false);  // the output still owns the handle
     if (!flat) return kErrNoMemory;
     *text = EncodeHex(*flat, static_cast<size_t>(DSGetHandleSize(flat)));
     return kErrNone;
@@ -104,7 +104,7 @@ namespace {
 struct Parameter {
     TDImpPtr type;
     uint32_t offset;
-    TDImpPtr Target() const { return type.IsPtrTo() ? GetEltTDRFromContainer(type) : TDImpPtr(); }  // null: no pointer
+    TDImpPtr Target() const { return type.IsPtrTo() ? GetEltTDRFromContainer(type) : TDImpPtr(); }  // null: none
 };
 std::vector<Parameter> ParametersOf(const TDImpPtr& cluster) {
     std::vector<Parameter> parameters;
@@ -117,7 +117,7 @@ void** PointerAt(void* block, const Parameter& parameter) {
     return reinterpret_cast<void**>(static_cast<uint8_t*>(block) + parameter.offset);
 }
 
-// A value in a block of its own. It goes with all that it owns, but not with what its pointers point to.
+// Disposes of a value in a block of its own, with all that it owns, but not the targets of its pointers.
 struct Disposer {
     TDImpPtr type;
     void operator()(void* value) const {
@@ -132,7 +132,7 @@ MgErr Unflatten(const TDImpPtr& type, uint32_t version, std::string_view text, V
     return *value ? HexTextToValue(type, version, text, value->get(), consumed) : MgErr{kErrNoMemory};
 }
 
-// Engines differ in what they write for pointers: as much as their own have, or 4 bytes.
+// Reads a block. Engines write different sizes for pointers: their own, or 4 bytes.
 MgErr UnflattenBlock(const TDImpPtr& type, const std::vector<Parameter>& parameters, uint32_t version,
                      const std::string& text, ValuePtr* block) {
     size_t consumed = 0;
@@ -158,7 +158,7 @@ MgErr UnflattenBlock(const TDImpPtr& type, const std::vector<Parameter>& paramet
         if (!parameters[i].Target())
             std::memcpy(PointerAt(block->get(), parameters[i]), PointerAt(stored.get(), from[i]),
                         parameters[i].type.DataSize());
-    DSDisposePtr(static_cast<UPtr>(stored.release()));  // the block owns what it did
+    DSDisposePtr(static_cast<UPtr>(stored.release()));  // the block owns the contents now
     return kErrNone;
 }
 
@@ -231,7 +231,7 @@ MgErr UnflattenPointerTexts(const TDImpPtr& type, uint32_t version, const std::v
 static std::shared_mutex gTypesMutex;
 static pemso::RefnumMap<TDImpPtr> gTypes;
 
-// The failure is for refnums that aren't, and for whatever is thrown.
+// Runs work, and answers `failure` for wrong refnums and for exceptions.
 template <class Work>
 static MgErr WithType(uint32_t refnum, MgErr failure, Work work) {
     try {

@@ -64,15 +64,15 @@ private:
     AutoDSHandle<UHandle> m_match;
 };
 
-// A container on the way down, with what is left of its children.
+// A container on the way down, with the children that are left to visit.
 struct Level {
     std::vector<IObject::Ptr> children;
     size_t next = 0;
     uint64_t identity;
-    // Of I/O variables, when a type is wanted: the container is found when all below it has the type.
+    // For I/O containers when a type is wanted: the container is found if all variables below it have the type.
     bool hasOnlyWanted = true;
-    std::string url;   // empty for one that isn't found anyway
-    size_t place = 0;  // among what was found
+    std::string url;   // empty if the container can't be found
+    size_t place = 0;  // index at which it would be inserted among the found ones
 };
 
 bool IsIOContainer(const IObject& object) {
@@ -90,7 +90,8 @@ std::vector<std::string> SearchDescendants(const IObject& container, const Searc
     }
     const size_t rootLength = TextOf(container).size();
     Filter passes(filter, rootLength);
-    // Arrays are for containers of I/O variables: those are looked at for its elements, and aren't found themselves.
+    // An array type matches containers of I/O variables whose variables have its element type. Those variables aren't
+    // found themselves.
     SearchFilter ofElements = filter;
     const bool wantsArray = filter.type.IsArrayBase();
     if (wantsArray) ofElements.type = GetEltTDRFromContainer(filter.type);

@@ -1,4 +1,4 @@
-// What lies below a container, and which of it passes a filter.
+// Finds the objects below a container that pass a filter.
 #pragma once
 #include <string>
 #include <vector>
@@ -8,14 +8,15 @@
 namespace zd::variable::dynamic {
 
 struct SearchFilter {
-    std::string className = "Variable";  // "VariableObject": any
-    std::string pattern;                 // a regular expression for the URL behind that of the container; empty: any
-    uint8_t read = 0, write = 0;         // 0: any, 1: it must be allowed, 2: it must not
-    TDImpPtr type;                       // of variables; null: any
+    std::string className = "Variable";  // "VariableObject" finds all classes
+    // A regular expression for the part of the URL behind the container's; empty: any.
+    std::string pattern;
+    uint8_t read = 0, write = 0;  // 0: any, 1: must be allowed, 2: must not be allowed
+    TDImpPtr type;                // type of variables; null: any
 };
 
-// The URLs in the order of the tree: containers before what they hold. Folders that link to one above themselves are
-// entered once. 1 for an object that isn't a container.
+// Answers URLs in the order of the tree: containers before their contents. A folder that links to one above it is
+// entered only once. Fails with 1 for an object that isn't a container.
 std::vector<std::string> SearchDescendants(const IObject& container, const SearchFilter& filter, Status* status);
 
 }  // namespace zd::variable::dynamic

@@ -40,7 +40,7 @@ MgErr WithStream(uint32_t refnum, uint32_t* failed, Work work) {
     });
 }
 
-// With the address of its machine; null with an error.
+// Parses the URL of a stream, and puts in the address of its machine. Null with an error.
 URL::Ptr StreamURL(LStrHandle text, DSHeader* dataSpace, Status* status) {
     const URL::Ptr given = ParseURL(NarrowString(LStrHandleToStdString(text).c_str()), kScheme, status);
     if (!given) return nullptr;
@@ -59,7 +59,7 @@ struct Transfer {
     uint32_t type;
     uint8_t *timedOut, *mustWait;
 };
-// Opens the stream when nobody has, and moves.
+// Opens the stream if nobody has, and moves data.
 template <class Move>
 MgErr Move_(uint32_t refnum, const Transfer& transfer, uint32_t* failed, Move move) {
     *transfer.mustWait = 0;
@@ -179,7 +179,7 @@ MgErr NetworkStreamCreateEndpoint(LStrHandle* text, DSHeader* dataSpace, uint32_
 
 }  // namespace zd::variable::dynamic
 
-// ---- Their sessions and events
+// ---- Sessions and events of streams
 
 using namespace zd::variable;
 using namespace zd::variable::dynamic;

@@ -1,5 +1,5 @@
-// How sessions of variable refnums are opened and closed, their properties, and what is asked about them: the functions
-// that the object manager finds by their names, and nodes that call libraries. Nothing is thrown out of them.
+// Functions for sessions of variable refnums: opening, closing, properties, and questions about them. The object
+// manager finds them by their names, and nodes call them as library functions. They throw nothing.
 #include <unistd.h>
 
 #include <cstring>
@@ -50,7 +50,7 @@ using zd::pemso::Vector;
 
 namespace {
 
-// The same with what is behind a refnum.
+// Runs work with the object behind a refnum.
 template <class T, class Work>
 MgErr With(const ObjectRefnums<T>& refnums, uint32_t refnum, MgErr invalid, Work work) {
     return Try([&](Status* status) {
@@ -111,7 +111,8 @@ void ResolveLeafClass(const URL& url, const std::string& requested, const Browse
     *leaf = found;
 }
 
-// A tag without a scheme has that of its class. Where a class has none, variables of controllers come first.
+// Finds the class for a tag without a scheme. Its scheme is that of the requested class; if this has none, I/O
+// variables are tried first, then network variables.
 void ResolveWithoutScheme(const URL& url, const std::string& requested, const BrowseCall& call, LeafClass* leaf,
                           Status* status) {
     const auto resolve = [&](const char* scheme, Status* own) {
@@ -142,12 +143,12 @@ std::string URLText(const URL& url, bool keepsLocalhost, Status* status) {
     return named ? named->GetText().CStr() : "";
 }
 
-// Runs the requests in order. A failure ends them, unless they go on.
+// Runs the requests in order. The first failure ends this, unless goesOn.
 template <class Get, class Set>
 void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Get get, Set set, Status* status) {
     for (int32_t i = 0; i < count; i++) {
         VariableAttributeRequest& request = requests[i];
-        bool failed = true;  // unless it ends
+        bool failed = true;  // stays true if the request throws
         request.result = Try([&](Status* own) {
             enum Operation : int32_t { kGet, kSet };
             if (request.operation == kGet)
@@ -233,7 +234,7 @@ MgErr zd_variable_dynamic_FileVariable_TagSet(uint32_t, int32_t, const void*) {
     return kErrBadArg;
 }
 
-// Without an object each request that runs says so.
+// Without an object, each request fails by itself.
 template <class T, class Get, class Set>
 static MgErr Batch(const ObjectRefnums<T>& refnums, uint32_t refnum, VariableAttributeRequest* requests, int32_t count,
                    bool goesOn, Get get, Set set) {
@@ -390,7 +391,7 @@ MgErr DataExchange_GetInfo(uint64_t, uint64_t, uint64_t, uint64_t, uint32_t sele
     return GetInfo(true, selector, input, output);
 }
 
-// The control finds the names itself, by browsing; this tells it so.
+// Tells the control to find the names itself, by browsing.
 MgErr Variable_GetIOControlNames(uint64_t, uint64_t, uint64_t, UHandle* names) {
     constexpr uint32_t kBrowses = 2, kFlags = 0x30000;
     if (const MgErr err = SetArraySizeFromTDPtr(MakeArrayTD(1, GetVariantTDR()), names, 1)) return err;

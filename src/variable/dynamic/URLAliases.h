@@ -3,8 +3,8 @@
 
 namespace zd::variable::dynamic {
 
-// The URL with the address of its machine in place of a name that only this application knows.
+// Replaces a machine's name that only this application knows by its address.
 URL::Ptr ResolveURLHostAlias(uint64_t context, const URL& url, Status* status);
-uint64_t ContextOfId(const uint32_t* id);  // 0 for none
+uint64_t ContextOfId(const uint32_t* id);  // 0 when there is none
 
 }  // namespace zd::variable::dynamic

@@ -44,7 +44,7 @@ public:
     void GetChildren(std::vector<Ptr>* children, Status* status) const override {
         const pemso::TrevanoURL own = Path().ToTrevanoURL(false);
         for (const auto& [name, item] : BrowseContainer(Path(), true, status)) {
-            Status bad;  // an item whose name no URL can have isn't shown
+            Status bad;  // ignored: items whose name can't be in a URL are left out
             pemso::TrevanoURL path = own;
             path.AppendSegment(pemso::Segment('\\', name));
             URL::Ptr url = VarURLFromTrevanoURL(path, &bad, L"zd.var.vbx");
@@ -71,20 +71,20 @@ public:
         return TypeOfItem(item, status);
     }
 
-    // In one step, or begun here and completed by OpenForNode when the occurrence was raised.
+    // Opens in one step. BeginOpen only begins, and OpenForNode completes it when the occurrence was raised.
     void Open(uint32_t access, const TDImpPtr& type, bool readsTime, Status* status) override {
         Connect(access, readsTime, status);
         SetOpened(access, type, readsTime, status);
     }
     void BeginOpen(uint32_t access, const TDImpPtr& type, bool readsTime, OpenWait* wait, Status* status) override {
         if (status->IsError()) return;
-        if (!m_connection.getOccurrence(access)) return Open(access, type, readsTime, status);  // there were none left
+        if (!m_connection.getOccurrence(access)) return Open(access, type, readsTime, status);  // none were left
         *wait = {m_connection.getOccurrence(access), kWaitMs};
-        // Another node's opening, which this connection replaces, is completed with it.
+        // If another node's opening is under way, this connection replaces it and completes both.
         m_pending |= access & kReadWrite;
         m_pendingTime |= readsTime;
         Connect(m_pending, m_pendingTime, status);
-        if (status->IsError()) m_pending &= ~access;  // nobody raises the occurrence
+        if (status->IsError()) m_pending &= ~access;  // nobody will raise the occurrence
     }
     bool WouldOpenBlock(uint32_t access, OpenWait* wait, Status* status) override {
         const uint32_t shared = status->IsError() ? 0 : access & m_pending;
@@ -117,7 +117,7 @@ public:
         *wait = {added ? m_connection.getOccurrence(added) : 0, kWaitMs};
     }
     void Close(Status* status) override {
-        m_connection.disconnect();  // also when its opening was never completed
+        m_connection.disconnect();  // also ends an opening that was never completed
         m_pending = 0;
         m_pendingTime = false;
         ResetOpenState(status);
@@ -191,8 +191,8 @@ private:
     }
 
     NetworkPublishedRuntimeImplementation m_connection;
-    uint32_t m_pending = 0;      // access whose opening was begun
-    bool m_pendingTime = false;  // with the times of values
+    uint32_t m_pending = 0;      // access bits of openings that aren't completed
+    bool m_pendingTime = false;  // whether those openings want the times of values
     int32_t m_bufferSize = 0;
 };
 

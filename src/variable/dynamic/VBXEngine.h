@@ -1,5 +1,5 @@
-// Variables of the network by URL, such as zd.var.vbx://plc1/Plant/Temp. The browser knows what there is, the tagger
-// the values.
+// Network variables by URL, such as zd.var.vbx://plc1/Plant/Temp. The browser tells which items exist, the tagger their
+// values.
 #pragma once
 #include "variable/dynamic/ObjectBase.h"
 
@@ -9,11 +9,11 @@ struct TaggerError;
 
 namespace zd::variable::dynamic {
 
-// What only variables of the network answer; 0x8BBB006A while they aren't open.
+// Functions that only network variables have. They fail with 0x8BBB006A while the variable isn't open.
 class IVBXVariable {
 public:
-    virtual IObject::Ptr AsContainerView(Status* status) const = 0;  // when it holds others, too; else null
-    virtual void SetBufferSize(int32_t size, Status* status) = 0;    // from the next connection on; 0: one value
+    virtual IObject::Ptr AsContainerView(Status* status) const = 0;  // null unless the variable is also a container
+    virtual void SetBufferSize(int32_t size, Status* status) = 0;    // valid from the next connection on; 0: one value
     virtual uint32_t GetBufferSize(Status* status) const = 0;
     virtual uint32_t GetBufferedCount(Status* status) = 0;
     virtual bool IsConnected(Status* status) = 0;
@@ -24,10 +24,10 @@ protected:
     ~IVBXVariable() = default;
 };
 
-IEngine::Ptr OpenVBXEngine(const URL& url);  // null for a URL with a port, here and below
+IEngine::Ptr OpenVBXEngine(const URL& url);  // null for a URL with a port, like OpenVBXObject
 IObject::Ptr OpenVBXObject(const URL& url, const std::string& className, Status* status);
-bool HasVBXValue(const URL& url, Status* status);  // of a container that may be a variable, too
-// requested: a container, where an item is both.
+bool HasVBXValue(const URL& url, Status* status);  // whether a container is also a variable
+// Answers the class of an item. requested: chooses if it is both a variable and a container.
 void GetVBXClass(const URL& url, const std::string& requested, std::string* className, Status* status);
 
 }  // namespace zd::variable::dynamic
