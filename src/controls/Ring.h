@@ -61,7 +61,7 @@ public:
     MgErr SyncRingItemCount();                   // one flag for each text or picture
     uint32_t RefreshItems();                     // after they have changed
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t StringsProperty(PropCall& call);
     uint32_t ValuesProperty(PropCall& call);
     uint32_t StringsAndValuesProperty(PropCall& call);

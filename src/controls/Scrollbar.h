@@ -23,7 +23,7 @@ public:
     bool CanAcceptTypeCode(uint16_t code) const override;
     bool CanAcceptType(const TDImpPtr& type) const override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t RangeProperty(double StdScroll::*field, PropCall& call);
     uint32_t RangeModeProperty(uint16_t bit, PropCall& call);
 

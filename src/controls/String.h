@@ -31,7 +31,7 @@ public:
     // The control takes over what its text says, as the user has left it.
     uint32_t CommitStringText(uint32_t reply);
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t DisplayProperty(PropCall& call);
     uint32_t UpdatesAtOnceProperty(PropCall& call);
     uint32_t WrapProperty(PropCall& call);

@@ -46,7 +46,7 @@ public:
     void Remove();
     bool IsOfIdleVI() const;  // which can't have anything in its subpanels
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t FlagProperty(uint32_t flag, PropCall& call);
     uint32_t InsertMethod(MethodCall& call);
     uint32_t InsertFromElsewhereMethod(MethodCall& call);  // the panel of a program on another machine
