@@ -5,8 +5,8 @@
 
 class StdAbsTime final : public DDO {
 public:
-    ATime128 absTime_min, absTime_max;  // its range
-    double absTime_inc;                 // in seconds; 0: none
+    ATime128 absTime_min, absTime_max;  // the control's range
+    double absTime_inc;                 // seconds between two steps; 0: any time
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr BeginLoadData(HeapLoad& load) override;
