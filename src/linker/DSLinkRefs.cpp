@@ -113,7 +113,7 @@ void DSToCallByRefLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
 
 namespace {
 
-// Makes one, or gives its offsets to the one that there is.
+// Makes a reference, or gives its offsets to one that exists already.
 template <class Ref>
 MgErr MakeOrMerge(LinkObj& refer, const OffsetLinkSaveInfo& saved, uint32_t type, LoadState* load) {
     return TryMgErr([&] {
