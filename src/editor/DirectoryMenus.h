@@ -11,11 +11,12 @@
 class BaseMenu;
 
 struct DocumentMenuOptions {
-    bool helpDocuments = false;         // besides VIs, archives of them, and folders
-    std::vector<std::string> excluded;  // names, in which * and ? stand for others
+    bool helpDocuments = false;         // shows help documents, too, beside VIs, archives of VIs and folders
+    std::vector<std::string> excluded;  // names that aren't shown; they may have * and ?
 };
-// Puts them behind a position, with submenus for folders; their number, without what lies in submenus.
+// Inserts the documents of a folder behind a position, with submenus for folders. Answers their number, without those
+// in submenus.
 int32_t InsertDocuments(const PathRef& folder, BaseMenu* menu, int32_t behind, const DocumentMenuOptions& options);
-PathRef MenuItemPath(BaseMenu* menu, int32_t position);  // of such an item; none: it is another one
+PathRef MenuItemPath(BaseMenu* menu, int32_t position);  // the document of an item; not-a-path for other items
 
-void MakeDocumentMenus();  // of the application's own documents
+void MakeDocumentMenus();  // makes the menus of the application's own documents
