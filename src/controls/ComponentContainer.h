@@ -29,5 +29,5 @@ void DrawPlaceholder(Rect place, const std::string& text, uint32_t ground);
 
 struct ComponentToken {
     uint32_t type, flags;
-    uint32_t state[2];  // of the component, while it lives
+    uint32_t state[2];  // the component's, while it lives
 };

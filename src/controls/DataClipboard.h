@@ -13,4 +13,4 @@ bool CanCopyDataOf(DDO* control);
 bool CanCutDataOf(const DDO* control);
 bool CanPasteDataInto(DDO* control);
 uint32_t EditDataOf(DDO* control, int32_t command);  // command: kCutCommand and so on
-void ForgetCopiedData();                             // when the engine ends, and with it the memory of the value
+void ForgetCopiedData();                             // called when the engine ends, and the value's memory

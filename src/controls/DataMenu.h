@@ -6,4 +6,4 @@
 
 class DDO;
 
-uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);  // as InternalPopUp
+uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);  // called like InternalPopUp

@@ -136,7 +136,8 @@ static ATime128 FromSeconds(long double seconds) {
     const long double whole = std::floor(seconds);
     return {uint64_t((seconds - whole) * 0x1p64L), int64_t(whole)};
 }
-// Brings a time to the grid. Steps of whole seconds count from the least time, parts of a second from its fraction.
+// Brings a time to the grid. A step that is neither a number of whole seconds nor a part of one second only counts the
+// time's whole seconds.
 static ATime128 StepTime(uint32_t modes, uint32_t* status, const ATime128& least, double increment,
                          const ATime128& time) {
     constexpr double kTolerance = 1e-15;

@@ -139,7 +139,7 @@ MgErr WriteBMPData(const PathRef& path, const ImageData& image) {
     for (const uint32_t word : {0u, uint32_t(size), 0u, 0u, 0u, 0u}) put(word, 4);
     if (colors) out.append(reinterpret_cast<const char*>(*image.colors) + sizeof(int32_t), size_t{4} * colors);
     const auto* const pixels = reinterpret_cast<const char*>(*image.image) + sizeof(int32_t);
-    for (uint32_t y = height; y-- > 0;) {  // from the bottom, blue first
+    for (uint32_t y = height; y-- > 0;) {  // rows begin at the bottom, pixels with blue
         const char* const first = pixels + size_t{y} * given;
         if (depth == 24)
             for (const char* p = first; p != first + given; p += 3) out.append({p[2], p[1], p[0]});

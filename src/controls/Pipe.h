@@ -1,10 +1,10 @@
-// A pipe of several segments, joined by bends and closed by a flange at each end. Its value is whether something flows:
-// all pieces have a look for that, and one for the opposite. They lie in the list of parts in their order.
+// A pipe of several segments, joined by elbows and closed by a flange at each end. Its value tells whether something
+// flows: all pieces have a look for true, and one for false. The list of parts has them in their order:
 //
 //     flange | segment | elbow | segment | ... | flange
 //
-// Each kind is numbered along the pipe. Who edits a panel moves segments across their direction and flanges along it;
-// what is beside them follows.
+// Pieces of each kind are numbered along the pipe. In edited panels the user moves segments across their direction and
+// flanges along it, and the pieces beside them follow.
 #pragma once
 #include <initializer_list>
 

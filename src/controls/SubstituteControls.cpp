@@ -40,7 +40,7 @@ public:
     }
 };
 
-// In place of an icon part the icon of the VI shows that the control comes from.
+// The part for an icon shows that of the VI from which the control comes.
 class StubDDO final : public DDO {
 public:
     uint32_t SetIndicator(bool indicator) override {

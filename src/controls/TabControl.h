@@ -92,7 +92,7 @@ public:
     int32_t TabAt(Point p);                     // the page of the tab; -1 for none
     int32_t NextPage(int32_t step, bool wrap);  // the next one that the user may choose, else the current one
     Point SizeOfTab(int32_t page);
-    int32_t LengthOfArrows() const;  // of both; pages are at least as wide and high
+    int32_t LengthOfArrows() const;  // both arrows; pages are at least as wide and high
     void SetFlags(uint32_t flags);
     void FitThickness();  // fits the row to captions and images
     void MoveTo(uint32_t side);

@@ -13,7 +13,7 @@
 #include "panel/KeyFocus.h"
 #include "windows/Input.h"
 
-static bool IsOnPage(const BasicObject* object, const Page* page) {  // but not inside another object there
+static bool IsOnPage(const BasicObject* object, const Page* page) {  // directly, not inside another object
     object = object->owner;
     while (object && (ObjClassId(object) == kGrouperClass || ObjClassId(object) == kFPDCOClass)) object = object->owner;
     return object == page;

@@ -1,7 +1,8 @@
 // Menus of the documents in folders. For the UI thread.
 //
-// A file with the folder's name and the extension txt may say the order: lines that begin names, and "-" where a
-// separator follows. Such a file beside a document has its title.
+// A text file with the folder's name and the extension txt may tell the order of the documents: each line has the
+// beginning of a name, and a line "-" puts a separator behind that document. A text file beside a document has its
+// title.
 #pragma once
 #include <string>
 #include <vector>

@@ -3,8 +3,8 @@
 //
 //     BrokenVILogEntry(&vi, kVINeedsTypeProp, "VIToVILinkRef::PatchCore").Add("refeeIdent", refee);
 //
-// The setting BrokenVI.DisableLogging turns it off. Any thread may write; what an entry tells of belongs to the linker,
-// so mostly that is the UI thread.
+// The setting BrokenVI.DisableLogging turns the log off. Any thread may write entries. Mostly the UI thread does, since
+// the objects in them belong to the linker.
 #pragma once
 #include <string>
 

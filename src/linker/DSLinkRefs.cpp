@@ -69,7 +69,7 @@ void DataSpaceLinkRef::ReleaseClone(DataSpace& clone) {
 }
 
 void DataSpaceLinkRef::MergeFrom(LinkRef& other) {
-    AddOffsets(static_cast<DataSpaceLinkRef&>(other).m_offsets);  // of the same type
+    AddOffsets(static_cast<DataSpaceLinkRef&>(other).m_offsets);  // both are of the same type
 }
 
 void DSToDSLinkRef::MergeFrom(LinkRef& other) {

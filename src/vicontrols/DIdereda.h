@@ -1,10 +1,10 @@
-// Controls that a library makes out of VIs; see abilities/InterfaceLinkObj.h. What shows is the panel of one of them,
-// the facade, of which each control has a clone of its own:
+// Controls that a library makes out of VIs; see abilities/InterfaceLinkObj.h. The control shows the panel of one of
+// these VIs, the facade. Each control has a clone of its own:
 //
 //     value, run or direction change  -->  events of the facade, and a call of it  -->  a new value, or a new look
-//     the user does something there   -->  the same
+//     an action of the user there     -->  the same
 //
-// Until its library is in memory the control only keeps its place, and its value.
+// Until the library is in memory the control only keeps its place and its value.
 #pragma once
 #include <string>
 
