@@ -206,9 +206,9 @@ MgErr IndexArray::BuildRecipe(BasicObject* object, ObjRecipe& recipe) {
     recipe.indices.insert(recipe.indices.end(), place.begin(), place.end());
     return kErrNone;
 }
-// The one that the element stands for. The array becomes so large that it has that.
+// Finds the element that the control stands for, and enlarges the array until it has one there. Null when it can't.
 void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
-    if (FindOwningCollection(this)) return nullptr;  // it shows a copy
+    if (FindOwningCollection(this)) return nullptr;  // the list of a set or map shows a copy of its value
     const int32_t dimensions = Dimensions();
     const std::vector<int64_t> place = GetElementOffset();
     std::vector<int32_t> positions(size_t(dimensions), 0), more(size_t(dimensions), 0);
@@ -228,7 +228,7 @@ void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
     return ElementAt(array, place);
 }
 
-// Whoever writes there must not change what new elements get.
+// A place for what is written where there is no element: a copy, so that the value of new elements stays as it is.
 void* IndexArray::UnplacedElement() {
     const void* const usual = DefaultElement();
     if (!usual) return nullptr;
@@ -245,7 +245,8 @@ bool IndexArray::HasFixedSize() const {
     return false;
 }
 
-// Index displays show where the cells begin. The element's value lies in the array, or is that of all new ones.
+// An index display shows the first index of the cells. The element's value lies in the array, or is that of all new
+// ones.
 void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
     if (!object || object == this) return owner ? owner->DataPtr(this, mode) : nullptr;
     if (object != element) {
@@ -266,7 +267,7 @@ void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
     if (found || mode == kDataIfThere) return found;
     return mode == kDataWritten ? UnplacedElement() : const_cast<void*>(DefaultElement());
 }
-// As many elements as the source has, each with its value.
+// The recipe gives the array as many elements as the source has, each with its value.
 DataManagerRecipe* IndexArray::OpDefDataRecipe(RecipeKind kind) {
     BasicObject* source = nullptr;
     if (!Element() || !HasSource(GetOpDefCopyParameters(this, &source))) return DDO::OpDefDataRecipe(kind);
@@ -292,7 +293,7 @@ DataManagerRecipe* IndexArray::PrivateDataRecipe() {
     if (Element()) recipe->Call(element->PrivateDataRecipe());
     return recipe.release();
 }
-// The indices keep their places from the last dimension on.
+// Copies the first indices, matched from the last dimension on.
 MgErr IndexArray::CopyPrivateData(DDO* source) {
     if (!source->IsKindOf(kArrayClass)) return kErrNone;
     auto* const from = static_cast<IndexArray*>(source);
@@ -315,7 +316,7 @@ uint32_t IndexArray::DisplayVal(const void* old, const void* value, int32_t) {
     }
     const Part* const content = ObjIsShown(this) ? FindPart(this, kContentPart) : nullptr;
     if (!content) return 0;
-    constexpr int32_t kMostToCompare = 10000;  // beyond, drawing what shows takes less
+    constexpr int32_t kMostToCompare = 10000;  // with more cells, drawing all of them takes less time
     const TDImpPtr type = GetEltTDRFromContainer(ObjGetTDR(this));
     const Point size = CellSize();
     const bool hasMany = (lastCell.v + 1) * (lastCell.h + 1) > kMostToCompare;
@@ -348,7 +349,7 @@ MgErr IndexArray::InspectState() {
 
 // Drawing.
 
-// The user reads what he types, also where there is no element yet. Other cells are drawn as those of an array.
+// Whether the user is typing into the element. Then it isn't greyed, even where the array has no element yet.
 static bool IsBeingTypedIn(const DDO* element) {
     const OHExtension* const extension = HeapExtension(element->heap);
     BasicObject* const text = extension ? extension->editObject : nullptr;
@@ -378,7 +379,7 @@ bool IndexArray::IsSelected(Point at) {
     }
     return true;
 }
-// The cell that the user works in is the last one: only there does the element look as he has left it.
+// The cell that the user works in is drawn last, so that the element looks as he has left it.
 void IndexArray::DrawCells(const void* array, int32_t mode) {
     DDO* const its = Element();
     const Part* const content = FindPart(this, kContentPart);
@@ -406,7 +407,7 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
         if (tracked) LookTracked(tracked);
     }
     GoToCell(own);
-    DoEditText(heap, its);  // which lies there
+    DoEditText(heap, its);  // the text that is being edited lies in this cell
     if (own.v >= from.v && own.v <= to.v && own.h >= from.h && own.h <= to.h) DrawCell(array, own, mode);
 }
 void IndexArray::Draw(void* data, int32_t mode) {
@@ -446,7 +447,8 @@ uint32_t IndexArray::OffsetBy(Point offset) {
     DDO* const its = Element();
     return its && !reply ? its->OffsetBy(offset) : reply;
 }
-// By whole cells. One dimension goes on in the direction that it shows; a single cell can grow either way.
+// An array grows by whole cells. One dimension grows only in the direction that it shows; a single cell can grow either
+// way.
 uint32_t IndexArray::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     const uint32_t reply = DDO::GrowLimits(options, grow, passUp);
     const Part *const content = FindPart(this, kContentPart), *const frame = FindPart(this, kFramePart);
@@ -461,7 +463,7 @@ uint32_t IndexArray::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp)
     if (Dimensions() == 1 && lastCell.h > 0) grow.modifiers |= GrowRecord::kNoVertical;
     return reply;
 }
-// False: the array is gone.
+// Shows as many cells as the content has room for. False: the array is gone.
 bool IndexArray::ShowCellsThatFit() {
     const Part* const content = FindPart(this, kContentPart);
     if (!content || !Element()) return true;
@@ -513,7 +515,7 @@ uint32_t ArraySizeContentToElement(IndexArray* array) {
 }
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     const Point size = array->CellSize();
-    const Part* const frame = FindPart(array, kFramePart);  // whose sides stay where panels have coordinates
+    const Part* const frame = FindPart(array, kFramePart);  // its edges must stay within the coordinates of panels
     const Rect& around = frame ? frame->bounds : array->bounds;
     const auto last = [](int64_t count, int32_t now, int32_t side, int32_t pixels) {
         const int64_t most = std::max(now + (kMostCellPixels - side) / pixels, 0);
@@ -523,7 +525,8 @@ uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
                           last(columns, array->lastCell.h, around.right, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
     const Point kept = {std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)};
-    const bool staysThere = kept.v == array->cell.v && wanted.h == array->lastCell.h;  // cells count through the rows
+    // The number of a cell depends on the length of a row.
+    const bool staysThere = kept.v == array->cell.v && wanted.h == array->lastCell.h;
     if (!staysThere && !array->LetGoOfElement()) return 0;
     if (!array->EnterCell(kept)) return 0;
     array->lastCell = wanted;

@@ -19,30 +19,30 @@ class IndexArray : public DDO {
 public:
     enum ArrayFlags : uint32_t {
         kShowsSelection = 0x20000,
-        kCellsHaveFrames = 0x40000,  // of a pixel
+        kCellsHaveFrames = 0x40000,  // each cell has a frame of one pixel
         kHidesBarsItself = 0x200000,
     };
     BasicObject* element;
     Point lastCell;  // how many rows and columns show, less one
-    Point cell;      // where the element is
+    Point cell;      // the cell in which the element is now
     int32_t tdOffset;
     uint32_t isInterface, boundsMux;
     int16_t fpgaKind;
     ArrayView* view;  // owned; see View
 
-    DDO* Element() const;  // null for a damaged one
+    DDO* Element() const;  // null in a damaged panel
     ArrayView& View();
     int32_t Dimensions() const;
     Point CellSize() const;
-    int32_t NumberOfCell(Point at) const { return at.v * (lastCell.h + 1) + at.h; }  // in paths
+    int32_t NumberOfCell(Point at) const { return at.v * (lastCell.h + 1) + at.h; }  // the cell in action paths
     void GoToCell(Point to);
-    bool EnterCell(Point to);  // for good: what is being typed counts where it was. False: the array is gone
+    bool EnterCell(Point to);  // takes over what was typed in the old cell. False: the array is gone
     int64_t IndexInCell(int32_t dimension, Point at) const;
-    std::vector<int64_t> PlaceInCell(Point at) const;        // all of its indices
-    void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end
+    std::vector<int64_t> PlaceInCell(Point at) const;        // all indices of the cell's element
+    void* ElementInCell(const void* array, Point at) const;  // in this value; null beyond its end
     void* ElementAt(const void* array, const std::vector<int64_t>& indices) const;
     const void* DefaultElement();
-    bool HasFixedSize() const;  // in one of its dimensions
+    bool HasFixedSize() const;  // whether any dimension has one
     void SetFirstIndices(const std::vector<int32_t>& indices);
     bool LetGoOfElement();
 
@@ -75,16 +75,16 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t InternalPopUp(ActionRecord& record) override;  // for the cell where the element is
+    uint32_t InternalPopUp(ActionRecord& record) override;  // the menu of the cell with the element
     void OfferElementItems(ActionRecord& record, bool isOnCell = true);
     MgErr DataAsText(std::string* out);  // see ArrayExport.cpp
     MgErr CopyDataAsText();
-    // Cut, copy and paste concern what is selected: a copy loses all else.
+    // Cut, copy and paste work on the selection. This removes all else from a copy of the value.
     MgErr KeepSelected(const QXDataPtr& copy) const;
     uint32_t CutSelected();
     uint32_t PasteOverSelected(const QXDataPtr& value);
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t IndicesProperty(uint32_t which, PropCall& call);
     uint32_t ElementProperty(PropCall& call);
 
@@ -95,13 +95,14 @@ private:
     struct Span {
         int32_t start, end;
     };
-    Span ShownSpan(int32_t dimension, int32_t size);  // what is selected, where that shows; else all
+    Span ShownSpan(int32_t dimension, int32_t size);  // the selection, where it shows; else all
     bool TakesKey(DoitStep at, const ActionRecord& record) const;
     uint32_t DoKey(ActionRecord& record, bool* isDone);
     uint32_t GoByKey(uint16_t key, ActionRecord& record);
     uint32_t ChangeByKey(bool inserts, ActionRecord& record);
     enum FocusPlace { kOutside, kInDisplay, kInElement };
-    uint32_t MoveFocusInside(FocusPlace place, int32_t display, ActionRecord& record);  // to the next or previous place
+    // Moves the focus to the next or previous cell or index display.
+    uint32_t MoveFocusInside(FocusPlace place, int32_t display, ActionRecord& record);
     uint32_t MoveFocusOn(uint32_t reply, FocusPlace place, int32_t display, ActionRecord& record);
     uint32_t FocusCell(Point to, ActionRecord& record);
     uint32_t KeepFocusIn(Point to, ActionRecord& record);
@@ -117,9 +118,9 @@ private:
     void ShowLastElement();
     void SelectAll();
     bool ShowCellsThatFit();
-    const std::vector<int64_t>* ActionPlace() const;  // of the element that is being operated; null for none
-    std::vector<int64_t> GetElementOffset() const;    // all indices of the one that the element stands for
-    void PlaceElement();                              // into its cell, where that is now
+    const std::vector<int64_t>* ActionPlace() const;  // indices of the element that is being operated; null for none
+    std::vector<int64_t> GetElementOffset() const;    // the indices of the element's value
+    void PlaceElement();                              // moves the element into its cell
     void* GrownElement(const TDImpPtr& type, void* array);
     void* UnplacedElement();
     void DrawCells(const void* array, int32_t mode);
@@ -138,11 +139,12 @@ private:
 inline bool IsArrayLegend(const Part* control) {
     return control->partID == kPlotLegendPart || control->partID == kScaleLegendPart;
 }
-// How many rows and columns show. What lies around the cells makes room.
+// Shows so many rows and columns. What lies around the cells makes room.
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns);
-uint32_t ArrayCopyIndexTexts(IndexArray* array, DDO* from);  // the index displays get the font and colours of that one
-uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show);  // beside the cells; reply bits
-uint32_t ArraySizeContentToElement(IndexArray* array);               // when that has changed, or the number of cells
-// The items of a shortcut menu that show and hide the bars.
+uint32_t ArrayCopyIndexTexts(IndexArray* array, DDO* from);          // gives the index displays the look of that text
+uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show);  // a scroll bar; reply bits
+// Call it after the size of the element, or the number of cells, has changed.
+uint32_t ArraySizeContentToElement(IndexArray* array);
+// Adds the items to a shortcut menu that show and hide the scroll bars.
 void OfferArrayBars(IndexArray* array, ActionRecord& record);
 uint32_t ToggleArrayBar(IndexArray* array, int32_t item);  // 0 for another item

@@ -50,7 +50,8 @@ bool IndexArray::EnterCell(Point to) {
     return bool(self);
 }
 
-// An element has no menu of its own. What lies in it has, but for the rows of a legend.
+// True when a click is for the array's own menu: its element has none. Objects inside the element have theirs, but not
+// in the rows of a legend.
 bool IndexArray::MenuIsItsOwn(DoitStep clicked, uint32_t action) const {
     while (clicked.Peek() && clicked.Peek()->kind) clicked = clicked.Peek();
     return action == kSwallowedAction || IsArrayLegend(this) || GetMainDDO(clicked->object) == element;
@@ -93,13 +94,13 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     return kSwallowedAction;
 }
 
-// All cells look as the element does, and are as large.
+// Call it after the element has changed: all cells look as it does, and are as large.
 static uint32_t FollowElement(IndexArray* array, uint32_t reply) {
     if (reply & kReplyLookChanged) oUpdate(array, 0);
     if (!(reply & kReplyResized)) return reply;
     return (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged | ArraySizeContentToElement(array);
 }
-// Lists, tables and graphs are scrolled, sorted and zoomed in all cells at once.
+// True for actions that change all cells at once: lists, tables and graphs in them scroll, sort and zoom together.
 static bool ChangesAllCells(DoitStep path, uint32_t action, const ActionRecord& record) {
     if (action == kPropertyAction) return record.property && !record.property->IsRead();
     if (record.event.what == weMouseIdle) return false;
@@ -153,14 +154,16 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
     }
     if (!self || reply & kReplyFailed) return reply;
     const bool isNew = !wasThere && DataPtr(element, kDataIfThere);
-    if (isNew) reply |= kReplyValueChanged;  // also when the user has chosen what new elements have anyway
-    if (changesAll || isNew || (!wasThere && record.event.what == weMouseDown)) oUpdate(this, 0);  // no longer grey
+    if (isNew) reply |= kReplyValueChanged;  // even if the user has chosen the usual value of new elements
+    // Elements that have become part of the array are no longer grey.
+    if (changesAll || isNew || (!wasThere && record.event.what == weMouseDown)) oUpdate(this, 0);
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
     if (action == kPopUpAction && self) reply |= DoElementItem(record);
     return self ? FollowElement(this, reply) : reply;
 }
 
-// A text that is written there becomes the value of the cell that the user works in, as by a reference to the element.
+// A text that a program writes into the element becomes the value of the cell that the user works in, as if it were
+// written by a reference to the element.
 uint32_t IndexArray::WriteThroughElement(PropCall& call) {
     const PropCall before = call;
     call.level++;
@@ -207,7 +210,7 @@ uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     if (at->part != kObjectItself || action != kScrollAction) return reply;
     for (const bool vertical : {true, false}) {
-        if (!self) break;  // scrolling ends an edit, and with it what programs do then
+        if (!self) break;  // scrolling ends an edit, and programs that hear of it may delete the array
         const int32_t by = vertical ? record.scroll.vertical : record.scroll.horizontal;
         const BarState bar = StateOfBar(vertical);
         if (by) Scroll(vertical, PinBarValue(int64_t{bar.value} + by, bar));
@@ -221,14 +224,14 @@ static int32_t DimensionOfBar(const IndexArray* array, bool vertical) {
     const int32_t last = array->Dimensions() - 1;
     return last > 0 && vertical ? last - 1 : last;
 }
-// While its thumb is held, a bar goes as far as when that began.
+// While the user holds its thumb, a bar keeps at least the range that it had when he took it.
 static struct {
     const IndexArray* array;
     bool vertical;
     int32_t total;
 } gHeldBar;
 
-// Whoever may write sees room for one more element, and may go on from there.
+// Where the user may write, the bar has room for one more element, and its arrows go on beyond the end.
 BarState IndexArray::StateOfBar(bool vertical) {
     const int32_t dimension = DimensionOfBar(this, vertical);
     if (dimension < 0) return {};
@@ -244,7 +247,7 @@ BarState IndexArray::StateOfBar(bool vertical) {
         {int64_t{std::max<int32_t>(first, grows)} + visible, size + grows, int64_t{isHeld ? gHeldBar.total : 0}});
     return {first, visible, int32_t(std::min<int64_t>(total, INT_MAX)), grows};
 }
-// What the user does in a cell ends there: the element in it becomes another one. False: the array is gone.
+// Ends what the user does in the cell, as the element will stand for another one. False: the array is gone.
 bool IndexArray::LetGoOfElement() {
     const ObjWatcher self(this);
     if (element) EndTrackingIn(element);
@@ -257,7 +260,7 @@ void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
     for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
     oUpdate(this, 0);
 }
-// No further than it takes. Where there is no such element, to the first one.
+// Scrolls no further than needed to show an element. Where there is no such element, the first one shows.
 uint32_t IndexArray::LocateObject(ObjRecipe& place) {
     const size_t dimensions = View().first.size();
     if (!Element() || place.indices.size() < dimensions) return 0;
@@ -297,13 +300,13 @@ uint32_t IndexArray::TrackScrollBar(bool vertical, const ActionRecord& record) {
     Scroll(vertical, wanted);
     return kReplyTrackOn;
 }
-uint32_t IndexArray::IndicesHaveChanged() {  // the index displays have them already
+uint32_t IndexArray::IndicesHaveChanged() {  // the index displays have stored the new ones already
     const std::vector<int32_t> indices = View().first;
     SetFirstIndices(indices);
     return kReplyLookChanged;
 }
 
-// A bar that is hidden may lie over the last cells. To show, it moves to their side, and the frame grows around it.
+// A hidden bar may lie over the last cells. When it is shown, it moves beside them, and the frame grows around it.
 uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show) {
     Part* const bar = FindPart(array, vertical ? kVerticalBarPart : kHorizontalBarPart);
     Part *const content = FindPart(array, kContentPart), *const frame = FindPart(array, kFramePart);
@@ -349,7 +352,8 @@ static uint32_t ShowCells(IndexArray* array, int32_t rows, int32_t columns) {
 
 // Messages.
 
-// All elements see their values, whether or not they show, and so does what new ones will have.
+// The element gets the message once for each value in the array, whether or not that shows, and for the value of new
+// elements.
 void IndexArray::TellElementsOfValues(ObjMessage& message) {
     auto& values = static_cast<ValuesMessage&>(message);
     const ValuesMessage whole = values;
@@ -382,7 +386,7 @@ uint32_t ArrayCopyIndexTexts(IndexArray* array, DDO* from) {
     if (!look) return 0;
     uint32_t color, background;
     TGetFontAndColor(look->textRec, &color, &background);
-    DDO* above = nullptr;  // they stand below each other
+    DDO* above = nullptr;  // the displays stand one below the other
     for (int32_t i = 0; i < array->Dimensions(); i++) {
         auto* const display = static_cast<DDO*>(FindPart(array, kIndexDisplayPart, i));
         Label* const text = ObjIsKindOf(display, kDDOClass) ? TextOfIndex(display) : nullptr;
@@ -404,7 +408,7 @@ uint32_t ArrayCopyIndexTexts(IndexArray* array, DDO* from) {
     oUpdate(array, 0);
     return reply & kReplyFailed ? uint32_t{kReplyFailed} : kReplyResized;
 }
-// That the user has selected, or types in.
+// The index display that the user has selected, or types in; null: none.
 static DDO* ChosenIndexDisplay(const IndexArray* array) {
     const OHExtension* const extension = HeapExtension(array->heap);
     for (int32_t i = 0; extension && i < array->Dimensions(); i++) {
@@ -450,7 +454,7 @@ uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
     call.Value().GetNumericArray(kTCInt32, given.data(), int32_t(given.size()), &count);
     for (size_t i = 0; i < std::min(now.size(), size_t(std::max(count, 0))); i++) now[i] = std::max(given[i], 0);
     if (which == kFirst) {
-        if (now == its.first) return 0;  // the user may be typing
+        if (now == its.first) return 0;  // else this would end what the user is typing
         SetFirstIndices(now);
         return kReplyLookChanged | kReplyRedrawn;
     }
@@ -472,7 +476,7 @@ static uint32_t CellsInView(IndexArray* array, bool rows, PropCall& call) {
     if (call.IsRead()) return call.Give((rows ? last.v : last.h) + 1);
     constexpr int32_t kAsItIs = -1;
     const int32_t count = call.TakeInt32();
-    // One dimension goes on in the direction that it shows; a single cell can grow either way.
+    // One dimension grows only in the direction that it shows; a single cell can grow either way.
     const bool isAcross = array->Dimensions() == 1 && (rows ? last.h > last.v : last.v > last.h);
     if (count == kAsItIs || isAcross) return 0;
     return ShowCells(array, rows ? count : last.v + 1, rows ? last.h + 1 : count);
@@ -498,7 +502,7 @@ static uint32_t ShowsIndices(IndexArray* array, PropCall& call) {
 static uint32_t DimensionsOf(IndexArray* array, PropCall& call) {
     return call.Give(array->Dimensions());
 }
-static uint32_t DeclaredSizes(IndexArray* array, PropCall& call) {  // of a dimension that isn't fixed below 0
+static uint32_t DeclaredSizes(IndexArray* array, PropCall& call) {  // below 0 for a dimension without a fixed size
     std::vector<int32_t> sizes;
     for (int32_t i = 0; i < array->Dimensions(); i++) sizes.push_back(ObjGetTDR(array).DimSize(uint32_t(i)));
     return call.Fail(call.Value().SetNumericArray(kTCInt32, sizes.data(), int32_t(sizes.size())));

@@ -15,8 +15,8 @@ std::vector<int32_t> ArraySizes(const QXDataPtr& array) {
     return sizes;
 }
 
-// One dimension after the other: in some there may be more, in others fewer. Those first, or a row that becomes a
-// column would be a huge table meanwhile.
+// Resizes one dimension after the other, first those that shrink: else a row that becomes a column would be a huge
+// table meanwhile.
 MgErr ResizeArrayAt(const QXDataPtr& array, const std::vector<int32_t>& at, const std::vector<int32_t>& by,
                     double given) {
     constexpr int64_t kMostEmpty = 1 << 26;

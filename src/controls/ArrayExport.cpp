@@ -20,7 +20,7 @@ IndexArray::Span IndexArray::ShownSpan(int32_t dimension, int32_t size) {
     return {its.selectionStart[size_t(dimension)], its.selectionEnd[size_t(dimension)]};
 }
 
-// Slides have that of their scale. Rings and colour boxes have none.
+// How the text shows numbers. Slides have the format of their scale; rings and colour boxes have none.
 static std::string_view FormatOfNumbers(const DDO* control, const TDImpPtr& type) {
     if (const NumericLabel* const text = NumberTextOf(control)) return NumberFormatOf(text);
     const Part* const scale = FindPart(control, kScalePart);
@@ -28,7 +28,7 @@ static std::string_view FormatOfNumbers(const DDO* control, const TDImpPtr& type
     return type.IsInteger() ? "%.0f" : "%0.2f";
 }
 
-// Of an array of more than two dimensions those at the indices that are shown.
+// With more than two dimensions, only the table at the indices that are shown becomes text.
 MgErr IndexArray::DataAsText(std::string* out) {
     out->clear();
     const TDImpPtr type = ObjGetTDR(this), elementType = GetEltTDRFromContainer(type);
@@ -46,7 +46,7 @@ MgErr IndexArray::DataAsText(std::string* out) {
     const int32_t dimensions = Dimensions();
     const Span columns = ShownSpan(dimensions - 1, sizes[dimensions - 1]);
     const Span rows = dimensions > 1 ? ShownSpan(dimensions - 2, sizes[dimensions - 2]) : Span{0, 1};
-    // A selection may reach behind the elements, but there is no text for billions of empty cells.
+    // A selection may reach beyond the elements, but there is no text for billions of empty cells.
     constexpr int64_t kMostCells = INT32_MAX / 8;
     const int64_t width = std::max(columns.end - columns.start, 0), height = std::max(rows.end - rows.start, 0);
     if (height * (width + 1) > kMostCells) return kErrNoMemory;

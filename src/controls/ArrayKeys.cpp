@@ -33,7 +33,7 @@ uint32_t IndexArray::MoveFocusInside(FocusPlace place, int32_t display, ActionRe
         record.event.input.virtualKey == vkFocusBackward || record.event.input.modifiers & kShiftModifier;
     const int32_t step = isBackward ? -1 : 1, columns = lastCell.h + 1, cells = columns * (lastCell.v + 1);
     const int32_t displays = IndexDisplay(this, 0) ? Dimensions() : 0;
-    // The displays stand in front of the cells, in one row that goes round.
+    // The focus goes round in one row: first the index displays, then the cells.
     const int32_t all = displays + cells;
     const int32_t from = place == kInDisplay ? display : place == kInElement ? displays + NumberOfCell(cell) : -1;
     const ObjWatcher self(this);
@@ -49,7 +49,7 @@ uint32_t IndexArray::MoveFocusInside(FocusPlace place, int32_t display, ActionRe
     return reply;
 }
 
-// What stands inside doesn't want the key that moves the focus.
+// Moves the focus on inside the array, unless the object inside it has used the key.
 uint32_t IndexArray::MoveFocusOn(uint32_t reply, FocusPlace place, int32_t display, ActionRecord& record) {
     if (record.event.what != weKey && record.event.what != weKeyRepeat) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
@@ -59,7 +59,7 @@ uint32_t IndexArray::MoveFocusOn(uint32_t reply, FocusPlace place, int32_t displ
     return self ? MoveFocusInside(place, display, record) : 0;
 }
 
-// Whether a key is for the array and not for one in its element.
+// Whether this is the innermost array on the path: the key is for that one.
 static bool IsForInnermost(DoitStep at) {
     for (at = at.Peek(); at && at->kind; at = at.Peek())
         if (ObjIsKindOf(at->object, kArrayClass)) return false;
@@ -72,7 +72,7 @@ bool IndexArray::TakesKey(DoitStep at, const ActionRecord& record) const {
     return (key.modifiers & kCounts) == kControlModifier && Dimensions() == 1 && IsForInnermost(at);
 }
 
-// The key's work is done: the element that is where the user works now has the keys, with all of its text selected.
+// Moves the focus to the cell where the user works now, with all of its text selected. The key has been used.
 uint32_t IndexArray::KeepFocusIn(Point to, ActionRecord& record) {
     const ObjWatcher self(this);
     oUpdate(this, 0);
@@ -102,12 +102,13 @@ uint32_t IndexArray::GoByKey(uint16_t key, ActionRecord& record) {
     return KeepFocusIn(isRow ? Point{0, at} : Point{at, 0}, record);
 }
 
-// Enter inserts an element behind the one with the focus, Delete removes that one; with Shift in front of it.
+// Enter inserts an element behind the one with the focus, Delete removes that one. With Shift both work on the place in
+// front of it.
 uint32_t IndexArray::ChangeByKey(bool inserts, ActionRecord& record) {
     const bool isBefore = record.event.input.modifiers & kShiftModifier, isRow = lastCell.h > lastCell.v;
     if (HasFixedSize() || !PartIsOperable(this)) return kReplyTrackOn;
     const ObjWatcher self(this);
-    FinishKeyFocusEdit(heap);  // what was typed behind the last element is one now
+    FinishKeyFocusEdit(heap);  // a value that was typed behind the last element has become one
     if (!self) return 0;
     QXDataPtr value{ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
     if (!value.data) return kReplyFailed;
@@ -127,7 +128,7 @@ uint32_t IndexArray::ChangeByKey(bool inserts, ActionRecord& record) {
         err = value.DeleteElement(int32_t(target));
     }
     if (err) return kReplyFailed;
-    // The cell where the user goes on.
+    // Find the cell where the user goes on.
     const int16_t shown = isRow ? lastCell.h : lastCell.v;
     int64_t at = isRow ? cell.h : cell.v, first = View().first[0];
     if (inserts) at += target - place;

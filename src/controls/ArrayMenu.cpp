@@ -52,7 +52,7 @@ void IndexArray::ShowLastElement() {
         const int32_t shown = i + 1 == first.size() ? lastCell.h : i + 2 == first.size() ? lastCell.v : 0;
         first[i] = std::max(reinterpret_cast<const int32_t*>(*array)[i] - 1 - shown, 0);
     }
-    if (first.size() == 1 && !lastCell.h)  // in a column
+    if (first.size() == 1 && !lastCell.h)  // the array shows as a column
         first[0] = array ? std::max(*reinterpret_cast<const int32_t*>(*array) - 1 - lastCell.v, 0) : 0;
     SetFirstIndices(first);
 }
@@ -68,7 +68,8 @@ void IndexArray::SelectAll() {
     oUpdate(this, 0);
 }
 
-// What is selected, shown or not; else everything. orPlace: where nothing is selected, the place.
+// The selected block, whether or not it shows. Without a selection it is the whole array, or with orPlace an empty
+// block at the selection's place.
 ArrayBlock IndexArray::SelectedBlock(const QXDataPtr& array, bool orPlace) const {
     const std::vector<int32_t> sizes = ArraySizes(array);
     ArrayBlock block = {std::vector<int32_t>(sizes.size()), sizes};
@@ -117,7 +118,7 @@ uint32_t IndexArray::PasteOverSelected(const QXDataPtr& pasted) {
     });
 }
 
-// Of a table of elements.
+// Items for arrays of two dimensions.
 static constexpr bool IsForRows(int32_t item) {
     return item == kInsertRow || item == kDeleteRow;
 }
@@ -170,7 +171,8 @@ uint32_t IndexArray::ChangeElements(int32_t item) {
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
 }
 
-// Where the menu is opened. It is asked for what was clicked in a cell, too, and adds this to the menu of that.
+// Adds the items that insert and delete elements where the menu is opened. The menu of an object inside a cell gets
+// them, too.
 void IndexArray::OfferElementItems(ActionRecord& record, bool isOnCell) {
     const std::vector<int64_t> its = View().menuPlace = PlaceInCell(cell);
     if (!PartIsOperable(this)) return;
@@ -184,7 +186,8 @@ void IndexArray::OfferElementItems(ActionRecord& record, bool isOnCell) {
     AddShortcutItem(record, kInsertElement, isElement);
     AddShortcutItem(record, kDeleteElement, isElement);
 }
-// From the inside out: one array offers this, and each has a section, as in DoElementItem.
+// Of several arrays around the clicked object only the innermost one offers its items. Each array has a section in the
+// menu, as in DoElementItem.
 void OfferItemsOfArrays(DoitStep path, ActionRecord& record) {
     if (!path || !path->kind) return;
     OfferItemsOfArrays(path.Peek(), record);
@@ -217,7 +220,7 @@ uint32_t ToggleArrayBar(IndexArray* array, int32_t item) {
                               PartIsHidden(array, isVertical ? kVerticalBarPart : kHorizontalBarPart))
                : 0;
 }
-// Each plot has one, to show or hide it.
+// The check box in each row of a plot legend, which shows or hides the plot. Null when there is none.
 BasicObject* IndexArray::LegendCheckBox() const {
     constexpr int32_t kCheckBoxElement = 2;
     const auto* const row = ObjIsKindOf(element, kClusterClass) ? static_cast<const StdCluster*>(element) : nullptr;
@@ -244,7 +247,7 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
     if (BuildsShortcutMenu(record)) {
         if (IsArrayLegend(this)) return OfferLegendItems(record), 0;
         const QXDataPtr value = ValueOf(this);
-        const Part* const content = FindPart(this, kContentPart);  // beside it no element is meant
+        const Part* const content = FindPart(this, kContentPart);  // a click beside the cells means no element
         AddShortcutSeparator(record);
         OfferElementItems(record, content && DPtInRect(PackPoint(record.where), &content->bounds));
         if (PartIsOperable(this)) AddShortcutItem(record, kEmpty, value.data && !HasFixedSize());

@@ -33,27 +33,27 @@ const HeapObjSaveTable& StdBool::SaveTable() const {
     return table;
 }
 
-static bool gPointerInside;  // the tracked one
-static bool gBeforePress;    // its value, which comes back when it isn't held any more
+static bool gPointerInside;  // the pointer is over the Boolean that is held
+static bool gBeforePress;    // the value before the press, which comes back on release
 
 static bool ValueAt(const void* data) {
     return *static_cast<const uint8_t*>(data) != 0;
 }
 
-// Its faces: false, true, and true and false while it is pressed and will change.
+// The number of the face to show: 0 for false, 1 for true; while the button is held and will change, 3 and 2.
 int16_t StdBool::Look(const void* value) const {
     const bool isTrue = value && ValueAt(value);
     const bool willChange = objFlags & kOnRelease && GetTrackedObj() == this && gPointerInside;
     return willChange ? int16_t(isTrue ? 2 : 3) : int16_t(isTrue);
 }
 
-// The text and the faces show what their owner is, never a value of their own.
+// The text and the faces show the value of the Boolean, never one of their own.
 void* StdBool::DataPtr(BasicObject* part, int32_t mode) {
     return part && part != this ? nullptr : DDO::DataPtr(this, mode);
 }
 
 MgErr StdBool::EndLoadData(HeapLoad& load) {
-    // These versions left out the last of six images of the desktop's buttons.
+    // Files of these versions lack the last of six images of the desktop's buttons.
     constexpr uint32_t kFirstWithout = 0x8202000, kFirstWithAll = 0x8208003;
     constexpr int32_t kLastFace = 5;
     static constexpr int32_t kMissing[] = {0, 273, 688, 686};
@@ -93,7 +93,7 @@ uint32_t StdBool::Toggle() {
     return value ? SetValue(!ValueAt(value)) : uint32_t{kReplyFailed};
 }
 
-static bool IsOverButton(StdBool* object, Point where) {  // its text may lie beside it, and counts too
+static bool IsOverButton(StdBool* object, Point where) {  // a text beside the button counts, too
     const Part* const button = FindPart(object, kButtonPart);
     Rect whole;
     object->GetRect(&whole, 0);
@@ -105,7 +105,7 @@ static bool IsOverButton(StdBool* object, Point where) {  // its text may lie be
     return isOver(button) || isOver(text);
 }
 
-// While the button is down. Replies without kReplyTrackOn end that.
+// Follows the mouse while it holds the button. Replies without kReplyTrackOn end that.
 uint32_t StdBool::PressForRelease(int32_t event, Point where) {
     const bool isInside = event == weMouseDown || IsOverButton(this, where);
     if (event == weMouseUp || event == weAbortTrack) {
@@ -122,7 +122,8 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
     const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (!value) return kReplyFailed;
     const int32_t ownLabel = ValueAt(value) ? kTrueLabelPart : kFalseLabelPart;
-    if (event == weMouseDown && partID == ownLabel) return 0;  // it says so already
+    // A click on the text of the present value changes nothing.
+    if (event == weMouseDown && partID == ownLabel) return 0;
     const bool isUp = event == weMouseUp || event == weAbortTrack;
     if (objFlags & kOnRelease) return PressForRelease(event, where);
     if (!(objFlags & kBackOnRelease)) return event == weMouseDown && !FindOwningCollection(this) ? Toggle() : 0;
@@ -209,7 +210,7 @@ uint32_t StdBool::Size(const Rect* r, int32_t changedPart) {
     if (err || !button || !labels[0] || !labels[1] || labels[0]->howGrow != kBesideButton ||
         labels[1]->howGrow != kBesideButton)
         return err;
-    // One beside the upper half of the button, one beside the lower.
+    // The first label stands beside the upper half of the button, the second beside the lower half.
     constexpr int32_t kGap = 3;
     const int32_t quarter = Height(button->bounds) / 4;
     for (int32_t i = 0; i < 2; i++) {
@@ -259,7 +260,7 @@ uint32_t StdBool::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, i
     return reply | kReplyResized;
 }
 
-// These change a text, or arrange the parts: what the user has set stays.
+// These messages change a text, or arrange the parts: the button keeps the size that the user has set.
 static bool KeepsButtonSize(int32_t code) {
     return code == kExportStringsMessage || code == kImportStringsMessage || code == kResetSizesMessage;
 }
@@ -276,7 +277,7 @@ uint32_t StdBool::Message(int32_t code, ObjMessage& message) {
     return reply;
 }
 
-// Its name is no part of the button.
+// Whether the part belongs to the button, so that a press on it counts. The Boolean's name doesn't.
 static bool IsPressedPart(int32_t partID) {
     switch (partID) {
         case kButtonPart:

@@ -8,17 +8,18 @@ class MultiLabel;
 
 class StdBool final : public DDO {
 public:
-    enum Action : uint32_t {  // of its flags; none: when the button goes down
+    enum Action : uint32_t {  // bits of objFlags; without any, the value changes when the button goes down
         kBackOnRelease = 0x10000,
         kLatches = 0x20000,
         kOnRelease = 0x40000,
     };
-    Point MinButSize;  // the button's, as the user has sized it
+    Point MinButSize;  // the button's size, as set by the user
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
     BasicObject* Init(Point place, int16_t templateId) override;
-    uint32_t Size(const Rect* r, int32_t changedPart) override;  // a text within the button is never larger than that
+    // A text within the button is never larger than the button.
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
     void GetRect(Rect* out, int32_t selector) override;
     uint32_t ResetPartSize() override;
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
@@ -31,7 +32,7 @@ public:
     void Invalidate(int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t TextsProperty(PropCall& call);
     uint32_t ColorsProperty(PropCall& call);
     uint32_t LockTextProperty(PropCall& call);
@@ -45,10 +46,10 @@ private:
     uint32_t TakeKey(const ActionRecord& record);
     uint32_t Redisplay();
 
-    int16_t Look(const void* value) const;  // which of its faces shows that; null is false
+    int16_t Look(const void* value) const;  // the number of the face for a value; null is false
     void DrawFaces(const void* value, int32_t state);
-    bool IsDefaultButton() const;   // Enter presses it
-    MultiCosmetic* Button() const;  // null when it is something else, as the next
+    bool IsDefaultButton() const;   // Enter presses this button
+    MultiCosmetic* Button() const;  // null when that part is something else; also the next
     MultiLabel* ButtonText() const;
 
     void RememberButtonSize();

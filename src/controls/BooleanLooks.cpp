@@ -18,7 +18,7 @@
 #include "panel/KeyMap.h"
 #include "windows/Input.h"
 
-// A file can put any part there: only these take the number of a face.
+// Damaged files can have any part there; only these classes take the number of a face.
 static bool IsMultiCosmetic(const BasicObject* object) {
     return ObjIsKindOf(object, kMultiCosmeticClass) || ObjIsKindOf(object, kBigMultiCosmeticClass);
 }
@@ -38,7 +38,7 @@ MultiLabel* StdBool::ButtonText() const {
     return ObjIsKindOf(text, kMultiLabelClass) ? static_cast<MultiLabel*>(text) : nullptr;
 }
 
-// On a button of the text's own colour it could not be read.
+// On a button of its own colour the text couldn't be read: then it is drawn in black or white.
 static void DrawTextOnButton(MultiLabel* text, const Cosmetic* button, int16_t* look, int32_t state) {
     uint32_t color = 0, background = 0, color2;
     if (text->textRec) TGetFontAndColor(text->textRec, &color, &background);
@@ -92,13 +92,13 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
     return reply;
 }
 
-// Rings.
+// Rings around buttons.
 
 bool StdBool::IsDefaultButton() const {
     return KeyMap(heap).lookupTarget({vkReturn}) == this && HeapIsRunTimeOperable(heap) &&
            !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
 }
-static constexpr int16_t kRingWidth = 2;  // of the default button; others have half of it
+static constexpr int16_t kRingWidth = 2;  // for the default button; other rings have half of it
 
 void StdBool::DrawOutline(Point offset, uint32_t mode) {
     constexpr uint32_t kOfFocus = 0x10;
@@ -133,7 +133,7 @@ void StdBool::GetRect(Rect* out, int32_t selector) {
     DUnionRect(&around, out);
 }
 
-// Its other faces keep a lighter colour while it is pressed.
+// The face for the pressed button gets a lighter colour at the same time.
 uint32_t StdBool::SetColors(int32_t part, int32_t, uint32_t fore, uint32_t back, uint32_t mask) {
     constexpr int32_t kToPressedFace = 2;
     MultiCosmetic* const button = part == kButtonPart ? Button() : nullptr;

@@ -20,7 +20,7 @@
 #include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 
-static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they are pressed
+static constexpr int32_t kFourTexts = 4;  // for false, true, and both while the button is pressed
 
 // Short strings hold 255 bytes: what is longer ends with a whole character.
 static MgErr ReplaceIfNew(CPStrHandle list, int32_t i, const std::string& text, bool* changed) {
@@ -59,7 +59,7 @@ uint32_t StdBool::TextsProperty(PropCall& call) {
         }
         return 0;
     }
-    // One text for all of them, one for false and one for true, or each its own.
+    // Programs give one text for all states, one for false and one for true, or one for each state.
     static constexpr int32_t kFrom[][kFourTexts] = {{0, 0, 0, 0}, {0, 1, 0, 1}, {0, 1, 2, -1}, {0, 1, 2, 3}};
     const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), kFourTexts));
     if (given <= 0) return 0;
@@ -122,7 +122,7 @@ uint32_t StdBool::ColorsProperty(PropCall& call) {
         if (!IsPenColor(uint32_t(colorAt(i, 0).GetInt32())) || !IsPenColor(uint32_t(colorAt(i, 1).GetInt32())))
             return call.Fail(kErrBadValue);
     }
-    const bool pressedToo = given == 2 && faces == kFourTexts;  // the same colours as when it isn't pressed
+    const bool pressedToo = given == 2 && faces == kFourTexts;  // the pressed faces get the same colours
     uint32_t reply = 0;
     for (int32_t i = 0; i < (pressedToo ? faces : given); i++) {
         const auto fore = uint32_t(colorAt(i % given, 0).GetInt32()), back = uint32_t(colorAt(i % given, 1).GetInt32());

@@ -63,8 +63,8 @@ MgErr UDClassDDO::CompleteCopy(BasicObject* source, int32_t mode) {
     return err;
 }
 
-// That of the library which defines the class. Classes are looked up by their names each time: programs may unload
-// them. 0: the class has none. *isOwn: the caller releases it.
+// The icon of the library that defines the class. Classes are looked up by their names each time: programs may unload
+// them. 0: the class has none. *isOwn: the caller releases the icon.
 static int32_t GetClassIcon(const TDImpPtr& type, bool* isOwn) {
     constexpr int32_t kRootClass = 3457, kMissingClass = 5501;
     *isOwn = false;
@@ -128,7 +128,7 @@ static const MethodRows gMethods(kClassObjectRefClass, kMethods);
 
 void RedrawClassObject(BasicObject& object) {
     if (!ObjIsKindOf(&object, kObjectRefClass)) return;
-    BasicObject* const array = FindOwningArray(&object);  // it stands for all elements
+    BasicObject* const array = FindOwningArray(&object);  // the object stands for all elements
     oUpdate(array ? array : &object, 0);
 }
 void RedrawClassObjects(VirtualInstrument& vi) {

@@ -57,7 +57,7 @@ MgErr CollectionDDO::CompleteCopy(BasicObject* source, int32_t mode) {
     return DDO::CompleteCopy(source, mode);
 }
 
-// Its members.
+// Members.
 
 static TDImpPtr MemberType(const TDImpPtr& type) {
     if (type.IsMapCollection()) return MapEntryClusterTD(type);
@@ -69,7 +69,7 @@ TDImpPtr CollectionDDO::MembersType() const {
     return member ? MakeArrayTD(1, member).Canonical() : TDImpPtr();
 }
 
-// The controls in the list are saved without types: these follow from that of the value.
+// The controls in the list are saved without types: they follow from the type of the value.
 static void GiveTypes(DDO* control, const TDImpPtr& type) {
     VirtualInstrument* const vi = HeapGetVI(control->heap);
     if (!type || !vi || (!control->typeDesc && gTypeManager->AddType(vi->Settings(), type, &control->typeDesc))) return;
@@ -133,7 +133,7 @@ void* CollectionDDO::DataPtr(BasicObject* object, int32_t mode) {
     return object == List() ? Members(nullptr) : nullptr;
 }
 
-// How it looks.
+// Looks.
 
 void CollectionDDO::ShowSize(const void* value) {
     Part* const part = FindPart(this, kSizeLabelPart);
@@ -181,7 +181,7 @@ void CollectionDDO::GetRect(Rect* out, int32_t selector) {
     else
         DDO::GetRect(out, selector);
 }
-// The number of members stands just above them, the frame is around both, and the names stay with its top.
+// The number of members stands just above the list, the frame is around both, and the labels stay at its top.
 uint32_t CollectionDDO::Size(const Rect* r, int32_t changedPart) {
     const uint32_t reply = DDO::Size(r, changedPart);
     if (!reply && (changedPart == kElementPart || changedPart == kSizeLabelPart)) FitFrame();
@@ -208,7 +208,7 @@ void CollectionDDO::FitFrame() {
     bounds = UnionOfPartRects(this);
     oUpdate(this, 0);
 }
-// The list makes room for it, below the top of the frame.
+// Shows or hides the number of members. The list makes room below the top of the frame.
 uint32_t CollectionDDO::ToggleSizeLabel() {
     const Part* const frame = FindPart(this, kFramePart);
     const int16_t top = frame ? frame->bounds.top : int16_t{0};
@@ -219,7 +219,7 @@ uint32_t CollectionDDO::ToggleSizeLabel() {
     return reply;
 }
 
-// Only what scrolls the list is for the user.
+// The user can do nothing with the list but scroll it.
 uint32_t CollectionDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = DDO::Mouse(tool, at, record);
     const bool changes = action == kTrackAction || action == kEventAction || action == kPopUpClickAction;
@@ -263,7 +263,7 @@ uint32_t CollectionDDO::InternalPopUp(ActionRecord& record) {
     return reply;
 }
 
-// What programs can ask of it.
+// Properties and methods.
 
 namespace {
 
@@ -313,7 +313,8 @@ static uint32_t VisibleCount(CollectionDDO* control, PropCall& call) {
                                                                   : SetArrayVisibleSize(list, 1, count);
 }
 
-// The value to find, what to do without it, and for the answer whether it is there and what shows first now.
+// Parameters: the value to find, where to scroll without it, and for the answer whether it was found and which member
+// shows first now.
 uint32_t CollectionDDO::ScrollTo(bool firstMember, MethodCall& call) {
     enum Parameter : int32_t { kWanted = 1, kWithoutIt, kFound, kShown };
     enum WithoutIt : int32_t { kBefore = 0, kBehind = 1, kStay = 2 };
@@ -336,7 +337,7 @@ uint32_t CollectionDDO::ScrollTo(bool firstMember, MethodCall& call) {
     const TriStateCompareFunctor* order = nullptr;
     if (count && type.IsMapCollection()) order = &(*static_cast<GMap* const*>(value))->GetCompareFunctor();
     if (count && type.IsSetCollection()) order = &(*static_cast<GSet* const*>(value))->GetCompareFunctor();
-    while (low < high) {  // to the first that isn't less
+    while (low < high) {  // find the first member that isn't less
         const int32_t middle = low + (high - low) / 2,
                       compared = order->Compare(m_members->Element(middle).Element(0).data, key.data);
         isThere |= !compared;

@@ -10,7 +10,7 @@ constexpr int32_t kSetClass = 389, kMapClass = 390;
 
 class CollectionDDO final : public DDO {
 public:
-    IndexArray* List() const;  // null for a damaged one
+    IndexArray* List() const;  // null in a damaged panel
 
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr Dispose(int32_t mode) override;
@@ -23,14 +23,15 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t FirstVisibleProperty(bool firstMember, PropCall& call);
     uint32_t BarShowsProperty(bool isVertical, PropCall& call);
     uint32_t ScrollTo(bool firstMember, MethodCall& call);
 
 private:
-    TDImpPtr MembersType() const;      // of the list; null for a value of another type
-    void* Members(const void* value);  // the array that the list shows: of this value, for null as it was built last
+    TDImpPtr MembersType() const;  // the list's type; null when the value is no set or map
+    // The array that the list shows, built from the value; for null the array that was built last.
+    void* Members(const void* value);
     void ShowSize(const void* value);
     void FitFrame();
     uint32_t ToggleSizeLabel();

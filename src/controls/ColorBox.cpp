@@ -46,7 +46,7 @@ const HeapObjSaveTable& StdColor::SaveTable() const {
 static bool IsNumberOfControl(const BasicObject* control, const void* value) {
     return value && ObjGetTDR(control).IsNumeric();
 }
-// The parts as a number has them; the swatch shows this colour.
+// The part that shows the colour; null in a damaged panel.
 static Cosmetic* Swatch(const DDO* control) {
     Part* const part = FindPart(control, kColorSwatchPart);
     return ObjIsKindOf(part, kCosmeticClass) ? static_cast<Cosmetic*>(part) : nullptr;
@@ -193,7 +193,7 @@ uint32_t StdRamp::DisplayVal(const void* old, const void* value, int32_t form) {
     return reply | kReplyRedrawn;
 }
 
-// All that stands for colours has the same frame.
+// All parts that stand for colours have the same frame: its colour changes in all of them.
 uint32_t StdRamp::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
     constexpr uint32_t kFore = 0x100;
     if (!(mask & kFore)) return StdNumeric::SetColors(id, order, fore, back, mask);
@@ -227,7 +227,7 @@ uint32_t StdRamp::ValueAtPointer(const ActionRecord& record) {
     std::memcpy(data, value, type.DataSize());
     return kReplyTrackOn | ShowNewNumber(this);
 }
-// The strip with the colours is a part of the scale.
+// Whether the path leads to the strip with the colours, which is a part of the scale.
 static bool IsStripOf(const Scale* scale, DoitStep at) {
     const Part* const strip = scale ? FindPart(scale, kColorRampPart) : nullptr;
     return strip && at && at->object == scale && at->part == kPartByIndex && at.Peek()->object == strip;

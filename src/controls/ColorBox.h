@@ -9,8 +9,9 @@ constexpr int32_t kColorRampClass = 101;
 
 class StdColor final : public StdNumeric {
 public:
-    static constexpr uint32_t kAllowsTransparent = 0x100000;  // of its flags
-    int32_t depth;                                            // of the colours that users may choose; 0: all
+    static constexpr uint32_t kAllowsTransparent = 0x100000;  // a bit of objFlags
+    // How many bits the colours have that users may choose; 0: all colours.
+    int32_t depth;
 
     const HeapObjSaveTable& SaveTable() const override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
@@ -18,7 +19,7 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t TakeValue(const TDImpPtr& type, const void* value) override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t TransparentProperty(PropCall& call);
 
 protected:
@@ -36,7 +37,7 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-    Scale* GetScale() const;  // null for a damaged one
+    Scale* GetScale() const;  // null in a damaged panel
     uint32_t ColorOf(const void* value) const;
 
 protected:
@@ -46,6 +47,6 @@ private:
     uint32_t ValueAtPointer(const ActionRecord& record);
 };
 
-// The user chooses one in a menu at the part. Whether it is another one.
-// depth: of the colours that there are; 0: all.
+// The user chooses a colour in a menu at the part. True: it is another one than before. depth: how many bits the
+// colours have that are offered; 0: all colours.
 bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color, int32_t depth = 0);

@@ -1,21 +1,21 @@
-// A short list of colors, some with names. A full one loses its oldest.
+// A short list of colors, some with names. A full list loses its oldest color.
 #pragma once
 #include <string>
 #include <vector>
 
 class ColorHistory {
 public:
-    static constexpr uint32_t kUnused = 0x1000002;  // is no color, and never in it
+    static constexpr uint32_t kUnused = 0x1000002;  // is no color, and never in the list
     struct Entry {
         uint32_t color;
         std::string name;
     };
 
-    // unique: a color comes once, at its latest place; and only true colors.
+    // unique: the list has each color once, at its latest place, and takes only true colors.
     ColorHistory(size_t capacity, bool unique) : m_capacity(capacity), m_unique(unique) {}
     size_t Count() const { return m_entries.size(); }
     size_t Capacity() const { return m_capacity; }
-    const Entry& Get(size_t i) const { return m_entries[i]; }  // from the oldest
+    const Entry& Get(size_t i) const { return m_entries[i]; }  // 0: the oldest
     void RemoveAt(size_t i) { m_entries.erase(m_entries.begin() + long(i)); }
     void Push(uint32_t color, std::string name = {});
     void Clear() { m_entries.clear(); }

@@ -63,7 +63,7 @@ void LoadStandardColors(ColorHistory* colors) {
     }
 }
 
-// The dialog for more colors. Its numbers and its color box say the same.
+// The dialog for more colors. Its number fields and its color box show the same color.
 enum ColorItem : int32_t { kOK = 1, kCancel = 2, kRed = 3, kGreen = 4, kBlue = 5, kSample = 6 };
 
 void ShowNumbers(ObjectHeap* dialog, uint32_t color) {
@@ -127,7 +127,7 @@ void PickMoreColors(uint32_t* flags) {
     constexpr uint32_t kSides = kPicksForeground | kPicksBackground;
     ColorPick& pick = GetColorPick();
     uint32_t color = *flags & kPicksForeground ? pick.initialFore : *flags & kPicksBackground ? pick.initialBack : 0;
-    const auto before = std::pair(pick.fore, pick.back);  // the dialog's color box picks colors itself
+    const auto before = std::pair(pick.fore, pick.back);  // the color box in the dialog changes these
     const bool isChosen = AskForColor(&color);
     std::tie(pick.fore, pick.back) = before;
     if (isChosen) {
@@ -141,11 +141,11 @@ void PickMoreColors(uint32_t* flags) {
     pick.flags = *flags;
 }
 
-// What objects get.
+// Tells the object of each color.
 int32_t TellObject(uint32_t fore, uint32_t back, uint32_t flags, void* data) {
     auto* const context = static_cast<ColorPickContext*>(data);
-    if (!HeapWatcherGetHeap(&context->watcher)) return 0;                   // a program has deleted it
-    if ((flags & (kColorFinal | kColorWasShown)) == kColorFinal) return 0;  // nothing has happened
+    if (!HeapWatcherGetHeap(&context->watcher)) return 0;                   // a program has deleted the panel
+    if ((flags & (kColorFinal | kColorWasShown)) == kColorFinal) return 0;  // the user has chosen nothing
     context->record.colors = {flags, fore, back};
     const ObjWatcher root(HeapExtension(context->heap)->root);
     const uint32_t reply = HeapDoitEx(context->heap, context->path, kColorAction, context->record);
@@ -172,7 +172,7 @@ MgErr ColorMenuCreate(int32_t menuID, const uint32_t (&colors)[4], uint32_t flag
     return kErrNone;
 }
 void ColorMenuShutdown() {
-    if (!gMenuManager.GetMenu(kColorMenu)) return;  // nobody needed menus, or read the last colors
+    if (!gMenuManager.GetMenu(kColorMenu)) return;  // no menu was needed, so the last colors weren't read
     ColorPick& pick = GetColorPick();
     for (size_t i = 0; i < pick.recent.Capacity(); i++) {
         uint8_t key[256];
@@ -188,7 +188,7 @@ void ColorHistoryAdd(uint32_t color) {
 
 void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context,
                     int32_t depth) {
-    MenuResetBounds(MenuMgrGetMenu(kColorMenu));  // first: its making sets the flags
+    MenuResetBounds(MenuMgrGetMenu(kColorMenu));  // comes first: creating the menu sets the flags
     ColorPick& pick = GetColorPick();
     pick.callback = callback;
     pick.context = context;
@@ -217,7 +217,7 @@ int32_t ColorMenuFinish(int32_t menuID, int32_t item) {
     uint32_t flags = pick.flags;
     const bool foreChanged = flags & kForeMayChange && pick.fore != pick.initialFore;
     const bool backChanged = flags & kBackMayChange && pick.back != pick.initialBack;
-    const bool isColorMenu = MenuGetItemMenuID(MenuMgrGetMenu(menuID)) == kColorMenu;  // or a copy
+    const bool isColorMenu = MenuGetItemMenuID(MenuMgrGetMenu(menuID)) == kColorMenu;  // or a copy of it
     if (!isColorMenu || ((!item || item == kPanelItself) && !foreChanged && !backChanged)) {
         flags = 0;
     } else {
@@ -231,9 +231,9 @@ int32_t ColorMenuFinish(int32_t menuID, int32_t item) {
     return callback ? callback(pick.fore, pick.back, wasShown | kColorFinal | flags | first, context) : 0;
 }
 
-// For objects.
+// Colors for objects.
 
-static BasicObject* ObjectOf(DoitStep path) {  // to which it leads; null for the panel itself
+static BasicObject* ObjectOf(DoitStep path) {  // the last object on the path; null for the panel itself
     while (path.Peek() && path.Peek()->kind) path = path.Peek();
     return path ? path->object : nullptr;
 }
@@ -251,7 +251,7 @@ void ColorMenuSetupForObject(ColorPickContext* context) {
     ColorMenuSetup(colors.fore, colors.back, colors.mask, TellObject, context);
 }
 
-// Above or below the point, in the middle.
+// Puts the menu above or below the point, with the point at its middle.
 static Point PlaceColorMenu(BaseMenu* menu, Point where) {
     constexpr int32_t kDistance = 30, kMargin = 5;
     Rect screen;

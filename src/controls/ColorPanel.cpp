@@ -169,7 +169,7 @@ void DrawTransparentMark(const Rect* r, bool isLetter) {
 
 ColorPanel::ColorPanel(int32_t id, const uint32_t (&panelColors)[4])
     : BaseMenu(reinterpret_cast<ConstPStr>("\6Colors"), id), m_frame(panelColors[0]), m_fill(panelColors[1]) {
-    items.resize(kMoreColors);  // that there may be a choice
+    items.resize(kMoreColors);  // without items the menu would offer no choice
 }
 ColorPanel::ColorPanel(const ColorPanel& other, int32_t newMenuID)
     : BaseMenu(other, newMenuID), m_frame(other.m_frame), m_fill(other.m_fill), m_textHeight(other.m_textHeight) {}
@@ -210,7 +210,7 @@ Rect ColorPanel::SampleRect() const {
 void ColorPanel::GetItemRect(int32_t position, Rect* out) {
     *out = PartRect(position);
 }
-// Where there is no room below, it opens above the place, or as low as it can.
+// Where there is no room below the place, the menu opens above it, or as low as it can.
 void ColorPanel::PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
                            bool below) {
     constexpr int32_t kMargin = 4;
@@ -277,7 +277,7 @@ void ColorPanel::ChooseByLetter(uint32_t character) {
                            : now == kPicksForeground               ? uint32_t{kPicksBackground}
                            : now == kPicksBackground               ? kSides
                                                                    : uint32_t{kPicksForeground};
-    pick.fore = pick.initialFore;  // the side that isn't picked any more
+    pick.fore = pick.initialFore;  // the side that isn't picked any more gets its color back
     pick.back = pick.initialBack;
     pick.flags = (pick.flags & ~kSides) | sides;
     SetPart(pick.part, pick.where, true);

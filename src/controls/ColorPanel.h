@@ -22,7 +22,7 @@ enum ColorPart : int32_t {  // also what the menu answers as the chosen item
     kStandardColors = 105,
     kUserColors = 106,
     kMoreColors = 1000,
-    kPanelItself = 2000,  // between the others
+    kPanelItself = 2000,  // the space between the others
     kColorEscape = 3000,
 };
 
@@ -30,10 +30,10 @@ enum ColorPart : int32_t {  // also what the menu answers as the chosen item
 struct ColorPick {
     uint32_t startFlags = 0, flags = 0;
     uint32_t initialFore = 0, initialBack = 0, fore = 0, back = 0;
-    int32_t depth = 0;    // of kOnlyOfDepth: 1, 4 or else 8
-    int32_t swatch = -1;  // under the mouse, in its row; -1: none
+    int32_t depth = 0;    // for kOnlyOfDepth: 1, 4 or else 8 bits
+    int32_t swatch = -1;  // the one under the mouse, counted in its row; -1: none
     int32_t part = kNoColorPart;
-    Point where = {};  // of the mouse
+    Point where = {};  // the mouse
     ColorMenuCallback callback = nullptr;
     void* context = nullptr;
     ColorHistory standard{18, false}, recent{11, true}, user{6, false};
@@ -41,10 +41,10 @@ struct ColorPick {
 ColorPick& GetColorPick();
 void ColorMenuNotifyPreview(int32_t part, int32_t oldPart, bool force);
 
-uint32_t ColorOfRamp(int32_t part, int32_t h, int32_t v);  // from the corner of a ramp or spectrum
+uint32_t ColorOfRamp(int32_t part, int32_t h, int32_t v);  // h and v: from the corner of the ramp
 uint32_t ReduceToDepth(uint32_t color);
 
-// In the present pen: a "T" for true, or an "X".
+// Draws the mark for transparent with the present pen: a "T" when isLetter is set, else an "X".
 void DrawTransparentMark(const Rect* r, bool isLetter);
 
 class ColorPanel final : public BaseMenu {
@@ -53,7 +53,7 @@ public:
     BaseMenu* Clone(int32_t newMenuID) const override { return new ColorPanel(*this, newMenuID); }
     bool AcceptsItem(const BaseMenuItem&) const override { return false; }
     void CalcSize(const Rect* screen) override;
-    void GetItemRect(int32_t position, Rect* out) override;  // of a ColorPart
+    void GetItemRect(int32_t position, Rect* out) override;  // position: a ColorPart
     void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
                    bool below) override;
     void Draw() override;

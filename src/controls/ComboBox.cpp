@@ -54,7 +54,7 @@ SaveLoadErr StdComboBox::LoadObjectData(HeapLoad& load, const SLTag& tag, const 
     return StdString::LoadObjectData(load, tag, field);
 }
 
-// The template has only the options.
+// Of the combo box the template has only the options.
 BasicObject* StdComboBox::Init(Point place, int16_t templateId) {
     if (!StdString::Init(place, templateId)) return nullptr;
     ObjTemplate from(FourCC("SLbO"), templateId);
@@ -85,7 +85,7 @@ MgErr StdComboBox::CompleteCopy(BasicObject* source, int32_t mode) {
     return kErrNone;
 }
 
-// Items. The list beside the text has their names.
+// Items. Their names are in the list beside the text.
 
 Listbox* StdComboBox::ItemList() const {
     Part* const list = FindPart(this, kItemListPart);
@@ -104,7 +104,7 @@ std::vector<TextItem> StdComboBox::GetComboItems() const {
         const std::string* const name = list->ItemText(i);
         items.push_back({name ? *name : std::string(), !list->IsSelectable(i), 0});
     }
-    const int32_t own = items.empty() && values ? (*values)->cnt : 0;  // without names they speak for themselves
+    const int32_t own = items.empty() && values ? (*values)->cnt : 0;  // without names, items show their values
     for (int32_t i = 0; i < own; i++) items.push_back({std::string(TextOf((*values)->elt[i])), false, 0});
     return items;
 }
@@ -114,7 +114,7 @@ std::string StdComboBox::ValueOfItem(int32_t index, const std::vector<TextItem>&
 }
 
 const LStr& StdComboBox::NameOfValue(const LStr& value) {
-    static std::vector<int32_t> buffer;  // with the length first
+    static std::vector<int32_t> buffer;  // an LStr: its length comes first
     const std::string_view text = TextOf(value.str, value.cnt);
     if (Part* const second = FindPart(this, kSecondTextPart); ObjIsKindOf(second, kLabelClass))
         static_cast<Label*>(second)->ShowText(value);
@@ -124,7 +124,7 @@ const LStr& StdComboBox::NameOfValue(const LStr& value) {
     currentItem = -1;
     for (int32_t i = 0; i < count && currentItem < 0; i++)
         if (ValueOfItem((first + i) % count, items) == text) currentItem = (first + i) % count;
-    // Nobody can have typed it: it comes from a program.
+    // A value that is none of the items comes from a program when the user can't type. It shows in angle brackets.
     if (Label* const shown = TextPart()) {
         const bool isUnknown = count && currentItem < 0 && !text.empty() && shown->objFlags & kNoTextEdit;
         shown->objFlags =
@@ -141,7 +141,8 @@ MgErr StdComboBox::StoreTyped(const uint8_t* text, int32_t length) {
     const std::vector<TextItem> items = GetComboItems();
     const int32_t before = currentItem;
     currentItem = FindTextItem(items, TextOf(text, length), before, selLabFlags);
-    if (currentItem < 0 && length && !items.empty() && !(selLabFlags & kTakesOtherTexts)) {  // it was cut or pasted
+    // A text that is none of the items was cut or pasted.
+    if (currentItem < 0 && length && !items.empty() && !(selLabFlags & kTakesOtherTexts)) {
         WBeep();
         currentItem = FindTextItemByPrefix(items, TextOf(text, length), before, selLabFlags).index;
         if (currentItem < 0) return kErrNone;  // the value stays
@@ -216,7 +217,7 @@ uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isOfList = self && record.partID == kItemListPart && reply & kReplyValueChanged;
     return isOfList ? (reply & ~uint32_t{kReplyValueChanged}) | TakeItem(currentItem, GetComboItems()) : reply;
 }
-// The user may type the value itself, too, where a panel shows that.
+// Where a panel shows the value in a second text, the user may type it there.
 uint32_t StdComboBox::TakeTypedValue() {
     const Part* const second = FindPart(this, kSecondTextPart);
     if (!ObjIsKindOf(second, kLabelClass)) return 0;
@@ -241,7 +242,7 @@ bool StdComboBox::TakesDropped(const std::string& text) {
     return match.length && match.length == int32_t(text.size());
 }
 
-// Without items its button is grey.
+// Without items the button is grey.
 void StdComboBox::Draw(void* data, int32_t mode) {
     StdString::Draw(data, mode);
     Part* const button = FindPart(this, kDropDownPart);
@@ -252,7 +253,7 @@ void StdComboBox::Draw(void* data, int32_t mode) {
     PaintRectOrGreyOut(inside, color == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : color, true);
 }
 
-// What programs can ask of it.
+// Properties.
 
 uint32_t StdComboBox::OptionProperty(uint32_t option, PropCall& call) {
     if (call.IsRead()) return call.Give((selLabFlags & option) != 0);
@@ -265,7 +266,7 @@ void StdComboBox::DropUnknownValue() {
     NameOfValue(ShownValue(ShownValueOf(this)));
     if (currentItem < 0) MakeCurValueDefault(this, false);
 }
-// Names, or clusters of a name and a value.
+// The items as names, or as clusters of a name and a value.
 uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
     QXDataPtr all = call.Value();
     if (!all.data || !all.type.IsArray()) return 0;
@@ -290,7 +291,7 @@ uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
         if (MgErr err = one.Element(1).GetString(&given[i])) return call.Fail(err);
     }
     if (withValues) return SetItems(std::move(names), &given, call);
-    const auto own = size_t(values && ItemList() ? (*values)->cnt : 0);  // they stay, with other names
+    const auto own = size_t(values && ItemList() ? (*values)->cnt : 0);  // the values stay, and get other names
     if (own) names.resize(std::min(count, own));
     for (size_t i = names.size(); i < own; i++) names.push_back("<" + std::string(TextOf((*values)->elt[i])) + ">");
     return SetItems(std::move(names), nullptr, call);
@@ -324,7 +325,7 @@ uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector
     return kReplyRedrawn | kReplyLookChanged;
 }
 
-// Behind the first one, which shows the name of an item, it has the value.
+// Adds a text behind the first one. The first shows the name of an item, the second its value.
 MgErr StdComboBox::AddSecondText(bool isEditable) {
     constexpr int16_t kTemplate = 6041;
     constexpr uint32_t kFore = 0x100, kBack = 0x200;

@@ -60,7 +60,7 @@ SaveLoadErr StdContainer::LoadObjectData(HeapLoad& load, const SLTag& tag, const
     return kSLDone;
 }
 BasicObject* StdContainer::Init(Point, int16_t) {
-    DbgMsg(kDWarn) << "Unsupported function";  // its component would have to be chosen first
+    DbgMsg(kDWarn) << "Unsupported function";  // the component of a new one would have to be chosen first
     return nullptr;
 }
 MgErr StdContainer::Dispose(int32_t mode) {
@@ -122,7 +122,7 @@ uint32_t StdContainer::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
     return 0;
 }
 
-// Only a component has a type and methods.
+// Only a component would have a type and methods.
 static constexpr PropRow kRows[] = {
     {0x633A400, 0x633A402, By<PartSizeProperty, kContentPart, 0>},
     {0x633A403, Refuse<kErrBadArg>, kPropAnyType, kPropLookFlags | kPropNotWritten},

@@ -10,7 +10,7 @@ struct ComponentToken;
 class StdContainer final : public DDO {
 public:
     ComponentToken* embedToken;  // which component it is; owned; null for none
-    LStrHandle streamData;       // its saved state; owned
+    LStrHandle streamData;       // the component's saved state; owned
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -24,9 +24,10 @@ public:
     uint32_t Adopt(BasicObject*, int32_t, int32_t, BasicObject**) override;
 };
 
-void DrawPlaceholder(Rect place, const std::string& text, uint32_t ground);  // for what can't draw itself
+// Stands for an object that can't draw itself.
+void DrawPlaceholder(Rect place, const std::string& text, uint32_t ground);
 
 struct ComponentToken {
     uint32_t type, flags;
-    uint32_t state[2];  // of the component, while it lives
+    uint32_t state[2];  // the component's, while it lives
 };

@@ -16,7 +16,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDImp.h"
 
-// It has its default value again. Its program gets that without an event.
+// Gives the control its default value again. The program gets it without an event.
 static uint32_t Reinitialize(DDO* control, MethodCall& call) {
     if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     BasicObject* const owner = control->owner;
@@ -29,7 +29,8 @@ static uint32_t Reinitialize(DDO* control, MethodCall& call) {
     return kReplyValueChanged | oDisplayVal(control, nullptr, value, 0);
 }
 
-// The data | copying, moving or both; otherwise as the control says.
+// Parameters: the data | 0 copies or moves it as the user's keys say, 1 copies, 2 moves. Without the second the control
+// decides.
 static uint32_t StartDragOf(DDO* control, MethodCall& call) {
     const auto given = [&](int32_t i) { return i < call.count ? call.parameters[i] : PropEntry(); };
     const PropEntry data = given(1);
@@ -45,7 +46,7 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
     return call.Fail(StartDrag(control->heap, control, *static_cast<UHandle*>(data.data), operations));
 }
 
-// Of one of its cells, say.
+// Ends the user's edit in the control, or in one of its parts, as a cell.
 static uint32_t EndEdit(DDO* control, MethodCall&) {
     const BasicObject* const focus = HeapExtension(control->heap)->keyFocus;
     if (focus && (focus == control || IsOwnerOf(control, focus))) FinishKeyFocusEdit(control->heap);

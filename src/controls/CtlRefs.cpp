@@ -62,7 +62,7 @@ TDOMIdImpPtr GetCtlRefClassId(BasicObject* control) {
     return MakeStrictCtlRefClass(controlClass, type);
 }
 
-// How it looks.
+// Looks of references.
 
 uint32_t ToggleCtlRefStyle(StdRefNum* refnum) {
     constexpr int16_t kIconWidth = 76;

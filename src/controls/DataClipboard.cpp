@@ -43,7 +43,8 @@ bool HoldsPassword(const BasicObject* control) {
         if (HoldsPassword(cluster->ElementAt(i))) return true;
     return false;
 }
-// A row in each line, with a tab behind each cell; other programs may leave out the last one.
+// Visits the cells of a text: each line is a row, with a tab behind each cell. Other programs may leave out the last
+// tab.
 template <class Visitor>
 void VisitCells(std::string_view text, Visitor visit) {
     for (size_t row = 0; !text.empty(); row++) {
@@ -58,7 +59,7 @@ void VisitCells(std::string_view text, Visitor visit) {
     }
 }
 bool ReadCells(std::string_view text, QXLocalValue* value) {
-    constexpr size_t kMostCells = 1 << 26;  // one long line makes all of them long
+    constexpr size_t kMostCells = 1 << 26;  // a single long line makes all rows as long
     size_t rows = 0, width = 0;
     VisitCells(text, [&](size_t row, size_t col, std::string_view) {
         rows = row + 1;
@@ -81,7 +82,7 @@ bool TakesText(DDO* control) {
     if (ObjIsKindOf(control, kTableControlClass)) return IsArrayOfTexts(type, 2);
     return ObjIsKindOf(control, kNumericClass) && NumberTextOf(control) && type.IsNumeric();
 }
-// What the text is as a value of the control; false: none.
+// Reads the text as a value of the control. False: it is none.
 bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
     if (text.empty() || !TakesText(control)) return false;
     if (ObjIsKindOf(control, kStringClass)) return !value->SetString(text);
@@ -114,7 +115,7 @@ void RemovePasswords(const BasicObject* control, QXDataPtr value) {
     for (int32_t i = 0; i < cluster->ElementCount(); i++) RemovePasswords(cluster->ElementAt(i), value.Element(i));
 }
 
-// Of arrays and tables it is what the user has selected there.
+// In tables, as in arrays, the user can select cells: then only those are copied.
 static bool CanSelectCells(const DDO* control) {
     return ObjIsKindOf(control, kTableControlClass) || ObjIsKindOf(control, kDigitalTableClass);
 }
@@ -145,7 +146,7 @@ uint32_t CopyDataOf(DDO* control) {
     if (KeepSelected(control, LastCopiedValue(), &text)) return kReplyFailed;
     CopyTextToClipboard(text);
     CopyImageToClipboard(control, !text.empty());
-    SetClipboardKind(kValuesCopied);  // that text comes from here
+    SetClipboardKind(kValuesCopied);  // the text on the clipboard comes from here
     return 0;
 }
 uint32_t CutDataOf(DDO* control) {
@@ -157,14 +158,14 @@ bool CanCutDataOf(const DDO* control) {
     return ObjIsKindOf(control, kArrayClass) ? !static_cast<const IndexArray*>(control)->HasFixedSize()
                                              : CanSelectCells(control);
 }
-// Arrays take the samples of a waveform.
+// An array takes the samples of a copied waveform.
 static QXDataPtr CopiedFor(const DDO* control, const QXDataPtr& value) {
     constexpr int32_t kSamples = 2;
     return ObjIsKindOf(control, kArrayClass) && value.type.IsAnalogWaveform() ? value.Element(kSamples) : value;
 }
 bool CanPasteDataInto(DDO* control) {
     if (FindOwningCollection(control)) return false;
-    if (!OwnsClipboard()) {  // nobody waits for a text of others before it is to be pasted
+    if (!OwnsClipboard()) {  // a text of other programs is fetched only when it is pasted, as that may take long
         const QXDataPtr copied = CopiedFor(control, LastCopiedValue());
         return (copied.data && control->IsTypeCompatible(copied.type)) || (TakesText(control) && OthersOfferText());
     }

@@ -5,12 +5,12 @@
 
 class DDO;
 
-// All of the value, or what is selected there. Reply bits.
+// Cut, copy or paste the whole value, or what is selected in the control. Reply bits.
 uint32_t CutDataOf(DDO* control);
 uint32_t CopyDataOf(DDO* control);
 uint32_t PasteDataInto(DDO* control);
 bool CanCopyDataOf(DDO* control);
 bool CanCutDataOf(const DDO* control);
 bool CanPasteDataInto(DDO* control);
-uint32_t EditDataOf(DDO* control, int32_t command);  // one of these: kCutCommand and so on
-void ForgetCopiedData();                             // the engine ends, and with it the memory of the value
+uint32_t EditDataOf(DDO* control, int32_t command);  // command: kCutCommand and so on
+void ForgetCopiedData();                             // called when the engine ends, and the value's memory

@@ -58,11 +58,12 @@ static void ExplainError(DDO* control) {
     ShowText(control, ErrorInWords(sentence, error.code, error.source) + "\n\n" + PStrToStdString(explanation));
 }
 
-// The value of an indicator can only be copied.
+// Adds the items that change or copy the value. That of an indicator can only be copied.
 static void OfferValueItems(DDO* control, ActionRecord& record) {
     const bool isControl = PartIsOperable(control);
     if (isControl) {
-        AddShortcutItem(record, kReinitializeItem, !FindOwningCollection(control));  // whose order depends on it
+        // The order of a set depends on the value.
+        AddShortcutItem(record, kReinitializeItem, !FindOwningCollection(control));
         AddShortcutSeparator(record);
         if (!IsArrayLegend(control))
             AddShortcutItem(record, kCutDataItem, CanCutDataOf(control) && CanCopyDataOf(control));
@@ -71,7 +72,7 @@ static void OfferValueItems(DDO* control, ActionRecord& record) {
     if (isControl) AddShortcutItem(record, kPasteDataItem, CanPasteDataInto(control));
 }
 static void OfferItems(DDO* control, ActionRecord& record) {
-    if (!FindOwningRadioCluster(control)) OfferValueItems(control, record);  // those have one value together
+    if (!FindOwningRadioCluster(control)) OfferValueItems(control, record);  // radio buttons have one value together
     if (ShownError error; ErrorIn(control, &error)) {
         AddShortcutSeparator(record);
         AddShortcutItem(record, error.isError ? kExplainError : kExplainWarning, error.isError || error.code);
@@ -112,7 +113,7 @@ static uint32_t DoItem(DDO* control, int32_t item) {
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record) {
     const BasicObject* const host = HeapGetHost(control->heap);
     if (host && ObjClassId(host) == kDIderedaClass) return 0;
-    // The fields of a waveform show all of it.
+    // A menu on the fields of a waveform is for the whole waveform.
     if (control->partID == kWrappedValuePart && ObjIsKindOf(control->owner, kMeasurementClass))
         control = static_cast<DDO*>(control->owner);
     record.popUp.section++;

@@ -1,9 +1,9 @@
-// What the shortcut menus of all controls offer: to take back, copy and paste their data, and their descriptions. For
-// the UI thread.
+// The items that the shortcut menus of all controls have: they reset, copy and paste the value, and show the
+// description. For the UI thread.
 #pragma once
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 
 class DDO;
 
-uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);  // as InternalPopUp
+uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);  // called like InternalPopUp

@@ -107,7 +107,7 @@ static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* dat
         status = PinToRange(modes, range.least, range.most, &value);
     }
     if (std::fabs(range.increment) >= kNoIncrement && std::isfinite(value)) {
-        // Without a least value of the control's own steps count from 0: tens are 10 and 20, not 2 and 12.
+        // When the control has no minimum of its own, steps count from 0: tens are 10 and 20, not 2 and 12.
         double origin = double(range.least), leastOfType, mostOfType;
         NumericTypeRange(type, &leastOfType, &mostOfType);
         if (origin == leastOfType) origin = 0;
@@ -136,7 +136,8 @@ static ATime128 FromSeconds(long double seconds) {
     const long double whole = std::floor(seconds);
     return {uint64_t((seconds - whole) * 0x1p64L), int64_t(whole)};
 }
-// The time on the grid; a step that doesn't divide a second counts in whole ones.
+// Brings a time to the grid. A step that is neither a number of whole seconds nor a part of one second only counts the
+// time's whole seconds.
 static ATime128 StepTime(uint32_t modes, uint32_t* status, const ATime128& least, double increment,
                          const ATime128& time) {
     constexpr double kTolerance = 1e-15;
@@ -154,7 +155,7 @@ static ATime128 StepTime(uint32_t modes, uint32_t* status, const ATime128& least
     if (std::fabs(perSecond - std::round(perSecond)) < 1e-9) {
         const double fraction = CoerceToIncrement(modes, &found, 1e-9, ATime128FractionToDouble(&least), increment,
                                                   ATime128FractionToDouble(&time));
-        stepped = Fixed128Add({0, time.seconds}, FromSeconds(fraction));  // may be the next second
+        stepped = Fixed128Add({0, time.seconds}, FromSeconds(fraction));  // the sum may lie in the next second
     } else {
         const double seconds =
             CoerceToIncrement(modes, &found, 0, double(least.seconds), increment, double(time.seconds));
@@ -190,7 +191,7 @@ uint32_t CoerceVal(BasicObject* object, void* value) {
     return value ? CoerceNumber(static_cast<const DDO*>(object), SingleNumberType(object), value) : 0;
 }
 
-// Of a slide with several thumbs that is each of their numbers.
+// Brings the value into its range; in a slide with several thumbs, each of their numbers.
 static uint32_t CoerceWhole(DDO* control, void* value) {
     const TDImpPtr type = ObjGetTDR(control);
     if (!type.IsCluster() || !control->IsKindOf(kNumericClass)) return CoerceVal(control, value);
@@ -228,7 +229,8 @@ bool CoerceDigitalDisplay(DDO* display) {
     return true;
 }
 
-// The panel and the owners of such controls say that they have to.
+// The name of a control whose value is out of its range. Range bits in the panel and in the owners of controls tell
+// which need to be checked.
 std::string FindControlOutOfRange(const ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     const BasicObject* const root = extension ? extension->root : nullptr;
@@ -239,7 +241,7 @@ std::string FindControlOutOfRange(const ObjectHeap* heap) {
         if (ObjClassId(owner) != kFPDCOClass || !(owner->dsw & DDO::kRangeBits) || !ObjIsKindOf(owner->ddo, kDDOClass))
             continue;
         auto* const control = static_cast<DDO*>(owner->ddo);
-        const QXLocalValue value(ObjGetTDR(control));  // which nothing changes here
+        const QXLocalValue value(ObjGetTDR(control));  // a copy, so that the check changes nothing
         void* const data = owner->DataPtr(control, kDataWritten);
         if (!data || QXDataPtr(value).CopyFrom({value.type, data})) continue;
         if ((CoerceWhole(control, value.data) & kRangeStatus) != kOutOfRange) continue;

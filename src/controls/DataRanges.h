@@ -5,40 +5,44 @@
 
 class SuperCluster;
 
-// Of DDO::dsw. The first two say what was found last; both stand for a value that was brought into its range.
+// Bits of DDO::dsw. The first two tell what the last check has found; both together: the value was brought into its
+// range.
 enum RangeBits : uint16_t {
     kOutOfRange = 0x4,
     kCoerced = 0x8,
     kRangeStatus = kOutOfRange | kCoerced,
     kRaisesToLeast = 0x20,
     kLowersToMost = 0x40,
-    kStepsUp = 0x80,  // to the next step above; both: to the nearest
+    kStepsUp = 0x80,  // to the next step above; with kStepsDown: to the nearest
     kStepsDown = 0x100,
     kStepsToNearest = kStepsUp | kStepsDown,
 };
 static_assert((kRaisesToLeast | kLowersToMost | kStepsToNearest) == DDO::kRangeBits);
-constexpr uint32_t kReplyOutOfRange = 0x1000;  // of ObjReply: and the value stays so
+constexpr uint32_t kReplyOutOfRange = 0x1000;  // a bit of ObjReply: the value is out of range, and stays so
 
 struct ValueRange {
     long double least, most;
-    double increment;  // 0: none
+    double increment;  // between two steps; 0: any value
 };
 
-// Whether the control's value is within its range. What is to be coerced is, in place. RangeBits of the status.
+// Checks whether the control's value is within its range. A value that is to be coerced is changed in place. Answers
+// RangeBits of the status.
 uint32_t CoerceVal(BasicObject* control, void* value);
-bool CoerceObjectValue(DDO* control, void* value);  // keeps the status; whether the value is out of range. Null clears
-uint32_t RangeStatusFlag(DDO* control, void* value);  // the same as a reply
+// Notes the status in the control, and answers whether the value is out of range. A null value clears the status.
+bool CoerceObjectValue(DDO* control, void* value);
+uint32_t RangeStatusFlag(DDO* control, void* value);  // as CoerceObjectValue; kReplyOutOfRange or 0
 void CopyRangeStatus(DDO* to, const DDO* from);
-// Of the number behind a display, which may have several. False for other parts.
+// Checks the number behind a digital display, whose owner may have several. False for other parts.
 bool CoerceDigitalDisplay(DDO* display);
 
 void NumericTypeRange(const TDImpPtr& type, double* least, double* most);
-// The place of a value on the grid origin + k * increment. modes: kStepsUp and so on, 0: only the status is told.
+// Brings a value to the grid origin + k * increment. modes: kStepsUp and so on; with 0 only the status is told.
 double CoerceToIncrement(uint32_t modes, uint32_t* status, double tolerance, double origin, double increment,
                          double value);
 
-// Numbers of any type, exactly.
+// Read and write numbers of any type, exactly.
 long double NumberAt(const TDImpPtr& type, const void* data);
 void StoreNumber(const TDImpPtr& type, long double value, void* data);
-// The type of steps between such numbers. Fixed-point numbers from 10 to 20 step by 1, which is none of them.
+// The type of the steps between numbers of a type. Fixed-point numbers from 10 to 20 step by 1, which isn't one of
+// them.
 TDImpPtr StepType(const TDImpPtr& type);

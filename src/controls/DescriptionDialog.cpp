@@ -20,7 +20,7 @@ namespace {
 enum Item : int32_t { kOK = 1, kCancel };
 struct Field {
     ObjText which;
-    int32_t item, caption, text;  // the text of the caption, with the control's name; the next but one has none
+    int32_t item, caption, text;  // text: the caption with the control's name; the next text is the one without a name
 };
 constexpr Field kFields[] = {{kDescriptionText, 3, 4, 1}, {kTipStripText, 5, 6, 2}};
 

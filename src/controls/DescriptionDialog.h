@@ -2,5 +2,6 @@
 
 class DDO;
 
-// Shows what its author has written about a control. Where the panel is edited, it can be changed. For the UI thread.
+// Shows what its author has written about a control. Where the panel is edited, the user can change it. For the UI
+// thread.
 void EditDescriptionAndTip(DDO* control);

@@ -22,7 +22,7 @@ static std::string TimeText(const std::string& format, const FormatSegment& part
     return text;
 }
 
-// A field ends where the text of the format up to there does.
+// Finds where each field ends by writing the time in the format up to there.
 static void AddTimeFields(const FormatSegment& part, const TDImpPtr& type, const void* value, int32_t start,
                           std::vector<DisplayField>* out) {
     const DisplayFormat& display = part.display;
@@ -95,7 +95,7 @@ static long double DurationFieldStep(const DisplayField& field) {
     }
 }
 
-// Months, years and halves of a day are as long as the calendar says.
+// How far a step goes: months, years and halves of a day are as long as the calendar says.
 static long double CalendarStep(char code, const ATime128& time, bool up, bool utc) {
     const ATime128 start = {0, time.seconds};
     QXDateRec date;

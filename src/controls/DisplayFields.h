@@ -12,12 +12,13 @@ class BasicObject;
 struct DisplayField {
     int32_t start, end;  // in the text
     FormatSegment format;
-    char timeCode = 0;  // QXManager/TimeFormat.h; 0 for a number
+    char timeCode = 0;  // see QXManager/TimeFormat.h; 0 for a number
     int32_t timeDigits = 0;
 };
 std::vector<DisplayField> GetDisplayFields(std::string_view format, const TDImpPtr& type, const void* value,
                                            const BasicObject* control);
-const DisplayField* FieldAt(const std::vector<DisplayField>& fields, int32_t caret);  // null between them
+// The field at the caret; null when it is beside the fields.
+const DisplayField* FieldAt(const std::vector<DisplayField>& fields, int32_t caret);
 
-// How far a step moves that field of the value: up, or down.
+// How far a step up or down at this field moves the value.
 long double TimeFieldStep(const DisplayField& field, const TDImpPtr& type, const void* value, bool up);

@@ -7,7 +7,7 @@ class DisplayUnit {
 public:
     DisplayUnit(const BasicObject* control, const TDImpPtr& type);
     double Convert(double value, bool toBase) const;
-    double ConvertStep(double step, bool toBase) const {  // the difference of two values
+    double ConvertStep(double step, bool toBase) const {  // step: the difference of two values
         return Convert(step, toBase) - Convert(0, toBase);
     }
 

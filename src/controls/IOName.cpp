@@ -56,10 +56,10 @@ uint32_t StdTag::SetIndicator(bool indicator) {
     return changed;
 }
 
-// The value. What it is in a refnum is for that to say.
+// The value. When the control is part of a refnum's, the refnum tells its name.
 
 const LStr& StdTag::NameOfValue(const LStr& value) {
-    // Until the next call, which may come when the engine has started anew: no handle.
+    // Keeps the text until the next call. It is no handle, as the engine may have started anew by then.
     static std::vector<int32_t> name;
     const StdRefNum* const refnum = OwningRefnum();
     if (!refnum) return value;
@@ -82,7 +82,7 @@ uint32_t StdTag::DisplayVal(const void* old, const void* value, int32_t form) {
 
 // Properties.
 
-// The button beside the text, which gives it its room.
+// Shows or hides the button beside the text. The text makes room for it.
 uint32_t StdTag::ShowBrowsePart(bool show) {
     Part *const button = FindPart(this, kDropDownPart), *const text = TextPart();
     if (!button || !text || button->IsHidden() != show) return 0;
@@ -128,7 +128,7 @@ uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
     selLabFlags = call.TakeBool() ? selLabFlags | option : selLabFlags & ~option;
     return 0;
 }
-// In a refnum: by what name it knows its object; mode as DataPtr has it.
+// The name by which a refnum knows its object. mode is that of DataPtr.
 uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call) {
     if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const ObjWatcher lives(refnum);
@@ -176,10 +176,10 @@ static uint32_t GiveAllNames(const StdTag& control, uint32_t kind, const TagVari
 uint32_t StdTag::AllNamesProperty(bool searchesAgain, PropCall& call) {
     return GiveAllNames(*this, uint32_t(tagType), *this, searchesAgain, call);
 }
-// What its menu offers: the names, or for each entry whether its provider has set it.
+// The entries of the control's menu: their names, or whether they are set.
 uint32_t StdTag::MenuProperty(bool values, PropCall& call) {
     const ObjWatcher self(this);
-    if (call.IsRead()) RequestNames(false);  // who knows them may do much before he answers
+    if (call.IsRead()) RequestNames(false);  // providers of the names may run programs meanwhile
     if (!self) return 0;
     std::vector<std::string> texts;
     for (const NameEntry& entry : GetNameEntries()) {
@@ -190,7 +190,7 @@ uint32_t StdTag::MenuProperty(bool values, PropCall& call) {
     }
     return GiveTexts(texts, call);
 }
-static QxVariant** VariantOf(PropCall& call) {  // null as for PropCall's own
+static QxVariant** VariantOf(PropCall& call) {  // null when there is none
     const QXDataPtr value = call.Value();
     if (!value.data || value.type.IsVariant()) return static_cast<QxVariant**>(value.data);
     call.Fail(kErrBadArg);
@@ -222,7 +222,7 @@ uint32_t StdTag::TypeDataProperty(PropCall& call) {
     return DataOfTypeProperty(NamedType(), call);
 }
 
-// By which programs tell how tasks and channels look.
+// Changes the number of the control's look, by which programs tell tasks from channels.
 void StdTag::TakeStyleOfKind() {
     constexpr int16_t kFirstNewStyle = 20001;
     static constexpr struct {
@@ -250,7 +250,8 @@ uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
     if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     constexpr int32_t kTaskType = 497, kChannelType = 498;
     if (kind == int32_t{kTagFirstPlivex} || kind == int32_t{kTagPlivexChannel}) {
-        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kErrUnusable);  // its value is text
+        // Without that type the control's value is a text.
+        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kErrUnusable);
         const int32_t number = kind == int32_t{kTagFirstPlivex} ? kTaskType : kChannelType;
         const TDImpPtr& type = GetTypeDescInterface()->GetBuiltinTDR(number);
         StdRefNum* const refnum = OwningRefnum();
@@ -281,7 +282,7 @@ int32_t StdTag::RefClass() const {
     }
 }
 
-// In a refnum the value is that one's.
+// In a refnum the control has the refnum's value.
 static uint32_t ValueOfName(StdTag* control, uint32_t place, PropCall& call) {
     constexpr uint32_t kGeneral[] = {kControlValue, kControlDefaultValue, kControlSignalValue};
     BasicObject* const refnum = control->OwningRefnum();
@@ -296,7 +297,7 @@ static uint32_t DefaultName(StdTag* control, PropCall& call) {
     return refnum ? control->DefaultNameProperty(refnum, call) : ValueOfName(control, 1, call);
 }
 uint32_t StdTag::NameTextProperty(PropCall& call) {
-    constexpr uint32_t kTextOfLabel = 0x632D800;  // which it brings up to date first
+    constexpr uint32_t kTextOfLabel = 0x632D800;  // a property that brings the text up to date first
     if (call.IsRead()) return TextPart() ? PropertyAs(TextPart(), kTextOfLabel, 0, call) : call.Fail(kErrNoPart);
     const LStrHandle* const name = call.String();
     return TakeText(name ? LStrHandleToStdString(*name) : std::string());
@@ -322,7 +323,7 @@ uint32_t StdTag::Method(MethodCall& call) {
     return refnum ? refnum->Method(call) : StdString::Method(call);
 }
 
-// Names of some kinds of instruments have ids of their own for the same, and programs know most by a second id, too.
+// For some kinds of instruments these properties have ids of their own, and programs know most by a second id, too.
 static constexpr char kTypeClass[] = "typeClass", kSubTypeClass[] = "subTypeClass", kDevice[] = "device";
 static constexpr PropRow kRows[] = {
     {0x6346400, 0x6346402, By<PartSizeProperty, kTextPart, 0>},

@@ -13,10 +13,10 @@ class StdTag final : public StdString, public TagVariantUser {
 public:
     enum SelLabFlags : uint32_t {
         kAllowsOtherNames = 0x10,
-        kHoldsList = 0x80,       // of names, with ":" or "," between them,
-        kHasRanges = 0x800,      // and numbers in the place of names that end with one
-        kTakesAnySign = 0x2000,  // also where it holds a single name
-        kSearchesAgain = 0x4000  // the next time that names are needed
+        kHoldsList = 0x80,       // the value is a list of names, with ":" or "," between them
+        kHasRanges = 0x800,      // in such a list "dev1:3" is a range of names
+        kTakesAnySign = 0x2000,  // separators can be typed where there is a single name, too
+        kSearchesAgain = 0x4000  // names are searched anew when they are needed next
     };
     uint32_t selLabFlags, selLabData;
     int32_t tagType;
@@ -25,17 +25,17 @@ public:
     uint32_t OMRCFlags;
 
     uint32_t ShowBrowsePart(bool show);
-    StdRefNum* OwningRefnum() const;  // null for one of its own
+    StdRefNum* OwningRefnum() const;  // null when the control isn't part of a refnum's
 
-    // The names to choose from, as those who know them gave them: see IO/TagRequests.h.
+    // Asks the providers for the names to choose from: see IO/TagRequests.h.
     MgErr RequestNames(bool onlyWhenNeeded);
     bool IsKnownName(std::string_view text);
     struct NameEntry : TextItem {
         uint32_t value = 0;
     };
-    std::vector<NameEntry> GetNameEntries();  // of those that were asked for last
+    std::vector<NameEntry> GetNameEntries();  // as the last request has found them
     std::vector<TextItem> GetNameItems();
-    void TakeAttributesFromType(const TDImpPtr& type);  // what they are depends on the class of what has the names
+    void TakeAttributesFromType(const TDImpPtr& type);  // which ones there are depends on the class of the type
 
     const HeapObjSaveTable& SaveTable() const override;
     int32_t RefClass() const override;
@@ -50,7 +50,7 @@ public:
     uint32_t Method(MethodCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t OptionProperty(uint32_t option, PropCall& call);
     uint32_t RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call);
     uint32_t NameTextProperty(PropCall& call);
@@ -74,13 +74,13 @@ private:
     struct HeldQuery;
     HeldQuery Query();
     void TellChange(const std::string& from, const std::string& to);
-    uint32_t TakeName(const std::string& name);  // in a list only in the place of that at the caret
+    uint32_t TakeName(const std::string& name);  // in a list only the name at the caret is replaced
     uint32_t TakeText(const std::string& whole);
     uint32_t DoCommand(int32_t command);
     void GreyUnknownName();
     uint32_t MenuOptions(const ActionRecord& record) const;
-    const TDImp* m_attributesOf;  // the type that they were taken from
-    size_t m_nameAskedAbout;      // a hash of it
+    const TDImp* m_attributesOf;  // the type that the attributes were taken from
+    size_t m_nameAskedAbout;      // a hash of the name
 };
 
 uint32_t DataOfTypeProperty(const TDImpPtr& type, PropCall& call);  // the variant that the type carries

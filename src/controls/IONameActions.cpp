@@ -41,7 +41,7 @@
 #include "vi/VI.h"
 #include "windows/Input.h"
 
-enum Command : int32_t {  // of those who know the names
+enum Command : int32_t {  // commands of the providers of names
     kBrowse = 2,
     kRefresh = 3,
     kFilter = 4,
@@ -49,7 +49,7 @@ enum Command : int32_t {  // of those who know the names
     kAllowOthers2 = 6,
     kAllowSeveral = 7,
 };
-enum Item : int32_t { kSeveralNames = 345, kUndefinedNames = 347, kFiltering = 562 };  // of shortcut menus
+enum Item : int32_t { kSeveralNames = 345, kUndefinedNames = 347, kFiltering = 562 };  // items of shortcut menus
 static int32_t ItemOfCommand(uint32_t command) {                                       // 0: none
     return command == kFilter                                    ? int32_t{kFiltering}
            : command == kAllowSeveral                            ? int32_t{kSeveralNames}
@@ -64,7 +64,7 @@ static std::string TextOfCommand(int32_t command) {
     return PStrToStdString(text);
 }
 
-// The attributes: what the panel was saved with, and what the type says.
+// The attributes come from the saved panel and from the type.
 
 SaveLoadErr StdTag::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     if (tag.id != SaveTag("variantIndex")) return StdString::LoadObjectData(load, tag, field);
@@ -117,7 +117,7 @@ void StdTag::TakeAttributesFromType(const TDImpPtr& type) {
     if (tagType == kTagIVI) SetTagFilterBits(*this, kWithInstruments, !StrNCaseEqual(className, "zd", 2));
 }
 
-// What it asks for stays as it is while others answer, who may run programs that change the control.
+// Keeps what the query is about while providers answer: they may run programs that change the control.
 struct StdTag::HeldQuery : NameQuery {
     explicit HeldQuery(StdTag& control) {
         const TDImpPtr type = control.NamedType();
@@ -141,7 +141,7 @@ StdTag::HeldQuery StdTag::Query() {
     return HeldQuery(*this);
 }
 
-// A reference to the control, for those who know the names.
+// A reference to the control, for the providers of names.
 namespace {
 class ControlRefnum {
 public:
@@ -166,7 +166,7 @@ private:
 
 MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
     constexpr int32_t kNothingAsked = 1;
-    if (tagType == kTagVISA && !OwningRefnum()) return kNothingAsked;  // it shows text, and no instrument
+    if (tagType == kTagVISA && !OwningRefnum()) return kNothingAsked;  // the control shows text, and no instrument
     const HeldQuery query = Query();
     if (!query.context || query.tagClass.empty()) return kNothingAsked;
     uint32_t mode = NameProvider::kIfChanged;
@@ -220,7 +220,8 @@ static bool IsNumber(std::string_view text) {
 // "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
 bool StdTag::IsKnownName(std::string_view text) {
     const ObjWatcher self(this);
-    // An instrument may have come meanwhile. But the same name is drawn again and again, and drivers may be slow.
+    // An instrument may have come meanwhile. But when the same name is drawn again, nobody is asked: drivers may be
+    // slow.
     const size_t name = std::hash<std::string_view>()(text);
     RequestNames(std::exchange(m_nameAskedAbout, name) == name);
     if (!self) return false;
@@ -231,7 +232,8 @@ bool StdTag::IsKnownName(std::string_view text) {
     bool endedWithDigit = false;
     for (;;) {
         const size_t end = std::min(text.find_first_of(":,"), text.size());
-        const bool endsWithDigit = end && isdigit(uint8_t(text[end - 1]));  // with no blank behind it
+        // A blank behind the digit means that no range follows.
+        const bool endsWithDigit = end && isdigit(uint8_t(text[end - 1]));
         std::string token(text.substr(0, end));
         StdStringTrim(&token, " ", kTrimBoth);
         const bool isRange = selLabFlags & kHasRanges && endedWithDigit && IsNumber(token);
@@ -266,11 +268,11 @@ std::vector<TextItem> StdTag::GetNameItems() {
     return {entries.begin(), entries.end()};
 }
 
-// What is none of the names is grey, unless others are allowed.
+// Makes a name grey that is none of the known ones, unless others are allowed.
 void StdTag::GreyUnknownName() {
     Label* const text = TextPart();
     if (!text || selLabFlags & kAllowsOtherNames || !tagType || (tagType == kTagVISA && !OwningRefnum())) return;
-    const std::string shown(TextOf(text->GetText()));  // who is asked may change it
+    const std::string shown(TextOf(text->GetText()));  // a copy: the providers may change the control's text
     const ObjWatcher self(this);
     if (shown.empty() || IsKnownName(shown) || !self || text != TextPart() || ObjIsHidden(this, true)) return;
     uint32_t color = 0, background = kNoColor;
@@ -286,7 +288,7 @@ void StdTag::Draw(void* data, int32_t mode) {
 
 // Choosing.
 
-// In a list the name takes the place of that at the caret.
+// In a list the chosen name replaces the one at the caret.
 static std::string ReplaceToken(Label& label, const std::string& name) {
     const std::string text(TextOf(label.GetText()));
     int32_t start = int32_t(text.size()), end = start;
@@ -299,7 +301,7 @@ static std::string ReplaceToken(Label& label, const std::string& name) {
     return text.substr(0, first) + name + text.substr(last);
 }
 
-// Those who know the names may want to know which one the control has.
+// Tells the providers of names which one the control has now.
 void StdTag::TellChange(const std::string& from, const std::string& to) {
     enum : int32_t { kNameChanged = 1 };
     QxVariant* answer = nullptr;
@@ -366,7 +368,7 @@ uint32_t StdTag::OpenMenu(int32_t menu, Point where) {
     Label* const text = TextPart();
     if (menu != kItemsMenu || !text) return StdString::OpenMenu(menu, where);
     const ObjWatcher self(this);
-    RequestNames(false);  // those who know them may do much before they answer
+    RequestNames(false);  // the providers may run programs before they answer
     if (!self || text != TextPart()) return 0;
     const std::vector<TextItem> items = GetNameItems();
     const int32_t current = FindTextItem(items, TextOf(text->GetText()), 0, kMatchesCase);
@@ -376,7 +378,7 @@ uint32_t StdTag::OpenMenu(int32_t menu, Point where) {
     return item.command ? DoCommand(item.command) : item.IsChoice() ? TakeName(item.name) : 0;
 }
 
-// To the next name, or the one before.
+// Goes to the next name, or to the previous one.
 uint32_t StdTag::Step(int32_t by) {
     Label* const text = TextPart();
     const ObjWatcher self(this);
@@ -402,7 +404,7 @@ uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record
     return kPopUpClickAction;
 }
 
-// What stands between names can't be typed where there is only one.
+// Whether the key types a separator between names. It can't be typed where there is only one name.
 static bool SeparatesNames(const WEvent& event, bool hasRanges) {
     const uint32_t character = IsKey(event) && event.input.virtualKey == vkAscii ? event.input.character : 0;
     return character == ',' || (character == ':' && hasRanges);
@@ -413,7 +415,7 @@ uint32_t StdTag::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return kReplyTrackOn;
     return DoitWithList(at, action, record);
 }
-// Of a list the last name; the end of a range of numbers is none.
+// Completes the typed name, in a list the last one. The end of a range of numbers isn't completed.
 void StdTag::CompleteTyped() {
     const std::string text(TextPart() ? TextOf(TextPart()->GetText()) : std::string_view());
     const size_t separator = selLabFlags & kHoldsList ? text.find_last_of(",:") : std::string::npos;
@@ -434,15 +436,15 @@ void StdTag::CompleteTyped() {
     if (!items.empty()) CompleteSelLabel(TextPart(), items, -1, selLabFlags | kTakesOtherTexts, from);
 }
 
-// The shortcut menu has what those who know the names add to it: commands of their own have a text, others that of the
-// engine's item.
+// The shortcut menu has items that the providers of names add. Their own commands come with a text, the others have
+// that of the engine's item.
 uint32_t StdTag::MenuOptions(const ActionRecord& record) const {
     return NameProvider::kMenuOfPanel |
            (record.popUp.phase == kBuildMenuForRunning ? uint32_t{NameProvider::kMenuOnceMore} : 0) |
            (objFlags & kObjIndicator ? uint32_t{NameProvider::kMenuOfIndicator} : 0);
 }
 uint32_t StdTag::InternalPopUp(ActionRecord& record) {
-    constexpr uint32_t kOwnItems = 0x80000000;  // and the command
+    constexpr uint32_t kOwnItems = 0x80000000;  // plus the provider's command
     enum Flags : uint32_t { kDisabled = 1, kChecked = 2 };
     record.popUp.section++;
     if (!BuildsShortcutMenu(record)) {

@@ -38,7 +38,7 @@ void Store(const T& value, void* data) {
     std::memcpy(data, &value, sizeof value);
 }
 
-// A step that goes past a limit, or beyond what the type can hold.
+// Ends a step that may be past a limit, or beyond what the type can hold: it goes on from the other end, or fails.
 template <class T>
 bool EndStep(const StepRecord& step, bool isPast, const T& moved, void* value) {
     if (isPast && !(step.mode & kWrappingStep)) return false;
@@ -79,7 +79,7 @@ private:
     static T Rest(T value, T by) { return std::is_signed_v<T> && by == T(-1) ? T(0) : T(value % by); }
 };
 
-// 0.3 less three times 0.1 is 0, and not what rounding leaves of it.
+// Adds numbers so that 0.3 less three times 0.1 is 0, and not what rounding leaves of it.
 template <class T>
 T SnappedSum(T a, T b) {
     const T sum = a + b, rest = std::is_same_v<T, float> ? T(1e-6) : T(1e-14);
@@ -110,7 +110,7 @@ public:
 };
 
 ATime128 TimeFromSeconds(long double seconds) {
-    seconds = std::min(seconds, 0x1p62L);  // later than all times, and still a sum that fits
+    seconds = std::min(seconds, 0x1p62L);  // later than all valid times, but small enough to be added
     const long double whole = std::floor(seconds);
     return {uint64_t((seconds - whole) * 0x1p64L), int64_t(whole)};
 }
@@ -139,7 +139,7 @@ public:
     }
 };
 
-// Fixed-point numbers are stepped as their words.
+// Fixed-point numbers are stepped as the integers that store them.
 uint16_t StepCode(const TDImpPtr& type) {
     if (type.IsFixedPoint()) return type.IsSigned() ? kTCInt64 : kTCUInt64;
     return type.BasicNumericCode();
@@ -176,7 +176,7 @@ void StoreUnitIncrement(const TDImpPtr& type, void* increment) {
     int64_t word = 1;
     if (wholeBits > 0 && type.LsbExponent() < 0) {
         word = int64_t{1} << -type.LsbExponent();
-    } else if (wholeBits <= 0) {  // the largest power of ten that it can hold
+    } else if (wholeBits <= 0) {  // the largest power of ten that the type can hold
         double least, most;
         type.GetRange(&least, &most);
         const double decade = most > 0 ? std::pow(10.0, std::floor(std::log10(most))) : 0;
@@ -185,7 +185,7 @@ void StoreUnitIncrement(const TDImpPtr& type, void* increment) {
     Store(word, increment);
 }
 
-// What the control has.
+// The control's value, limits and increment.
 
 static int16_t CodeOfFormat(const NumericLabel* text) {
     return text ? FormatTextToKCode(NumberFormatOf(text)) : int16_t{0};
@@ -203,7 +203,7 @@ static uint16_t RadixOf(int16_t format) {
     }
 }
 
-// Whose range holds: a slide's also for its digital displays.
+// The control whose range holds: for a slide's digital displays, the slide.
 static const DDO* RangeOwner(const DDO* control) {
     while (control->partID == kValueDisplayPart && ObjIsKindOf(control->owner, kNumericClass))
         control = static_cast<const DDO*>(control->owner);
@@ -262,7 +262,7 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
     return true;
 }
 
-// The increment that the caret asks for.
+// The increment at the caret.
 
 void MakeDigitIncrementText(std::string* text, std::string_view digits, char decimalPoint, int32_t caret) {
     const auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
@@ -283,7 +283,8 @@ static void BlankLeadingSign(std::string* text) {
     if (sign != std::string::npos && ((*text)[sign] == '+' || (*text)[sign] == '-')) (*text)[sign] = ' ';
 }
 
-// Up to the next power of ten, or down to the one below; by ten or a hundred of them for the digits before the last.
+// How far the digits of an exponent step a value: to the next power of ten above or below; the digits before the last
+// by ten or a hundred powers.
 static long double ExponentStep(long double value, int32_t digitsBehind, bool up) {
     const long double size = std::fabs(value);
     if (!(size > 0) || !std::isfinite(size)) return 0;
@@ -319,7 +320,7 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const TDI
     return true;
 }
 
-// Of the field of the text with the caret; false: there is none.
+// Takes the increment from the field with the caret. False: there is no field.
 static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepRecord& step) {
     const NumericLabel* const text = NumberTextOf(control);
     if (step.end < 0 || !text || TextOf(text->GetText()).empty()) return false;
@@ -345,7 +346,7 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
     return true;
 }
 
-// Steps in their time.
+// The timing of steps.
 
 enum StepProgress : uint32_t { kBegun = 0x1, kWaits = 0x8, kEnlarged = 0x10 };
 
@@ -422,7 +423,8 @@ uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
         return static_cast<StdSlide*>(control)->StepItem(record);
     StepRecord& step = record.step;
     const StdSlide* const slide = SlideStepped(control, step);
-    const bool isReversed = slide && slide->GetScale() && slide->GetScale()->map.IsInverted();  // up is where it shows
+    // On an inverted scale, up is where the arrow points.
+    const bool isReversed = slide && slide->GetScale() && slide->GetScale()->map.IsInverted();
     if (isReversed) step.state ^= 1;
     const uint32_t reply = IncDecArgs(control, step) ? IncDec(control, record) : uint32_t{kReplyFailed};
     if (isReversed) step.state ^= 1;

@@ -17,8 +17,8 @@ constexpr bool StepsUp(int32_t state) {
 }
 enum StepMode : uint16_t {
     kPlainStep = 0,
-    kWrappingStep = 1,  // from one end of the range to the other
-    kSlideStep = 2,     // within the scale, and by a pixel of it when the control has no increment
+    kWrappingStep = 1,  // goes on from the other end of the range
+    kSlideStep = 2,     // stays on the scale; without an increment a step is one pixel
     kPageStep = 4,
 };
 
@@ -34,18 +34,19 @@ public:
 protected:
     ~IncDecHandler() = default;
 };
-const IncDecHandler* GetIncDecHandler(const TDImpPtr& type);  // null for what cannot be stepped
+const IncDecHandler* GetIncDecHandler(const TDImpPtr& type);  // null for types that can't be stepped
 void StoreUnitIncrement(const TDImpPtr& type, void* increment);
 
-// What the control has: its value, limits, increment. False when there is nothing to step.
+// Fills in the control's value, limits and increment. False when there is nothing to step.
 bool IncDecArgs(const DDO* control, StepRecord& step);
-// The new value, in step.value. kReplyValueChanged when it is time for a step, kReplyFailed when there can't be any.
+// Puts the new value into step.value. kReplyValueChanged: it is time for a step; kReplyFailed: there can't be any.
 uint32_t IncDec(const DDO* control, ActionRecord& record);
-// The same, and the control gets it.
+// As IncDec, and gives the control its new value.
 uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record);
 
-// Whether it is time for a step; the first one is at once.
+// Whether it is time for a step; the first one is due at once.
 bool StepIsDue(const DDO* control, ActionRecord& record);
 
-// The text of an increment: 1 for the digit before the caret, 0 for the others. What follows the digits stays.
+// Turns the text of a number into that of an increment: 1 for the digit before the caret, 0 for the others. What
+// follows the digits stays.
 void MakeDigitIncrementText(std::string* text, std::string_view digits, char decimalPoint, int32_t caret);

@@ -99,7 +99,7 @@ uint32_t StdMeasureData::Message(int32_t code, ObjMessage& message) {
     DDO* const fields = Fields();
     return fields && FieldsFit(fields) ? oMessage(fields, code, message) : 0;
 }
-// The menu is that of its fields.
+// Opens the menu of the fields.
 uint32_t StdMeasureData::InternalPopUp(ActionRecord& record) {
     DDO* const fields = Fields();
     if (!fields) {

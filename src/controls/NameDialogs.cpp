@@ -26,7 +26,8 @@ static bool IsInstalled(const PathRef& path) {
     return path.Depth() && FExistsUseContainer(AutoPath(path), nullptr, 0) == 1;
 }
 
-// Drivers have a folder for each version of the engine that they know: its own, or else the last one before.
+// Finds a program of a driver. Drivers have a folder for each version of the engine that they know: the engine's own
+// version counts, or else the last one before it.
 static PathRef FindInVersionFolder(const PathRef& versions, const char* archive, const char* program) {
     constexpr std::pair kOwn{22, 3};
     std::pair best{0, 0};
@@ -79,7 +80,7 @@ static PathRef FindFilter() {
 static void RunDialogVI(const PathRef& path, uint32_t control) {
     const BasicObject* const object = ObjectOfRefnum(control);
     if (!object || !IsInstalled(path)) return;
-    uint8_t isChosen = 0;  // the VI has changed the control then
+    uint8_t isChosen = 0;  // whether the VI has changed the control
     VICallParams params;
     params.Input("Ref In", QXObjClassType(QXObjClassTableIndex(GetQXObjClass(object))), &control);
     params.Output("okout", GetBooleanTDR(), &isChosen);

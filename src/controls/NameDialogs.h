@@ -4,4 +4,4 @@
 #include <string>
 
 void BrowseNames(uint32_t control, int32_t tagType, const std::string& tagClass);
-void FilterNames(uint32_t control);  // which instruments are offered
+void FilterNames(uint32_t control);  // lets the user choose which instruments are offered

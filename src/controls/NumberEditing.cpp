@@ -39,7 +39,7 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
-static constexpr uint32_t kStaysEmpty = 0x10000000;  // of the text, until there is a new value
+static constexpr uint32_t kStaysEmpty = 0x10000000;  // the text's flag: it stays empty until there is a new value
 
 NumericLabel* NumberTextOf(const DDO* control) {
     Part* const part = control->partsList ? FindPart(control, kNumberTextPart) : nullptr;
@@ -99,7 +99,7 @@ uint32_t CommitNumberText(DDO* control) {
     return ShowEnteredNumber(control);
 }
 
-// The selection, while the text is edited.
+// The selection in a text that is edited.
 
 static bool HasKeys(const DDO* control, const NumericLabel* text) {
     const OHExtension* const extension = HeapExtension(control->heap);
@@ -123,7 +123,7 @@ static std::vector<DisplayField> FieldsOf(const DDO* control, const NumericLabel
                  : std::vector<DisplayField>();
 }
 static void SelectField(NumericLabel* text, const DisplayField& field, StepRecord& step) {
-    step.start = field.start + (field.timeCode == 'u');  // behind the point
+    step.start = field.start + (field.timeCode == 'u');  // a field of fractions begins with the point
     step.end = field.end;
     Select(text, step.start, step.end);
 }
@@ -133,7 +133,7 @@ static uint32_t StepNow(DDO* control, ActionRecord& record) {
     StepRecord& step = record.step;
     const ObjWatcher lives(control);
     uint32_t typed = 0;
-    if (text && text->objFlags & kTextHasChanged) {  // it is from there that the user steps
+    if (text && text->objFlags & kTextHasChanged) {  // the user steps from the number that he has typed
         SetTextHasChanged(text, false);
         typed = CommitNumberText(control);
         if (!lives) return kReplyFailed;
@@ -206,7 +206,7 @@ static uint32_t StepOnce(DDO* control, ActionRecord& record, bool up) {
 
 // Keys.
 
-// Of a time that is edited, the arrow keys to the sides go from field to field.
+// Moves the selection to the next or previous field of a time. False: the text is no time.
 static bool GoToField(const DDO* control, NumericLabel* text, bool forward) {
     const std::vector<DisplayField> fields = FieldsOf(control, text);
     if (fields.empty() || fields[0].format.display.conversion != 'T') return false;
@@ -240,7 +240,7 @@ bool NumberTakesKey(std::string_view format, const TDImpPtr& type, const ActionR
 
 static bool IsAccepted(const DDO* control, const NumericLabel* text, const ActionRecord& record) {
     const TDImpPtr type = SingleNumberType(control);
-    return !type || type.HasUnits() ||  // with the name of a unit
+    return !type || type.HasUnits() ||  // the user may type the name of a unit, too
            NumberTakesKey(NumberFormatOf(text), type, record);
 }
 
@@ -262,7 +262,7 @@ static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply
             return reply | kReplyTrackOn;
     }
     constexpr uint32_t kClicks = kDoubleClick | kTripleClick;
-    if (record.event.what == weMouseDown && (key.modifiers & kClicks) == kDoubleClick) {  // a part of a time
+    if (record.event.what == weMouseDown && (key.modifiers & kClicks) == kDoubleClick) {  // selects a part of a time
         const std::vector<DisplayField> fields = FieldsOf(control, text);
         const DisplayField* const field = FieldAt(fields, record.text.start + 1);
         if (field && field->format.display.conversion == 'T') {
@@ -338,7 +338,7 @@ uint32_t SetNumIncDecVisible(DDO* control, bool visible) {
     return kReplyLookChanged | kReplyResized;
 }
 
-// Where the arrows leave room, the text takes it, on the side where they were.
+// Where the arrows are hidden, the text takes their room, on the side where they were.
 
 static int32_t LookOf(const Part* part) {
     return ObjIsKindOf(part, kCosmeticClass) ? int32_t(IQueryProcImage(static_cast<const Cosmetic*>(part)->image)) : 0;
@@ -388,7 +388,7 @@ static void LayOutBesideArrow(DDO* control, bool indicator) {
 uint32_t LayOutAsIndicator(DDO* control, bool indicator) {
     uint32_t changed = 0;
     NumericLabel* const text = NumberTextOf(control);
-    if (indicator && text && LabelIsEdited(text)) ClearKeyFocus(control->heap);  // nobody types there any more
+    if (indicator && text && LabelIsEdited(text)) ClearKeyFocus(control->heap);  // nobody can type into an indicator
     if (indicator && !(control->objFlags & StdNumeric::kKeepsArrows)) {
         changed |= ShowHidePart(control, kIncrementPart, false);
         changed |= ShowHidePart(control, kDecrementPart, false);

@@ -17,7 +17,7 @@
 #include "tdutils/TDNumericText.h"
 
 static constexpr std::string_view kLetters = "feeboxtTp";
-static constexpr int32_t kMostDigits[] = {64, 62, 31, 0, 0, 0, 99, 12, 30};  // 0: always none
+static constexpr int32_t kMostDigits[] = {64, 62, 31, 0, 0, 0, 99, 12, 30};  // for each letter; 0: never any
 
 FormatCodeAndPrecision ParseFormatCode(std::string_view format) {
     bool isValid;

@@ -17,7 +17,7 @@ enum FormatCode : int16_t {
     kRelativeTimeFormat = 6,
     kAbsoluteTimeFormat = 7,
     kPrefixFormat = 8,
-    kOtherFormat = 9,  // or several, or none
+    kOtherFormat = 9,  // another notation, several, or none
 };
 struct FormatCodeAndPrecision {
     int16_t code = kOtherFormat, precision = 0;
@@ -26,8 +26,8 @@ FormatCodeAndPrecision ParseFormatCode(std::string_view format);
 MgErr FormatCodeToText(FormatCodeAndPrecision wanted, std::string* format);
 
 bool FormatSuitsType(std::string_view format, const TDImpPtr& type);
-// The label's format, and its text as that has it. 1077 for one that its owner's value can't have. reply gets what has
-// changed.
+// Sets the label's format, and writes its text anew. Error 1077 when the owner's value can't have the format. reply
+// gets what has changed.
 MgErr SetNumLabelFormat(NumericLabel* label, std::string_view format, uint32_t* reply);
-std::string WithConversion(std::string_view format, char letter);  // the same widths and precisions
-std::string WithPrecision(std::string_view format, int32_t digits);  // all of them show; bits have none
+std::string WithConversion(std::string_view format, char letter);    // widths and precisions stay the same
+std::string WithPrecision(std::string_view format, int32_t digits);  // trailing zeros show; formats of bits stay

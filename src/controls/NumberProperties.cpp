@@ -36,7 +36,7 @@ static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCal
     uint32_t reply = 0;
     if (MgErr err = SetNumLabelFormat(text, format, &reply)) return call.Fail(err);
     if (!reply) return 0;
-    call.partID = kNumberTextPart;  // whoever gets the reply lays out the others around it
+    call.partID = kNumberTextPart;  // the caller lays out the other parts around the text
     call.partOrder = 0;
     return reply;
 }
@@ -134,9 +134,9 @@ static uint32_t PartVisibleProperty(const DDO* control, int32_t partID, PropCall
     return call.Give(!part->IsHidden());
 }
 
-// New limits bring the value into them. Without this that would be the one that the panel showed last, and the program
-// would lose what it has written since.
-static bool TakeNewestValue(DDO* control) {  // false: who heard of it has closed the panel
+// Takes over what the program has written last. New limits bring the value into them: else that would be the value that
+// the panel showed last, and the newest one would be lost.
+static bool TakeNewestValue(DDO* control) {  // false: a program that heard of the value has closed the panel
     const ObjWatcher lives(control);
     ShowNewestValue(control);
     return bool(lives);
@@ -147,7 +147,7 @@ static bool TakeNewestValue(DDO* control) {  // false: who heard of it has close
 namespace {
 
 struct DisplayedRange {
-    double items[3] = {};  // by StdNumeric::RangeItem
+    double items[3] = {};  // in the order of StdNumeric::RangeItem
 };
 
 }  // namespace
@@ -186,7 +186,7 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
            ((number->dsw & kRangeStatus) == kRangeStatus ? reply : reply & ~uint32_t{kReplyValueChanged});
 }
 
-static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // 0: all of it
+static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // which: 0 for the whole range
     if (!call.IsRead() && !TakeNewestValue(number)) return 0;
     DisplayedRange old;
     if (!GetNumDataRange(number, &old)) return call.Fail(kErrNoRange);
@@ -222,7 +222,7 @@ static uint32_t Representation(StdNumeric* number, PropCall& call) {
 }
 static uint32_t Unit(StdNumeric* number, PropCall& call) {
     BasicObject* const unit = FindPart(number, kUnitLabelPart);
-    if (!unit)  // is no error
+    if (!unit)  // to have no unit is no error
         return call.IsRead() && call.prop->data ? call.Fail(call.prop->type.ResetToDefaultData(call.prop->data)) : 0;
     if (call.IsRead()) return PropertyOfSubObject(unit, kTextRefClass, call);
     if (!TakeOverTypedNumber(number)) return 0;
@@ -245,7 +245,7 @@ static uint32_t TextWidth(StdNumeric* number, PropCall& call) {
                : 0;
 }
 
-// The limits of its value, and its keys, are no looks.
+// Limits and key bindings don't count as looks.
 static constexpr PropRow kNumericRows[] = {
     {0x633B000, 0x633B002, By<NumberPrecisionProperty, kErrTypeNotSupported>},
     {0x633B003, By<Representation>, kPropAnyType, kPropLookFlags | kPropOfEditors},
@@ -286,7 +286,7 @@ static constexpr PropRow kNumericTextRows[] = {
 
 // Time stamps.
 
-uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all of it
+uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // which: 0 for the whole range
     if (!call.IsRead() && !TakeNewestValue(this)) return 0;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;

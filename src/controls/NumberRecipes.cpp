@@ -11,7 +11,8 @@
 #include "qxrt/Numerics.h"
 #include "tdcore/TDContainer.h"
 
-// False: they have the same dimension. Without a label the value shows as it is.
+// The units of both numbers. False: nothing is to be converted, as they have the same dimension. Without a unit label a
+// value stays as it is.
 static bool GetUnitConversionParams(const BasicObject* source, const BasicObject* number, CompiledUnit* from,
                                     CompiledUnit* to) {
     constexpr uint32_t kOtherUnits = 0x800;
@@ -24,13 +25,13 @@ static bool GetUnitConversionParams(const BasicObject* source, const BasicObject
 
 // The range.
 
-// What shows in one unit shows in the other.
+// Converts a value so that the same number shows in the other unit.
 static double InOtherUnit(double value, const CompiledUnit& from, const CompiledUnit& to) {
     ConvertUnitValue(&value, false, &value, kNumDouble, from);
     ConvertUnitValue(&value, true, &value, kNumDouble, to);
     return value;
 }
-// The ends of the one type's range become those of the other's.
+// Copies one item of the range. A limit at the end of its type's range becomes the end of the new type's.
 static void CopyNumPrivData(StdNumeric::RangeItem which, const QXDataPtr& from, const QXDataPtr& to,
                             const CompiledUnit& fromUnit, const CompiledUnit& toUnit) {
     if (!from.data || !to.data) return;
@@ -61,11 +62,11 @@ MgErr StdNumeric::CopyPrivateData(DDO* source) {
     return kErrNone;
 }
 
-// Recipes for its value. A slide has a number for each thumb.
+// Recipes for the value of a number. A slide has a number for each thumb.
 
 namespace {
 
-struct SetDstDataFromPt_DMInstruction final : DataManagerRecipeInstruction {  // of a new thumb
+struct SetDstDataFromPt_DMInstruction final : DataManagerRecipeInstruction {  // gives a new thumb its number
     SetDstDataFromPt_DMInstruction(const StdSlide* of, TDImpPtr as, Point at)
         : slide(of), type(std::move(as)), place(at) {}
     MgErr Interpret(DataManagerRecipe& recipe) override {
@@ -82,14 +83,14 @@ struct SetDstDataFromPt_DMInstruction final : DataManagerRecipeInstruction {  //
 static int32_t NumericEltCount(const TDImpPtr& type) {
     return type.IsCluster() ? int32_t(type.NumElts()) : 1;
 }
-// Where the thumb was that isn't there any more.
+// The place of the thumb that was removed.
 static int32_t FindRemovedThumb(const StdNumeric* number, const StdNumeric* source) {
     for (int32_t i = 0; Part* const display = FindPart(source, kValueDisplayPart, i); i++)
         if (!number->partsList || ObjListSearch(number->partsList, display) < 0) return i;
     return NumericEltCount(ObjGetTDR(source)) - 1;
 }
 DataManagerRecipe* StdNumeric::OpDefDataRecipe(RecipeKind kind) {
-    constexpr uint32_t kHasNewText = 0x8000000;  // which isn't its value yet
+    constexpr uint32_t kHasNewText = 0x8000000;  // the text isn't in the value yet
     BasicObject* source = nullptr;
     const OpDefCopy how = GetOpDefCopyParameters(this, &source);
     const TDImpPtr type = ObjGetTDR(this);

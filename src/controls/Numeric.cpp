@@ -63,7 +63,7 @@ TDImpPtr SingleNumberType(const BasicObject* control) {
     return nullptr;
 }
 
-// Its range.
+// The range.
 
 bool StdNumeric::MayHaveRange() const {
     return heap->kind == kPanelHeap && (!partID || partID == kTypeDefControlPart);
@@ -75,7 +75,8 @@ static uint32_t RangeOffset(const TDImpPtr& type, int32_t item) {
 }
 QXDataPtr StdNumeric::GetRangeItem(RangeItem which) const {
     const TDImpPtr type = minMaxInc ? SingleNumberType(this) : TDImpPtr();
-    if (!type || int64_t{RangeOffset(type, 3)} > DSGetHandleSize(minMaxInc)) return {};  // it was made for another type
+    // The range was made for another type.
+    if (!type || int64_t{RangeOffset(type, 3)} > DSGetHandleSize(minMaxInc)) return {};
     return {which == kIncrement ? StepType(type) : type, *minMaxInc + RangeOffset(type, which)};
 }
 MgErr StdNumeric::AllocRange() {
@@ -118,7 +119,7 @@ SaveLoadErr StdNumeric::LoadObjectData(HeapLoad& load, const SLTag& tag, const S
         case SaveTag("StdNumInc"):
             item = kIncrement;
             break;
-        case SaveTag("format"): {  // of old versions, whose texts have their own now
+        case SaveTag("format"): {  // old versions saved it here; now the texts have their own
             int16_t unused;
             return load.reader.ReadInt16(&unused);
         }
@@ -131,13 +132,13 @@ SaveLoadErr StdNumeric::LoadObjectData(HeapLoad& load, const SLTag& tag, const S
 }
 MgErr StdNumeric::EndLoadData(HeapLoad& load) {
     if (MgErr err = DDO::EndLoadData(load)) return err;
-    ForEachPart([&](BasicObject* part) {  // it shows this one's value, or the first of several
+    ForEachPart([&](BasicObject* part) {  // a display shows the slide's value, or one of several
         auto* const display = ObjIsKindOf(part, kNumericClass) ? static_cast<DDO*>(part) : nullptr;
         if (!display || display->partID != kValueDisplayPart || display->typeDesc == typeDesc) return;
         const TDImpPtr own = SingleNumberType(this), claimed = SingleNumberType(display);
         if (!own || !claimed || own.CmpTD(claimed, kCmpIgnoreTypedefs)) display->typeDesc = 0;
     });
-    if (!MayHaveRange()) return StdNumeric::Dispose(0);  // only the range: a ring keeps its items
+    if (!MayHaveRange()) return StdNumeric::Dispose(0);  // disposes of the range only: a ring keeps its items
     return MakeRange();
 }
 MgErr StdNumeric::Dispose(int32_t) {
@@ -150,7 +151,7 @@ MgErr StdNumeric::CompleteCopy(BasicObject* source, int32_t mode) {
     return err ? err : CopyRange(*static_cast<const StdNumeric*>(source));
 }
 MgErr StdNumeric::CopyRange(const StdNumeric& source) {
-    if (!source.minMaxInc) return StdNumeric::Dispose(0);  // only the range: a ring keeps its items
+    if (!source.minMaxInc) return StdNumeric::Dispose(0);  // disposes of the range only: a ring keeps its items
     return DSSetHandleFromBytes(&minMaxInc, *source.minMaxInc, size_t(DSGetHandleSize(source.minMaxInc)));
 }
 
@@ -160,7 +161,7 @@ static uint16_t WithUsualPrecision(uint16_t code) {
     const int32_t precision = (code - kTCFloat32) % 3;
     return uint16_t(code - std::max(precision - GetDefPrecision(), 0));
 }
-// 0 u16 type | 2 u16 how it is shown, a KCode
+// The template: 0 u16 type | 2 u16 how the number is shown, a KCode
 BasicObject* StdNumeric::Init(Point place, int16_t templateId) {
     constexpr uint32_t kTemplates = FourCC("SNUM");
     constexpr int16_t kUsualTemplate = 50;
@@ -192,7 +193,7 @@ bool StdNumeric::CanAcceptType(const TDImpPtr& type) const {
            (!type.IsFixedPoint() || CanAcceptFixedPoint());
 }
 
-// Its parts, and where they are.
+// The parts, and where they are.
 
 void* StdNumeric::DataPtr(BasicObject* part, int32_t mode) {
     const int32_t id = ObjIsKindOf(part, kPartClass) ? static_cast<const Part*>(part)->partID : 0;
@@ -207,7 +208,7 @@ static Part* TextBesideArrows(const StdNumeric* number) {
     Part* const ring = FindPart(number, kRingTextPart);
     return ring ? ring : FindPart(number, kNumberTextPart);
 }
-// The usual one, whose arrows lie within its frame at the right.
+// The usual look has the arrows within the frame, at the right.
 static bool HasStandardLook(const StdNumeric* number) {
     return TextBesideArrows(number) && ShowsImage(FindPart(number, kFramePart), 301) &&
            ShowsImage(FindPart(number, kIncrementPart), 622) && ShowsImage(FindPart(number, kDecrementPart), 623);
@@ -262,7 +263,7 @@ uint32_t StdNumeric::FitNumberText() {
     return DEqualRect(&before, &bounds) ? 0 : uint32_t{kReplyResized};
 }
 
-// Of those that show as something else, rings and colours, the frame grows both ways.
+// The frame of a plain number grows only sideways; those of rings and colours grow both ways.
 uint32_t StdNumeric::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     if (DDO::GrowLimits(options, grow, false)) return 1;
     const bool isNumeric = ObjClassId(this) == kNumericClass;
@@ -271,7 +272,7 @@ uint32_t StdNumeric::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp)
     return PassGrowInfoToOwner(this, options, grow, passUp);
 }
 
-// Both arrows have the same colours, and the radix the background of the frame around it.
+// Both arrows have the same colours, and the radix has the background of the frame around it.
 uint32_t StdNumeric::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
     constexpr uint32_t kFore = 0x100, kBack = 0x200;
     const auto set = [&](int32_t partner, uint32_t foreground, uint32_t which) {
@@ -362,7 +363,7 @@ uint32_t StdNumeric::DisplayVal(const void* old, const void* value, int32_t form
                                  gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
     Part *const text = FindPart(this, kNumberTextPart), *const lamp = FindPart(this, kOverflowPart);
     uint32_t reply = ShowsValueOf(this, text) ? text->DisplayVal(old, value, form) : 0;
-    Part* const display = type.IsCluster() ? nullptr : FindPart(this, kValueDisplayPart);  // of a slide
+    Part* const display = type.IsCluster() ? nullptr : FindPart(this, kValueDisplayPart);  // a slide's
     if (ShowsValueOf(this, display)) reply |= display->DisplayVal(old, value, form);
     if (lamp && type.IsFixedPoint()) {
         const int16_t face = HasOverflow(type) && static_cast<const uint8_t*>(value)[kOverflowByte] & 1;
@@ -371,7 +372,7 @@ uint32_t StdNumeric::DisplayVal(const void* old, const void* value, int32_t form
     return reply;
 }
 
-// Its radix.
+// The radix.
 
 NumericMenuItem StdNumeric::DisplayItem() const {
     const NumericLabel* const text = NumberTextOf(this);

@@ -17,7 +17,7 @@ class StdNumeric : public DDO {
 public:
     enum Flags : uint32_t { kMayBeComplex = 0x20000, kKeepsArrows = 0x40000000 };
     enum RangeItem : int32_t { kMinimum = 0, kMaximum = 1, kIncrement = 2 };
-    UHandle minMaxInc;  // its range: three values of its type, one behind the other; owned, null when it has none
+    UHandle minMaxInc;  // the range: three values of the number's type, one behind the other; owned; null: none
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
@@ -27,7 +27,7 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr InspectState() override { return MakeRange(); }
-    MgErr CopyPrivateData(DDO* source) override;  // its range
+    MgErr CopyPrivateData(DDO* source) override;  // copies the range
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t ResetPartSize() override;
@@ -45,25 +45,25 @@ public:
     virtual bool CanAcceptComplex() const { return objFlags & kMayBeComplex; }
     virtual bool CanAcceptFixedPoint() const { return true; }
 
-    QXDataPtr GetRangeItem(RangeItem which) const;  // no data: it has no range
-    MgErr MakeRange();                              // that of its type, where it may have one and has none yet
-    uint32_t FitNumberText();                       // after another format or font: the control has room for it
+    QXDataPtr GetRangeItem(RangeItem which) const;  // without data when there is no range
+    MgErr MakeRange();                              // the whole range of the type, where a number may have one
+    uint32_t FitNumberText();                       // call it after a change of format or font: makes room for the text
     NumericMenuItem DisplayItem() const;
     uint32_t SetDisplayItem(NumericMenuItem item);
-    uint32_t SetNumberFormat(std::string_view format);  // of its text
+    uint32_t SetNumberFormat(std::string_view format);  // how the text shows the number
 
 protected:
     DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
-    // Its parts, the last first. Classes with others draw those themselves.
+    // Draws the parts, the last first. Classes with other parts draw those themselves.
     virtual void DrawValueParts(const void* value, int32_t state);
 
 private:
     bool MayHaveRange() const;
     MgErr AllocRange();
-    MgErr CopyRange(const StdNumeric& source);  // of the same type
+    MgErr CopyRange(const StdNumeric& source);  // the source has the same type
     uint32_t ChooseDisplay(Point where);
     uint32_t ToggleOverflow();
 };
 
-// The type of a control's value, or of the first of several; null for what is neither a number nor a time.
+// The type of a control's value, or of the first of several numbers in it. Null when it is neither a number nor a time.
 TDImpPtr SingleNumberType(const BasicObject* control);

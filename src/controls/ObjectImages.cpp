@@ -45,7 +45,7 @@ static void DrawObject(const Rect& place, BasicObject* object, uint32_t ground) 
     const ObjCoordSystemScope coordinates(object, kUseCurrentPort | kKeepClip);
     object->Draw(object->owner ? object->owner->DataPtr(object, kDataShown) : nullptr, kDrawAll);
 }
-// A pixmap, whose bounds are those of the object in its window.
+// Draws the object into a pixmap. Its bounds are those of the object in its window.
 static MgErr RenderObject(BasicObject* object, uint32_t ground, int32_t* image) {
     constexpr uint32_t kUnset = kNoColor + 2;
     if (ground == kUnset) ground = GetObjCanvasColor(object->owner, 0xFFFFFF);
@@ -77,7 +77,7 @@ static void Hand(UHandle* from, const QXDataPtr& to) {
 }
 uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call) {
     const ObjWatcher lives(control);
-    ShowNewestValue(control);  // the panel may be closed
+    ShowNewestValue(control);  // the panel may be closed, and not up to date
     if (!lives) return call.Fail(kErrBadArg);
     const auto given = [&](int32_t i) {
         return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
@@ -106,7 +106,7 @@ uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call) {
     return call.Fail(err);
 }
 
-// Into files and to other programs.
+// Images in files and for other programs.
 
 MgErr WriteBMPData(const PathRef& path, const ImageData& image) {
     constexpr uint32_t kHeaders = 54, kInfo = 40;
@@ -139,7 +139,7 @@ MgErr WriteBMPData(const PathRef& path, const ImageData& image) {
     for (const uint32_t word : {0u, uint32_t(size), 0u, 0u, 0u, 0u}) put(word, 4);
     if (colors) out.append(reinterpret_cast<const char*>(*image.colors) + sizeof(int32_t), size_t{4} * colors);
     const auto* const pixels = reinterpret_cast<const char*>(*image.image) + sizeof(int32_t);
-    for (uint32_t y = height; y-- > 0;) {  // from the bottom, blue first
+    for (uint32_t y = height; y-- > 0;) {  // rows begin at the bottom, pixels with blue
         const char* const first = pixels + size_t{y} * given;
         if (depth == 24)
             for (const char* p = first; p != first + given; p += 3) out.append({p[2], p[1], p[0]});
@@ -161,7 +161,7 @@ MgErr CopyImageToClipboard(BasicObject* control, bool besideText) {
     IRelease(image);
     return err;
 }
-// There it takes the place of what was copied from a panel.
+// The image takes the place of what was copied from a panel.
 static MgErr ExportToClipboard(BasicObject* control) {
     int32_t image = 0;
     if (const MgErr err = RenderObject(control, kNoColor + 2, &image)) return err;
@@ -170,7 +170,7 @@ static MgErr ExportToClipboard(BasicObject* control) {
     return err;
 }
 
-// As a drawing that other programs print in any size.
+// Saves the object as a drawing, which other programs print in any size.
 static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
     Rect place = {};
     object->GetRect(&place, 0);
@@ -178,7 +178,7 @@ static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
     if (DEmptyRect(&place)) return kErrBadArg;
     FileOutputBuf file{AutoPath(path)};
     if (file.Status()) return file.Status();
-    const MgErr before = PError();  // of a job whose dialog may be open
+    const MgErr before = PError();  // keeps the error of a print job whose dialog may be open
     POpen(nullptr);
     MgErr err = kErrNone;
     {
@@ -239,7 +239,7 @@ private:
         part->objFlags |= kObjHidden;
         m_hidden.push_back(part);
     }
-    void HideBars(BaseTable* table) {  // the cells take their room
+    void HideBars(BaseTable* table) {  // the cells take the room of the bars
         for (const bool vertical : {true, false}) {
             if (PartIsHidden(table, vertical ? kVerticalBarPart : kHorizontalBarPart)) continue;
             table->ShowScrollBar(vertical, false);
@@ -248,12 +248,12 @@ private:
     }
     void LayOut() {
         if (!ObjIsKindOf(m_control, kGraphClass)) return;
-        m_control->MarkForRedraw();  // it may have an image of itself
+        m_control->MarkForRedraw();  // the graph may keep an image of itself
         m_control->Size(nullptr, 0);
     }
 
     BasicObject* const m_control;
-    std::vector<bool> m_bars;  // that a table had: the upright one?
+    std::vector<bool> m_bars;  // the bars that were hidden; true: the upright one
     std::vector<Part*> m_hidden;
     std::vector<std::pair<uint32_t, uint32_t>> m_gridColors;
 };
@@ -293,7 +293,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
 }
 
 uint32_t ExportMethod(BasicObject* control, MethodCall& call) {
-    constexpr uint32_t kWithPaper = 4;  // types that differ only in how lines are recorded
+    constexpr uint32_t kWithPaper = 4;  // a bit that only changes how lines are recorded
     constexpr uint32_t kDrawing = 1;
     const auto given = [&](int32_t i) {
         return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();

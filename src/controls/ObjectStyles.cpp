@@ -39,7 +39,7 @@ static int32_t StyleOfRefnum(const BasicObject* refnum) {
                                                        : kOtherObject;
 }
 
-// Filled ones: thermometers and tanks differ in the ends that they have, and in the shape of their housing.
+// The style of filled slides. Thermometers and tanks differ in their ends, and in the shape of their housing.
 static int32_t StyleOfSlide(const BasicObject* slide) {
     constexpr int32_t kThermometer = 3520, kTank = 3521;
     constexpr uint32_t kFilledIndicator = uint32_t{StdSlide::kEndsAreTrack} | kObjIndicator;

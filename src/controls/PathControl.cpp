@@ -53,7 +53,7 @@ const HeapObjSaveTable& StdPath::SaveTable() const {
     return table;
 }
 
-// How the dialog of the button is.
+// Options of the dialog that the button opens.
 
 static TDImpPtr BrowseType() {
     constexpr int32_t kType = 465;
@@ -81,7 +81,7 @@ MgErr StdPath::CompleteCopy(BasicObject* source, int32_t mode) {
     if (MgErr err = AllocBrowseOptions()) return err;
     return QXDataPtr{BrowseType(), browseOptions}.CopyFrom({BrowseType(), options});
 }
-// A record of its members, by their numbers.
+// The options are saved as a record, whose members have numbers.
 SaveLoadErr StdPath::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     static const SLTag kItems[] = {{kPrompt, "prompt"},
                                    {kPattern, "pattern"},
@@ -127,7 +127,7 @@ BasicObject* StdPath::Init(Point place, int16_t templateId) {
     return this;
 }
 
-// The text gets the room of a button that doesn't show.
+// The text gets the room of a hidden button.
 void StdPath::MakeRoomForButton() {
     constexpr int16_t kBesideButton = 4, kBesideFrame = 3;
     const Part* const button = FindPart(this, kBrowsePart);
@@ -236,7 +236,7 @@ uint32_t StdPath::DisplayVal(const void* old, const void* value, int32_t) {
     return kReplyRedrawn;
 }
 
-// Drawing. A stroke lies across the glyph of what is no path.
+// Drawing. When the value is no path, a stroke lies across the glyph.
 
 static void StrikeOut(const Cosmetic* glyph) {
     const Rect& r = glyph->bounds;
@@ -284,7 +284,7 @@ uint32_t StdPath::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& recor
     return kPopUpClickAction;
 }
 
-// The whole path shows while it is edited. What was selected in the short text is found in it again.
+// While the user edits it, the whole path shows. What he selected in the shortened text is found in it again.
 uint32_t StdPath::StdPathTextDoit(ActionRecord& record, uint32_t reply) {
     Label* const label = TextOfBox(this);
     if (!label) return reply;
@@ -313,7 +313,7 @@ uint32_t StdPath::StdPathTextDoit(ActionRecord& record, uint32_t reply) {
     return reply;
 }
 
-// Where it is allowed, a path with the other platforms' separators alone is one, too.
+// Where a setting allows it, a text with only the other platforms' separators is a path, too.
 static const char* FormatOfTypedPath(const std::string& text) {
     const bool isOther = text.find('\\') != std::string::npos && text.find('/') == std::string::npos;
     return isOther && GetSetting("CoerceWrongPlatformPathInput") ? PathRefFormatPlatformAgnostic()
@@ -327,7 +327,7 @@ uint32_t StdPath::CommitPathText(uint32_t reply) {
     if (MgErr err = TryMgErr([&] { path = PathRef(text, FormatOfTypedPath(text)); }))
         DbgMsg(kDPrintf) << "no path: " << text.c_str() << ", error " << err;
     if (StorePath(path)) return reply | kReplyFailed;
-    const PanelStateScope again(gPanelState.displayUnchanged, true);  // it may be short now
+    const PanelStateScope again(gPanelState.displayUnchanged, true);  // the path may be shortened now
     reply |= DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
     return (reply & ~uint32_t{kReplyTextEdited}) | kReplyValueChanged;
 }
@@ -359,7 +359,7 @@ uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return isButton && reply & kReplyValueChanged ? DoBrowseButton() : reply;
 }
 
-// Whether the value is to be a path at all.
+// Makes the value a path, or not-a-path.
 uint32_t StdPath::SetPathNotAPath(bool makePath) {
     const ObjWatcher self(this);
     const OHExtension* const extension = HeapExtension(heap);

@@ -11,8 +11,9 @@ class StdPath final : public DDO {
 public:
     enum PathFlags : uint32_t { kAbbreviates = 0x40000 };
     enum BrowseMember : int32_t { kPrompt, kPattern, kSelectionMode, kStartPath, kPatternLabel, kButtonText };
-    int32_t tdOffset;     // only in older files
-    void* browseOptions;  // how the button's dialog is: a value of the engine's type 465, owned; null for its default
+    int32_t tdOffset;  // only in older files
+    // Options of the button's dialog: a value of the engine's type 465, owned. Null: the default ones.
+    void* browseOptions;
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -26,16 +27,16 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
-    QXDataPtr BrowseOption(int32_t member) const;  // without data while they are the default ones
+    QXDataPtr BrowseOption(int32_t member) const;  // without data for the default options
     void MakeRoomForButton();
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t BrowseOptionProperty(int32_t member, PropCall& call);
     uint32_t BrowseOptionsProperty(int32_t members, PropCall& call);
     uint32_t IsShortenedProperty(PropCall& call);
 
 private:
-    bool HasPathValue() const;  // a damaged panel may say something else
+    bool HasPathValue() const;  // false in damaged panels
     PathRef ShownPath(const void* value) const;
     MgErr StorePath(const PathRef& path);
     void ShowPath(const void* value);

@@ -81,7 +81,7 @@ static uint32_t ButtonDisabled(StdPath* control, PropCall& call) {
     oUpdate(button, 0);
     return kReplyRedrawn;
 }
-// On the panel.
+// The place of the button on the panel.
 static uint32_t ButtonBounds(StdPath* control, PropCall& call) {
     Part* const button = FindPart(control, kBrowsePart);
     if (!button) return call.Fail(kErrNoPart);

@@ -39,7 +39,7 @@
 static HeapClassRegistration<StdPicture> gClass(kPictureClass, "Picture", kDDOClass, "DDO ");
 
 static const SaveField kFields[] = {
-    Saved<&StdPicture::pixmap>("pixmap", kSaveIgnored),  // of the process that saved it
+    Saved<&StdPicture::pixmap>("pixmap", kSaveIgnored),  // belonged to the process that saved it
     Saved<&StdPicture::totalBounds>("totalBounds", kSaveRect),
     Saved<&StdPicture::srcRect>("srcRect", kSaveRect),
     Saved<&StdPicture::zoom>("zoom", kSaveFloat32),
@@ -50,9 +50,9 @@ const HeapObjSaveTable& StdPicture::SaveTable() const {
 }
 
 static constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
-static constexpr uint32_t kCanBeCopied = 0x2;  // of the content area
+static constexpr uint32_t kCanBeCopied = 0x2;  // a flag of the content area
 
-// Its image.
+// The image.
 
 MgErr StdPicture::EndLoadData(HeapLoad& load) {
     if (!(std::isfinite(zoom) && zoom > 0)) zoom = 0;
@@ -62,7 +62,7 @@ void StdPicture::ReleaseCopy() {
     if (pixmap) IRelease(pixmap);
     pixmap = 0;
 }
-// The last event on any picture, for programs that ask where the mouse is. For the UI thread.
+// The last mouse event on any picture, for programs that ask where the mouse is. For the UI thread.
 static struct {
     const ObjectHeap* heap;
     uint32_t uid;
@@ -143,7 +143,7 @@ void StdPicture::Play(const void* value, const Part& content) {
     srcRect = frame;
     IRelease(picture);
 }
-// The control in an array or a set draws all elements.
+// Not for elements of arrays and sets, where one control draws all of them.
 bool StdPicture::KeepsCopy(const Part& content) const {
     return content.objFlags & kCanBeCopied && !IsInsideArray(this) && !FindOwningCollection(this);
 }
@@ -167,7 +167,7 @@ void StdPicture::Draw(void* data, int32_t mode) {
     const bool usesCopy = content && KeepsCopy(*content) && !isExact;
     IReleaseLost(&pixmap);
     if (usesCopy && (!pixmap || objFlags & kDisplayPending))
-        DrawIntoCopy(value, *content);  // which tells the bars how large the picture is
+        DrawIntoCopy(value, *content);  // this also tells the bars how large the picture is
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
@@ -225,7 +225,7 @@ BarState StdPicture::StateOfBar(bool vertical) const {
     return vertical ? BarState{shown.top - totalBounds.top, RectHeight(&shown), RectHeight(&totalBounds)}
                     : BarState{shown.left - totalBounds.left, RectWidth(&shown), RectWidth(&totalBounds)};
 }
-// Where the picture ends it stops, wherever its program has put it.
+// Scrolling stops at the end of the picture, even where a program has moved it further.
 uint32_t StdPicture::ScrollBy(bool vertical, int32_t by) {
     const BarState at = StateOfBar(vertical);
     const int32_t wanted = PinBarValue(int64_t{at.value} + by, at);
@@ -251,13 +251,14 @@ uint32_t StdPicture::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         return kScrollAction;
     }
-    if (action == kTrackAction && record.partID == kContentPart) {  // nothing is held there: its moves go on as before
+    // The area can't be held: the mouse moves on as usual.
+    if (action == kTrackAction && record.partID == kContentPart) {
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         action = kSwallowedAction;
     }
     if (action != kSwallowedAction && action != kIdleAction && action != kPopUpAction) return action;
     gLastMouse = {heap, uid, tool.where, tool.modifiers};
-    if (action == kIdleAction) {  // each pixel counts
+    if (action == kIdleAction) {  // the mouse counts as moved after each pixel
         record.rect = {tool.where.v, tool.where.h, int16_t(tool.where.v + 1), int16_t(tool.where.h + 1)};
         record.cursor = HeapTakesAllInput(heap) ? -1 : gPictureCursor;
     }
@@ -311,7 +312,7 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     if (mode < kNever || mode > kAlways) return call.Fail(kErrBadValue);
     if (mode == kNow) {
         const ObjWatcher lives(this);
-        ShowNewestValue(this);  // it would come back
+        ShowNewestValue(this);  // else the newest value would fill the picture again
         if (!lives) return 0;
         const TDImpPtr type = ObjGetTDR(this);
         void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, kDataWritten) : nullptr;
@@ -325,7 +326,8 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     return Redraw();
 }
 
-// {column, row} in the picture, and then whether a button, Shift, the menu key and a second click were with it.
+// {column, row} in the picture, and then whether a button, Shift, the menu key and a double click belonged to the
+// event.
 uint32_t StdPicture::MousePlaceProperty(PropCall& call) {
     if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const QXDataPtr value = call.Value();

@@ -10,10 +10,10 @@
 
 class StdPicture final : public DDO {
 public:
-    int32_t pixmap;    // the image of what it shows; owned; 0: none
-    Rect totalBounds;  // of all that the value draws, in its coordinates as the next
-    Rect srcRect;      // what of it the content area shows
-    float zoom;        // 0: none, as 1
+    int32_t pixmap;    // the image of what the control shows; owned; 0: none
+    Rect totalBounds;  // around all that the value draws, in the value's coordinates
+    Rect srcRect;      // the part of it that the content area shows
+    float zoom;        // 0: as 1
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
@@ -30,11 +30,11 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-    uint32_t ResetView();  // from where it begins, and in its own size
-    // A scroll bar; the content area gets the room that it leaves.
+    uint32_t ResetView();  // scrolls back to the beginning, without zoom
+    // Shows or hides a scroll bar. The content area gets the room that is left.
     uint32_t ShowScrollBar(bool vertical, bool show);
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t EraseModeProperty(PropCall& call);
     uint32_t MousePlaceProperty(PropCall& call);
     uint32_t ZoomProperty(PropCall& call);
@@ -42,14 +42,14 @@ public:
 
 private:
     Part* Content() const;
-    UHandle StreamOf(const void* value) const;  // null when it draws nothing
-    Rect Frame(const Part& content) const;      // srcRect for the content's present size
+    UHandle StreamOf(const void* value) const;  // null when the value draws nothing
+    Rect Frame(const Part& content) const;      // srcRect, as large as the content is now
     double Scale() const { return zoom > 0 ? double(zoom) : 1; }
     void Play(const void* value, const Part& content);
     bool KeepsCopy(const Part& content) const;
     void DrawIntoCopy(const void* value, Part& content);
     void ReleaseCopy();
-    uint32_t Redraw();  // all of it anew, with nothing of earlier values
+    uint32_t Redraw();  // draws all anew, without anything of earlier values
 
     BarState StateOfBar(bool vertical) const;
     void UpdateBars();

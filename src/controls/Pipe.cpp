@@ -87,7 +87,7 @@ uint32_t MultiSegmentPipe::Doit(DoitStep at, uint32_t action, ActionRecord& reco
     return (reply & ~uint32_t{kReplyTrackOn}) | (record.event.what == weMouseDown ? Toggle() : 0);
 }
 
-// How it looks, for the state that shows.
+// Colours of the state that shows.
 
 uint32_t MultiSegmentPipe::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
     if (!IsPipePiece(id)) return DDO::SetColors(id, order, fore, back, mask);

@@ -1,10 +1,10 @@
-// A pipe of several segments, joined by bends and closed by a flange at each end. Its value is whether something flows:
-// all pieces have a look for that, and one for the opposite. They lie in the list of parts in their order.
+// A pipe of several segments, joined by elbows and closed by a flange at each end. Its value tells whether something
+// flows: all pieces have a look for true, and one for false. The list of parts has them in their order:
 //
 //     flange | segment | elbow | segment | ... | flange
 //
-// Each kind is numbered along the pipe. Who edits a panel moves segments across their direction and flanges along it;
-// what is beside them follows.
+// Pieces of each kind are numbered along the pipe. In edited panels the user moves segments across their direction and
+// flanges along it, and the pieces beside them follow.
 #pragma once
 #include <initializer_list>
 
@@ -12,7 +12,7 @@
 #include "heapobjs/MultiCosmetic.h"
 
 constexpr int32_t kPipeClass = 317;
-enum PipePiece : int32_t { kPipeFlangePart = 112, kPipeElbowPart, kPipeSegmentPart };  // by partID
+enum PipePiece : int32_t { kPipeFlangePart = 112, kPipeElbowPart, kPipeSegmentPart };  // pieces by their partID
 inline bool IsPipePiece(int32_t partID) {
     return partID >= kPipeFlangePart && partID <= kPipeSegmentPart;
 }
@@ -20,7 +20,7 @@ struct MoveSelectionMessage;
 
 class MultiSegmentPipe final : public DDO {
 public:
-    // How far a flange reaches beyond the pipe, and how thick it is. The width is half of the pipe's.
+    // How far the flanges reach beyond the pipe, and how thick they are. multiSegPipeWidth is half of the pipe's width.
     uint32_t multiSegPipeFlange1Size, multiSegPipeFlange2Size, multiSegPipeFlange1Depth, multiSegPipeFlange2Depth;
     uint32_t multiSegPipeWidth;
 
@@ -36,14 +36,14 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t ColorsProperty(PropCall& call);
     uint32_t SizesProperty(int32_t which, PropCall& call);
 
-    // The piece has been moved by so much. The pipe follows, as far as the piece may go there.
+    // Call it after a piece has been moved by so much. The pipe follows, as far as the piece may go there.
     void MovePipePiece(int32_t partID, int32_t partOrder, Point by, bool rebuildsElbows);
-    MgErr AddPipeJog(BigMultiCosmetic* segment);      // in its middle
-    MgErr ExtendPipeEnd(int32_t end, Point towards);  // with a turn
+    MgErr AddPipeJog(BigMultiCosmetic* segment);      // puts a jog into its middle
+    MgErr ExtendPipeEnd(int32_t end, Point towards);  // adds a segment around a corner
 
 private:
     template <class Function>
@@ -54,8 +54,8 @@ private:
             if (IsPipePiece(piece->partID)) function(piece);
         });
     }
-    BigMultiCosmetic* PieceOf(int32_t partID, int32_t partOrder) const;  // null for none
-    BigMultiCosmetic* EndSegment(int32_t end) const;                     // 0: the first
+    BigMultiCosmetic* PieceOf(int32_t partID, int32_t partOrder) const;  // null when there is none
+    BigMultiCosmetic* EndSegment(int32_t end) const;                     // end 0: the first one
     uint32_t& FlangeSize(int32_t end) { return end ? multiSegPipeFlange2Size : multiSegPipeFlange1Size; }
     uint32_t& FlangeDepth(int32_t end) { return end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth; }
     uint32_t Toggle();
@@ -66,8 +66,8 @@ private:
         int16_t templateId;
         Rect place;
     };
-    bool AddPieces(int32_t index, std::initializer_list<NewPiece> pieces);  // all, or none
-    BigMultiCosmetic* NewPipePiece(int16_t templateId, int32_t index);      // with the colours of the others
+    bool AddPieces(int32_t index, std::initializer_list<NewPiece> pieces);  // adds all pieces, or none
+    BigMultiCosmetic* NewPipePiece(int16_t templateId, int32_t index);      // in the colours of the others
     void RemovePiece(BigMultiCosmetic* piece);
     void RenumberPipePieces();
     void MoveSegment(BigMultiCosmetic* segment, Point by);
@@ -80,5 +80,5 @@ private:
     void LimitPiece(const Part& piece, GrowRecord& grow) const;
     MgErr SetFlangeSize(int32_t end, int32_t size);
     MgErr SetFlangeDepth(int32_t end, int32_t depth);
-    MgErr SetPipeWidth(int32_t width, int32_t broadSegment = -1);  // the order of one that is so broad already
+    MgErr SetPipeWidth(int32_t width, int32_t broadSegment = -1);  // broadSegment: the order of one that has that width
 };

@@ -23,8 +23,8 @@
 namespace {
 
 constexpr int32_t kLargestFlange = 500, kDeepestFlange = 50, kLeastWidth = 5, kLargestWidth = 1000;
-constexpr int32_t kShortest = 3;               // an end segment
-constexpr uint16_t kIsUpright = kStretchLeft;  // of a segment
+constexpr int32_t kShortest = 3;               // the length of an end segment
+constexpr uint16_t kIsUpright = kStretchLeft;  // a flag of upright segments
 
 // Templates of pieces.
 constexpr int16_t kUprightSegment = 7000, kLevelSegment = 7001;
@@ -32,7 +32,7 @@ constexpr int16_t kUprightSegment = 7000, kLevelSegment = 7001;
 enum Side : uint32_t { kAtLeft = 0x1, kAtRight = 0x2, kAbove = 0x4, kBelow = 0x8 };
 constexpr uint32_t kLevelSides = kAtLeft | kAtRight, kSidesBehind = kAtRight | kBelow;
 
-int16_t ElbowJoining(uint32_t sides) {  // 0: there is none
+int16_t ElbowJoining(uint32_t sides) {  // 0: no elbow joins these sides
     switch (sides) {
         case kAtLeft | kAbove:
             return 7002;
@@ -53,7 +53,7 @@ Side Opposite(Side side) {
     return Side(side & kSidesBehind ? side >> 1 : side << 1);
 }
 
-// A direction of rectangles: that in which a segment lies, or across it.
+// The direction in which a segment lies, or the one across it.
 struct Axis {
     bool isUpright;
 
@@ -70,7 +70,7 @@ struct Axis {
     int32_t Of(Point p) const { return isUpright ? p.v : p.h; }
     Point By(int32_t way) const { return isUpright ? Point{Pinned(way), 0} : Point{0, Pinned(way)}; }
     Axis Across() const { return {!isUpright}; }
-    Side Towards(int32_t way) const {  // less than 0: up, or to the left
+    Side Towards(int32_t way) const {  // below 0: up, or to the left
         return isUpright ? (way < 0 ? kAbove : kBelow) : (way < 0 ? kAtLeft : kAtRight);
     }
 };
@@ -81,13 +81,13 @@ Axis DirectionOf(Side side) {
     return {!(side & kLevelSides)};
 }
 
-Side SideOf(const Part& piece, const Part& neighbour) {  // on which the neighbour lies, by their middles
+Side SideOf(const Part& piece, const Part& neighbour) {  // the side on which the neighbour lies, by its middle
     constexpr Axis kUpright = {true}, kLevel = {false};
     const int32_t v = kUpright.Middle(neighbour.bounds) - kUpright.Middle(piece.bounds),
                   h = kLevel.Middle(neighbour.bounds) - kLevel.Middle(piece.bounds);
     return v ? kUpright.Towards(v) : kLevel.Towards(h);
 }
-Rect Beyond(const Rect& r, Side side, int32_t length) {  // what touches it there, and is as broad
+Rect Beyond(const Rect& r, Side side, int32_t length) {  // the place that touches r at this side, and is as broad
     const Axis axis = DirectionOf(side);
     Rect out = r;
     if (side & kSidesBehind) {
@@ -99,14 +99,14 @@ Rect Beyond(const Rect& r, Side side, int32_t length) {  // what touches it ther
     }
     return out;
 }
-Rect Broader(Rect r, Axis axis, int32_t by) {  // on both sides
+Rect Broader(Rect r, Axis axis, int32_t by) {  // by so much on both sides
     axis.Start(r) = PinnedAdd16(axis.Start(r), -by);
     axis.End(r) = PinnedAdd16(axis.End(r), by);
     return r;
 }
 
-// A piece lies there with both of its looks. One between neighbours that have come too close has less than no length,
-// and doesn't show.
+// Puts a piece there with both of its looks. A piece between neighbours that have come too close has less than no
+// length, and doesn't show.
 bool Place(BigMultiCosmetic* piece, const Rect& r) {
     const bool isPlaced = !piece->Size(&r, 0);
     for (int32_t i = 0; i < piece->count; i++) piece->entries[i].bounds = r;
@@ -164,7 +164,7 @@ BigMultiCosmetic* MultiSegmentPipe::NewPipePiece(int16_t templateId, int32_t ind
 void MultiSegmentPipe::RemovePiece(BigMultiCosmetic* piece) {
     oUpdate(piece, 0);
     RemoveFromHeapSelection(heap, piece);
-    while (ObjListRemove(partsList, piece)) {  // a damaged panel may name it twice
+    while (ObjListRemove(partsList, piece)) {  // a damaged panel may list the piece twice
     }
     DisposeObjectTree(piece);
     RenumberPipePieces();
@@ -227,7 +227,7 @@ void MultiSegmentPipe::MoveSegment(BigMultiCosmetic* segment, Point offset) {
     const int32_t by = across.Of(offset), order = segment->partOrder;
     segment->OffsetBy(along.By(-along.Of(offset)));
     const Rect own = segment->bounds;
-    const int32_t middle = across.Middle(own) - by;  // where it was
+    const int32_t middle = across.Middle(own) - by;  // where the segment was
     const BigMultiCosmetic* const last = EndSegment(1);
     for (const int32_t other : {order - 1, order + 1}) {
         BigMultiCosmetic* const neighbour = PieceOf(kPipeSegmentPart, other);
@@ -256,7 +256,7 @@ void MultiSegmentPipe::MoveSegment(BigMultiCosmetic* segment, Point offset) {
     if (segment == last) Offset(PieceOf(kPipeFlangePart, 1), moved);
 }
 
-// So much of the pipe lies before and behind the segment: an elbow, or a flange.
+// How much of the pipe lies before and behind the segment: the length of an elbow or a flange at each side.
 static std::pair<int32_t, int32_t> RoomBeside(const Part& segment, std::initializer_list<const Part*> neighbours) {
     const Axis along = DirectionOf(segment);
     std::pair<int32_t, int32_t> room = {0, 0};
@@ -308,7 +308,7 @@ void MultiSegmentPipe::MoveFlange(BigMultiCosmetic* flange, Point offset) {
     flange->OffsetBy(along.By(by));
 }
 
-// An elbow looks by where its segments lie now.
+// An elbow takes the look that joins its segments where they lie now.
 void MultiSegmentPipe::RebuildPipeElbow(int32_t order) {
     BigMultiCosmetic* const elbow = order < 0 ? nullptr : PieceOf(kPipeElbowPart, order);
     if (!elbow) return;
@@ -335,7 +335,7 @@ MgErr MultiSegmentPipe::AddPipeJog(BigMultiCosmetic* segment) {
     const int32_t order = segment->partOrder;
     const Axis along = DirectionOf(*segment), across = along.Across();
     const Rect old = segment->bounds;
-    if (along.Length(old) <= 2 * width) return kErrBadArg;  // no room for the elbows
+    if (along.Length(old) <= 2 * width) return kErrBadArg;  // there is no room for the elbows
     const int32_t centre = (along.Start(old) + along.End(old)) / 2;
     Rect own = old, middle = old, other = old;
     along.End(own) = along.Start(middle) = Pinned(centre - width);
@@ -387,7 +387,7 @@ MgErr MultiSegmentPipe::ExtendPipeEnd(int32_t end, Point towards) {
 // What the user does.
 
 uint32_t MultiSegmentPipe::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
-    constexpr int32_t kGrabTool = 4;  // of who edits the panel
+    constexpr int32_t kGrabTool = 4;  // the tool that moves objects in edited panels
     const uint32_t action = DDO::Mouse(tool, at, record);
     return action && tool.kind == kGrabTool && tool.modifiers & kControlModifier ? uint32_t{kButtonAction} : action;
 }
@@ -400,7 +400,7 @@ uint32_t MultiSegmentPipe::Message(int32_t code, ObjMessage& message) {
     ForEachPiece([&](const BigMultiCosmetic* piece) { isSelected |= HeapSelectionContains(heap, piece); });
     return isSelected ? 0 : DDO::Message(code, message);
 }
-// Elbows follow what is moved.
+// Moves the selected pieces. Elbows follow the pieces beside them.
 uint32_t MultiSegmentPipe::MovePieces(MoveSelectionMessage& message) {
     std::vector<Part*> selected;
     uint32_t reply = 0;
@@ -425,7 +425,7 @@ uint32_t MultiSegmentPipe::MovePieces(MoveSelectionMessage& message) {
 
 // Sizing pieces.
 
-// The hidden frame is as large as all pieces, and sizes the rest.
+// The hidden frame is as large as all pieces together, and the other parts follow its size.
 uint32_t MultiSegmentPipe::Size(const Rect* r, int32_t changedPart) {
     Part* const frame = FindPart(this, kContentPart);
     const bool isPiece = !changedPart || IsPipePiece(changedPart);
@@ -468,7 +468,8 @@ MgErr MultiSegmentPipe::SetFlangeDepth(int32_t end, int32_t depth) {
     field = uint32_t(depth);
     return Place(flange, place) ? kErrNone : kErrNoMemory;
 }
-// Flanges stay as they are. Segments become broader, and shorter where they end at an elbow, which grows on all sides.
+// Segments become broader, and shorter where they end at an elbow, as elbows grow on all sides. Flanges stay as they
+// are.
 MgErr MultiSegmentPipe::SetPipeWidth(int32_t width, int32_t broadSegment) {
     const auto old = int32_t(multiSegPipeWidth),
                room = int32_t(std::min(multiSegPipeFlange1Size, multiSegPipeFlange2Size));
@@ -497,7 +498,7 @@ MgErr MultiSegmentPipe::SetPipeWidth(int32_t width, int32_t broadSegment) {
     return kErrNone;
 }
 
-// The user has given the piece another size: the pipe's width, or its flange, is that now.
+// The user has resized a piece: its size becomes the pipe's width, or that of the flange.
 uint32_t MultiSegmentPipe::UseSizeOf(const Part& piece) {
     const Axis along = DirectionOf(piece);
     if (piece.partID == kPipeSegmentPart)
@@ -511,7 +512,7 @@ uint32_t MultiSegmentPipe::UseSizeOf(const Part& piece) {
     FlangeDepth(end) = uint32_t(std::clamp(axis.Length(piece.bounds), 1, kDeepestFlange));
     return 0;
 }
-// A piece is moved or sized, or is to get a turn.
+// Reshapes the pipe after a piece was moved or sized, or is to get a turn.
 uint32_t MultiSegmentPipe::Reshape(DoitStep at, uint32_t action, ActionRecord& record) {
     const int32_t id = record.partID, order = record.partOrder;
     const bool isSized = id == kPipeFlangePart || id == kPipeSegmentPart;
@@ -544,7 +545,7 @@ uint32_t MultiSegmentPipe::Reshape(DoitStep at, uint32_t action, ActionRecord& r
     return reply;
 }
 
-// How far the handles at a piece may be dragged: a segment's change the width of the whole pipe.
+// Tells how far the handles at a piece may be dragged. Those of a segment change the width of the whole pipe.
 void MultiSegmentPipe::LimitPiece(const Part& piece, GrowRecord& grow) const {
     static constexpr uint32_t kEdgesOfHandles[] = {
         kAbove | kAtLeft, kBelow | kAtLeft, kAbove | kAtRight, kBelow | kAtRight, kAbove, kAtLeft, kAtRight, kBelow};

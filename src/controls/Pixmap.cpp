@@ -83,7 +83,7 @@ static bool IsImageType(const TDImpPtr& type) {
 }
 static constexpr size_t kHeader = 2 * sizeof(int32_t);
 
-// Other sizes are taken for rows that lie one after the other.
+// Reads the bytes as rows of 32 pixels, whatever size the value names.
 void StdPixMap::ReadImage(const void* value, Image* out) const {
     const UHandle bytes = value && IsImageType(ObjGetTDR(this)) ? *static_cast<const UHandle*>(value) : nullptr;
     const size_t size = bytes ? size_t(DSGetHandleSize(bytes)) : 0, rowBytes = RowBytes(kSide, Depth());
@@ -162,13 +162,13 @@ static bool IsTool(int32_t partID) {
     return partID >= kNoToolPart && partID <= kFilledRectangleToolPart;
 }
 static struct {
-    StdPixMap::Image before;  // the press
-    Point start, anchor;      // of the next line, and of the press
+    StdPixMap::Image before;  // the image before the press
+    Point start, anchor;      // where the next line begins, and where the mouse was pressed
     uint32_t color;
-    bool isStraight;  // Shift was down: lines across, upright or aslant, and squares
+    bool isStraight;  // Shift was down: lines go across, upright or aslant, and rectangles become squares
     enum { kNotYet, kUpright, kAcross } axis;
     bool isOutside;
-    int32_t toolBefore;  // that of colours
+    int32_t toolBefore;  // the tool before the one that picks colours
 } gPainting;
 
 Point StdPixMap::Straightened(Point start, Point at, bool isLine) {
@@ -225,14 +225,14 @@ uint32_t StdPixMap::Change(const Image& image) {
     return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
 }
 
-// What has been written so far keeps its colour.
+// A text that is being written keeps its colour: it becomes part of the image first.
 void StdPixMap::UseColors(uint32_t fore, uint32_t back) {
     if (m_toolPart == kTextToolPart) PutDown();
     fgColor = fore;
     bgColor = back;
     oUpdate(this, 0);
 }
-// With Shift the one of the background.
+// Takes the colour of a pixel, with Shift for the background.
 uint32_t StdPixMap::PickColor(const ActionRecord& record) {
     const Part* const area = FindPart(this, kContentPart);
     if (!area || record.event.what != weMouseDown) return 0;
@@ -246,7 +246,7 @@ uint32_t StdPixMap::PickColor(const ActionRecord& record) {
     UseColors(isBack ? fgColor : picked, isBack ? picked : bgColor);
     return 0;
 }
-// A second click on a tool's button.
+// A second click on a tool's button uses the tool on the whole image.
 uint32_t StdPixMap::UseToolOnAll() {
     constexpr Point kLast = {kSide - 1, kSide - 1};
     if (m_toolPart == kSelectToolPart) return SelectAll();
@@ -257,7 +257,8 @@ uint32_t StdPixMap::UseToolOnAll() {
     return BkUpDSObject(heap, this, 0) ? uint32_t{kReplyFailed} : Change(image);
 }
 
-// Right at the press, and while the mouse is held. A pencil that is put down on its own colour takes the other one.
+// Paints at the press, and as long as the mouse is held. A pencil that is put down on its own colour takes the other
+// one.
 uint32_t StdPixMap::Paint(const ActionRecord& record) {
     const int32_t event = record.event.what;
     const Part* const area = FindPart(this, kContentPart);
@@ -345,7 +346,7 @@ uint32_t StdPixMap::SetZoom(int32_t wanted, ActionRecord& record) {
     record.partOrder = 0;
     return kReplyResized;
 }
-// The picture stays, in the nearest colours.
+// The picture stays the same, in the nearest colours that there are.
 uint32_t StdPixMap::SetType(Type wanted) {
     if (type == wanted) return 0;
     Image image;

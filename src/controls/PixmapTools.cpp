@@ -40,20 +40,20 @@ namespace {
 
 constexpr int16_t kSide = StdPixMap::kSide;
 
-// By UID: the pixmap may go at any time.
+// The floating area or text. Its pixmap is known by a UID, as it may go at any time.
 struct Floating {
     const ObjectHeap* heap = nullptr;
     uint32_t uid = 0;
-    StdPixMap::Image under, lifted;  // what lies there, and the area's own pixels, at their places in lifted
-    Rect area = {};                  // of lifted; empty: nothing is selected
-    Point by = {};                   // how far it has been moved since
-    Point start = {}, last = {};     // of the mouse
+    StdPixMap::Image under, lifted;  // the image below, and the area's own pixels, at their first places
+    Rect area = {};                  // the area's first place; empty: nothing is selected
+    Point by = {};                   // how far the area has been moved since
+    Point start = {}, last = {};     // places of the mouse: at the press, and last
     bool isMoved = false;
     std::string text;
     bool isText = false;
-    bool isStraight = false;  // Shift was down: it gets square, or moves along one axis,
+    bool isStraight = false;  // Shift was down: the area becomes square, or moves along one axis
     enum { kNotYet, kUpright, kAcross } axis = kNotYet;
-    Point grabbed = {};  // from there
+    Point grabbed = {};  // where the mouse took hold of the area
 
     bool IsOf(const StdPixMap* pixmap) const { return heap == pixmap->heap && uid == pixmap->uid; }
     Rect Place() const {
@@ -73,7 +73,7 @@ struct Floating {
     }
 } gFloating;
 
-Rect Between(Point a, Point b) {  // with both pixels
+Rect Between(Point a, Point b) {  // includes both pixels
     return {std::min(a.v, b.v), std::min(a.h, b.h), int16_t(std::max(a.v, b.v) + 1), int16_t(std::max(a.h, b.h) + 1)};
 }
 
@@ -95,7 +95,7 @@ std::string BytesOf(const WEvent& event) {
     }
 }
 
-// What a function draws on that ground, pixel by pixel.
+// Draws on that ground, and gives each pixel to `take`.
 template <class Draw, class Take>
 MgErr DrawPixels(uint32_t ground, const Draw& draw, const Take& take) {
     constexpr Rect kWhole = {0, 0, kSide, kSide};
@@ -123,7 +123,7 @@ MgErr DrawPixels(uint32_t ground, const Draw& draw, const Take& take) {
     return err;
 }
 
-// Where the text has ink.
+// Draws a text: each pixel with ink gets the colour.
 MgErr PlotText(const std::string& text, Point corner, uint32_t color, TextRecord* style, StdPixMap::Image* image) {
     const Rect place = {corner.v, corner.h, corner.v, int16_t(corner.h + 1)};
     TextRecord* const record =
@@ -159,7 +159,7 @@ void MoveFrame(uint64_t, uint64_t, uint64_t, uint64_t) {
 
 }  // namespace
 
-// Behind the last letter.
+// The caret stands behind the last letter.
 Rect StdPixMap::PlaceOfCaret() const {
     const int32_t font = textRec ? TGetFont(textRec) : gStandardFonts.application;
     const std::string& text = gFloating.text;
@@ -224,7 +224,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
             gFloating.under = gFloating.lifted;
         } else {
             if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
-            // The first move leaves the background behind, or with Control what was there.
+            // The first move leaves the background colour behind, or with Control a copy.
             const bool copies = record.event.input.modifiers & kMenuModifier;
             if (copies) gFloating.under = gFloating.Composed();
             for (int32_t row = place.top; !gFloating.isMoved && !copies && row < place.bottom; row++)
@@ -251,7 +251,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
     if (!tracksOn) SetObjCursor(kMayBeMovedCursor, HeapGetWindow(heap));
     const ObjWatcher self(this);
     if (!tracksOn) SetKeyFocus(heap, this, 0, nullptr);
-    if (!self) return 0;  // who had the keys has told a program, which has closed the panel
+    if (!self) return 0;  // the edit that ended here has told a program, which has closed the panel
     if (gFloating.isStraight && !gFloating.isMoved) at = Straightened(gFloating.start, at, false);
     if (gFloating.isStraight && gFloating.isMoved) {
         const int32_t h = std::abs(at.h - gFloating.grabbed.h), v = std::abs(at.v - gFloating.grabbed.v);
@@ -273,7 +273,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
     return tracksOn | reply;
 }
 
-// It comes to the place of what is selected, or into the upper left corner.
+// Pastes the image at the place of the selection, or into the upper left corner.
 uint32_t StdPixMap::PasteImage() {
     const VirtualInstrument* const clipboard = GetClipboardKind() == kPictureCopied ? CreateClipboardVI() : nullptr;
     const ObjList* const copied = clipboard ? HeapExtension(clipboard->GetFPHeap())->selection : nullptr;
@@ -336,7 +336,8 @@ uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
             return 0;
         }
         std::string& text = gFloating.text;
-        while (deletes && !text.empty() && (text.back() & 0xC0) == 0x80) text.pop_back();  // the rest of a character
+        // Takes away the other bytes of the same character.
+        while (deletes && !text.empty() && (text.back() & 0xC0) == 0x80) text.pop_back();
         if (deletes && !text.empty()) text.pop_back();
         if (types) text += typed;
         const auto pinned = [](int32_t place) { return int16_t(std::clamp<int32_t>(place, -kSide, kSide)); };
@@ -345,7 +346,7 @@ uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
         if (BkUpDSObject(heap, this, 0) || PlotText(gFloating.text, gFloating.start, fgColor, textRec, &image))
             return kReplyFailed;
         const uint32_t reply = Change(image);
-        if (area) oUpdate(area, 0);  // the caret moves also where no ink does
+        if (area) oUpdate(area, 0);  // the caret moves even where the text has no ink
         return kReplyTrackOn | reply;
     }
     if (!area || (!moves && !deletes) || BkUpDSObject(heap, this, 0)) return 0;

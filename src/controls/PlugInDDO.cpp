@@ -48,7 +48,7 @@ static_assert(kPlugInTracksOn == int{kReplyTrackOn} && kPlugInValueChanged == in
 
 static HeapClassRegistration<PlugInDDO> gClass(PlugInDDO::kClass, "Plug-in Control", kDDOClass, "DDO ");
 
-// Files also say whether the library was there when they were saved.
+// Files also say whether the library was there when the panel was saved.
 static const SaveField kFields[] = {
     SavedByClass("tdOffset"),
     Saved<&PlugInDDO::className>("className", kSaveLStr),
@@ -61,7 +61,7 @@ const HeapObjSaveTable& PlugInDDO::SaveTable() const {
     return table;
 }
 
-// Calls of the library.
+// Calls into the library.
 
 static PlugInCallContext* gInnermost;
 
@@ -83,7 +83,7 @@ MgErr PlugInCallContext::AllowRequests(bool on) {
     return kErrNone;
 }
 
-// What no function answers is 0.
+// Calls a function of the library. The answer is 0 when the library has no such function.
 template <class Answer, class... Params, class... Args>
 Answer PlugInDDO::Call(Answer (*PlugInCallbacks::*callback)(PlugInInstance*, Params...), Args... args) {
     const auto function = callbacks ? callbacks->*callback : nullptr;
@@ -92,9 +92,9 @@ Answer PlugInDDO::Call(Answer (*PlugInCallbacks::*callback)(PlugInInstance*, Par
     return function(instance, args...);
 }
 
-// From its file to its end.
+// The life of the control: its file, its library, copies and its end.
 
-// Programs can say which library it is: with two texts among their values.
+// A program can name the library of a control: by a cluster of two texts among its values.
 void PlugInDDO::TakeNamesFromProgram(int32_t item) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     const DSHeader* const program = ProgramOf(vi);
@@ -202,7 +202,7 @@ MgErr PlugInDDO::Dispose(int32_t mode) {
     return DDO::Dispose(mode);
 }
 MgErr PlugInDDO::CompleteCopy(BasicObject* source, int32_t mode) {
-    instance = Call(&PlugInCallbacks::copy);  // of the source's
+    instance = Call(&PlugInCallbacks::copy);  // a copy of the source's instance
     return DDO::CompleteCopy(source, mode);
 }
 
@@ -216,7 +216,7 @@ void PlugInDDO::DisposeAuxData(void* pair) {
     DSDisposeHandleVar(&handles[1]);
 }
 
-// How the library knows a part; the control itself is 0 and 0.
+// The numbers by which the library knows a part; the control itself is 0 and 0.
 struct PartNumber {
     int32_t id = 0, order = 0;
 };
@@ -233,7 +233,7 @@ void* PlugInDDO::DataPtr(BasicObject* part, int32_t mode) {
     return value && !Call(&PlugInCallbacks::data, id, order, mode, &value) ? value : nullptr;
 }
 
-// How it looks.
+// Looks.
 
 uint32_t PlugInDDO::ModeOf(int32_t id) {
     uint32_t mode = kPlugInWithPanel;
@@ -300,7 +300,7 @@ void PlugInDDO::Draw(void*, int32_t mode) {
     if (self && who) DrawMarks();
 }
 
-// It may draw all of itself, so that a new value is no matter of single parts.
+// The library may draw the control as a whole: so a new value has all of it drawn again.
 void PlugInDDO::Invalidate(int32_t mode) {
     constexpr int32_t kAll = 0, kNewValue = 1;
     if (mode >= 0) DDO::Invalidate(mode == kNewValue ? kAll : mode);
@@ -490,7 +490,7 @@ uint32_t PlugInDDO::InternalPopUp(ActionRecord& record) {
     return answer;
 }
 
-// What programs do. The library counts its properties and methods from 0.
+// Properties and methods. The library counts its own from 0.
 
 static PlugInValue ForLibrary(const PropEntry& entry, uint32_t id) {
     const uint32_t isRead = entry.flags & PropEntry::kRead;

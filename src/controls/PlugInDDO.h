@@ -11,10 +11,10 @@ class PlugInDDO final : public DDO {
 public:
     static constexpr int32_t kClass = 238;
     LStrHandle className;              // the name of the library's description file
-    LStrHandle libraryFile, function;  // what that says, for who saves the panel; null: nobody has asked so far
-    LStrHandle plugInData;             // what the library has saved with the control; null: nothing
+    LStrHandle libraryFile, function;  // as that file names them, for saving; null: not read so far
+    LStrHandle plugInData;             // data that the library has saved with the control; null: none
     const PlugInCallbacks* callbacks;  // null: there is no library
-    PlugInInstance* instance;          // the library's
+    PlugInInstance* instance;          // belongs to the library
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -25,7 +25,7 @@ public:
     void* DataPtr(BasicObject* part, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
     void Invalidate(int32_t mode) override;
-    void DisposeAuxData(void* pair) override;  // two handles
+    void DisposeAuxData(void* pair) override;  // pair: two handles
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
@@ -34,8 +34,9 @@ public:
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
 
-    MgErr UseLibrary(const PathRef& description);  // another one than so far; without one the control shows its parts
-    MgErr CallOfCode(const uint64_t* values);      // see PlugInDDOGenCodeCallBack
+    // Changes the control to another library. Without one it shows its parts.
+    MgErr UseLibrary(const PathRef& description);
+    MgErr CallOfCode(const uint64_t* values);  // a call of compiled code; see PlugInDDOGenCodeCallBack
 
 private:
     template <class Answer, class... Params, class... Args>
@@ -54,7 +55,7 @@ private:
     uint32_t Act(bool after, uint32_t action, ActionRecord& record);
 };
 
-// Around each call of a library. What it asks the engine meanwhile is about this control, which may go.
+// Exists during each call of a library. What the library asks the engine meanwhile is about this control, which may go.
 class PlugInCallContext {
 public:
     explicit PlugInCallContext(PlugInDDO* control);
@@ -64,10 +65,10 @@ public:
 
     static PlugInCallContext* Innermost();  // null: no library is being called
     PlugInDDO* Control() const { return m_lives ? m_control : nullptr; }
-    MgErr AllowRequests(bool on);  // that change the panel, while an action on it is under way
+    MgErr AllowRequests(bool on);  // lets the library change the panel during an action on it
 
-    bool mayChangeValue = false;  // undo is to know of it
-    int32_t menuSection = 0;      // of the items that it adds
+    bool mayChangeValue = false;  // the user can undo what it does to the value
+    int32_t menuSection = 0;      // the menu's section for the library's items
 
 private:
     PlugInDDO* const m_control;
@@ -76,4 +77,4 @@ private:
     bool m_allows = false;
 };
 
-PlugInPort CurrentPlugInPort();  // what is drawn on now
+PlugInPort CurrentPlugInPort();  // the port that is drawn on now

@@ -19,21 +19,21 @@
 #include "undo/Backups.h"
 #include "vi/VI.h"
 
-static PlugInDDO* Current(const PlugInInstance* instance) {  // null: a stranger asks
+static PlugInDDO* Current(const PlugInInstance* instance) {  // null when another one asks, or none is being called
     PlugInCallContext* const context = PlugInCallContext::Innermost();
     PlugInDDO* const control = context ? context->Control() : nullptr;
     if (control && control->instance == instance) return control;
     DbgMsg(kDWarn) << "PlugIn confused, instances not same, or nothing current";
     return nullptr;
 }
-// Part 0 is the control. Null for a stranger, too.
+// Part 0 is the control itself. Null also when Current is.
 static Part* PartOf(const PlugInInstance* instance, int32_t id, int32_t order) {
     PlugInDDO* const control = Current(instance);
     Part* const part = control && id ? FindPart(control, id, order) : control;
     if (control && !part) DbgMsg(kDWarn) << "bad partID/partOrder";
     return part;
 }
-// What lies in a part that is a cluster; or for -1, where that is allowed, the part.
+// An element of a part that is a cluster. For -1, where orPart allows it, the part itself.
 static Part* ElementOf(const PlugInInstance* instance, int32_t id, int32_t order, int32_t element, bool orPart) {
     Part* const part = PartOf(instance, id, order);
     if (element == -1 && orPart) return part;
@@ -134,7 +134,7 @@ MgErr AutoSetPITool() {
     return kErrNone;
 }
 
-// Its menu.
+// The control's menu.
 
 MgErr InsertPIMenuItem(BaseMenu* menu, int32_t item, int32_t behind, ConstPStr text, int32_t* position) {
     const PlugInCallContext* const context = PlugInCallContext::Innermost();
@@ -190,7 +190,7 @@ MgErr DestroyPIMenu(BaseMenu* menu) {
 static struct {
     KeptObject control;
     PlugInColorProc function;
-} gColors;  // that are being picked
+} gColors;  // for the menu of colours while it is open
 static int32_t TellLibrary(uint32_t fore, uint32_t back, uint32_t flags, void* data) {
     BasicObject* const control = gColors.control.Get();
     if (!control) return 0;
@@ -211,7 +211,7 @@ int32_t FinishPIGlobalColorMenu(PlugInInstance* instance, int32_t chosenMenu, in
     return Current(instance) ? ColorMenuFinish(chosenMenu, chosenItem) : 0;
 }
 
-// What compiled code asks.
+// Calls of compiled code.
 
 MgErr PlugInDDOGenCodeCallBack(uint32_t control, uint64_t value1, uint64_t value2, uint64_t value3, uint64_t value4,
                                uint64_t value5, uint64_t value6, uint64_t value7, uint64_t value8, uint64_t value9,
@@ -225,7 +225,7 @@ MgErr PlugInDDOGenCodeCallBack(uint32_t control, uint64_t value1, uint64_t value
     });
 }
 
-// Its parts.
+// Parts of the control.
 
 MgErr ShowHidePIPart(PlugInInstance* instance, int32_t partID, int32_t partOrder, uint32_t show) {
     PlugInDDO* const control = Current(instance);
@@ -258,7 +258,7 @@ MgErr ShowHidePIClusterPart(PlugInInstance* instance, int32_t partID, int32_t pa
     Part* const its = ElementOf(instance, partID, partOrder, element, false);
     if (!its) return kErrBadArg;
     if (its->IsHidden() != bool(show)) return kErrNone;
-    if (!show) oUpdate(its, 0);  // while it still has a place
+    if (!show) oUpdate(its, 0);  // before it loses its place
     its->objFlags ^= kObjHidden;
     if (show) oUpdate(its, 0);
     return kErrNone;

@@ -21,7 +21,7 @@ namespace {
 
 struct LoadedLibrary : PlugInLibrary {
     ExtLib_t* library;
-    MgErr result;  // of its first function
+    MgErr result;  // what the library's first function has answered
 };
 std::list<LoadedLibrary>& gLibraries = *new std::list<LoadedLibrary>;  // panels may go after static objects
 
@@ -31,7 +31,7 @@ LoadedLibrary* Find(const std::string& name) {
     return found == gLibraries.end() ? nullptr : &*found;
 }
 
-struct Description {  // its lines behind the first one, which only says what the file is
+struct Description {  // the lines of the file; its first line only says what the file is
     int32_t number;
     std::string library, function, typeDefinition;
 };

@@ -8,17 +8,18 @@
 class PathRef;
 
 struct PlugInLibrary {
-    std::string name;            // of its description file
-    std::string file, function;  // as that says
-    TDImpPtr type;               // of the value of new controls; void when nobody says
-    int32_t picture = 0;         // of such a control; 0: there is none
+    std::string name;            // the name of the description file
+    std::string file, function;  // as the description file names them
+    TDImpPtr type;               // the type of new controls' values; void when the library names none
+    int32_t picture = 0;         // the picture of new controls; 0: none
     PlugInCallbacks callbacks = {};
 };
 
-// The library of a description file. It is loaded for the first control that needs it; what came of its first function
-// holds until the engine ends. Null with an error. The context is the program's that asks.
+// Finds the library of a description file, and loads it for the first control that needs it. What its first function
+// has answered holds until the engine ends. Null with an error. context is that of the program that asks.
 MgErr LoadPlugInLibrary(const PathRef& description, uint64_t context, const PlugInLibrary** library);
-const PlugInLibrary* FindPlugInLibrary(const std::string& name);  // null when it isn't loaded, or can't be used
+// Null when the library isn't loaded, or can't be used.
+const PlugInLibrary* FindPlugInLibrary(const std::string& name);
 
 class IServiceObject;
-IServiceObject* GetPlugInLibrariesService();  // unloads them when no panel is left
+IServiceObject* GetPlugInLibrariesService();  // unloads the libraries when no panel is left

@@ -42,11 +42,12 @@ int32_t RadioCluster::PressedIndex(const void* value) const {
     return index < ElementCount() ? index : -1;
 }
 
-// What the buttons read and write. The one that is being operated keeps what it has written until that is over.
+// What the buttons read and write as their values. The one that the user operates keeps what it has written until he is
+// done.
 static uint8_t gShown, gOther;
 static const BasicObject* gOperated;
 
-// Damaged panels have other controls among them.
+// False for other controls, which damaged panels may have among the buttons.
 static bool IsButton(const BasicObject* element) {
     const TDImpPtr type = ObjGetTDR(element);
     return !type || type.IsBoolean();
@@ -60,7 +61,7 @@ void* RadioCluster::DataPtr(BasicObject* button, int32_t mode) {
     if (button == gOperated) return &gShown;
     uint8_t& cell = mode == kDataDefault || mode == kDataDefaultSaved ? gOther : gShown;
     if (&cell == &gShown && gOperated) {
-        static uint8_t beside;  // another button is drawn meanwhile
+        static uint8_t beside;  // for a button that is drawn while another one is operated
         beside = index == PressedIndex(value);
         return &beside;
     }
@@ -94,7 +95,7 @@ DDO* RadioCluster::ButtonOn(DoitStep at) const {
     return nullptr;
 }
 
-// Each but the last reports the change of a button that another press has brought about.
+// Tells programs that one button has been released and another one pressed.
 void RadioCluster::RaiseButtonChanges(int32_t before, int32_t now) {
     if (before == now || !FPHeapHasEventHandling(heap)) return;
     const ObjWatcher self(this);
@@ -115,7 +116,8 @@ uint32_t RadioCluster::TakePress(DDO* button, bool isPressed) {
     void* const data = DDO::DataPtr(this, kDataWritten);
     const int32_t index = IndexOf(button), before = PressedIndex(data);
     if (!data || index < 0) return kReplyFailed;
-    if (!isPressed && !(objFlags & kMayHaveNone)) return DisplayObjNow(this, nullptr, data, 0);  // one always is
+    // One button must stay pressed.
+    if (!isPressed && !(objFlags & kMayHaveNone)) return DisplayObjNow(this, nullptr, data, 0);
     const int32_t now = isPressed ? index : index == before ? -1 : before;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     QXDataPtr{ObjGetTDR(this), data}.SetInt32(now < 0 ? 0 : RadioIndexToValue(this, now));
@@ -133,7 +135,7 @@ static bool IsKeyFor(const ActionRecord& record, std::initializer_list<uint16_t>
     return false;
 }
 
-// The arrow keys press the next button.
+// The arrow keys press the next button, or the one before.
 uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
     const ObjWatcher self(this);
     record.event.input.virtualKey = isForward ? vkFocusForward : vkFocusBackward;
@@ -146,12 +148,12 @@ uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
     if (index < 0 || index == PressedIndex(DDO::DataPtr(this, kDataShown))) return reply & ~uint32_t{kReplyNotTaken};
     return (reply & ~uint32_t{kReplyNotTaken}) | TakePress(ElementAt(index), true);
 }
-// Tab comes to the pressed button, or to the first.
+// Tab leads to the pressed button, or else to the first.
 uint32_t RadioCluster::OfferFocusToPressed(ActionRecord& record) {
     record.event.input.virtualKey = vkFocusForward;
     return OfferKeyFocus(ElementAt(std::max(PressedIndex(DDO::DataPtr(this, kDataShown)), 0)), record);
 }
-// Tab leaves the buttons.
+// Tab leaves the cluster, and doesn't go on to its next button.
 uint32_t RadioCluster::MoveFocusOn(uint32_t reply, ActionRecord& record) {
     return reply & kReplyKeyUsed ? StdCluster::MoveFocusOn(reply, record) : reply;
 }

@@ -60,7 +60,7 @@ BasicObject* BaseRefNum::Init(Point, int16_t) {
     return nullptr;
 }
 
-// Those whose size says nothing keep it.
+// References whose size says nothing keep it.
 bool BaseRefNum::CanGrow() const {
     const TDImpPtr type = ObjGetTDR(this);
     return type.IsDataLogRefnum() || type.IsTagRefnum();
@@ -76,7 +76,7 @@ uint32_t BaseRefNum::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp)
     return PassGrowInfoToOwner(this, options, grow, passUp);
 }
 
-// What belongs to it.
+// The control that shows the type, and the part with the name.
 
 DDO* StdRefNum::TypeDisplay() const {
     return ObjIsKindOf(ddo, kDDOClass) && ddo->owner == this ? static_cast<DDO*>(ddo) : nullptr;
@@ -123,7 +123,7 @@ uint32_t StdRefNum::Size(const Rect* r, int32_t changedPart) {
     if (changedPart == kTextPart || changedPart == kRefnumTextPart) changedPart = AdjustMaster(this, changedPart);
     return DDO::Size(r, changedPart);
 }
-static constexpr uint32_t kFitsType = 0x10000;  // of its flags: it shows that control, else an icon
+static constexpr uint32_t kFitsType = 0x10000;  // a flag: the control of the type shows, else an icon
 uint32_t StdRefNum::SizeFrame(Part* frame, Rect place) {
     const Rect before = frame->bounds;
     if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
@@ -132,7 +132,7 @@ uint32_t StdRefNum::SizeFrame(Part* frame, Rect place) {
     oUpdate(this, 0);
     return reply & kReplyFailed ? reply : uint32_t{kReplyResized};
 }
-// Around the control that shows the type.
+// Makes the frame fit around the control that shows the type.
 uint32_t StdRefNum::FitContent() {
     constexpr int16_t kMargin = 5;
     DDO* const its = TypeDisplay();
@@ -189,7 +189,7 @@ LStrHandle StdRefNum::CopyName(const void* value) const {
     const TDImpPtr type = ObjGetTDR(this);
     LStrHandle name = nullptr;
     if (value && (type.IsTagRefnum() || type.IsUDRefnum() || type.IsTevrinRefnum()))
-        CopyRefnumName(*type, value, &name, -1);  // all of it
+        CopyRefnumName(*type, value, &name, -1);  // the whole name
     return name;
 }
 MgErr StdRefNum::StoreName(const uint8_t* name, int32_t length) {
@@ -232,7 +232,7 @@ const HeapLinkRef* FindXCtlRefForRefnum(const BasicObject& refnum, uint32_t libr
     return libraryKind == kXCtlLink ? FindXCtlHeapRef(refnum, false) : nullptr;
 }
 
-// Of the library that makes the objects, or of their class; empty for other references.
+// The name of the library that makes the objects, or of their class; empty for references to other things.
 static std::string KindNameOf(const BasicObject& refnum, const TDImpPtr& type) {
     const TDOMIdRead<TDQXObjOMIdImp> id(type.IsQXObjRefnum() ? GetOMIdPtr(type) : TDOMIdImpPtr());
     if (!id) return {};
@@ -288,7 +288,7 @@ uint32_t StdRefNum::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
 uint32_t StdRefNum::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
     const ObjWatcher self(this);
-    if (at->part == kElementOfList) {  // the control of its type
+    if (at->part == kElementOfList) {  // for the control that shows the type
         DDO* const its = TypeDisplay();
         if (!its || at.Peek()->object != its) return 0;
         const uint32_t reply = its->Doit(at.Peek(), action, record);
@@ -351,7 +351,7 @@ static uint32_t IsExternal(StdRefNum* refnum, PropCall& call) {
     return call.Fail(kErrNoObject);
 }
 
-// Programs know some by a second id, too.
+// Programs know some properties by a second id, too.
 static constexpr PropRow kRows[] = {{0x6334400, By<DataOfType>}, {0x4F806401, By<DataOfType>}};
 static constexpr PropRow kTypedRows[] = {
     {0x6335000, By<TypeControl>, kPropControlRef, kPropRefFlags},
@@ -379,10 +379,11 @@ uint32_t StdRefNum::Property(PropCall& call) {
 
 // Methods.
 
-// Which instruments it names. The values of all classes are alike, so that its own stays.
+// Sets the class of the instruments that the control names. Values are alike for all classes, so the control keeps its
+// own.
 uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     if (RefnumKindOf(ObjGetTDR(this)) != kind) return call.Fail(kErrNotSupported);
-    constexpr int32_t kLongestName = 253;  // as types are saved
+    constexpr int32_t kLongestName = 253;  // the longest that types can be saved with
     const PropEntry* const given = call.count > 1 ? &call.parameters[1] : nullptr;
     const LStrHandle name =
         given && given->data && given->type.IsString() ? *static_cast<LStrHandle*>(given->data) : nullptr;

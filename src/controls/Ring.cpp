@@ -51,7 +51,7 @@ const HeapObjSaveTable& StdRing::SaveTable() const {
     return table;
 }
 
-// Its items.
+// The items.
 
 static int32_t CountOf(UHandle array) {
     return array ? *reinterpret_cast<const int32_t*>(*array) : 0;
@@ -113,7 +113,7 @@ int32_t StdRing::RingValueIndex(const void* value) const {
     const TDImpPtr type = SingleNumberType(this);
     const int32_t count = RingItemCount();
     if (!type || !count) return kOtherValue;
-    if (itemValues) {  // mostly it is the one that shows, or is near
+    if (itemValues) {  // mostly the value is that of the item that shows, or of one near it
         const MultiLabel* const text = ItemText();
         const int32_t from = text && text->index > 0 && text->index < count ? text->index : 0;
         for (int32_t i = 0; i < count; i++) {
@@ -142,7 +142,8 @@ SaveLoadErr StdRing::LoadObjectData(HeapLoad& load, const SLTag& tag, const Save
         return type ? Load1DArray(load.reader, type, &itemValues) : SaveLoadErr{kSLBadArg};
     }
     if (tag.id != SaveTag("ringDisabledIndicies")) return StdNumeric::LoadObjectData(load, tag, field);
-    return Load1DArray(load.reader, GetInt32TDR(), &itemFlags);  // which ones: the others come at the end
+    // The numbers of disabled items; EndLoadData makes flags of them.
+    return Load1DArray(load.reader, GetInt32TDR(), &itemFlags);
 }
 MgErr StdRing::EndLoadData(HeapLoad& load) {
     if (partID != kValueDisplayPart) objFlags &= ~0x80000u;
@@ -190,7 +191,7 @@ MgErr StdRing::CompleteCopy(BasicObject* source, int32_t mode) {
 }
 
 MgErr StdRing::SetRingItems(CPStrHandle texts, UHandle values) {
-    AutoDSHandle<> own;  // they may be those that it has
+    AutoDSHandle<> own;  // a copy, as the values may be the ring's own
     if (values) {
         if (MgErr err = DSSetHandleFromBytes(own.Var(), *values, size_t(DSGetHandleSize(values)))) return err;
     }
@@ -258,15 +259,15 @@ MgErr StdRing::CopyRingItems(const StdRing& source) {
 }
 uint32_t StdRing::RefreshItems() {
     MultiLabel* const text = ItemText();
-    if (text) text->index = -1;  // what it shows may be another text now
+    if (text) text->index = -1;  // the same item may have another text now
     if (const void* value = ShownNumber(this)) ShowItemText(value);
     oUpdate(this, 0);
     return kReplyRedrawn | kReplyLookChanged;
 }
 
-// How it looks.
+// Looks.
 
-void* StdRing::DataPtr(BasicObject* part, int32_t mode) {  // its texts and pictures show an item
+void* StdRing::DataPtr(BasicObject* part, int32_t mode) {  // texts and pictures show an item, not the value
     const bool showsItem = part && (part == ItemText() || part == ItemPictures());
     return showsItem ? nullptr : StdNumeric::DataPtr(part, mode);
 }
@@ -279,7 +280,7 @@ void StdRing::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     DSectRect(clip, &inner, clip);
 }
 
-// Whether it is another text now.
+// Shows the text of the value's item. True: it is another text than before.
 bool StdRing::ShowItemText(const void* value) {
     MultiLabel* const text = ItemText();
     if (!text || !text->textRec || LabelIsEdited(text)) return false;
@@ -374,7 +375,7 @@ uint32_t StdRing::RingSelectItem(int32_t item) {
     return ShowNewNumber(this);
 }
 
-// The list reads downwards: up is the item before. It goes round, and past what cannot be chosen.
+// The list reads downwards, so a step up goes to the item before. Steps go round, and past items that can't be chosen.
 uint32_t StdRing::StepItem(ActionRecord& record) {
     const int32_t count = SelectableCount();
     const void* const value = ShownNumber(this);
@@ -390,7 +391,7 @@ uint32_t StdRing::StepItem(ActionRecord& record) {
     return 0;
 }
 
-static constexpr uint32_t kShownForEdit = 0x80000000;  // of the text for other values
+static constexpr uint32_t kShownForEdit = 0x80000000;  // a flag of the text for other values
 uint32_t StdRing::EditOtherValue() {
     NumericLabel* const text = NumberTextOf(this);
     if (!text) return 0;
@@ -409,7 +410,7 @@ static void HideAfterEdit(StdRing* ring) {
     ShowHidePart(ring, kNumberTextPart, false);
 }
 
-// By which the items are known: their own values, else their names.
+// Keys by which items are found again: their own values, else their names.
 static std::vector<std::string> KeysOfItems(const StdRing* ring, int32_t count) {
     std::vector<std::string> keys(static_cast<size_t>(count));
     const MultiLabel* const text = ring->ItemText();
@@ -441,7 +442,8 @@ uint32_t StdRing::OpenMenu(int32_t part) {
     auto item = size_t(chosen);
     if (item >= now.size() || now[item] != wanted) {
         const auto found = std::find(now.begin(), now.end(), wanted);
-        if (found != now.end() || itemValues) item = size_t(found - now.begin());  // else it has another name
+        // An item that isn't found by its name has got another one.
+        if (found != now.end() || itemValues) item = size_t(found - now.begin());
     }
     return item < now.size() && !RingItemDisabled(int32_t(item)) ? RingSelectItem(int32_t(item)) : 0;
 }

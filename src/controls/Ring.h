@@ -1,6 +1,6 @@
-// A ring: a number that stands for one of a list of items, which show as texts or pictures. An enumeration is one, too.
-// Item i has the value i, or one of its own. The user chooses items from a menu or steps through them; what he typed
-// instead, where that is allowed, and what else a program writes shows in angle brackets.
+// A ring: a number that stands for one of a list of items, which show as texts or pictures. An enumeration is a ring,
+// too. Item i has the value i, or one of its own. The user chooses items from a menu or steps through them. Other
+// values, which programs write, or the user where that is allowed, show in angle brackets.
 #pragma once
 #include "controls/Numeric.h"
 #include "heapobjs/MultiCosmetic.h"
@@ -11,16 +11,16 @@ class MultiLabel;
 class StdRing final : public StdNumeric {
 public:
     enum Flags : uint32_t {
-        kLastIsUndefined = 0x800000,  // the last item is none that the user can choose
+        kLastIsUndefined = 0x800000,  // the user can't choose the last item
         kTakesOtherValues = 0x4000000,
         kEqualPictures = 0x10000000,
     };
     enum RingContent : int32_t { kTextsOnly = 0, kPicturesOnly = 1, kPicturesAndTexts = 2 };
-    static constexpr int32_t kOtherValue = -1;  // in place of an item
+    static constexpr int32_t kOtherValue = -1;  // stands for a value that is no item's
 
-    int16_t cols;        // of the menu of pictures; 0: as many as it takes
-    UHandle itemFlags;   // a u32 for each item, 0x1: disabled; an array of the program's, owned, as the next
-    UHandle itemValues;  // of the ring's type; null: each has its place
+    int16_t cols;        // columns in the menu of pictures; 0: as many as needed
+    UHandle itemFlags;   // a u32 for each item, 0x1: disabled; an array as programs have them; owned
+    UHandle itemValues;  // the items' values in the ring's type; owned; null: each item's place
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -37,31 +37,32 @@ public:
     bool CanAcceptFixedPoint() const override { return false; }
     int32_t RefClass() const override;
 
-    MultiLabel* ItemText() const;  // these two: null without one
+    MultiLabel* ItemText() const;  // null when the ring has none; also the next
     MultiCosmetic* ItemPictures() const;
     RingContent GetRingForm() const {
         return !ItemPictures() ? kTextsOnly : ItemText() ? kPicturesAndTexts : kPicturesOnly;
     }
 
     int32_t RingItemCount() const;
-    bool RingItemDisabled(int32_t item) const;  // pinned
+    bool RingItemDisabled(int32_t item) const;  // items beyond the ends count as the last or first one
     MgErr DisableItem(int32_t item, bool disabled);
-    const void* RingItemValue(int32_t item) const;    // null when it has none of its own
-    int32_t RingValueIndex(const void* value) const;  // kOtherValue for none
-    bool MayBeTyped(const void* value) const;         // it is an item's, or the ring takes others, too
-    uint32_t RingSelectItem(int32_t item);            // as the user does; what has changed
+    const void* RingItemValue(int32_t item) const;    // null when the item has no value of its own
+    int32_t RingValueIndex(const void* value) const;  // the item with the value, or kOtherValue
+    bool MayBeTyped(const void* value) const;         // the value is an item's, or the ring takes others, too
+    uint32_t RingSelectItem(int32_t item);            // sets the ring's value, as the user does; reply bits
     uint32_t StepItem(ActionRecord& record);          // see controls/IncDec.h
 
-    // New items. Without values each has its place.
+    // Replaces the items. Without values the value of each item is its place.
     MgErr SetRingItems(CPStrHandle texts, UHandle values);
-    // One more, in front of that item. Without a picture it shows none; values of their own come with SetRingItems.
+    // Inserts an item in front of another. Without a picture it shows none. Items get values of their own by
+    // SetRingItems.
     MgErr InsertRingItem(ConstPStr text, const MultiCosmetic::Entry* picture, int32_t before, bool disabled);
     MgErr ClearRingItems();
-    MgErr CopyRingItems(const StdRing& source);  // in the place of those that it has; 1: there are none
-    MgErr SyncRingItemCount();                   // one flag for each text or picture
-    uint32_t RefreshItems();                     // after they have changed
+    MgErr CopyRingItems(const StdRing& source);  // replaces the ring's own items; error 1: the source has none
+    MgErr SyncRingItemCount();                   // makes one flag for each text or picture
+    uint32_t RefreshItems();                     // call it after the items have changed
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t StringsProperty(PropCall& call);
     uint32_t ValuesProperty(PropCall& call);
     uint32_t StringsAndValuesProperty(PropCall& call);
@@ -79,10 +80,10 @@ private:
     uint32_t EditOtherValue();
 };
 
-// The items of a new ring, or of a new combo box, whose values are texts (an LStrArrayHandle). Of those with the same
-// value only the first one stays. Without values each has its place, or its name.
+// Sets the items of a new ring, or of a new combo box, whose values are texts (an LStrArrayHandle). Of items with the
+// same value only the first one stays. Without values the value of an item is its place, or its name in a combo box.
 enum NewItemOptions : uint32_t {
-    kItemsTakeOthers = 0x1,  // the user may type values that are no item's
-    kItemsShowNumber = 0x2,  // of a ring, beside the item
+    kItemsTakeOthers = 0x1,  // the user may type other values
+    kItemsShowNumber = 0x2,  // a ring shows it beside the item
 };
 MgErr PopulateSparseRingDDO(DDO* control, CPStrHandle names, UHandle values, uint32_t options);

@@ -19,7 +19,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/PanelEvents.h"
 
-// What breaks lines becomes a space. start: of the name.
+// The text of a menu item: line breaks and tabs become spaces. start: what the name begins with.
 static std::string OnOneLine(const uint8_t* text, int32_t length, std::string start = {}) {
     constexpr size_t kLongest = 255;
     std::string name = std::move(start);
@@ -28,13 +28,13 @@ static std::string OnOneLine(const uint8_t* text, int32_t length, std::string st
         if (text[i] == '\n' && i > 0 && text[i - 1] == '\r') continue;
         name += text[i] == '\t' || text[i] == '\n' || text[i] == '\r' ? ' ' : char(text[i]);
     }
-    if (whole > kLongest) {  // no piece of a character
+    if (whole > kLongest) {  // a character must not be cut in pieces
         while ((name.back() & 0xC0) == 0x80) name.pop_back();
         if (uint8_t(name.back()) >= 0xC0) name.pop_back();
     }
     return name;
 }
-// "__" lets the rest of its name be as it is.
+// The name of the new item begins with "__", so that the menu shows the rest as it is.
 static MgErr AppendItem(BaseMenu* menu, const uint8_t* text, int32_t length, bool checked) {
     BaseMenuItem* item = nullptr;
     if (MgErr err = NewListMenuItem(&item, AsPStr(OnOneLine(text, length, "__")), 0, nullptr, nullptr, 0, 0, checked))
@@ -63,7 +63,7 @@ BaseMenu* BuildRingMenu(CPStrHandle texts, int32_t count, int32_t checked, bool 
     return menu;
 }
 
-// In a square, unless the ring says how many stand side by side; more than a few don't fit into one row.
+// Pictures stand in a square, unless the ring tells the number of columns. A few fit into one row.
 static int32_t ColumnsOf(const StdRing* ring, int32_t count) {
     constexpr int32_t kMostInOneRow = 5;
     if (ring->cols > 0 || count <= kMostInOneRow) return std::max(ring->cols > 0 ? ring->cols : count, 1);
@@ -87,7 +87,8 @@ static BaseMenu* BuildPictMenu(const StdRing* ring, int32_t count, int32_t check
         BaseMenuItem* item = nullptr;
         if (NewIconMenuItem(&item, AsPStr(name), uint64_t(i) + 1, picture.image)) break;
         auto* const icon = static_cast<IconMenuItem*>(item);
-        const Rect& shape = DEmptyRect(&picture.bounds) ? pictures->bounds : picture.bounds;  // all may share one
+        // All pictures may share one shape.
+        const Rect& shape = DEmptyRect(&picture.bounds) ? pictures->bounds : picture.bounds;
         icon->pictureShape = shape;
         if (haveColors) {
             icon->fore = picture.fgColor;
@@ -101,7 +102,7 @@ static BaseMenu* BuildPictMenu(const StdRing* ring, int32_t count, int32_t check
     return menu;
 }
 
-// The usual look of rings: their list slides out of it.
+// With the usual look of rings the list slides out of the ring.
 static bool HasMenuFrame(const Part* content) {
     constexpr int32_t kMenuFrame = 277;
     return ObjIsKindOf(content, kMultiCosmeticClass) &&

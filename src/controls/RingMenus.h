@@ -7,9 +7,10 @@
 class BaseMenu;
 class StdRing;
 
-// Of the first so many texts, with a check mark at one of them (-1: none). Null when there is no memory.
+// A menu of the first texts, with a check mark at one of them (-1: none). Null when there is no memory.
 BaseMenu* BuildRingMenu(CPStrHandle texts, int32_t count, int32_t checked, bool slides);
-// With a text as it is, but for what breaks lines.
+// Adds a text as it is, but with spaces for line breaks.
 MgErr AppendTextItem(BaseMenu* menu, std::string_view text, bool checked);
-// The item that was chosen, from 0: count is that for other values, -1: none. The ring may have gone meanwhile.
+// Opens the menu, and answers the number of the chosen item from 0; count: the user wants to type another value; -1:
+// nothing. The ring may have gone meanwhile.
 int32_t RingPopUp(StdRing* ring, int32_t count, int32_t checked, bool fromArrow);

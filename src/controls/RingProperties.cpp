@@ -38,7 +38,7 @@ namespace {
 class TextList {
 public:
     explicit TextList(size_t expected) { m_bytes.reserve(sizeof(int32_t) + 16 * expected); }
-    void Append(std::string_view text) {  // whole characters of it
+    void Append(std::string_view text) {  // as many whole characters as fit
         constexpr size_t kLongest = 255;
         size_t length = std::min(text.size(), kLongest);
         while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) length--;
@@ -73,11 +73,11 @@ template <class Function>
 static void ForEachText(const MultiLabel* text, const Function& function) {
     if (text) ForEachText(text->buf, function);
 }
-// What an item without a text shows: its value.
+// An item without a text shows its value.
 static std::string TextOfValue(const TDImpPtr& type, const void* value) {
     const long double number = NumberAt(type, value);
     if (type.IsReal() || type.IsComplex()) {
-        char text[400];  // whatever decimal point the host has
+        char text[400];  // to_chars writes a point, whatever the host's settings say
         const char* const end = std::to_chars(text, std::end(text), double(number), std::chars_format::fixed, 6).ptr;
         return "<" + std::string(text, static_cast<size_t>(end - text)) + ">";
     }
@@ -88,7 +88,7 @@ static void AppendMissingTexts(const TDImpPtr& type, UHandle values, TextList* t
     const uint32_t first = type.AlignOffset(sizeof(int32_t));
     for (int32_t i = texts->Count(); i < count; i++) {
         const int64_t at = first + int64_t{i} * type.DataSize();
-        if (at + type.DataSize() > DSGetHandleSize(values)) return;  // it was made for another type
+        if (at + type.DataSize() > DSGetHandleSize(values)) return;  // the array was made for another type
         texts->Append(TextOfValue(type, *values + at));
     }
 }
@@ -99,7 +99,7 @@ static uint32_t ItemsHaveChanged(StdRing* ring, PropCall& call) {
     call.partID = ring->partID;
     const uint32_t reply = ring->RefreshItems();
     if (ring->partID != kValueDisplayPart || !ObjIsKindOf(ring->owner, kSlideClass)) return reply;
-    // The displays of a slide have the same items, which may stand along its scale.
+    // All displays of a slide have the same items, which may stand along the scale.
     auto* const slide = static_cast<DDO*>(ring->owner);
     slide->ForEachPart([&](BasicObject* part) {
         auto* const other = ObjIsKindOf(part, kRingClass) && part != ring ? static_cast<StdRing*>(part) : nullptr;
@@ -109,7 +109,7 @@ static uint32_t ItemsHaveChanged(StdRing* ring, PropCall& call) {
     return reply | FitSlideScaleToRingItems(slide);
 }
 
-// Nothing of a ring changes when it fails.
+// Replaces the ring's items. Nothing changes when that fails.
 static uint32_t UseItems(StdRing* ring, const TextList& texts, UHandle values, PropCall& call) {
     AutoDSHandle<CPStrHandle> list;
     if (MgErr err = texts.Make(&list)) return call.Fail(err);
@@ -225,7 +225,7 @@ uint32_t StdRing::StringsProperty(PropCall& call) {
     return UseItems(this, texts, itemValues, call);
 }
 
-// Items with the values 0, 1, 2 need none of their own.
+// Items need no values of their own when these are 0, 1, 2 and so on.
 static bool CountsFromZero(const TDImpPtr& type, UHandle values) {
     const int32_t count = *reinterpret_cast<const int32_t*>(*values);
     const uint8_t* at = *values + type.AlignOffset(sizeof(int32_t));
@@ -240,7 +240,8 @@ static bool HasOneTwice(const TDImpPtr& type, UHandle values) {
         value = NumberAt(type, at);
         at += type.DataSize();
     }
-    if (std::erase_if(sorted, [](long double value) { return std::isnan(value); }) > 1) return true;  // without order
+    // Two NaNs count as the same value: they have no order.
+    if (std::erase_if(sorted, [](long double value) { return std::isnan(value); }) > 1) return true;
     std::sort(sorted.begin(), sorted.end());
     return std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end();
 }
@@ -360,7 +361,7 @@ uint32_t StdRing::DisabledItemsProperty(PropCall& call) {
     QXDataCursor at = value.Begin();
     for (int64_t i = 0; i < value.ArrayElementCount(); i++) {
         if (i) at.Advance(1);
-        DisableItem((*at).GetInt32(), true);  // others than its items don't matter
+        DisableItem((*at).GetInt32(), true);  // numbers that are no item's don't matter
     }
     if (now < 0 || RingItemDisabled(now) == before) return 0;
     oUpdate(this, 0);
@@ -372,7 +373,7 @@ uint32_t StdRing::OtherValuesProperty(PropCall& call) {
     if (call.IsRead()) return call.Give(takes);
     if (call.TakeBool() == takes) return 0;
     const ObjWatcher lives(this);
-    ShowNewestValue(this);  // which may be no item's
+    ShowNewestValue(this);  // the newest value may be none of the items
     if (!lives) return 0;
     objFlags ^= kTakesOtherValues;
     SetHeapDocMod(heap, kPartRestyled);

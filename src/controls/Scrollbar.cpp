@@ -80,7 +80,7 @@ bool StdScroll::GetValueRange(ValueRange* out) const {
     return true;
 }
 
-// Places.
+// Places of the parts.
 
 StdScroll::Track StdScroll::GetTrack() const {
     const Part* const housing = FindPart(this, kHousingPart);
@@ -126,8 +126,8 @@ uint32_t StdScroll::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) 
 }
 
 static struct {
-    int32_t grabbed;      // from the pointer to the beginning of the thumb
-    double first, range;  // of the values, while it is held
+    int32_t grabbed;      // from the pointer to the thumb's beginning
+    double first, range;  // the range, as long as the user holds the thumb
     bool forward;
 } gHeld;
 
@@ -141,7 +141,7 @@ Rect StdScroll::HeldPage() const {
     return PieceOf(FindPart(this, kHousingPart)->bounds, isLevel, start, end - start);
 }
 
-// What all of the range shows has no thumb. One that is held stays below the pointer.
+// Without a thumb when the whole range is visible. A thumb that is held stays below the pointer.
 bool StdScroll::PlaceThumb(const void* value, bool draw) {
     Part *const thumb = FindPart(this, kThumbPart), *const housing = FindPart(this, kHousingPart);
     const TDImpPtr type = ObjGetTDR(this);
@@ -151,7 +151,7 @@ bool StdScroll::PlaceThumb(const void* value, bool draw) {
     double offset = scrollbarMax < scrollbarMin ? first - number : number - first;
     double span = isHeld ? std::fabs(gHeld.range) + scrollbarVis : std::fabs(scrollbarMax - scrollbarMin);
     if (!std::isfinite(offset)) offset = 0;
-    if (offset < 0) {  // programs may set any value: the range grows by it
+    if (offset < 0) {  // programs may set any value: the range is extended up to it
         span -= offset;
         offset = 0;
     }
@@ -169,7 +169,7 @@ bool StdScroll::PlaceThumb(const void* value, bool draw) {
     const Rect place = PieceOf(housing->bounds, objFlags & kIsHorizontal, start, length);
     if (DEqualRect(&place, &thumb->bounds)) return false;
     const PanelStateScope last(gPanelState.lastRect);
-    if (draw) oUpdate(GetTrackedObj() == housing ? housing : thumb, 0);  // a held page gets shorter, too
+    if (draw) oUpdate(GetTrackedObj() == housing ? housing : thumb, 0);  // the held part of the track gets shorter, too
     thumb->Size(&place, 0);
     if (draw) oUpdate(thumb, 0);
     return true;
@@ -319,7 +319,7 @@ uint32_t StdScroll::RangeProperty(double StdScroll::*field, PropCall& call) {
     if (isStep) wanted = StepOr1(wanted);
     if (wanted == this->*field) return 0;
     const ObjWatcher lives(this);
-    ShowNewestValue(this);  // the new range may change it
+    ShowNewestValue(this);  // the new range may change the value
     if (!lives) return 0;
     this->*field = wanted;
     oUpdate(this, 0);

@@ -1,12 +1,12 @@
-// A scroll bar whose place is a number. Its thumb is as long as the part of the range that it says is seen; a click
-// beside it moves on by that much.
+// A scroll bar whose place is a number. The thumb shows how much of the range is visible at a time; a click beside it
+// moves on by that much.
 #pragma once
 #include "heapobjs/DDO.h"
 
 class StdScroll final : public DDO {
 public:
-    static constexpr uint32_t kIsHorizontal = 0x200000;  // of its flags
-    double scrollbarMin, scrollbarMax;                   // of the whole track; either may be the larger one
+    static constexpr uint32_t kIsHorizontal = 0x200000;  // a bit of objFlags
+    double scrollbarMin, scrollbarMax;                   // the ends of the track; either may be the larger one
     double scrollbarInc, scrollbarVis;
 
     const HeapObjSaveTable& SaveTable() const override;
@@ -19,11 +19,11 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
-    bool GetValueRange(ValueRange* out) const override;  // from the first place of the thumb to the last
+    bool GetValueRange(ValueRange* out) const override;  // from the thumb's first place to its last
     bool CanAcceptTypeCode(uint16_t code) const override;
     bool CanAcceptType(const TDImpPtr& type) const override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t RangeProperty(double StdScroll::*field, PropCall& call);
     uint32_t RangeModeProperty(uint16_t bit, PropCall& call);
 
@@ -31,10 +31,10 @@ private:
     struct Track {  // in pixels along the bar
         int32_t start, length, across;
     };
-    Track GetTrack() const;  // between the arrows
-    Rect HeldPage() const;   // between the thumb and the end towards which the user pages
+    Track GetTrack() const;  // the track between the arrows
+    Rect HeldPage() const;   // the track between the thumb and the end towards which the user pages
     void PlaceArrows();
-    bool PlaceThumb(const void* value, bool draw);  // whether it has moved
+    bool PlaceThumb(const void* value, bool draw);  // true when the thumb has moved
 
     uint32_t SetValue(long double wanted);
     uint32_t Step(bool forward, bool byPage);

@@ -82,7 +82,7 @@ BasicObject* StdKnob::Init(Point, int16_t) {
     return nullptr;
 }
 
-// Its value.
+// The value.
 
 Scale* StdSlide::GetScale() const {
     Part* const part = FindPart(this, kScalePart);
@@ -100,10 +100,10 @@ QXDataPtr StdSlide::ThumbValue(const void* data, int32_t thumb) const {
     return thumb >= 0 && thumb < whole.ArrayElementCount() ? whole.Element(thumb) : QXDataPtr();
 }
 
-// For a part that shows it. A damaged file can have a control of another type there.
+// The value for a part that shows it. Null for a control of another type, which a damaged file can have there.
 static void* DataFor(const BasicObject* part, const QXDataPtr& value) {
     const bool isPlainText =
-        part->IsKindOf(kLabelClass) && !part->IsKindOf(kNumericLabelClass);  // as damaged ones have
+        part->IsKindOf(kLabelClass) && !part->IsKindOf(kNumericLabelClass);  // only damaged panels have such parts
     if (!value.data || isPlainText) return nullptr;
     if (!part->IsKindOf(kDDOClass)) return value.data;
     return HasSameLayout(ObjGetTDR(part), value.type) ? value.data : nullptr;
@@ -124,7 +124,7 @@ StdRing* StdSlide::ItemRing() const {
     StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
     return ring && ring->ItemText() ? ring : nullptr;
 }
-// The one that stands at that value of the scale; -1 for none.
+// The item that stands at a value of the scale; -1 for none.
 static int32_t ItemAtMarker(const StdRing* ring, const Scale* scale, double value) {
     const double step = scale->map.increment > 0 ? scale->map.increment : 1;
     double item = std::round((value - scale->map.LowerEnd()) / step);
@@ -154,7 +154,7 @@ bool MarkerIsDisabledItem(const Scale* scale, double value) {
     return item >= 0 && ring->RingItemDisabled(item);
 }
 
-// Items with values of their own can stand at even distances. Then a place along the scale is no value.
+// Whether items with values of their own stand at even distances. Then a place along the scale is no value.
 static bool ItemsStandEvenly(const StdRing* ring, const Scale* scale) {
     return ring && ring->itemValues && !(scale->objFlags & Scale::kHasMarkers) && scale->map.increment > 0;
 }
@@ -187,7 +187,7 @@ static double ValueOfPlace(const StdSlide* slide, double place) {
     return own ? double(NumberAt(SingleNumberType(ring), own)) : place;
 }
 
-// Where its thumbs are.
+// The places of thumbs.
 
 static void MovePart(Part* part, const Rect& to, bool draw) {
     if (draw) oUpdate(part, 0);
@@ -199,7 +199,7 @@ static void MovePart(Part* part, const Rect& to, bool draw) {
     if (draw) oUpdate(part, 0);
 }
 
-// The smooth edges of a line lie beside its place.
+// Has a line drawn again, with the smooth edges that lie beside it.
 static void UpdateNeedle(Part* needle) {
     const Rect place = needle->bounds;
     DInsetRect(&needle->bounds, -1, -1);
@@ -230,7 +230,7 @@ bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
     Point tip, base;
     ScaleMapValueToArcPoint(map, outer, kNumDouble, &value, &tip);
     ScaleMapValueToArcPoint(map, inner, kNumDouble, &value, &base);
-    if (thumb->image && IQueryProcImagePoint(thumb->image, nullptr, nullptr) == 2) {  // a line
+    if (thumb->image && IQueryProcImagePoint(thumb->image, nullptr, nullptr) == 2) {  // this needle is a line
         Point ends[2] = {};
         IProcImagePoints(thumb->image, ends, nullptr);
         if (PackPoint(ends[0]) == PackPoint(base) && PackPoint(ends[1]) == PackPoint(tip)) return false;
@@ -245,7 +245,7 @@ bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
     return true;
 }
 
-// From the thumb to an end of the scale, or to the next thumb on that side.
+// The fill reaches from its thumb to an end of the scale, or to the next thumb on that side.
 bool StdSlide::PlaceFill(Part* fill, const void* data, bool draw) {
     const Scale* const scale = GetScale();
     const QXDataPtr own = ThumbValue(data, fill->partOrder);
@@ -278,7 +278,7 @@ bool StdSlide::PlaceFill(Part* fill, const void* data, bool draw) {
     return true;
 }
 
-// Each end of the track looks like the fill that reaches it, else like the housing.
+// The part whose look an end of the track takes: the fill that reaches it, else the housing.
 Cosmetic* StdSlide::TrackAtEnd(const Part* end) const {
     const Scale* const scale = GetScale();
     Part* const housing = FindPart(this, kHousingPart);
@@ -313,7 +313,7 @@ bool StdSlide::ColorEnds(bool draw) {
     }
     return changed;
 }
-// What belongs together keeps the same colours: all faces of a thumb, both frames, the track and its ends.
+// Parts that belong together keep the same colours: all faces of a thumb, both frames, the track and its ends.
 uint32_t StdSlide::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
     Part* const part = FindPart(this, id, order);
     const auto set = [&](Part* partner) { return partner ? partner->SetColors(0, 0, fore, back, mask) : 0; };
@@ -382,7 +382,7 @@ void StdSlide::DrawValueParts(const void* value, int32_t state) {
         DrawPart(this, data, object, state);
     });
 }
-// The active one of several thumbs looks different, and one that is held when there is a picture for that.
+// Of several thumbs the active one looks different. A thumb that is held does so when it has a picture for that.
 int16_t StdSlide::ThumbFace(const Cosmetic* thumb, bool isTracked) const {
     constexpr int16_t kPressedFace = 2;
     const bool isOther = ThumbCount() > 1 && !(objFlags & kObjIndicator) && thumb->partOrder != activeThumb;
@@ -405,7 +405,7 @@ uint32_t StdSlide::DisplayVal(const void* old, const void* value, int32_t form) 
         if (own) part->DisplayVal(ThumbValue(old, part->partOrder).data, own, form);
     });
     if (ObjOrOwnerIsGreyed(this, true)) {
-        MoveThumbs(value, true);  // at the ends they reach beyond the track
+        MoveThumbs(value, true);  // at the ends of the scale, thumbs reach beyond the track
         oUpdate(this, 1);
         return kReplyRedrawn;
     }
@@ -418,7 +418,7 @@ static bool IsHeldPart(int32_t partID) {
     return partID == kThumbPart || partID == kThumbFillPart || partID == kHousingPart;
 }
 
-// One needle is held at a time: the angle that it has, and how far from it the pointer took hold of it.
+// The needle that the user holds: its angle, and how far from it the pointer took hold of it.
 static struct { double angle, grabbed; } gNeedle;
 
 static double WithinTurn(double angle) {  // 0 to 2 pi
@@ -427,7 +427,7 @@ static double WithinTurn(double angle) {  // 0 to 2 pi
     return angle < 0 ? angle + kTurn : angle;
 }
 
-// What a thumb can reach towards an end of the scale: the value may have a narrower range, or not be as exact.
+// The value that a thumb can reach at an end of the scale: the range may be narrower, and the type less exact.
 double StdSlide::MostAtEnd(double end, int32_t thumb, const void* data) const {
     ValueRange range;
     if (GetValueRange(&range)) end = double(std::max(std::min<long double>(end, range.most), range.least));
@@ -470,7 +470,7 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     const double turned = std::remainder(angle - gNeedle.angle, 2 * std::numbers::pi);
     const bool isBackward = turned > 0;
     if (objFlags & kStopsAtEnds && !follows && turned != 0 &&
-        now == MostAtEnd(isBackward ? map.minimum : map.maximum, thumb, data)) {  // it stays there
+        now == MostAtEnd(isBackward ? map.minimum : map.maximum, thumb, data)) {  // the needle stays at its end
         gNeedle = {needle, pointer - needle};
         return false;
     }
@@ -480,7 +480,8 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     return true;
 }
 
-// Of a ring with values of their own the nearest one counts. False for an item that can't be chosen.
+// Moves the value to that of the nearest item, when items have values of their own. False for an item that can't be
+// chosen.
 static bool SnapToItem(const StdRing* ring, double* value) {
     const int32_t item =
         ring->itemValues ? NearestItem(ring, *value) : int32_t(std::clamp(std::round(*value), 0.0, 1e9));
@@ -543,7 +544,7 @@ uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     return PutThumb(ValueOfPlace(this, wanted));
 }
 
-// Beside the thumb that is held, on the side to which it doesn't move.
+// The tip stands beside the held thumb, where the thumb doesn't move.
 static Point CornerOfTip(StdSlide* slide, const Part* thumb, WindHandle window, Point size) {
     constexpr int16_t kDistance = 5;
     Rect place = thumb->bounds;
@@ -554,7 +555,7 @@ static Point CornerOfTip(StdSlide* slide, const Part* thumb, WindHandle window, 
     WLocalToGlobal(window, &corner);
     return corner;
 }
-// In the way that its display shows it.
+// Shows the value beside the held thumb, in the format of its digital display.
 void StdSlide::ShowValueTip(const ActionRecord& record) const {
     const int32_t event = record.event.what;
     const Part* const thumb = FindPart(this, kThumbPart, activeThumb);
@@ -583,7 +584,7 @@ void StdSlide::ShowValueTip(const ActionRecord& record) const {
         if (corner.v != now.top || corner.h != now.left) WMove(tip, corner.h, corner.v);
         return;
     }
-    constexpr int16_t kMargin = 4;  // as it is measured with
+    constexpr int16_t kMargin = 4;  // the margin with which the size was measured
     Point size;
     WMeasureTipStripText(&size, bytes, length, gStandardFonts.application);
     const Point corner = CornerOfTip(self, thumb, window, size);
@@ -591,7 +592,7 @@ void StdSlide::ShowValueTip(const ActionRecord& record) const {
     WShowTipStrip(window, bytes, length, &place, gStandardFonts.application, 0, kMargin);
 }
 
-// The wheel ends where the scale does.
+// The wheel moves the value no further than the ends of the scale.
 uint32_t StdSlide::KeepOnScale(uint32_t reply) {
     const Scale* const scale = GetScale();
     const QXDataPtr value = ThumbValue(owner ? owner->DataPtr(this, kDataWritten) : nullptr, activeThumb);
@@ -602,7 +603,7 @@ uint32_t StdSlide::KeepOnScale(uint32_t reply) {
     return reply | ShowNewNumber(this);
 }
 
-// To its digits, when they show; else the slide keeps them, and steps that one.
+// The keys go to the thumb's digital display. When that is hidden, the slide keeps them, and steps this thumb.
 uint32_t StdSlide::GiveKeysToThumb(int32_t thumb, ActionRecord& record) {
     const int32_t before = std::exchange(activeThumb, std::clamp(thumb, 0, ThumbCount() - 1));
     if (before != activeThumb) oUpdate(this, 0);
@@ -623,7 +624,7 @@ uint32_t StdSlide::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     record.track.heap = heap;
     record.track.object = this;
     record.partID = kScalePart;
-    if (housing) {  // its needle follows the pointer
+    if (housing) {  // so that the needle follows the pointer
         *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, housing)};
         InitDoitRec(at.Next(), housing, FourCC("COSM"), kObjectItself, 0);
         record.partID = kHousingPart;
@@ -631,7 +632,7 @@ uint32_t StdSlide::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     return kTrackAction;
 }
 
-// The menu has more to offer over the scale; within the arc of a knob is its dial.
+// Whether the menu offers the items of the scale here. The area within a knob's arc belongs to its dial.
 static bool IsOverScale(Scale* scale, Point where) {
     if (!scale || scale->IsHidden() || !DPtInRect(PackPoint(where), &scale->bounds)) return false;
     const Point centre = scale->map.arcCentre;
@@ -641,7 +642,8 @@ static bool IsOverScale(Scale* scale, Point where) {
 uint32_t StdSlide::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
     Scale* const scale = GetScale();
-    if (ObjIsSystemControl(this) || !IsOverScale(scale, record.where)) return 0;  // the desktop's look is as it is
+    // Slides with the desktop's look keep their scale as it is.
+    if (ObjIsSystemControl(this) || !IsOverScale(scale, record.where)) return 0;
     if (BuildsShortcutMenu(record)) {
         AddShortcutSeparator(record);
         AddScaleMenuItems(scale, record);
@@ -669,7 +671,7 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (action == kWheelAction && reply & kReplyValueChanged) return KeepOnScale(reply);
     const uint16_t key = record.event.input.virtualKey;
     if (action == kEventAction && isKey && !isForItself && record.partID == kValueDisplayPart &&
-        reply & kReplyNotTaken) {  // on to the next thumb
+        reply & kReplyNotTaken) {  // the focus goes on to the next thumb
         const int32_t next = record.partOrder + (key == vkFocusBackward ? -1 : 1);
         if (reply & kReplyValueChanged) reply |= ShowNewNumber(this);
         if (!lives || next < 0 || next >= ThumbCount()) return reply;
@@ -685,7 +687,8 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         record.step.mode = kSlideStep;
         return reply | StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
     }
-    if (record.partID == kValueDisplayPart && reply & kReplyValueChanged) {  // its value is this one's already
+    // The display has changed the slide's value already.
+    if (record.partID == kValueDisplayPart && reply & kReplyValueChanged) {
         activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
         return reply | ShowNewNumber(this);
     }

@@ -11,16 +11,17 @@ class StdRing;
 class StdSlide : public StdNumeric {
 public:
     enum Flags : uint32_t {
-        kShowsItems = 0x100000,  // of the ring that is its digital display, along the scale
+        kShowsItems = 0x100000,  // the items of the ring in its display stand along the scale
         kIsHorizontal = 0x200000,
-        kEndsAreTrack = 0x800000,     // and filled like it; alone, the lower end is the bulb of a thermometer
-        kFollowsPointer = 0x1000000,  // of a knob: the needle jumps to the pointer
-        kShowsTip = 0x10000000,       // with the value, while a thumb is held
-        kStopsAtEnds = 0x40000000,    // of a knob: the needle doesn't jump from one end to the other
+        // The ends are filled like the track; a single lower end is the bulb of a thermometer.
+        kEndsAreTrack = 0x800000,
+        kFollowsPointer = 0x1000000,  // the needle of a knob jumps to the pointer
+        kShowsTip = 0x10000000,       // shows the value while a thumb is held
+        kStopsAtEnds = 0x40000000,    // the needle of a knob doesn't jump from one end to the other
     };
     enum FillFlags : uint32_t { kFillsToMaximum = 0x400000, kFillsToNextThumb = 0x800000 };
 
-    int32_t activeThumb;  // that the keys step
+    int32_t activeThumb;  // the thumb that the keys step
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
@@ -39,13 +40,15 @@ public:
     bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;
     bool CanAcceptFixedPoint() const override { return false; }
 
-    Scale* GetScale() const;  // null for a damaged one
+    Scale* GetScale() const;  // null in a damaged panel
     int32_t ThumbCount() const;
-    QXDataPtr ThumbValue(const void* data, int32_t thumb) const;  // within its value; no data without one
-    double ValueAtPoint(Point where) const;                       // of the panel, along the scale
-    StdRing* ItemRing() const;                                    // whose items stand along the scale; null: numbers do
-    uint32_t StepItem(ActionRecord& record);  // of the active thumb to the next one; see controls/IncDec.h
-    // Thumbs and fills go to where the value is. draw: the panel shows them there.
+    // The thumb's part of the value; without data if there is none.
+    QXDataPtr ThumbValue(const void* data, int32_t thumb) const;
+    double ValueAtPoint(Point where) const;  // the place is on the panel
+    // The ring whose items stand along the scale; null when numbers do.
+    StdRing* ItemRing() const;
+    uint32_t StepItem(ActionRecord& record);  // moves the active thumb to the next item; see IncDec.h
+    // Moves thumbs and fills to the place of the value. draw: the panel shows them there.
     bool MoveThumbs(const void* data, bool draw);
 
 protected:
@@ -67,12 +70,12 @@ private:
     uint32_t GiveKeysToThumb(int32_t thumb, ActionRecord& record);
 };
 
-// Whether the item of a ring that stands there, along a scale of a slide, can't be chosen.
+// Whether the item that stands at this place along a slide's scale can't be chosen.
 bool MarkerIsDisabledItem(const Scale* scale, double value);
 
 class StdKnob final : public StdSlide {
 public:
-    int32_t outerR, innerR;  // where its needle ends and begins, from the centre
+    int32_t outerR, innerR;  // the ends of the needle, from the centre
 
     const HeapObjSaveTable& SaveTable() const override;
     BasicObject* Init(Point place, int16_t templateId) override;

@@ -36,19 +36,19 @@ uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {
     Scale* const scale = GetScale();
     if (reply || !scale || scale->IsCircular()) return reply;
     FitThermometer(this, scale);
-    MoveThumbs(ShownNumber(this), true);  // its bounds have them in their new places
+    MoveThumbs(ShownNumber(this), true);  // the bounds below include the thumbs in their new places
     bounds = UnionOfPartRects(this);
     return 0;
 }
 
-// Those of the desktop have their thickness.
+// Slides with the desktop's look have a fixed thickness.
 uint32_t StdSlide::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     if (StdNumeric::GrowLimits(options, grow, false)) return 1;
     if (GrowPartIs(this, grow.growPart, kHousingPart) && ObjIsSystemControl(this))
         grow.modifiers |= objFlags & kIsHorizontal ? GrowRecord::kNoVertical : GrowRecord::kNoHorizontal;
     return PassGrowInfoToOwner(this, options, grow, passUp);
 }
-// Knobs stay round. A meter, which has no frame in its frame, needs some room for its scale.
+// Knobs stay round. A meter, which has only one frame, needs some room for its scale.
 uint32_t StdKnob::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     constexpr int16_t kLeastHeight = 20, kLeastWidth = 44;
     if (StdSlide::GrowLimits(options, grow, false)) return 1;
@@ -61,7 +61,7 @@ uint32_t StdKnob::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     return PassGrowInfoToOwner(this, options, grow, passUp);
 }
 
-// The dial of a knob keeps its place on the part that it lies on, and its share of that one's height.
+// When a knob is resized, its dial keeps its place on the part below, and its share of that part's height.
 struct Dial {
     int16_t radius;
     Point centre;
@@ -82,7 +82,7 @@ static void FitDial(Scale* scale, const Dial& before, const Rect& from, const Re
     if (scale->objFlags & Scale::kFollowsSize) CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
 }
-// Also its texts, which don't shrink with it.
+// Whether the scale lies within the housing, along with its texts, which don't shrink with it.
 static bool IsWithin(const Scale* scale, const Rect& housing) {
     Rect common;
     DSectRect(&scale->bounds, &housing, &common);

@@ -24,7 +24,8 @@ uint32_t FlagProperty(StdSlide* slide, uint32_t flag, PropCall& call) {
     return 0;
 }
 
-// 1 to the minimum, 2 to the maximum, 3 and 4 the same but only to the next thumb, 0 none.
+// Where the fill of a thumb ends: 1 at the minimum, 2 at the maximum, 3 and 4 the same but at the next thumb before
+// that; 0: there is no fill.
 uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
     Part* const fill = FindPart(slide, kThumbFillPart, slide->activeThumb);
     if (call.IsRead()) {
@@ -40,7 +41,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
     if (!mode) fill->objFlags |= kObjHidden;
     if (mode && mode % 2 == 0) fill->objFlags |= StdSlide::kFillsToMaximum;
     if (mode > 2) fill->objFlags |= StdSlide::kFillsToNextThumb;
-    // Its new place may lie outside the old one of the slide.
+    // The new place of the fill may lie outside the slide's old one.
     if (slide->owner) slide->MoveThumbs(slide->owner->DataPtr(slide, kDataWritten), true);
     oUpdate(slide, 0);
     return kReplyLookChanged | kReplyRedrawn;
@@ -61,7 +62,7 @@ uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
     Scale* const scale = slide->GetScale();
     if (!scale) return call.Fail(kErrNoPart);
     const uint32_t reply = PropertyOfSubObject(scale, scaleClass, call);
-    if (!call.IsRead() && !call.error) oUpdate(slide, 0);  // its thumbs stand elsewhere now
+    if (!call.IsRead() && !call.error) oUpdate(slide, 0);  // thumbs may have other places on the changed scale
     return reply;
 }
 
@@ -80,7 +81,7 @@ uint32_t DisplaysProperty(StdSlide* slide, PropCall& call) {
     return GiveObjRefs(displays, call);
 }
 
-uint32_t FormatOfItsOwn(StdSlide*, PropCall&) {  // its scale and its displays have formats of their own
+uint32_t FormatOfItsOwn(StdSlide*, PropCall&) {  // the scale and the displays have formats of their own
     return 0;
 }
 uint32_t ActiveThumb(StdSlide* slide, PropCall& call) {
@@ -155,7 +156,7 @@ const MethodRows gMethods(kNumericWithScaleRefClass, kMethods);
 
 }  // namespace
 
-// Slides that look like those of the desktop have its colours, and are as thick as there.
+// Slides with the desktop's look keep its colours and its thickness.
 static bool IsFixedByDesktop(const StdSlide* slide, uint32_t id) {
     constexpr uint32_t kWidth = 0x633F801, kHeight = 0x633F802;
     static constexpr uint32_t kLooks[] = {0x633F800, 0x633F804, 0x633F805, 0x633F806, 0x633F808,

@@ -52,7 +52,7 @@ BasicObject* StdString::Init(Point place, int16_t templateId) {
 }
 
 uint32_t StdString::SetIndicator(bool indicator) {
-    constexpr int32_t kControlColor = 5, kIndicatorColor = 4;  // the engine's own ones
+    constexpr int32_t kControlColor = 5, kIndicatorColor = 4;  // numbers of the engine's own colours
     uint32_t changed = DDO::SetIndicator(indicator);
     Annex* const annex = indicator ? FindAnnex(this) : nullptr;
     if (annex) annex->annexDDOFlag &= ~uint32_t{Annex::kDropText};
@@ -64,7 +64,7 @@ uint32_t StdString::SetIndicator(bool indicator) {
 uint32_t StdString::Size(const Rect* r, int32_t changedPart) {
     return DDO::Size(r, AdjustMaster(this, changedPart));
 }
-// Room for one letter, within its frame and with its scroll bars.
+// The text needs room for one letter, within its frame and with its scroll bars.
 uint32_t StdString::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     const uint32_t reply = DDO::GrowLimits(options, grow, passUp);
     Label* const text = TextPart();
@@ -150,7 +150,7 @@ uint32_t StdString::CommitStringText(uint32_t reply) {
     return (reply & ~uint32_t{kReplyTextEdited}) | kReplyValueChanged;
 }
 
-// How it looks.
+// Looks.
 
 StringDisplay StdString::GetStringDisplayStyle() const {
     const Label* const text = TextPart();
@@ -165,7 +165,7 @@ uint32_t StdString::SetStringDisplayStyle(StringDisplay display) {
     Label* const text = TextPart();
     if (!text || display == GetStringDisplayStyle()) return 0;
     const ObjWatcher self(this);
-    if (LabelIsEdited(text)) FinishKeyFocusEdit(heap);  // what was typed was meant in the old one
+    if (LabelIsEdited(text)) FinishKeyFocusEdit(heap);  // what was typed was meant in the old display style
     if (!self || text != TextPart()) return kReplyFailed;
     const bool hasCodes = display == StringDisplay::kCodes;
     if (hasCodes || display == StringDisplay::kHex) text->objFlags &= ~uint32_t{kUpdatesAtOnce};
@@ -182,7 +182,7 @@ uint32_t StdString::SetStringDisplayStyle(StringDisplay display) {
     return reply | kReplyLookChanged;
 }
 
-// What the parts beside the text show, for those that have several looks.
+// Draws the text and the parts beside it, some of which have several looks.
 void StdString::DrawStringParts(const void* value, int32_t state) {
     if (Label* text = TextPart()) text->ShowText(NameOfValue(ShownValue(value)));
     ForEachPartFromBack([&](BasicObject* object) {
@@ -216,7 +216,7 @@ uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
         return kTrackAction;
     }
     if (action == kTrackAction && (record.partID == kFormatPart || record.partID == kGlyphCompanionPart)) {
-        if (IsFlaggedTypeDefContent(this)) return kSwallowedAction;  // its looks belong to the type definition
+        if (IsFlaggedTypeDefContent(this)) return kSwallowedAction;  // the type definition decides how it looks
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         record.popUp.menuID = kDisplayMenu;
         return kPopUpClickAction;
@@ -265,7 +265,7 @@ uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& rec
         if (action == kWheelAction) return record.scroll.vertical ? Step(-record.scroll.vertical) : 0;
         if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
         const bool opens = key == vkFocusInto || (key == vkAscii && record.event.input.character == ' ');
-        if (isKey && opens && TextPart() && TextPart()->objFlags & kNoTextEdit)  // nobody types there
+        if (isKey && opens && TextPart() && TextPart()->objFlags & kNoTextEdit)  // the user can't type there
             return kReplyTrackOn | OpenMenu(kItemsMenu, record.where);
     }
     return StdString::Doit(at, action, record);
@@ -280,7 +280,7 @@ uint32_t StdString::Message(int32_t code, ObjMessage& message) {
         return kReplyFailed;
     }
     if (GetStringDisplayStyle() != StringDisplay::kPassword || !HasTextValue()) return reply;
-    const auto& values = static_cast<const ValuesMessage&>(message);  // a password stays here
+    const auto& values = static_cast<const ValuesMessage&>(message);  // the value of a password isn't given away
     for (void* const value : {values.operate, values.defaultValue})
         if (value) LStrFromPtr(static_cast<LStrHandle*>(value), 0, nullptr);
     return reply;

@@ -5,9 +5,10 @@
 
 class Label;
 
-enum class StringDisplay : int32_t { kNormal = 0, kCodes = 1, kPassword = 2, kHex = 3 };  // as programs know them
+// Numbers as programs know them.
+enum class StringDisplay : int32_t { kNormal = 0, kCodes = 1, kPassword = 2, kHex = 3 };
 
-// The plain bytes of what begins before the limit in a text with backslash codes.
+// The plain bytes of a text with backslash codes. limit: only codes and characters that begin before it count.
 std::string TextWithoutCodes(const LStr& text, int32_t limit = INT32_MAX);
 
 class StdString : public DDO {  // combo boxes and names of instruments derive from it
@@ -24,14 +25,14 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     MgErr MakeDragData(DragData& data) override;  // the selected text
 
-    Label* TextPart() const;  // null when it has none, as damaged ones do
+    Label* TextPart() const;  // null when there is none, as in damaged panels
     StringDisplay GetStringDisplayStyle() const;
     uint32_t SetStringDisplayStyle(StringDisplay display);
 
-    // The control takes over what its text says, as the user has left it.
+    // Takes over the text as the user has left it.
     uint32_t CommitStringText(uint32_t reply);
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t DisplayProperty(PropCall& call);
     uint32_t UpdatesAtOnceProperty(PropCall& call);
     uint32_t WrapProperty(PropCall& call);
@@ -41,21 +42,21 @@ public:
     uint32_t FitToText(MethodCall& call);
 
 protected:
-    bool HasTextValue() const;                        // a damaged panel may say something else
-    const LStr& ShownValue(const void* value) const;  // of a value as Draw and DisplayVal have it
+    bool HasTextValue() const;                        // false in damaged panels
+    const LStr& ShownValue(const void* value) const;  // value: as Draw and DisplayVal get it
     MgErr StoreText(const uint8_t* text, int32_t length);
 
-    // For those whose values have names. What is answered is good until the next call.
+    // Controls whose values have names answer the name. It is good until the next call.
     virtual const LStr& NameOfValue(const LStr& value) { return value; }
     virtual MgErr StoreTyped(const uint8_t* text, int32_t length) { return StoreText(text, length); }
     enum OwnMenu : int32_t { kDisplayMenu = 301, kItemsMenu = 79 };
     virtual uint32_t OpenMenu(int32_t menu, Point where);
 
-    // For those with a list of texts, in place of `Doit`: the wheel and the arrow keys step through it, and what the
-    // user types is completed from it.
+    // Takes the place of `Doit` in controls with a list of texts: the wheel and the arrow keys step through it, and
+    // what the user types is completed from it.
     uint32_t DoitWithList(DoitStep at, uint32_t action, ActionRecord& record);
     virtual uint32_t Step(int32_t) { return 0; }
-    virtual void CompleteTyped() {}  // the text is there; the value isn't yet
+    virtual void CompleteTyped() {}  // the typed text is there, but isn't the value yet
     virtual bool TakesDropped(const std::string&) { return true; }
 
 private:

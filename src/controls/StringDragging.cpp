@@ -1,5 +1,5 @@
-// Text that the user drags out of a string, and into one. What is dragged is what is selected while the text is edited:
-// its plain bytes, as those of the value, also where it shows with backslash codes.
+// Text that the user drags out of a string, and into one. He drags what he has selected in an edited text: its plain
+// bytes, as in the value, even where the text shows with backslash codes.
 #include <algorithm>
 
 #include "QXManager/TextRecord.h"
@@ -17,11 +17,11 @@
 
 namespace {
 
-struct DraggedText {  // where it was when the drag began
+struct DraggedText {  // the text's place when the drag began
     KeptObject control;
     int32_t start = 0;
     std::string text;
-    bool isMoved = false;  // within its own control, which the drop has done already
+    bool isMoved = false;  // the drop was in the same control, and has moved it already
 };
 DraggedText& Dragged() {
     static auto& dragged = *new DraggedText;  // panels may go after static objects
@@ -54,7 +54,7 @@ void SelectPlain(Label* label, size_t start, size_t end) {
 void Replace(Label* label, const std::string& text) {
     InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
 }
-// Where the dragged text still is; npos when somebody has changed it.
+// Where the dragged text lies now; npos when somebody has changed it.
 size_t PlaceOfDragged(const std::string& text) {
     const DraggedText& dragged = Dragged();
     return text.compare(std::min(size_t(dragged.start), text.size()), dragged.text.size(), dragged.text)
@@ -71,7 +71,7 @@ bool StdString::IsOnDraggableText(const ToolRecord& press) const {
            TPtInSelection(label->textRec, press.where) && GetStringDisplayStyle() != StringDisplay::kPassword;
 }
 
-// A press on what is selected: as long as the mouse stays there it may be a click.
+// Follows a press on selected text: as long as the mouse stays there it may be a click.
 uint32_t StdString::TrackText(ActionRecord& record) {
     Label* const label = TextPart();
     switch (record.event.what) {
@@ -105,7 +105,7 @@ MgErr StdString::MakeDragData(DragData& data) {
     return kErrNone;
 }
 
-// Where texts are chosen from a list, a dropped one takes the place of the whole.
+// Controls with a list of texts take a dropped text in place of their whole text.
 static bool TakesWholeTexts(const Label* label) {
     return label->IsKindOf(kSelectLabelClass);
 }
@@ -150,7 +150,8 @@ uint32_t StdString::DropText(const ActionRecord& record) {
         place = 0;
     } else if (DragsOwnData(this) && !gDragRecord->copies) {
         const size_t from = PlaceOfDragged(text), length = Dragged().text.size();
-        if (from != std::string::npos && place >= from && place <= from + length) return kReplyFailed;  // onto itself
+        // The text was dropped onto itself.
+        if (from != std::string::npos && place >= from && place <= from + length) return kReplyFailed;
         if (from != std::string::npos) {
             text.erase(from, length);
             if (place > from) place -= length;

@@ -1,4 +1,4 @@
-// What programs can ask of strings and change in them, and the menu by which users choose how one shows its text.
+// What programs can ask of strings and change in them, and the menu by which users choose how a text shows.
 #include <algorithm>
 #include <string>
 
@@ -34,7 +34,8 @@ uint32_t StdString::DisplayProperty(PropCall& call) {
     return kShownAnew;
 }
 
-// Digits and codes are no text while they are being typed.
+// Whether the value follows each key. Digits and codes are no text while they are being typed, so their style is given
+// up.
 uint32_t StdString::UpdatesAtOnceProperty(PropCall& call) {
     Label* const text = TextPart();
     if (!text) return call.Fail(kErrNoPart);
@@ -63,7 +64,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
     return kShownAnew;
 }
 
-// What shows how the text is to be read, and chooses it.
+// Whether the glyph shows, which tells how to read the text and lets users choose it.
 uint32_t StdString::GlyphProperty(PropCall& call) {
     Part* const glyph = FindPart(this, kFormatPart);
     if (!glyph) return call.Fail(kErrNoPart);
@@ -87,7 +88,7 @@ uint32_t StdString::OpenMenu(int32_t, Point where) {
     return self && chosen ? SetStringDisplayStyle(StringDisplay(chosen - 1)) : 0;
 }
 
-// Methods. Texts and sizes are those of the value, whether or not the panel has shown it yet.
+// Methods. They use the text and the size of the value, whether or not the panel has shown it yet.
 
 uint32_t StdString::Method(MethodCall& call) {
     constexpr uint32_t kFirstOfShown = 0x6345400, kLastOfShown = 0x6345402;
@@ -125,7 +126,7 @@ uint32_t StdString::FitToText(MethodCall& call) {
     return kReplyResized;
 }
 
-// Parameters: the line's number; its text, its start and its end.
+// Parameters: the line's number; for the answer its text, its start and its end.
 uint32_t StdString::GetLine(MethodCall& call) {
     Label* const text = TextPart();
     if (call.count < 5 || !call.parameters[1].data) return call.Fail(kErrBadArg);
@@ -143,8 +144,8 @@ uint32_t StdString::GetLine(MethodCall& call) {
     return 0;
 }
 
-// Of a long text that shows, only what its value has got is added. Whether the rest is the same is looked at when it is
-// drawn: once, however much has come until then.
+// Adds only the new end of the value to a long text that shows. Whether the rest is still the same is checked once,
+// when the text is drawn, however much has been added until then.
 static bool ContinueText(const Label* text, const LStr& value, int32_t before) {
     constexpr int32_t kLong = 4096;
     if (!text || !text->textRec || before < kLong || text->objFlags & (kBackslashCodes | kInAngleBrackets))
@@ -202,7 +203,7 @@ static uint32_t IsUnicode(StdString* control, PropCall& call) {
     TSetFlags(text->textRec, flags ^ kUTF16Text, false);
     oUpdate(text, 0);
     SetHeapDocMod(control->heap, kLooksChanged);
-    return kReplyLookChanged;  // the value has the same bytes
+    return kReplyLookChanged;  // the value keeps its bytes
 }
 static uint32_t LengthClass(StdString* control, PropCall& call) {
     const TDImpPtr type = ObjGetTDR(control);
@@ -213,7 +214,7 @@ static uint32_t HorizontalBar(StdString* control, PropCall& call) {
     const uint32_t flags = text ? TGetFlags(text->textRec) : 0;
     if (call.IsRead()) return call.Give((flags & kHorizontalBar) != 0);
     if (!text || ObjClassId(control) != kStringClass) return call.Fail(kErrNoPart);
-    if (!(flags & kUnwrapped)) return call.Fail(kErrNotInThisLook);  // there is nothing beside it
+    if (!(flags & kUnwrapped)) return call.Fail(kErrNotInThisLook);  // wrapped text needs no such bar
     return SetTextHScrollbar(text, call.TakeBool());
 }
 static uint32_t Dragging(StdString* control, uint32_t option, PropCall& call) {

@@ -1,5 +1,5 @@
-// Controls whose own class isn't here: variants of another system, and what stands for a control that was
-// missing. They show the parts that they have.
+// Controls whose own class isn't here: variants of another system, and stand-ins for controls that were missing. They
+// show the parts that they have.
 #include "QXManager/Colors.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -40,7 +40,7 @@ public:
     }
 };
 
-// In the icon's place that of the VI that the control comes from.
+// The part for an icon shows that of the VI from which the control comes.
 class StubDDO final : public DDO {
 public:
     uint32_t SetIndicator(bool indicator) override {

@@ -48,7 +48,7 @@ const HeapObjSaveTable& TabArray::SaveTable() const {
 }
 SaveLoadErr TabArray::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     if (tag.id != SaveTag("tabArrayTabInfoArray")) return DDO::LoadObjectData(load, tag, field);
-    int32_t count;  // of what the pages say anyway
+    int32_t count;  // the same data as in the pages' records
     if (const SaveLoadErr err = load.reader.BeginArray(&count)) return err;
     return load.SkipElements();
 }
@@ -60,12 +60,12 @@ uint32_t TabArray::OffsetBy(Point offset) {
     if (!reply) DOffsetRect(&frontRow, offset.h, offset.v);
     return reply;
 }
-// The row stays at its side of the frame, and gets as much longer as that.
+// The row stays at its side of the frame, and becomes as much longer as that side.
 uint32_t TabArray::Size(const Rect* r, int32_t changedPart) {
     const Part* const frame = FindPart(this, kFramePart);
     const Rect old = frame ? frame->bounds : bounds;
     const uint32_t reply = DDO::Size(r, changedPart);
-    if (r && !frame) return reply;  // which came here again for its parts
+    if (r && !frame) return reply;  // sizing the parts has led here already
     const Rect& now = frame ? frame->bounds : bounds;
     const int32_t top = now.top - old.top, left = now.left - old.left, bottom = now.bottom - old.bottom,
                   right = now.right - old.right;
@@ -78,7 +78,7 @@ uint32_t TabArray::Size(const Rect* r, int32_t changedPart) {
     return reply;
 }
 
-// Where the tabs are.
+// The places of tabs.
 
 // The chosen tab is larger than its place, and lies over the frame of its page.
 static constexpr int32_t kOverlap = 2;
@@ -130,7 +130,7 @@ const MultiCosmetic::Entry* TabArray::ImageOf(int32_t page) const {
     const auto* const images = static_cast<const MultiCosmetic*>(part);
     return page >= 0 && page < images->count && images->entries[page].image ? &images->entries[page] : nullptr;
 }
-// Between a caption and its image. Tabs of one length take it from their margins.
+// The gap between a caption and its image. Tabs of the same length take it from their margins.
 static constexpr int32_t kGap = 4;
 int32_t TabArray::LengthOf(int32_t page) const {
     const Label* const caption = CaptionPart(this);
@@ -155,7 +155,7 @@ Rect TabArray::PlaceOfImage(const Rect& tab, int32_t page) const {
                                              : tab.top + along;
     return {int16_t(top), int16_t(left), PinnedAdd16(top, height), PinnedAdd16(left, width)};
 }
-// One beside the other from the row's beginning on. What is spare is shared among them.
+// Places tabs side by side from the row's beginning, and shares the spare room among them.
 void TabArray::PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const {
     const bool isLevel = objFlags & kLevel;
     const Rect room = RoomForTabs();
@@ -204,7 +204,7 @@ std::vector<TabArray::Tab> TabArray::Layout() {
         PlaceRow(tabs, 0, tabs.size(), end, objFlags & kFillsRow ? room - int32_t(all) : 0);
         return tabs;
     }
-    if (objFlags & kSeveralRows) {  // that of the selected tab lies at the page
+    if (objFlags & kSeveralRows) {  // the row with the selected tab lies next to the page
         std::vector<size_t> starts = {0};
         int32_t left = room;
         for (size_t i = 0; i < tabs.size(); i++) {
@@ -226,7 +226,7 @@ std::vector<TabArray::Tab> TabArray::Layout() {
         }
         return tabs;
     }
-    // As many as there is room for beside the arrows, with the selected one.
+    // As many tabs show as have room beside the arrows, among them the selected one.
     const int32_t arrows = tabs.size() > 1 ? LengthOfArrows() : 0;
     int32_t space = room - arrows - tabs[selected].place.right;
     size_t first = selected, last = selected;
@@ -242,7 +242,7 @@ std::vector<TabArray::Tab> TabArray::Layout() {
     PlaceRow(tabs, first, last + 1, end - arrows, objFlags & kFillsRow ? std::max(space, 0) : 0);
     for (size_t i = 0; i < tabs.size(); i++)
         if (i < first || i > last) tabs[i].place = {};
-    if (space > 0 && last + 1 < tabs.size()) {  // the beginning of the next one shows, too
+    if (space > 0 && last + 1 < tabs.size()) {  // the beginning of the next tab shows, too
         const Rect& before = tabs[last].place;
         Tab& next = tabs[last + 1];
         next.place = whole;
@@ -251,7 +251,7 @@ std::vector<TabArray::Tab> TabArray::Layout() {
     }
     return tabs;
 }
-static bool HasArrows(const std::vector<TabArray::Tab>& tabs) {  // when some have no room
+static bool HasArrows(const std::vector<TabArray::Tab>& tabs) {  // some tabs have no room
     return std::any_of(tabs.begin(), tabs.end(),
                        [](const TabArray::Tab& tab) { return tab.isCutOff || DEmptyRect(&tab.place); });
 }
@@ -264,7 +264,7 @@ static bool IsOnArrow(const TabArray* row, const std::vector<TabArray::Tab>& tab
     return false;
 }
 
-// The strip of tabs says it, and not the whole part, which has the frame as well.
+// The strip of tabs may be hidden alone: the row as a whole has the frame, too.
 bool TabArray::ShowsTabs() const {
     const Part* const strip = FindPart(this, kTabStripPart);
     return !IsHidden() && (!strip || !strip->IsHidden());
@@ -279,8 +279,8 @@ void TabArray::ShowTabs(bool show) {
     });
     oUpdate(shown, 0);
 }
-// The tabs that show. The parts for them and for the arrows lie where these are now: a control is drawn and takes
-// clicks only as far as its parts reach.
+// Finds the tabs that show, and fits the parts for tabs and arrows around them: a control is drawn and takes clicks
+// only as far as its parts reach.
 std::vector<TabArray::Tab> TabArray::FitParts() {
     std::vector<Tab> tabs = ShowsTabs() ? Layout() : std::vector<Tab>();
     const bool hasArrows = HasArrows(tabs);
@@ -298,7 +298,7 @@ std::vector<TabArray::Tab> TabArray::FitParts() {
     if (!area || DEqualRect(&area->bounds, &all)) return tabs;
     const Rect before = area->bounds;
     area->Size(&all, 0);
-    if (DEqualRect(&area->bounds, &before)) return tabs;  // a damaged one can't: it would be drawn for ever
+    if (DEqualRect(&area->bounds, &before)) return tabs;  // a damaged part can't be resized: it would be drawn for ever
     InvalObj(heap, &before);
     InvalObj(heap, &all);
     bounds = UnionOfPartRects(this);
@@ -348,7 +348,7 @@ void TabArray::FitThickness() {
     frontRow = row;
     PlaceArrows();
 }
-// At the end of the row, the one that goes forwards last.
+// The arrows stand at the end of the row, the one that goes forwards last.
 void TabArray::PlaceArrows() {
     const bool isLevel = objFlags & kLevel;
     int32_t end = isLevel ? frontRow.right : frontRow.bottom;
@@ -385,14 +385,15 @@ void TabArray::MoveTo(uint32_t side) {
                                 : side == kAtRight ? uint32_t{kRotatedText1}
                                                    : 0u;
         const uint32_t before = TGetFlags(caption->textRec);
-        if (!(before & kRotatedText) != !turned) DRotateRect(&caption->bounds);  // as the text does
+        // Turns the caption's place along with its text.
+        if (!(before & kRotatedText) != !turned) DRotateRect(&caption->bounds);
         TSetFlags(caption->textRec, (before & ~uint32_t{kRotatedText}) | turned, false);
     }
     FitThickness();
     bounds = frontRow;
     Part* const name = FindPart(owner, kLabelPart);
     Rect unused;
-    if (name && DSectRect(&name->bounds, &frontRow, &unused)) {  // it goes to the other side of the row
+    if (name && DSectRect(&name->bounds, &frontRow, &unused)) {  // the label goes to the other side of the row
         const Rect &from = name->bounds, &row = frontRow;
         const int32_t down = side == kOnTop ? row.top - from.bottom : side == kAtBottom ? row.bottom - from.top : 0;
         const int32_t right = side == kAtLeft ? row.left - from.right : side == kAtRight ? row.right - from.left : 0;
@@ -417,7 +418,7 @@ void TabArray::UseColorsOf(int32_t page, Cosmetic* part) const {
     part->fgColor = hasOwn ? its.textColor : tabArrayFg;
     part->bgColor = hasOwn ? its.backColor : tabArrayBg;
 }
-// Around the page that shows, and behind it.
+// Draws the frame around the page that shows, and behind it.
 void TabArray::DrawFrame(Cosmetic* frame, int32_t colorsOf, int32_t mode) {
     const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
     int16_t look = 0;
@@ -428,7 +429,7 @@ void TabArray::DrawFrame(Cosmetic* frame, int32_t colorsOf, int32_t mode) {
     }
     frame->Draw(HasLooks(frame) ? &look : nullptr, mode);
 }
-// The farthest row lies at a frame, too, in which the other rows are.
+// Draws the frame around the rows, at which the farthest row lies.
 void TabArray::DrawFrameOfRows(const Tab& farthest, int32_t mode) {
     Part* const part = FindPart(this, kFramePart);
     if (!ObjIsKindOf(part, kCosmeticClass)) return;
@@ -458,7 +459,7 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
         const Rect before = face->bounds;
         face->bounds = place;
         UseColorsOf(tab.page, face);
-        constexpr int32_t kHiddenLook = 4;  // of a page that shows all the same
+        constexpr int32_t kHiddenLook = 4;  // for a hidden page that shows all the same
         const bool isHidden = isSelected && page.flags & PageInfo::kHidden;
         int16_t look = int16_t(side * kLooks + (isHidden ? kHiddenLook : (isGreyed ? 2 : 0) + !isSelected));
         face->Draw(HasLooks(face) ? &look : nullptr, mode);
@@ -467,11 +468,11 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     const MultiCosmetic::Entry* const image = ImageOf(tab.page);
     if (Label* const caption = objFlags & kImagesOnly ? nullptr : CaptionPart(this)) {
         const Rect before = caption->bounds;
-        const int32_t margin = SideMargin(this, caption) - kGap;  // texts have some of their own
+        const int32_t margin = SideMargin(this, caption) - kGap;  // texts have margins of their own
         const bool isLevel = objFlags & kLevel;
         Rect inner = tab.place;
         DInsetRect(&inner, isLevel ? margin : 1, isLevel ? 1 : margin);
-        if (image) {  // the caption has what the image leaves; at the left it reads upwards
+        if (image) {  // the caption gets the room that the image leaves; at the left it reads upwards
             const bool isBefore = objFlags & kImageBefore, isFirst = isBefore != (side == 1);
             const int32_t room = (isLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds)) + kGap;
             int16_t& edge = isLevel ? isFirst ? inner.left : inner.right : isFirst ? inner.top : inner.bottom;
@@ -494,7 +495,7 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     }
     if (isGreyed) PaintRectOrGreyOut(tab.place, GetObjCanvasColor(this, kCanvasColor), true);
 }
-// Held, or without a page to lead to. Those of a row from top to bottom have looks of their own, if there are any.
+// An arrow has looks for being held, and for leading to no page. In an upright row these may be others.
 void TabArray::DrawArrow(BasicObject* arrow, int32_t mode) {
     if (!HasLooks(arrow)) return DrawPart(this, nullptr, arrow, mode);
     constexpr int16_t kLooks = 3, kHeld = 1, kLeadsNowhere = 2;
@@ -508,13 +509,13 @@ void TabArray::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const std::vector<Tab> tabs = FitParts();
     const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
-    const auto rowOf = [&](const Tab& tab) {  // how far from the page; 0 for that of the selected tab
+    const auto rowOf = [&](const Tab& tab) {  // the distance from the page; 0 for the row with the selected tab
         if (!(objFlags & kSeveralRows)) return 0;
         return std::abs(objFlags & kLevel ? tab.place.top - frontRow.top : tab.place.left - frontRow.left);
     };
     int32_t farthest = 0;
     for (const Tab& tab : tabs) farthest = std::max(farthest, rowOf(tab));
-    const auto drawAll = [&](bool selected, bool isFarthest) {  // the selected one lies over its neighbours
+    const auto drawAll = [&](bool selected, bool isFarthest) {  // the selected tab lies over its neighbours
         const Tab* last = nullptr;
         for (const Tab& tab : tabs) {
             if ((tab.page == current) != selected || (rowOf(tab) == farthest) != isFarthest) continue;
@@ -555,7 +556,7 @@ int32_t TabArray::NextPage(int32_t step, bool wrap) {
     return current;
 }
 
-// With all tabs, also those that have no room.
+// The menu has all tabs, also those without room in the row.
 int32_t TabArray::ChooseFromMenu(const Part* arrow) {
     constexpr int32_t kTabMenu = 154;
     TabControl* const control = Owner();
@@ -579,7 +580,7 @@ int32_t TabArray::ChooseFromMenu(const Part* arrow) {
     return chosen > 0 && size_t(chosen) <= pages.size() ? pages[size_t(chosen) - 1] : current;
 }
 
-// A press on a tab shows its page, one on an arrow the next page that can be chosen, or with the right button a menu.
+// A press on a tab shows its page. An arrow shows the next page that can be chosen, or with the right button a menu.
 
 uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const TabControl* const control = Owner();
@@ -609,7 +610,7 @@ uint32_t TabArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return self && CanBeChosen(control, chosen) ? control->SelectPage(chosen) : 0;
     }
     if (!at || at->part != kObjectItself || action != kTrackAction || !control) return DDO::Doit(at, action, record);
-    // An arrow that is held goes on, the first time after a while.
+    // An arrow that is held goes on to further pages, the first time after a while.
     constexpr uint32_t kFirstRepeatMs = 1280, kRepeatMs = 384;
     static uint32_t dueMs;
     const bool isPress = record.event.what == weMouseDown;

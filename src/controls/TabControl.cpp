@@ -92,7 +92,7 @@ struct PageInfoArrayLoader final : IGenericArrayLoader {
 
 }  // namespace
 
-// Pages that have no record get one, with the name that the value has for them.
+// What is known of each page. A page without a record gets one, with the name that the value has for it.
 std::vector<PageInfo>& TabControl::Pages() {
     if (!pages) pages = new std::vector<PageInfo>;
     const size_t known = pages->size(), count = size_t(PageCount());
@@ -109,7 +109,7 @@ std::vector<PageInfo>& TabControl::Pages() {
     return *pages;
 }
 SaveLoadErr TabControl::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
-    int32_t unused;  // which tab: the value says it
+    int32_t unused;  // the number of the chosen page: the value has it, too
     if (tag.id == SaveTag("tabControlPageSelValue")) return load.reader.ReadInt32(&unused);
     if (tag.id != SaveTag("tabControlPageInfoArray")) return DDO::LoadObjectData(load, tag, field);
     if (!pages) pages = new std::vector<PageInfo>;
@@ -165,7 +165,7 @@ static QXDataPtr ValueOf(const TabControl* control, int32_t mode) {
     auto* const object = const_cast<TabControl*>(control);
     return {ObjGetTDR(control), control->owner ? control->owner->DataPtr(object, mode) : nullptr};
 }
-// The first from there on that isn't hidden, else the last one before it.
+// The first page from there on that isn't hidden, else the last one before it.
 int32_t TabControl::NearestShownPage(int32_t page) const {
     const int32_t count = PageCount();
     const auto isShown = [this](int32_t i) { return !((*pages)[size_t(i)].flags & PageInfo::kHidden); };
@@ -233,7 +233,7 @@ uint32_t TabControl::LocateObject(ObjRecipe& place) {
     const ObjWatcher self(this);
     TurnToPage(page);
     TabArray* const row = self ? Selector() : nullptr;
-    Part* const caption = row ? FindPart(row, kTabCaptionPart) : nullptr;  // one for all tabs
+    Part* const caption = row ? FindPart(row, kTabCaptionPart) : nullptr;  // the caption part serves all tabs
     if (!caption) return 1;
     for (const TabArray::Tab& tab : row->Layout())
         if (tab.page == wanted) caption->Size(&tab.place, 0);
@@ -247,7 +247,8 @@ bool IsPageEnabled(const BasicObject* page) {
 
 // Values. The controls on the pages have their own.
 
-// The number of no page, and the first one's when that is hidden, stand for the first page that shows.
+// Brings a value to a page that shows: numbers of no page, and 0 when the first page is hidden, become that of the
+// first page that shows.
 static bool PinToShownPage(const TabControl* control, QXDataPtr value) {
     if (!value.data || !value.type.IsNumeric() || !control->PageCount()) return false;
     const int32_t page = value.GetInt32();
@@ -287,7 +288,7 @@ uint32_t TabControl::DisplayVal(const void* old, const void* value, int32_t) {
     const ObjWatcher self(this);
     const BasicObject* const focus = HeapExtension(heap)->keyFocus;
     const int32_t shown = type.IsNumeric() ? pageIn(value) : -1;
-    bool isAway = false;  // the focus, on a page that goes
+    bool isAway = false;  // whether the focus is on a page that is hidden now
     for (int32_t i = 0; focus && shown >= 0 && i < PageCount(); i++)
         isAway |= i != shown && PageAt(i) && IsOwnerOf(PageAt(i), focus);
     if (isAway) FinishKeyFocusEdit(heap);
@@ -298,7 +299,7 @@ uint32_t TabControl::DisplayVal(const void* old, const void* value, int32_t) {
     return 0;
 }
 
-// Its content grows with what lies on the pages.
+// Enlarges the content as far as the objects on the pages need it.
 uint32_t TabControl::FitToPages() {
     constexpr int32_t kMargin = 5;
     Part* const content = objFlags & kFitsPages ? FindPart(this, kContentPart) : nullptr;
@@ -359,7 +360,7 @@ void TabControl::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     if (content && child != this) DSectRect(clip, &content->bounds, clip);
 }
 
-// What happens to it.
+// The mouse, keys and other actions.
 
 uint32_t TabControl::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at || IsHidden()) return 0;
@@ -381,7 +382,7 @@ uint32_t TabControl::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
     return kSwallowedAction;
 }
-// The display of the page's number chooses pages, too.
+// The display with the page's number can choose pages, too.
 uint32_t TabControl::DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Doit(at, action, record);
@@ -392,7 +393,7 @@ uint32_t TabControl::DoitOfPart(DoitStep at, uint32_t action, ActionRecord& reco
     oUpdate(this, 0);
     return reply;
 }
-// Where Tab leads from the tabs through the page and on, it comes back the same way.
+// When Tab leads from the tabs through the page and on, Shift and Tab lead back the same way.
 uint32_t TabControl::FocusPageThenTabs(ActionRecord& record) {
     const ObjWatcher self(this);
     const uint32_t reply = FocusOnPage(this, false, record);
@@ -428,21 +429,22 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return 0;
     }
     const ObjWatcher self(this);
-    // A key that leads to something on another page shows that page, if it can be chosen. Others, as those that end an
-    // edit there, may come when a program has just chosen this one.
+    // A key that leads to something on another page shows that page, if the user may choose it. Other keys, such as
+    // those that end an edit, may still come for a page after a program has chosen another one.
     const uint16_t key = record.event.input.virtualKey;
     const bool leadsHere = isKey && next->part != kObjectItself && (key == vkHotKeyFocus || key == vkAttrFocus);
     const bool operates = leadsHere || action == kToggleAction || action == kStepUpAction || action == kStepDownAction;
     const bool isEnabled = HeapTakesAllInput(heap) || (IsPageEnabled(page) && !ObjIsDisabled(this, true));
     const bool isBehind = PageAt(CurrentPage()) != page;
-    if (operates && (!isEnabled || (isBehind && !leadsHere))) return kReplyNotTaken;  // no more than the mouse may do
+    // Keys may do no more than the mouse.
+    if (operates && (!isEnabled || (isBehind && !leadsHere))) return kReplyNotTaken;
     const bool comesHere = leadsHere && isBehind && !ObjIsHidden(this, true);
     if (comesHere && Pages()[size_t(at->index)].flags & PageInfo::kNoChoice) return kReplyNotTaken;
     const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
     if (!self) return shown;
     uint32_t reply = page->Doit(next, action, record);
     if (next->part == kObjectItself) return reply;
-    // The values and sizes of what lies there aren't its own.
+    // Values and sizes of objects on the page aren't those of the tab control.
     constexpr uint32_t kNewSize = kReplyResized | kReplyNewPageBounds;
     const bool mayFit = self && reply & kNewSize && !(reply & kReplyFailed);
     reply = (reply & ~(kNewSize | kReplyValueChanged)) | shown;

@@ -13,7 +13,7 @@
 #include "panel/KeyFocus.h"
 #include "windows/Input.h"
 
-static bool IsOnPage(const BasicObject* object, const Page* page) {  // not in something else there
+static bool IsOnPage(const BasicObject* object, const Page* page) {  // directly, not inside another object
     object = object->owner;
     while (object && (ObjClassId(object) == kGrouperClass || ObjClassId(object) == kFPDCOClass)) object = object->owner;
     return object == page;
@@ -57,11 +57,11 @@ uint32_t FocusOnPage(TabControl* tabs, bool wrap, ActionRecord& record) {
     const BasicObject* at = from == controls.end() ? nullptr : *from;
     uint32_t reply = kReplyNotTaken;
     for (size_t tried = 0; tried < controls.size() && reply & kReplyNotTaken; tried++) {
-        if (!Neighbour(tabs, at, wrap, isBackward)) {  // what lies around goes on from here
+        if (!Neighbour(tabs, at, wrap, isBackward)) {  // the focus goes on outside the tab control
             if (!HeapExtension(tabs->heap)->keyFocus) SetKeyFocus(tabs->heap, tabs, 0, nullptr);
             return kReplyNotTaken;
         }
-        FinishKeyFocusEdit(tabs->heap);  // programs may change the panel then
+        FinishKeyFocusEdit(tabs->heap);  // programs that hear of it may change the panel
         if (!lives) return 0;
         BasicObject* const next = Neighbour(tabs, at, wrap, isBackward);
         if (!next) return kReplyNotTaken;

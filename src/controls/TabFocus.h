@@ -5,9 +5,9 @@
 
 class TabControl;
 
-// Behind and in front of that control, or of null the first and the last one; null: there is none. wrap: from the last
-// one back to the first.
+// The control behind, or in front of, another one on the page. Null stands for the page's edge: the first and the last
+// control follow it. wrap: the first follows the last one. Null when there is none.
 BasicObject* TCPageNextDDO(const TabControl* tabs, const BasicObject* control, bool wrap);
 BasicObject* TCPagePrevDDO(const TabControl* tabs, const BasicObject* control, bool wrap);
-// To the next one that takes the keys, or the one before, as the key in the record says.
+// Moves the focus to the next control that takes keys, or to the one before, as the key in the record says.
 uint32_t FocusOnPage(TabControl* tabs, bool wrap, ActionRecord& record);

@@ -1,4 +1,4 @@
-// The pages of tab controls. What lies on one has the coordinates of the control.
+// The pages of tab controls. Objects on a page have the coordinates of the tab control.
 #include "controls/TabControl.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/CLStrObj.h"
@@ -29,7 +29,8 @@ void Page::SetDescription(CLStrObj* text) {
     description = text;
 }
 
-// Files have the controls of pages among those of the panel. Nothing contains itself.
+// Files list the controls of pages among those of the panel: they get their page as owner. In damaged files an object
+// could contain itself: it stays where it is.
 MgErr Page::EndLoadData(HeapLoad& load) {
     const BasicObject* const panel = HeapExtension(heap)->root;
     for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
@@ -94,7 +95,7 @@ uint32_t Page::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const DoitStep next = at.Peek();
     return object && next && next->object == object ? object->Doit(next, action, record) : 0;
 }
-// From the back. Some may leave meanwhile.
+// Objects get the message from the back. Some may be deleted meanwhile.
 uint32_t Page::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);
     uint32_t reply = 0;

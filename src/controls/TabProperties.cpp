@@ -32,7 +32,7 @@ static uint32_t ChangeFlag(BasicObject* shown, uint32_t* flags, uint32_t bit, bo
     oUpdate(shown, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-// Tabs that look like those of the desktop keep its colors, and their side.
+// Tab controls with the desktop's look keep its colors.
 static uint32_t ChangeColor(TabControl* shown, uint32_t* color, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(*color));
     if (ObjIsSystemControl(shown)) return call.Fail(kErrNoColors);
@@ -55,7 +55,7 @@ static uint32_t ChangeColors(TabControl* shown, uint32_t* fore, uint32_t* back, 
     oUpdate(shown, 0);
     return kReplyRecolored | kReplyRedrawn;
 }
-static int32_t PlaceOnPanel(const BasicObject* control) {  // in the order of its panel's controls
+static int32_t PlaceOnPanel(const BasicObject* control) {  // the number among the panel's controls
     const BasicObject* const controller = GetOwningFPDCO(control);
     return controller ? static_cast<const FPDCO*>(controller)->GetDCOIndex() : -1;
 }
@@ -64,7 +64,7 @@ static uint32_t GiveText(const std::string& text, PropCall& call) {
     return err ? call.Fail(err) : 0;
 }
 
-// The number's display lists the pages, too: the user can choose the same ones there.
+// The display of the page's number lists the pages, too. The user can choose the same ones there.
 static void ShowChoicesInDisplay(TabControl* tabs) {
     Part* const display = FindPart(tabs, kValueDisplayPart);
     if (!ObjIsKindOf(display, kRingClass)) return;
@@ -77,7 +77,7 @@ static void ShowChoicesInDisplay(TabControl* tabs) {
 
 // Pages. Page::Property has made sure that their control lists them.
 
-static int32_t PageIndex(const Page* page) {  // -1 for a page of something else
+static int32_t PageIndex(const Page* page) {  // -1 when the page belongs to something else
     const TabControl* const tabs = page->Tabs();
     return tabs ? tabs->IndexOf(page) : -1;
 }
@@ -100,7 +100,8 @@ static uint32_t EnabledState(Page* page, PropCall& call) {
     if (kStates[state] == now) return 0;
     const ObjWatcher lives(page);
     const BasicObject* const focus = HeapExtension(page->heap)->keyFocus;
-    if (state && focus && IsOwnerOf(page, focus)) FinishKeyFocusEdit(page->heap);  // nobody types there any more
+    // The user can't type on that page any more.
+    if (state && focus && IsOwnerOf(page, focus)) FinishKeyFocusEdit(page->heap);
     if (!lives) return 0;
     its.flags = (its.flags & ~now) | kStates[state];
     ShowChoicesInDisplay(page->Tabs());
@@ -113,7 +114,7 @@ static uint32_t IsVisible(Page* page, PropCall& call) {
     const bool isCurrent = tabs->CurrentPage() == index;
     const uint32_t reply = ChangeFlag(tabs, &InfoOf(page).flags, PageInfo::kHidden, true, call);
     if (reply) ShowChoicesInDisplay(tabs);
-    // The user sees the nearest one instead.
+    // The nearest page that shows takes the place of a hidden one.
     return reply && isCurrent ? reply | tabs->SelectPage(tabs->NearestShownPage(index)) : reply;
 }
 static uint32_t Controls(Page* page, PropCall& call) {
@@ -191,7 +192,7 @@ uint32_t Page::Property(PropCall& call) {
 
 // Tab controls.
 
-// Which of four flags the row has. What is none of them stands for the first.
+// Tells or sets which of four flags the row has. Other numbers stand for the first flag.
 template <class Set>
 static uint32_t OneOfFlagsProperty(const TabArray* row, const uint32_t (&flags)[4], PropCall& call, Set set) {
     int32_t now = 0;
@@ -204,7 +205,7 @@ static uint32_t OneOfFlagsProperty(const TabArray* row, const uint32_t (&flags)[
     set(flags[wanted]);
     return kReplyLookChanged | kReplyRedrawn | kReplyResized;
 }
-// Only tabs that all have one size can get another one.
+// Tabs can be resized only when all have one size.
 static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call) {
     TabArray* const row = tabs->Selector();
     if (!row) return call.Fail(kErrNoPart);
@@ -213,7 +214,7 @@ static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call
     int32_t length = isLevel ? size.h : size.v, thick = isLevel ? size.v : size.h;
     if (call.IsRead()) return GivePair(call, which, length, thick);
     if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kErrBadValue);
-    length = row->tabWidth;  // they may show longer, where they fill the row
+    length = row->tabWidth;  // tabs that fill the row may be longer than that
     TakePair(call, which, &length, &thick);
     const int32_t room = isLevel ? RectWidth(&row->frontRow) : RectHeight(&row->frontRow);
     if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kErrBadValue);
@@ -264,7 +265,7 @@ static uint32_t Sizing(TabControl* tabs, PropCall& call) {
     if (mode < 0 || mode > 2) return call.Fail(kErrBadValue);
     if (kModes[mode] == now) return 0;
     const uint32_t others = row->objFlags & ~now;
-    if (mode == 2) {  // at first as long as the longest one
+    if (mode == 2) {  // at first all tabs are as long as the longest one
         row->objFlags = (others & ~uint32_t{TabArray::kFillsRow}) | TabArray::kWidestTab;
         const Point size = row->SizeOfTab(tabs->CurrentPage());
         row->tabWidth = others & TabArray::kLevel ? size.h : size.v;

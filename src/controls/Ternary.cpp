@@ -30,7 +30,7 @@
 static HeapClassRegistration<Ternary> gClass(kTernaryClass, "Ternary", kDDOClass, "DDO ");
 
 static constexpr int32_t kStates = 3;
-static bool gPointerInside;  // while one is pressed
+static bool gPointerInside;  // the pointer is over the check box that is held
 
 BasicObject* Ternary::Init(Point, int16_t) {
     DbgMsg(kDWarn) << "Three-state check boxes come with their panels";
@@ -47,7 +47,7 @@ int32_t Ternary::StateOf(const void* value) const {
     const int32_t state = QXDataPtr{type, const_cast<void*>(value)}.GetInt32();
     return state == kOff || state == kOn ? state : int32_t{kMixed};
 }
-// Each state has a second look, for while it is pressed. A text may be the same for all.
+// Each state has a second face, for while the check box is held. One text may serve all states.
 int16_t Ternary::Face(int32_t id, int32_t state) const {
     if (id == kCheckTextPart && Text() && Text()->TextCount() == 1) return 0;
     return int16_t(gPointerInside && GetTrackedObj() == this ? state + kStates : state);
@@ -146,7 +146,7 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // Properties.
 
-// One for all states, or one for each, and then for each while it is pressed.
+// One text for all states, or one for each, and then one for each while the check box is held.
 uint32_t Ternary::TextsProperty(PropCall& call) {
     constexpr int32_t kTexts = 2 * kStates;
     MultiLabel* const text = Text();

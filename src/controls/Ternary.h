@@ -6,7 +6,7 @@ class MultiLabel;
 
 class Ternary final : public DDO {
 public:
-    static constexpr uint32_t kHasTwoStates = 0x10000;  // of its flags
+    static constexpr uint32_t kHasTwoStates = 0x10000;  // a bit of objFlags
     enum PartIds : int32_t { kCheckTextPart = 110, kCheckBoxPart = 111 };
     enum State : int32_t { kOff = 0, kOn = 1, kMixed = 2 };
 
@@ -18,13 +18,13 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t TextsProperty(PropCall& call);
 
 private:
-    int32_t StateOf(const void* value) const;  // null is off
+    int32_t StateOf(const void* value) const;  // null counts as off
     int16_t Face(int32_t partID, int32_t state) const;
     uint32_t Advance();
     uint32_t Press(int32_t event, Point where);
-    MultiLabel* Text() const;  // null without one
+    MultiLabel* Text() const;  // null in a damaged panel
 };

@@ -5,19 +5,22 @@
 
 class DDO;
 
-Label* TextOfBox(const DDO* control);  // null when it has none, as damaged ones do
-// What the wheel does over it: kScrollAction with how far, or kSwallowedAction.
+Label* TextOfBox(const DDO* control);  // null when there is none, as in damaged panels
+// The action when the wheel is turned over the text: kScrollAction with the distance, or kSwallowedAction.
 uint32_t TextBoxWheelAction(DDO* control, DoitStep at, ActionRecord& record);
-uint32_t ScrollTextBox(const DDO* control, const ActionRecord& record);      // by lines, and by pixels to the side
-uint32_t RemoveUselessBar(const DDO* control);                               // from a box that is too low for it
-void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record);    // a click into the text is the control's
-uint32_t DragOptionProperty(DDO* control, uint32_t option, PropCall& call);  // one of Annex::Options
-uint32_t TextBarProperty(DDO* control, PropCall& call);                      // whether its upright bar shows
-const void* ShownValueOf(const DDO* control);  // what its owner has for it; null for nothing
-// The button beside it that opens a dialog is a Boolean with a value of its own, which is false again for each click.
+uint32_t ScrollTextBox(const DDO* control, const ActionRecord& record);  // by lines, sideways by pixels
+// Hides the scroll bar of a box that is too low for it.
+uint32_t RemoveUselessBar(const DDO* control);
+// Clicks into the text become the control's own.
+void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record);
+uint32_t DragOptionProperty(DDO* control, uint32_t option, PropCall& call);  // option: one of Annex::Options
+uint32_t TextBarProperty(DDO* control, PropCall& call);                      // whether the upright scroll bar shows
+const void* ShownValueOf(const DDO* control);  // the value as the control's owner has it; null for none
+// The button beside a text opens a dialog. It is a Boolean with a value of its own, which is false again before each
+// click.
 bool IsBrowseButton(const BasicObject* part);
-void* BrowseButtonValue(const BasicObject* button);  // null where a damaged panel has something else
+void* BrowseButtonValue(const BasicObject* button);  // null when a damaged panel has something else there
 
-// Shows a menu of a list of the engine's texts at the control; the number of the one that was chosen, or 0. The control
-// may have gone by then. disabled: a bit for each that cannot be chosen, from 0x2 on.
+// Shows a menu of the engine's texts at the control, from the list with that number. Answers the number of the chosen
+// text, or 0. The control may have gone by then. disabled: a bit for each text that can't be chosen, from 0x2 on.
 int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32_t current, uint32_t disabled = 0);

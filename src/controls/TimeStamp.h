@@ -5,8 +5,8 @@
 
 class StdAbsTime final : public DDO {
 public:
-    ATime128 absTime_min, absTime_max;  // its range
-    double absTime_inc;                 // in seconds; 0: none
+    ATime128 absTime_min, absTime_max;  // the control's range
+    double absTime_inc;                 // seconds between two steps; 0: any time
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr BeginLoadData(HeapLoad& load) override;
@@ -23,7 +23,7 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t RangeProperty(uint32_t which, PropCall& call);
 
 private:

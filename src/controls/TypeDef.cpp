@@ -127,10 +127,10 @@ DDO* TypeDef::Inner() const {
     return ObjIsKindOf(inner, kDDOClass) ? static_cast<DDO*>(inner) : nullptr;
 }
 
-// The inner control's value is that of the definition.
+// The inner control and the type definition have the same value.
 void* TypeDef::DataPtr(BasicObject* object, int32_t mode) {
     const bool isControl = object && object != this && ObjIsKindOf(object, kDDOClass);
-    // A damaged panel can have more than one.
+    // A damaged panel can have more than one inner control.
     if (isControl && (object != Inner() || !object->TypeDescIndex())) return nullptr;
     return owner ? owner->DataPtr(this, mode) : nullptr;
 }
@@ -184,7 +184,7 @@ uint32_t TypeDef::SetIndicator(bool indicator) {
     return changed | DDO::SetIndicator(indicator);
 }
 
-// Sizes. Its own name and caption lie where those of the inner control do.
+// Sizes. The type definition's own label and caption lie where those of the inner control do.
 
 static uint32_t AlignTopLeft(const Part* reference, Part* part) {
     if (!reference || !part) return 0;
@@ -278,7 +278,7 @@ void TypeDef::Draw(void* data, int32_t mode) {
     const bool isBroken = vi && vi->linkObj && vi->linkObj->IsBad();
     if (isBroken || objFlags & kShowsGreyed)
         PaintBackgroundInContainer(this, bounds, GetObjCanvasColor(this, kCanvasColor), true);
-    else if (inner && MustGreyOut(inner))  // as saved: the texts of the control in it are here
+    else if (inner && MustGreyOut(inner))  // it was saved grey: its label and caption are parts of this control
         for (const int32_t id : {kLabelPart, kCaptionPart}) {
             const Part* const text = FindPart(this, id);
             if (text && !ObjIsHidden(text, true)) PaintBackgroundInContainer(this, text->bounds, kCanvasColor, true);
@@ -338,7 +338,7 @@ uint32_t TypeDef::Message(int32_t code, ObjMessage& message) {
     return kReplyFailed;
 }
 
-// The menu is that of the control.
+// Opens the menu of the inner control.
 uint32_t TypeDef::InternalPopUp(ActionRecord& record) {
     DDO* const inner = Inner();
     if (!inner) {

@@ -1,5 +1,5 @@
-// A control that comes from a type definition: a wrapper around the real one, to which nearly everything goes on. It
-// has a name and a caption of its own, which show in the place of the inner ones.
+// A control that comes from a type definition: a wrapper around the real control, which does nearly all the work. The
+// label and the caption of the wrapper show in place of the inner ones.
 #pragma once
 #include "heapobjs/DDO.h"
 
@@ -7,8 +7,9 @@ class TypeDef final : public DDO {
 public:
     static constexpr uint32_t kHasNoVI = 0x100000, kShowsGreyed = 0x20010002;
 
-    uint32_t stamp;                     // of a strict definition, which allows its instances few changes; 0: of another
-    bool knowsDefault, defaultMatches;  // whether its default value is that of the definition
+    // Set for a strict definition, which allows its instances few changes; 0 for others.
+    uint32_t stamp;
+    bool knowsDefault, defaultMatches;  // defaultMatches: the definition has the same default value
     VirtualInstrument* definition;      // null until the linker has found it
 
     DDO* Inner() const;  // null in a damaged panel

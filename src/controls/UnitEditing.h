@@ -5,12 +5,13 @@
 class DDO;
 struct PropCall;
 
-// Around what the user types there, or a program writes.
+// Exists while the user edits the name of a number's unit, or a program writes it.
 class NumberUnitEdit {
 public:
     explicit NumberUnitEdit(DDO* number);
-    // Reply bits. A text that is no unit gets a question mark where it fails. One of another kind, such as "kg" for a
-    // length, becomes what it was. A program gets an error, and both become what they were.
+    // Takes over the new name, and answers reply bits. A text that is no unit gets a question mark where it fails. A
+    // unit of another kind, such as "kg" for a length, becomes the old one again. A program gets an error, and the old
+    // unit stays in both cases.
     uint32_t TakeOver(PropCall* program = nullptr) const;
 
 private:

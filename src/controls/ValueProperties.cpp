@@ -33,10 +33,10 @@ enum ValueOption : uint32_t {
     kRaisesEvent = 0x8,
     kIsDefault = 0x10,
     kKeepsUndo = 0x20,
-    kOfLatched = 0x40,  // a latched Boolean has it while the program runs, too
+    kOfLatched = 0x40,  // also for a latched Boolean while the program runs
 };
 
-// What the program has written since the panel looked last.
+// The panel takes over what the program has written since it looked last.
 void TakeWhatWaits(const BasicObject* control) {
     DataSpace* const program = GetPanelDataSpace(control->heap);
     const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
@@ -60,7 +60,7 @@ uint32_t ReadValue(DDO* control, uint32_t options, PropCall& call) {
     return own ? call.Fail(own.CopyDataConvert(wanted, data, call.prop->data)) : call.Fail(kErrBadArg);
 }
 
-// One of several buttons, of which one is pressed: its cluster has the number of that.
+// Presses or releases one of several buttons. The value is that of their cluster: the number of the pressed button.
 uint32_t WriteRadioButton(DDO* button, RadioCluster* cluster, bool presses, bool raisesEvent, PropCall& call) {
     const int32_t index = cluster->IndexOf(TypeDefOrControl(button));
     QXDataPtr value{ObjGetTDR(cluster), DataOf(cluster, 0)};
@@ -84,7 +84,7 @@ uint32_t WriteRadioButton(DDO* button, RadioCluster* cluster, bool presses, bool
     return lives ? uint32_t{kReplyValueChanged} : 0;
 }
 
-// What programs write to a chart is one more point of it.
+// A chart adds what programs write to it as one more point. Null for other controls.
 const StdGraph* AsChart(const DDO* control) {
     const auto* const graph = ObjIsKindOf(control, kGraphClass) ? static_cast<const StdGraph*>(control) : nullptr;
     return graph && graph->IsChart() ? graph : nullptr;
@@ -141,7 +141,7 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
     return err ? call.Fail(err) : StoreValue(control, options, value, call);
 }
 
-// A latched Boolean goes back when the program has read it: another reader in between would take its value away.
+// A latched Boolean goes back when the program has read it. Another reader in between would take its value away.
 bool IsLatchedWhileRunning(const DDO* control) {
     if (ObjClassId(control) != kBooleanClass) return false;
     if (!(control->objFlags & StdBool::kLatches) || control->objFlags & kObjIndicator) return false;

@@ -53,7 +53,7 @@ void StdQxVariant::Draw(void* data, int32_t mode) {
     });
     DrawMarks();
     const TDImpPtr type = ObjGetTDR(this);
-    if (value && type.IsVariant() && ContainsPlaceholderData(type, value))  // objects whose class is missing
+    if (value && type.IsVariant() && ContainsPlaceholderData(type, value))  // objects in it whose class is missing
         PaintBackgroundInContainer(this, bounds, GetObjCanvasColor(this, kCanvasColor), true);
 }
 uint32_t StdQxVariant::DisplayVal(const void*, const void* value, int32_t) {
@@ -80,7 +80,7 @@ uint32_t StdQxVariant::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
 static bool ChangesText(const WEvent& event) {
     if (event.what != weKey && event.what != weKeyRepeat) return false;
     switch (event.input.virtualKey) {
-        case vkInsert:  // with Control it copies
+        case vkInsert:  // with Control, Insert copies
             return !(event.input.modifiers & kMenuModifier);
         case vkClear:
         case vkDelete:

@@ -16,6 +16,6 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
 private:
-    LStrHandle CopyText(const void* value) const;  // the caller's; null when it can't be made
+    LStrHandle CopyText(const void* value) const;  // the caller releases it; null when it can't be made
     void ShowText(const void* value);
 };

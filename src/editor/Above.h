@@ -1,6 +1,6 @@
-// What the application asks of those who work for other machines, before it ends and while it waits.
+// What the application asks those parts that work for other machines, while it waits and before it ends.
 #pragma once
 
-bool IsRequestUnderWay();  // one that changes projects, or opens something. For the UI thread
+bool IsRequestUnderWay();  // a request that changes projects or opens something. For the UI thread
 
-bool ServesOtherMachines();  // with web pages, panels or web services: it does, or is about to. Any thread
+bool ServesOtherMachines();  // by web pages, panels or web services, now or soon. Any thread

@@ -47,7 +47,7 @@
 namespace {
 
 constexpr uint32_t kOpenItem = 634;
-// Where the panel lives whose menu it is.
+// Asks the user for documents, and opens them in the context of the menu's panel.
 void Open(ObjectHeap* heap) {
     const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), kOpenItem, 0);
     int32_t result;
@@ -67,7 +67,7 @@ void CloseWindow(WindHandle window) {
     close.window = window;
     PostEventToQueue(close, false);
 }
-// What runs may have a window without a close box: then the menu doesn't close it either.
+// A running VI may have a window without a close box: then the menu doesn't close it, either.
 bool MayClose(WindHandle window) {
     const ObjectHeap* const heap = HeapFromWindow(window);
     const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
@@ -86,7 +86,7 @@ void Quit(ObjectHeap*) {
     HandleQuitRequest();
 }
 constexpr uint32_t kPropertiesItem = 646;
-// What is selected in the text that the user edits; all of it when nothing is.
+// Works on the selection in the text that the user edits, or on the whole text when nothing is selected.
 bool TurnTextItalic(const ObjectHeap* heap) {
     Label* const label = EditedLabel(heap);
     TextRecord* const text = label ? label->textRec : nullptr;
@@ -100,7 +100,7 @@ bool TurnTextItalic(const ObjectHeap* heap) {
 void ShowProperties(ObjectHeap* heap) {
     if (!GetSetting("QuickBold") || !TurnTextItalic(heap)) ShowVIPropertiesDialog(HeapGetVI(heap));
 }
-bool HasProperties(ObjectHeap* heap) {  // of its own
+bool HasProperties(ObjectHeap* heap) {  // whether the VI has properties of its own
     const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
     const VITypes kind = vi ? vi->GetKind() : kProbeVI;
     return kind != kProbeVI && kind != kClipboardVI && kind != kHierarchyVI && !vi->IsClone() &&
@@ -125,7 +125,7 @@ void Print(ObjectHeap* heap) {
 }
 void LogNow(ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
-    FinishKeyFocusEdit(heap);  // the record has what was typed
+    FinishKeyFocusEdit(heap);  // the record includes what the user has typed
     if (panel) LogForUser(*HeapGetVI(heap));
 }
 void Retrieve(ObjectHeap* heap) {
@@ -159,7 +159,7 @@ bool MayClearLog(ObjectHeap* heap) {
     return HasLogFile(heap) && !IsRetrieving(*HeapGetVI(heap));
 }
 
-// What follows each run of the VI: bits of its state.
+// Items that set what follows each run of the VI: bits of its state.
 constexpr uint32_t kPrintItem = 739, kLogItem = 740, kRetrieveItem = 844;
 constexpr uint64_t CompletionBit(uint32_t item) {
     return item == kPrintItem ? viPrintsAtCompletion : viLogsAtCompletion;
@@ -176,7 +176,8 @@ void ToggleCompletion(ObjectHeap* heap) {
 }
 
 constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794, kHelpForVIItem = 799;
-// Each panel has steps of its own. In a window with subpanels the one counts that has the focus, and it keeps that.
+// Each panel has its own steps to undo. In a window with subpanels the panel with the focus counts, and it keeps the
+// focus.
 ObjectHeap* PanelWithFocus(ObjectHeap* heap) {
     while (ObjectHeap* const inner = PanelShownIn(FocusOf(heap))) heap = inner;
     return heap;
@@ -235,7 +236,7 @@ bool HasClosableWindow(ObjectHeap*) {
 bool HasVI(ObjectHeap* heap) {
     return heap && HeapGetVI(heap);
 }
-bool HasPanel(ObjectHeap* heap) {  // that shows values
+bool HasPanel(ObjectHeap* heap) {  // a panel that shows values
     return HasVI(heap) && IsStandardLikeVI(HeapGetVI(heap)->GetKind());
 }
 bool IsApplication(ObjectHeap*) {
@@ -279,13 +280,13 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), 0, menuID);
     if (menuID == kRecentFilesMenu || menuID == kRecentProjectsMenu) {
         const RecentFiles which = menuID == kRecentFilesMenu ? kRecentFiles : kRecentProjects;
-        OpenRecentFile(which, uint32_t(position) - 1, context);  // tells the user what goes wrong
+        OpenRecentFile(which, uint32_t(position) - 1, context);  // tells the user when it fails
         return 1;
     }
     const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();
     if (document.IsAPath()) {
         RememberMenuLaunchVI(heap);
-        MgErr err = HelpOpenDocument(document, "", context);  // there are pages and books in the help menu, too
+        MgErr err = HelpOpenDocument(document, "", context);  // the help menu has pages and books, too
         if (err == kErrNotSupported) err = PostOpenDocument(document, 0, context);
         if (err) ErrDialog(err, &document);
         return 1;
@@ -298,7 +299,7 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     return 0;
 }
 
-// They say whose properties and whose help it is, and what will be taken back or done again.
+// The names of some items tell whose properties and whose help they mean, and what will be undone or done again.
 static void NameItems(ObjectHeap* heap, BaseMenu* bar) {
     constexpr int32_t kThisVI = 12002, kProperties = 323, kOfVI = 1, kOfControl = 2, kOfGlobal = 3;
     const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;

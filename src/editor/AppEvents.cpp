@@ -25,7 +25,7 @@
 
 namespace {
 
-// What the event may name has gone perhaps since it was posted.
+// The VI that an event names; null when it has gone since the event was posted.
 VirtualInstrument* VIOf(uint64_t word) {
     auto* const vi = reinterpret_cast<VirtualInstrument*>(word);
     return vi && IsValidVI(vi) ? vi : nullptr;
@@ -41,7 +41,7 @@ void ShowPostedAlert(const uint64_t* words) {
                    static_cast<int32_t>(words[4]), title.Get() ? shortTitle : nullptr);
 }
 
-// Numbers that external code knows. The engine's own parts post calls.
+// Events of external code, which knows these numbers. The engine's own parts post calls instead.
 void HandleUserEvent(const WEvent& event) {
     enum : uint32_t {
         kUpdateTitle = 13,
@@ -87,7 +87,7 @@ void HandleUserEvent(const WEvent& event) {
     }
 }
 
-constexpr uint32_t kTellsPrograms = 15;  // what external code posts with weAppMsg: those that wait for it go on
+constexpr uint32_t kTellsPrograms = 15;  // external code posts it with weAppMsg: programs that wait for it go on
 
 int32_t HandleAppEvent(WEvent* event, uint64_t, Wind_t*) {
     switch (event->what) {
@@ -117,7 +117,8 @@ int32_t HandleAppEvent(WEvent* event, uint64_t, Wind_t*) {
     return 0;
 }
 
-// Bits of the mask: the deepest nesting of loops, and what must not be going on.
+// Whether an event must still wait. Bits of the mask: the deepest nesting of loops that is allowed, and activities that
+// must not be under way.
 bool HoldsBack(const WEvent& event, uint32_t mask) {
     constexpr uint32_t kDepth = 0x7FFF, kTracking = 0x8000, kBusy3 = 0x40000;
     if ((mask & kDepth) < LoopNesting()) return true;

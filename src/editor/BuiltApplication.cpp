@@ -19,10 +19,10 @@ MgErr LoadOwnImage(const PathRef& program, uint64_t context, std::shared_ptr<BIM
     const LoadStateScope load(identity, kLoadQuietly);
     bool fallback = false;
     const MgErr err = LoadFromImage(identity, identity, load.Get(), &fallback);
-    return err || !fallback ? err : (*image)->LoadTo(BIMGLoader::kAllResources);  // its items come one by one
+    return err || !fallback ? err : (*image)->LoadTo(BIMGLoader::kAllResources);  // the items are loaded one by one
 }
 
-// For who builds applications: what has been loaded must be what the image lists.
+// A check for those who build applications: exactly the items that the image lists must be in memory.
 static void CheckLoaded(const BIMGLoader& image) {
     for (const LinkIdentity& identity : image.GetExportList())
         if (!FindVIByIdentity(identity))
@@ -34,7 +34,8 @@ static void CheckLoaded(const BIMGLoader& image) {
 
 MgErr LoadItemsInBIMGEXE(const BIMGLoader& image, uint64_t flags) {
     if (GetSetting("DoBIMGAppLoadSanityChecks")) CheckLoaded(image);
-    MgErr err = image.GetExportList().empty() ? kErrNotFound : MgErr{kErrNotInThisState};  // unless one of them runs
+    // The answer stays this error when all of the items only wait for a user.
+    MgErr err = image.GetExportList().empty() ? kErrNotFound : MgErr{kErrNotInThisState};
     for (const LinkIdentity& identity : image.GetExportList()) {
         const MgErr opened =
             OpenInstrument(image.GetIdentity().GetContext(), PathRef(identity.GetPath()), nullptr, flags);

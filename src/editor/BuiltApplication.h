@@ -1,4 +1,4 @@
-// What a built application has in its own file.
+// Loads and opens what a built application has in its own file.
 #pragma once
 #include <memory>
 
@@ -7,8 +7,8 @@
 class BIMGLoader;
 class PathRef;
 
-// The image in the file comes into memory, with all its VIs. Panels are read from it later: who holds it keeps it at
-// hand. 7: there is none.
+// Loads the image in the program's file, with all its VIs. Panels are read from it later, so the caller keeps the
+// image. Error 7: there is none.
 MgErr LoadOwnImage(const PathRef& program, uint64_t context, std::shared_ptr<BIMGLoader>* image);
-// Opens the items that the image gives to others, each as OpenInstrument does. The error of the last one.
+// Opens the items that the image exports, each as OpenInstrument does. Answers the error of the last one.
 MgErr LoadItemsInBIMGEXE(const BIMGLoader& image, uint64_t flags);

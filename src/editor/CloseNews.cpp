@@ -8,11 +8,12 @@
 
 namespace {
 
-// Each program has an event of its own, or shares it. The last one that goes lets the close go on.
+// The event that programs get. They may share it, or have events of their own with the same End: the close goes on when
+// the last one is deleted.
 class CloseNews final : public Event {
 public:
     struct End {
-        std::unique_ptr<std::function<void()>> goOn;  // made before: memory may be short when the last one goes
+        std::unique_ptr<std::function<void()>> goOn;  // made early, as memory may be short at the end
         ~End() {
             if (!goOn) return;
             auto* const its = goOn.release();

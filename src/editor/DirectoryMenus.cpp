@@ -44,7 +44,7 @@ PathRef WithExtension(PathRef path, bool replaces) {
     return path.AppendExtension("txt");
 }
 
-// "?" stands for any character, "*" for those up to the one that follows it in the pattern.
+// In patterns, "?" stands for any character, and "*" for all characters up to the one that follows it in the pattern.
 bool Fits(std::string_view name, std::string_view pattern) {
     size_t at = 0;
     for (size_t i = 0; i < pattern.size(); i++) {
@@ -103,7 +103,7 @@ struct Entry {
 bool EndsWith(const std::string& text, std::string_view end) {
     return text.size() > end.size() && StdStringCaseEqual(text.substr(text.size() - end.size()), std::string(end));
 }
-std::string Opening(std::string title) {  // with "..." in the place of what says the kind of file
+std::string Opening(std::string title) {  // "..." replaces the extension
     constexpr size_t kLongest = 200;
     title.resize(std::min(title.size(), kLongest));
     for (const std::string_view end : {".vi", ".hlp", ".chm"})
@@ -148,7 +148,7 @@ private:
         std::vector<FolderItem> found;
         std::vector<Entry> entries;
         if (ListFolder(folder, &found)) return entries;
-        std::unordered_set<std::string> texts;  // those beside documents
+        std::unordered_set<std::string> texts;  // text files, which may have the titles of documents
         for (const FolderItem& item : found)
             if (item.name.ends_with(".txt")) texts.insert(item.name);
         for (const FolderItem& item : found) {
@@ -171,7 +171,7 @@ private:
         }
         return entries;
     }
-    // What an archive shows stands beside what lies next to it.
+    // The documents in an archive are listed among those beside it.
     static void ListArchive(const PathRef& archive, const Order& order, std::vector<Entry>* entries) {
         std::vector<FolderItem> items;
         if (ListFolder(archive, &items)) return;
@@ -195,7 +195,7 @@ private:
         return std::any_of(m_options.excluded.begin(), m_options.excluded.end(),
                            [&](const std::string& pattern) { return Fits(name, pattern); });
     }
-    // False: it isn't shown.
+    // Finds the title and kind of an entry. False: the menu doesn't show it.
     bool Describe(const FolderItem& item, bool hasText, Entry* entry) {
         constexpr size_t kLongestTitle = 200;
         const bool isFolder = !(item.flags & kDirEntryNoFolder);
@@ -228,7 +228,7 @@ private:
     }
 
     const DocumentMenuOptions& m_options;
-    std::set<std::pair<dev_t, ino_t>> m_seen;  // folders; links may lead to them again, and from each to all others
+    std::set<std::pair<dev_t, ino_t>> m_seen;  // folders that have been read, as links may lead to them again
     size_t m_depth = 0;
 };
 
@@ -241,7 +241,7 @@ PathRef SpecialFolder(int32_t number) {
     AutoPath folder(none);
     return FGetSpecialDir(number, folder) ? none : PathRef(folder);
 }
-// Add-ons have such folders, too.
+// The application's folder, and those of add-ons.
 std::vector<PathRef> AllFolders(int32_t number, const PathRef& symbolic) {
     const PathRef own = SpecialFolder(number);
     if (!own.IsAPath()) return {};
@@ -254,7 +254,7 @@ std::vector<std::string> TextsOf(int32_t list) {
     for (std::string text; !(text = GetAppIndString(list, int32_t(texts.size()) + 1)).empty();) texts.push_back(text);
     return texts;
 }
-// In the place of an item, or when there is nothing instead of it.
+// Replaces an item of a menu by the documents in folders, or deletes it when there are none.
 void Replace(int32_t menuID, uint64_t item, const std::vector<PathRef>& folders, const DocumentMenuOptions& options,
              int32_t tag) {
     BaseMenu* const menu = MenuMgrGetMenu(menuID);

@@ -1,7 +1,8 @@
 // Menus of the documents in folders. For the UI thread.
 //
-// A file with the folder's name and the extension txt may say the order: lines that begin names, and "-" where a
-// separator follows. Such a file beside a document has its title.
+// A text file with the folder's name and the extension txt may tell the order of the documents: each line has the
+// beginning of a name, and a line "-" puts a separator behind that document. A text file beside a document has its
+// title.
 #pragma once
 #include <string>
 #include <vector>
@@ -11,11 +12,12 @@
 class BaseMenu;
 
 struct DocumentMenuOptions {
-    bool helpDocuments = false;         // besides VIs, archives of them, and folders
-    std::vector<std::string> excluded;  // names, in which * and ? stand for others
+    bool helpDocuments = false;         // shows help documents, too, beside VIs, archives of VIs and folders
+    std::vector<std::string> excluded;  // names that aren't shown; they may have * and ?
 };
-// Puts them behind a position, with submenus for folders; their number, without what lies in submenus.
+// Inserts the documents of a folder behind a position, with submenus for folders. Answers their number, without those
+// in submenus.
 int32_t InsertDocuments(const PathRef& folder, BaseMenu* menu, int32_t behind, const DocumentMenuOptions& options);
-PathRef MenuItemPath(BaseMenu* menu, int32_t position);  // of such an item; none: it is another one
+PathRef MenuItemPath(BaseMenu* menu, int32_t position);  // the document of an item; not-a-path for other items
 
-void MakeDocumentMenus();  // of the application's own documents
+void MakeDocumentMenus();  // makes the menus of the application's own documents

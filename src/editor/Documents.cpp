@@ -43,13 +43,13 @@ namespace {
 MgErr gFirstError;
 bool gHasOpened;
 
-bool Exists(const PathRef& path) {  // also in an archive
+bool Exists(const PathRef& path) {  // the file may be in an archive
     return path.IsAPath() && FExistsUseContainer(AutoPath(path), nullptr, 0) > 0;
 }
 
 MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
     *type = 0;
-    const bool isWithin = !FileInContainer(AutoPath(path), type, 0) && *type;  // an archive says what its files are
+    const bool isWithin = !FileInContainer(AutoPath(path), type, 0) && *type;  // archives know the types of their files
     if (isWithin) return kErrNone;
     if (RGetFileTypeCreator(AutoPath(path), type, nullptr) || !*type)
         *type = PathStringTypeFromExtension(path.ElementName());
@@ -94,7 +94,7 @@ private:
     Open m_open;
 };
 
-// Programs may take what the engine doesn't know.
+// Programs may open documents that the engine doesn't know.
 MgErr OfferToPrograms(const PathRef& path, uint64_t, uint16_t mode) {
     return OpenDocumentApplicationEvent(AutoPath(path)) ? MgErr{kErrNone} : TellNobodyOpens(kNobodyOpensIt, path, mode);
 }
@@ -107,7 +107,8 @@ void RegisterDocuments() {
     static_cast<void>(handlers);
 }
 
-// In the working folder, or else in the one of the application. Where there is none the user means the first.
+// Completes a path that the user has given: in the working folder, or else in the application's. When the file is in
+// neither, the working folder is meant.
 PathRef WithFolder(const PathRef& path) {
     PathRef meant;
     std::error_code failed;
@@ -132,7 +133,7 @@ MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode) {
 namespace {
 
 struct FileWithin {
-    PathRef path;  // from the archive, or the file with a zip in it
+    PathRef path;  // within the archive, or within the file that has a zip in it
     uint32_t attributes, type;
 };
 MgErr ListFilesWithin(const PathRef& archive, std::vector<FileWithin>* files) {
@@ -152,7 +153,7 @@ MgErr ListFilesWithin(const PathRef& archive, std::vector<FileWithin>* files) {
     for (int32_t i = 0; i < count; i++) {
         Record record;
         memcpy(&record, *records.Get() + size_t(i) * sizeof record, sizeof record);
-        const std::string name = PStrToStdString(CPStrIndex(list, i));  // in a zip with its folders
+        const std::string name = PStrToStdString(CPStrIndex(list, i));  // names in a zip include their folders
         const PathRef path = record.id ? PathRef(PathRef::kRelative).Append(name) : PathRef(name, PathRefFormatUnix());
         if (path.IsOfRootKind(PathRef::kRelative)) files->push_back({path, record.attributes, record.type});
     }
@@ -161,7 +162,7 @@ MgErr ListFilesWithin(const PathRef& archive, std::vector<FileWithin>* files) {
 
 }  // namespace
 
-// The archive, or the zip in the file, marks those that begin its programs, and lists them first.
+// The directory of the archive, or of the zip in the file, marks the VIs that begin programs, and lists them first.
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
     constexpr uint32_t kIsTopLevel = 16;
     std::vector<FileWithin> files;
@@ -192,7 +193,8 @@ bool OpenOwnAboutVI() {
     return false;
 }
 
-// The menu offers it again, which built applications don't have. Programs without a user leave the settings file alone.
+// Adds the document to the menu of recent files. Built applications have no such menu, and programs without a user
+// leave the settings file alone.
 static void NoteOpenedDocument(const PathRef& path) {
     if (!GetFrontPanelExec() || gDebugSwitches.unattended || MGApp()->IsBoundApp()) return;
     RecentFileList& list = GetRecentFiles(kRecentFiles);
@@ -221,7 +223,7 @@ static MgErr OpenForUser(PathRef path, uint64_t context, uint16_t mode) {
     if (!err) gHasOpened = true;
     if (!err && mode <= kPrintDocument) NoteOpenedDocument(path);
     if (!gFirstError) gFirstError = err;
-    if (err == kErrNotFound) ErrDialog(err, &path);  // who opens files tells of the others
+    if (err == kErrNotFound) ErrDialog(err, &path);  // other errors are told by the functions that open documents
     return err;
 }
 void OpenDocumentEvent(WEvent* event) {

@@ -1,4 +1,4 @@
-// Documents that the user opens: with the words that start the application, from a desktop, or in a menu. For the UI
+// Opens documents that the user names when he starts the application, or chooses on a desktop or in a menu. For the UI
 // thread.
 #pragma once
 #include <vector>
@@ -10,23 +10,25 @@ struct WEvent;
 
 enum DocumentMode : uint16_t {
     kPrintDocument = 1,
-    kNewFromDocument = 8,  // a template stays as it is: what opens is a copy with a name of its own
+    kNewFromDocument = 8,  // the template stays closed: a copy with a name of its own opens
     kOnlyOfferDocument = 16,
 };
 
-// Files of types that the engine doesn't know are offered to programs that have registered for that event. 53: nobody
-// opens it, and the user has been told, but with kOnlyOfferDocument.
+// Files of types that the engine doesn't know are offered to programs that have registered for that event. Error 53:
+// nobody opens the file. The user has been told, except with kOnlyOfferDocument.
 MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
 
-// Of an archive, or of the file of a built application: the programs that begin it. 7: there is none.
+// Opens the VIs that begin the programs of an archive, or of a built application's file. Error 7: there are none.
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode);
 
-// A built application may tell about itself: with a VI in its file whose name begins with "About". False without one.
+// Opens the VI with which a built application tells about itself: its name in the file begins with "About". False when
+// there is none.
 bool OpenOwnAboutVI();
 
-// The event weOpenDoc: a Path, which belongs to the event; the mode in the low 16 bits of the next word, and -2 above
-// for no progress window; a context, or 0 for that of the application.
+// Handles the event weOpenDoc. Its words: a Path, which belongs to the event; the mode in the low 16 bits, and -2 above
+// them for no progress window; a context, or 0 for the application's own.
 void OpenDocumentEvent(WEvent* event);
-// Those that the user has chosen together: once he cancels one, the rest stays closed.
+// Opens documents that the user has chosen together. When he cancels one, the rest stays closed.
 MgErr PostOpenDocuments(const std::vector<PathRef>& paths, uint64_t context);
-MgErr TakeDocumentError();  // the first of those events since the last call; 0 when one has opened a document
+// The first error of these events since the last call; 0 when one of them has opened a document.
+MgErr TakeDocumentError();

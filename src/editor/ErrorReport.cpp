@@ -1,4 +1,4 @@
-// Tells the user of an error that no program has handled. He may stop the program that had it.
+// Tells the user of an error that no program has handled. He may stop the program that it came from.
 #include "archives/SpecialDirs.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/Above.h"
@@ -29,14 +29,14 @@ bool UserSeesErrors() {
     return GetFrontPanelExec() && !gDebugSwitches.unattended;
 }
 
-// With all that called it.
+// Stops the VI with all its callers.
 static void StopProgramOf(VirtualInstrument* vi) {
     if (!vi->Execution().DataBlock()) return;
     const DSHeader* program = vi->Execution().DataBlock()->Header();
     while (const DSHeader* const caller = CallerDataSpace(program)) program = caller;
     program->vi->Execution().Abort();
 }
-// The installation may have a program that tells of errors. False: it doesn't, or that can't be called.
+// Calls the program of the installation that reports errors. False when there is none, or it can't be called.
 static bool TellByProgram(const UnhandledError& error, bool* stops) {
     PathRef program;
     if (FGetSpecialDir(kSpecialDirVILib, &program)) return false;
@@ -60,7 +60,7 @@ static bool TellByProgram(const UnhandledError& error, bool* stops) {
     *stops = isStopped;
     return !err;
 }
-// He sits at another machine: nobody here may see the report, and the program would wait for ever.
+// Whether the user sits at another machine. Nobody here might see the report, and the program would wait for ever.
 static bool IsOperatedElsewhere(VirtualInstrument& vi) {
     const RemoteFPObserver* const viewer = FindRemoteObserverOfCallers(vi, nullptr);
     return viewer && !viewer->connection.isDebugging;
@@ -79,8 +79,8 @@ void ShowAutomaticErrorReport(const UnhandledError& error) {
     GetErrorTextOrUnspecified(error.code, meaning);
     const std::string message = ErrorInWords(text(kWhere), error.code, error.source) + "\n\n" +
                                 PStrToStdString(meaning) + "\n\n" + FillText(text(kProgram), {error.callers});
-    // It goes on when the alert is closed: a program may hold a machine in a safe state.
+    // Without an answer the program goes on, as it may hold a machine in a safe state.
     constexpr int32_t kFirstButton = 1, kStopButton = 2;
     const int32_t answer = AskUser(message, {text(kContinue), text(kStop)}, kFirstButton);
-    if (answer == kStopButton && IsValidVI(error.vi)) StopProgramOf(error.vi);  // it may have gone meanwhile
+    if (answer == kStopButton && IsValidVI(error.vi)) StopProgramOf(error.vi);  // the VI may have gone meanwhile
 }

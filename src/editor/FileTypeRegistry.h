@@ -1,4 +1,4 @@
-// Who opens the documents of a type. Handlers tell of themselves as long as they live. For the UI thread.
+// The parts that open documents, by type. A handler is registered as long as it exists. For the UI thread.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -6,11 +6,11 @@ class PathRef;
 
 class FileTypeHandler {
 public:
-    explicit FileTypeHandler(uint32_t type);  // the first one of a type stays the one that is found
+    explicit FileTypeHandler(uint32_t type);  // of several handlers for a type, the first one is used
     virtual ~FileTypeHandler();
     FileTypeHandler(const FileTypeHandler&) = delete;
     FileTypeHandler& operator=(const FileTypeHandler&) = delete;
-    virtual MgErr OpenFile(const PathRef& path, uint64_t context, uint16_t mode) = 0;  // see DocumentMode
+    virtual MgErr OpenFile(const PathRef& path, uint64_t context, uint16_t mode) = 0;  // mode: see DocumentMode
 
 private:
     uint32_t m_type;
@@ -18,4 +18,4 @@ private:
 };
 
 constexpr uint32_t kAnyFileType = FourCC("????");
-FileTypeHandler* FindFileTypeHandler(uint32_t type);  // or else the one of kAnyFileType, or null
+FileTypeHandler* FindFileTypeHandler(uint32_t type);  // else the handler of kAnyFileType, or null

@@ -1,5 +1,5 @@
-// Makes all the menus of the application. The definitions hold what an editor offers; what this engine doesn't is
-// deleted again, and numbers in between stay as they are.
+// Makes all menus of the application. Their definitions also have what only an editor offers. These items are deleted
+// again; the numbers of the others stay as they are.
 #include "editor/InitMenus.h"
 
 #include <initializer_list>
@@ -53,7 +53,7 @@ void SetTypes(int32_t first, int32_t last, uint32_t type) {
     for (int32_t id = first; id <= last; id++) SetMenuIDType(id, type);
 }
 
-// The first of each; an item that is listed twice goes twice.
+// Deletes the first item with each number. When two items have the same number, it is listed twice.
 void Delete(int32_t menuID, Items items) {
     BaseMenu* const menu = MenuMgrGetMenu(menuID);
     for (const uint16_t item : items)
@@ -106,12 +106,12 @@ void BuildMenuBars() {
     TrimFileMenu(41);
 }
 
-// What concerns source code goes.
+// Deletes what concerns source code.
 void TrimEditMenu(bool isLimited) {
     if (isLimited) Delete(26, {743});
     Delete(26, {746, 1117, 1180, 991, 671,  672, 742, 744, 1315, 1316, 684, 992, 675, 993,
                 994, 679,  1419, 680, 1488, 995, 762, 681, 630,  665,  666, 975, 676, 1331});
-    Delete(26, {1608, 1589, 994});  // nobody carries these out
+    Delete(26, {1608, 1589, 994});  // nothing here carries out these commands
     Delete(29, {699, 698, 992, 991});
     static constexpr std::pair<uint16_t, uint16_t> kSameCommands[] = {{689, 665}, {690, 666}, {691, 667}, {692, 668},
                                                                       {693, 669}, {694, 670}, {695, 219}};
@@ -157,7 +157,7 @@ void TrimViewMenus() {
 }
 void TrimBar() {
     Delete(kDefaultMenuBar, {1146, 979});
-    // A host that has menus of its own keeps two.
+    // A host with menus of its own needs only two of these menus.
     if (!gManagerSettings.trimsMenuBar) return;
     Delete(kDefaultMenuBar, {977, 976, 974, 971});
     Delete(27, {741, 994, 1119, 739, 740, 991, 751});

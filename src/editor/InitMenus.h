@@ -1,7 +1,7 @@
-// The application's menus as the user meets them. For the UI thread.
+// Makes the application's menus, as the user sees them. For the UI thread.
 #pragma once
 
 class IServiceObject;
-IServiceObject* GetAppMenusService();  // deletes them at the end
+IServiceObject* GetAppMenusService();  // the service deletes the menus at the end
 
-void MakePlotPalettes();  // menus of pictures
+void MakePlotPalettes();  // menus of pictures for plots and cursors

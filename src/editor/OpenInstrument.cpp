@@ -36,7 +36,7 @@
 #include "windows/Windows.h"
 
 static MgErr CheckFileType(const LinkIdentity& identity) {
-    if (identity.GetKind() != kPlainFile) return kErrNone;  // the archive's directory has told its kind
+    if (identity.GetKind() != kPlainFile) return kErrNone;  // the archive's directory has told the file's kind already
     uint32_t type = 0;
     if (const MgErr err = RGetFileTypeCreator(identity.GetPath(), &type, nullptr)) return err;
     const uint32_t kind = FileKindFromType(type);
@@ -48,7 +48,7 @@ bool RunsWithoutPanel() {
     return gRunWithoutPanel > 0;
 }
 
-// Without a window nobody sees the program: it stays in memory until it has ended.
+// A program without a window stays in memory until it has ended, as nobody else holds it.
 static void CloseAfterRun(VirtualInstrument& vi) {
     SetPurgeability(vi, false);
     const auto close = [](void* address) {
@@ -81,7 +81,7 @@ static bool HasWindow(const VirtualInstrument& vi) {
     return heap && HeapGetWindow(HeapGetTop(heap));
 }
 
-// Of a VI that doesn't run by itself.
+// For a VI that doesn't run by itself: reports an error when no user can start it here.
 static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
     constexpr int32_t kWhatFailed = 305, kNobodyCanStart = 2;
     if (!(load.flags & kLoadOpensPanel) || load.flags & (kOpenRunsNot | kLoadPrints) || HasWindow(vi) ||
@@ -94,7 +94,7 @@ static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
     return kErrNotInThisState;
 }
 
-// 1003 for a program that can't run and shows no panel either: there is nothing left to wait for.
+// Starts the VI if it is to run. Error 1003 when it can't run, and has no panel either: nothing could follow then.
 static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
     const uint64_t flags = load.flags;
     const bool runsByItself = vi.flags & viRunsWhenOpened && !(flags & kLoadPrints);
@@ -110,7 +110,7 @@ static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
         CloseAfterRun(vi);
         return kErrNone;
     }
-    const auto tellHidden = [](void*) { NotifyHiddenProgramEnded(); };  // it may hide its panel itself
+    const auto tellHidden = [](void*) { NotifyHiddenProgramEnded(); };  // the program may hide its panel itself
     SetCleanupProcForVI(&vi, tellHidden, &vi, kCleanOnIdle);
     if (flags & kOpenTellsRunsEnd) TellRunsEnd(vi);
     return kErrNone;
@@ -160,7 +160,7 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
     }
     if (const MgErr failed = RunOpened(*vi, load.Get())) return failed;
     if (flags & kLoadPrints && !IsVIBad(*vi, kAnyBadReason) && !LoadPanelHeap(*vi)) PrintForUser(*vi);
-    if (ofPanel) ErrDialog(ofPanel, &path);  // the program runs meanwhile
+    if (ofPanel) ErrDialog(ofPanel, &path);  // the program runs although its panel can't be shown
     if (out) *out = vi;
     return kErrNone;
 }

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int16_t kSize = 32, kMiddle = kSize / 2;
 
-// Of one plot, through these points.
+// Draws a plot with this look through the points.
 void DrawSample(const PlotData& look, std::initializer_list<Point32> points) {
     const size_t size = sizeof(**look.mapped) + points.size() * sizeof(MappedPoint);
     PlotData sample = look;
@@ -46,7 +46,7 @@ void Line(int32_t fromH, int32_t fromV, int32_t toH, int32_t toV) {
     DLineTo(toH, toV);
 }
 
-// Each draws the picture of an item, counted from 0.
+// These functions draw the pictures of items, counted from 0.
 void DrawPoint(int32_t item) {
     constexpr int32_t kFirstMarker = 4;
     PlotData look = Look();
@@ -83,7 +83,8 @@ void DrawInterpolation(int32_t item) {
     if (!item) look.pointStyle = 9;
     DrawSample(look, kZigZag);
 }
-void DrawHair(int32_t item) {  // which lines a cursor has: columns both, upright, level; rows all, half, short
+// The lines of a cursor. Columns of items: both lines, the upright one, the level one; rows: full, half, short.
+void DrawHair(int32_t item) {
     const int32_t reach = item / 3 == 0 ? 15 : item / 3 == 1 ? 9 : 4;
     if (item % 3 != 2) Line(kMiddle, kMiddle - reach, kMiddle, kMiddle + reach);
     if (item % 3 != 1) Line(kMiddle - reach, kMiddle, kMiddle + reach, kMiddle);
@@ -121,7 +122,7 @@ void DrawThickLine(int32_t item) {
 constexpr struct Palette {
     int32_t menuID;
     const char* title;
-    int32_t names;  // a list of the application's texts
+    int32_t names;  // the number of a list of texts
     int32_t count, columns;
     void (*draw)(int32_t item);
 } kPalettes[] = {
@@ -137,9 +138,9 @@ constexpr struct Palette {
     {191, "Thick Line", 5830, 4, 4, DrawThickLine},
 };
 std::vector<int32_t> gPictures;
-constexpr int32_t kPictureTag = FourCC("PlPl");  // the table of images may end before the menus, and begin anew
+constexpr int32_t kPictureTag = FourCC("PlPl");  // marks the images, as their table may end before the menus do
 
-// The key has the palette in its upper half and the item in its lower one.
+// The image's key has the palette in its upper half, and the item in its lower half.
 int32_t DrawPicture(uint32_t request, ProcImageState* state, ProcImageParams* params) {
     if (request == kProcNaturalRect && params->rect) {
         *params->rect = {0, 0, kSize, kSize};
@@ -157,7 +158,7 @@ int32_t DrawPicture(uint32_t request, ProcImageState* state, ProcImageParams* pa
     DSetOrigin(PackPoint(origin));
     return kErrNone;
 }
-int32_t MakePicture(size_t palette, int32_t item) {  // 0: none, without a display
+int32_t MakePicture(size_t palette, int32_t item) {  // 0 when there is no display
     int32_t image = 0;
     if (ICreateProcImage(DrawPicture, uint32_t(palette << 16) | uint32_t(item), &image)) return 0;
     ISetImageTag(image, kPictureTag);

@@ -20,7 +20,7 @@ MgErr RunPlugIn(PlugIn which, int32_t* result) {
     if (name.empty() || FResDir(&program)) return kErrNoMemory;
     program.Append("plugins").Append(name);
     const QXContext* const context = QXContext::FindByName("ZD.QX.PlugIN");
-    // A call would look for the name elsewhere, too, and find programs of the user's.
+    // CallVIByPath alone would search for the name in other places, too, and might find a user's program.
     const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(program), context ? context->GetNumber() : 0);
     if (FExists(AutoPath(program)) != 1 && !FindVIByIdentity(identity)) return kErrNotFound;
     const VICallParams values =

@@ -1,5 +1,5 @@
-// The dialog opens with the first file that has to be searched for: what loads without a search takes no time worth
-// telling.
+// The progress dialog. It opens with the first file that has to be searched for: loading without a search is too quick
+// to be worth telling.
 #include "editor/ProgressProc.h"
 
 #include <utility>
@@ -92,7 +92,7 @@ private:
         m_step = step;
         m_shownMs = now;
     }
-    // Whoever stops a load that has brought several files is asked what he means.
+    // When several files have been loaded, the user is asked what he wants to stop.
     int32_t AskWhatStops() {
         if (m_files == 1 || m_step == kLoadsProjectItem) return kStopLoad;
         const int32_t answer =
@@ -125,7 +125,7 @@ int32_t LoadProgress::Post(LoadStep step, const LinkIdentity& item, const PathRe
                          << text.c_str() << ")";
     if (step == kSearchesFile && !m_dialog) Open();
     if (!m_dialog) return step == kSearchesFile ? kNobodySees : kNothingStops;
-    if (m_isHandling) return kNothingStops;  // a load within an event that came during this one
+    if (m_isHandling) return kNothingStops;  // an event that came during this load has started another one
     Show(step, text);
     m_isHandling = true;
     DlgBoxStep(m_dialog);

@@ -1,8 +1,9 @@
-// Who hears how far a load is: a dialog, unless somebody else wants to know. For the UI thread.
+// Tells how far a load is: by a dialog, or by a function that somebody has installed. For the UI thread.
 #pragma once
 #include "linker/Above.h"
 
-// Its answer is one of ProgressAnswer. Nothing is called while the setting suppressAllProgressProcs is on.
+// Answers one of ProgressAnswer. It isn't called while the setting suppressAllProgressProcs is on.
 using ProgressProc = int32_t (*)(void* data, LoadStep step, const LinkIdentity& item, const PathRef& path);
-bool InstallProgressProc(ProgressProc procedure, void* data);  // false: there is one
-void* RemoveProgressProc();                                    // its data; null, and a report, when there is none
+bool InstallProgressProc(ProgressProc procedure, void* data);  // false when one is installed already
+// Answers the installed function's data; null, and a report, when there is none.
+void* RemoveProgressProc();

@@ -32,12 +32,12 @@
 namespace {
 
 struct {
-    std::mutex mutex;  // guards the next two
+    std::mutex mutex;  // guards the two members below
     std::vector<MagicCookie> told;
     MagicCookie refused = 0;
 } gNotifications;
 
-std::atomic<bool> gWasAsked{false};  // the programs have had their say: the next request doesn't ask them again
+std::atomic<bool> gWasAsked{false};  // programs have been asked already: the next request doesn't ask them again
 
 std::vector<MagicCookie> ToldInstead() {
     const std::lock_guard hold(gNotifications.mutex);
@@ -74,7 +74,7 @@ bool AskPrograms() {
     return OccurEvent(event);
 }
 
-// The last one to be told counts.
+// Tells the programs of the end, which goes on afterwards. Only the latest call of this function counts.
 bool TellPrograms(bool keep) {
     static uint32_t last = 0;
     return TellProgramsOfClose(CloseRecord(kAppInstanceCloseEvent, keep), [keep, number = ++last] {
@@ -99,18 +99,18 @@ void PostQuitRequest() {
     PostEventToQueue(event, true, LoopKind::kRootNotTracking);
 }
 
-// The request waits in the queue while it can't be served: here it only has to be asked for again when somebody sends
-// the event at once.
+// A request that can't be served yet waits in the queue. It has to be posted again only when somebody calls this
+// directly.
 void HandleQuitRequest() {
     if (!gWasAsked && AskPrograms()) return;
     if (!WIsAtRootLevel() || WIsTracking() || IsInNestedRootLoop()) return PostQuitRequest();
     QuitApplication(true, false);
 }
 
-// 1. Who has installed a notification is told, and nothing else happens.
-// 2. The installation's own program may refuse.
+// 1. Code that has installed a notification is told; then nothing else happens.
+// 2. The installation's own program may refuse the end.
 // 3. Programs that handle the closing of the application are told of it; the end goes on when they have done so.
-// 4. All programs are stopped, and the main loop ends; the engine's end closes what they have.
+// 4. All programs are stopped, and the main loop ends; the engine's end closes what they have left open.
 void QuitApplication(bool asks, bool force, bool keep) {
     const uint32_t before = GetAppQuitState();
     if (const std::vector<MagicCookie> told = ToldInstead(); !told.empty()) {
@@ -120,7 +120,7 @@ void QuitApplication(bool asks, bool force, bool keep) {
         gWasAsked = false;
         return;
     }
-    static bool isAsking = false;  // events go on meanwhile
+    static bool isAsking = false;  // events are handled while the program asks
     if (isAsking && !force) return;
     isAsking = true;
     int32_t goesOn;
@@ -131,7 +131,7 @@ void QuitApplication(bool asks, bool force, bool keep) {
         return FireRefused();
     }
     if (asks && !force && TellPrograms(keep)) return;
-    if (IsInNestedRootLoop()) {  // within a call that has to return first
+    if (IsInNestedRootLoop()) {  // a call has to return first
         const UserProc retry = [](uint64_t asked, uint64_t forced, uint64_t kept, uint64_t) {
             QuitApplication(asked, forced, kept);
         };
@@ -146,7 +146,8 @@ void QuitApplication(bool asks, bool force, bool keep) {
     WQuit();
 }
 
-// The main loop goes on until the programs have handled the news. Nobody can help one that waits for its user.
+// The main loop runs until the programs have handled the event. After a while it ends all the same, as a program may
+// wait for its user, whose display is gone.
 void EndProgramsOfLostDisplay() {
     constexpr uint32_t kMostMsAlone = 60000;
     const auto giveUp = [](uint64_t, uint64_t, uint64_t, uint64_t) { WQuit(); };
@@ -163,7 +164,7 @@ void QXShutDown(void*) {
         gWasAsked = true;
         PostQuitRequest();
     };
-    // A program that is told of the end has to end first.
+    // A program that handles the end has to be idle first.
     if (!IsEventRegistered(kApplication, kAppInstanceCloseEvent) || !RTSetCleanupProc(request, nullptr, kCleanOnIdle))
         request(nullptr);
 }
@@ -180,17 +181,17 @@ MgErr InstallQuitNotification(uint32_t occurrence, uint32_t add, uint32_t* refus
     });
 }
 
-// By itself.
+// The end of an application that isn't needed any more.
 
 namespace {
 
 enum class End {
-    kByOrder,  // not by itself
+    kByOrder,  // only when somebody asks for it
     kWithLastPanel,
-    kWithLastProgram,  // no panel shows any more: it asks again in a moment
+    kWithLastProgram,  // no panel shows any more; whether a program runs is checked again in a moment
 };
 std::atomic<End> gEnd{End::kByOrder};
-std::atomic<bool> gHasHelpers{false};  // panels that go with others
+std::atomic<bool> gHasHelpers{false};  // there are panels that close when no others are left
 
 enum class Panel { kShows, kIsHidden };
 VirtualInstrument* FindVI(Panel panel, bool (*isIt)(const VirtualInstrument& vi)) {  // null for none
@@ -224,10 +225,10 @@ bool IsNeeded(const QXContext* context) {
     return false;
 }
 
-// An application of its own ends by itself. Whether it does is asked when a panel has closed, and when a program that
-// shows none has ended:
+// An application that isn't a host's library ends by itself. This is decided when a panel has closed, and when a
+// program without a panel has ended:
 //
-//     some panel shows                                   it stays
+//     some panel shows                                   the application stays
 //     a panel was closed, and no program runs that has
 //     hidden its own, or was started without one         it ends; programs that still run are told
 //     a program runs, or other machines may call one     it stays, and asks again in a moment
@@ -240,7 +241,7 @@ void EndIfUnneeded(uint64_t panelHasClosed, uint64_t, uint64_t, uint64_t) {
     };
     if (gEnd == End::kByOrder || GetAppQuitState() || FindVI(Panel::kShows, IsAny)) return;
     if (panelHasClosed && !RunsWithoutPanel() && !FindVI(Panel::kIsHidden, RunsByItself)) return PostQuitRequest();
-    if (gEnd == End::kWithLastProgram) return;  // it asks again anyway
+    if (gEnd == End::kWithLastProgram) return;  // it will be checked again anyway
     if (std::ranges::none_of(QXContext::All(), IsNeeded)) return PostQuitRequest();
     if (!PostUserProcAfterDelay(kTurnMs, askAgain, 0)) gEnd = End::kWithLastProgram;
 }
@@ -248,7 +249,7 @@ void EndIfUnneeded(uint64_t panelHasClosed, uint64_t, uint64_t, uint64_t) {
 void CloseHelpersLeftAlone(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (GetAppQuitState() || FindVI(Panel::kShows, StaysByItself)) return;
     while (VirtualInstrument* const vi = FindVI(Panel::kShows, IsHelper)) {
-        vi->flags3 &= ~vi3GoesWithOthers;  // its program may refuse
+        vi->flags3 &= ~vi3GoesWithOthers;  // its program may refuse to be closed
         ObjectHeap* const heap = vi->GetFPHeap();
         if (FPHeapHasEventHandling(heap)) RaiseEvent<PlainEventD>(EventsOfPanel(heap), kVIWillBePurgedEvent);
         WSendCloseBox(HeapGetWindow(heap));
@@ -268,7 +269,8 @@ void NotifyWindowsChanged() {
     if (gHasHelpers) Post(CloseHelpersLeftAlone, false);
     if (gEnd != End::kByOrder) Post(EndIfUnneeded, true);
 }
-void NotifyHiddenProgramEnded() {  // the application's start may not have ended yet: it has posted its own end before
+// While the application still starts, the end of that start is in the queue already, and comes before this event.
+void NotifyHiddenProgramEnded() {
     Post(EndIfUnneeded, false);
 }
 void LetPanelGoWithOthers(VirtualInstrument& vi) {

@@ -1,23 +1,24 @@
-// How the application ends. Everything that wants it to end asks here: the programs are told and may refuse, and then
-// the main loop ends. What happens in which order is said above QuitApplication. For the UI thread, but for the posts.
+// The end of the application. Whoever wants it to end asks here: programs are told and may refuse, and then the main
+// loop ends. The order is described above QuitApplication. For the UI thread, except for the functions that post.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 class VirtualInstrument;
 
-void PostQuitRequest();    // any thread; served when no dialog is open and the mouse isn't held
+void PostQuitRequest();    // any thread; waits while a dialog is open or the mouse is held
 void HandleQuitRequest();  // as if the user had chosen it in a menu
 
-// asks: programs may still be told. force: neither told nor asked. keep: what programs find in the event.
+// asks: programs are told, if they haven't been yet. force: nobody can refuse. keep: a value that programs get with the
+// event.
 void QuitApplication(bool asks, bool force, bool keep = false);
 
-// After the main loop, when it has ended without any of this: programs may still save what they have.
+// Call it after the main loop has ended because the display was lost: programs may still save their data.
 void EndProgramsOfLostDisplay();
 
-// A program that shows no panel has ended, or can't run. Without any panel an application of its own ends when no
-// program runs, unless other machines may call some. Any thread.
+// Call it when a program without a panel has ended, or can't run. When no panel is left, an application that runs by
+// itself ends, unless a program runs or other machines may call one. Any thread.
 void NotifyHiddenProgramEnded();
-bool IsOpenToOtherMachines(uint64_t context);  // which may call its programs
-void SetEndsWithLastPanel(bool on);  // from the end of its start
-// A panel that is of use to others alone: it closes when they have. Of the UI thread.
+bool IsOpenToOtherMachines(uint64_t context);  // other machines may call programs of the context
+void SetEndsWithLastPanel(bool on);  // from now on the application ends when it isn't needed any more
+// The panel only helps others, and closes when no others are left. For the UI thread.
 void LetPanelGoWithOthers(VirtualInstrument& vi);

@@ -22,7 +22,7 @@ constexpr uint32_t kUsualLength = 10;
 
 struct Lists {
     RecentFileList lists[2];
-    std::list<PathRef> stored[2];  // as the settings had them last; other processes add to them
+    std::list<PathRef> stored[2];  // as they were in the settings last; other processes add to them
     int32_t maxLength = kUsualLength, fullPaths = 0;
 };
 
@@ -38,7 +38,8 @@ Lists& All() {
     CfgGetDefault(FourCC("I32 "), Key(kMaxToken).c_str(), &all.maxLength);
     for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
         all.lists[which].Load(Key(kListTokens[which]));
-        all.stored[which] = all.lists[which].Paths();  // all of them, or those cut off would come back as new ones
+        // All paths, as those beyond the limit would come back as new ones.
+        all.stored[which] = all.lists[which].Paths();
         all.lists[which].SetMaxLength(uint32_t(all.maxLength));
     }
     return all;
@@ -86,7 +87,7 @@ void RecentFileList::SetMaxLength(uint32_t length) {
     Trim();
 }
 void RecentFileList::Add(const PathRef& path) {
-    const PathRef added = path;  // it may be in the list
+    const PathRef added = path;  // a copy, as the path may be in the list
     Remove(added);
     m_paths.push_front(added);
     Trim();
@@ -133,7 +134,8 @@ void UpdateRecentFileMenus() {
     BuildMenu(kRecentProjects, kRecentProjectsMenu, kFileMenu, kRecentProjectsTag);
 }
 MgErr RecentFilesHaveChanged() {
-    if (MGGetIsBoundApp(nullptr)) return kErrNone;  // its menus have none, and its settings file is the application's
+    // Built applications have no such menus, and their settings file is their own.
+    if (MGGetIsBoundApp(nullptr)) return kErrNone;
     Lists& all = All();
     for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
         RecentFileList theirs;

@@ -1,5 +1,5 @@
-// The documents that the user has opened last, newest first: two lists, which the menus show and the settings keep. For
-// the UI thread.
+// The documents that the user has opened last, the newest first: files and projects. Menus show these lists, and the
+// settings keep them. For the UI thread.
 #pragma once
 #include <list>
 #include <vector>
@@ -13,14 +13,14 @@ public:
     const std::list<PathRef>& Paths() const { return m_paths; }
     uint32_t GetMaxLength() const { return m_maxLength; }
     void SetMaxLength(uint32_t length);
-    void Add(const PathRef& path);  // or moves it to the front
+    void Add(const PathRef& path);  // adds the path at the front, or moves it there
     void Remove(const PathRef& path);
-    // Takes over what is in theirs and was not there before, behind the newest one.
+    // Adds paths that are in `theirs` but weren't in `before`, behind the newest one.
     void AddNew(const std::list<PathRef>& theirs, const std::list<PathRef>& before);
     void Clear();
-    MgErr Load(const std::string& key);  // nothing is stored: none
+    MgErr Load(const std::string& key);  // the list is empty when nothing is stored
     MgErr Save(const std::string& key) const;
-    // What menus show, 40 characters at most: the names, with more of the path where two are equal.
+    // Texts for menus, of up to 40 characters: the names, with more of the path where two are equal.
     MgErr GetDisplayNames(bool fullPaths, std::vector<std::string>* names) const;
 
 private:
@@ -30,10 +30,10 @@ private:
 };
 
 enum RecentFiles : int32_t { kRecentFiles, kRecentProjects };
-RecentFileList& GetRecentFiles(RecentFiles which);  // read from the settings when they are first needed
-// Whoever has changed a list calls this: menus and settings follow.
+RecentFileList& GetRecentFiles(RecentFiles which);  // reads the settings when it is called first
+// Call it after changing a list: menus and settings follow.
 MgErr RecentFilesHaveChanged();
 void UpdateRecentFileMenus();
-// From the position in the list, or in its menu less one. 1: there is no such entry. One whose file has gone leaves the
-// list, after the user was told.
+// index: the place in the list, which is the position in its menu less one. Error 1: there is no such entry. When the
+// file is gone, the user is told, and the entry removed.
 MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context);

@@ -1,4 +1,4 @@
-// Programs that are being aborted end a little later: the user hears of those that take longer.
+// Waits for programs that are being aborted, which takes a moment. When it takes longer, the user is told.
 #include <algorithm>
 #include <utility>
 
@@ -13,7 +13,7 @@
 #include "mgcore/Time.h"
 #include "windows/MainLoop.h"
 
-static uint32_t DialogDelayMs() {  // 0: it doesn't come
+static uint32_t DialogDelayMs() {  // 0: there is no dialog
     return uint32_t(std::max(GetSetting("resettingDlgDelay"), 0));
 }
 static ObjectHeap* ShowDialog(const std::string& text) {
@@ -31,13 +31,13 @@ bool IsResettingVI() {
     return gIsResetting;
 }
 
-// Nobody waits for ever for a program that doesn't hear: it may be in a library.
+// Waits until the program has stopped, but not for ever: it may be in a library that doesn't return.
 void WaitForVIReset(const std::string& name) {
     constexpr uint32_t kMostMs = 10000;
     constexpr int32_t kTurnMs = 10, kText = 2026;
     const std::string text = GetAppStrResource(kText) + name;
     DbgMsg(kDPrintf) << text.c_str();
-    const bool wasResetting = std::exchange(gIsResetting, true);  // waiting, the application goes on working
+    const bool wasResetting = std::exchange(gIsResetting, true);  // events are handled while this waits
     const bool wasBusy = EditorStillBusy(1, BusyBehavior::kImmediate);
     ObjectHeap* dialog = nullptr;
     bool isLate = false;

@@ -30,13 +30,13 @@ namespace {
 
 constexpr int32_t kAboutTexts = 316, kProductTexts = 325, kLaunchTexts = 10003, kOpenTexts = 15001;
 enum AboutText : int32_t { kVersion = 1, kAvailable = 2, kUsed = 4 };
-constexpr int32_t kName = 8;  // of the launch texts
+constexpr int32_t kName = 8;  // an entry in the launch texts
 
 std::string Filled(int32_t list, int32_t entry, std::initializer_list<std::string_view> values) {
     return FillText(GetAppIndString(list, entry), values);
 }
 
-// On the picture.
+// Places of the lines on the picture.
 constexpr Rect kProductPlace = {387, 23, 407, 423}, kStatusPlace = {407, 23, 427, 423},
                kAboutPlace = {216, 526, 236, 748};
 struct Line {
@@ -69,7 +69,7 @@ public:
     PictureWindow& operator=(const PictureWindow&) = delete;
 
     bool IsOpen() const { return m_window; }
-    void Show(std::vector<Line> lines) {  // at once: nobody may serve the window for a while
+    void Show(std::vector<Line> lines) {  // draws at once, as nobody may handle the window's events for a while
         m_lines = std::move(lines);
         if (!m_window) return;
         WInvalRect(m_window, nullptr);
@@ -83,7 +83,7 @@ private:
             case weWindDraw:
                 Draw();
                 return 1;
-            case weWindDestroy:  // perhaps by others, when the engine ends
+            case weWindDestroy:  // other code may close the window when the engine ends
                 m_window = nullptr;
                 m_loop.End();
                 return 1;
@@ -128,7 +128,7 @@ void ShowStartWindow() {
     if (gStart) return;
     gStart = new PictureWindow(0);
     if (!gStart->IsOpen()) return CloseStartWindow();
-    WorkWhileWaiting(20);  // until the desktop has put it there
+    WorkWhileWaiting(20);  // gives the desktop time to show the window
 }
 void CloseStartWindow() {
     delete std::exchange(gStart, nullptr);

@@ -77,7 +77,7 @@ bool QXWindowList::Sort(Key primary, Key secondary, Key tertiary, bool reverse) 
         std::string texts[3];
     };
     std::vector<Entry> entries;
-    for (const Window& w : m_windows) {  // X is asked for the titles: once for each
+    for (const Window& w : m_windows) {  // titles come from the X server: each is asked for only once
         const auto text = [&](Key key) { return hasStacking || key == kNoKey ? "" : TextOf(w.window, key); };
         entries.push_back({w,
                            std::find(stacked.begin(), stacked.end(), w.window) - stacked.begin(),
@@ -107,14 +107,14 @@ AutoSuspendAllNonModalInput::~AutoSuspendAllNonModalInput() {
         if (IsValidVI(vi)) EndDeferPanelEvents(vi);
 }
 
-// The menu.
+// The menu of windows.
 
 static std::string ShortTitle(const VirtualInstrument& vi) {
     constexpr size_t kLongest = 68;
     std::string title = BuildVIWindowTitle(vi);
     if (title.size() <= kLongest) return title;
     title.resize(kLongest - 3);
-    while (!title.empty() && (title.back() & 0xC0) == 0x80) title.pop_back();  // no piece of a character
+    while (!title.empty() && (title.back() & 0xC0) == 0x80) title.pop_back();  // doesn't cut a character in pieces
     if (!title.empty() && title.back() & 0x80) title.pop_back();
     return title + "...";
 }

@@ -1,5 +1,5 @@
-// The windows that users see of the application's documents. For the UI thread; documents and windows may go at any
-// time, so the list is made for each use.
+// The windows of the application's documents. Documents and windows may go at any time, so the list is made anew for
+// each use. For the UI thread.
 #pragma once
 #include <span>
 #include <vector>
@@ -9,8 +9,8 @@
 class VirtualInstrument;
 
 struct WindowFilter {
-    std::span<const uint32_t> kinds;  // none: all
-    bool exclude = false;             // those kinds
+    std::span<const uint32_t> kinds;  // kinds of windows; empty: all
+    bool exclude = false;             // lists all windows except these kinds
 };
 class QXWindowList {
 public:
@@ -21,9 +21,10 @@ public:
         uint32_t kind;
     };
 
-    void Rebuild(const WindowFilter& filter = {});                                      // front to back
-    void AddWindow(WindHandle window, uint32_t kind, const WindowFilter& filter = {});  // once
-    // Texts without regard to case. False, and the order stays: keys are given twice, or kByStacking with another one.
+    void Rebuild(const WindowFilter& filter = {});                                      // lists them from front to back
+    void AddWindow(WindHandle window, uint32_t kind, const WindowFilter& filter = {});  // a window is listed only once
+    // Texts are compared without regard to case. False, with the order unchanged, when a key is given twice, or
+    // kByStacking together with another key.
     bool Sort(Key primary, Key secondary = kNoKey, Key tertiary = kNoKey, bool reverse = false);
     const std::vector<Window>& Windows() const { return m_windows; }
 
@@ -31,7 +32,7 @@ private:
     std::vector<Window> m_windows;
 };
 
-class AutoSuspendAllNonModalInput {  // of panels, whose events wait while something else is modal
+class AutoSuspendAllNonModalInput {  // While a modal window is open, it holds back the events of panels.
 public:
     AutoSuspendAllNonModalInput();
     ~AutoSuspendAllNonModalInput();
@@ -42,6 +43,6 @@ private:
     std::vector<VirtualInstrument*> m_suspended;  // their windows may be closed meanwhile
 };
 
-// The panels at the end of the application's menu "Window".
+// Lists the panels at the end of the application's menu "Window".
 void RebuildWindowsMenu();
-bool ActivateWindowOfMenu(int32_t position);  // false: that item is none of them
+bool ActivateWindowOfMenu(int32_t position);  // false when the item stands for no window

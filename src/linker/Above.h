@@ -1,5 +1,4 @@
-// What the linker asks of the floors above: of the user, who may see how far a load is, and knows where files have
-// gone.
+// What the linker asks of the floors above, which know the user and the places to which files have moved.
 #pragma once
 #include <vector>
 
@@ -16,40 +15,41 @@ enum LoadStep : uint32_t {
     kLoadsItem = 1,
     kSearchesFile = 2,
     kLoadsProjectItem = 5,
-    kLoadEnds = 7,  // a step that comes later opens the window again
+    kLoadEnds = 7,  // the progress window is closed; a later step opens it again
 };
-enum ProgressAnswer : int32_t {  // kNothingStops and what is not here: go on
+enum ProgressAnswer : int32_t {  // the load goes on after kNothingStops and after answers that aren't listed here
     kNothingStops = -1,
     kNobodySees = 1,
     kSkipSearch = 3,
     kBrowseForFile = 4,
     kStopLoad = 5,
-    kStopItem = 6,      // with all that follows; what has been loaded stays
-    kSearchNoMore = 7,  // nor ask, for the rest of the load
+    kStopItem = 6,      // and all that follows; what has been loaded stays
+    kSearchNoMore = 7,  // nor ask the user, for the rest of the load
 };
-// Events are handled meanwhile.
+// Shows the user how far the load is, and answers what he wants: see ProgressAnswer. Events are handled meanwhile.
 int32_t PostLoadProgress(LoadStep step, const LinkIdentity& item, const PathRef& path);
 void StartLoadProgress();
 void EndLoadProgress();
 
-// A file that the host of this real-time target has sent, for a program that he sent, too. By its path there, or else
-// by its name. Not-a-path for others.
+// Finds a file that this real-time target has got from its host, for a program that came from there, too: by its path
+// on the host, or else by its name. Not-a-path when there is none.
 PathRef FindSentFile(const LinkIdentity& wanted, bool byName);
-// Where a file is that no search has found. 7: nobody can be asked; 43: the user gives up.
+// Asks the user for a file that no search has found. Error 7: nobody can be asked; 43: the user gives up.
 MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* chosen);
-bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the file was none of that kind
+bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the chosen file isn't of the wanted kind
 
-// A control of a panel, and the control VI that defines its type; null for none.
+// Connects a control of a panel with the control VI that defines its type; null: with none.
 void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition);
-// Draws it again after a change of the definition. False: its type is another one.
+// Draws the control again after a change of its definition. False: its type is another one now.
 bool ShowTypeDefinition(BasicObject& control, const VirtualInstrument& definition);
 
-// The class in whose file the item lies, as the control with its data does. False for items that have files of their
-// own.
+// Loads the class whose file contains the item, such as the control with the data of a class. False for items with
+// files of their own.
 bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load);
 
-// The parts of programs that call a method by the class of a value. None for other items.
+// The parts of programs that call a method by the class of a value. Empty for other items.
 std::vector<LinkObj*> ListCallersByClass(const LinkObj& method);
 
-// A class of which there are values still: it stays when all that used it has gone, but not what it uses itself.
+// Whether the object is a class of which there are still values. It stays when all its users have gone, but the items
+// that it uses don't.
 bool IsKeptForValues(const LinkObj& object);

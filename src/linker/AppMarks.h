@@ -1,4 +1,4 @@
-// Which items belong to an application: those that use a certain one, itself or through others.
+// Which items belong to an application: those that use a certain item, directly or through others.
 #pragma once
 #include <vector>
 
@@ -6,6 +6,6 @@
 
 class LinkObj;
 
-// Gives flags to the VIs and libraries among the items, and to all that use any of them. Returns how many have got
-// them. Throws when memory runs out, and then none has.
+// Sets flags in the VIs and libraries among the items, and in all that use any of them. Answers how many have got the
+// flags. When memory runs out it throws, and no item has them.
 uint32_t MarkAppRefers(const std::vector<LinkObj*>& items, uint64_t flags);

@@ -16,13 +16,14 @@ static int StateOf(const LinkObj& object) {
 
 BadStateChange::~BadStateChange() {
     std::vector<Watched> watched = std::move(m_watched);
-    if (watched.size() > 1) {  // the first entry of each object has the state that it had
+    if (watched.size() > 1) {  // the first entry of each object has its old state
         const uint64_t isSeen = TakeWalkMarks(1);
         std::erase_if(watched, [&](const Watched& w) { return std::exchange(w.object->walkMark, isSeen) == isSeen; });
     }
     for (const Watched& w : watched)
         if (w.state != StateOf(*w.object))
-            if (const MgErr err = TryMgErr([&] { w.object->BadStateChanged(); }))  // items go without memory, too
+            // Items are removed even when memory has run out.
+            if (const MgErr err = TryMgErr([&] { w.object->BadStateChanged(); }))
                 DbgMsg(kDWarn) << "nobody was told that " << w.object->GetIdentity() << " changed: " << err;
 }
 
@@ -30,7 +31,7 @@ void BadStateChange::Watch(LinkObj& object, bool tellAnyway) {
     m_watched.push_back({&object, tellAnyway ? -1 : StateOf(object)});
 }
 
-// The whole items that use it, as far as their state follows; and one of those that it uses.
+// Visits the whole items that use the object and are bad when it is. FindUsed finds one that the object uses itself.
 template <class Visit>
 static void ForEachUser(LinkObj& object, Visit visit) {
     const auto visitRefs = [&](const LinkObj& part) {
@@ -57,7 +58,8 @@ static bool IsWholeBad(const LinkObj& whole) {
     return whole.IsBroken() || whole.UsesBad();
 }
 
-// What is bad already has told its users. broken: for whom they all are bad; a circle may lead back to it.
+// Notes that a user uses something bad, and tells its own users. Items that are bad already have told theirs. broken:
+// the item that makes all of them bad; a circle may lead back to it.
 void BadStateChange::AddBadUse(LinkObj& user, LinkObj& used, const LinkObj* broken) {
     std::vector<std::pair<LinkObj*, LinkObj*>> toVisit{{&user, &used}};
     while (!toVisit.empty()) {
@@ -80,7 +82,7 @@ void BadStateChange::RemoveUse(LinkObj& user, LinkObj* used) {
     if (used && user.m_badUse == used) LoseBadUse(user);
 }
 
-// All that were bad by it alone forget that, and then look whether something else that they use is bad.
+// Items that were bad only because of this one forget that. Then they look whether something else that they use is bad.
 void BadStateChange::LoseBadUse(LinkObj& object) {
     std::vector<LinkObj*> lost{&object};
     for (size_t i = 0; i < lost.size(); i++) {
@@ -91,7 +93,7 @@ void BadStateChange::LoseBadUse(LinkObj& object) {
         ForEachUser(item, [&](LinkObj& user) {
             if (user.m_badUse != &item) return;
             Watch(user);
-            user.m_badUse = nullptr;  // so that it is found once
+            user.m_badUse = nullptr;  // so that it is found only once
             lost.push_back(&user);
         });
     }
@@ -172,7 +174,7 @@ MgErr LinkObj::SetWhole(LinkObj* whole) {
         if (const MgErr err = TryMgErr([&] { whole->m_parts.push_back(this); })) return err;
     LinkObj* const old = m_whole;
     m_whole = whole;
-    // What it uses makes another item bad now, and another item's state counts for those that use it.
+    // Visits the uses that this object brings to an item as a part of it: what the object uses, and who uses it.
     const auto forEachUse = [&](LinkObj& item, auto visit) {
         for (LinkRef* ref : m_held)
             if (ref->MakesReferBad()) visit(item, ref->GetRefee()->GetRealLinkObj());

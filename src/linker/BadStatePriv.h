@@ -1,6 +1,6 @@
-// A change of what makes items bad. At its end the items whose state is another one are told. An item that is sound
-// itself, but bad, keeps one item that it uses and that makes it so. From one to the next these lead to a broken item.
-// Who loses his looks for another one, and is good again when there is none.
+// A change of what makes items bad. At its end the items are told whose state has changed. A bad item that isn't broken
+// itself remembers one item that it uses and that makes it bad. From one to the next these lead to a broken item. When
+// the remembered item is good again, the user looks for another bad one, and is good when there is none.
 #pragma once
 #include <vector>
 
@@ -13,8 +13,8 @@ public:
     BadStateChange(const BadStateChange&) = delete;
     BadStateChange& operator=(const BadStateChange&) = delete;
 
-    void Watch(LinkObj& object, bool tellAnyway = false);  // before its state changes
-    // Whole items, after the reference has come or gone; there may be no used one.
+    void Watch(LinkObj& object, bool tellAnyway = false);  // call it before the state changes
+    // Both items are whole ones. Call these after the reference has come or gone. used may be null.
     void AddUse(LinkObj& user, LinkObj* used);
     void RemoveUse(LinkObj& user, LinkObj* used);
     void BecameBroken(LinkObj& object);

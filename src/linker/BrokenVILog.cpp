@@ -41,7 +41,7 @@
 
 namespace {
 
-// Local time: 2024-05-01T130509, or with colons and microseconds.
+// The local time: 2024-05-01T130509, or with colons and microseconds.
 std::string TimeText(bool isPrecise) {
     timespec now{};
     clock_gettime(CLOCK_REALTIME, &now);
@@ -79,7 +79,7 @@ std::string ListText(const List& list) {
     return text + "\n\t\t];";
 }
 
-// What a caller is known as: who made it, when it was made for the types of that one.
+// The VI by which the log knows a caller: for an instance that was made for its caller's types, the malleable VI.
 const VirtualInstrument* KnownAs(const VirtualInstrument* vi) {
     return IsMalleableInstance(vi) ? GetMalleableVI(*vi) : vi;
 }
@@ -90,7 +90,7 @@ bool IsMalleable(const VirtualInstrument& vi) {
     return vi.GetKind() == kStandardVI && vi.flags2 & vi2Malleable;
 }
 
-// Up to a program that nobody calls.
+// The callers above a VI, up to a program that nobody calls.
 std::vector<const VirtualInstrument*> FindCallChain(const VirtualInstrument& vi, bool* isRecursive) {
     std::vector<const VirtualInstrument*> chain;
     std::unordered_set<const VirtualInstrument*> seen{&vi};
@@ -124,7 +124,8 @@ std::vector<LinkIdentity> FindCallers(const VirtualInstrument& vi) {
     std::vector<LinkIdentity> callers;
     for (const VirtualInstrument* const caller : vi.Settings().callers.All()) {
         if (IsLeaving(*caller)) continue;
-        if (IsMalleable(vi) && IsMalleableInstance(caller)) {  // made from it for those who call it
+        // The instance was made from this VI for its callers: these count.
+        if (IsMalleable(vi) && IsMalleableInstance(caller)) {
             for (const VirtualInstrument* const user : caller->Settings().callers.All())
                 if (!IsMalleableInstance(user)) callers.push_back(user->Identity());
             continue;
@@ -255,7 +256,7 @@ std::string BrokenVIText(const QXGuidType& signature) {
 }
 
 std::string BrokenVIFlagsText(const VirtualInstrument& vi) {
-    const auto hex = [](uint32_t bits, bool isSigned) {  // the later words have always been widened with their sign
+    const auto hex = [](uint32_t bits, bool isSigned) {  // the later words are written as signed numbers of 64 bits
         char text[24];
         snprintf(text, sizeof text, "0x%llx", isSigned ? static_cast<unsigned long long>(int32_t(bits)) : bits);
         return std::string(text);
@@ -321,7 +322,7 @@ BrokenVILogEntry::~BrokenVILogEntry() {
         DbgMsg(kDDump) << "BrokenVILog::LogString failed err=\"" << err << "\"; " << m_text.c_str();
 }
 
-// ---- What a library's client is told
+// ---- What the client of a built library is told
 
 namespace {
 std::string gFirstMissing, gFirstBroken;

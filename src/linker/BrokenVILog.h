@@ -3,8 +3,8 @@
 //
 //     BrokenVILogEntry(&vi, kVINeedsTypeProp, "VIToVILinkRef::PatchCore").Add("refeeIdent", refee);
 //
-// The setting BrokenVI.DisableLogging turns it off. Any thread may write; what an entry tells of belongs to the linker,
-// so mostly that is the UI thread.
+// The setting BrokenVI.DisableLogging turns the log off. Any thread may write entries. Mostly the UI thread does, since
+// the objects in them belong to the linker.
 #pragma once
 #include <string>
 
@@ -23,31 +23,31 @@ enum BrokenVIMode : uint32_t {
     kVINoLongerBroken = 3,
     kNoVIMode = 4,
 };
-// Whether it is worth an entry: not for what leaves memory, nor for instances. Writes a line to the debug output.
+// Whether a change needs an entry: VIs that leave memory and instances need none. Writes a line to the debug output.
 bool LogBrokenVIChange(const VirtualInstrument* vi, BrokenVIMode mode);
-bool ReportBrokenLinkObj(const LinkObj& object);  // the same for other items
+bool ReportBrokenLinkObj(const LinkObj& object);  // the same for items other than VIs
 
 // Values as the log shows them.
 std::string BrokenVIText(const char* text);
 std::string BrokenVIText(const std::string& text);
 std::string BrokenVIText(bool value);
 std::string BrokenVIText(const LinkIdentity& identity);
-std::string BrokenVIText(const VirtualInstrument* vi);  // these may be null
+std::string BrokenVIText(const VirtualInstrument* vi);  // this one and the next two take null
 std::string BrokenVIText(const LinkObj* object);
 std::string BrokenVIText(const LinkRef* ref);
 std::string BrokenVIText(const TDImpPtr& type);
 std::string BrokenVIText(const QXGuidType& signature);
 
 std::string BrokenVIFlagsText(const VirtualInstrument& vi);
-std::string BrokenVITime();  // now
+std::string BrokenVITime();  // the present time
 constexpr char kVIIsBadSite[] = "VILinkObj::SetSelfErrorsCORE - VI is bad";
 
 class BrokenVILogEntry {
 public:
-    // Nothing is written when LogBrokenVIChange refuses it.
+    // An entry about a VI. It isn't written when LogBrokenVIChange refuses it.
     BrokenVILogEntry(const VirtualInstrument* vi, BrokenVIMode mode, const char* callSite);
-    explicit BrokenVILogEntry(const char* callSite);  // about no VI
-    ~BrokenVILogEntry();                              // writes it
+    explicit BrokenVILogEntry(const char* callSite);  // an entry about no VI
+    ~BrokenVILogEntry();                              // writes the entry
     BrokenVILogEntry(const BrokenVILogEntry&) = delete;
     BrokenVILogEntry& operator=(const BrokenVILogEntry&) = delete;
 
@@ -56,7 +56,7 @@ public:
         if (m_isWanted) AddText(key, BrokenVIText(value));
         return *this;
     }
-    BrokenVILogEntry& AddText(const char* key, const std::string& text);  // as it is
+    BrokenVILogEntry& AddText(const char* key, const std::string& text);  // the text isn't changed or quoted
 
 private:
     void AddStateOf(const VirtualInstrument& vi);
@@ -65,8 +65,8 @@ private:
     std::string m_text;
 };
 
-// What kept the VIs of a built library from loading, for the message to its client: the first one counts, but one that
-// is sure takes the place of one that is not.
+// What kept the VIs of a built library from loading, for the message to the library's client. The first text counts,
+// but one that is sure replaces one that isn't.
 void SetFirstMissingDependency(const std::string& text, bool isSure);
 std::string GetFirstMissingDependency();
 void SetFirstBrokenItem(const std::string& text);

@@ -1,5 +1,5 @@
-// An operation works in rounds. Each finds all that its requests reach, keeps what somebody needs, and frees the rest
-// at once. What is asked for meanwhile waits for the next round.
+// A close operation works in rounds. Each round finds all that its requests reach, keeps what somebody needs, and frees
+// the rest at once. New requests wait for the next round.
 #include "linker/CloseOperation.h"
 
 #include <algorithm>
@@ -22,7 +22,7 @@
 
 namespace {
 
-struct Item {  // a VI, which may lack a link object, or another whole item
+struct Item {  // a VI, which may lack a link object, or another kind of whole item
     VirtualInstrument* vi = nullptr;
     LinkObj* object = nullptr;
     uint64_t& Mark() const { return vi ? vi->walkMark : object->walkMark; }
@@ -36,13 +36,13 @@ Item ItemOf(LinkObj& object) {
 
 struct Request {
     Item item;
-    bool anyway;  // whoever holds it
+    bool anyway;  // even if somebody holds the item
 };
 std::vector<Request>& gPending = *new std::vector<Request>;
 uint32_t gScopes;
 bool gIsFreeing;
 
-// The items next to one: those that it needs, or those that need it.
+// Visits the neighbours of an item: upward those that need it, else those that it needs.
 template <class Visit>
 void ForEachNeighbour(const Item& item, bool upward, Visit visit) {
     const auto visitRefs = [&](const LinkObj& part) {
@@ -89,7 +89,7 @@ public:
 
 private:
     static bool IsNeeded(const Item& item) { return item.Mark() == gMarks + 2; }
-    enum Runs { kGoOn, kEndNow, kAllEnd };  // kEndNow: but for those that wait for this operation
+    enum Runs { kGoOn, kEndNow, kAllEnd };  // kEndNow ends all runs but those that wait for this operation
     std::vector<Item> FindWhatGoes(Runs runs) const {
         const uint64_t isFound = gMarks = TakeWalkMarks(3), isForced = isFound + 1, isNeeded = isFound + 2;
         std::vector<Item> found, needed;
@@ -114,13 +114,13 @@ private:
             }
             return item.vi ? CanPurgeVI(*item.vi) : item.object->IsPurgeable();
         };
-        // One VI that runs keeps a packed library, with thousands of others.
+        // A single running VI keeps a packed library, with thousands of other VIs.
         const auto isBusy = [&](const Item& item) {
             bool isUsed = false;
             if (!item.vi) ForEachNeighbour(item, true, [&](const Item& user) { isUsed = isUsed || !mayGo(user); });
             return isUsed;
         };
-        // What a needed item uses stays with it: mostly that is all there is below a VI that runs elsewhere.
+        // Items that a needed one uses stay with it. Mostly that is all there is below a VI that runs elsewhere.
         for (size_t i = 0; i < found.size(); i++) {
             const Item item = found[i];
             if (mayGo(item) && !isBusy(item))
@@ -139,8 +139,8 @@ private:
         return found;
     }
 
-    // Code that does not come back, such as a call of a library that waits, cannot be ended. While others end, anything
-    // may happen: items go, and others need them.
+    // Ends the runs of the VIs that are to go. Code that doesn't come back, such as a library that waits, can't be
+    // ended. While runs end anything may happen: items are removed, or needed by others.
     void EndRuns() const {
         constexpr int64_t kLongestMs = 10000;
         const auto find = [this](Runs runs) {
@@ -204,7 +204,8 @@ bool Close(const std::vector<Request>& requests, bool joins) {
         return false;
     }
     if (joins) {
-        TryMgErr([&] { gPending.insert(gPending.end(), requests.begin(), requests.end()); });  // else they stay
+        // Without memory these items stay loaded.
+        TryMgErr([&] { gPending.insert(gPending.end(), requests.begin(), requests.end()); });
         return false;
     }
     const AutoCloseOperation operation;
@@ -258,7 +259,7 @@ bool CloseAnyway(const std::vector<VirtualInstrument*>& vis, const std::vector<L
 }
 
 void CloseWhatItUses(const VirtualInstrument& vi) {
-    TryMgErr([&] {  // else it stays
+    TryMgErr([&] {  // without memory the items stay loaded
         ForEachNeighbour({const_cast<VirtualInstrument*>(&vi)}, false, [&](const Item& used) {
             if (used.vi != &vi) gPending.push_back({used, false});
         });

@@ -20,28 +20,30 @@ public:
     ~AutoCloseOperation();
     AutoCloseOperation(const AutoCloseOperation&) = delete;
     AutoCloseOperation& operator=(const AutoCloseOperation&) = delete;
-    // The first error; the rest is closed all the same. Nothing happens in one that has joined another.
+    // Closes what was asked for. The first error; the other items are closed all the same. Does nothing in an operation
+    // that has joined another.
     MgErr Execute();
 
 private:
     const bool m_isOutermost;
     bool m_isExecuted = false;
 };
-bool IsCloseStateBusy();  // one is under way
+bool IsCloseStateBusy();  // an operation is under way
 
-// Closes an item unless somebody needs it. True: it has gone; within an operation it goes later.
+// Closes an item unless somebody needs it. True: it has gone, or within an operation will go later.
 bool TryClose(LinkObj& object);
 bool TryClose(VirtualInstrument& vi);
-bool MarkAndClose(VirtualInstrument& vi);  // the same, but first its panel closes
-// Whoever holds them, or has their panels open: ends their runs. One that others call stays, and so does one whose code
-// does not end. others: libraries and such that go with them unless somebody needs them, and so don't keep them.
+bool MarkAndClose(VirtualInstrument& vi);  // the same, but closes the panel first
+// Closes VIs even if somebody holds them or has their panels open, and ends their runs. VIs that others call stay, and
+// so do those whose code doesn't end. others: items such as libraries, which don't keep the VIs, and are closed with
+// them unless somebody needs them.
 bool CloseAnyway(const std::vector<VirtualInstrument*>& vis, const std::vector<LinkObj*>& others = {});
-// For a VI that is being freed, as its load has failed: closes what only it has brought into memory. Within an
-// operation, which has to end after the VI.
+// Closes what only this VI has brought into memory, while it is freed because its load has failed. Call it within an
+// operation that ends after the VI is gone.
 void CloseWhatItUses(const VirtualInstrument& vi);
-// What handlers of events ask for: it closes when they have ended. 2 when memory runs out.
+// Closes an item when the present event has been handled. Error 2 when memory runs out.
 MgErr RequestDeferredClose(LinkObj& object);
 bool IsDeferredClosePending();
 
-void ForgetClose(const LinkObj& object);  // these two leave memory in another way
+void ForgetClose(const LinkObj& object);  // for items that leave memory in another way; also the next
 void ForgetClose(const VirtualInstrument& vi);

@@ -31,7 +31,7 @@ bool HeapToContainerItemLinkRef::RemoveRef(int32_t uid) {
     return true;
 }
 
-// What every reference begins with | text | text | the type as a GUID in braces, or an empty text.
+// The data of every reference | text | text | the type as a GUID in braces, or an empty text.
 MgErr BaseToCItemSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     if (const MgErr err = LinkSaveInfo::Read(reader, refer)) return err;
     return TryMgErr([&]() -> MgErr {
@@ -45,7 +45,7 @@ MgErr BaseToCItemSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     });
 }
 
-// The same | i32 count | as many numbers. None for a negative count.
+// As BaseToCItemSaveInfo | i32 count | as many numbers; none for a negative count.
 MgErr HeapToCItemSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     if (const MgErr err = BaseToCItemSaveInfo::Read(reader, refer)) return err;
     return TryMgErr([&]() -> MgErr {
@@ -59,7 +59,7 @@ MgErr HeapToCItemSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     });
 }
 
-// References to items of a project that only an editor follows: they are read and dropped.
+// References to items of a project that only editors follow. They are read and dropped.
 namespace {
 template <class SaveInfo>
 MgErr ReadProjectItemRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState*) {

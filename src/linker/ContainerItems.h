@@ -1,5 +1,5 @@
-// Items that have no file of their own, since they stand in a container: variables of a library, inputs and outputs of
-// an FPGA. Who refers to one also names it, and says of which type the project's item for it is.
+// Items that have no file of their own, as they are parts of a container: variables of a library, inputs and outputs of
+// an FPGA. References to them also have a name, and the type that the item has in its project.
 #pragma once
 #include <string>
 
@@ -34,7 +34,7 @@ public:
     uint32_t GetRefeeType() const override { return kContainerItemLink; }
 
     VirtualInstrument* GetReferVI() const { return GetRefer().GetVI(); }
-    const std::string& GetItemName() const { return m_name; }  // under which the reference was made
+    const std::string& GetItemName() const { return m_name; }  // the name under which the reference was made
     const std::string& GetSecondName() const { return m_secondName; }
     const QXGuidType& GetItemType() const { return m_itemType; }
 
@@ -48,11 +48,11 @@ private:
     const std::string m_name, m_secondName;
     const QXGuidType m_itemType;
 };
-// Of a list the first one to the item that has the name; null for none.
+// The first reference in a list to an item, under that name; null for none.
 VIToContainerItemLinkRef* FindVIToCItemRef(const std::vector<LinkRef*>& list, const LinkIdentity& identity,
                                            const std::string& name);
 
-// Of a panel. Two names of one item are two references.
+// A reference of a panel. Two names of one item make two references.
 class HeapNamedLinkRef : public HeapLinkRef {
 public:
     HeapNamedLinkRef(const LinkIdentity& identity, LinkObj& refer, const std::vector<int32_t>& objects,
@@ -81,7 +81,7 @@ public:
     uint32_t GetType() const override { return FourCC("HpCI"); }
     uint32_t GetRefeeType() const override { return kContainerItemLink; }
     const std::string& GetSecondName() const { return m_secondName; }
-    // As RemoveObject; with the last object the VI's own reference to the item by that name goes, too.
+    // As RemoveObject. With the last object, the VI's own reference to the item under that name is removed, too.
     bool RemoveRef(int32_t uid);
 
 protected:
@@ -91,7 +91,7 @@ private:
     const std::string m_secondName;
 };
 
-// Their saved forms.
+// The saved forms of these references.
 struct BaseToCItemSaveInfo : LinkSaveInfo {
     std::string first, second;
     QXGuidType itemType = zd::pemso::Guid().Value();  // "not set" when the file has none
@@ -99,7 +99,7 @@ struct BaseToCItemSaveInfo : LinkSaveInfo {
     MgErr Read(QXDataReader& reader, const LinkObj& refer);
 };
 struct HeapToCItemSaveInfo : BaseToCItemSaveInfo {
-    std::vector<uint32_t> objects;  // the numbers of those in the heap that refer to it
+    std::vector<uint32_t> objects;  // numbers of the objects in the heap that refer to the item
 
     MgErr Read(QXDataReader& reader, const LinkObj& refer);
 };

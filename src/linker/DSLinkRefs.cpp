@@ -69,7 +69,7 @@ void DataSpaceLinkRef::ReleaseClone(DataSpace& clone) {
 }
 
 void DataSpaceLinkRef::MergeFrom(LinkRef& other) {
-    AddOffsets(static_cast<DataSpaceLinkRef&>(other).m_offsets);  // of the same type
+    AddOffsets(static_cast<DataSpaceLinkRef&>(other).m_offsets);  // both are of the same type
 }
 
 void DSToDSLinkRef::MergeFrom(LinkRef& other) {
@@ -113,7 +113,7 @@ void DSToCallByRefLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
 
 namespace {
 
-// Makes one, or gives its offsets to the one that there is.
+// Makes a reference, or gives its offsets to one that exists already.
 template <class Ref>
 MgErr MakeOrMerge(LinkObj& refer, const OffsetLinkSaveInfo& saved, uint32_t type, LoadState* load) {
     return TryMgErr([&] {

@@ -1,5 +1,5 @@
-// The references of a data space: where its code expects the addresses of what it calls. Being bound writes them there,
-// in the program's own data space and in those of its clones.
+// The references of a data space: places where its code expects the addresses of what it calls. When a reference is
+// bound, it writes them there, in the program's own data space and in those of its clones.
 #pragma once
 #include "linker/LinkRef.h"
 
@@ -12,9 +12,10 @@ public:
         : LinkRef(identity, refer), m_offsets(std::move(offsets)) {}
     bool IsKindOf(uint32_t type) const override { return type == FourCC("DSLR") || LinkRef::IsKindOf(type); }
     const std::vector<int32_t>& GetOffsets() const { return m_offsets; }
-    void AddOffsets(const std::vector<int32_t>& offsets);  // what is there already stays
+    void AddOffsets(const std::vector<int32_t>& offsets);  // known offsets stay
     bool RemoveOffset(int32_t offset);                     // true when that was the last one, and the reference is gone
-    // A clone that came after the refee, and one that goes. The calls of VIs are bound when it is made.
+    // For a clone that is made after the refee was bound, and for one that goes. Calls of VIs are bound when a clone is
+    // made.
     static void BindClone(DataSpace& clone);
     static void ReleaseClone(DataSpace& clone);
 
@@ -23,14 +24,14 @@ protected:
     bool AffectsRefer() const override { return false; }
     void MergeFrom(LinkRef& other) override;
     DataSpace* GetDataSpace() const;
-    // Null, and a report, where there can be none.
+    // Null, and a report, when the data space has no such place.
     void* PlaceAt(DataSpace& dataSpace, int32_t offset, uint32_t size) const;
     void** SlotAt(DataSpace& dataSpace, int32_t offset) const {
         return static_cast<void**>(PlaceAt(dataSpace, offset, sizeof(void*)));
     }
-    // Without a refee the place becomes as it was.
+    // Writes the refee's address. Without a refee the place gets its first value back.
     virtual void PatchOffset(DataSpace& dataSpace, int32_t offset) = 0;
-    virtual void ReleaseOffset(DataSpace&, int32_t) {}  // what a place owns in a clone that goes
+    virtual void ReleaseOffset(DataSpace&, int32_t) {}  // frees what a place owns in a clone that goes
 
 private:
     template <class Visit>
@@ -38,14 +39,14 @@ private:
     std::vector<int32_t> m_offsets;
 };
 
-// A call. Where the program gives its callee a clone, it does that itself, from the data space that it finds here.
+// A call of a VI. When the callee gets a clone, the program makes that itself from the data space that it finds here.
 class DSToDSLinkRef final : public DataSpaceLinkRef {
 public:
     using DataSpaceLinkRef::DataSpaceLinkRef;
-    // For a program that gets its callee while it runs: the reference that there is, or a new one, with the offset.
+    // For a program that learns its callee while it runs: finds the reference or makes a new one, and adds the offset.
     // Null and an error when memory runs out.
     static DSToDSLinkRef* Create(MgErr* err, const LinkIdentity& refee, DSLinkObj& refer, int32_t offset);
-    // Of calls that have a clone of their own where others share the callee's clones: their values stay.
+    // Calls that keep their values, as they have a clone of their own where other calls share the callee's clones.
     const std::vector<int32_t>& GetCloneOffsets() const { return m_cloneOffsets; }
     void SetCloneOffsets(std::vector<int32_t> offsets) { m_cloneOffsets = std::move(offsets); }
     uint32_t GetType() const override { return FourCC("DSDS"); }
@@ -58,7 +59,7 @@ private:
     std::vector<int32_t> m_cloneOffsets;
 };
 
-// A VI that the program names without calling it, and one that it may call by reference.
+// A VI that the program names without calling it; it may call it by reference.
 class DSToStaticVILinkRef final : public DataSpaceLinkRef {
 public:
     using DataSpaceLinkRef::DataSpaceLinkRef;
@@ -69,7 +70,7 @@ public:
 private:
     void PatchOffset(DataSpace& dataSpace, int32_t offset) override;
 };
-// Code of an old kind of node, which nothing runs any more: the program is read, and broken.
+// Code of an old kind of node that can't run any more. Programs with it can be read, but are broken.
 class DSToCINLinkRef final : public DataSpaceLinkRef {
 public:
     using DataSpaceLinkRef::DataSpaceLinkRef;
@@ -87,5 +88,6 @@ public:
     bool IsFriendRef() const override { return true; }
 
 private:
-    void PatchOffset(DataSpace& dataSpace, int32_t offset) override;  // the reference itself, with or without a refee
+    // Writes the reference itself, with or without a refee.
+    void PatchOffset(DataSpace& dataSpace, int32_t offset) override;
 };

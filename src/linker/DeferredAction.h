@@ -1,5 +1,5 @@
-// What must wait until everything that is being loaded or linked is there: it runs when the outermost scope ends. Only
-// the thread that loads uses this.
+// Actions that wait until everything is there that is being loaded or linked: they run when the outermost scope ends.
+// Only the thread that loads uses this.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -9,8 +9,9 @@ public:
     virtual void Run() = 0;  // errors that it throws are reported
 };
 
-// Takes the action, whatever it answers; 2 when memory runs out. Actions run in the order of their queuing, but for
-// those that go to the front. What an action queues waits for the next end of a scope.
+// Owns the action from now on, even when it fails; error 2 when memory runs out. Actions run in the order in which they
+// were queued, except for those at the front. An action that is queued by another one waits for the next end of a
+// scope.
 MgErr QueueDeferredAction(DeferredAction* action, bool atFront = false);
 
 class DeferralScope {

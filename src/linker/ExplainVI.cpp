@@ -48,7 +48,7 @@ enum Reason : int32_t {
     kPrivate = 18,
 };
 
-// What the lack of something means: 0 when nothing.
+// Why the VI can't run when this reference finds nothing; 0: that doesn't matter.
 int32_t ReasonOf(const LinkRef& ref, const LinkObj& refer) {
     const uint32_t type = ref.GetType();
     const bool isCall = type == FourCC("VIVI") || type == FourCC("VIPR") || type == FourCC("VIPV");
@@ -85,8 +85,8 @@ bool IsUsablePackedLibrary(const PathRef& file) {
     const MgErr err = QXLibpGetLoadInCompatibleVersion(file, &isCompatible);
     return !err && isCompatible && IsVersionLoadable(version, kRunningVersion);
 }
-// The file that has it, when it is where it should be, and of no use. Not-a-path otherwise. The caller may have been
-// moved together with a packed library.
+// The file of an item, when it is where it should be but can't be used; else not-a-path. The caller may have been moved
+// together with a packed library.
 PathRef UnusableFileOf(const LinkIdentity& identity, const VirtualInstrument& caller) {
     PathRef file = RealPath(identity), library;
     const bool isPacked = !QXLibpDivideQXLibpPath(file, &library, nullptr);
@@ -113,8 +113,8 @@ std::string OwnerOf(const LinkIdentity& item) {
     return text;
 }
 
-// A VI refers to a class as a type, or to a method of it: either is an item of the class. A bad one has methods that
-// cannot run, which go to the list, or its class is broken.
+// A VI refers to an item of a class: to the class as a type, or to one of its methods. When such an item is bad, the
+// class is broken, or has methods that can't run: these are added to the list.
 constexpr uint32_t kItemOfClass = FourCC("UDPI");
 int32_t ReasonOfClass(const LinkRef& ref, std::vector<VirtualInstrument*>* methods) {
     if (!ref.GetRefee()) return kMissingClass;
@@ -208,7 +208,7 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
         if (const LinkObj* const data = space ? FindDSLinkObj(*space) : nullptr) visit(*data);
         if (!isExplained) addOwnReason(vi);
     }
-    if (lines.empty())  // each has been explained by the next, in a circle
+    if (lines.empty())  // in a circle, each VI is explained by the next one
         for (VirtualInstrument* const vi : open)
             if (!vi->GetExecState() && OwnReason(*vi) != kOtherReason) addOwnReason(*vi);
     if (lines.empty() && !root.GetExecState()) addOwnReason(root);

@@ -4,6 +4,6 @@
 
 class VirtualInstrument;
 
-// A line for each reason, also of the VIs that it calls: what is missing, and by whom; or what else is wrong. Empty for
-// a VI that can run.
+// One line for each reason, also for reasons in the VIs that it calls: what is missing and who needs it, or what else
+// is wrong. Empty for a VI that can run.
 std::string ExplainWhyVINotRunnable(VirtualInstrument& vi);

@@ -34,7 +34,7 @@ ExtProc Find(ExtLib_t* library, const std::string& name) {
     return name.empty() || LoadExternalFunc(name.c_str(), library, &function) ? nullptr : function;
 }
 
-// The system's loader knows more names for a library than one, and more places.
+// Finds a library also by the system's loader, which knows more places, and more than one name for it.
 class LibraryLocator final : public FileLocator {
 public:
     LibraryLocator(const LinkIdentity& wanted, LoadState& load, const std::string& name)
@@ -42,11 +42,11 @@ public:
     MgErr Load(bool hasFolder) {
         if (const MgErr err = hasFolder ? MgErr{kErrNotFound} : LoadByName(); err != kErrNotFound) return err;
         const MgErr err = Locate();
-        return hasFolder && IsMissing(err) ? LoadByName() : err;  // maybe nothing was searched
+        return hasFolder && IsMissing(err) ? LoadByName() : err;  // the search may have been forbidden
     }
     static bool IsMissing(MgErr err) { return err == kErrNotFound || err == kErrCancelled; }
-    ExtLib_t* library = nullptr;  // the caller's
-    uint8_t why[256] = {};        // it is there, but the system refuses it
+    ExtLib_t* library = nullptr;  // the caller releases it
+    uint8_t why[256] = {};        // why the system refuses a file that is there
 
 private:
     MgErr LoadByName() { return LoadExternalLib(m_name.c_str(), &library, why); }
@@ -61,7 +61,7 @@ private:
     const std::string m_name;
 };
 
-// Where the library should be; only its name when that isn't told.
+// The place where the library should be; only its name when no folder is known.
 PathRef PlaceOf(const LinkIdentity& function, const std::string& library) {
     const PathRef path = RealPath(function);
     const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
@@ -124,7 +124,8 @@ LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
     return object;
 }
 
-// Compilers describe both records as clusters, whose texts and path are values like others.
+// Whether a program's types describe a record, which compilers save as a cluster, with its texts and its path at these
+// offsets.
 static bool HasRecord(const TDImpPtr& type, int64_t at, const std::vector<int64_t>& texts, int64_t path) {
     if (type.IsCluster()) {
         for (uint32_t i = 0; i < type.NumElts(); i++)
@@ -141,7 +142,7 @@ const ExtFuncNode* SharedNodeAt(const DSHeader* program, int32_t offset) {
     const auto entryAt = [types](uint32_t i) -> const DSTMEntry& { return types->Get(i | DSTM::kSecondTable); };
     const auto wanted = static_cast<uint32_t>(offset);
     uint32_t first = 1, end = types->SecondCount();
-    while (first < end) {  // each call may ask
+    while (first < end) {  // each call may come here, so the search is a quick one
         const uint32_t middle = first + (end - first) / 2;
         if (entryAt(middle).offset < wanted)
             first = middle + 1;

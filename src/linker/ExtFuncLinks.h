@@ -7,9 +7,10 @@
 
 struct DSHeader;
 
-// What the compiler made for a node that calls a function: the offset of its state in the data space, and the names of
-// the function and of three that its library may have: called before the program may run, when it may no more, and when
-// the call is aborted. The first name is only there when the program says the library's path while it runs.
+// What the compiler has made for a node that calls a function: the offset of the node's state in the data space, the
+// name of the function, and those of three callbacks that its library may have. They are called before the program may
+// run, when it can't run any more, and when the call is aborted. The function is only named here when the program gives
+// the library's path while it runs.
 struct ExtFuncNode {
     int32_t state;
     uint32_t reserved;
@@ -19,10 +20,10 @@ static_assert(sizeof(ExtFuncNode) == 40);
 struct ExtFuncState {
     ExtProc function, callbacks[3];
     uint32_t hooks;
-    void* instanceData;  // of the callbacks
-    Path path;           // of the library
-    ExtLib_t* library;   // when the node has loaded it itself
-    ExtProc status;      // tells of the library's own errors
+    void* instanceData;  // for the callbacks
+    Path path;           // the library's path
+    ExtLib_t* library;   // set when the node has loaded the library itself
+    ExtProc status;      // a function that tells of the library's own errors
     uint32_t asksStatus;
     MgErr statusCode;
     LStrHandle statusText;
@@ -30,20 +31,20 @@ struct ExtFuncState {
 static_assert(sizeof(ExtFuncState) == 88 && offsetof(ExtFuncState, path) == 48 &&
               offsetof(ExtFuncState, status) == 64 && offsetof(ExtFuncState, statusText) == 80);
 constexpr char kExtStatusFunction[] = "QXDLLStatus";
-// The shared block of a program has the values that never change. Null when this isn't there.
+// The node in the program's shared block, which holds values that never change. Null when there is none.
 const ExtFuncNode* SharedNodeAt(const DSHeader* program, int32_t offset);
 
-// One for each function that any program calls. It is broken while its library or the function in it is missing, unless
-// the program runs on a real-time target, which may have it.
-// Libraries of one name in different folders have functions of their own.
+// A function that programs call. It is broken while its library is missing, or the function in it, unless the program
+// runs on a real-time target, which may have the library. Libraries with the same name in different folders have
+// functions of their own.
 class ExtFuncLinkObj final : public LinkObj {
 public:
-    // The name of the identity is that of the linker, its path that of the library.
+    // identity: its name is the linker's name of the function, its path that of the library.
     explicit ExtFuncLinkObj(const LinkIdentity& identity) : LinkObj(identity) {}
     uint32_t GetType() const override { return FourCC("XFun"); }
-    // The library where the path says, or else where programs are searched, or where the system's loader finds it.
+    // Loads the library from its path, else from the folders where programs are searched, or by the system's loader.
     MgErr LoadLibrary(const std::string& library, const std::string& function, LoadState& load);
-    bool IsThatOf(const LinkIdentity& wanted) const;  // of the same name
+    bool IsThatOf(const LinkIdentity& wanted) const;  // the function has that name
     ExtLib_t* GetLibrary() const { return m_library; }
     ExtProc GetFunction() const { return m_function; }
 

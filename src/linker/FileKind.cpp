@@ -49,9 +49,9 @@ uint32_t FileKindFromType(uint32_t type) {
     return kOtherFile;
 }
 
-// Of the save record in an open file.
+// Reads the save record of an open file.
 static bool IsPolymorphic(uint32_t file) {
-    UHandle record = nullptr;  // stays the file's
+    UHandle record = nullptr;  // belongs to the file
     VISaveRecord read;
     return !RGet(file, kSaveRecord, 0, &record) &&
            !ReadSaveRecord(*record, static_cast<size_t>(DSGetHandleSize(record)), 0, &read) &&

@@ -1,4 +1,4 @@
-// What kind of file a path names, as far as programs are made of it.
+// What kind of file a path names, as far as programs consist of such files.
 #pragma once
 #include <string>
 
@@ -15,8 +15,8 @@ enum FileKind : uint32_t {
     kProjectFile = 5,
     kLibraryFile = 6,
     kClassFile = 7,
-    kXCtlFile = 8,   // a library that makes controls,
-    kXNodeFile = 9,  // or nodes
+    kXCtlFile = 8,   // a library that makes controls
+    kXNodeFile = 9,  // a library that makes nodes
     kMenuFile = 14,
     kLibraryMenuFile = 15,
     kFileInClassFile = 19,  // a member that has no file of its own
@@ -26,9 +26,9 @@ enum FileKind : uint32_t {
 inline bool IsVIFileKind(uint32_t kind) {
     return kind >= kVIFile && kind <= kPolymorphicVIFile;
 }
-inline bool IsLibraryFileKind(uint32_t kind) {  // whose members have files of their own
+inline bool IsLibraryFileKind(uint32_t kind) {  // members have files of their own
     return (kind >= kLibraryFile && kind <= kXNodeFile) || kind == kStatechartFile;
 }
-bool IsTemplateFile(const std::string& name);        // of VIs or controls that others are copies of
-uint32_t FileKindFromType(uint32_t type);            // of a file type; other kinds have numbers alone
-bool IsPolymorphicVI(const LinkIdentity& identity);  // in memory, or else in its file
+bool IsTemplateFile(const std::string& name);        // VIs and controls that are opened as copies
+uint32_t FileKindFromType(uint32_t type);            // type: of a file; other kinds come only as numbers
+bool IsPolymorphicVI(const LinkIdentity& identity);  // looks in memory, or else in the file

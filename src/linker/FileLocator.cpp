@@ -24,7 +24,7 @@
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 
-static constexpr char kWithSubfolders[] = "*";  // in search paths
+static constexpr char kWithSubfolders[] = "*";  // in search paths: the folder and all below it
 
 PathRef RealPath(const PathRef& path, uint64_t context) {
     return ResolvePseudoPath(path, context);
@@ -54,7 +54,7 @@ MgErr FileLocator::Try(const PathRef& path, bool isSearching) {
     return err;
 }
 
-// The one name in a folder or an archive that differs from the given one only in its case; empty when there is none, or
+// The name in a folder or an archive that differs from the given one only in its case. Empty when there is none, or
 // several.
 static std::string NameIgnoringCase(const std::vector<std::string>& entries, const std::string& name) {
     std::string found;
@@ -87,7 +87,8 @@ bool ResolvePathIgnoringCase(PathRef* path, LoadState* load) {
     return true;
 }
 
-// Some applications hold all that was around them when they were built: then the whole path leads on in their own file.
+// Some applications hold all files that were around them when they were built: the whole path leads on in their own
+// file.
 static PathRef PathInOwnFile(const LinkIdentity& item, const PathRef& path) {
     constexpr uint32_t kHoldsWholePaths = 0x20;
     const std::shared_ptr<IBoundFile> own = GetBoundFile(item.GetContext());
@@ -103,7 +104,7 @@ MgErr FileLocator::LookForFile() {
         if (!path.IsOfRootKind(PathRef::kAbsolute) || !path.Depth()) return kErrNotFound;
         if (const PathRef inside = PathInOwnFile(m_found, path); inside.Depth() && !Try(inside, false)) return kErrNone;
         const MgErr err = Try(path, false);
-        // Programs come from systems that don't mind the case of names.
+        // Programs may come from systems that ignore the case of names.
         const PathRef wanted = path;
         if (err != kErrNotFound || !ResolvePathIgnoringCase(&path, &m_load) || path.Compare(wanted, PathRef::kExact))
             return err;
@@ -151,8 +152,8 @@ MgErr FileLocator::Locate() {
     return isMoved || !m_found.Matches(m_wanted) ? m_load.AddReplacement(m_wanted, m_found) : kErrNone;
 }
 
-// Who misses many files is asked for each. In between the buttons of the progress window work for a moment: they end
-// all that.
+// The user is asked for each missing file. After he has cancelled, the buttons of the progress window work for a
+// moment, so that he can end the search for all others. True: he wants to choose this file after all.
 bool FileLocator::WantsToChooseAgain() {
     constexpr int64_t kPauseMs = 2000;
     m_browses = false;
@@ -169,13 +170,13 @@ bool FileLocator::HasOtherName() const {
     return m_isChosen && PathRef(m_found.GetPath()).ElementName() != m_found.GetName();
 }
 
-// 7 when nobody can be asked.
+// Error 7 when nobody can be asked.
 MgErr FileLocator::AskUser() {
     if (!m_browses && m_load.flags & (kLoadQuietly | kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
     for (;;) {
         PathRef chosen;
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
-        m_load.GetSearchIndexes().ForgetNames();  // the user may have put files in their places meanwhile
+        m_load.GetSearchIndexes().ForgetNames();  // the user may have moved files to their places meanwhile
         if (err == kErrCancelled && WantsToChooseAgain()) continue;
         if (err) return err;
         m_isChosen = true;
@@ -186,9 +187,9 @@ MgErr FileLocator::AskUser() {
     }
 }
 
-// What an entry of the search paths stands for in this load.
+// The folders that an entry of the search paths means in this load.
 static std::vector<PathRef> FoldersOf(const PathRef& entry, const LoadState& load, uint64_t context) {
-    if (entry.Depth() && StdStringCaseEqual(entry.ItemAt(0), "<foundvi>"))  // users write it without a slash before it
+    if (entry.Depth() && StdStringCaseEqual(entry.ItemAt(0), "<foundvi>"))  // users leave out the slash in front
         return load.GetFoundFolders();
     if (GetPseudoPathType(entry) != kPseudoTopVI) {
         std::vector<PathRef> folders = ResolvePseudoFolder(entry, context);
@@ -206,7 +207,7 @@ MgErr FileLocator::Search() {
     if (m_load.flags & (kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
     if (const PathRef sent = FindSentFile(m_wanted, true); sent.IsAPath()) return Try(sent, true);
     const QualifiedName& name = m_wanted.GetQualifiedName();
-    if (name.Size() > 1) {  // with its library
+    if (name.Size() > 1) {  // items in a library are searched with it
         QualifiedName owner;
         if (const MgErr err = owner.PrependNames(name, 1)) return err;
         const LinkObj* const library =
@@ -223,7 +224,8 @@ MgErr FileLocator::Search() {
     for (const PathRef& entry : std::vector<PathRef>(m_load.GetSearchPaths())) {
         for (PathRef folder : FoldersOf(entry, m_load, m_wanted.GetContext())) {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
-            const bool isDeep = entry.ElementName() == kWithSubfolders && !folder.IsFile();  // it may be an archive
+            // The "folder" may be an archive.
+            const bool isDeep = entry.ElementName() == kWithSubfolders && !folder.IsFile();
             const MgErr err = isDeep ? SearchFolder(folder) : Try(folder.Append(m_wanted.GetName()), true);
             if (err != kErrNotFound) return err;
         }
@@ -231,7 +233,7 @@ MgErr FileLocator::Search() {
     return kErrNotFound;
 }
 
-// What it lacks is nowhere else.
+// An item that isn't in its packed library is nowhere else.
 MgErr FileLocator::SearchPackedLibrary(const PathRef& library) {
     m_load.flags |= kLoadSearchesNot;
     PathRef item;
@@ -267,7 +269,7 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     if (!err) err = name.Insert(PathRef(m_found.GetPath()).ElementName(), name.Size());
     LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;
-    if (!err) err = FixAmalgamationPieceIdentity(&saved);  // the statechart may have got another name since
+    if (!err) err = FixAmalgamationPieceIdentity(&saved);  // the statechart may have been renamed since
     if (!err) err = QXLibpQualifyIdentity(&saved);
     const bool takesOthers =
         !isSearching && (m_isChosen || m_found.GetQualifiedName().Size() == 1 || m_load.flags & kLoadLooksAgain ||
@@ -283,9 +285,9 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
 }
 
 MgErr XMLFileLocator::CheckFile(bool) {
-    if (HasOtherName()) return kErrNotFound;  // what it holds is called after it
+    if (HasOtherName()) return kErrNotFound;  // names in the file begin with the file's own name
     PathRef path = RealPath(m_found);
-    // Statecharts hold all that belongs to them, with the description of that.
+    // A statechart contains all its parts, and this description of them.
     if (PathStringTypeFromExtension(path.ElementName()) == FourCC("QXSC")) path.Append("ZD_Embedded_Library.xml");
     return ReadFileUseContainer(path, m_found.GetContext(), m_bytes.Var());
 }

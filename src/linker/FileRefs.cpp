@@ -44,7 +44,7 @@ LinkObj* VIToFileLinkRef::LoadRefee(LoadState& load, MgErr* err) {
     }
     return file;
 }
-static bool IsSameFile(const PathRef& a, const PathRef& b) {  // links lead to it, too
+static bool IsSameFile(const PathRef& a, const PathRef& b) {  // links may lead to the same file
     std::error_code missing;
     return a.Compare(b, PathRef::kExact) ||
            std::filesystem::equivalent(a.ToString(PathRefFormatUnix()), b.ToString(PathRefFormatUnix()), missing);
@@ -60,7 +60,7 @@ MgErr VIToFileLinkRef::AfterPatch(LinkObj*) {
     return kErrNone;
 }
 
-// What every reference has | the file as the program names it | padding to 4 | u32 its date, or kNoDate
+// The data of every reference | the file as the program names it | padding to 4 | u32 the file's date, or kNoDate
 template <uint32_t type>
 static MgErr ReadFileRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     LinkSaveInfo saved;

@@ -1,5 +1,5 @@
-// Plain files that a VI depends on. The VI remembers their dates and places: editors ask whether they are still the
-// same. One that is loaded to run does without them.
+// Plain files that a VI depends on. The VI remembers their dates and places, so that editors can ask whether they have
+// changed. A VI that is loaded to run doesn't need them.
 #pragma once
 #include <string>
 
@@ -11,18 +11,19 @@ class FilePathLinkObj final : public LinkObj {
 public:
     explicit FilePathLinkObj(const LinkIdentity& identity);
     uint32_t GetType() const override { return kFileLink; }
-    uint32_t GetModDate() const { return m_modDate; }  // 0 when it can't be read
+    uint32_t GetModDate() const { return m_modDate; }  // 0 when the date can't be read
 
 private:
     uint32_t m_modDate = 0;
 };
-// The one in memory, or made for the file, which is searched for. Null and an error when there is no such file.
+// Finds the object of a file in memory, or searches for the file and makes one. Null and an error when there is no such
+// file.
 FilePathLinkObj* FindOrCreateFilePathLinkObj(MgErr* err, const LinkIdentity& file, LoadState& load);
 
 class VIToFileLinkRef final : public LinkRef {
 public:
     static constexpr uint32_t kNoDate = UINT32_MAX;
-    // type: of kVIToFileNoWarn nobody is asked where it is. text: as the program names it.
+    // type: with kVIToFileNoWarn the user isn't asked for a missing file. text: the file as the program names it.
     VIToFileLinkRef(const LinkIdentity& file, LinkObj& refer, uint32_t type, const std::string& text, uint32_t modDate)
         : LinkRef(file, refer), m_type(type), m_text(text), m_modDate(modDate) {}
     uint32_t GetType() const override { return m_type; }
@@ -30,7 +31,7 @@ public:
     uint32_t GetRefeeType() const override { return kFileLink; }
     bool IsDeploymentDependency() const override { return false; }
     const std::string& GetFileText() const { return m_text; }
-    uint32_t GetModDate() const { return m_modDate; }  // kNoDate while it has no file
+    uint32_t GetModDate() const { return m_modDate; }  // kNoDate while there is no file
     bool HasChanged() const { return m_hasChanged; }   // since the VI was saved
 
 private:

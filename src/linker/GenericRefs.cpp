@@ -1,5 +1,5 @@
-// Malleable VIs are known by an id as long as somebody uses them. What is made from them has references of its own:
-// "VIIV", in VILinkRefs.cpp.
+// Malleable VIs are known by an id as long as somebody uses them. The instances that are made from them have references
+// of their own: "VIIV", in VILinkRefs.cpp.
 #include <memory>
 
 #include "context/AppState.h"
@@ -49,7 +49,7 @@ private:
     }
 };
 
-// The first VI that stays and refers to the item with this id.
+// The first reference to the item with this id from a VI that stays in memory.
 VIToGUIDLinkObjLinkRef* FindUser(const LinkIdentity& identity, const QXGuidType& id) {
     for (LinkRef* const ref : LinkBucketOf(identity).refs)
         if (ref->GetType() == kVIToIdentified && ref->GetIdentity().Matches(identity) && ref->GetRefer().CanRefer() &&
@@ -70,7 +70,7 @@ void MakeAgain(uint64_t lost, uint64_t, uint64_t, uint64_t) {
     user->Load(&load.Get());
 }
 
-// Whoever still uses it gets another one, once the present work is done.
+// Users that still refer to the object get a new one, once the present event has been handled.
 GUIDLinkObj::~GUIDLinkObj() {
     if (GetAppQuitState() || !FindUser(GetIdentity(), m_id)) return;
     std::unique_ptr<Lost> lost;

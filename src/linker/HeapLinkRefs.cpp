@@ -73,7 +73,7 @@ bool HeapLinkRef::RemoveObject(int32_t uid) {
     if (self.one && !m_objects.empty()) return false;
     LinkObj* const refee = self.one && KeepsRefee() ? GetRefee() : nullptr;
     if (self.one) Dispose();
-    if (refee) RequestDeferredClose(*refee);  // unless others need it; without memory it stays
+    if (refee) RequestDeferredClose(*refee);  // the refee stays when others need it, or when memory has run out
     return true;
 }
 
@@ -97,7 +97,7 @@ MgErr HeapLinkRef::AfterPatch(LinkObj*) {
     MgErr result = kErrNone;
     const LinkObj* const refee = GetRefee();
     ForEachObject([&](BasicObject& object) {
-        if (GetRefee() != refee) return;  // the doing of an object before it
+        if (GetRefee() != refee) return;  // work for an object before this one may have changed the refee
         if (!refee) return ReleaseObj(object);
         if (const MgErr err = PatchObj(object); !result) result = err;
     });
@@ -106,7 +106,7 @@ MgErr HeapLinkRef::AfterPatch(LinkObj*) {
 
 void HeapLinkRef::MergeFrom(LinkRef& other) {
     std::vector<int32_t> theirs;
-    theirs.swap(static_cast<HeapLinkRef&>(other).m_objects);  // which does not release them any more
+    theirs.swap(static_cast<HeapLinkRef&>(other).m_objects);  // the other reference can't release them any more
     AddObjects(std::move(theirs));
 }
 
@@ -139,7 +139,7 @@ void TypeDefToCCLinkRef::ReleaseObj(BasicObject& object) {
     SetTypeDefinition(object, nullptr);
 }
 
-// A program that is loaded to run has its code: opening its panel must not break it.
+// A VI that is loaded to run has its code: opening its panel must not break it.
 bool TypeDefToCCLinkRef::AffectsRefer() const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
     return !vi || !(vi->flags & viLoadedToRun);
@@ -177,7 +177,8 @@ TypeDefToCCLinkRef* FindOrAddTypeDefRef(MgErr* err, const LinkIdentity& definiti
     return *err ? nullptr : ref;
 }
 
-// What every reference of a panel has, and the path of the definition's library when it is not that of the panel's VI.
+// The data of every panel's reference, and the path of the definition's library when that isn't the library of the
+// panel's VI.
 static MgErr ReadTypeDefRef(QXDataReader& reader, uint32_t tag, LinkObj& refer, LoadState* load) {
     OffsetLinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;

@@ -1,12 +1,12 @@
 // The references of panels. All objects of a panel that refer to the same item share one reference, which knows them by
-// their UIDs: those hold for the panels of clones, too. A panel may leave memory before its references do; whoever
-// brings one back calls BindPanel. For the UI thread.
+// their UIDs: these are the same in the panels of clones. A panel may leave memory before its references do. Whoever
+// loads it again calls BindPanel. For the UI thread.
 #pragma once
 #include "linker/LinkRef.h"
 
 class BasicObject;
 
-constexpr uint32_t kHeapToAnything = FourCC("HPLR");  // a kind that all references of panels are of
+constexpr uint32_t kHeapToAnything = FourCC("HPLR");  // all references of panels are of this kind
 
 class HeapLinkRef : public LinkRef {
 public:
@@ -14,24 +14,25 @@ public:
     HeapLinkRef(const LinkIdentity& identity, LinkObj& refer, const std::vector<int32_t>& objects);
     bool IsKindOf(uint32_t type) const override { return type == kHeapToAnything || LinkRef::IsKindOf(type); }
 
-    const std::vector<int32_t>& GetObjects() const { return m_objects; }  // ascending
+    const std::vector<int32_t>& GetObjects() const { return m_objects; }  // in ascending order
     bool HasObject(int32_t uid) const;
-    MgErr AddObject(int32_t uid);  // 1 when it has it already
+    MgErr AddObject(int32_t uid);  // error 1: it is in the list already
     MgErr AddObjects(std::vector<int32_t> uids);
-    bool RemoveObject(int32_t uid);          // true when that was the last one, and the reference is gone
-    LinkRef* FindVIRef() const;              // of the VI itself to the same item; null for none
-    MgErr BindPanel(VirtualInstrument& vi);  // whose panel has come: the refer's, or that of a clone
+    bool RemoveObject(int32_t uid);          // true: it was the last one, and the reference is gone
+    LinkRef* FindVIRef() const;              // the VI's own reference to the item; null for none
+    MgErr BindPanel(VirtualInstrument& vi);  // call it when this VI's panel has come: the refer or a clone of it
 
 protected:
-    // An object and the refee find each other, or part. The object may be of any class: a file names it.
+    // Connect an object with the refee, or part them. The object may be of any class, as damaged files can name any.
     virtual MgErr PatchObj(BasicObject& object) = 0;
     virtual void ReleaseObj(BasicObject& object) = 0;
     virtual uint32_t KindOfVIRef() const { return FourCC("VI2X"); }
 
-    // Whoever overrides it calls it, too. The first error, after all objects had their turn.
+    // Overrides must call this one. Answers the first error, after all objects had their turn.
     MgErr AfterPatch(LinkObj* old) override;
     void MergeFrom(LinkRef& other) override;
-    // Each of its objects in each panel that is in memory. Objects may leave the reference meanwhile, which may end it.
+    // Visits the reference's objects in each panel that is in memory. They may leave the reference meanwhile, which may
+    // end it.
     template <class Visit>
     void ForEachObject(Visit visit) {
         const LinkRefWalk self(this);
@@ -44,15 +45,15 @@ protected:
 private:
     VirtualInstrument* FirstPanel() const;
     static VirtualInstrument* NextPanel(const VirtualInstrument& vi);
-    static BasicObject* ObjectOf(VirtualInstrument& vi, int32_t uid);  // null while its panel is not in memory
+    static BasicObject* ObjectOf(VirtualInstrument& vi, int32_t uid);  // null while the panel isn't in memory
 
     std::vector<int32_t> m_objects;
 };
 
-// Loads what a new one refers to, if that is where it should be. False: the reference has gone meanwhile.
+// Loads the refee of a new reference, if that is where it should be. False: the reference has gone meanwhile.
 bool LoadNewRef(HeapLinkRef& made);
 
-// Controls that come from a type definition, and the control VI that defines it.
+// Connects controls that come from a type definition with the control VI that defines it.
 class TypeDefToCCLinkRef final : public HeapLinkRef {
 public:
     using HeapLinkRef::HeapLinkRef;
@@ -73,7 +74,7 @@ private:
     uint32_t KindOfVIRef() const override { return FourCC("BSVB"); }
 };
 
-// The panel's reference to the definition gets the object; a new one is made when there is none.
+// Adds the object to the panel's reference to the definition, and makes that reference when there is none.
 TypeDefToCCLinkRef* FindOrAddTypeDefRef(MgErr* err, const LinkIdentity& definition, LinkObj& panel, int32_t object);
 // The reference of the panel that has the object; null for none.
 HeapLinkRef* FindObjLinkRef(const LinkObj& panel, uint32_t type, int32_t object);

@@ -1,5 +1,5 @@
-// The reference of an instance to the VI that it was made from. Neither keeps the other in memory, but an instance
-// follows when its owner gets another name.
+// The reference of an instance to the VI that it was made from, its owner. Neither keeps the other in memory, but the
+// instance is renamed along with its owner.
 #include <string>
 
 #include "linker/InstanceVIs.h"
@@ -32,7 +32,7 @@ private:
     }
 };
 
-// What the file names is not used: the name of the instance says who its owner is.
+// The saved identity isn't used: the name of the instance tells its owner.
 MgErr ReadInstanceToOwner(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     LinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;

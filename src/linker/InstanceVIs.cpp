@@ -40,7 +40,7 @@ bool AreRelatedInstanceIdentities(const LinkIdentity& a, const LinkIdentity& b) 
     return first.StartsWithSameNames(second, std::min(first.Size(), second.Size()));
 }
 
-// The name without so many of its last parts, with the path that the file of the container has.
+// The item that contains this one: its name has so many parts less, and its path is that of the containing file.
 static LinkIdentity ContainerOf(const LinkIdentity& identity, int32_t parts, bool isInPath) {
     const QualifiedName& name = identity.GetQualifiedName();
     if (name.Size() < 2) {
@@ -66,7 +66,7 @@ LinkIdentity GetOwnerIdentity(const LinkIdentity& instance) {
     return ContainerOf(instance, 2, true);
 }
 
-// Gives one part of the name the text of one part of the path.
+// Replaces one part of the name, to follow the path.
 static MgErr Rename(LinkIdentity* identity, int32_t index, const std::string& text) {
     QualifiedName name;
     if (const MgErr err = name.Assign(identity->GetQualifiedName())) return err;
@@ -112,7 +112,7 @@ static constexpr char kPrefix[] = "Instance ", kSuffix[] = " .vi";
 static constexpr size_t kPrefixSize = sizeof kPrefix - 1, kNumberSize = 11, kLengthSize = 3;
 
 MgErr MakeDefaultInstanceName(const std::string& owner, int32_t resourceId, std::string* name) {
-    constexpr size_t kLongest = 228;  // so that all of it fits into the 255 bytes of a name
+    constexpr size_t kLongest = 228;  // so that the whole name fits into 255 bytes
     if (owner.size() > kLongest) return kErrGeneric;
     char numbers[32];
     snprintf(numbers, sizeof numbers, "%11d%3d", resourceId, static_cast<int>(owner.size()));
@@ -131,8 +131,8 @@ bool ParseDefaultInstanceName(const std::string& name, std::string* owner, int32
     return true;
 }
 
-// u32 count, then for each a length byte and the name, in 256 bytes. The resource of an instance has its place in this
-// list as its number, from 1.
+// The list in the owner's file: u32 count, then for each a length byte and the name, in 256 bytes. The place of an
+// instance in this list, from 1, is the number of its resource.
 MgErr InstanceVITable::Build(uint32_t file) {
     constexpr int64_t kEntry = 256;
     m_byName.clear();

@@ -29,14 +29,15 @@ namespace {
 
 constexpr uint32_t kClassToParent = FourCC("HEIR"), kClassToPrivateData = FourCC("C2Pr");
 
-// The one in memory, or what its file says, as long as this lives.
+// A library in memory, or one that is read from its file for as long as this exists.
 class ReadLibrary {
 public:
     ReadLibrary(const LinkIdentity& identity, LoadState& load, std::string_view bytes = {})
         : m_its(static_cast<QXLibrary*>(FindMatchingLinkObj(identity, kLibraryLink, false))), m_isOwn(!m_its) {
         if (!m_isOwn) return;
         const AutoFlag<uint64_t, LoadState*> asksNobody(&load, kLoadQuietly | kLoadSearchesNot);
-        std::shared_ptr<BIMGLoader> image;  // of a packed library: held, it has the texts of those in it
+        // The image of a packed library: while it is held, it has the texts of the libraries inside.
+        std::shared_ptr<BIMGLoader> image;
         QXLibpOpenImage(RealPath(identity), identity.GetContext(), &image);
         m_its = ReadQXLibraryFile(&m_err, identity, load, bytes);
     }
@@ -45,7 +46,7 @@ public:
     }
     ReadLibrary(const ReadLibrary&) = delete;
     ReadLibrary& operator=(const ReadLibrary&) = delete;
-    MgErr Error() const { return m_err; }  // else there is one
+    MgErr Error() const { return m_err; }  // without one, the library can be used
     const QXLibrary* operator->() const { return m_its; }
 
 private:
@@ -86,7 +87,7 @@ public:
         m_toRead.push_back(Place(file.WithPath(AutoPath(RealPath(file))), kind));
         return kErrNone;
     }
-    // What is found waits for its turn: libraries may lie in each other.
+    // Reads the libraries in the order in which they are found, as they may contain each other.
     MgErr Read() {
         const size_t given = m_toRead.size();
         for (size_t i = 0; i < m_toRead.size(); i++)
@@ -104,7 +105,7 @@ private:
         if (path.empty()) return file.GetDisplayString();
         return m_options.comparesNames ? path + '\n' + file.GetDisplayString() : path;
     }
-    uint32_t Place(const LinkIdentity& file, uint32_t kind) {  // in the list
+    uint32_t Place(const LinkIdentity& file, uint32_t kind) {  // its place in the list
         const auto [known, isNew] = m_places.try_emplace(KeyOf(file), uint32_t(m_all.size()));
         if (isNew) m_all.push_back({file, kind, {}});
         return known->second;
@@ -124,14 +125,14 @@ private:
             return kErrNotFound;
         }
         m_all[place].identity = its.WithPath(file.GetPath());
-        m_places.try_emplace(KeyOf(m_all[place].identity), place);  // the given ones may have had a shorter name
+        m_places.try_emplace(KeyOf(m_all[place].identity), place);  // the given name may have been shorter
         const uint32_t own = m_all[place].kind = FileKindFromType(PathStringTypeFromExtension(its.GetName()));
         for (const LinkRef* const ref : library->GetHeldLinkRefs())
             if (const uint32_t kind = KindOfTarget(own, *ref)) AddReadLinkInfoTarget(ref->GetIdentity(), kind, place);
         return kErrNone;
     }
 
-    uint32_t KindOfTarget(uint32_t libraryKind, const LinkRef& ref) const {  // 0: it is left out
+    uint32_t KindOfTarget(uint32_t libraryKind, const LinkRef& ref) const {  // 0: the reference is left out
         if (ref.IsKindOf(kLibraryToOwner) || ref.IsKindOf(kClassToParent)) return kLibraryFile;
         const bool isFriend = ref.IsKindOf(kLibraryToFriend);
         if (isFriend && (m_options.skipsFriends || m_options.skipsSpecial)) return 0;
@@ -174,7 +175,8 @@ private:
     const ReadLinkInfoOptions& m_options;
     LoadState& m_load;
     std::vector<LibraryTarget>& m_all;
-    std::unordered_map<std::string, uint32_t> m_places;  // by their paths, if they have any, and maybe names
+    // Places by the files' paths, if they have any, and perhaps by their names.
+    std::unordered_map<std::string, uint32_t> m_places;
     std::vector<uint32_t> m_toRead;
 };
 
@@ -200,7 +202,7 @@ MgErr ReadLinkInfo(const std::vector<LinkIdentity>& files, const ReadLinkInfoOpt
     });
 }
 
-// Adds the libraries in it to those that are to be looked at.
+// Adds the libraries in this one to those that are still to be read.
 static void FindSpecialItems(const LibraryItem& folder, SpecialItems* found, std::vector<LinkIdentity>* libraries) {
     for (const auto& item : folder.GetChildren()) {
         const std::string type = GetItemTypeName(item->type);
@@ -217,7 +219,7 @@ MgErr LibraryHasSpecialItems(const LinkIdentity& library, LoadState& load, Speci
         if (KindOfFile(library, &kind) || !IsLibraryFileKind(kind)) return kErrBadArg;
         MgErr result = kErrNone;
         std::vector<LinkIdentity> libraries = {library};
-        std::unordered_set<std::string> known;  // they may lie in each other
+        std::unordered_set<std::string> known;  // libraries may contain each other
         for (size_t i = 0; i < libraries.size(); i++) {
             if (!known.insert(RealPath(libraries[i]).ToString(PathRefFormatUnix())).second) continue;
             const ReadLibrary one(libraries[i], load);

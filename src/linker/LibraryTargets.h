@@ -1,4 +1,4 @@
-// The files that libraries refer to, read without loading anything: so that somebody can fetch them before, or say what
+// The files that libraries refer to, read without loading anything, so that somebody can fetch them first, or tell what
 // is missing. For the thread that loads.
 #pragma once
 #include <string_view>
@@ -9,33 +9,33 @@
 class LoadState;
 
 struct LibraryTarget {
-    LinkIdentity identity;             // with its real path
+    LinkIdentity identity;             // with the file's real path
     uint32_t kind = 0;                 // see linker/FileKind.h
-    std::vector<uint32_t> references;  // what it refers to, each once: places in the list
+    std::vector<uint32_t> references;  // places in the list of the files that this one refers to, each once
 
     bool IsInPackedLibrary() const;
 };
 
 struct ReadLinkInfoOptions {
-    bool isDeep = false;            // reads the libraries that it finds, too,
-    bool readsForClasses = false;   // or those that classes refer to
-    bool onlyOfBundles = false;     // from plain libraries only their owners
-    bool skipsFriends = false;      // who may use a library, but isn't in it
+    bool isDeep = false;            // also reads the libraries that it finds
+    bool readsForClasses = false;   // also reads libraries that classes refer to
+    bool onlyOfBundles = false;     // plain libraries give only their owners
+    bool skipsFriends = false;      // friends may use a library, but aren't in it
     bool skipsSpecial = false;      // friends, menus, malleable VIs and files that only some modules know
-    bool skipsPolymorphic = false;  // malleable VIs as well
-    bool skipsDrivers = false;      // the shared libraries of instruments, which every machine has of its own
-    bool onlyGiven = false;         // nothing that they refer to
-    bool comparesNames = false;     // a file is a target for each name that it is called by
-    std::string_view firstFile;     // the bytes of the first file, if the caller has them
+    bool skipsPolymorphic = false;  // also malleable VIs
+    bool skipsDrivers = false;      // the shared libraries of instruments, which each machine has itself
+    bool onlyGiven = false;         // without the files that they refer to
+    bool comparesNames = false;     // a file is listed once for each of its names
+    std::string_view firstFile;     // the first file's content, if the caller has it
 };
-// The given files, then what they refer to, each once. 42 for VIs, whose references ReadVILinkInfo reads; 1059 for a
-// file that is nothing of a program; 7 for a library that is not there, or is called otherwise. whyNot: gets
-// the file that an error is about, and its names when they differ.
+// Lists the given files, and then what they refer to, each once. Error 42 for VIs, whose references ReadVILinkInfo
+// reads; 1059 for a file that can't belong to a program; 7 for a library that isn't there, or has another name. whyNot:
+// gets the file that an error is about, and its names when they differ.
 MgErr ReadLinkInfo(const std::vector<LinkIdentity>& files, const ReadLinkInfoOptions& options, LoadState& load,
                    std::vector<LibraryTarget>* targets, std::string* whyNot = nullptr);
 
-// Whether a library has shared variables or their servers, or one that lies in it does. 1: it is none. With another
-// error the rest has been looked at all the same.
+// Whether a library, or a library inside it, has shared variables or their servers. Error 1: it is no library. After
+// other errors the rest has been read all the same.
 struct SpecialItems {
     bool hasVariables = false, hasServers = false;
 };

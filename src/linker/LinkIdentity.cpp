@@ -1,5 +1,5 @@
-// The table of all identities in use. A record leaves it with its last identity. The count of a record goes from 0 to 1
-// only under the lock of its bucket, and so does its end.
+// The table of all identities in use. A record leaves the table with the last identity that uses it. Only under the
+// lock of its bucket can the count of a record go from 0 to 1, or the record end.
 #include "linker/LinkIdentity.h"
 
 #include <atomic>
@@ -36,7 +36,7 @@ struct Bucket {
     std::vector<LinkIdentityRecord*> records;
 };
 constexpr uint32_t kBuckets = 8191;
-// Never destroyed: identities in static objects may go after it.
+// The table is never destroyed: identities in static objects may go after it.
 Bucket& BucketAt(uint32_t index) {
     struct Buckets {
         Bucket all[kBuckets];
@@ -55,7 +55,8 @@ int32_t CompareContexts(const LinkIdentityRecord& a, const LinkIdentityRecord& b
 
 const std::string kNoText;
 
-// That of a VI may be replaced meanwhile, whose record stays then: see VirtualInstrument::SetIdentity.
+// Reads the record while another thread may replace it. The old record of a VI stays: see
+// VirtualInstrument::SetIdentity.
 LinkIdentityRecord* Now(LinkIdentityRecord* const& record) {
     return __atomic_load_n(&record, __ATOMIC_ACQUIRE);
 }
@@ -69,7 +70,7 @@ LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, 
         if (MgErr failed = made->name.Assign(given)) return failed;
         if (!made->name.Size())
             if (MgErr failed = made->name.Insert(std::string(), 0)) return failed;
-        made->nameHash = TextHash(made->name.Last(), true);  // users see it in the names of clones
+        made->nameHash = TextHash(made->name.Last(), true);  // the hash is visible to users in the names of clones
         Bucket& bucket = BucketAt(made->nameHash % kBuckets);
         const std::lock_guard lock(bucket.mutex);
         for (LinkIdentityRecord* record : bucket.records) {
@@ -119,12 +120,12 @@ LinkIdentity::LinkIdentity(const LinkIdentity& other) : m_record(Now(other.m_rec
 LinkIdentity::~LinkIdentity() {
     if (!m_record) return;
     uint32_t count = __atomic_load_n(&m_record->count, __ATOMIC_RELAXED);
-    while (count > 1)  // not the last one: without the lock
+    while (count > 1)  // only the last one needs the lock
         if (__atomic_compare_exchange_n(&m_record->count, &count, count - 1, true, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
             return;
     Bucket& bucket = BucketAt(m_record->nameHash % kBuckets);
     const std::lock_guard lock(bucket.mutex);
-    if (__atomic_sub_fetch(&m_record->count, 1, __ATOMIC_ACQ_REL)) return;  // found by somebody meanwhile
+    if (__atomic_sub_fetch(&m_record->count, 1, __ATOMIC_ACQ_REL)) return;  // somebody has found the record meanwhile
     std::erase(bucket.records, m_record);
     delete m_record;
 }

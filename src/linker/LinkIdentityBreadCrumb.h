@@ -1,4 +1,4 @@
-// Which item the UI thread is working on, for the log. On other threads it says nothing.
+// Notes for the log which item the UI thread is working on. On other threads it does nothing.
 #pragma once
 #include <optional>
 #include <string>

@@ -7,7 +7,7 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 
-static LinkRefTypeRegistration* gTypes;  // changed only while the library is loaded and unloaded
+static LinkRefTypeRegistration* gTypes;  // changes only while the library is loaded or unloaded
 
 LinkRefTypeRegistration::LinkRefTypeRegistration(uint32_t type, LinkRefCreator creator)
     : m_type(type), m_creator(creator), m_next(gTypes) {
@@ -40,8 +40,8 @@ uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type) {
     return type;
 }
 
-// u16 1 | holder's kind | in old files: short text, padded to 2, u16 n, n u16 | u32 references |
-// for each: u16 2, its type, what its class saves | u16 3
+// u16 1 | holder's kind | in old files: short text, padded to 2, u16 n, n u16 | u32 number of references | for each:
+// u16 2, its type, what its class saves | u16 3
 MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets, LoadState* load) {
     constexpr uint16_t kPublic = 1, kRecord = 2, kEnd = 3;
     return TryMgErr([&]() -> MgErr {

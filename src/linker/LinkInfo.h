@@ -9,11 +9,11 @@ class LinkObj;
 class LoadState;
 class QXDataReader;
 
-// Reads one reference and makes it, for the refer. offset: where the refer's data have it, or 0. With a load what it
-// refers to is loaded, too.
+// Reads one reference and makes it for the refer. offset: its place in the refer's data, or 0. With a load, the refee
+// is loaded, too.
 using LinkRefCreator = MgErr (*)(QXDataReader& reader, uint32_t offset, LinkObj& refer, LoadState* load);
 
-// A static one for each class of references makes its type known.
+// Each class of references has a static one, which makes its type known.
 class LinkRefTypeRegistration {
 public:
     LinkRefTypeRegistration(uint32_t type, LinkRefCreator creator);
@@ -27,17 +27,19 @@ private:
     const LinkRefCreator m_creator;
     LinkRefTypeRegistration* m_next;
 };
-LinkRefCreator LookupLinkRefCreator(uint32_t type);                 // null for an unknown type
-uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type);  // of old files; others stay
+LinkRefCreator LookupLinkRefCreator(uint32_t type);  // null for an unknown type
+// The present type for one from an old file; other types stay the same.
+uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type);
 
-// Offsets: one for each reference, or none at all. After an error the object keeps the references read before it.
+// Reads all references of an object. offsets: one for each reference, or none at all. After an error the object keeps
+// the references that were read before it.
 MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets, LoadState* load);
 
-// A file that the references name, without loading anything.
+// A file that a VI's references name. Nothing is loaded for it.
 struct LinkTarget {
-    PathRef path;         // absolute, but for the bare names of external libraries
-    uint32_t targetKind;  // what it is referred to as
-    uint32_t fileKind;    // what its extension says
+    PathRef path;         // absolute, except for names of external libraries
+    uint32_t targetKind;  // the kind that the reference expects
+    uint32_t fileKind;    // the kind that its extension tells
     LinkIdentity identity;
 };
 MgErr ReadVILinkInfo(QXDataReader& reader, const LinkIdentity& holder, std::vector<LinkTarget>* targets);

@@ -20,7 +20,7 @@ LinkBucket& LinkBucketOf(uint32_t wideHash) {
     struct Buckets {
         LinkBucket all[kLinkBuckets];
     };
-    static Lasting<Buckets> buckets;  // a host that loads the library again gets no second table
+    static Lasting<Buckets> buckets;  // a host that loads the library again gets the same table
     return (*buckets).all[wideHash % kLinkBuckets];
 }
 
@@ -40,13 +40,13 @@ LinkObj::~LinkObj() {
     (m_next ? m_next->m_previous : gLast) = m_previous;
 }
 
-// Objects go when memory has run out, too. Then some items keep a state that is not theirs any more, and from then on
-// who goes is looked for among all of them: nobody may remember an object that is gone.
+// Objects are removed even when memory has run out. Then some items may keep a state that is no longer theirs. From
+// then on each removed object is searched for in all others, so that none remembers an object that is gone.
 static std::atomic<bool> gHasLostStates;
 
 void LinkObj::Unlink() {
     const auto tryTo = [](auto step) {
-        if (TryMgErr(step)) gHasLostStates = true;  // the step itself is done: only who should hear of it did not
+        if (TryMgErr(step)) gHasLostStates = true;  // the step itself is done, only others weren't told
     };
     m_flags |= kLinkObjIsRemoved;
     while (!m_referring.empty()) tryTo([this] { m_referring.back()->Patch(nullptr); });
@@ -59,7 +59,7 @@ void LinkObj::Unlink() {
 }
 
 void LinkObj::Remove() {
-    Unlink();  // while the object is whole
+    Unlink();  // virtual functions still work now
     delete this;
 }
 
@@ -76,14 +76,14 @@ void TestUsersLater::TestNow() {
 
 void RemoveLinkObjs(const std::vector<LinkObj*>& objects) {
     for (LinkObj* const object : objects) object->SetFlags(kLinkObjIsRemoved);
-    // Who stays forgets them first: then nobody has to follow what becomes of the state of those that go.
+    // Items that stay forget the removed ones first: so nobody has to follow how the state of the removed ones changes.
     TestUsersLater tests;
     TryMgErr([&] {
         for (const LinkObj* const object : objects) tests.AddUsersOf(*object);
     });
     for (LinkObj* const object : objects) {
         LinkRefWalk users;
-        TryMgErr([&] {  // else Remove does it
+        TryMgErr([&] {  // without memory, Remove does this
             for (LinkRef* const ref : object->GetReferringLinkRefs())
                 if (!(ref->GetRefer().GetFlags() & kLinkObjIsRemoved)) users.refs.push_back(ref);
         });
@@ -194,7 +194,7 @@ MgErr LinkObj::UpdateName(const LinkIdentity& identity, bool refersFollow) {
     return result ? result : err;
 }
 
-// The first error; references may go meanwhile.
+// Calls a function of each reference to this object. Answers the first error. References may go meanwhile.
 MgErr LinkObj::TellRefers(MgErr (LinkRef::*what)()) {
     LinkRefWalk walk;
     if (const MgErr err = TryMgErr([&] { walk.refs = m_referring; })) return err;

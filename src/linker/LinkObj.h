@@ -9,60 +9,60 @@ class LinkRef;
 class LoadState;
 class VirtualInstrument;
 
-constexpr uint32_t kAnyLinkKind = FourCC("BASE");  // a kind that all link objects and references are of
+constexpr uint32_t kAnyLinkKind = FourCC("BASE");  // all link objects and references are of this kind
 
 enum LinkObjFlags : uint64_t {
     kLinkObjIncomplete = 0x1,  // still being made: nothing resolves to it, and it has no errors
     kLinkObjIsRemoved = 0x8000,
-    kLinkObjHasLoadedAll = 0x20000,  // what a partial load had left out
+    kLinkObjHasLoadedAll = 0x20000,  // what a partial load had left out is there, too
     kLinkObjClosePending = 0x2000000,
     kLinkObjNeverMatches = 0x20000000,
 };
 
 class LinkObj {
 public:
-    explicit LinkObj(const LinkIdentity& identity);  // enters it in the table; throws when memory runs out
+    explicit LinkObj(const LinkIdentity& identity);  // enters the object in the table; throws when memory runs out
     LinkObj(const LinkObj&) = delete;
     LinkObj& operator=(const LinkObj&) = delete;
 
     virtual uint32_t GetType() const = 0;
     virtual bool IsKindOf(uint32_t type) const { return type == kAnyLinkKind || type == GetType(); }
-    virtual VirtualInstrument* GetVI() const { return nullptr; }  // the VI that it stands for, or a part of
-    // A part of an item has references of its own, but comes, goes and is broken with the item.
-    LinkObj* GetRealLinkObj() { return m_whole; }  // of a part that of the item, maybe null; else itself
+    virtual VirtualInstrument* GetVI() const { return nullptr; }  // the VI that this stands for, or is a part of
+    // A part of an item has references of its own, but it comes, goes and is broken together with the item.
+    LinkObj* GetRealLinkObj() { return m_whole; }  // for a part the item, which may be null; else the object itself
     const std::vector<LinkObj*>& GetParts() const { return m_parts; }
-    MgErr SetWhole(LinkObj* whole);  // null for none; makes it a part
+    MgErr SetWhole(LinkObj* whole);  // makes this a part of an item; null: of none yet
 
-    // Ends its making: its references find what is in memory, and those that wait for it find it. The first error. The
-    // load may be null.
+    // Call it when the object is ready: its references find what is in memory, and references that wait for it find it.
+    // Answers the first error. load may be null.
     MgErr Complete(LoadState* load = nullptr);
-    MgErr Resolve(LoadState* load);  // those that wait for it find it
-    // Loads what its references miss, classes first, until the user gives up.
+    MgErr Resolve(LoadState* load);  // references that wait for it find it
+    // Loads what its references lack, classes first, until the user gives up.
     void LoadRefees(LoadState& load, uint32_t exceptType = 0);
-    // Those who refer to it lose it, its own references go, and then the object itself.
+    // References to the object lose it, its own references are removed, and then the object itself.
     void Remove();
-    // Whoever refers to it follows, or loses it when it becomes another item.
+    // Renames the object. References to it follow, or lose it when it becomes another item.
     MgErr UpdateName(const LinkIdentity& identity, bool refersFollow);
-    MgErr NotifyRefersOfChange();      // what it offers is not what it was
-    MgErr NotifyAccessScopeChanged();  // its library says something else of who may use it
+    MgErr NotifyRefersOfChange();      // call it when the object offers something else than before
+    MgErr NotifyAccessScopeChanged();  // its library has changed who may use it
 
     const LinkIdentity& GetIdentity() const { return m_identity; }
-    const std::vector<LinkRef*>& GetHeldLinkRefs() const { return m_held; }  // in the order of their making
+    const std::vector<LinkRef*>& GetHeldLinkRefs() const { return m_held; }  // in the order in which they were made
     const std::vector<LinkRef*>& GetReferringLinkRefs() const { return m_referring; }
     uint64_t GetFlags() const { return m_flags; }
     void SetFlags(uint64_t flags) { m_flags |= flags; }
     void ClearFlags(uint64_t flags) { m_flags &= ~flags; }
     bool CanRefer() const { return !(m_flags & (kLinkObjIncomplete | kLinkObjNeverMatches | kLinkObjIsRemoved)); }
-    // By path where the identity has one, else by its own name.
+    // Compares paths where the identity has one, else the object's own name.
     virtual bool MatchesIdentity(const LinkIdentity& identity, bool anyContext) const;
 
     // An item is bad when it is broken itself, or when something that it uses is. Only whole items have such a state.
     bool IsBroken() const { return m_isBroken; }
     bool UsesBad() const { return m_badUse; }
     bool IsBad(const LinkObj* ignored = nullptr) const;
-    bool MissesRefees() const;  // it, or a part of it
-    void TestBroken();          // whoever changes what FindOwnErrors looks at calls it
-    class TestLater {           // while many things change: one test at the end, if any was asked for
+    bool MissesRefees() const;  // whether the object, or a part of it, lacks something
+    void TestBroken();          // call it after changes that FindOwnErrors depends on
+    class TestLater {           // collects these calls while many things change: one test at the end
     public:
         explicit TestLater(LinkObj& object);
         ~TestLater();
@@ -76,18 +76,18 @@ public:
         friend class LinkObj;
     };
 
-    // Who holds an item keeps it in memory. VIs have holds of their own, see vi/VIDisposal.h.
-    void SetPurgeability(bool purgeable);  // false: one more hold
+    // Holds keep an item in memory. VIs have holds of their own, see vi/VIDisposal.h.
+    void SetPurgeability(bool purgeable);  // false adds a hold, true removes one
     bool IsPurgeable() const { return !m_holds && !(m_flags & kLinkObjIncomplete); }
     uint64_t walkMark = 0;  // see TakeWalkMarks
 
-    static LinkObj* First() { return gFirst; }  // in the order of their making
+    static LinkObj* First() { return gFirst; }  // in the order in which they were made
     LinkObj* Next() const { return m_next; }    // null at the end
 
 protected:
     virtual ~LinkObj();
     virtual bool FindOwnErrors() { return false; }
-    virtual void BadStateChanged() {}  // it became broken or sound, or uses something bad now, or no more
+    virtual void BadStateChanged() {}  // for overrides: IsBroken or UsesBad has changed
 
 private:
     friend class LinkRef;
@@ -101,7 +101,7 @@ private:
     std::vector<LinkRef*> m_referring;
     LinkObj* m_whole = this;
     std::vector<LinkObj*> m_parts;
-    LinkObj* m_badUse = nullptr;  // what makes it bad, see BadStatePriv.h
+    LinkObj* m_badUse = nullptr;  // a used item that makes this one bad, see BadStatePriv.h
     bool m_isBroken = false;
     TestLater* m_testLater = nullptr;
     uint32_t m_holds = 0;
@@ -109,16 +109,17 @@ private:
     static LinkObj *gFirst, *gLast;
 };
 
-// Walks over the graph mark where they have been. The first of so many marks that nothing has yet: those of older walks
-// are lower. A walk is over when another one begins.
+// Walks over the graph leave marks in the items that they have visited. This answers the first of so many marks that no
+// item has yet: marks of older walks are lower. A walk is over when another one begins.
 uint64_t TakeWalkMarks(uint64_t count);
 
-// The first of the kind with the names and the context of the identity, wherever it lies; null for none.
+// The first object of the kind with the identity's names and context, whatever its path; null for none.
 LinkObj* LookupLinkObj(const LinkIdentity& identity, uint32_t type);
-// The first of the kind that MatchesIdentity.
+// The first object of the kind for which MatchesIdentity is true.
 LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool anyContext);
-std::vector<LinkObj*> FindNamesakes(const LinkIdentity& identity, uint32_t type);  // in all contexts, of any path
-std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);           // 0: of all contexts
-void RemoveLinkObjs(const std::vector<LinkObj*>& objects);  // Remove for many that refer to each other
-// Whether something in memory has its own name, or somebody waits for such an item: a new one would be taken for it.
+std::vector<LinkObj*> FindNamesakes(const LinkIdentity& identity, uint32_t type);  // in all contexts, with any path
+std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);           // context 0: all contexts
+// Faster than Remove for many objects that refer to each other.
+void RemoveLinkObjs(const std::vector<LinkObj*>& objects);
+// Whether an item in memory has this name, or a reference waits for such an item: a new item would be taken for it.
 bool IsIdentityInUse(const LinkIdentity& identity);

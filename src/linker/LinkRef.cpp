@@ -38,7 +38,7 @@ LinkRef::LinkRef(const LinkIdentity& identity, LinkObj& refer) : m_identity(iden
     }
 }
 
-// Without a search: the last one takes its place.
+// Takes the reference out of a list without a search: the last one gets its place.
 void LinkRef::Leave(std::vector<LinkRef*>& list, uint32_t LinkRef::*place) {
     list[this->*place] = list.back();
     list.back()->*place = this->*place;
@@ -54,7 +54,7 @@ LinkRef::~LinkRef() {
     RemoveLast(m_refer.m_held, this);
 }
 
-// What comes with the class of another machine is as its maker left it.
+// Whether the user or the used item came with a class from another machine. Such items stay as their maker left them.
 static bool IsOfTarget(const LinkIdentity& user, const LinkIdentity& used) {
     const QXTarget* const target = FindTargetOf(used.GetContext());
     const PathRef folder = target && target->GetTargetKind() ? target->GetTargetDirPath() : PathRef();
@@ -77,7 +77,7 @@ LinkRef::Match LinkRef::MatchLinkObj(const LinkObj& object, const LoadState* loa
     const LinkIdentity& other = object.GetIdentity();
     if (other.Matches(m_identity)) return kMatch;
     if (load && load->GetReplacement(m_identity).Matches(other)) return kMatch;
-    // Saved before the item came into a library.
+    // The reference may have been saved before the item became a part of a library.
     const bool isSameFile = m_identity.GetQualifiedName().Size() == 1 && other.SameNameAndPath(m_identity) &&
                             other.GetContext() == m_identity.GetContext();
     return isSameFile ? kWeakMatch : kNoMatch;
@@ -110,7 +110,7 @@ MgErr LinkRef::Resolve(const LoadState* load) {
 }
 
 void LinkRef::Load(LoadState* load) {
-    const LinkRefWalk self(this);  // what is loaded may bring another reference in the place of this one
+    const LinkRefWalk self(this);  // loading may replace this reference by another one
     MgErr err = m_refee ? kErrNone : Resolve(load);
     if (!err && load) err = LoadTarget(*load);
     if (!self.one) return;
@@ -118,7 +118,7 @@ void LinkRef::Load(LoadState* load) {
     if (IsMissed()) m_refer.TestBroken();
 }
 
-// Whether a load that leaves things out loads it all the same.
+// Whether a load with these flags, which may leave things out, loads this refee.
 static bool IsLoadedUnder(uint64_t flags, const LinkRef& ref) {
     const auto isAny = [&](std::initializer_list<uint32_t> types) {
         return std::any_of(types.begin(), types.end(), [&](uint32_t type) { return ref.IsKindOf(type); });
@@ -134,13 +134,13 @@ static bool IsLoadedUnder(uint64_t flags, const LinkRef& ref) {
 
 MgErr LinkRef::LoadTarget(LoadState& load) {
     if (m_refee || m_flags & (kLinkRefLoadTried | kLinkRefIsLoading)) return kErrNone;
-    constexpr size_t kRoomToLoad = 64 * 1024;  // until the next one's file is found, which needs a reserve, too
+    constexpr size_t kRoomToLoad = 64 * 1024;  // enough until the next file is found, which needs some reserve, too
     if (IsStackShort(kRoomToLoad) && LoadLater(*this)) return kErrNone;
     if (!IsLoadedUnder(load.flags, *this)) {
         if (!(load.flags & (kLoadLibrariesOnly | kLoadOwnersOnly))) m_flags |= kLinkRefLoadTried;
         return kErrNone;
     }
-    const struct Restore {  // also when the load throws
+    const struct Restore {  // does its work also when the load throws
         LoadState& load;
         const uint64_t flags = load.flags;
         ~Restore() { load.flags = flags; }
@@ -155,9 +155,9 @@ MgErr LinkRef::LoadTarget(LoadState& load) {
     LinkObj* const refee = LoadRefee(load, &err);
     if (self.one) {
         m_flags = (m_flags & ~uint32_t{kLinkRefIsLoading}) | kLinkRefLoadTried;
-        // Mostly it has found this reference by itself.
+        // Mostly the loaded item has found this reference by itself.
         if (!err && refee && !m_refee && MayReferTo(*refee)) err = Patch(refee);
-        if (!err && refee && self.one && !m_refee) RequestDeferredClose(*refee);  // it is something else now
+        if (!err && refee && self.one && !m_refee) RequestDeferredClose(*refee);  // it has become another item
     }
     return err == kErrNotFound || err == kErrCancelled ? kErrNone : err;
 }
@@ -218,7 +218,7 @@ MgErr LinkRef::Patch(LinkObj* refee) {
     return err;
 }
 
-// Another reference of the refer to the same item leaves what it has to this one.
+// When the refer has another reference to the same item, this one takes over its content, and the other is removed.
 void LinkRef::RemoveDuplicate() {
     const std::vector<LinkRef*>&held = m_refer.m_held, &same = LinkBucketOf(m_identity).refs;
     for (LinkRef* other : held.size() <= same.size() ? held : same)
@@ -227,7 +227,8 @@ void LinkRef::RemoveDuplicate() {
             LinkObj& refer = m_refer;
             MergeFrom(*other);
             other->Dispose();
-            return refer.TestBroken();  // that one may have been all that it missed, or is missed now
+            // The removed reference may have been the only one without a refee, or this one is now.
+            return refer.TestBroken();
         }
 }
 

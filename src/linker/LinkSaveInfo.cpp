@@ -1,4 +1,4 @@
-// Versions: only files that have code for this engine are read, and what older ones had is refused.
+// Link information of old versions is refused: only files with code for this engine are read.
 #include "linker/LinkSaveInfo.h"
 
 #include <algorithm>
@@ -15,7 +15,8 @@
 
 static constexpr uint32_t kOldestVersion = 0x10008000;
 
-// The saved name may leave out names of the refer: levels says how. 0: none; 1: all; each further one climbs a level.
+// The saved name may leave out names that it shares with the refer. levels: 0: it has left out none; 1: all of the
+// refer's names; each further level is one name less.
 static MgErr MakeNameAbsolute(uint32_t levels, const QualifiedName& refer, QualifiedName* name) {
     if (!levels) return kErrNone;
     const auto size = static_cast<uint32_t>(refer.Size());
@@ -49,8 +50,8 @@ bool IsRedundant(const LinkObj& refer, const LinkIdentity& refee, uint32_t type)
     return true;
 }
 
-// u32 names, each a length byte and the name | padding to 2 | flattened path | u32 levels. In the image of an
-// application all that is the number of an identity.
+// u32 number of names, each a length byte and the name | padding to 2 | flattened path | u32 levels. In the image of an
+// application the number of an identity takes the place of all that.
 MgErr LinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer, bool keepsBareName) {
     if (reader.GetVersion() < kOldestVersion) return kErrPastEnd;
     if (reader.GetKind() == QXConsolidationReader::kKind) {
@@ -79,8 +80,9 @@ MgErr LinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer, bool keepsB
     });
 }
 
-// From 14.0 on u8: the state of the refee's scope in 2 bits, and 6 bits of its library's version; or 0xFF. Then, and
-// before: u32 state | 4 u16 version | 12 bytes stamp. This engine works them out from the refee.
+// From 14.0 on it begins with u8: the state of the refee's scope in 2 bits, and 6 bits of its library's version; or
+// 0xFF. After 0xFF, and in older versions, follow u32 state | 4 u16 version | 12 bytes stamp. This engine finds out all
+// that from the refee.
 static void SkipRefeeInfo(QXDataReader& reader) {
     if (!VersionShouldMutateToCurrent(reader.GetVersion(), 0x14006113) && reader.ReadUInt8() != 0xFF) return;
     reader.ReadBytes(nullptr, 24);
@@ -94,7 +96,7 @@ MgErr TypedLinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
     return reader.Status();
 }
 
-// i32 count, then as many numbers. None for a negative count.
+// i32 count, then as many numbers; none for a negative count.
 static MgErr ReadOffsets(QXDataReader& reader, std::vector<int32_t>* offsets) {
     return TryMgErr([&]() -> MgErr {
         const int32_t count = reader.ReadInt32();
@@ -127,7 +129,7 @@ MgErr VIToVILinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer, uint3
     if (const MgErr err = TypedLinkSaveInfo::Read(reader, refer)) return err;
     if (refType != FourCC("VIVI")) return kErrNone;
     isInlined = reader.ReadBool();
-    QXGuidType signature;  // of the code that was taken in
+    QXGuidType signature;  // the signature of the inlined code
     return isInlined ? ReadGuid(reader, &signature) : reader.Status();
 }
 

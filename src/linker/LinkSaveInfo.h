@@ -1,5 +1,5 @@
-// The saved forms of link references. Each begins with what they refer to; the classes of references add what they
-// need.
+// The saved forms of link references. Each begins with the identity of the refee, and has what that class of references
+// needs.
 #pragma once
 #include <string>
 #include <vector>
@@ -11,34 +11,34 @@
 class LinkObj;
 class PathRef;
 
-MgErr ReadGuid(QXDataReader& reader, QXGuidType* id);  // 36 characters
-// Relative to the refer's own path. What leads nowhere becomes not-a-path.
+MgErr ReadGuid(QXDataReader& reader, QXGuidType* id);  // a text of 36 characters
+// Resolves a path that is relative to that of the refer. Not-a-path when it leads nowhere.
 PathRef MakePathAbsolute(const PathRef& path, const LinkObj& refer);
-// The refer has such a reference already: a second one is reported, and dropped.
+// Whether the refer has such a reference already. A second one is reported, and should be dropped.
 bool IsRedundant(const LinkObj& refer, const LinkIdentity& refee, uint32_t type);
 
 struct LinkSaveInfo {
     LinkIdentity refee;  // in the refer's context, with an absolute path where that is known
 
-    // keepsBareName: a path of one name is that of no file near the refer.
+    // keepsBareName: a path of a single name stays as it is, and isn't looked for near the refer.
     MgErr Read(QXDataReader& reader, const LinkObj& refer, bool keepsBareName = false);
 };
 
 struct TypedLinkSaveInfo : LinkSaveInfo {
-    TDImpPtr type;  // what the refer was compiled for; null for none
+    TDImpPtr type;  // the refee's type when the refer was compiled; null for none
     uint32_t flags = 0;
 
     MgErr Read(QXDataReader& reader, const LinkObj& refer);
 };
 
 struct OffsetLinkSaveInfo : TypedLinkSaveInfo {
-    std::vector<int32_t> offsets;  // in the refer's data space
+    std::vector<int32_t> offsets;  // places in the refer's data space
 
     MgErr Read(QXDataReader& reader, const LinkObj& refer);
 };
 
 struct DSToDSLinkSaveInfo : OffsetLinkSaveInfo {
-    std::vector<int32_t> cloneOffsets;  // where the call has a clone of its own
+    std::vector<int32_t> cloneOffsets;  // places of calls with a clone of their own
 
     MgErr Read(QXDataReader& reader, const LinkObj& refer);
 };
@@ -59,10 +59,10 @@ struct StaticLinkSaveInfo : TypedLinkSaveInfo {
     MgErr Read(QXDataReader& reader, const LinkObj& refer);
 };
 
-struct ExtFuncLinkSaveInfo : LinkSaveInfo {  // refee names the library
+struct ExtFuncLinkSaveInfo : LinkSaveInfo {  // refee: the library
     std::vector<int32_t> offsets;
     std::string function;
-    bool hasMarks = false;  // the library's name has other forms on other platforms
+    bool hasMarks = false;  // other platforms write the library's name in other ways
     bool isD = false;       // how the linker's name of the function ends
 
     MgErr Read(QXDataReader& reader, const LinkObj& refer);

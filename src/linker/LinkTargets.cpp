@@ -1,4 +1,4 @@
-// The files that a VI needs, out of its link information: so that they can be read ahead.
+// Lists the files that a VI needs from its link information, so that they can be read ahead.
 #include <string>
 
 #include "linker/FileKind.h"
@@ -7,7 +7,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 
-// What they are referred to as, by the type of the reference; 0 for others.
+// The kind of file that references of a type expect; 0 for other types.
 static uint32_t TargetKindOf(uint32_t type) {
     static constexpr struct {
         uint32_t kind;
@@ -29,7 +29,7 @@ static uint32_t TargetKindOf(uint32_t type) {
 
 namespace {
 
-// Takes the references as a VI would, but nothing in memory finds it, and it finds nothing.
+// Takes the references as a VI would. Nothing in memory finds it, and it finds nothing.
 class Reading final : public LinkObj {
 public:
     explicit Reading(const LinkIdentity& identity) : LinkObj(identity) { SetFlags(kLinkObjNeverMatches); }

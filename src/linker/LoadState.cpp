@@ -28,7 +28,7 @@ struct LoadState::Lists {
     };
     std::map<LinkIdentity, LinkIdentity> replacements;
     std::map<PathRef, MgErr, ByText> failedPaths;
-    std::set<std::string> searchedFor;  // whole names
+    std::set<std::string> searchedFor;  // qualified names of items
     std::vector<PathRef> foundFolders;
     SearchIndexes indexes;
     std::vector<PathRef> searchPaths;
@@ -38,7 +38,7 @@ struct LoadState::Lists {
 
 LoadState::LoadState(const LinkIdentity& item, uint64_t options)
     : root(item), flags(options), m_lists(new Lists), m_parent(gCurrent) {
-    if (!m_parent) BeginArchiveCaching();  // many items come from the same one
+    if (!m_parent) BeginArchiveCaching();  // many items may come from the same archive
     if (!m_parent) StartLoadProgress();
     gCurrent = this;
 }
@@ -52,7 +52,7 @@ LoadState::~LoadState() {
         for (const uint64_t context : std::exchange(gClosingContexts, {})) PostPurgeContext(context);
 }
 bool ClosesAfterLoad(uint64_t context) {
-    if (gCurrent) TryMgErr([&] { gClosingContexts.push_back(context); });  // else it stays
+    if (gCurrent) TryMgErr([&] { gClosingContexts.push_back(context); });  // without memory the context stays open
     return gCurrent;
 }
 
@@ -93,7 +93,7 @@ bool LoadState::HasSearchedFor(const LinkIdentity& item) const {
 }
 
 void LoadState::AddFoundFolder(const PathRef& folder) {
-    std::vector<PathRef>& folders = m_lists->foundFolders;  // the newest first
+    std::vector<PathRef>& folders = m_lists->foundFolders;  // the newest folder comes first
     TryMgErr([&] {
         std::erase_if(folders, [&](const PathRef& known) { return known.Compare(folder, PathRef::kExact); });
         folders.insert(folders.begin(), folder);
@@ -132,7 +132,7 @@ const LoadState::CachedDocument* LoadState::FindCachedDom(const PathRef& path) c
     return found == m_lists->documents.end() ? nullptr : &found->second;
 }
 void LoadState::AddCachedDom(const PathRef& path, const CachedDocument& document) {
-    TryMgErr([&] {  // else it is read again
+    TryMgErr([&] {  // without memory the file is read again
         CachedDocument& its = m_lists->documents[path];
         if (!its.isCurrent) its = document;
     });
@@ -143,8 +143,8 @@ void LoadState::ConfirmCachedDom(const PathRef& path) {
 }
 
 void LoadState::AddFailedPath(Path path, MgErr err) {
-    if (!FIsAPath(path)) return;                                          // many have none
-    TryMgErr([&] { m_lists->failedPaths.emplace(PathRef(path), err); });  // else it is tried again
+    if (!FIsAPath(path)) return;                                          // many items have no path
+    TryMgErr([&] { m_lists->failedPaths.emplace(PathRef(path), err); });  // without memory the path is tried again
 }
 
 bool LoadState::HasFailedPath(Path path, MgErr* err) const {

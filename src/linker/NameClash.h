@@ -1,14 +1,14 @@
-// Whether a new item could bear a name, or an old one a new name: no two that are in use may be taken for each other.
+// Whether a new item may have a name, or an old one may get it: two items in use must never be taken for each other.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 class LinkIdentity;
 class PathRef;
 
-// Something in memory of that kind has the identity's names, but lies elsewhere; or somebody waits for such a file that
-// lies elsewhere. onlyMembers: who waits for an item that belongs to no library doesn't count.
+// True when an item of that kind in memory has the identity's names but another path, or a reference waits for such an
+// item. onlyMembers: references to items that belong to no library don't count.
 bool IsNameOfAnother(const LinkIdentity& identity, uint32_t type, bool onlyMembers);
 
-// The name alone tells VIs in memory apart. When both files are there, who opens the wanted one would run the wrong
-// program. VIs may lie in packed libraries and archives, which are files themselves.
+// VIs in memory are told apart by their names alone. When both files exist, opening the wanted one would run the wrong
+// program: then this is true. VIs may also lie in packed libraries and archives, which are files themselves.
 bool HidesOtherFile(const LinkIdentity& inMemory, const PathRef& wanted);

@@ -1,5 +1,5 @@
-// References to what this engine has no objects for, such as .NET assemblies. They are read, and find what they name
-// when that is in memory; but nothing is missed without it.
+// References to items that this engine has no objects for, such as .NET assemblies. They are read, and find their refee
+// if it is in memory; without it nothing is missing.
 #include <string>
 
 #include "linker/FileLocator.h"
@@ -18,22 +18,22 @@ namespace {
 
 struct OtherType {
     char type[5];
-    char refee[5];  // empty for types that lead nowhere here: they are read and dropped
-    // What the file has. B: what every reference begins with; T: a type as well; O: offsets as well. Then p: a path;
-    // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes; b: a Boolean; f: one that came later; l: a
-    // list of numbers; A: the path of an assembly, which takes the place of the one before.
+    char refee[5];  // empty: nothing can be the refee here, so the reference is read and dropped
+    // The saved form. B: the beginning of every reference; T: the same with a type; O: the same with offsets. Then p: a
+    // path; s: a text; g: an id as text; a: padding to 4; a digit: so many bytes; b: a Boolean; f: a field of newer
+    // files; l: a list of numbers; A: the path of an assembly, which replaces the one before.
     char layout[8];
 };
 constexpr OtherType kOtherTypes[] = {
     {"VIXN", "XNod", "B84"},
-    {"EiVr", "", "Bssssf"},  // items of FPGAs, of the program and of objects on its panel
+    {"EiVr", "", "Bssssf"},  // items of FPGAs: references of the program, and of objects on its panel
     {"HpEr", "", "Bssslsb"},
-    {"VIXF", "", "4pa"},  // files, as older programs name them
+    {"VIXF", "", "4pa"},  // files, in the form of older programs
     {"HOXF", "", "4pal"},
     {"XNFP", "", "4pal"},
     {"IVGV", "", "Bg"},
-    {"AXVT", "", "O88888"},  // a type library of other platforms' automation
-    {"DNVA", "DNAS", "BA"},  // .NET assemblies, of programs and of objects on their panels
+    {"AXVT", "", "O88888"},  // type libraries for automation on another platform
+    {"DNVA", "DNAS", "BA"},  // .NET assemblies: references of programs, and of objects on their panels
     {"DNDA", "DNAS", "OA"},
 };
 
@@ -55,7 +55,8 @@ private:
     const OtherType& m_type;
 };
 
-// Without a path the assembly's name stands for it. One that belongs to the machine has no file of its own.
+// Reads the path of an assembly. When it leads nowhere, the assembly's name replaces it. An assembly that belongs to
+// the machine has no file of its own.
 MgErr ReadAssemblyPath(QXDataReader& reader, const LinkObj& refer, LinkIdentity* assembly) {
     AutoPath saved;
     reader.ReadPath(saved.Var());

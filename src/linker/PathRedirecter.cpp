@@ -20,7 +20,7 @@ PathRef ApplicationFolder() {
     return folder && !FAppPath(folder) ? PathRef(folder) : PathRef();
 }
 
-// What a file names: no path when it names none. False when it cannot be read.
+// Reads the folder that a component's file names; not-a-path when it names none. False when the file can't be read.
 bool ReadComponentFolder(const PathRef& file, PathRef* folder) {
     AutoPath path;
     if (CfgGetDefaultFrom(AutoPath(file), FourCC("Pthp"), ConstPStr("\13ReplacePath"), path.Var())) return false;
@@ -28,7 +28,7 @@ bool ReadComponentFolder(const PathRef& file, PathRef* folder) {
     return true;
 }
 
-// The path moved from one folder to another; of no path when it does not lie in the first one.
+// Moves a path from one folder to another. Not-a-path when it doesn't lie in the first folder.
 PathRef Move(const PathRef& path, const PathRef& from, const PathRef& to) {
     if (!from.Depth() || !to.Depth() || path.Depth() <= from.Depth()) return PathRef();
     PathRef moved = to;

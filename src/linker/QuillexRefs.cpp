@@ -1,5 +1,5 @@
-// Functions that users have written for the script language: files that name the VI which does the work. A VI that
-// calls one refers to the function, and the function to that VI.
+// Functions that users have written for the script language: files that name a VI which does the work. A VI that calls
+// such a function refers to it, and the function refers to its VI.
 #include <string>
 #include <vector>
 
@@ -39,13 +39,13 @@ private:
     }
 };
 
-// 7 when its VI cannot be found: then there is no function either.
+// Error 7 when the function's VI can't be found: then there is no function either.
 LinkObj* FindOrCreateQuillexLinkObj(MgErr* err, const LinkIdentity& identity, LoadState& load,
                                     const LinkIdentity& implementation) {
     *err = kErrNone;
     if (LinkObj* const known = LookupLinkObj(identity, kFunction)) return known;
     auto* const function = new QuillexLinkObj(identity);
-    function->SetPurgeability(false);  // events are handled while its VI is loaded
+    function->SetPurgeability(false);  // held, as events are handled while its VI is loaded
     LinkRefWalk made;
     *err = TryMgErr([&] {
         made.one = new QLToQLImplVILinkRef(implementation, *function);
@@ -70,7 +70,7 @@ public:
     uint32_t GetRefeeType() const override { return kFunction; }
 
 private:
-    // Where the VI says, else in the first of its folders that has both files.
+    // Loads the function from where the calling VI says, else from the first of its folders that has both files.
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override {
         const LinkIdentity identity = GetIdentity(), implementation = m_implementation;
         const std::vector<PathRef> folders = m_folders;
@@ -91,8 +91,8 @@ private:
     const std::vector<PathRef> m_folders;
 };
 
-// What every reference has | u32 options | the names and the path of the VI that does the work | u32 count | so many
-// paths of folders | padding to 4 | u32
+// The data of every reference | u32 options | names and path of the VI that does the work | u32 count | as many paths
+// of folders | padding to 4 | u32
 MgErr ReadFunctionRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     constexpr size_t kShortestPath = 12;
     LinkSaveInfo saved;

@@ -1,11 +1,12 @@
-// What an item needs, by name: for those who send it elsewhere. UI thread only.
+// The names of what an item needs, for those who send it to another machine. UI thread only.
 #pragma once
 #include <string>
 #include <vector>
 
 #include "mgcore/MgTypes.h"
 
-// What it refers to by references of one type, and what that refers to in the same way: each once, behind what it needs
-// itself. holderType: kAnyLinkKind for all items of that name. 1, and no names: one of them is not in memory.
+// Lists the items that this one refers to by references of one type, and what these refer to in the same way: each
+// once, behind the items that it needs itself. holderType: kAnyLinkKind for all items with the name. Error 1, and no
+// names, when one of them isn't in memory.
 MgErr CollectRefeeNames(const std::string& name, uint64_t context, uint32_t holderType, uint32_t refType,
                         std::vector<std::string>* names);

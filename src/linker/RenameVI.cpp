@@ -22,7 +22,7 @@
 
 namespace {
 
-// The numbers of clones are kept by the names of those that call them.
+// Clones are numbered by the names of their callers: the callees have to know the new name.
 void TellCallees(const VirtualInstrument& vi, const LinkIdentity& old) {
     for (VirtualInstrument* const callee : vi.Settings().callees.All())
         if (callee->IsReentrant()) callee->GetMasterVI()->GetCloneNumbers().RenameCaller(old, vi.Identity());
@@ -35,7 +35,7 @@ MgErr Rename(VirtualInstrument& vi, const LinkIdentity& identity, bool refersFol
     if (identity.IsNull() || vi.IsClone() || identity.GetContext() != old.GetContext() || (other && other != &vi))
         return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
-        const AutoCloseOperation closing;  // nothing goes until everybody has followed
+        const AutoCloseOperation closing;  // no item goes until all references have followed
         const bool hasNewName = !old.Matches(identity);
         MgErr result = kErrNone;
         const auto keep = [&result](MgErr err) {
@@ -119,7 +119,7 @@ MgErr RenameTemplates(uint64_t context) {
         for (int32_t i = 1; !identity.IsNull() && IsIdentityInUse(identity); i++)
             identity = MakeNewNameIdentity(*vi, base + "-" + std::to_string(i) + extension, nullptr);
         const MgErr err = identity.IsNull() ? MgErr{kErrNoMemory} : ChangeVIName(*vi, identity);
-        if (!vi->Identity().SameRecord(identity)) {  // it still has the template's name, and stays a copy of it
+        if (!vi->Identity().SameRecord(identity)) {  // the VI still has its template's name, and stays a copy
             if (!result) result = err ? err : MgErr{kErrGeneric};
             continue;
         }

@@ -25,7 +25,7 @@ ScriptDLLObj::~ScriptDLLObj() {
 }
 
 ScriptDLLObj* ScriptDLLObj::Create(MgErr* err, const LinkIdentity& identity, LoadState* load) {
-    // A program names its server: it gets one of the folder, and no other library.
+    // The name comes from a program: it must be that of a server in the folder, and no other library.
     const std::string name = identity.GetName();
     *err = kErrNotFound;
     if (name.empty() || name.find('/') != std::string::npos || name.find("..") != std::string::npos) return nullptr;

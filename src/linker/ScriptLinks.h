@@ -1,10 +1,11 @@
-// The servers that run the text of script nodes in their languages: libraries in the folder "script".
+// The servers that run the text of script nodes, one for each language: libraries in the folder "script".
 #pragma once
 #include "linker/DSLinkRefs.h"
 #include "qxrt/ExternalCode.h"
 
-// What such a library exports, each name with "qxsn" in front. Calls that can fail answer 1 when they went well; texts
-// of errors go into a buffer of kScriptErrorSize bytes. Who has no ...Ex function gets no buffer with its values.
+// The functions that a server exports, each with "qxsn" in front of its name. Those that can fail answer 1 for success,
+// and write the text of an error into a buffer of kScriptErrorSize bytes. For values, only the ...Ex functions get such
+// a buffer.
 #define QX_SCRIPT_ENTRIES(ENTRY)                                                                                \
     ENTRY(ImplementsVersion, int32_t, (int32_t version))                                                        \
     ENTRY(InitNew, uint64_t, (int32_t on))                                                                      \
@@ -30,13 +31,13 @@ constexpr size_t kScriptErrorSize = 16384;
 
 class ScriptDLLObj final : public LinkObj {
 public:
-    // Loads the server that the identity names. Null and an error when that fails, or the name is not that of a file in
-    // the folder.
+    // Loads the server that the identity names. Null and an error when that fails, or the name can't be that of a file
+    // in the folder.
     static ScriptDLLObj* Create(MgErr* err, const LinkIdentity& identity, LoadState* load);
     static PathRef GetFolder();
     uint32_t GetType() const override { return FourCC("SFTB"); }
 
-#define ENTRY(name, result, arguments) result(*name) arguments = nullptr;  // null for one that the library lacks
+#define ENTRY(name, result, arguments) result(*name) arguments = nullptr;  // null when the library lacks the function
     QX_SCRIPT_ENTRIES(ENTRY)
 #undef ENTRY
     int32_t supportedTypes[3] = {};
@@ -56,5 +57,5 @@ public:
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override { return ScriptDLLObj::Create(err, GetIdentity(), &load); }
-    void PatchOffset(DataSpace& dataSpace, int32_t offset) override;  // the server itself
+    void PatchOffset(DataSpace& dataSpace, int32_t offset) override;  // writes the address of the server
 };

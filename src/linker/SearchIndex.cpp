@@ -42,10 +42,10 @@ namespace {
 
 struct Place {
     std::string path;
-    uint32_t archive;  // its type; 0 for a folder
+    uint32_t archive;  // the archive's type; 0 for a folder
 };
 
-// Links may lead anywhere, also in circles: each real folder is searched once, on the first way that leads to it.
+// Links may lead anywhere, even in circles: each real folder is searched once, on the first way that leads to it.
 class SeenFolders {
 public:
     bool Enter(const std::string& folder) {
@@ -101,7 +101,7 @@ SearchIndex::SearchIndex(const std::string& folder, const GoesOn& goesOn) {
         }
         if (directory) closedir(directory);
         std::sort(next.begin(), next.end(), [](const Place& a, const Place& b) { return a.path > b.path; });
-        std::move(next.begin(), next.end(), std::back_inserter(open));  // the first by name on top
+        std::move(next.begin(), next.end(), std::back_inserter(open));  // the first name comes to the top
         next.clear();
     }
 }
@@ -113,7 +113,7 @@ std::vector<std::string> SearchIndex::Find(const std::string& name, const LinkId
     const QualifiedName& names = item.GetQualifiedName();
     const bool isPacked = names.Size() > 1 && QXLibpIsPackedLibraryName(names[0]);
     for (PackedLibrary& library : m_libraries) {
-        if (!isPacked) break;  // most items: no library is read for them
+        if (!isPacked) break;  // for most items no library needs to be read
         const PathRef path(m_places[library.place], PathRefFormatUnix());
         if (!std::exchange(library.isRead, true)) QXLibpGetExportMap(path, item.GetContext(), &library.items);
         const auto its = library.items.find(item.GetDisplayString());

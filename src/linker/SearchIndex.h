@@ -1,5 +1,5 @@
-// The files of a folder and of all below it, by their names, also those in VI archives, and the VIs of packed libraries
-// by their names there: read once in a load, however many files are looked for.
+// The files in a folder and in all folders below it, by their names. Files in VI archives count, too, and so do the VIs
+// of packed libraries, by their names there. All is read once in a load, however many files are looked for.
 #pragma once
 #include <functional>
 #include <map>
@@ -11,19 +11,19 @@
 
 class SearchIndex {
 public:
-    // goesOn is asked at each folder; after a false not all is there.
+    // Asked before each folder is read. After a false answer the index is incomplete.
     using GoesOn = std::function<bool(const std::string& folder)>;
     SearchIndex(const std::string& folder, const GoesOn& goesOn);
     bool IsComplete() const { return m_isComplete; }
-    // Where files of that name lie. What stands higher comes first, then what comes first by the names of the folders
-    // and archives. item: with its libraries, by which packed ones know it.
+    // The paths of all files with the name. Those in higher folders come first, then the order is that of the names of
+    // folders and archives. item: its identity, by which packed libraries know it.
     std::vector<std::string> Find(const std::string& name, const LinkIdentity& item = {}) const;
 
 private:
     struct PackedLibrary {
         uint32_t place;
-        bool isRead = false;                            // it is when somebody looks there
-        std::map<std::string, std::string> items = {};  // their paths
+        bool isRead = false;                            // the library is read when somebody looks there
+        std::map<std::string, std::string> items = {};  // paths of the items, by their names
     };
     std::vector<std::string> m_places;  // folders and archives, in the order of the search
     std::unordered_map<std::string, std::vector<uint32_t>> m_files;
@@ -31,11 +31,13 @@ private:
     bool m_isComplete = true;
 };
 
-// By their folders; each is made when it is asked for.
+// The indexes of several folders. Each is made when it is asked for.
 class SearchIndexes {
 public:
-    const SearchIndex* At(const std::string& folder, const SearchIndex::GoesOn& goesOn);  // null when it was stopped
-    const std::vector<std::string>& NamesIn(const std::string& place);                    // ListNamesIn, once
+    // The index of a folder; null when goesOn has stopped the search.
+    const SearchIndex* At(const std::string& folder, const SearchIndex::GoesOn& goesOn);
+    // Like ListNamesIn, but reads each place only once.
+    const std::vector<std::string>& NamesIn(const std::string& place);
     void ForgetNames() { m_names.clear(); }
 
 private:
@@ -43,5 +45,4 @@ private:
     std::map<std::string, std::vector<std::string>> m_names;
 };
 
-std::vector<std::string> ListNamesIn(
-    const std::string& place);  // of a folder or an archive; none when it cannot be read
+std::vector<std::string> ListNamesIn(const std::string& place);  // a folder or an archive; empty when it can't be read

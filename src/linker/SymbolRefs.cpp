@@ -33,7 +33,7 @@ void RefreshSymbolLinkObjs(uint64_t context) {
     for (LinkObj* const symbol : ListLinkObjs(FourCC("CCLO"), context)) symbol->NotifyRefersOfChange();
 }
 
-// What every reference has | the symbol's name, and its value, as texts | whether there was one
+// The data of every reference | the symbol's name, and its value, as texts | whether the symbol was defined
 static MgErr ReadSymbolRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     LinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;

@@ -1,5 +1,5 @@
-// Symbols that say which parts of a diagram are compiled. What a VI was compiled with is in its code: one that is
-// loaded to run forgets them.
+// Symbols that decide which parts of a diagram are compiled. The code of a VI already reflects them: a VI that is
+// loaded to run forgets these references.
 #pragma once
 #include <string>
 
@@ -14,7 +14,7 @@ public:
 
 class VIToCCSymbolLinkRef final : public LinkRef {
 public:
-    // compiledWith: null for a symbol that there was not.
+    // compiledWith: the symbol's value then; null when it wasn't defined.
     VIToCCSymbolLinkRef(const LinkIdentity& identity, LinkObj& refer, const std::string& name,
                         const std::string* compiledWith);
     uint32_t GetType() const override { return FourCC("V2CC"); }
@@ -23,7 +23,7 @@ public:
     bool IsFriendRef() const override { return true; }
     bool IsDeploymentDependency() const override { return false; }
     const std::string& GetName() const { return m_name; }
-    bool IsChangedBy(const CCSymbolLinkObj* symbol) const;  // null: there is none any more
+    bool IsChangedBy(const CCSymbolLinkObj* symbol) const;  // null: the symbol isn't defined any more
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
@@ -34,4 +34,5 @@ private:
     bool m_isDefined;
 };
 
-void RefreshSymbolLinkObjs(uint64_t context);  // its symbols have changed: who refers to one hears of it
+// Call it when the symbols of a context have changed: references to them are told.
+void RefreshSymbolLinkObjs(uint64_t context);

@@ -1,5 +1,5 @@
-// While much changes of what some items use, such as the libraries of a thousand VIs that one of them calls: each item
-// is tested once, at the end, and not for each change. None of them may go meanwhile.
+// Collects the users of items that change: each user is tested once at the end, and not after each change. For example,
+// a VI may use a thousand VIs whose libraries change. No user may be removed meanwhile.
 #pragma once
 #include <deque>
 #include <unordered_set>
@@ -9,7 +9,7 @@
 class TestUsersLater {
 public:
     void AddUsersOf(const LinkObj& object);
-    void TestNow();  // else its end does
+    void TestNow();  // the destructor does it otherwise
 
 private:
     std::unordered_set<const LinkObj*> m_users;

@@ -19,7 +19,7 @@ VILinkObj::VILinkObj(VirtualInstrument& vi, uint32_t type, const LinkIdentity& i
         if (!part) continue;
         const MgErr err = TryMgErr([&] { return part->SetWhole(this); });
         if (!err) continue;
-        vi.linkObj = nullptr;  // what cannot be made is nobody's
+        vi.linkObj = nullptr;  // the object isn't complete, and the VI must not keep it
         ThrowMgErr(err, "the parts of a VI");
     }
 }
@@ -28,7 +28,7 @@ VILinkObj::~VILinkObj() {
     m_vi.linkObj = nullptr;
 }
 
-// Clones are known by their masters alone. Instances without a file have the same names, layer by layer.
+// Clones are only known by their masters. Instances without a file must have the same names, layer by layer.
 bool VILinkObj::MatchesIdentity(const LinkIdentity& identity, bool anyContext) const {
     if (m_vi.IsClone() || !LinkObj::MatchesIdentity(identity, anyContext)) return false;
     if (FIsAPath(identity.GetPath())) return true;
@@ -55,7 +55,7 @@ void VILinkObj::BadStateChanged() {
     const uint32_t state = m_vi.GetExecState();
     if (IsBad() == !state || (IsBad() && state != kVIIsIdle)) return;
     m_vi.Execution().SetExecState(IsBad() ? 0 : uint32_t{kVIIsIdle});
-    if (IsAnyLoadInProgress()) return;  // its end tells of all that it has brought
+    if (IsAnyLoadInProgress()) return;  // the end of the load reports all VIs that it has brought
     if (IsReservabilityChanging()) return;
     const bool isBad = IsBad();
     BrokenVILogEntry(&m_vi, isBad ? kVIBroken : kVINoLongerBroken, isBad ? kVIIsBadSite : "VI no longer broken")
@@ -75,7 +75,7 @@ HeapLinkObj::HeapLinkObj(VirtualInstrument& vi, uint32_t kind, const LinkIdentit
     SetWhole(vi.linkObj);
 }
 
-// 1 when there is one already.
+// Makes a link object. Error 1 when the identity has one already.
 template <class T, class Item, class... More>
 static T* CreateOnce(MgErr* err, const LinkIdentity& identity, uint32_t type, LoadState* load, Item& item,
                      const More&... more) {
@@ -101,7 +101,7 @@ HeapLinkObj* CreateHeapLinkObj(MgErr* err, VirtualInstrument& vi, uint32_t kind,
     return CreateOnce<HeapLinkObj>(err, identity, kind, load, vi, kind);
 }
 
-// Some keep their names when the VI gets another one.
+// Finds the link object for a part of the VI. Some parts keep their names when the VI gets another one.
 static LinkObj* FindPart(const VirtualInstrument& vi, uint32_t kind) {
     if (vi.linkObj)
         for (LinkObj* const part : vi.linkObj->GetParts())

@@ -5,14 +5,14 @@
 
 class DataSpace;
 
-// Of link objects, as their files say. kAnyVILink stands for all those of VIs.
+// Kinds of link objects, with their numbers in files. kAnyVILink stands for all kinds of VIs.
 constexpr uint32_t kAnyVILink = FourCC("BSVI"), kVILink = FourCC("QXIN"), kControlLink = FourCC("QXCC"),
                    kPolymorphicVILink = FourCC("POLY"), kDataSpaceLink = FourCC("VIDS"), kHeapLink = FourCC("HEAP"),
                    kPanelLink = FourCC("FPHP");
 
 class VILinkObj final : public LinkObj {
 public:
-    // The VI keeps a pointer to it, which its end clears.
+    // The VI keeps a pointer to this object, and the destructor clears it.
     VILinkObj(VirtualInstrument& vi, uint32_t type, const LinkIdentity& identity);
 
     uint32_t GetType() const override { return m_type; }
@@ -23,7 +23,7 @@ public:
 private:
     ~VILinkObj() override;
     bool FindOwnErrors() override;
-    void BadStateChanged() override;  // a bad VI cannot run
+    void BadStateChanged() override;  // a bad VI can't run
 
     VirtualInstrument& m_vi;
     const uint32_t m_type;
@@ -45,7 +45,7 @@ class HeapLinkObj final : public LinkObj {
 public:
     HeapLinkObj(VirtualInstrument& vi, uint32_t kind, const LinkIdentity& identity);
 
-    uint32_t GetType() const override { return m_kind; }  // of the heap, such as kPanelLink
+    uint32_t GetType() const override { return m_kind; }  // the kind of the heap, such as kPanelLink
     bool IsKindOf(uint32_t type) const override { return type == kHeapLink || LinkObj::IsKindOf(type); }
     VirtualInstrument* GetVI() const override { return &m_vi; }
 
@@ -54,7 +54,8 @@ private:
     const uint32_t m_kind;
 };
 
-// Makes one for an item that is being loaded; it belongs to the linker until Remove. 1 when the identity has one.
+// These make a link object for an item that is being loaded. It belongs to the linker until Remove. Error 1 when the
+// identity has one already.
 VILinkObj* CreateVILinkObj(MgErr* err, VirtualInstrument& vi, uint32_t type, const LinkIdentity& identity,
                            LoadState* load);
 DSLinkObj* CreateDSLinkObj(MgErr* err, DataSpace& dataSpace, const LinkIdentity& identity, LoadState* load);
@@ -63,6 +64,7 @@ HeapLinkObj* CreateHeapLinkObj(MgErr* err, VirtualInstrument& vi, uint32_t kind,
 
 DSLinkObj* FindDSLinkObj(const DataSpace& dataSpace);  // null when it has none
 HeapLinkObj* FindHeapLinkObj(const VirtualInstrument& vi, uint32_t kind);
-VirtualInstrument* GetLinkObjVI(const LinkObj* object);  // the VI that it stands for, or a part of; null for none
+// The VI that the object stands for, or is a part of; null for none.
+VirtualInstrument* GetLinkObjVI(const LinkObj* object);
 std::vector<LinkObj*> ListLinkObjsOf(const VirtualInstrument& vi);
-void RemoveLinkObjsOf(VirtualInstrument& vi);  // before the VI or its data space goes
+void RemoveLinkObjsOf(VirtualInstrument& vi);  // call it before the VI or its data space goes

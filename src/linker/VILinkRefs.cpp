@@ -74,7 +74,7 @@ void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee) {
     callee.Settings().callers.Remove(&caller);
 }
 
-// A call that comes back to its caller finds another clone, if there are any.
+// A call that comes back to its caller needs another clone. Without a pool of clones the VI would wait for itself.
 bool CauseTypePropForRecursiveCycles(VirtualInstrument& vi, uint32_t options, const LinkIdentity& refee,
                                      const LinkObj* method) {
     bool waitsForItself = false;
@@ -94,7 +94,8 @@ bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
 }
 
-// A name under which the refer was not compiled. Its case doesn't count: files are found under any.
+// A refee with another name isn't what the refer was compiled for. Case doesn't count, as files are found under names
+// of any case.
 void VIToVILinkRef::BeforePatch(LinkObj& refee) {
     VirtualInstrument* const vi = GetRefer().GetVI();
     const LinkIdentity &wanted = GetIdentity(), &found = refee.GetIdentity();
@@ -142,7 +143,7 @@ LinkObj* VIToVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
     return LoadVILinkObj(err, GetIdentity(), m_type == FourCC("VICC") ? kControlLink : kVILink, load);
 }
 
-// One with the pane and a type of its own.
+// References of type VIPR need a type of their own, with that of the connector pane.
 TDImpPtr VIToVILinkRef::GetRefeeTD() const {
     const VirtualInstrument* const vi = GetRefee() ? GetRefee()->GetVI() : nullptr;
     if (m_type != FourCC("VIPR") || !vi) return VIToVIBaseLinkRef::GetRefeeTD();
@@ -160,8 +161,8 @@ uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
     return always | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
 
-// Calls and polymorphic references of one VI to another share its place in the list of callees. Thousands may call the
-// same one, and some call thousands: the shorter list tells.
+// Whether another call or polymorphic reference leads from the same caller to this refee: they share one place in the
+// caller's list of callees. A VI may have thousands of callers or callees, so the shorter list is searched.
 bool VIToVILinkRef::IsOtherRefToRefee(const LinkObj& refee) const {
     const VirtualInstrument* const caller = GetRefer().GetVI();
     const auto hasOther = [&](const std::vector<LinkRef*>& refs) {
@@ -190,21 +191,22 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
     VirtualInstrument* const callee = GetRefee() ? GetRefee()->GetVI() : nullptr;
     if (!callee) return kErrNone;
     const LoadState* const load = LoadState::Current();
-    const bool isFromImage = load && load->flags & (kLoadFromImage | kLoadPackedLibrary);  // it ran when it was built
+    // Such VIs could run when the image was built.
+    const bool isFromImage = load && load->flags & (kLoadFromImage | kLoadPackedLibrary);
     if (m_type != FourCC("VICC")) {
         const bool isNew = callee->Settings().callers.Find(caller) < 0;
         if (const MgErr err = LinkVIs(*caller, *callee)) return err;
         if (isNew && !isFromImage) RefuseIllegalRecursion(*caller, *callee, GetIdentity());
         FollowCallerPriority(*callee, *caller);
     }
-    // Subroutines never leave their thread, and so cannot wait for what others do.
+    // Subroutines never leave their thread, so they can't wait for a callee that does.
     if (caller->flags & viSubroutine && IsStandardLikeVI(callee->GetKind()) && !(callee->flags & viSubroutine))
         NotifyVIOfChangedLink(*caller, "InstInstPatch: not a subroutine", GetIdentity());
     TakeRefee("VIToVILinkRef::PatchCore");
     return kErrNone;
 }
 
-// Of polymorphic VIs callers have the one chosen.
+// Of a polymorphic VI, callers need only the VI that was chosen.
 bool VIToVILinkRef::IsDeploymentDependency() const {
     return m_type != FourCC("VIPV") && (m_type != FourCC("VICC") || DeploysTypedefs());
 }
@@ -251,8 +253,8 @@ MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
 
 namespace {
 
-// Of a VI that was made from a malleable one: the names and the path of that one | bool: its code was taken in | if it
-// was, the signature
+// For a VI that was made from a malleable one: names and path of the malleable VI | bool: its code was inlined | if so,
+// its signature
 MgErr ReadMakingOf(QXDataReader& reader, VIToVILinkSaveInfo* saved) {
     return TryMgErr([&]() -> MgErr {
         QualifiedName name;
@@ -275,7 +277,8 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     if (type == FourCC("VIIV"))
         if (const MgErr err = ReadMakingOf(reader, &saved)) return err;
     const VirtualInstrument* const vi = refer.GetVI();
-    const bool isUnused = type == FourCC("VIPV") && vi && vi->flags & viLoadedToRun;  // it calls the one chosen
+    // The VI calls only the one that was chosen.
+    const bool isUnused = type == FourCC("VIPV") && vi && vi->flags & viLoadedToRun;
     if (isUnused || IsRedundant(refer, saved.refee, type)) return kErrNone;
     return TryMgErr([&] {
         auto* const ref = new VIToVILinkRef(saved.refee, refer, type, saved.type);
@@ -287,7 +290,7 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     });
 }
 
-// What every reference with a type has | the name | its id, as text
+// The data of every reference with a type | the name | its id, as text
 MgErr ReadVIToVINamed(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     TypedLinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
@@ -310,7 +313,8 @@ MgErr ReadVIToVINamed(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState*
 MgErr ReadVIToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     StaticLinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
-    if (saved.refee.Matches(refer.GetIdentity())) saved.refee = refer.GetIdentity();  // itself, wherever it was
+    // A reference to the VI itself, wherever its file was.
+    if (saved.refee.Matches(refer.GetIdentity())) saved.refee = refer.GetIdentity();
     if (IsRedundant(refer, saved.refee, FourCC("BSVR"))) return kErrNone;
     return TryMgErr([&] {
         LinkRef* const ref = new VIToStaticVILinkRef(saved.refee, refer, saved.type, saved.staticFlags);

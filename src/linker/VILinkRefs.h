@@ -1,5 +1,5 @@
 // The references of a VI to the VIs that it calls, to its type definitions, and to the VIs that it names without
-// calling them. While a VI does not fit what its caller was compiled for, the caller cannot run.
+// calling them. A caller can't run while one of these isn't what it was compiled for.
 #pragma once
 #include <string>
 
@@ -8,23 +8,23 @@
 #include "tdcore/TDImpPtr.h"
 #include "vi/VIFlags.h"
 
-constexpr uint32_t kVIToAnything = FourCC("VI2X");  // a kind that all references of VIs are of
+constexpr uint32_t kVIToAnything = FourCC("VI2X");  // all references of VIs are of this kind
 
 class VIToVIBaseLinkRef : public LinkRef {
 public:
     bool IsKindOf(uint32_t type) const override;
     uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
     MgErr RefeeChanged() override;
-    const TDImpPtr& GetSavedType() const { return m_savedType; }  // of the refee, when they were last put together
-    bool HadOtherRefee() const { return m_hadOtherRefee; }        // then: this one doesn't fit what was compiled
+    const TDImpPtr& GetSavedType() const { return m_savedType; }  // the refee's type when the refer was compiled
+    bool HadOtherRefee() const { return m_hadOtherRefee; }        // the refer was compiled for another refee
 
 protected:
     VIToVIBaseLinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType)
         : LinkRef(identity, refer), m_savedType(savedType) {}
-    virtual TDImpPtr GetRefeeTD() const;  // what the refee offers now
+    virtual TDImpPtr GetRefeeTD() const;  // the present type of the refee
     virtual uint32_t CompareOptions(bool isFunction) const = 0;
     bool FitsRefee() const;
-    void TakeRefee(const char* site);  // after a patch: marks the refer unless the refee fits
+    void TakeRefee(const char* site);  // call it after a patch: the refer is marked when the refee doesn't fit
 
     TDImpPtr m_savedType;
 
@@ -34,10 +34,11 @@ private:
 
 class VIToVILinkRef : public VIToVIBaseLinkRef {
 public:
-    // type: VIVI calls, VIIV calls of what was made from a malleable VI, VIPR, VIPV, VICC type definitions, VIAV, VTVN.
+    // type: VIVI calls; VIIV calls of an instance of a malleable VI; VICC type definitions; others are VIPR, VIPV,
+    // VIAV, VTVN.
     VIToVILinkRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type, const TDImpPtr& savedType)
         : VIToVIBaseLinkRef(identity, refer, savedType), m_type(type) {}
-    void SetInlined() { m_isInlined = true; }  // the refer has taken the refee's code into its own
+    void SetInlined() { m_isInlined = true; }  // the refer's code contains that of the refee
     bool IsInlined() const { return m_isInlined; }
     uint32_t GetType() const override { return m_type; }
     bool IsKindOf(uint32_t type) const override { return type == m_type || VIToVIBaseLinkRef::IsKindOf(type); }
@@ -58,8 +59,8 @@ private:
     bool m_isInlined = false;
 };
 
-// An editor's: it tells several references to one VI apart by their names, and calls none. A VI that is loaded to run
-// does without them.
+// Used by editors: several references to one VI have different names. They call nothing, and a VI that is loaded to run
+// doesn't need them.
 class VIToVINamedLinkRef final : public VIToVILinkRef {
 public:
     VIToVINamedLinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType, const std::string& name)
@@ -82,7 +83,7 @@ private:
 };
 VIToVINamedLinkRef* FindNamedLinkRef(const LinkObj& refer, const LinkIdentity& identity, const std::string& name);
 
-bool DeploysTypedefs();  // type definitions go to other machines with those that use them
+bool DeploysTypedefs();  // type definitions go to other machines with the VIs that use them
 
 class VIToStaticVILinkRef final : public VIToVIBaseLinkRef {
 public:
@@ -95,23 +96,23 @@ public:
     bool KeepsRefee() const override { return true; }
 
 private:
-    bool IsOptional() const;  // the refer runs without it, or with another one
+    bool IsOptional() const;  // the refer can run without the refee, or with another one
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     MgErr AfterPatch(LinkObj* old) override;
     uint32_t CompareOptions(bool isFunction) const override;
     bool AffectsRefer() const override { return IsCall() && !IsOptional(); }
-    TDImpPtr GetRefeeTD() const override {  // who does not call it may name any VI
+    TDImpPtr GetRefeeTD() const override {  // a refer that doesn't call it may name any VI
         return IsCall() ? VIToVIBaseLinkRef::GetRefeeTD() : m_savedType;
     }
 
     const uint32_t m_staticFlags;
 };
 
-// The references of an item: those that it holds itself, and then, for a VI, those of its panel. What somebody changes
-// on the way is no matter as long as the item itself stays.
+// Visits the references of an item: its own, and then, for a VI, those of its panel. References may come and go
+// meanwhile, but the item must stay.
 class VILinkRefsIterator {
 public:
-    explicit VILinkRefsIterator(const LinkObj* object);  // none for null
+    explicit VILinkRefsIterator(const LinkObj* object);  // null has no references
     LinkRef* Current() const { return m_holders[m_index]->GetHeldLinkRefs()[m_position]; }
     bool More() const { return m_index < m_count; }
     void Next() {
@@ -120,25 +121,26 @@ public:
     }
 
 private:
-    void Settle();  // on a reference, or at the end
+    void Settle();  // moves on to a reference, or to the end
     const LinkObj* m_holders[2] = {};
     size_t m_count = 0, m_index = 0, m_position = 0;
 };
 
-// Who calls whom, as reservations and priorities follow it.
+// Notes who calls whom. Reservations and priorities follow these links.
 MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee);
 void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee);
-// After a new call: when it closes a circle in which a VI would wait for itself, the VIs in it cannot run.
+// Call it after a new call was linked. When that closes a circle in which a VI would wait for itself, the VIs in it
+// can't run.
 void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee);
-// Marks those that would wait for themselves: the VI, and others in its circles. With a method of a class also those
-// through which it calls that. True when the VI is one of them.
+// Marks VIs that would wait for themselves: this VI, and others in its circles, as the options say. method: a method of
+// a class; VIs through which this one calls it count, too. True when this VI is one of them.
 enum PropagationOptions : uint32_t { kPropSelf = 1, kPropOthers = 2 };
 bool CauseTypePropForRecursiveCycles(VirtualInstrument& vi, uint32_t options, const LinkIdentity& refee,
                                      const LinkObj* method = nullptr);
 
-// Something that the VI uses is not what it was compiled for: it cannot run any more. Others cannot run either way.
+// Call these when something that the VI uses isn't what it was compiled for, or is bad: the VI can't run any more.
 void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee);
 void NotifyVIOfBadLink(VirtualInstrument& vi, VIFlags why, const char* site, const LinkIdentity& refee);
 
-// Whether callers take its code into their own.
+// Whether the code of callers contains that of the VI.
 bool ShouldInline(const VirtualInstrument& vi);

@@ -24,7 +24,8 @@
 
 namespace {
 
-// VIs whose files are being read, the innermost first. They have no link object yet, but may use each other.
+// VIs whose files are being read, the innermost first. They have no link object yet, but VIs that they use may refer to
+// them.
 struct BeingLoaded {
     explicit BeingLoaded(const LinkIdentity& vi) : identity(vi), outer(innermost) { innermost = this; }
     ~BeingLoaded() { innermost = outer; }
@@ -36,7 +37,7 @@ struct BeingLoaded {
 };
 BeingLoaded* BeingLoaded::innermost;
 
-// Of the outermost load.
+// References that are loaded later; they belong to the outermost load.
 struct LaterLoads {
     LaterLoads() : isOutermost(!current) {
         if (isOutermost) current = this;
@@ -76,7 +77,8 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
     if (vi || isHalf) return isHalf ? nullptr : vi;
     bool isListed = false;
     {
-        const DeferralScope messages;  // they come when the load has ended, so that others can begin meanwhile
+        // Messages come after the load has ended, so that other loads can begin meanwhile.
+        const DeferralScope messages;
         *err = TryMgErr([&] {
             const LoadStateScope scope(identity, flags);
             const struct WithFlags {
@@ -89,13 +91,13 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
             if (whyNot && identity.Matches(scope.Get().root)) *whyNot = scope.Get().whyNot;
             if (vi && !failed && flags & kLoadSourceOnly) failed = NameNewTemplateCopy(*vi);
             if (!vi || (!failed && !scope.Get().isCancelled)) return failed;
-            MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing
+            MarkAndClose(*std::exchange(vi, nullptr));  // half of what the VI uses is missing
             return failed ? failed : kErrCancelled;
         });
-        if (vi) SetPurgeability(*vi, false);  // messages handle events, too
+        if (vi) SetPurgeability(*vi, false);  // held, as messages handle events, too
         isListed = IsValidVI(vi);
     }
-    if (isListed && !IsValidVI(vi)) {  // its context has been closed meanwhile
+    if (isListed && !IsValidVI(vi)) {  // the VI's context has been closed meanwhile
         *err = kErrCancelled;
         return nullptr;
     }
@@ -107,7 +109,7 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
                          LoadInstrumentSource** given) {
     *vi = nullptr;
     load.locatedHow = kNotLocated;
-    if (IsStackShort()) {  // each VI is loaded while the one that uses it is read
+    if (IsStackShort()) {  // each VI is loaded while its user is being read
         DbgMsg(kDWarn) << "too many VIs that use each other in a row: " << wanted << " is not loaded";
         return kErrNoMemory;
     }
@@ -117,14 +119,14 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     LoadInstrumentSource** const source = isGiven ? given : &own;
     if (!isGiven) {
         if (!FIsAbsPath(identity.GetPath())) return kErrNotFound;
-        if (identity.IsInPackedLibrary()) {  // which comes as a whole, mostly
+        if (identity.IsInPackedLibrary()) {  // mostly the library is loaded as a whole
             if (const MgErr err = LoadPackedLibraryOf(identity, load)) return err;
             if ((*vi = FindMasterVIByIdentity(identity))) return kErrNone;
         }
         if (const MgErr err = LocateVISource(&identity, fileType, load, source)) {
             if (err == kErrNotFound && FIsAPath(identity.GetPath()))
                 SetFirstMissingDependency(PathRef(identity.GetPath()).ToString(PathRefFormatUnix()), false);
-            if (err != kErrNotFound && err != kErrCancelled)  // those are no news
+            if (err != kErrNotFound && err != kErrCancelled)  // these two errors are expected
                 ReportLoadFailure(identity, MakeLoadError(err, kLoadNoFile), load, 0);
             return err;
         }
@@ -134,10 +136,11 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     MgErr err = kErrNone;
     if (load.HasFailedPath(identity.GetPath(), &err)) {
         if (!err) err = kErrPastEnd;
-    } else if ((*vi = FindMasterVIByIdentity(identity))) {  // under the name that its file says
+    } else if ((*vi = FindMasterVIByIdentity(identity))) {  // the file may have given it another name
         if ((*vi)->linkObj) err = (*vi)->linkObj->Resolve(&load);
-    } else if (!IsBeingLoaded(identity)) {  // else it finds those who wait for it in the end
-        std::optional<VIHold> hold;         // events are handled until all is done
+        // Otherwise the VI resolves the references that wait for it when it is ready.
+    } else if (!IsBeingLoaded(identity)) {
+        std::optional<VIHold> hold;  // held, as events are handled meanwhile
         const RegisterLoadInProgress all(&load);
         LaterLoads later;
         {

@@ -1,4 +1,4 @@
-// Brings VIs into memory by their identity: the door for everybody who wants one.
+// Loads VIs by their identities. All other code gets its VIs here.
 #pragma once
 #include "linker/LinkIdentity.h"
 
@@ -8,20 +8,23 @@ class LoadState;
 class VILinkObj;
 class VirtualInstrument;
 
-constexpr uint32_t kAnyVIFile = FourCC("VI* ");  // files: of any VI, else the kinds of VI link objects
+// The type of files with any VI; other types are the kinds of VIs' link objects.
+constexpr uint32_t kAnyVIFile = FourCC("VI* ");
 
-// The VI in memory, or loaded from its file with everything that it uses; null and an error when it fails. 1000: it is
-// just being loaded. flags are those of LoadState. source: where the VI is read from, if the caller knows; the loader
-// takes it and clears the pointer. whyNot: gets what is wrong with it, in words, where more is known than the error.
+// The VI in memory, or loaded from its file with everything that it uses. Null and an error when that fails; error
+// 1000: it is being loaded at present. flags are those of LoadState. source: where to read the VI from, if the caller
+// knows; the loader takes it and clears the pointer. whyNot: gets the reason in words when more is known than the
+// error.
 VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err,
                                     bool* wasInMemory = nullptr, LoadInstrumentSource** source = nullptr,
                                     std::string* whyNot = nullptr);
 
-// The same within a load. 7: no such file; 43: the user gave up; 74: it failed before in this load.
+// The same within a load. Error 7: no such file; 43: the user gave up; 74: it has failed before in this load.
 MgErr CoreInstLoadMethod(const LinkIdentity& identity, uint32_t fileType, LoadState& load, VirtualInstrument** vi,
                          LoadInstrumentSource** source = nullptr);
-// The link object of a VI that a reference needs: fileType as its link object's kind. Null without an error for others.
+// Loads the VI that a reference needs, and answers its link object. fileType: the kind of that object. For kinds that
+// no VI has the answer is null, without an error.
 VILinkObj* LoadVILinkObj(MgErr* err, const LinkIdentity& identity, uint32_t fileType, LoadState& load);
-// What is used is read while its user is, so that a long chain fills the stack. Then the rest of it comes when the
-// first one has been read. False when no load is under way, or memory runs out.
+// Puts off loading a refee. Refees are loaded while their users are read, so a long chain of them would fill the stack:
+// the rest is loaded after the first one has been read. False when no load is under way, or memory runs out.
 bool LoadLater(LinkRef& ref);

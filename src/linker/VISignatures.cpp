@@ -24,7 +24,8 @@ class SignatureWalk {
 public:
     explicit SignatureWalk(VISignatureKind kind) : m_selector(static_cast<int32_t>(kind)) {}
 
-    // Stored digests rest on the order: a VI whose signature another one had already gave isn't followed.
+    // Collects the signatures. The order matters, as digests are stored: when a VI has the same signature as an earlier
+    // one, its callees aren't visited.
     const std::set<MD5Bytes>& Collect(VirtualInstrument& top) {
         const uint64_t isSeen = TakeWalkMarks(1);
         std::vector<VirtualInstrument*> open{&top};

@@ -54,13 +54,13 @@
 
 static HeapClassRegistration<DIdereda> gClass(kDIderedaClass, "DIdereda", kSubPanelClass, "DDO ");
 
-static bool IsInMemory(const LinkObj& library) {  // a context closes with all that is in it
+static bool IsInMemory(const LinkObj& library) {  // when a context closes, its libraries go, too
     const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
     return std::find(libraries.begin(), libraries.end(), &library) != libraries.end();
 }
 
-// Its end. The library may have something to release for the control. That is a program, and this no place to run one:
-// meanwhile the library stays.
+// The control's end. The library may have to release something by running a VI, which can't be done where the control
+// is deleted. The library is held until then.
 static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
     const std::unique_ptr<XCtlInstance> instance(reinterpret_cast<XCtlInstance*>(its));
     XCtlInterfaceLinkObj& library = instance->library;
@@ -94,7 +94,8 @@ const HeapObjSaveTable& DIdereda::SaveTable() const {
 }
 SaveLoadErr DIdereda::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     int32_t size = 0, type;
-    if (tag.id == SaveTag("stateTD")) return load.reader.ReadTypeID(&type);  // the next type may count from it
+    // Reads the type although it isn't needed: the next type may refer to it.
+    if (tag.id == SaveTag("stateTD")) return load.reader.ReadTypeID(&type);
     if (tag.id != SaveTag("xCtlState")) return StdSubPanel::LoadObjectData(load, tag, field);
     if (const SaveLoadErr err = load.reader.ReadDataSize(&size)) return err;
     AutoDSHandle<LStrHandle> bytes(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + size_t(size))));
@@ -105,7 +106,7 @@ SaveLoadErr DIdereda::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sav
     return kSLDone;
 }
 MgErr DIdereda::CompleteCopy(BasicObject* source, int32_t mode) {
-    instance = nullptr;  // it comes with the references of its own panel
+    instance = nullptr;  // a copy gets its instance with the references of its own panel
     if (xCtlState) {
         auto copy = reinterpret_cast<UHandle>(xCtlState);
         xCtlState = nullptr;
@@ -120,7 +121,7 @@ MgErr DIdereda::Dispose(int32_t mode) {
     return StdSubPanel::Dispose(mode);
 }
 
-// Its library.
+// The library.
 
 MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size) {
     const auto said = library.root.GetProperties().find("ZD.XItem.InitialDropSize");
@@ -149,7 +150,7 @@ void VisitStatesOfControls(VirtualInstrument& vi, ControlValueVisit visit, void*
 void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
     if (ObjClassId(&object) == kDIderedaClass) static_cast<DIdereda&>(object).SetLibrary(library);
 }
-static void ShowFacadesSoon(ObjectHeap* heap) {  // not within a load
+static void ShowFacadesSoon(ObjectHeap* heap) {  // posted, as this may be called within a load
     if (!HeapGetWindow(heap)) return;
     const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
         auto* const its = reinterpret_cast<ObjectHeap*>(panel);
@@ -160,14 +161,14 @@ static void ShowFacadesSoon(ObjectHeap* heap) {  // not within a load
 void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     if (instance && library == &instance->library) return;
     const ObjWatcher self(this);
-    LetGo();  // the panel may be going: nothing that was typed counts any more
+    LetGo();  // the panel may be going, so typed text isn't taken over
     if (!self) return;
     oUpdate(this, 0);
     EndInstance(std::exchange(instance, nullptr));
     if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
     if (instance) ShowFacadesSoon(heap);
 }
-// What the library has for its state may be of another type now.
+// Loads the facade again. The state may have another type in the changed library: then the control begins anew.
 void DIdereda::ReloadFacade() {
     if (!instance) return;
     XCtlInterfaceLinkObj& library = instance->library;
@@ -183,7 +184,7 @@ void DIdereda::ReloadFacade() {
     ShowFacadesSoon(heap);
 }
 
-// A facade with a control of its own library would hold panels without end.
+// Whether the control is within a VI of its own library. Such a facade would contain panels without end.
 bool DIdereda::IsWithinItsOwn() const {
     const auto isOf = [this](const VirtualInstrument* vi) { return vi && GetOwningLibrary(*vi) == &instance->library; };
     for (const BasicObject* at = this; at; at = HeapGetHost(at->heap))
@@ -201,7 +202,7 @@ void DIdereda::Draw(void* data, int32_t mode) {
 }
 void DIdereda::ShowFacade() {
     if (SubPanelGetVI(this) || HasNoFacade()) return;
-    if (FindOwningRefNum(this)) return;  // it only says there what the references are to
+    if (FindOwningRefNum(this)) return;  // within a refnum's control it only shows the type
     VirtualInstrument* const facade = instance->library.GetAbilityVI(kXCtlFacade);
     if (!facade) return;
     const ObjWatcher self(this);
@@ -222,19 +223,20 @@ void ShowFacades(ObjectHeap* panel) {
         if (BasicObject* const object = kept.Get()) static_cast<DIdereda*>(object)->ShowFacade();
 }
 
-// Calls. Each may run programs, which may close the panel: the control is looked up again after it.
+// Calls of the library's VIs. Each may run programs that close the panel, so the control is looked up again afterwards.
 
 DIdereda* WithLibrary(const KeptObject& kept) {
     BasicObject* const object = kept.Get();
     auto* const control = object && ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
     return control && control->instance ? control : nullptr;
 }
-static DIdereda* Alive(const KeptObject& kept) {  // and with its facade
+static DIdereda* Alive(const KeptObject& kept) {  // null without a facade, too
     DIdereda* const control = WithLibrary(kept);
     return control && control->viRefnum ? control : nullptr;
 }
 
-// Whether it is an indicator, whether its program runs, and a reference to it.
+// Tells VIs of the library whether the control is an indicator, whether its program runs, and gives them a reference to
+// it.
 void FillContainerState(DIdereda& control, const QXLocalValue& out) {
     const VirtualInstrument* const vi = HeapGetVI(control.heap);
     uint32_t refnum = 0;
@@ -251,7 +253,7 @@ void FillContainerState(DIdereda& control, const QXLocalValue& out) {
 
 namespace {
 
-// The look that the control was saved with. What can't be read is none.
+// Reads the look that the control was saved with. Data that can't be read are ignored.
 void ReadSavedState(const DIdereda& control, QxVariant** out) {
     const VirtualInstrument* const vi = HeapGetVI(control.heap);
     if (!control.xCtlState || !vi) return;
@@ -264,7 +266,7 @@ void ReadSavedState(const DIdereda& control, QxVariant** out) {
 
 }  // namespace
 
-// The library makes the state of a new control, out of one that was saved, if there is one.
+// The library makes the control's state, from a saved one if there is one.
 void DIdereda::Initialise() {
     if (std::exchange(instance->isInitialised, true)) return;
     const KeptObject kept(this);
@@ -277,7 +279,7 @@ void DIdereda::Initialise() {
         control->instance->state = {};
         return;
     }
-    const std::shared_ptr<GInterface> interface = control->instance->interface;  // while its VI runs
+    const std::shared_ptr<GInterface> interface = control->instance->interface;  // kept while its VI runs
     GAbility ability(kXCtlInit);
     ability.SetStateType(type);
     const QXLocalValue version(GetAbilityTDR("entry 916")), container(GetAbilityTDR("entry 457"));
@@ -310,7 +312,7 @@ void RaiseFacadeEvents(ObjectHeap* facade, uint32_t changes) {
         if (changes & change) RaiseEvent<FacadeVIEvtD>(EventsOfPanel(facade), event);
 }
 
-// The control takes a new value as if the user had entered it there.
+// The control takes a new value from its facade, as if the user had entered it.
 void TakeNewValue(DIdereda& control, const QXDataPtr& value) {
     const ObjWatcher self(&control);
     NewDoEventContext context;
@@ -325,7 +327,8 @@ void TakeNewValue(DIdereda& control, const QXDataPtr& value) {
 void CallFacade(const KeptObject& kept) {
     DIdereda* control = Alive(kept);
     XCtlInstance& its = *control->instance;
-    const uint32_t changes = std::exchange(its.changes, 0);  // also when it can't be called: nobody tries for ever
+    // Cleared even when the facade can't be called, so that this isn't tried for ever.
+    const uint32_t changes = std::exchange(its.changes, 0);
     const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
     const TDImpPtr type = ObjGetTDR(control);
     void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
@@ -356,7 +359,7 @@ void CallFacade(const KeptObject& kept) {
     if (control && isSet(1)) TakeNewValue(*control, dataOut);
 }
 
-// What programs want comes first: then the facade shows it.
+// Runs the requests of programs. They come before the call of the facade, which then shows their effect.
 void RunRequests(const KeptObject& kept) {
     while (DIdereda* control = WithLibrary(kept)) {
         std::deque<Held<XCtlRequest>>& requests = control->instance->requests;
@@ -376,7 +379,7 @@ std::vector<KeptObject>& Waiting() {
     static auto& waiting = *new std::vector<KeptObject>;
     return waiting;
 }
-// What a call brings about waits for the next round: a facade that always changes something stops nobody else.
+// Changes that a call causes wait for the next round: so a facade that always changes something doesn't hold up others.
 void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
     for (const KeptObject& kept : std::exchange(Waiting(), {})) {
         DIdereda* control = WithLibrary(kept);
@@ -396,10 +399,11 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
         if (!control) continue;
         control->instance->isCalled = false;
         const ObjectHeap* const panel = std::exchange(control->instance->panelWithEvents, nullptr);
-        // They came too late for that call, or it took only some of them; the others may keep the panel locked.
+        // Events are left when they came too late for the call, or when it took only some of them. They may keep the
+        // panel locked, so the facade is called again.
         const size_t left = panel || before ? CountWaitingEvents(panel ? panel : facade) : 0;
         control->instance->isTold |= left && (panel || left < before);
-        const bool isTold = control->instance->isTold && control->viRefnum;  // without a facade nobody hears it
+        const bool isTold = control->instance->isTold && control->viRefnum;  // without a facade nothing can be called
         if (isTold || !control->instance->requests.empty()) control->Schedule();
     }
 }
@@ -429,7 +433,7 @@ bool DIdereda::Schedule() {
     return instance->isWaiting;
 }
 
-// What the facade hears of.
+// What the facade is told.
 
 uint32_t DIdereda::DisplayVal(const void*, const void*, int32_t) {
     if (!instance || !instance->answer) TellFacade(kNewValue);
@@ -440,7 +444,7 @@ uint32_t DIdereda::SetIndicator(bool indicator) {
     TellFacade(kNewDirection);
     return reply;
 }
-// As the panel of a window hears of that, in its own coordinates.
+// The facade gets the event that a panel gets when its window is resized, in its own coordinates.
 void DIdereda::TellSize(Rect before) {
     ObjectHeap* const facade = SubPanelGetVIHeap(this);
     if (!facade) return;
@@ -470,7 +474,8 @@ uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isInside = into && into->kind == FourCC("SUBP");
     if (action == kRemoteChangeAction && !isInside) return TakeAnswer();
     const ObjWatcher self(this);
-    if (action == kPopUpAction && isInside) {  // its own items come before those of what was clicked in its facade
+    // The library's items come before those of the object that was clicked in the facade.
+    if (action == kPopUpAction && isInside) {
         const uint32_t reply = DDO::Doit(at, action, record);
         if (!self || !record.popUp.section) return reply;
     }

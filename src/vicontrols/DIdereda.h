@@ -1,10 +1,10 @@
-// Controls that a library makes out of VIs; see abilities/InterfaceLinkObj.h. What shows is the panel of one of them,
-// the facade, of which each control has a clone of its own:
+// Controls that a library makes out of VIs; see abilities/InterfaceLinkObj.h. The control shows the panel of one of
+// these VIs, the facade. Each control has a clone of its own:
 //
 //     value, run or direction change  -->  events of the facade, and a call of it  -->  a new value, or a new look
-//     the user does something there   -->  the same
+//     an action of the user there     -->  the same
 //
-// Until its library is in memory the control only keeps its place, and its value.
+// Until the library is in memory the control only keeps its place and its value.
 #pragma once
 #include <string>
 
@@ -16,20 +16,20 @@ class XCtlInstance;
 class XCtlInterfaceLinkObj;
 struct PropEntry;
 
-// How large a new control is: as the library says, else as its facade is. 1: nobody says it.
+// The size of a new control: that which the library names, else that of its facade. Error 1 when there is neither.
 MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size);
 
 class DIdereda final : public StdSubPanel {
 public:
-    enum Change : uint32_t {  // what the facade is told
+    enum Change : uint32_t {  // what has changed, for the facade
         kNewValue = 1,
         kNewLook = 2,
         kNewDirection = 4,
         kNewRun = 8,
         kAllIsNew = 15,
     };
-    LStrHandle xCtlState;    // its look as it was saved, a flat variant; null for none
-    XCtlInstance* instance;  // with its library; owned, null for none
+    LStrHandle xCtlState;    // the saved look, a flat variant; null for none
+    XCtlInstance* instance;  // exists while the library is in memory; owned
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -42,21 +42,23 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
-    uint32_t Property(PropCall& call) override;  // its class is named by its library
+    uint32_t Property(PropCall& call) override;  // the library names the control's class
 
-    // A new one: its middle comes to the place, and it has no owner yet. 1: the library lacks what it takes.
+    // Makes a new control with its middle at the place, and without an owner. Error 1: the library lacks something that
+    // it needs.
     MgErr InitFromClass(const XCtlInterfaceLinkObj& library, Point place);
-    void SetLibrary(XCtlInterfaceLinkObj* library);  // null: it goes
-    void ShowFacade();                               // once its panel is open
-    void ReloadFacade();                             // soon, as the library has it now
-    void TellFacade(uint32_t changes);               // soon; 0 when only events wait for it
-    void Initialise();                               // its state, once; runs a VI
-    bool Schedule();                                 // what waits for the library's VIs has its turn soon
+    void SetLibrary(XCtlInterfaceLinkObj* library);  // null: the library leaves memory
+    void ShowFacade();                               // call it when the control's panel is open
+    void ReloadFacade();                             // the library has changed; takes effect soon
+    void TellFacade(uint32_t changes);               // takes effect soon; changes may be 0 when only events wait
+    void Initialise();                               // makes the control's state, once; runs a VI
+    bool Schedule();                                 // has the waiting calls of the library's VIs made soon
 
-    // A property or a method that its library has, by the number under which it lists them.
+    // Whether the object's library has the property or method. id: the number under which the library lists it.
     static bool HasInLibrary(const BasicObject* object, uint32_t id);
-    // With pending the request goes on by itself: 55. Without it programs run meanwhile, which may do anything.
-    // program: that asks, or null. 1000: it belongs to the library, and the control waits for it.
+    // Reads or writes a property of the library, or calls a method. With `pending` the request goes on by itself, and
+    // the answer is error 55. Without it programs run meanwhile, which may do anything. program: the one that asks, or
+    // null. Error 1000: the program belongs to the library, and the control waits for it.
     MgErr AskLibrary(const VirtualInstrument* program, uint32_t id, PropEntry* entries, int32_t count, bool isMethod,
                      AsyncRef** pending, std::string* errorText);
 

@@ -13,7 +13,7 @@
 #include "vi/VI.h"
 #include "vicontrols/DIdereda.h"
 
-// New ones.
+// New controls.
 
 template <class T>
 static T* NewPart(Grouper* owner, int32_t classId, int16_t partID, const Rect& place) {

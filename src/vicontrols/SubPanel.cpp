@@ -60,7 +60,8 @@ MgErr StdSubPanel::EndLoadData(HeapLoad& load) {
     subPanelFlags &= ~uint32_t{kHoldsUnseen};
     return DDO::EndLoadData(load);
 }
-// On a panel lies the group, which is the answer: a subpanel has no value, and so no controller that could lie there.
+// On a panel, the subpanel lies in a group, which is the answer of this function. A subpanel has no value, and so no
+// controller that could lie there.
 BasicObject* StdSubPanel::Init(Point place, int16_t templateId) {
     if (!DDO::Init(place, templateId)) return nullptr;
     HideBars();
@@ -95,7 +96,7 @@ VirtualInstrument* StdSubPanel::GetReferencedVI() {
     return SubPanelGetVI(this);
 }
 
-// Where the other panel is.
+// The place of the other panel.
 
 Rect StdSubPanel::ContentRect() const {
     const Part* const content = FindPart(this, kContentPart);
@@ -116,7 +117,7 @@ void StdSubPanel::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     DSectRect(clip, &content, clip);
     ObjOffsetRectByPaneOrigin(this, clip);
 }
-// The panel in it has bars of its own.
+// The other panel has bars of its own.
 void StdSubPanel::HideBars() {
     constexpr int16_t kFrameWidth = 3;
     bool showed = false;
@@ -132,7 +133,7 @@ void StdSubPanel::HideBars() {
     content->bounds = frame->bounds;
     DInsetRect(&content->bounds, kFrameWidth, kFrameWidth);
 }
-// It is as large as the content.
+// Gives the other panel the size of the content.
 void StdSubPanel::FitPanel() {
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
     if (!panel) return;
@@ -147,16 +148,16 @@ uint32_t StdSubPanel::Size(const Rect* r, int32_t changedPart) {
     return reply;
 }
 
-// Coming and going.
+// Inserting and removing panels.
 
 namespace {
 
-// Programs that end leave nothing in their subpanels, and controls made of VIs hear of each run.
+// Empties the subpanels of programs that end, and tells controls made of VIs of each run.
 class RunsOfPrograms final : public INotificationEventHandler {
     static void TellSubPanels(uint64_t its, uint64_t runs, uint64_t, uint64_t) {
         auto* const panel = reinterpret_cast<ObjectHeap*>(its);
         if (!IsValidObjHeap(panel)) return;
-        std::vector<KeptObject> filled;  // what leaves them may take others along
+        std::vector<KeptObject> filled;  // kept objects, as removing one panel may remove others
         BroadcastCall(panel, [&](BasicObject* object) {
             const int32_t classId = ObjClassId(object);
             const bool hears = classId == kDIderedaClass || (classId == kSubPanelClass && !runs);
@@ -165,7 +166,7 @@ class RunsOfPrograms final : public INotificationEventHandler {
         for (const KeptObject& kept : filled)
             if (BasicObject* const subPanel = kept.Get()) subPanel->SetRunMode(runs ? 1 : 0);
     }
-    // Not at once: the program is about to end. The next run's requests come after this one.
+    // Posted, since the program is only about to end. The next run's own requests come after this one.
     void HandleEvent(const NotificationEvent& event) override {
         ObjectHeap* const panel = event.vi ? event.vi->GetFPHeap() : nullptr;
         const bool runs = panel && event.vi->GetExecState() & kRunStates;
@@ -231,7 +232,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     return kErrNone;
 }
 
-// The panel gets the size that it had, so that its window shows as much of it as before.
+// Gives the panel its old size back, so that its window shows as much of it as before.
 static void RestorePanel(ObjectHeap* panel, const StdSubPanel& host) {
     Rect place = host.savedBounds;
     Pane* const pane = GetHeapRootPane(panel);
@@ -259,20 +260,21 @@ static void TakeOut(ObjectHeap* panel, VirtualInstrument& vi, const StdSubPanel&
     StopFollowingProgram(vi);
     if (lives) TellObjectsOfClosing(panel);
 }
-// Nothing here may ask for this control's own panel: that may be going.
+// Removes the other panel. This control's own panel may be going, so it must not be used here.
 void StdSubPanel::LetGo() {
     VirtualInstrument* const vi = SubPanelGetVI(this);
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
     const uint32_t held = std::exchange(viRefnum, 0);
     if (panel) TakeOut(panel, *vi, *this);
-    StatVIRefRelease(held);  // programs can't; the VI leaves memory, if nobody else needs it
+    StatVIRefRelease(held);  // only this control could release it; the VI leaves memory unless others need it
 }
 void StdSubPanel::Remove() {
     if (!viRefnum) return;
     const ObjWatcher self(this);
     EndTrackingIn(this);  // a button that is held goes back
     if (!self) return;
-    if (ObjectHeap* const panel = SubPanelGetVIHeap(this)) FinishKeyFocusEdit(panel);  // what was typed counts
+    // Text that the user has typed is taken over.
+    if (ObjectHeap* const panel = SubPanelGetVIHeap(this)) FinishKeyFocusEdit(panel);
     if (!self) return;
     LetGo();
     if (self) oUpdate(this, 0);
@@ -316,7 +318,7 @@ uint32_t StdSubPanel::DisplayVal(const void*, const void*, int32_t) {
     return kReplyRedrawn;
 }
 
-// The mouse, and what comes of it. The path has two steps for the control: to itself, and into the other panel.
+// The mouse and other actions. The path has two steps for this control: one to itself, and one into the other panel.
 
 uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
@@ -336,7 +338,8 @@ uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     const ObjWatcher self(this);
     uint32_t action = root->Mouse(inner, into.Next(), record);
     if (!self) return kSwallowedAction;
-    if (!action && tool.kind == kPressTool) action = kSwallowedAction;  // beside its objects: the panel's all the same
+    // A click beside the objects still belongs to the other panel.
+    if (!action && tool.kind == kPressTool) action = kSwallowedAction;
     if (!action || (action == kPopUpAction && subPanelFlags & kHasOwnMenu)) {
         record = before;
         return DDO::Mouse(tool, at, record);
@@ -345,7 +348,7 @@ uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     return action;
 }
 
-// A request of its own to the other VI, which knows nothing of this one.
+// Sends the action to the other panel as a request of its own, since its VI knows nothing of this one.
 uint32_t StdSubPanel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     constexpr uint32_t kForPanel = kReplyTrackOn | kReplyStartDrag | kReplyFailed | kReplyKeyUsed | kReplyNotTaken;
     const DoitStep into = at ? at.Peek() : at;
@@ -355,7 +358,7 @@ uint32_t StdSubPanel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     ConvertArgsFromParent(this, nullptr, action, record);
     ObjectHeap* const outer = std::exchange(record.heap, panel);
-    // A text that ends since another object of that panel takes the focus belongs to what that does.
+    // When an object of that panel takes the focus, an edit may end in another one: this belongs to the same action.
     const uint32_t reply = HeapDoitWithin(panel, into.Peek(), action, record);
     record.heap = outer;
     if (self) ConvertArgsToParent(this, nullptr, action, record);
@@ -369,7 +372,7 @@ uint32_t StdSubPanel::ToggleFlag(uint32_t flag) {
     return kReplyLookChanged | kReplyRedrawn;
 }
 
-// Its menu, where its panel is edited.
+// The menu while the control's panel is edited.
 
 uint32_t StdSubPanel::ChooseVI() {
     constexpr int32_t kTexts = 19011, kPrompt = 1;
@@ -426,13 +429,13 @@ uint32_t StdSubPanel::InternalPopUp(ActionRecord& record) {
     }
 }
 
-// What programs ask for.
+// Properties and methods.
 
 uint32_t StdSubPanel::FlagProperty(uint32_t flag, PropCall& call) {
     if (call.IsRead()) return call.Give((subPanelFlags & flag) != 0);
     return call.TakeBool() == ((subPanelFlags & flag) != 0) ? 0 : ToggleFlag(flag);
 }
-static uint32_t No(StdSubPanel*, PropCall& call) {  // whatever is written
+static uint32_t No(StdSubPanel*, PropCall& call) {  // writing is ignored
     return call.IsRead() ? call.Give(false) : 0;
 }
 static uint32_t Nothing(StdSubPanel*, PropCall&) {
@@ -457,7 +460,7 @@ static constexpr PropRow kRows[] = {
     {0x7258400B, By<&StdSubPanel::FlagProperty, StdSubPanel::kEditsInPlace>, kPropBool},
     {0x7258400E, By<&StdSubPanel::FlagProperty, StdSubPanel::kOption80>, kPropBool},
     {0x7258400F, By<Reference>, kPropU32, kReadLook},
-    // What other controls say of their values.
+    // Properties of values, which other controls have.
     {0x6332007, By<No>, kPropBool},
     {0x6332008, Refuse<kErrControlKind>, kPropBool},
     {0x633200A, Refuse<kErrControlKind>},
@@ -475,7 +478,7 @@ bool StdSubPanel::IsOfIdleVI() const {
     const VirtualInstrument* const own = HeapGetVI(heap);
     return own && !(own->GetExecState() & kRunStates);
 }
-// It may end later.
+// The request may go on after this has returned.
 uint32_t StdSubPanel::InsertFromElsewhereMethod(MethodCall& call) {
     if (IsOfIdleVI()) return call.Fail(kErrSubPanelIsIdle);
     if (!call.request) return call.Fail(kErrNotSupported);

@@ -1,5 +1,5 @@
-// A subpanel shows the panel of another VI in itself. That one stays a panel of its own, with its own values, focus and
-// events; it only has no window: see HeapGetHost. Programs put it there, and take it away.
+// A subpanel shows the panel of another VI. That panel stays independent, with its own values, focus and events, but
+// has no window: see HeapGetHost. Programs insert and remove it.
 #pragma once
 #include "heapobjs/DDO.h"
 
@@ -8,18 +8,18 @@ struct MethodRequest;
 class StdSubPanel : public DDO {
 public:
     enum Flags : uint32_t {
-        kTransparent = 0x2,  // what lies behind the control shows behind the other panel's objects
-        kHasOwnMenu = 0x4,   // right clicks are for the control, not for what lies in it
-        kHoldsUnseen = 0x8,  // the VI is held, and its panel doesn't show
+        kTransparent = 0x2,  // the background of this control's panel shows behind the other panel's objects
+        kHasOwnMenu = 0x4,   // right clicks open this control's menu, not those of objects in the other panel
+        kHoldsUnseen = 0x8,  // holds the VI, but doesn't show its panel
         kEditsInPlace = 0x10,
-        kHadVerticalBar = 0x20,  // the other panel, before it came here
+        kHadVerticalBar = 0x20,  // the other panel had this bar before it was inserted
         kHadHorizontalBar = 0x40,
-        kOption80 = 0x80,  // kept for programs
+        kOption80 = 0x80,  // has no effect; programs can read and write it
     };
     Point origin;       // from the content's corner to the (0, 0) of the other panel
-    uint32_t viRefnum;  // holds the VI; 0 for none
-    Rect savedBounds;   // of the other panel, before it came here
-    Point savedOrigin;  // how far its pane was scrolled
+    uint32_t viRefnum;  // holds the other VI; 0 for none
+    Rect savedBounds;   // the other panel's bounds before it was inserted
+    Point savedOrigin;  // how far the other panel was scrolled then
     uint32_t subPanelFlags;
 
     const HeapObjSaveTable& SaveTable() const override;
@@ -39,17 +39,17 @@ public:
     VirtualInstrument* GetReferencedVI() override;
     uint32_t InternalPopUp(ActionRecord& record) override;
 
-    // In place of the one that is there. 1042: its panel is around this one; 1144: it is open in a window; 1145:
-    // another subpanel shows it; 1147, 1632: it has none that could be shown.
-    // ownClone: of a clone that only this one shows, whatever the VI's own panel does.
+    // Shows the panel of a VI in place of the present one. Error 1042: that panel contains this subpanel; 1144: it is
+    // open in a window; 1145: another subpanel shows it; 1147, 1632: the VI has no panel that could be shown. ownClone:
+    // shows the panel of a new clone, whatever the VI's own panel does.
     MgErr Insert(VirtualInstrument& vi, bool ownClone = false);
     void Remove();
-    bool IsOfIdleVI() const;  // which can't have anything in its subpanels
+    bool IsOfIdleVI() const;  // the VI is idle, so its subpanels must be empty
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t FlagProperty(uint32_t flag, PropCall& call);
     uint32_t InsertMethod(MethodCall& call);
-    uint32_t InsertFromElsewhereMethod(MethodCall& call);  // the panel of a program on another machine
+    uint32_t InsertFromElsewhereMethod(MethodCall& call);  // shows the panel of a program on another machine
     uint32_t RemoveMethod(MethodCall& call);
 
 protected:
@@ -63,5 +63,5 @@ private:
     void FitPanel();
 };
 
-VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel);  // that it holds; null for none
-ObjectHeap* SubPanelGetVIHeap(const StdSubPanel* subPanel);     // that shows in it; null for none
+VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel);  // the VI that the subpanel holds; null for none
+ObjectHeap* SubPanelGetVIHeap(const StdSubPanel* subPanel);     // the panel that shows in it; null for none

@@ -23,14 +23,14 @@ XCtlInstance::~XCtlInstance() {
 
 void XCtlRequest::UserCancel() {
     m_isCancelled = true;
-    if (std::exchange(callback, nullptr)) Release();  // for who waited
+    if (std::exchange(callback, nullptr)) Release();  // releases the reference of the one who waited
 }
 
-// The VI's values, which are nobody else's: the program and the control may be gone when it ends.
+// The values of a call. They belong to the request, as the program and the control may be gone when the call ends.
 struct XCtlRequest::Call {
     VirtualInstrument* vi = nullptr;
     std::list<QXLocalValue> values;
-    std::vector<std::pair<QXDataPtr, int32_t>> answers;  // and the entries that they are for
+    std::vector<std::pair<QXDataPtr, int32_t>> answers;  // and the numbers of the entries that they are for
     VICallParams params;
     QXDataPtr stateOut, error;
     bool isSlow = true, reads = false;
@@ -38,7 +38,7 @@ struct XCtlRequest::Call {
     QXDataPtr Add(const TDImpPtr& type) { return values.emplace_back(type); }
 };
 
-// Around every VI of the library stand the control's state and an error.
+// Adds the parameters that all VIs of the library have: the control's state and an error.
 static bool AddUsual(DIdereda& control, int32_t ability, const QXDataPtr* value, std::list<QXLocalValue>* values,
                      VICallParams* params) {
     const XCtlInstance& its = *control.instance;
@@ -80,8 +80,8 @@ MgErr XCtlRequest::PrepareProperty(DIdereda& control, Call* call) const {
                : MgErr{kErrBadArg};
 }
 
-// Programs give what the method has beside the usual terminals: first what it answers, then its parameters in the order
-// of its signature.
+// Prepares the call of a method. The program's entries are the values beside the usual ones: first the answer, then the
+// parameters in the order of the signature.
 MgErr XCtlRequest::PrepareMethod(DIdereda& control, Call* call) const {
     VirtualInstrument* const vi = control.instance->library.GetMethodVI(m_id & INT32_MAX);
     if (!vi || !vi->IsMethodVI() || !IsSignatureValid(static_cast<const MethodVI&>(*vi))) return kErrNoObjectProperty;
@@ -91,7 +91,7 @@ MgErr XCtlRequest::PrepareMethod(DIdereda& control, Call* call) const {
     const TDImpPtr pane = vi->Settings().conPaneType;
     const auto isUsual = [&](int16_t terminal) {
         const std::string name = terminal < 0 ? "" : PStrToStdString(GetEltTDR(pane, uint32_t(terminal)).GetName());
-        return name == "error in (no error)" ||  // there is none yet
+        return name == "error in (no error)" ||  // no error comes in
                std::any_of(call->params.all.begin(), call->params.all.end(),
                            [&](const VICallParam& param) { return param.index < 0 && param.name == name; });
     };
@@ -129,7 +129,7 @@ MgErr XCtlRequest::Prepare(DIdereda& control, Call* call) const {
     return kErrNone;
 }
 
-// Status, code and source.
+// cluster: status, code and source.
 MgErr XCtlRequest::TakeError(const QXDataPtr& cluster) {
     const QXDataPtr status = cluster.Element(0);
     if (!status.data || !*static_cast<const uint8_t*>(status.data)) return kErrNone;
@@ -145,7 +145,7 @@ MgErr XCtlRequest::Run(const KeptObject& kept, bool* isSlow) {
     if (!IsWanted()) return kErrCallAborted;
     Call call;
     if (const MgErr err = Prepare(*control, &call)) return err;
-    const std::shared_ptr<GInterface> interface = control->instance->interface;  // while its VI runs
+    const std::shared_ptr<GInterface> interface = control->instance->interface;  // kept while its VI runs
     MgErr err = interface->CallVI(*call.vi, call.params);
     if (!err) err = TakeError(call.error);
     control = WithLibrary(kept);
@@ -159,7 +159,7 @@ MgErr XCtlRequest::Run(const KeptObject& kept, bool* isSlow) {
     return err;
 }
 
-// From the program.
+// Requests of programs.
 
 bool DIdereda::HasInLibrary(const BasicObject* object, uint32_t id) {
     return id > INT32_MAX && ObjClassId(object) == kDIderedaClass;
@@ -174,7 +174,7 @@ MgErr DIdereda::AskLibrary(const VirtualInstrument* program, uint32_t id, PropEn
                            bool isMethod, AsyncRef** pending, std::string* errorText) {
     if (!instance || instance->library.IsBroken()) return kErrNoObjectProperty;
     if (instance->isCalled && BelongsTo(program, instance->library))
-        return kErrNotInThisState;  // each would wait for the other
+        return kErrNotInThisState;  // the program and the control would wait for each other
     const auto request = Held<XCtlRequest>::Adopt(new XCtlRequest(nullptr, id, entries, count, isMethod));
     if (pending) {
         instance->requests.push_back(request);
@@ -182,7 +182,7 @@ MgErr DIdereda::AskLibrary(const VirtualInstrument* program, uint32_t id, PropEn
             instance->requests.pop_back();
             return kErrNoMemory;
         }
-        request->AddRef();  // for who waits
+        request->AddRef();  // for the one who waits
         *pending = request.get();
         return kErrInProgress;
     }

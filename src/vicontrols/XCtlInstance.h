@@ -1,5 +1,5 @@
-// What a control that is made of VIs has while its library is in memory, and what programs want of that library through
-// the control: its own properties and methods. Those are VIs, too, and the program sleeps while one runs.
+// What a control made of VIs has while its library is in memory, and the requests of programs for properties and
+// methods of the library. Those are VIs, too: the program sleeps while one runs.
 #pragma once
 #include <deque>
 #include <memory>
@@ -15,12 +15,12 @@ class DIdereda;
 
 class XCtlRequest final : public AsyncRef {
 public:
-    // The entries are the program's: of a property its value, of a method the answer and the parameters.
+    // entries: belong to the program. For a property its value, for a method the answer and the parameters.
     XCtlRequest(AppRefCore* application, uint32_t id, PropEntry* entries, int32_t count, bool isMethod)
         : AsyncRef(application), m_id(id), m_entries(entries), m_count(count), m_isMethod(isMethod) {}
     const char* GetClassName() const override { return "ProxyObjMethAsyncRef"; }
-    void UserCancel() override;  // who waited has gone, and its entries
-    // *isSlow: the program is to hear of its end when the control shows it. The control or its library may go
+    void UserCancel() override;  // the one who waited has gone, and the entries with him
+    // *isSlow: the program is told of the end only when the control shows the change. The control or its library may go
     // meanwhile.
     MgErr Run(const KeptObject& control, bool* isSlow);
     void End(MgErr err) { Finish(err, errorText); }
@@ -49,17 +49,18 @@ public:
 
     XCtlInterfaceLinkObj& library;
     const std::shared_ptr<GInterface> interface;
-    QXDataPtr state;  // how the control looks, in the library's own type
+    QXDataPtr state;  // how the control looks, in a type that the library defines
     uint32_t changes = 0;
-    bool isTold = false;                          // the facade is to be called, maybe only for events that wait there
-    bool isWaiting = false;                       // for its turn
-    bool isCalled = false;                        // changes wait meanwhile
-    const ObjectHeap* panelWithEvents = nullptr;  // that came while it was called
-    bool isInitialised = false;                   // its state comes from the library
-    const QXDataPtr* answer = nullptr;            // the facade's new value, while the control takes it
+    // The facade has to be called, perhaps only for events that wait there.
+    bool isTold = false;
+    bool isWaiting = false;                       // a call has been scheduled
+    bool isCalled = false;                        // a VI of the library runs; changes have to wait
+    const ObjectHeap* panelWithEvents = nullptr;  // set when events came during the call
+    bool isInitialised = false;                   // the library has made the state
+    const QXDataPtr* answer = nullptr;            // a new value from the facade, while the control takes it
     std::deque<Held<XCtlRequest>> requests;
-    std::vector<Held<XCtlRequest>> shown;  // end when the facade has been called
+    std::vector<Held<XCtlRequest>> shown;  // requests that end when the facade has been called
 };
 
 DIdereda* WithLibrary(const KeptObject& kept);                        // null when the control or its library has gone
-void FillContainerState(DIdereda& control, const QXLocalValue& out);  // what its VIs are told of the control
+void FillContainerState(DIdereda& control, const QXLocalValue& out);  // tells the library's VIs about the control

@@ -1,4 +1,4 @@
-// The shared library's memory comes from malloc; what runs out throws std::bad_alloc.
+// The shared library's memory comes from malloc. When memory runs out, these functions throw std::bad_alloc.
 #pragma once
 #include <cstddef>
 

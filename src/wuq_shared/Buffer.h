@@ -1,4 +1,5 @@
-// Bytes on their way: buffers that copies share until one of them writes, views of bytes, and what writers write into.
+// Bytes that are passed on: buffers that copies share until one of them writes, views of bytes, and targets for
+// writers.
 #pragma once
 #include <cstring>
 
@@ -6,7 +7,7 @@
 
 namespace zd::pemso {
 
-class ConstBuffer {  // borrowed bytes
+class ConstBuffer {  // bytes that belong to somebody else
 public:
     ConstBuffer(const void* data, uint32_t size) : m_data(static_cast<const uint8_t*>(data)), m_size(size) {}
     ConstBuffer(const void* begin, const void* end);  // throws OutOfRange unless the size fits 32 bits
@@ -18,7 +19,7 @@ private:
     uint32_t m_size;
 };
 
-// One buffer is used by one thread at a time; those that share its bytes may be anywhere.
+// A buffer is used by one thread at a time. Buffers that share its bytes may be used by other threads.
 class AutoBuffer {
 public:
     explicit AutoBuffer(uint32_t capacity = 0);
@@ -27,14 +28,14 @@ public:
     AutoBuffer& operator=(const AutoBuffer& other);
     ~AutoBuffer() { Release(); }
 
-    uint8_t* Data() const { return m_block ? m_block->data : nullptr; }  // to be written only after Grow
+    uint8_t* Data() const { return m_block ? m_block->data : nullptr; }  // write there only after Grow
     uint32_t Size() const { return m_block ? m_block->size : 0; }
     ConstBuffer AsConstBuffer() const { return ConstBuffer(Data(), Size()); }
 
     void Clear();               // keeps the capacity, unless it is shared
-    void Grow(uint32_t count);  // by bytes that the caller fills
+    void Grow(uint32_t count);  // makes room for bytes that the caller fills in
     void Reserve(uint32_t capacity);
-    void Append(const void* bytes, uint32_t count) {  // from anywhere but this buffer
+    void Append(const void* bytes, uint32_t count) {  // the bytes must not lie in this buffer
         if (!m_block || m_block->references.Get() != 1 || count > m_block->capacity - m_block->size) MakeRoom(count);
         if (!count) return;
         std::memcpy(m_block->data + m_block->size, bytes, count);
@@ -55,7 +56,8 @@ private:
     Block* m_block;
 };
 
-void ReverseCopy(size_t count, void* destination, const void* source);  // the bytes of one value in the other order
+// Copies the bytes of one value in the reverse order.
+void ReverseCopy(size_t count, void* destination, const void* source);
 
 class IOutputBuffer {
 public:

@@ -22,7 +22,8 @@ class CZDStrBase final : public Traits::Interface {
 public:
     CZDStrBase() = default;
     explicit CZDStrBase(std::basic_string<CharT> text) : m_text(std::move(text)) {}
-    // In the encoding of the process's locale, with "?" for what it lacks; throws as ConvertToNarrow does.
+    // Converts the text to the encoding of the process's locale, with "?" for missing characters. Throws as
+    // ConvertToNarrow does.
     explicit CZDStrBase(const IZDWStr& text) requires(sizeof(CharT) == 1);
 
     HResult QueryInterface(const InterfaceId& id, void** object) override;
@@ -31,7 +32,7 @@ public:
     const CharT* GetData() const override { return m_text.data(); }
     int32_t GetLength() const override { return static_cast<int32_t>(m_text.size()); }
     CharT* GetWritableData() override { return m_text.data(); }
-    HResult SetLength(int32_t length, bool reallocate = true) override;  // what is new is 0
+    HResult SetLength(int32_t length, bool reallocate = true) override;  // new elements are 0
 
 private:
     ~CZDStrBase() override = default;

@@ -25,7 +25,7 @@ public:
     Converter& operator=(const Converter&) = delete;
     bool IsOpen() const { return m_converter != reinterpret_cast<iconv_t>(-1); }
 
-    // Moves both positions; false when it stopped before the end of the input.
+    // Converts as much as fits, and moves both positions. False when it stopped before the end of the input.
     template <class From, class To>
     bool Convert(const From** from, const From* fromEnd, To** to, To* toEnd) {
         size_t input = static_cast<size_t>(fromEnd - *from) * sizeof(From);
@@ -40,8 +40,9 @@ private:
 
 constexpr char kUTF8[] = "UTF-8";
 
-// An empty name is the encoding of the locale. Services and timed jobs often have none: the files and peers that their
-// texts come from have UTF-8 all the same, and what is none are the Latin 1 letters of panels.
+// The encoding to use. An empty name means that of the locale. Services and timed jobs often have no locale: then texts
+// are UTF-8, as in the files and from the peers that they come from, and bytes that aren't are Latin 1 letters of
+// panels.
 const char* EncodingFor(const char* name, bool* isLatinToo) {
     if (!*name) name = nl_langinfo(CODESET);
     *isLatinToo = !std::strcmp(name, "ANSI_X3.4-1968");
@@ -53,7 +54,7 @@ size_t ConvertWithMarks(const char* encoding, const From* from, const From* from
     To* to = out;
     bool isLatinToo;
     encoding = EncodingFor(encoding, &isLatinToo);
-    const bool keepsASCII = !std::strcmp(encoding, kUTF8);  // mostly that is all, and needs no converter
+    const bool keepsASCII = !std::strcmp(encoding, kUTF8);  // most texts are pure ASCII, and need no converter
     while (keepsASCII && from < fromEnd && to < *outEnd && static_cast<uint32_t>(*from) < 0x80)
         *to++ = static_cast<To>(*from++);
     if (!keepsASCII || (from < fromEnd && to < *outEnd)) {
@@ -70,7 +71,7 @@ size_t ConvertWithMarks(const char* encoding, const From* from, const From* from
     return static_cast<size_t>(to - out);
 }
 
-// A new buffer for as many elements and a terminator.
+// A new buffer for so many elements and a terminator.
 template <class To>
 To* NewText(SafeInteger<size_t> count) {
     return static_cast<To*>(::operator new(((count + size_t{1}) * sizeof(To)).Value()));

@@ -8,17 +8,19 @@
 
 namespace zd::pemso {
 
-// outEnd: the end of the room, and on return of what was written. What does not fit is left out. Both return the count.
+// outEnd: the end of the buffer, and on return the end of the text in it. Text that doesn't fit is left out. Both
+// functions return the number of elements written.
 size_t ConvertToWide(const char* begin, const char* end, const char* encoding, wchar_t* out, wchar_t** outEnd);
 size_t ConvertToNarrow(const wchar_t* begin, const wchar_t* end, const char* encoding, char* out, char** outEnd);
-// Terminated; the caller's, for operator delete.
+// These return a terminated text, which the caller frees by operator delete.
 wchar_t* ConvertToWideAlloc(const char* begin, const char* end, const char* encoding);
 char* ConvertToNarrowAlloc(const wchar_t* begin, const wchar_t* end, const char* encoding);
 
-// UTF-16, little-endian. The end of what was written, or null when the text is malformed or does not fit.
+// Converts UTF-16, little-endian. Returns the end of the written text, or null when the input is malformed or doesn't
+// fit.
 wchar_t* Utf16LeToWide(const void* begin, const void* end, wchar_t* out, wchar_t* outEnd);
 
-// By the "C" locale: only ASCII letters, digits and blanks count. Characters are char or wchar_t.
+// These functions follow the "C" locale: only ASCII letters, digits and blanks count. Characters are char or wchar_t.
 template <class CharT>
 constexpr bool IsDigitC(CharT c) {
     return c >= '0' && c <= '9';

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 bool IsIUnknownId(const InterfaceId& id) {
-    constexpr uint32_t kOtherOrder = 0x0000C000;  // some callers store the third word this way
+    constexpr uint32_t kOtherOrder = 0x0000C000;  // some callers have the bytes of the third word in this order
     InterfaceId known = id;
     if (known.words[2] == kOtherOrder) known.words[2] = kIUnknownId.words[2];
     return known == kIUnknownId;
@@ -59,7 +59,7 @@ void CZDMutex::Unlock() {
     pthread_mutex_unlock(&m_state->mutex);
 }
 
-// Guards every count below. It is never destroyed: objects are released while the process exits, too.
+// Guards all reference counts. It is never destroyed, as objects are still released while the process exits.
 static CZDMutex& CountMutex() {
     static CZDMutex* mutex = new CZDMutex;
     return *mutex;

@@ -1,29 +1,30 @@
-// What COM-style objects are built from: the interface query by a class's map, reference counts that change under one
+// The base of COM-style objects: the interface query by a map of the class, reference counts that change under one
 // process-wide lock, and string objects.
 #pragma once
 #include "wuq_shared/IUnknown.h"
 
-// Answers a query itself; argument is the entry's.
+// A function that answers queries itself. argument comes from its entry in the map.
 using InterfaceQuery = HResult (*)(void* object, const InterfaceId& id, void** out, uintptr_t argument);
 
-// One row of a class's interface map. The first is of kind Simple; its interface is the object's IUnknown.
+// An entry in a class's map of interfaces. The first one is of kind kMapSimple, and its interface is the object's
+// IUnknown.
 struct InterfaceMapEntry {
-    const InterfaceId* interface;  // null: asked for every identifier; only with a query
-    uintptr_t argument;            // Simple: byte offset of the interface in the object
+    const InterfaceId* interface;  // null: the query function is asked for every identifier
+    uintptr_t argument;            // kMapSimple: byte offset of the interface in the object
     InterfaceQuery kind;           // kMapEnd, kMapSimple or a query
 };
 inline const InterfaceQuery kMapEnd = nullptr;
 inline const InterfaceQuery kMapSimple = reinterpret_cast<InterfaceQuery>(uintptr_t{1});
 
-// Stores the interface with a reference added, or null with kHResultNoInterface. Errors of the calling class (a null
-// argument, a bad map) end the process.
+// Stores the interface with a reference added, or null with kHResultNoInterface. Faults of the caller, such as a null
+// argument or a bad map, end the process.
 HResult QueryInterfaceFromMap(void* object, const InterfaceMapEntry* map, const InterfaceId& id, void** out);
 bool IsIUnknownId(const InterfaceId& id);
 
-uint32_t LockedIncrement(uint32_t* count);  // both return the new value
+uint32_t LockedIncrement(uint32_t* count);  // both functions return the new value
 uint32_t LockedDecrement(uint32_t* count);
 
-// A mutex that is not recursive: the holder never locks it again.
+// A mutex that isn't recursive: its holder must not lock it again.
 class CZDMutex {
 public:
     CZDMutex();

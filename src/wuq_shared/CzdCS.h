@@ -1,4 +1,4 @@
-// A lock as an object with virtual operations, whose order is fixed.
+// A lock as an object with virtual functions. Their order must not change.
 #pragma once
 #include "wuq_shared/osdep/Synchronization.h"
 
@@ -15,7 +15,7 @@ private:
     int32_t m_value = 0;
 };
 
-// Recursive. Locking waits as long as it takes, whatever the timeout, and answers true.
+// A recursive lock. Locking ignores the timeout, waits as long as necessary, and returns true.
 class CzdCS final : public CzdSyncObject {
 public:
     bool Lock(int32_t = -1) override {

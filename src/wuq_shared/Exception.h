@@ -17,11 +17,11 @@ public:
     const char* what() const noexcept override { return "unspecified exception"; }
     virtual int32_t GetErrorCode() const { return -1; }
 
-    uint32_t line = 0;           // where it was thrown
+    uint32_t line = 0;           // the place of the throw
     const char* file = nullptr;  // a static text
 };
 
-// Throws it with the place of the throw.
+// Throws an exception that knows the place of the throw.
 #define ZDThrow(thrown) ::zd::pemso::exception::ThrowAt(thrown, QX_SOURCE_NAME, __LINE__)
 template <class E>
 [[noreturn]] void ThrowAt(E thrown, const char* file, uint32_t line) {
@@ -37,7 +37,7 @@ template <class E>
         int32_t GetErrorCode() const override { return static_cast<int32_t>(code); } \
     };
 
-// Its text is the prefix and the detail.
+// An exception whose text consists of the prefix and a detail.
 #define ZD_EXCEPTION_WITH_DETAIL(Name, Base, code, prefix)                                      \
     class Name : public Base {                                                                  \
     public:                                                                                     \
@@ -73,7 +73,7 @@ ZD_EXCEPTION(LibraryNotLoaded, Exception, -1, "Library not loaded")
 
 class SyntaxError : public Exception {
 public:
-    explicit SyntaxError(const WideString& text);  // what could not be parsed; it may be empty
+    explicit SyntaxError(const WideString& text);  // text: what could not be parsed; may be empty
     const char* what() const noexcept override { return m_message.CStr(); }
     int32_t GetErrorCode() const override { return static_cast<int32_t>(0x8ABC7004); }
 
@@ -91,10 +91,10 @@ private:
     NarrowString m_message;
 };
 
-// Reports, when release assertions are on, that an exception reached the boundary of a C function, whose place is
-// given. Returns its ExceptionToErrorCode.
+// Called with an exception that has reached the boundary of a C function, and the place of that. Reports it when
+// release assertions are on. Returns its ExceptionToErrorCode.
 int32_t ReportUnexpectedException(const std::exception& caught, const char* file, int32_t line);
-// The exception's code; 2 when memory ran out; 0x80004005 for one that has none.
+// The exception's own code; 2 when memory ran out; 0x80004005 for exceptions without a code.
 int32_t ExceptionToErrorCode(const std::exception& caught);
 
 // Release assertions go to standard error. They are switched on while the library loads, or never.
@@ -120,7 +120,7 @@ private:
 class PosixError : public OSException {
 public:
     using OSException::OSException;
-    explicit PosixError(int32_t osError);  // with the system's text for it
+    explicit PosixError(int32_t osError);  // has the system's text for the error
     int32_t GetErrorCode() const override;
 };
 
@@ -130,7 +130,7 @@ ZD_EXCEPTION(NotResolvedException, exception::Exception, -1, "Not able to resolv
 
 namespace zd::pemso::qx {
 
-// An engine function's error code, with the text that the engine has for it or with the caller's.
+// An error code of an engine function, with the engine's text for it or with the caller's.
 class QXErrorException : public exception::Exception {
 public:
     explicit QXErrorException(MgErr code);

@@ -11,7 +11,7 @@ constexpr uint16_t kMarker = 0x8000;
 
 enum TypeCode : uint16_t { kArray = 0x800, kList = 0x801, kFixedPoint = 0x802, kFixedPointWithRange = 0x803 };
 
-// Reads numbers at offsets from an element; one that lies beyond the packet is 0 and marks the element as damaged.
+// Reads numbers at offsets from an element. A number beyond the packet is read as 0, and marks the element as damaged.
 class Fields {
 public:
     Fields(const void* element, const void* end)
@@ -37,7 +37,8 @@ private:
     bool m_damaged = false;
 };
 
-// 2 i16 entries | 4 the entries, each beginning with its own i32 size. An empty list is measured like one of one entry.
+// 2 i16 entries | 4 the entries, each beginning with its own i32 size. An empty list has the size of a list with one
+// entry.
 int32_t ListSize(Fields& fields) {
     int64_t offset = 4;
     int64_t size = fields.At<int32_t>(offset);

@@ -7,13 +7,14 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
-int32_t FlexElementSize(const void* element, const void* end);  // from its tag to the next element's
-// The element that follows; it may be the end of the packet. Its tag is stored (0 at the end) when tag is given.
+int32_t FlexElementSize(const void* element, const void* end);  // from the element's tag to the next one
+// The next element, or the end of the packet. tag: gets the next element's tag, or 0 at the end; may be null.
 const uint8_t* FlexNextElement(const void* element, const void* end, uint16_t* tag = nullptr);
 // The first type description behind a header of 4 bytes; null when there is none.
 const uint8_t* FlexSkipAttributes(const void* header, const void* end);
 // The attribute with this number among those that stand before the next type description, or null.
 const uint8_t* FlexFindAttribute(const void* element, const void* end, uint16_t number);
-const uint8_t* FlexFindAttributePayload(const void* element, const void* end, uint16_t number);  // what follows its tag
-// The bytes that hold a fixed-point word: 1, or a power of two from 2 to 4096; 0 for more than 32768 bits.
+// As FlexFindAttribute, but returns the place behind the attribute's tag.
+const uint8_t* FlexFindAttributePayload(const void* element, const void* end, uint16_t number);
+// The number of bytes that hold a fixed-point word: 1, or a power of two from 2 to 4096; 0 for more than 32768 bits.
 int32_t FlexWordLengthToBytes(uint16_t bits);

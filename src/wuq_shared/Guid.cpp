@@ -8,7 +8,7 @@
 
 namespace zd::pemso {
 
-// Each X stands for a digit; the digits of the three leading numbers come first.
+// Each X stands for a digit. The digits of the three numbers at the beginning come first.
 static constexpr wchar_t kForm[] = L"{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}";
 
 static int32_t HexValue(wchar_t c) {
@@ -19,7 +19,7 @@ static int32_t HexValue(wchar_t c) {
 
 Guid::Guid(const WideString& text) {
     bool valid = text.Length() == std::size(kForm) - 1;
-    uint8_t bytes[16] = {};  // in text order
+    uint8_t bytes[16] = {};  // in the order of the text
     for (uint32_t i = 0, digit = 0; valid && i < text.Length(); i++) {
         if (kForm[i] != 'X') {
             valid = text[i] == kForm[i];

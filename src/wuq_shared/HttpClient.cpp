@@ -14,7 +14,8 @@ namespace {
 
 using osdep::SharedLibrary;
 
-// All of them must be there. Those that begin with "zdcurl_" take a va_list in place of variable arguments.
+// Functions of libcurl that must all be there. Those that begin with "zdcurl_" take a va_list in place of variable
+// arguments.
 constexpr const char* kEntryNames[] = {
     "curl_easy_pause",
     "curl_easy_strerror",
@@ -82,12 +83,12 @@ struct EntryTable {
 constexpr int32_t kNotLoaded = 2;  // libcurl's code for a failed initialisation
 
 struct Binding {
-    osdep::Mutex mutex;  // guards everything; the table may be read without it
+    osdep::Mutex mutex;  // guards all members, but the table may be read without it
     std::unique_ptr<SharedLibrary> tls;
     void (*tlsUninit)(void*) = nullptr;
     void* tlsContext = nullptr;
     std::unique_ptr<SharedLibrary> http;
-    EntryTable* table = nullptr;  // the library is loaded when it is there
+    EntryTable* table = nullptr;  // null until the library is loaded
 
     bool LoadLocked() {
         tls = std::make_unique<SharedLibrary>(L"libzdsslinit.so.13", true);
@@ -115,11 +116,11 @@ struct Binding {
 };
 
 Binding& GetBinding() {
-    static Binding& binding = *new Binding;  // stays until the process ends
+    static Binding& binding = *new Binding;  // is never destroyed
     return binding;
 }
 
-// The entry as a function of type F; null when the library is not loaded.
+// A function of the library as type F; null when the library isn't loaded.
 template <class F>
 F* Get(Entry entry) {
     const EntryTable* table = __atomic_load_n(&GetBinding().table, __ATOMIC_ACQUIRE);

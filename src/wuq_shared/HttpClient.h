@@ -5,11 +5,11 @@
 
 namespace zd::pemso {
 
-int32_t LoadHttpClientLibrary();  // 0; or 1 when something is missing, after which nothing stays loaded
-void UnloadHttpClientLibrary();   // only when nobody uses it
+int32_t LoadHttpClientLibrary();  // returns 0, or 1 when something is missing; then nothing stays loaded
+void UnloadHttpClientLibrary();   // only when the client isn't in use
 
-void* HttpEasyInit();  // loads the library; null when it cannot
-// The others need an earlier HttpEasyInit that succeeded; without one they answer 2, null or nothing.
+void* HttpEasyInit();  // loads the library when needed; null when that fails
+// These functions need an HttpEasyInit that has succeeded. Without one they return 2, null or nothing.
 int32_t HttpEasySetOpt(void* easy, int32_t option, ...);
 int32_t HttpEasyPerform(void* easy);
 int32_t HttpEasyGetInfo(void* easy, int32_t info, ...);

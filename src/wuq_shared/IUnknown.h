@@ -17,7 +17,8 @@ struct InterfaceId {  // 16 bytes, compared as a whole
     bool operator==(const InterfaceId&) const = default;
 };
 
-// The words of {data1-data2-data3-...} as they lie in memory; data4 holds the last eight bytes in text order.
+// Makes an identifier of the words of {data1-data2-data3-...} as they lie in memory. data4 holds the last eight bytes
+// in the order of the text.
 constexpr InterfaceId MakeInterfaceId(uint32_t data1, uint16_t data2, uint16_t data3, uint64_t data4) {
     return {{data1, data2 | uint32_t{data3} << 16, __builtin_bswap32(static_cast<uint32_t>(data4 >> 32)),
              __builtin_bswap32(static_cast<uint32_t>(data4))}};
@@ -32,7 +33,7 @@ public:
     virtual uint32_t Release() = 0;
 };
 
-// A counted run of elements: text, or the bytes of a blob.
+// A run of elements with its length: text, or the bytes of a blob.
 template <class Element>
 class IZDBuffer : public IUnknown {
 public:

@@ -1,11 +1,11 @@
-// Holds one reference to an interface, and gives it back at the end.
+// Holds a reference to an interface, and releases it at the end.
 #pragma once
 
 template <class Interface>
 class InterfaceRef {
 public:
-    explicit InterfaceRef(Interface* object = nullptr) : m_object(object) {}  // takes the caller's reference
-    static InterfaceRef Share(Interface* object) {                            // takes one of its own
+    explicit InterfaceRef(Interface* object = nullptr) : m_object(object) {}  // takes over the caller's reference
+    static InterfaceRef Share(Interface* object) {                            // adds a reference of its own
         if (object) object->AddRef();
         return InterfaceRef(object);
     }
@@ -19,8 +19,8 @@ public:
     Interface* Get() const { return m_object; }
     Interface* operator->() const { return m_object; }
     explicit operator bool() const { return m_object != nullptr; }
-    Interface** Var() { return &m_object; }  // for functions that answer an interface; only while it holds none
-    Interface* Detach() {                    // the reference is the caller's
+    Interface** Var() { return &m_object; }  // for functions that return an interface; only while this one is null
+    Interface* Detach() {                    // the caller owns the reference from now on
         Interface* object = m_object;
         m_object = nullptr;
         return object;

@@ -1,8 +1,8 @@
-// What the shared library sets up while it is loaded.
+// Settings that the shared library reads while it is loaded.
 #pragma once
 
 namespace zd::pemso {
 
-bool ReadShowReleaseAsserts(const char* settingsFile);  // off unless the file says "True"
+bool ReadShowReleaseAsserts(const char* settingsFile);  // true only when the file says "True"
 
 }  // namespace zd::pemso

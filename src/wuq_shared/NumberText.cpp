@@ -29,7 +29,7 @@ struct Parsed {
     T WithSign(int32_t base) const { return static_cast<T>(negative && base == 10 ? T{0} - magnitude : magnitude); }
 };
 
-// The digit's value, or one that no base has.
+// The value of a digit, or a number that is a digit in no base.
 template <class CharT>
 uint32_t DigitValue(CharT c) {
     if (!IsAlnumC(c)) return 36;

@@ -4,7 +4,8 @@
 
 namespace zd::pemso {
 
-// Names the header that refuses, and a line that stands for the kind of refusal, whatever the file looks like.
+// The exception names the header that refuses the value, and a fixed line for the kind of refusal, which needn't be the
+// line in the file.
 [[noreturn]] void ThrowOutOfRange(const char* header, uint32_t line);
 
 template <class To, class From>

@@ -1,4 +1,4 @@
-// Objects that count their references. A new object has none; who gives up the last one destroys it.
+// Objects that count their references. A new object has the count 0. Releasing the last reference destroys the object.
 #pragma once
 #include "wuq_shared/Allocation.h"
 #include "wuq_shared/osdep/Synchronization.h"
@@ -7,7 +7,7 @@ namespace zd::pemso {
 
 class IRefCounted {
 public:
-    virtual int32_t AddRef() = 0;  // both return the new count
+    virtual int32_t AddRef() = 0;  // both functions return the new count
     virtual int32_t Release() = 0;
 
 protected:
@@ -17,7 +17,7 @@ protected:
 template <class Interface>
 class RefCountedInterface : public IRefCounted {};
 
-// Made and freed by this library's allocator, whoever calls new or delete.
+// Objects that are allocated and freed by this library, even when another one calls new or delete.
 class DLLAlloced {
 public:
     virtual ~DLLAlloced() = default;
@@ -25,7 +25,7 @@ public:
     static void operator delete(void* block) { ZDFree(block); }
 };
 
-// References may come and go on any thread.
+// Any thread may add and release references.
 class RefCountedThreadSafePolicy : public DLLAlloced {
 protected:
     int32_t Increment() { return static_cast<int32_t>(AtomicIncrement32(m_references)); }

@@ -1,4 +1,5 @@
-// Hands out 32-bit refnums for entries: 1, 2, 3 ..., the one freed last first. 0 is never a refnum. The caller locks.
+// Gives out 32-bit refnums for entries: 1, 2, 3 and so on, or the one that was freed last. 0 is never a refnum. The
+// caller has to lock the map.
 #pragma once
 #include <new>
 #include <utility>
@@ -29,11 +30,11 @@ public:
         return refnum;
     }
 
-    T* Find(uint32_t refnum) const {  // null for what is no refnum of an entry
+    T* Find(uint32_t refnum) const {  // null when no entry has the refnum
         return refnum && refnum <= m_slots && m_words[refnum - 1] == refnum ? &m_entries[refnum - 1] : nullptr;
     }
 
-    T& Get(uint32_t refnum) const {  // throws NullRefnum for 0 and InvalidRefnum
+    T& Get(uint32_t refnum) const {  // throws NullRefnum for 0, else InvalidRefnum
         T* entry = Find(refnum);
         if (!refnum) exception::ThrowAt(exception::NullRefnum(), kHeader, __LINE__);
         if (!entry) exception::ThrowAt(exception::InvalidRefnum(), kHeader, __LINE__);
@@ -41,7 +42,7 @@ public:
     }
 
     void Remove(uint32_t refnum) {           // throws as Get does
-        T removed = std::move(Get(refnum));  // may use the map when it is destroyed, at the end
+        T removed = std::move(Get(refnum));  // its destructor, at the end, may use the map
         m_entries[refnum - 1].~T();
         m_words[refnum - 1] = std::exchange(m_free, refnum);
     }
@@ -49,7 +50,7 @@ public:
 private:
     static constexpr const char* kHeader = "zd/pemso/RefnumMap";
 
-    // From n slots to 2n + 1.
+    // Enlarges the map from n slots to 2n + 1.
     void Grow() {
         if (m_slots == UINT32_MAX)
             exception::ThrowAt(exception::OutOfRange2("No more refnums are available"), kHeader, __LINE__);
@@ -61,7 +62,7 @@ private:
             ZDFree(entries);
             throw;
         }
-        for (uint32_t i = 0; i < m_slots; i++) {  // all are in use
+        for (uint32_t i = 0; i < m_slots; i++) {  // all old slots are in use
             new (&entries[i]) T(std::move(m_entries[i]));
             m_entries[i].~T();
         }
@@ -74,7 +75,7 @@ private:
     uint32_t m_slots = 0;
     uint32_t m_free = 0;  // first free refnum, or 0
     T* m_entries = nullptr;
-    uint32_t* m_words = nullptr;  // of an entry its own refnum; of a free slot the next free refnum
+    uint32_t* m_words = nullptr;  // for an entry its own refnum, for a free slot the next free refnum
 };
 
 }  // namespace zd::pemso

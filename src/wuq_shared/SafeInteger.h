@@ -1,4 +1,4 @@
-// Unsigned sizes whose sums and products never wrap: what does not fit throws exception::OutOfRange.
+// Unsigned sizes whose sums and products never wrap: a result that doesn't fit throws exception::OutOfRange.
 #pragma once
 #include "wuq_shared/NumericCast.h"
 

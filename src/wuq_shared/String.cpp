@@ -27,7 +27,7 @@ CharT* SharedTerminator() {
     return const_cast<CharT*>(&kTerminator<CharT>);
 }
 
-// The C library's functions for both kinds of characters.
+// Functions of the C library for both kinds of characters.
 uint32_t TextLength(const char* text) {
     return text ? NumericCast<uint32_t>(std::strlen(text)) : 0;
 }
@@ -42,7 +42,7 @@ const wchar_t* FindElement(const wchar_t* text, wchar_t c, size_t count) {
 }
 
 template <class CharT>
-void Copy(CharT* to, const CharT* from, size_t count) {  // they may overlap
+void Copy(CharT* to, const CharT* from, size_t count) {  // the two may overlap
     if (count) std::memmove(to, from, count * sizeof(CharT));
 }
 
@@ -85,7 +85,7 @@ StringBuffer<CharT>& StringBuffer<CharT>::operator=(StringBuffer&& other) noexce
     return *this;
 }
 
-// Keeps what fits.
+// Changes the capacity, and keeps as much of the text as fits.
 template <class CharT>
 bool StringBuffer<CharT>::TryReallocate(uint32_t capacity) {
     const uint32_t bytes = ((SafeInteger<uint32_t>(capacity) + 1u) * uint32_t{sizeof(CharT)}).Value();
@@ -117,7 +117,7 @@ CharT* StringBuffer<CharT>::GrowFor(uint64_t added) {
 template <class CharT>
 void StringBuffer<CharT>::SetEnd(CharT* end) {
     m_end = end;
-    if (m_capacityEnd != m_begin) *end = 0;  // without capacity it is 0 for ever
+    if (m_capacityEnd != m_begin) *end = 0;  // without capacity the terminator is a shared one
 }
 
 template <class CharT>
@@ -133,7 +133,7 @@ void StringBuffer<CharT>::CheckPosition(uint32_t position) const {
 template <class CharT>
 void StringBuffer<CharT>::Assign(const CharT* text, uint32_t count) {
     if (!text) count = 0;
-    if (text >= m_begin && text <= m_end) {  // a piece of its own text stays where it is until the rest has gone
+    if (text >= m_begin && text <= m_end) {  // a part of its own text stays in place while the rest is removed
         const auto position = static_cast<uint32_t>(text - m_begin);
         if (count < Length() - position) Erase(position + count);
         Erase(0, position);
@@ -308,15 +308,15 @@ bool StringBuffer<CharT>::LessExact(const StringBuffer& other) const {
                                         [](CharT a, CharT b) { return static_cast<Unit>(a) < static_cast<Unit>(b); });
 }
 
-// The two flavours that convert through the locale.
+// Narrow and wide strings, which are converted through the locale's encoding.
 namespace {
 
 uint64_t RoomFor(uint64_t count, const char*) {
     return 4 * count;
-}  // bytes for wide characters
+}  // a wide character may take four bytes
 uint64_t RoomFor(uint64_t count, const wchar_t*) {
     return count;
-}  // wide characters for bytes
+}  // a byte gives at most one wide character
 void Convert(const wchar_t* begin, const wchar_t* end, char* out, char** outEnd) {
     ConvertToNarrow(begin, end, "", out, outEnd);
 }

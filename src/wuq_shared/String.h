@@ -11,14 +11,14 @@
 
 namespace zd::pemso {
 
-constexpr uint32_t kNpos = 0xFFFFFFFF;  // as a count: up to the end; as a search's result: nothing found
+constexpr uint32_t kNpos = 0xFFFFFFFF;  // as a count: up to the end; as the result of a search: not found
 
-// What all strings share. The longest has 0xFFFFFFFE elements, or 0x3FFFFFFE wide ones.
+// The base of all strings. The longest has 0xFFFFFFFE elements, or 0x3FFFFFFE wide ones.
 template <class CharT>
 class StringBuffer {
 public:
     const CharT* CStr() const { return m_begin; }
-    const CharT& operator[](uint32_t index) const { return m_begin[index]; }  // within the length
+    const CharT& operator[](uint32_t index) const { return m_begin[index]; }  // index must be less than the length
     CharT& operator[](uint32_t index) { return m_begin[index]; }
     const CharT* begin() const { return m_begin; }
     const CharT* end() const { return m_end; }
@@ -40,7 +40,7 @@ public:
         }
     }
 
-    // Makes it longer by elements that the caller fills, and returns the first of them.
+    // Makes the text longer by elements that the caller fills in, and returns the first of them.
     CharT* Extend(uint32_t count) {
         CharT* first = GrowFor(count);
         SetEnd(first + count);
@@ -48,7 +48,8 @@ public:
     }
 
     void Erase(uint32_t position, uint32_t count = kNpos, bool shrink = false);
-    const CharT* Erase(const CharT* first, const CharT* last, bool shrink = false);  // where the rest begins now
+    // Returns the new place of the text that stood behind the erased part.
+    const CharT* Erase(const CharT* first, const CharT* last, bool shrink = false);
     void Resize(uint32_t length, CharT fill = 0, bool shrink = false);
     void Reserve(uint32_t capacity);
     void Replace(uint32_t position, uint32_t count, const StringBuffer& source, uint32_t sourcePosition = 0,
@@ -66,7 +67,7 @@ public:
     uint32_t FindLastNotOf(const CharT* set, uint32_t from = kNpos) const { return FindLast(set, from, false); }
 
     bool EqualsExact(const StringBuffer& other) const;
-    bool LessExact(const StringBuffer& other) const;  // by bytes, or by code points
+    bool LessExact(const StringBuffer& other) const;  // compares bytes, or code points
 
 protected:
     StringBuffer();
@@ -76,8 +77,8 @@ protected:
     StringBuffer& operator=(const StringBuffer& other);
     StringBuffer& operator=(StringBuffer&& other) noexcept;
 
-    CharT* GrowFor(uint64_t added);  // makes room behind the end, which it returns
-    void SetEnd(CharT* end);         // once what is before it was written
+    CharT* GrowFor(uint64_t added);  // makes room behind the end, and returns the old end
+    void SetEnd(CharT* end);         // call it when the elements before `end` are written
     CharT* CapacityEnd() const { return m_capacityEnd; }
 
 private:
@@ -86,18 +87,18 @@ private:
     void CheckPosition(uint32_t position) const;
     bool TryReallocate(uint32_t capacity);
     void Reallocate(uint32_t capacity);
-    void FitAssigned(uint32_t length);  // to the capacity that an assignment of this length leaves
+    void FitAssigned(uint32_t length);  // sets the capacity that assigning a text of this length leaves
     uint32_t FindText(const CharT* text, uint32_t length, uint32_t from) const;
     uint32_t RFindText(const CharT* text, uint32_t length, uint32_t from) const;
     uint32_t FindFirst(const CharT* set, uint32_t from, bool inSet) const;
     uint32_t FindLast(const CharT* set, uint32_t from, bool inSet) const;
 
-    CharT* m_begin;        // never null: without capacity it may be a shared terminator, which nobody writes to
-    CharT* m_end;          // at the terminator
-    CharT* m_capacityEnd;  // one more element lies there, for the terminator
+    CharT* m_begin;        // never null: without capacity it may be a shared terminator, which must not be written
+    CharT* m_end;          // the place of the terminator
+    CharT* m_capacityEnd;  // there is room for one more element, the terminator
 };
 
-// OtherT is the character of the string that it converts to and from, WideT that of the wide side.
+// A string that converts to and from characters of type OtherT. WideT is the wide one of the two types.
 template <class CharT, class OtherT, class WideT>
 class StringBase : public StringBuffer<CharT> {
 public:
@@ -111,7 +112,7 @@ public:
     StringBase(const CharT* begin, const CharT* end);
     StringBase(uint32_t count, CharT element);
 
-    // Through the locale's encoding; "?" stands for what has no counterpart.
+    // These convert through the locale's encoding, with "?" for characters that it lacks.
     explicit StringBase(const OtherT* text);
     StringBase(const OtherT* begin, const OtherT* end);
     explicit StringBase(const Other& text) : StringBase(text.begin(), text.end()) {}
@@ -122,7 +123,7 @@ public:
 
     StringBase Substr(uint32_t position, uint32_t count = kNpos) const;
 
-    // Below 0, 0 or above: the difference at the first character that differs in upper case, else of the lengths.
+    // Below 0, 0 or above 0: the difference of the first characters that differ in upper case, else of the lengths.
     int32_t Compare(const StringBase& other) const;
     int32_t Compare(const CharT* other) const;
     bool operator==(const StringBase& other) const { return this->Length() == other.Length() && !Compare(other); }
@@ -137,7 +138,7 @@ using WideString = StringBase<wchar_t, char, wchar_t>;
 NarrowString operator+(const NarrowString& a, const NarrowString& b);
 WideString operator+(const WideString& a, const WideString& b);
 
-void ToLowerInPlace(WideString* text);  // by the process's locale
+void ToLowerInPlace(WideString* text);  // follows the process's locale
 
 // Malformed text throws InvalidSequence when it is converted or compared.
 class Utf8String : public StringBuffer<char> {
@@ -153,7 +154,7 @@ public:
     bool operator<(const Utf8String& other) const { return Compare(other) < 0; }
 };
 
-// The order for maps whose keys differ by letter case.
+// The order for maps with keys that may differ only by letter case.
 struct ExactLess {
     template <class CharT>
     bool operator()(const StringBuffer<CharT>& a, const StringBuffer<CharT>& b) const {

@@ -13,7 +13,7 @@ namespace {
 constexpr char kAlphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 constexpr uint8_t kNoDigit = 0xFF;
 
-// Two characters for each 12 bits.
+// The two characters for each value of 12 bits.
 constexpr auto kPairs = [] {
     std::array<std::array<char, 2>, 4096> pairs{};
     for (size_t i = 0; i < pairs.size(); i++) pairs[i] = {kAlphabet[i >> 6], kAlphabet[i & 63]};
@@ -57,16 +57,16 @@ NarrowString Base64Encode(ConstBuffer bytes) {
     return text;
 }
 
-// How many bytes the text, which isn't empty, stands for.
+// The number of bytes that a text encodes, which must not be empty.
 static size_t Base64Size(const char* text, size_t length) {
     if (length % 4) Refuse();
     return length / 4 * 3 - (text[length - 1] != '=' ? 0 : text[length - 2] != '=' ? 1 : 2);
 }
-// The bytes may take the place of the text.
+// out may be the beginning of the text.
 static void DecodeGroups(const char* text, size_t length, char* out) {
     const size_t padding = length / 4 * 3 - Base64Size(text, length);
     const auto* from = reinterpret_cast<const uint8_t*>(text);
-    uint32_t all = 0;  // has the top bit of a byte when one was no digit
+    uint32_t all = 0;  // has the top bit of a byte set when a character was no digit
     const auto decode = [&](const uint8_t* group) {
         const uint32_t a = kDigits[group[0]], b = kDigits[group[1]], c = kDigits[group[2]], d = kDigits[group[3]];
         all |= a | b | c | d;
@@ -132,7 +132,7 @@ AutoBuffer PrintableToBytes(const NarrowString& text) {
 void XmlEscape(IOutputBuffer& out, const void* text, uint32_t count) {
     const auto* from = static_cast<const char*>(text);
     const char* const end = from + count;
-    const char* plain = from;  // not written yet
+    const char* plain = from;  // the beginning of the text that hasn't been written yet
     for (; from < end && *from; from++) {
         const char* escape;
         switch (*from) {

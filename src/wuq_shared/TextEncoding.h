@@ -7,15 +7,15 @@
 
 namespace zd::pemso {
 
-NarrowString Base64Encode(ConstBuffer bytes);         // padded, without line breaks
-NarrowString Base64Decode(const NarrowString& text);  // anything else throws DeserializationError
-void Base64Decode(std::string* text);                 // the same in its own place, of any length
+NarrowString Base64Encode(ConstBuffer bytes);         // with padding, without line breaks
+NarrowString Base64Decode(const NarrowString& text);  // malformed text throws DeserializationError
+void Base64Decode(std::string* text);                 // decodes a text of any length in place
 
-// Six bits a character, "!" to "`", without padding. Reading checks nothing.
+// Each character, from "!" to "`", stands for six bits. There is no padding, and reading checks nothing.
 NarrowString BytesToPrintable(ConstBuffer bytes);
 AutoBuffer PrintableToBytes(const NarrowString& text);
 
-// Writes the text up to its first NUL, as character data or as a quoted value may hold it.
+// Writes the text up to its first NUL, with escapes for character data and quoted values.
 void XmlEscape(IOutputBuffer& out, const void* text, uint32_t count);
 
 }  // namespace zd::pemso

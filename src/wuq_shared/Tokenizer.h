@@ -1,5 +1,5 @@
-// Splits a text at any of a set of delimiters. Unless empty tokens are kept, a run of delimiters separates like one. At
-// the end the token is empty.
+// Splits a text at any of a set of delimiters. A run of delimiters counts as one, unless empty tokens are kept. After
+// the last token comes an empty one.
 #pragma once
 #include "wuq_shared/String.h"
 

@@ -24,23 +24,23 @@ bool IsHostStop(wchar_t c) {
     return IsNameStop(c) || c == '/' || c == ' ' || c == '\t';
 }
 
-// What the lexer found; those below kTooManyBackslashes, but for 1, are accepted.
+// What the lexer has found. Texts with a value below kTooManyBackslashes are accepted, except for 1.
 enum PathClass : int32_t {
     kWellFormed = 0,
-    kNothingMore = 2,  // no item where one could follow
+    kNothingMore = 2,  // nothing follows where an item could
     kNoHost = 3,
     kNoProcess = 4,
     kTooManyBackslashes = 5,
     kBadAfterHost = 7,
     kTwoSeparators = 8,
     kBadProcess = 9,
-    kLeftOver = 11,  // also a malformed parent group
+    kLeftOver = 11,  // something is left behind the path, or a group of parents is malformed
     kNoName = 12,
     kBadHost = 13,
     kNoClosingQuote = 14,
 };
 
-// Reads a text from a position on. The text is terminated, so that one character behind the position may be looked at.
+// Reads a text from a position on. The text is terminated, so the character behind the position can always be read.
 class Lexer {
 public:
     Lexer(const wchar_t* position, const wchar_t* end) : m_position(position), m_end(end) {}
@@ -122,7 +122,8 @@ private:
             if (const PathClass error = Name()) return error;
             if (AtEnd()) return kWellFormed;
             if (!AtSeparator()) return kLeftOver;
-            const bool last = m_position + 1 == m_end;  // a period belongs to the name, a backslash ends the path
+            // A period at the end belongs to the name, a backslash ends the path.
+            const bool last = m_position + 1 == m_end;
             Skip(1);
             if (last) return kWellFormed;
             if (AtSeparator()) return kTwoSeparators;
@@ -141,7 +142,7 @@ struct Token {
     }
 };
 
-// The next name, "..", or "." for the local machine; an empty token when there is none.
+// The next name, or "..", or "." for the local machine. An empty token when there is none.
 Token NextToken(const wchar_t* position, const wchar_t* end) {
     const Token none{end, end};
     Lexer lexer(position, end);
@@ -263,7 +264,7 @@ void TrevanoURL::AppendSegment(Segment segment) {
 }
 
 void TrevanoURL::AppendPath(const TrevanoURL& other, uint32_t separator) {
-    const TrevanoURL added = other;  // it may be this path
+    const TrevanoURL added = other;  // a copy, as it may be this path
     for (const Segment& segment : added) {
         if (segment.IsParent()) {
             const bool top = m_segments.IsEmpty();

@@ -11,23 +11,24 @@
 
 namespace zd::pemso {
 
-WideString QuoteName(const WideString& name, bool wrap);  // wrap: with the apostrophes around a name that needs them
+// Wrap: also puts the apostrophes around a name that needs them.
+WideString QuoteName(const WideString& name, bool wrap);
 WideString UnquoteName(const wchar_t* begin, const wchar_t* end);
 bool IsAcceptedPathText(const WideString& text);
 
-// One level of a path: a name or, written "..", its parent.
+// One part of a path: a name, or "..", which stands for the parent.
 class Segment {
 public:
-    // The separator stands before it: a backslash, a period, or 0 for the first of a path. Anything else and an empty
-    // name throw SyntaxError.
+    // separator: the character in front of the segment: a backslash, a period, or 0 for the first one. Other separators
+    // and an empty name throw SyntaxError.
     Segment(uint32_t separator, const WideString& name);
     static Segment MakeParentSegment(uint32_t separator);
 
-    const WideString& GetName() const;  // throws SyntaxError for a parent
+    const WideString& GetName() const;  // throws SyntaxError when it is a parent
     uint32_t GetSeparator() const { return m_separator; }
     bool IsParent() const { return m_parent; }
     bool IsLeading() const { return m_leading; }
-    void SetSeparator(uint32_t separator);  // and with it whether it is the leading one
+    void SetSeparator(uint32_t separator);  // 0 makes it the leading segment
 
 private:
     explicit Segment(uint32_t separator);
@@ -41,7 +42,7 @@ class TrevanoURL {
 public:
     enum Type : uint32_t { Absolute = 1, LocalMachine = 2, Rooted = 3, Relative = 4 };
 
-    TrevanoURL() = default;  // relative, without segments
+    TrevanoURL() = default;  // a relative path without segments
     explicit TrevanoURL(const wchar_t* text) : TrevanoURL(WideString(text)) {}
     explicit TrevanoURL(const WideString& text);  // malformed text throws SyntaxError
     TrevanoURL(const Segment* first, const Segment* last, uint32_t type);
@@ -53,11 +54,13 @@ public:
     const Segment* begin() const { return m_segments.begin(); }
     const Segment* end() const { return m_segments.end(); }
 
-    // A name with a separator; only the first may lack it, and loses it. SyntaxError otherwise.
+    // Adds a name. The first segment of a path has no separator, and loses the one that it comes with. Later ones
+    // without a separator, and parents, throw SyntaxError.
     void AppendSegment(Segment segment);
-    void AppendPath(const TrevanoURL& other, uint32_t separator);  // parents in it remove segments from this one
+    // Parents in the other path remove segments from this one.
+    void AppendPath(const TrevanoURL& other, uint32_t separator);
     void RemoveLastSegment();
-    void EraseSegments(uint32_t first, uint32_t last);  // the last one excluded
+    void EraseSegments(uint32_t first, uint32_t last);  // last isn't erased
     WideString ToString() const;
 
 private:

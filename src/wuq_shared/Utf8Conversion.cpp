@@ -14,11 +14,11 @@ namespace {
 
 constexpr size_t kRun = 16;  // characters that the quick paths take at once
 
-// The sequence forms by length; shorter forms of a value are invalid.
+// Forms of sequences by their length. A value must have the shortest form that can hold it.
 constexpr struct {
-    uint8_t marker;     // what the lead byte adds to its payload
-    uint8_t leadMask;   // its payload bits
-    uint32_t smallest;  // value of this length
+    uint8_t marker;     // the bits of the lead byte that mark the length
+    uint8_t leadMask;   // the other bits of the lead byte
+    uint32_t smallest;  // the smallest value of this length
 } kForms[7] = {{},
                {0x00, 0x7F, 0},
                {0xC0, 0x1F, 0x80},
@@ -40,7 +40,7 @@ int32_t LengthFromValue(uint32_t value) {
     return value < 0x200000 ? 4 : value < 0x4000000 ? 5 : value < 0x80000000 ? 6 : -1;
 }
 
-// The length of the sequence, or 0 when it is malformed or cut off by the end.
+// Reads one sequence, and returns its length; 0 when it is malformed or cut off by the end.
 inline int32_t Decode(const char* text, const char* end, uint32_t* value) {
     const auto* bytes = reinterpret_cast<const uint8_t*>(text);
     if (bytes[0] < 0x80) {
@@ -116,7 +116,7 @@ void CheckDestination(const T* out, const T* outEnd) {
 }  // namespace
 
 int32_t DecodeUtf8Char(wchar_t* codePoint, const char* text) {
-    // A terminator is no continuation byte, so that nothing beyond it is read, nor beyond the sequence.
+    // A terminator can't continue a sequence, so nothing behind it is read.
     const int32_t longest = LengthFromLead(static_cast<uint8_t>(*text));
     int32_t length = 1;
     while (length < longest && (text[length] & 0xC0) == 0x80) length++;
@@ -190,7 +190,8 @@ wchar_t* Utf8ToWideAlloc(const char* text, size_t size) {
     const char* end = text ? text + size : text;
     const size_t count = CountUtf8Chars(text, end);
     const size_t bytes = ((SafeInteger<size_t>(count) + size_t{1}) * sizeof(wchar_t)).Value();
-    auto* wide = static_cast<wchar_t*>(::operator new(bytes));  // all of it was decoded once, so nothing throws below
+    // The text has been decoded once, so nothing below throws.
+    auto* wide = static_cast<wchar_t*>(::operator new(bytes));
     wide[DecodeUtf8Range(&text, end, wide, wide + count)] = 0;
     return wide;
 }

@@ -38,7 +38,7 @@ public:
         new (m_end) T(std::move(element));
         m_end++;
     }
-    void AppendRange(const T* first, const T* last) {  // of another vector
+    void AppendRange(const T* first, const T* last) {  // the elements must belong to another vector
         Reserve((SafeInteger<uint32_t>(Count()) + NumericCast<uint32_t>(last - first)).Value());
         for (; first != last; first++) Append(*first);
     }

@@ -7,7 +7,7 @@
 
 namespace zd::pemso {
 
-// What the library calls. An exception stops it and is thrown again behind it.
+// Functions that the XML library calls. An exception stops the library, and is thrown again when that has returned.
 struct XMLReader::Callbacks {
     template <class Work>
     static void Run(void* data, Work work) {

@@ -20,11 +20,11 @@ namespace zd::pemso {
 
 class XMLWriter {
 public:
-    explicit XMLWriter(IOutputBuffer& out);  // borrowed
+    explicit XMLWriter(IOutputBuffer& out);  // out must exist as long as the writer
     void WriteStartElement(const char* name);
     void WriteAttribute(const char* name, const char* value);
     void WriteValue(const char* text);
-    void WriteValue(const WideString& text);  // up to its first NUL
+    void WriteValue(const WideString& text);  // writes the text up to its first NUL
     void WriteValue(int32_t value, int32_t radix);
     void WriteValue(uint32_t value, int32_t radix);
     void WriteEndElement();
@@ -37,7 +37,7 @@ private:
 
     State m_state = kNoOpenTag;
     IOutputBuffer& m_out;
-    Vector<NarrowString> m_open;  // names, innermost last
+    Vector<NarrowString> m_open;  // the names of open elements, the innermost last
 };
 
 }  // namespace zd::pemso

@@ -1,4 +1,4 @@
-// Clocks, sleeping and the kernel's kind.
+// Clocks, sleeping, and whether the kernel is a real-time one.
 #pragma once
 #include "qxrt/Time.h"
 
@@ -11,7 +11,7 @@ constexpr TimeValue128 kSmallestTime{0, INT64_MIN};
 namespace osdep {
 
 TimeValue128 GetCurrentTimeStamp();
-int64_t GetMonotonicTicks(int64_t tickNs);  // 0 when the clock cannot be read
+int64_t GetMonotonicTicks(int64_t tickNs);  // 0 when the clock can't be read
 void SleepMilliseconds(uint32_t milliseconds);
 
 bool IsRealTimeKernel();

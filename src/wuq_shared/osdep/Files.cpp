@@ -16,7 +16,7 @@ namespace {
     ZDThrow(PosixError(errno));
 }
 
-// Repeats a call that a signal interrupts; 0 is success.
+// Repeats a call that signals interrupt. It returns 0 for success.
 template <class Call>
 int Repeat(Call call) {
     int result;

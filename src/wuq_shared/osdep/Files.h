@@ -1,4 +1,4 @@
-// Path texts with "/" between names, and what the shared library asks of files.
+// Paths as text with "/" between names, and the file functions that the shared library needs.
 #pragma once
 #include "wuq_shared/String.h"
 
@@ -9,14 +9,15 @@ WideString GetExeDirectory();  // with a "/" at its end
 WideString GetCurrentDirectory();
 
 void EnsureTrailingSeparator(WideString* path);  // an empty path throws InvalidArgument
-// A path that begins with "/" is taken alone, and so is one behind an empty folder.
+// When the path begins with "/", or the folder is empty, the result is the path alone.
 WideString JoinPath(const WideString& folder, const WideString& path);
 NarrowString JoinPath(const NarrowString& folder, const NarrowString& path);
-WideString FileName(const WideString& path);       // behind the last "/"
+WideString FileName(const WideString& path);       // the name behind the last "/"
 WideString DirectoryName(const WideString& path);  // "/" for "/x", empty for "x"
-WideString AbsolutePath(const WideString& path);   // from the current directory
+WideString AbsolutePath(const WideString& path);   // relative paths start at the current directory
 
-// Paths that are not absolute throw InvalidArgument, and failures PosixError; a missing file is none for the first.
+// Both throw InvalidArgument for a relative path, and PosixError for a failure. For IsRegularFile a missing file isn't
+// one.
 bool IsRegularFile(const WideString& path);
 void DeleteFile(const WideString& path, bool ignoreErrors);
 

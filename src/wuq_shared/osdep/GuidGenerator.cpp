@@ -11,16 +11,16 @@ namespace zd::pemso::osdep {
 
 namespace {
 
-constexpr int64_t kTicksPerSecond = 10000000;  // of 100 ns
+constexpr int64_t kTicksPerSecond = 10000000;  // ticks of 100 ns
 constexpr int64_t kTickNs = 100;
 constexpr int64_t kSecondsFrom1601To1904 = 9561628800;
 constexpr int64_t kTicksFrom1582To1601 = 5748192000000000;
 
-// What all threads take their time values from.
+// The common source of time values for all threads.
 class TimeSource {
 public:
     struct Value {
-        int64_t time;  // since 1582-10-15
+        int64_t time;  // ticks since 1582-10-15
         uint16_t clockSequence;
     };
 
@@ -51,7 +51,7 @@ private:
     int64_t Now() const { return GetMonotonicTicks(kTickNs) + m_offset; }
 
     Mutex m_mutex;
-    int64_t m_offset;  // from the monotonic clock to ticks since 1601
+    int64_t m_offset;  // the difference between the monotonic clock and ticks since 1601
     int64_t m_lastTime;
     uint16_t m_clockSequence;
 };
@@ -71,11 +71,11 @@ void MakeGuidNode(const wchar_t* mac, uint8_t node[6]) {
     QXGuidType random;
     QXGuidGenerate(&random);
     std::memcpy(node, random.data4, 6);
-    node[0] |= 1;  // marks a group of receivers, which no adapter is
+    node[0] |= 1;  // marks a multicast address, which no adapter has
 }
 
 void GenerateGuid(QXGuidType* guid) {
-    static TimeSource& source = *new TimeSource;  // threads may need it to the end
+    static TimeSource& source = *new TimeSource;  // is never destroyed, as threads may need it to the end
     const TimeSource::Value value = source.Next();
     guid->data1 = static_cast<uint32_t>(value.time);
     guid->data2 = static_cast<uint16_t>(value.time >> 32);

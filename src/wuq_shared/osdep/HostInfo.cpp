@@ -25,11 +25,11 @@ namespace {
 constexpr wchar_t kNoMAC[] = L"00:00:00:00:00:00";
 
 struct LocalAddress {
-    IPAddress address;  // empty for an adapter without one
-    WideString mac;     // kNoMAC for what belongs to no adapter
+    IPAddress address;  // empty when the adapter has no address
+    WideString mac;     // kNoMAC when the address belongs to no adapter
 };
 
-// The kernel hands out an entry for the adapter itself, which carries its MAC address.
+// The kernel lists an extra entry for each adapter, with its MAC address.
 bool ListInterfaces(Vector<InterfaceEntry>* found) {
     ifaddrs* first;
     while (getifaddrs(&first))
@@ -63,10 +63,10 @@ Vector<IPAddress> ResolveHost(const WideString& name) {
 }
 
 struct HostInfo::State {
-    Mutex mutex;  // guards everything below; nobody resolves names while holding it
+    Mutex mutex;  // guards all members below; isn't held while names are resolved
     InterfaceLister lister;
     HostResolver resolver;
-    int64_t cacheTicks;  // of 100 ns
+    int64_t cacheTicks;  // ticks of 100 ns
     int64_t lastRefresh = 0;
     bool refreshed = false;
     std::vector<LocalAddress> addresses;
@@ -112,11 +112,11 @@ HostInfo::~HostInfo() {
 }
 
 HostInfo& HostInfo::Get() {
-    static HostInfo& info = *new HostInfo(ListInterfaces, "/etc/zuldix/trevano.ini");  // threads may ask to the end
+    static HostInfo& info = *new HostInfo(ListInterfaces, "/etc/zuldix/trevano.ini");  // is never destroyed
     return info;
 }
 
-// Keeps the old lists when the system gives no answer.
+// Lists the addresses again when the cache period is over. Keeps the old lists when the system gives no answer.
 void HostInfo::State::RefreshLocked() {
     const int64_t now = GetMonotonicTicks(kTickNs);
     if (refreshed && now - lastRefresh <= cacheTicks) return;

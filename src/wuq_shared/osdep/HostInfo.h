@@ -1,4 +1,4 @@
-// Which addresses and host names denote this machine, and the MAC addresses of its adapters.
+// Tells which addresses and host names belong to this machine, and the MAC addresses of its adapters.
 #pragma once
 #include "wuq_shared/Vector.h"
 #include "wuq_shared/osdep/IPAddress.h"
@@ -6,9 +6,9 @@
 namespace zd::pemso::osdep {
 
 bool IsLocalIPAddress(const IPAddress& address);
-bool IsLocalHost(const WideString& host);  // a name or an address, of up to 512 characters
+bool IsLocalHost(const WideString& host);  // host: a name or an address, up to 512 characters
 
-// What the system tells of its network interfaces, one entry for each address and one for each MAC address.
+// An entry in the system's list of network interfaces. Each address and each MAC address has an entry of its own.
 struct InterfaceEntry {
     NarrowString name;
     IPAddress address;  // empty in an entry for a MAC address
@@ -18,8 +18,8 @@ using InterfaceLister = bool (*)(Vector<InterfaceEntry>* found);  // false when 
 using HostResolver = Vector<IPAddress> (*)(const WideString& name);  // throws NotResolvedException
 Vector<IPAddress> ResolveHost(const WideString& name);
 
-// Any thread may ask. Interfaces are listed again only after the cache period, 10 seconds unless the settings file says
-// otherwise; interfaces without a MAC address do not count, except for the loopback addresses.
+// Any thread may use it. Interfaces are listed again after the cache period: 10 seconds, unless the settings file says
+// otherwise. Interfaces without a MAC address don't count, except for the loopback addresses.
 class HostInfo {
 public:
     static HostInfo& Get();
@@ -29,8 +29,8 @@ public:
     HostInfo& operator=(const HostInfo&) = delete;
 
     bool IsLocalAddress(const IPAddress& address);
-    // Asks the resolver for names that it does not know. Where that has no answer it is asked again after six cache
-    // periods: applications may start before the network does.
+    // Asks the resolver about unknown names. A name without an answer is asked for again after six cache periods, as
+    // applications may start before the network does.
     bool IsLocalHostName(const WideString& name);
     Vector<WideString> GetMACAddresses();
 

@@ -45,7 +45,7 @@ Vector<IPAddress> HostLookup::GetAddresses() const {
         if (!result->ai_addr) continue;
         try {
             addresses.Append(IPAddress(result->ai_addr, result->ai_addrlen));
-        } catch (const exception::InvalidArgument&) {  // of another family
+        } catch (const exception::InvalidArgument&) {  // the address is of another family
         }
     }
     return addresses;

@@ -1,4 +1,4 @@
-// Names and addresses of hosts from the system's resolver.
+// Finds names and addresses of hosts by the system's resolver.
 #pragma once
 #include "wuq_shared/Vector.h"
 #include "wuq_shared/osdep/IPAddress.h"
@@ -16,14 +16,14 @@ public:
     HostLookup(const HostLookup&) = delete;
     HostLookup& operator=(const HostLookup&) = delete;
 
-    Vector<IPAddress> GetAddresses() const;        // in the resolver's order
-    Vector<WideString> GetCanonicalNames() const;  // the first may be empty
+    Vector<IPAddress> GetAddresses() const;        // in the order of the resolver
+    Vector<WideString> GetCanonicalNames() const;  // the first name may be empty
 
 private:
     addrinfo* m_results;
 };
 
 bool GetHostName(NarrowString* name);
-WideString GetLocalHostName();  // "localhost" when the system does not tell
+WideString GetLocalHostName();  // "localhost" when the system doesn't know the name
 
 }  // namespace zd::pemso::osdep

@@ -14,7 +14,7 @@ namespace zd::pemso::osdep {
 
 namespace {
 
-constexpr size_t kSizes[] = {0, 4, 16};  // by family
+constexpr size_t kSizes[] = {0, 4, 16};  // bytes of an address, by its family
 
 Vector<NarrowString> SplitFields(const NarrowString& text, char separator) {
     Vector<NarrowString> fields;
@@ -53,11 +53,11 @@ bool ParseScope(NarrowString* text, uint32_t* scope) {
 }
 
 bool ParseIPv6(NarrowString text, uint8_t out[16], uint32_t* scope) {
-    constexpr uint32_t kLongestNumber = 4;  // anything longer is a dotted address
+    constexpr uint32_t kLongestNumber = 4;  // a longer field is an IPv4 address with dots
     if (!ParseScope(&text, scope)) return false;
     const Vector<NarrowString> fields = SplitFields(text, ':');
     if (fields.Count() < 3 || fields.Count() > 8) return false;
-    int32_t gap = 16, gaps = 0;  // bytes that "::" stands for
+    int32_t gap = 16, gaps = 0;  // gap: the number of bytes that "::" stands for
     for (const NarrowString& field : fields) {
         if (!field.IsEmpty())
             gap -= field.Length() > kLongestNumber ? 4 : 2;
@@ -68,7 +68,7 @@ bool ParseIPv6(NarrowString text, uint8_t out[16], uint32_t* scope) {
 
     for (const NarrowString& field : fields) {
         if (field.IsEmpty()) {
-            if (&field != fields.begin() && &field != fields.end() - 1) out += gap;  // they are 0 already
+            if (&field != fields.begin() && &field != fields.end() - 1) out += gap;  // the skipped bytes are 0 already
         } else if (field.Length() > kLongestNumber) {
             if (!ParseIPv4(field, out)) return false;
             out += 4;

@@ -1,4 +1,4 @@
-// Values of a settings file. A missing or unreadable file has none.
+// Reads values of a settings file. A missing or unreadable file counts as an empty one.
 #pragma once
 #include <cstdint>
 
@@ -13,8 +13,8 @@ public:
     IniSettings(const IniSettings&) = delete;
     IniSettings& operator=(const IniSettings&) = delete;
 
-    // False, with the value unchanged, unless the key has a value of the type. An empty section is "Zuldan", an empty
-    // key "Default".
+    // Both return false, and leave the value unchanged, when the key has no value of that type. An empty section means
+    // "Zuldan", an empty key "Default".
     bool GetBool(const char* section, const char* key, bool* value) const;
     bool GetInt(const char* section, const char* key, uint32_t* value) const;
 

@@ -1,23 +1,23 @@
-// A library that is loaded while the process runs, with its symbols for all.
+// A library that is loaded while the process runs. Other libraries can use its symbols.
 #pragma once
 #include "wuq_shared/String.h"
 
 namespace zd::pemso::osdep {
 
-// "foo" becomes "libfoo.so" in the same folder; a name with a period stays.
+// Makes "libfoo.so" of "foo", in the same folder. A name with a period isn't changed.
 WideString NormalizeLibraryName(const WideString& fileName);
 
 class SharedLibrary {
 public:
-    SharedLibrary(const WideString& fileName, bool unloadOnDestroy);  // loads it
+    SharedLibrary(const WideString& fileName, bool unloadOnDestroy);  // loads the library
     virtual ~SharedLibrary();
     virtual void Unload();
-    virtual void Load();  // a failure only leaves it unloaded
+    virtual void Load();  // after a failure IsLoaded is false
     SharedLibrary(const SharedLibrary&) = delete;
     SharedLibrary& operator=(const SharedLibrary&) = delete;
 
     bool IsLoaded() const { return m_handle != nullptr; }
-    // What is missing is null when it is optional; otherwise it throws PosixError with the loader's text.
+    // A missing symbol gives null when it is optional, else it throws PosixError with the loader's text.
     void* GetSymbol(const char* name, bool optional) const;
     void* GetSymbol(const WideString& name, bool optional) const {
         return GetSymbol(NarrowString(name).CStr(), optional);

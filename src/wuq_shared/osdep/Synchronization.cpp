@@ -66,7 +66,7 @@ void ReadWriteLock::LockShared() {
     AtomicIncrement32(m_readers);
     while (m_writers.IsAtLeast(1)) {
         UnlockShared();
-        m_writer.Lock();  // until the writer has finished
+        m_writer.Lock();  // waits until the writer has finished
         m_writer.Unlock();
         AtomicIncrement32(m_readers);
     }

@@ -1,5 +1,5 @@
-// Counters, locks and events of the shared library; they exist before the engine's own threads do. On a real-time
-// kernel a thread that holds a mutex inherits the priority of those that wait.
+// Counters, locks and events of the shared library, which needs them before the engine's own threads exist. On a
+// real-time kernel a thread that holds a mutex inherits the priority of threads that wait for it.
 #pragma once
 #include <pthread.h>
 
@@ -20,7 +20,7 @@ private:
     friend uint32_t AtomicDecrement32(AtomicCounter& counter);
     uint32_t m_value;
 };
-// Both return the new value; it wraps.
+// Both return the new value, which may wrap round.
 inline uint32_t AtomicIncrement32(AtomicCounter& counter) {
     return __atomic_add_fetch(&counter.m_value, 1, __ATOMIC_SEQ_CST);
 }
@@ -28,7 +28,8 @@ inline uint32_t AtomicDecrement32(AtomicCounter& counter) {
     return __atomic_sub_fetch(&counter.m_value, 1, __ATOMIC_SEQ_CST);
 }
 
-// Recursive: its owner may lock it again, and unlocks it as often. Unlocking by any other thread does nothing.
+// A recursive mutex: its owner may lock it again, and has to unlock it as often. Unlocking by another thread does
+// nothing.
 class Mutex {
 public:
     Mutex();
@@ -42,8 +43,8 @@ public:
 private:
     void Entered();
     pthread_mutex_t m_mutex;
-    pthread_t m_owner{};  // any thread may compare itself with it
-    int32_t m_depth = 0;  // how often the owner holds it
+    pthread_t m_owner{};  // threads compare themselves with the owner
+    int32_t m_depth = 0;  // how often the owner has locked it
 };
 
 class MutexScope {
@@ -57,7 +58,7 @@ private:
     Mutex& m_mutex;
 };
 
-// Ends one wait for each time that it is found signalled, or with manual reset all waits from then on.
+// When it is set, it ends one wait, or with manual reset all waits from then on.
 class Event {
 public:
     explicit Event(bool manualReset = false, bool signaled = false);
@@ -74,8 +75,8 @@ private:
     bool m_signaled;
 };
 
-// Many readers or one writer; new readers wait as soon as a writer does. The writer may lock it exclusively again, but
-// never shared.
+// Allows many readers or one writer. As soon as a writer waits, new readers have to wait. The writer may lock it
+// exclusively again, but never shared.
 class ReadWriteLock {
 public:
     void LockShared();
@@ -84,7 +85,7 @@ public:
     void UnlockExclusive();
 
 private:
-    Event m_wake;  // the last reader has left and a writer waits
+    Event m_wake;  // set when the last reader has left and a writer waits
     AtomicCounter m_readers;
     Mutex m_writer;
     AtomicCounter m_writers;

@@ -58,7 +58,7 @@ void* Thread::Main(void* argument) {
     Thread* thread = record->thread;
     if (!record->name.empty()) SetThreadName(record->name.c_str());
     record.reset();
-    const MutexScope running(thread->m_runMutex);  // Start has returned
+    const MutexScope running(thread->m_runMutex);  // waits until Start has returned
     sigset_t all;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, nullptr);
@@ -66,7 +66,7 @@ void* Thread::Main(void* argument) {
 }
 
 void Thread::Join() {
-    if (pthread_equal(m_thread, pthread_self())) return;  // another thread may hold the mutex and wait for this one
+    if (pthread_equal(m_thread, pthread_self())) return;  // another thread may hold the mutex, and wait for this one
     const MutexScope joining(m_joinMutex);
     if (m_joined) return;
     pthread_join(m_thread, nullptr);

@@ -1,5 +1,5 @@
-// A thread whose body a derived class supplies. It runs with every signal blocked. The derived class calls JoinAndReset
-// in its destructor: the base does not wait.
+// A thread whose work a derived class defines. It runs with all signals blocked. The derived class must call
+// JoinAndReset in its destructor, as the base class doesn't wait.
 #pragma once
 #include <cstddef>
 
@@ -14,28 +14,28 @@ public:
     Thread(const Thread&) = delete;
     Thread& operator=(const Thread&) = delete;
 
-    // A stack of 0 bytes is the system's default. A thread that it had before is joined first. Failures throw
-    // PosixError and leave nothing to join.
+    // Starts the thread, and joins an earlier one first. stackSize 0 means the system's default. After a failure, which
+    // throws PosixError, there is nothing to join.
     void Start(const char* name, size_t stackSize = 0);
     void Start(size_t stackSize = 0) { Start(nullptr, stackSize); }
-    void Join();  // returns at once on the thread itself, when it was joined already and when it never started
+    void Join();  // returns at once on the thread itself, and when there is nothing to join
     void JoinAndReset() { Join(); }
 
     static void Yield();
-    // Names the calling thread; of a name of more than 15 bytes the middle is left out.
+    // Names the calling thread. Names of more than 15 bytes lose their middle.
     static void SetThreadName(const char* name);
 
 protected:
-    virtual int32_t Run() = 0;  // its result is the thread's exit value
+    virtual int32_t Run() = 0;  // returns the thread's exit value
 
 private:
     struct StartRecord;
     static void* Main(void* record);
 
     pthread_t m_thread{};
-    bool m_joined = true;  // or never started
+    bool m_joined = true;  // also true when the thread was never started
     Mutex m_joinMutex;
-    Mutex m_runMutex;  // held while the thread is made, and by its body
+    Mutex m_runMutex;  // held while the thread is made, and while it runs
 };
 
 }  // namespace zd::pemso::osdep

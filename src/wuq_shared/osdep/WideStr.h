@@ -9,12 +9,12 @@
 using WideStr = wchar_t*;
 
 WideStr WideStrAlloc(const wchar_t* text);  // null for null; throws OutOfRange or std::bad_alloc
-// With a null text the characters are left to the caller. Null when the length is too large or memory runs out.
+// With a null text the caller fills in the characters. Returns null when the length is too large or memory runs out.
 WideStr WideStrAllocLen(const wchar_t* text, uint32_t length);
 void WideStrFree(WideStr text);
-uint32_t WideStrLength(const wchar_t* text);  // of a WideStr; 0 for null
+uint32_t WideStrLength(const wchar_t* text);  // text must be a WideStr; 0 for null
 
-// Of any wide text; null counts as empty.
+// These compare any wide texts. Null counts as empty.
 int32_t CompareWide(const wchar_t* a, const wchar_t* b);
 int32_t WideStrCompareNoCase(const wchar_t* a, const wchar_t* b);
 
@@ -27,7 +27,7 @@ public:
     WideStrHolder(const WideStrHolder&) = delete;
     WideStrHolder& operator=(const WideStrHolder&) = delete;
 
-    void Attach(WideStr text, bool take);  // takes it over, or copies it
+    void Attach(WideStr text, bool take);  // takes over the text, or copies it
     WideStr Get() const { return m_text; }
     uint32_t Length() const { return WideStrLength(m_text); }
     void Clear() { Attach(nullptr, true); }

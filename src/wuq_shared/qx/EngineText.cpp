@@ -68,7 +68,7 @@ void StringsToLStrArray(const Vector<NarrowString>& strings, LStrArrayHandle* ar
     constexpr size_t kHeader = offsetof(LStrArray, elt);
     if (strings.Count() > INT32_MAX) ZDThrow(QXErrorException(kErrBadArg, "Invalid new_size for array."));
     const auto count = static_cast<int32_t>(strings.Count());
-    ThrowIfQXError(LStrArraySetSize(array, count));  // which leaves no handle for 0
+    ThrowIfQXError(LStrArraySetSize(array, count));  // leaves a null handle for the size 0
     if (!*array) ThrowIfQXError(DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(array), kHeader));
     for (int32_t i = 0; i < count; i++) CopyToLStr(strings[static_cast<uint32_t>(i)], &(**array)->elt[i]);
 }
