@@ -49,15 +49,16 @@ public:
     std::shared_ptr<const void> Hold() const override;
     void SetServerRef(uint32_t ref) override;
     void CommitTransaction(const RTransaction& transaction) override;
-    void Tell(VIMethodId id, uint32_t kind, std::initializer_list<uint32_t> numbers);  // to those who mirror it
+    // Calls the method in all mirrors of the VI.
+    void Tell(VIMethodId id, uint32_t kind, std::initializer_list<uint32_t> numbers);
 
-    VirtualInstrument* vi;  // null when it has gone
+    VirtualInstrument* vi;  // null when the VI has gone
     TxBuilder builder;
 };
 
 RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi);                   // null for none
-RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);        // with the VI's life
-VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);  // null for others
+RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);        // kept as long as the VI lives
+VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);  // null when no object has the number
 std::vector<uint8_t> FlatDebuggerState(const VIDebugger& debugger);
-void ForgetRemoteVIObj(const VirtualInstrument& vi);                     // nobody mirrors it any more
-std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);  // which closes; those that it was for
+void ForgetRemoteVIObj(const VirtualInstrument& vi);                     // after the last mirror has gone
+std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);  // answers the VIs that used it
