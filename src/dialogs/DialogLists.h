@@ -10,6 +10,6 @@ struct DialogRow {
     int32_t symbol = 0;
     bool isDisabled = false;
 };
-void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows);  // nothing is selected then
+void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows);  // then none is selected
 void ScrollDialogList(ObjectHeap* dialog, int32_t item, int32_t rows);
-void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single);  // the user can select one row only
+void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single);  // whether the user can select only one row

@@ -31,14 +31,14 @@ enum class DialogItemKind {
     kRing,
     kList,
     kSeveralList,
-    kUser  // its dialog draws and operates it
+    kUser  // drawn and operated by the dialog's procedure
 };
 struct DialogItemText {
     DialogItemKind kind;
     Rect place;
-    std::string text;  // of a button, or the first value of a string
+    std::string text;  // the text of a button, or the first value of a string
     bool isHidden;
-    uint32_t follows;  // HowItemFollows
+    uint32_t follows;  // bits of HowItemFollows
 };
 enum HowItemFollows : uint32_t { kGrowsWide = 0x1, kGrowsHigh = 0x2, kStaysRight = 0x4, kStaysLow = 0x8 };
 struct DialogText {
