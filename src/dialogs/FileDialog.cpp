@@ -34,7 +34,8 @@ struct Remembered {
     RecentFolders recent;
     PathRef folder = {};
 };
-Remembered gRemembered[] = {{RecentFolders(92)}, {RecentFolders(93)}};  // for engine and programs: see kInSecondFolder
+// For the engine's own dialogs, and for those of programs (kInSecondFolder).
+Remembered gRemembered[] = {{RecentFolders(92)}, {RecentFolders(93)}};
 int32_t gLastRemembered;
 bool gIsOpen;
 

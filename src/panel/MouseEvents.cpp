@@ -114,7 +114,7 @@ private:
 };
 std::vector<Hovered>& gHovered = *new std::vector<Hovered>;
 
-void LeaveHovered(size_t count) {  // leaves the outermost count objects
+void LeaveHovered(size_t count) {  // keeps the outermost objects, so many
     while (gHovered.size() > count) {
         const Hovered left = std::move(gHovered.back());
         gHovered.pop_back();

@@ -104,7 +104,7 @@ private:
 };
 
 // Queues with new values, to be shown when the timer fires.
-ThMutex gBatchMutex;  // guards gBatch; no other mutex is locked while it is held
+ThMutex gBatchMutex;  // guards gBatch; lock it only while holding no other mutex
 std::vector<UpdateQueue*> gBatch;
 
 void Unbatch(UpdateQueue* queue) {

@@ -79,7 +79,7 @@ public:
     bool isInSubPanel = false;
     VirtualInstrument* subPanelOwner = nullptr;   // the VI whose subpanel shows this one; null when that isn't known
     std::vector<VirtualInstrument*> subPanelVIs;  // the VIs that the viewer sees in subpanels of this one
-    std::vector<EventRegistration> toldEvents;    // the events of which the viewer knows that programs want them
+    std::vector<EventRegistration> toldEvents;    // the wanted events that the viewer has been told of
     struct {
         uint32_t uid = 0;      // the button that the viewer holds down, if it goes back when released; 0: none
         uint8_t before = 0;    // the button's value before

@@ -283,7 +283,7 @@ struct FPVIState final : FPMsgContent {  // 22
 };
 struct FPChart final : FPMsgContent {  // 25, 30
     uint32_t control = 0, chart = 0;
-    uint32_t value = 0;  // of 25
+    uint32_t value = 0;  // only 25 has it
     void PassFields(FPFields& fields) override;
 };
 struct FPPair final : FPMsgContent {  // 26 (the answer, the event flag), 35 (the status), 47 (lock, cookie), 72, 86

@@ -13,7 +13,7 @@ void FollowViewedPanels(bool on);
 // Names the viewer whose message is changing a value, since it needn't be told; null when the change is done.
 void SetChangingViewer(const FPConnection* connection);
 
-// Send how a panel draws the VI's state. value: the state before.
+// Send how panels draw the VI's state. value is, for Idle: the state before; for Reserved: whether it is reserved.
 MgErr FPSendDrawSetVIActive(const VirtualInstrument& vi);
 MgErr FPSendDrawSetVIIdle(const VirtualInstrument& vi, uint32_t value);
 MgErr FPSendDrawSetVIBad(const VirtualInstrument& vi);

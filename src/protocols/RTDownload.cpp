@@ -222,7 +222,7 @@ static MgErr LockFolder(const std::string& text, AutoDescriptor* lock) {
     lock->Reset(open(text.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!*lock || fstat(*lock, &made) || made.st_uid != geteuid()) return kErrNotFound;
     if (flock(*lock, LOCK_EX | LOCK_NB)) return errno == EWOULDBLOCK ? MgErr{kErrFileBusy} : MgErr{kErrNotSupported};
-    return fstat(*lock, &made) || !made.st_nlink ? MgErr{kErrNotFound} : MgErr{kErrNone};  // it was just removed
+    return fstat(*lock, &made) || !made.st_nlink ? MgErr{kErrNotFound} : MgErr{kErrNone};  // no longer there
 }
 void DownloadFolder::RemoveThoseOfTheDead() {
     std::error_code error;

@@ -11,7 +11,7 @@ public:
     // sockets.
     virtual MgErr TakeReply(TCPPacketInflateHelper& reply) = 0;
     virtual void GiveUp() {}                            // there is no answer, or the caller doesn't want it any more
-    virtual bool IsReference() const { return false; }  // the answer is a reference, to be closed if unwanted
+    virtual bool IsReference() const { return false; }  // the answer has references, to be closed if unwanted
     virtual bool EndsAnywhere() const { return false; }
     virtual bool IsWanted() const { return callback != nullptr; }  // false: the caller no longer waits
 

@@ -11,7 +11,7 @@
 #include "remote/TxBuilder.h"
 #include "vi/VI.h"
 
-// Their ids travel: never renumber them.
+// The methods of VIs, with their parameters in the comments. The numbers travel: never change them.
 enum VIMethodId : uint32_t {
     kSetVIExecStatePrivate = 21,  // state, the old one, whether listeners hear of it, whether the next two count, busy,
                                   // stands still

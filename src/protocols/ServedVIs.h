@@ -27,7 +27,8 @@ MgErr FPServerOpenRef(FPServerConnection& connection, VirtualInstrument& vi, uin
 MgErr FPServerOpenVIForClient(FPServerConnection& connection, VirtualInstrument& vi, uint32_t flags, ServedVI* served);
 // Releases a VI that the viewer no longer needs. 1026: the VI isn't served here.
 MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef);
-void FPScheduleWebServerCloneRelease(VirtualInstrument& vi);  // frees a viewers' clone when none is left
+// Frees a clone that was made for viewers, once it has none.
+void FPScheduleWebServerCloneRelease(VirtualInstrument& vi);
 
 VirtualInstrument* FPFindVIByRemoteName(uint64_t context,
                                         const std::string& name);  // name: as viewers write it; null for none

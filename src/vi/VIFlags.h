@@ -42,7 +42,7 @@ inline constexpr auto& MakeVIFlags6 = MakeVIFlagWord<6>;
 inline constexpr auto& MakeVIFlags7 = MakeVIFlagWord<7>;
 
 // Names for the bits. The numbers are stored in files and known to other machines: never change them.
-constexpr VIFlags viHasErrors = MakeVIFlags(0x400003);   // one bit or both
+constexpr VIFlags viHasErrors = MakeVIFlags(0x400003);   // any of these bits
 constexpr VIFlags viMissesSomething = MakeVIFlags(0x4);  // something that the VI refers to is missing
 constexpr VIFlags viUsesBadVI = MakeVIFlags(0x8);
 constexpr VIFlags viNotReservable = MakeVIFlags(0x10);  // callers can't reserve the VI
@@ -52,7 +52,7 @@ constexpr VIFlags viUsesClonePool = MakeVIFlags(0x80);  // for reentrant VIs
 constexpr VIFlags viKeepsPanel = MakeVIFlags(0x100);
 constexpr VIFlags viLoadedToRun = MakeVIFlags(0x200);  // the VI can't be edited
 constexpr VIFlags viShowsPanelWhenLoaded = MakeVIFlags(0x400);
-constexpr VIFlags viHasBadLinks = MakeVIFlags(0x80000800);  // one bit or both
+constexpr VIFlags viHasBadLinks = MakeVIFlags(0x80000800);  // any of these bits
 constexpr VIFlags viSuspendOnCall = MakeVIFlags(0x1000);
 constexpr VIFlags viIsLocked = MakeVIFlags(0x2000);  // the VI can't be changed; also set for the clipboard
 constexpr VIFlags viRunsWhenOpened = MakeVIFlags(0x4000);
@@ -152,7 +152,7 @@ constexpr uint64_t viValuesOutsideProgram = 0x40000;
 constexpr uint64_t viPanelIsEdited = 0x80000;
 constexpr uint64_t viImportsStrings = 0x400000;
 constexpr uint64_t viShowsOtherValues = viShowsLoggedData | viImportsStrings;  // the panel's aren't the program's
-constexpr uint64_t viIsClosed = 0x800000;  // the VI is still in memory
+constexpr uint64_t viIsClosed = 0x800000;                                      // the VI is still in memory
 constexpr uint64_t viIsRemote = 0x2000000;
 constexpr uint64_t viUntilRequestEnds = 0x10000000;
 constexpr uint64_t viKeepsItsPanel = 0x20000000;
