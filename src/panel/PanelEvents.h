@@ -1,7 +1,7 @@
-// How panels tell running programs what their user does, and ask them whether he may. For the UI thread.
+// Events of panels: they tell running programs what the user does, or ask them whether he may. For the UI thread.
 //
-// Whoever raises other events asks FPHeapHasEventHandling first, then calls RaiseEvent or RaiseQuestion with a record
-// out of events/EventRecords.h. Programs may close the panel meanwhile.
+// To raise an event that has no function here, ask FPHeapHasEventHandling first, then call RaiseEvent or RaiseQuestion
+// with a record of events/EventRecords.h. Programs may close the panel meanwhile.
 #pragma once
 #include "events/EventRecords.h"
 #include "heapobjs/Above.h"  // also declares the events that objects raise

@@ -1,10 +1,11 @@
-// A panel is saved in one of five forms, each with a type of resource of its own:
+// A panel is saved in one of five forms, each with a type of resource of its own. The binary forms are compressed since
+// version 0x08006101:
 //
-//     compressed, in the binary forms since version 0x08006101: u32 size of what is inside, a zlib stream
-//     inside: u32 length, and the stream of objects
+//     compressed     u32 size of the uncompressed form | a zlib stream
+//     uncompressed   u32 length | the stream of objects
 //
-// Beside it, all with the VI's id: FPSE u32 number of objects; GTMI u32 count, and for each graph its UID and the index
-// of its type; DTHP the types of its objects; FPTS their tags. Numbers are big-endian.
+// Other resources with the VI's id belong to the panel: FPSE u32 number of objects; GTMI u32 count, and for each graph
+// its UID and the index of its type; DTHP the types of its objects; FPTS their tags. Numbers are big-endian.
 #include "panel/PanelLoading.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// What a panel showed, in a data log that its VI is bound to: a record for each time that somebody asked for one, which
-// is mostly the end of a run.
+// Logs the values of a panel in a data log that its VI is bound to. Each request adds a record; mostly that is at the
+// end of a run.
 //
 //     { { u32 seconds since 1904, u16 milliseconds }, { the value of each control, in the order of the panel's list } }
 #pragma once

@@ -1,4 +1,4 @@
-// A panel that shows what its VI has logged, one record at a time. Its toolbar browses the log meanwhile:
+// Shows the logged data of a VI on its panel, one record at a time. Meanwhile the toolbar browses the log:
 //
 //     enter | leave | mark for deletion | up and down | number | how many there are, and when this one was written
 //

@@ -1,9 +1,9 @@
-// What running programs want their panels to do. Any thread may ask; the UI thread does it, in the order in which it
-// was asked for. New values are shown together, every FPUpdateRate milliseconds; whoever waits for the panel, every
-// program's code itself, doesn't wait for that.
+// Updates that running programs ask of their panels. Any thread may ask; the UI thread does the updates, in the order
+// of the requests. New values are shown together, every FPUpdateRate milliseconds, unless a program's code waits for
+// its panel: then they are shown at once.
 //
-// The latest value of a control lies in its transfer buffer (execsys/PanelTransfer.h): however often it changes, one
-// record waits for it.
+// The latest value of a control lies in its transfer buffer (execsys/PanelTransfer.h): however often the value changes,
+// only one update of it waits.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "qxrt/Execution.h"

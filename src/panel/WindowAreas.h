@@ -1,4 +1,4 @@
-// What the window of a heap shows around its content, in the window's coordinates:
+// The areas of a window that shows a heap, in the window's coordinates:
 //
 //     +---------------------------+------+
 //     | menu bar                  | icon |
@@ -8,7 +8,7 @@
 //     | content                          |
 //     +----------------------------------+
 //
-// Panels have their scroll bars in their panes; windows of other heaps have them below the content and on its right.
+// The scroll bars of panels are in their panes; windows of other heaps have them below the content and on its right.
 // For the UI thread.
 #pragma once
 #include "heapobjs/Above.h"  // GetIconPaneRect, ContentToWindowSize

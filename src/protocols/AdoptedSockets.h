@@ -1,5 +1,5 @@
-// Viewers of panels come in through the web server, which hands their connections over. They are objects of its
-// library: each goes before the library does.
+// Connections of viewers that come in through the web server, which hands them over. They are objects of the server's
+// library, so all of them are closed before that library is unloaded.
 #pragma once
 #include "network/socket.h"
 

@@ -1,11 +1,12 @@
-// A connection to another machine that carries messages. Each is a header, which tells how long its body is, and the
-// body.
+// A connection to another machine that carries messages. A message has a header, which tells the size of its body, and
+// the body.
 //
-// Messages come one at a time: the next one is read when the one before has been handled, perhaps later and on another
-// thread, which then calls ReadOn. What is to be sent waits in a queue, and any thread may add to it. Nothing here
-// waits.
+// Messages are handled one at a time: the next one is read when the one before has been handled, perhaps later and on
+// another thread, which then calls ReadOn. Messages to be sent wait in a queue, and any thread may add to it. No
+// function here waits.
 //
-// Others know a connection by its number. When it is closed, the UI thread gives up what it held, and the number.
+// Other parts of the engine know a connection by its number. When it is closed, the UI thread frees what the connection
+// held, and its number.
 #pragma once
 #include <string>
 

@@ -1,5 +1,5 @@
-// What a debugger gets before it begins: the libraries and VIs of the application, each after what it uses, and then
-// the clones that run. On the UI thread.
+// Sends a debugger what it needs before it begins: the libraries and VIs of the application, callees first, and then
+// the running clones. On the UI thread.
 #pragma once
 #include "protocols/PanelConnection.h"
 

@@ -1,12 +1,12 @@
-// Who sees the front panel of a VI: its own window, and viewers on other machines, each through its connection. One of
-// them has the right to operate it. The panel here has it as long as no viewer does:
+// An observer is somebody who sees the front panel of a VI: the panel's own window, or a viewer on another machine, who
+// has a connection. One of them has the right to operate the panel. The own panel has it as long as no viewer does:
 //
 //     viewer      kViews ── asks ──► kWaits ── its turn ──► kControls ── gives up, or its time is up ──► kViews
-//     own panel   kYields ── a viewer asks ──► kViews ── no viewer wants it any more ──► kYields
-//                 kControls: it keeps the right, and viewers wait
+//     own panel   kYields ── a viewer asks ──► kViews ── no viewer wants control any more ──► kYields
+//                 kControls: the own panel keeps the right, and viewers wait
 //
-// An observer is borrowed until its connection has closed or its VI has gone. For the UI thread. Who lies below this
-// folder asks by vi/Above.h.
+// An observer is borrowed until its connection has closed or its VI has gone. For the UI thread. Lower folders use
+// vi/Above.h instead.
 #pragma once
 #include <memory>
 #include <string>

@@ -1,5 +1,4 @@
-// How many bytes a connection has carried, second by second, for the last seconds in which there were any. On the UI
-// thread.
+// Counts the bytes that a connection has carried in each second, for the last seconds with traffic. On the UI thread.
 #pragma once
 #include <cstdint>
 #include <vector>

@@ -1,12 +1,12 @@
-// The messages between a panel and those who see it on other machines, and what they say. On the wire a message is a
-// header of 13 words and as many bytes as the last of them tells:
+// The messages between a panel and its viewers on other machines. On the wire a message is a header of 13 words, and as
+// many bytes of data as the last word tells:
 //
 //     VI key | number | op code | request number | error | seven words, each message's own | size of the data
 //
-// Numbers are big-endian, but for those that only their sender understands: the peer sends them back as they came.
+// Numbers are big-endian, except for those that only their sender understands: the peer sends them back as they came.
 //
-// What a message says besides the first five words is a struct with a name for everything. A table tells which struct
-// an op code has; those that have none say nothing more.
+// The contents of a message, apart from the first five words, are in a struct with a name for every field. A table
+// tells which struct belongs to an op code; messages without a struct have no contents.
 //
 //     FPMsgInfo message;
 //     message.opCode = kFPServerSetControlTime;

@@ -1,13 +1,14 @@
-// The line between a machine that develops programs, the host, and the real-time target that runs them. Both are
-// engines of one version. A message is a header of 25 words and as many bytes as the last of them says:
+// The line between a host, the machine where programs are developed, and the real-time target that runs them. Both must
+// run the same version of the engine. A message is a header of 25 words, and as many bytes of data as the last word
+// tells:
 //
 //     op code | question | number | VI | flags | error | 3 arguments | bytes that came | 14 arguments | size of the
 //     data
 //
-// All are big-endian. A message with a number in its second word answers the question that had that number. VIs are
-// known by the numbers of the objects that mirror them: see protocols/RemoteVI.h.
+// All words are big-endian. A message with a number in its second word answers the question of that number. VIs are
+// identified by the numbers of the objects that mirror them: see protocols/RemoteVI.h.
 //
-// All happens on the UI thread, but any thread may post.
+// Messages are handled on the UI thread, but any thread may post them.
 #pragma once
 #include <deque>
 #include <map>

@@ -1,6 +1,6 @@
-// Programs on their way to a real-time target. It gets the files of a VI and of all that the VI uses, the callees
-// first, and keeps them below a folder of its own where they lie as they did on the host: what finds each other there
-// does so here, too.
+// Programs on their way to a real-time target. The target gets the files of a VI and of all that the VI uses, callees
+// first. It keeps them in a folder of its own, in the same places relative to each other as on the host: so files find
+// each other there, too.
 //
 //     an offered file   u32 size of its path | the names of the path, with "/" between them | 16 bytes of its digest
 #pragma once

@@ -238,7 +238,7 @@ MgErr SendDebugPrintingToTarget(uint64_t context, bool on) {
 RTHostConnection::RTHostConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
     : RTConnection(itsPeer, itsPeerName, itsContext) {}
 
-// A number that it gets each time it is started; zeros when it doesn't tell.
+// Identifies this start of the machine: the number changes with each one. Zeros when it isn't known.
 static QXGuidType StartOfThisMachine() {
     QXGuidType start = {};
     char text[kGuidTextSize] = {};

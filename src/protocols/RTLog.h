@@ -1,4 +1,4 @@
-// What a real-time target has to say of the programs that its host has sent. On the UI thread.
+// The messages of a real-time target about the programs that its host has sent. On the UI thread.
 //
 //     entry    u32 kind | i32 error code | u32 seconds, as TimeInSecs | u32 size | text
 #pragma once

@@ -1,5 +1,6 @@
-// Real-time targets: machines that run programs of this one, which is their host then. Both are engines of one version.
-// The target listens while the setting RTMode is on, and lets in whom the access list of its application allows.
+// Real-time targets: machines that run programs for this one, which is called their host. Both must run the same
+// version of the engine. The target listens while the setting RTMode is on. The access list of its application decides
+// who is let in.
 //
 //     host     GoOnline -> DownloadApp -> RunVI ... AbortVI -> GoOnline(false)
 //     target   StartRTTarget

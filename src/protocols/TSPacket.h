@@ -1,5 +1,5 @@
-// What the bodies of messages between applications are made of, written and read in the forms that the peer's version
-// knows. All is big-endian.
+// Writes and reads the bodies of messages between applications, in the format that the peer's version knows. All
+// numbers are big-endian.
 //
 //     TCPServerPacket reply(kTSGetVIRefReturn, uID, peerVersion);
 //     reply.PutLong(refnum);

@@ -1,5 +1,5 @@
-// What clients ask of the application that is served. A request owns its message. It is answered by one reply, at once
-// or when what it has started ends.
+// Requests of clients to the application that is served. A request owns its message. It sends one reply, at once or
+// when the operation that it has started ends.
 #pragma once
 #include "protocols/TSConnection.h"
 

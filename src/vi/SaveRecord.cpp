@@ -11,7 +11,7 @@
 
 namespace {
 
-// Two early series of releases had versions beyond those whose records they wrote.
+// True for two early series of releases, whose version numbers are higher than the format of their records.
 bool IsEarly(uint32_t version, uint32_t lastOfSecond) {
     return (version >= 0x07002000 && version <= 0x07002012) || (version >= 0x08002014 && version <= lastOfSecond);
 }

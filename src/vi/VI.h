@@ -1,7 +1,7 @@
-// A program in memory: a VI. Whoever runs, shows, links or debugs it has a pointer to this object, which ties together
-// its identity, its settings and its state. The UI thread makes, changes and destroys VIs.
+// A program in memory: a VI. The parts of the engine that run, show, link or debug a VI have a pointer to this object,
+// which ties together its identity, its settings and its state. The UI thread makes, changes and destroys VIs.
 //
-// A VI whose calls run at the same time has a clone for each: a VI that shares the settings of its master.
+// A VI whose calls run at the same time has a clone for each call: a VI that shares the settings of its master.
 #pragma once
 #include "execsys/VIExecution.h"
 #include "linker/LinkIdentity.h"

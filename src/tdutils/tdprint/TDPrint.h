@@ -1,8 +1,8 @@
 // Prints a value of any type as one line of text with at most a given number of characters. Containers open level by
-// level as far as the room goes, so that a long array does not use it up before its neighbours are shown. The work is
-// that for the text, however many elements there are.
+// level as far as there is room, so that a long array doesn't use up the room of its neighbours. The time that this
+// takes depends on the length of the text, not on the number of elements.
 //
-// Registered while the engine starts and stops; conversions may run on several threads.
+// The printer is set up while the engine starts, and removed while it stops; conversions may run on several threads.
 #pragma once
 #include <map>
 #include <memory>
