@@ -1,5 +1,5 @@
-// What dialogs ask of VIs that work for them, of help, and of those who show panels on other machines. For the UI
-// thread.
+// What dialogs need from other parts of the engine: calls of VIs, help, and viewers of panels on other machines. For
+// the UI thread.
 #pragma once
 #include <functional>
 #include <string>
@@ -11,29 +11,29 @@
 class VICallParams;
 class VirtualInstrument;
 
-// Calls of VIs whose terminals are named: see server/CallVI.h. The UI thread's events go on. 1: a terminal is missing,
-// or of the other direction; 1039: the call was aborted.
+// Options of CallVIByPath, which calls a VI whose terminals are given by name: see server/CallVI.h. The UI thread goes
+// on handling events meanwhile. 1: a terminal is missing, or has the other direction; 1039: the call was aborted.
 enum CallPanelOptions : uint32_t {
-    kCallAsDialog = 0x1,  // when its panel shows, it is a dialog,
-    kCallIsModal = 0x2,   // before all others
+    kCallAsDialog = 0x1,  // if its panel shows, it is a dialog,
+    kCallIsModal = 0x2,   // in front of all others
 };
 MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint32_t application = UINT32_MAX);
 
-MgErr OpenHelpOfVI(VirtualInstrument& vi);  // what its author has named; 7: nothing is there
+MgErr OpenHelpOfVI(VirtualInstrument& vi);  // the document that the author has named; 7: there is none
 bool HelpDocumentExists(int32_t number);    // see GetHelpPath
 MgErr OpenHelpTopic(int32_t number, const char* topic);
 
 struct ProgramQuestion {
     std::string message, firstButton, secondButton;
     bool hasSecond = false;
-    std::function<void(bool isFirst)> answered = {};  // which button; only while the program waits
+    std::function<void(bool isFirst)> answered = {};  // isn't called when the program no longer waits
 };
-// Who operates the panel of the program, or of one that has called it, may sit elsewhere: then he sees the dialog.
-// True: the posted procedure goes on, and ends with his answer.
+// Shows a program's question to the viewer on another machine who operates the panel of the program, or of one of its
+// callers. True: the viewer has been asked, and the posted procedure ends with the answer.
 bool AskViewer(const PostedProcBlock& posted, const ProgramQuestion& question);
 
-// While a program asks for a file. Who debugs it from another machine knows that it waits; who operates its panel from
-// there can't choose files here: it isn't asked then.
+// Make one while a program asks for a file. A debugger on another machine is told that the program waits. When a viewer
+// on another machine operates the program's panel, nobody is asked, since the viewer can't choose files here.
 class FileDialogOfProgram {
 public:
     explicit FileDialogOfProgram(const PostedProcBlock& posted);

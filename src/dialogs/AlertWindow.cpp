@@ -61,13 +61,13 @@ private:
     TextRecord* m_message = nullptr;
     std::vector<Rect> m_buttons;
     Rect m_size = {};
-    int32_t m_focus, m_pressed = 0;  // buttons, from 1
-    bool m_isOver = false;           // the mouse is still on the pressed one
+    int32_t m_focus, m_pressed = 0;  // numbers of buttons, from 1
+    bool m_isOver = false;           // the mouse is still on the pressed button
     ModalLoop m_loop;
     int32_t m_answer = kAlertClosed;
 };
 
-// The width of the row that they will stand in.
+// Answers the width of the row of buttons.
 int32_t Alert::MakeButtons() {
     constexpr int32_t kLeastWidth = 60, kTextMargin = 12, kHeight = 10;
     int32_t width = 0;
@@ -81,8 +81,8 @@ int32_t Alert::MakeButtons() {
     return m_buttons.size() == 1 ? 2 * width + kGap : width;
 }
 
-// Long lines are broken so that the message becomes about one and a half times as wide as it is high with the buttons,
-// and never larger than the screen.
+// Breaks long lines, so that the message with the buttons becomes about one and a half times as wide as it is high, and
+// never larger than the screen.
 void Alert::FitMessage(int32_t rowWidth, int32_t bandHeight, const Rect& screen) {
     constexpr int32_t kMuchWider = 250, kOfScreen = 80;
     const Rect nothing = {0, 0, 1, 1};
@@ -146,7 +146,7 @@ void Alert::Draw() {
     DSelectNormPen(kFace, 0xFFFFFF);
     DPaintRect(&all);
     if (Rect framed; WGetFrameRect(m_window, &framed) && RectHeight(&framed) == RectHeight(&all)) {
-        DSelectNormPen(kTextColor, 0);  // no window manager parts it from what lies behind it
+        DSelectNormPen(kTextColor, 0);  // without a window manager there is no other frame
         DFrameRect(&all);
     }
     if (m_message) DDrawTextRecPlain(m_message);
@@ -225,7 +225,7 @@ int32_t Alert::Handle(WEvent* event) {
         case weCloseBox:
             End(kAlertClosed);
             break;
-        case weWindDestroy:  // perhaps by others, when the engine ends
+        case weWindDestroy:  // others may destroy it when the engine ends
             m_window = nullptr;
             if (!m_loop.HasEnded()) End(kAlertClosed);
             break;
@@ -261,7 +261,7 @@ int32_t Alert::Run() {
     if (!(IsUIThreadContext() || ThIsStartUpThread()) || IsQuitRequested() || !WStartUserInterface())
         return kAlertNotShown;
     LayOut();
-    uint8_t title[256];  // desktops show some of their own for a window without one
+    uint8_t title[256];  // a window without a title gets one from some desktops
     CToPStr(m_alert.title.empty() && MGApp() ? MGApp()->GetAppName() : m_alert.title.c_str(), title);
     const auto handle = [](WEvent* event, uint64_t alert, Wind_t*) {
         return reinterpret_cast<Alert*>(alert)->Handle(event);

@@ -40,7 +40,8 @@ static std::string ButtonText(ConstPStr text) {
     return text ? PStrToStdString(text) : std::string();
 }
 
-// Whole, for who reads the journal of a service or the mail of a job: paths come last.
+// Prints a message as it is, for the journal of a service or the mail of a job. It mustn't be cut, since paths come
+// last.
 static void Print(const std::string& message) {
     fprintf(stderr, "%s\n", message.c_str());
 }
@@ -52,7 +53,7 @@ static bool IsUnattended(const std::string& message, const char* alert) {
     return true;
 }
 
-// The button, or closed.
+// Shows an alert, and answers the number of the button; kAlertClosed when the user has closed it.
 static int32_t Show(AlertWindow alert) {
     static constexpr struct {
         int32_t entry;
@@ -133,7 +134,7 @@ MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out) {
         } else if (text.size() > room) {
             const size_t left = room - dots.size();
             const std::string name = path.ElementName();
-            std::string start = "/";  // the volume, as far as it can be told
+            std::string start = "/";  // the volume, as far as it is known
             if (path.IsOfRootKind(PathRef::kRelative))
                 start = path.ItemAt(0) + "/";
             else
@@ -164,7 +165,7 @@ std::string GetPathMessage(int32_t list, int32_t entry, const PathRef& path) {
         StdStringToPStr(GetAppIndString(kPathTexts, kEmptyPath), text);
     else
         ShortenPathForDisplay(path, kMost - static_cast<int32_t>(format.size()), text);
-    // The text has one place for the path, of either kind of string.
+    // The application's text has one place for the path, in one of these forms.
     const std::string name = PStrToStdString(text);
     std::string message = format;
     for (const char* place : {"%s", "%p", "%z"}) {

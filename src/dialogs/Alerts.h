@@ -1,10 +1,9 @@
-// Questions to the user, and notices that he has to confirm; how the arguments are meant stands in the public header.
-// For the UI thread; other events are handled meanwhile, and programs may close panels.
-//
-// Nobody sees an alert of an unattended application: the log tells of it, and the answer is the default button. Without
-// a display the text goes where WAlert puts it, and the answer is that of who closes the alert.
+// Questions to the user, and notices that he has to confirm. The arguments are explained in the public header. For the
+// UI thread; other events are handled meanwhile, and programs may close panels. An unattended application shows no
+// alerts: they go into the log, and the default button is the answer. Without a display the text goes where WAlert puts
+// it, and the answer is as if the alert had been closed.
 #pragma once
-#include "QXManager/Above.h"  // the alerts that lower floors use, too
+#include "QXManager/Above.h"  // declares the alerts that lower folders use, too
 #include "qxrt/Alerts.h"
 
 constexpr uint32_t kMessageIsHandle = 48, kMessageIsCText = 52, kMessageIsPStr = 53;
@@ -13,12 +12,12 @@ void OneButtonAlert(uint32_t kind, const void* message, ConstPStr button = nullp
                     int32_t v = kAnyPlace, ConstPStr title = nullptr);
 int32_t TwoButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second, int32_t defaultButton,
                        int32_t h = kAnyPlace, int32_t v = kAnyPlace, ConstPStr title = nullptr);
-// With a button that opens a topic of a help document.
+// An alert with a button that opens a topic of a help document.
 void OneButtonAlertWithHelpStd(const std::string& message, const std::string& button, uint32_t document,
                                const char* topic, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
 
-// About a file: the message is a text of the application with a place for the path, which is shortened to fit.
+// Messages about a file: a text of the application with a place for the path, which is shortened to fit.
 std::string GetPathMessage(int32_t list, int32_t entry, const PathRef& path);
 bool PathMessageAlertStd(int32_t list, int32_t entry, const PathRef& path, bool oneButton, const std::string& first,
                          const std::string& second, int32_t defaultButton);
-MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out);  // bytes
+MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out);  // most: how many bytes

@@ -1,4 +1,5 @@
-// What developers may change while the engine runs: where messages go, and every switch that users can set.
+// The dialog for developers with options that they may change while the engine runs: where messages go, and all
+// switches that users can set.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>

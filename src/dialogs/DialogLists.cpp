@@ -17,7 +17,7 @@ static std::string Text(ConstPStr text) {
     return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string();
 }
 
-// Rows go with their symbols, and new ones can all be chosen.
+// Replaces all rows of a list. The old rows' symbols go with them, and none of the new rows is disabled.
 static void ReplaceRows(Listbox* list, ItemTexts rows) {
     if (const int32_t count = list->ItemCount()) list->Cells().looks.Move({0, 0}, -count, 0);
     list->Data().disabled.clear();
@@ -46,7 +46,7 @@ MgErr DlgReplaceListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPSt
     Listbox* const list = ListOf(dialog, item);
     if (!list || row < 0 || row >= list->ItemCount()) return kErrBadArg;
     list->SetCellText({row, 0}, Text(text));
-    constexpr int32_t kLine = -1, kNumber = 0xFFFFFF;  // the number's flags are set apart
+    constexpr int32_t kLine = -1, kNumber = 0xFFFFFF;  // the number's other bits are flags, which are set separately
     list->SetSymbol({row, 0}, symbol == kLine ? symbol : symbol & kNumber);
     oUpdate(list, 0);
     return kErrNone;

@@ -10,6 +10,7 @@ struct DialogRow {
     int32_t symbol = 0;
     bool isDisabled = false;
 };
-void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows);  // nothing is selected then
+// Replaces all rows; afterwards none is selected.
+void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows);
 void ScrollDialogList(ObjectHeap* dialog, int32_t item, int32_t rows);
-void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single);  // the user can select one row only
+void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single);  // whether the user can select only one row

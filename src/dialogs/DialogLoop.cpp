@@ -1,4 +1,4 @@
-// How dialogs begin, run and end, and what happens to them meanwhile.
+// How dialogs are loaded, run and end, and how they handle events.
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -49,7 +49,7 @@
 
 namespace {
 
-struct Answer {  // to the caller of a dialog's loop
+struct Answer {  // the result for the caller of a dialog's loop
     ModalLoop loop;
     uint32_t result = 0;
 };
@@ -59,16 +59,16 @@ struct DialogState {
         if (text.IsResizable())
             for (const DialogItemText& item : text.items) follows.push_back(item.follows);
     }
-    const uint32_t id;     // of the resource that it was made from
+    const uint32_t id;     // the dialog's number in the resource file
     DialogProc procedure;  // null once the dialog has ended
     void* data;
-    Answer* answer = nullptr;       // while its loop runs
-    uint32_t result = 0;            // which it ends with: the last one that was given
-    int32_t focus = 0;              // the item that had the keys when the window lost them
-    bool hasTyped = false;          // the user, since it was loaded
-    std::vector<uint32_t> follows;  // HowItemFollows of each object, when the user may make the dialog larger
-    Point more = {};                // than the resource has it: what the objects have followed
-    const ObjWatcher panel;         // others may dispose of it, as when the application ends
+    Answer* answer = nullptr;       // set while the dialog's loop runs
+    uint32_t result = 0;            // the latest result, with which the loop will end
+    int32_t focus = 0;              // the item that had the key focus when the window lost it
+    bool hasTyped = false;          // the user has typed since the dialog was loaded
+    std::vector<uint32_t> follows;  // HowItemFollows for each object, if the dialog can be resized
+    Point more = {};                // how much larger the dialog is than in the resource file
+    const ObjWatcher panel;         // tells when others dispose of the panel, as at the application's end
 };
 std::map<const ObjectHeap*, DialogState>& Dialogs() {
     static std::map<const ObjectHeap*, DialogState> dialogs;
@@ -79,7 +79,7 @@ DialogState* StateOf(const ObjectHeap* dialog) {
     return found == Dialogs().end() || !found->second.panel ? nullptr : &found->second;
 }
 
-ObjectHeap* gCurrent;  // that the user is to answer
+ObjectHeap* gCurrent;  // the dialog that the user must answer now
 
 }  // namespace
 
@@ -127,7 +127,7 @@ struct DisposeOfVI {
 };
 using OwnDialogVI = std::unique_ptr<VirtualInstrument, DisposeOfVI>;
 
-// Those of the engine are written down as texts.
+// Makes a dialog from a text in the engine's own resource file.
 static OwnDialogVI MakeDialogVI(std::string_view text, uint64_t context, DialogText* dialog) {
     if (!ParseDialog(text, dialog)) return nullptr;
     const LinkIdentity identity = context ? LinkIdentity::Intern({}, context, nullptr) : LinkIdentity();
@@ -135,7 +135,8 @@ static OwnDialogVI MakeDialogVI(std::string_view text, uint64_t context, DialogT
     return vi && !MakeDialogPanel(*vi, *dialog) ? std::move(vi) : nullptr;
 }
 
-// Other libraries have VIs in their resource files, which never run. The window is as large as what shows in it.
+// Loads a dialog from the resource file of another library, which contains a VI that never runs. The window becomes as
+// large as the visible objects.
 static OwnDialogVI LoadDialogVI(std::string_view bytes, const std::string& name, uint64_t context) {
     constexpr uint64_t kHow =
         kLoadQuietly | kLoadWithoutProgress | kLoadActivatesNot | kLoadWithoutLinks | kLoadNeedsPanel;
@@ -196,7 +197,7 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     } else {
         uint8_t title[256];
         CToPStr(text.title.c_str(), title);
-        if (style & kModalStyle) style |= kFrontModalStyle;  // else the dialog of a program may keep the user from it
+        if (style & kModalStyle) style |= kFrontModalStyle;  // a program's modal dialog could keep the user from it
         if (text.IsResizable()) style |= kResizableStyle;
         window = WCreateEx(style, title, PanelWindowProc, &place, 0, 0, reinterpret_cast<uint64_t>(dialog), 0);
         if (!window) return nullptr;
@@ -205,9 +206,9 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
         if (!reused && WIsWindow(window)) WDestroy(window);
         return nullptr;
     }
-    Dialogs().erase(dialog);  // one that others disposed of
+    Dialogs().erase(dialog);  // an old dialog at this address, disposed of by others
     Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data, text);
-    vi.release();  // with its panel
+    vi.release();  // closing the panel disposes of the VI
     if (reused && WIsVisible(window))
         DlgSize(dialog, &place);
     else
@@ -250,7 +251,7 @@ void DlgSetData(ObjectHeap* dialog, void* data) {
 
 namespace {
 
-class Turn {  // of a dialog to be answered; programs go on meanwhile
+class Turn {  // the time that a dialog waits for its answer; programs go on meanwhile
 public:
     explicit Turn(ObjectHeap* dialog) : m_outer(gCurrent), m_focus(m_outer ? DlgGetKbdFocus(m_outer) : 0) {
         gCurrent = dialog;
@@ -322,8 +323,8 @@ static void End(ObjectHeap* dialog, bool unload) {
 
 static MgErr GiveKeys(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo);
 
-// Windows may lose the keys as soon as they show, when another one has just gone. The item gets them back with the
-// window.
+// Remembers the item with the key focus while the window has lost it, and gives it back. Windows may lose the focus as
+// soon as they show, when another one has just gone.
 static void KeepFocus(const WEvent& event, ObjectHeap* dialog, DialogState& state) {
     const bool loses = event.what == weKillFocus || event.what == weWindDeactivate;
     const bool gets = event.what == weSetFocus || event.what == weWindActivate;
@@ -341,7 +342,7 @@ int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
     KeepFocus(*event, dialog, *state);
     state = StateOf(dialog);
     if (!state || !state->procedure) return 1;
-    if (event->what == weWindDestroy) {  // nobody can answer any more
+    if (event->what == weWindDestroy) {  // the dialog can't be answered any more
         state->procedure = nullptr;
         if (state->answer) state->answer->loop.End();
         return 0;
@@ -360,7 +361,7 @@ int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
     if (event->what != weCloseBox && (!isKey || event->input.virtualKey != vkEscape)) return 0;
     event->what = weDlgCancel;
     ask();
-    return 1;  // only its procedure closes a dialog
+    return 1;  // only the dialog's procedure may close it
 }
 
 // What the user does to items.
@@ -374,7 +375,7 @@ bool ItemHasChanged(const WEvent& event) {
     return event.what == weDlgDoit && ItemEventOf(event).reply & kReplyValueChanged;
 }
 
-// The procedure may change the item's event.
+// Passes an item's event to the dialog's procedure, which may change it.
 static int32_t Ask(ObjectHeap* dialog, int32_t what, DialogItemEvent* item) {
     const DialogState* const state = StateOf(dialog);
     const WindHandle window = state && state->procedure ? HeapGetWindow(dialog) : nullptr;
@@ -403,14 +404,14 @@ bool PanelFocusOnClick(const ObjectHeap* heap) {
     return StateOf(heap);
 }
 
-// A button is pressed once.
+// Releases a button that was pressed.
 static void LetGo(ObjectHeap* dialog, int32_t item) {
     const DDO* const control = DialogItem(dialog, item);
     if (!ObjIsKindOf(control, kBooleanClass) || !(control->objFlags & StdBool::kLatches)) return;
     const uint8_t off = false;
     DlgSetCtrlVal(dialog, item, kBooleanValue, &off);
 }
-static bool IsDoubleClicked(const DDO* control) {  // a row, which may have been selected already
+static bool IsDoubleClicked(const DDO* control) {  // for a row of a list, which may have been selected before
     return ObjIsKindOf(control, kListboxControlClass) &&
            static_cast<const Listbox*>(control)->Data().doubleClickedRow >= 0;
 }
@@ -425,7 +426,7 @@ bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event,
     if (!StateOf(heap)) return false;
     return Tell(heap, weDlgMouse, {ItemOfPath(heap, path), 0, const_cast<WEvent*>(&event), action, path.path});
 }
-// The procedure hears of one Enter, whichever key was pressed, and may change the key.
+// Tells the dialog's procedure of a key. It gets all forms of Enter as one, and may change the key.
 static bool TellKey(ObjectHeap* heap, int32_t item, void* path, WEvent* key) {
     if (!StateOf(heap)) return false;
     constexpr uint32_t kHeld = kOptionModifier | kShiftModifier | kKeypadModifier;
@@ -444,7 +445,7 @@ bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key) {
     return TellKey(heap, DlgGetKbdFocus(heap), nullptr, key);
 }
 
-// The same for external code, which knows the way to an object by its beginning.
+// Functions for external code, which gets the path to an object by its beginning.
 static DoitStep StepOf(void* path) {
     return {static_cast<DoitPath*>(path), 0};
 }
@@ -548,7 +549,7 @@ static MgErr GiveKeys(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int3
     DDO* const control = DialogItem(dialog, item);
     if (!control) return kItemRefuses;
     const ObjWatcher lives(control);
-    const WSetupScope port(HeapGetWindow(dialog));  // another dialog may be the one that is drawn in
+    const WSetupScope port(HeapGetWindow(dialog));  // since drawing may be directed to another dialog
     FinishKeyFocusEdit(dialog);
     NewDoEventContext context;
     if (!lives || !ObjBuildDoitPath(control, {})) return kItemRefuses;
@@ -586,7 +587,7 @@ void DlgSetHotKey(ObjectHeap* dialog, int32_t item, const DialogKey* key, int32_
     KeyMap(dialog).bind(KeyOf(*key), control, wanted);
     if (before == control) return;
     for (BasicObject* const button : {before, static_cast<BasicObject*>(control)})
-        if (button) UpdateAndInvalObj(button);  // the one that Return presses has a ring
+        if (button) UpdateAndInvalObj(button);  // the button that Return presses has a ring
 }
 int32_t DlgFindHotKeyItem(ObjectHeap* dialog, const DialogKey* key) {
     const SuperCluster* const root = DialogRoot(dialog);

@@ -82,7 +82,7 @@ private:
         part->fgColor = part->bgColor = kFaceColor;
         return part;
     }
-    // As the item's main part, the one behind the others, changes its size.
+    // Makes a part grow with the frame of its item, which lies behind all its other parts.
     static void Follow(Part* part, uint16_t howGrow) {
         part->masterPart = kFramePart;
         part->howGrow = howGrow;
@@ -162,7 +162,7 @@ BasicObject* PanelMaker::AddBoolean(const DialogItemText& item) {
     }
     auto* const text = NewText<MultiLabel>(boolean, kMultiLabelClass, kButtonTextPart, words,
                                            isButton ? kAlignCenter | kCenterVertically : uint32_t{kCenterVertically});
-    constexpr int32_t kTexts = 4;  // for each state, pressed or not
+    constexpr int32_t kTexts = 4;  // a text for each state of the button, pressed or not
     Check(CPStrSetEmptyCount(&text->buf, kTexts));
     for (int32_t i = 0; i < kTexts; i++) Check(text->SetEntry(i, item.text));
     text->index = -1;
@@ -265,7 +265,7 @@ BasicObject* PanelMaker::AddList(const DialogItemText& item) {
     list->selectionColor = 0x3060C0;
     list->focusRow = list->lastSelRow = -1;
     list->Data().texts.Resize(0, 1);
-    CellLook& look = list->Cells().looks.Defaults();  // letters reach further down than the usual row
+    CellLook& look = list->Cells().looks.Defaults();  // the letters need a row that is a little higher than usual
     look.height = std::max(look.height, MeasureCellText(nullptr, 0, look.font).v + 1);
     if (!hasSeveral) *static_cast<int32_t*>(list->owner->DataPtr(list, kDataWritten)) = -1;
     return list;
@@ -305,7 +305,8 @@ void PanelMaker::AddItem(const DialogItemText& item) {
     if (item.isHidden) control->objFlags |= kObjHidden;
 }
 
-// Dialogs are laid out for the usual letters. Larger ones, as on finer screens, get as much more room as there is.
+// Adjusts the items to the font. Dialogs are laid out for letters of the usual size; larger ones, as on finer screens,
+// get as much room as the screen has.
 std::vector<DialogItemText> RoomyItems(const DialogText& dialog) {
     constexpr Point32 kUsual = {17, 207};
     constexpr uint8_t kLetters[] = "abcdefghijklmnopqrstuvwxyz";

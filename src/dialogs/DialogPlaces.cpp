@@ -1,4 +1,4 @@
-// Where dialogs are on the screen, and their items in them.
+// The places of dialogs on the screen, and of their items.
 #include "dialogs/Above.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/FPDCO.h"
@@ -41,7 +41,7 @@ int32_t DlgGetFrontWindowRect(Rect* content) {
     return front != nullptr;
 }
 
-// Also for what the desktop puts around the window. A third of the room lies above.
+// Centers the window with its frame; a third of the free height is above it.
 static void PutInMiddle(WindHandle window, Rect* r, bool across, bool down) {
     Rect screen, shell;
     WGetScreenRect({0, 0}, &screen);
@@ -114,7 +114,7 @@ void DlgMoveItemTo(ObjectHeap* dialog, int32_t item, const Rect* r) {
     DlgSetItemRect(dialog, item, r);
 }
 
-// With the texts and frames beside the items.
+// Moves all objects, including the texts and frames beside the items.
 static void MoveAll(ObjectHeap* dialog, Point way) {
     const Pane* const pane = DialogRoot(dialog)->GetPane();
     const ObjList* const objects = pane ? pane->zPlaneList : nullptr;

@@ -1,4 +1,4 @@
-// The dialogs that programs ask for. Their code posts what they want to know to the UI thread, where these run.
+// Dialogs that programs ask for. Their code posts requests to the UI thread, which handles them here.
 #include "dialogs/DialogService.h"
 
 #include <utility>
@@ -25,8 +25,8 @@
 
 namespace {
 
-struct AlertBlock : PostedProcBlock {  // of both kinds
-    void* reserved;                    // of those who answer later
+struct AlertBlock : PostedProcBlock {  // for notices, and for questions
+    void* reserved;                    // used when the answer comes later
     LStrHandle message, first;
 };
 struct QuestionBlock : AlertBlock {
@@ -81,14 +81,14 @@ uint32_t AskKnownQuestion(PostedProcBlock* posted) {
 }
 
 struct FileBlock : PostedProcBlock {
-    Path start, *chosen;  // several files: a PathListHandle in its place
+    Path start, *chosen;  // for several files: a PathListHandle in place of the path
     LStrHandle prompt, button;
-    int32_t buttonIndex;  // in one of two lists of texts; 0 for none
+    int32_t buttonIndex;  // an index in one of two lists of texts; 0: none
     LStrHandle patternLabel, pattern, name;
-    const DSTM* logTypes;  // only data logs of that type
+    const DSTM* logTypes;  // shows only data logs of this type
     uint32_t logType;
     int32_t selectMode;
-    uint8_t hasSelectMode;  // else the next one counts
+    uint8_t hasSelectMode;  // false: operation and exists count instead
     int32_t operation;
     uint8_t exists;
     MgErr err;
@@ -123,7 +123,7 @@ MgErr StorePaths(const std::vector<PathRef>& paths, void* list) {
     return kErrNone;
 }
 
-// When the program has gone meanwhile, its block has, too.
+// Asks for a file. The program may have gone meanwhile, and its block with it.
 uint32_t AskForFileFrom(Path start, PostedProcBlock* posted) {
     auto* const block = static_cast<FileBlock*>(posted);
     PostedProcRecord* const record = posted->record;
@@ -160,7 +160,7 @@ uint32_t AskForFile(PostedProcBlock* posted) {
     return AskForFileFrom(static_cast<const FileBlock*>(posted)->start, posted);
 }
 
-PathRef GivenPath(const FileBlock& block) {  // not-a-path: there is none
+PathRef GivenPath(const FileBlock& block) {  // not-a-path: the program has given none
     const PathRef given(block.start);
     return block.start && given.IsAPath() && given.Depth() ? given : PathRef();
 }
@@ -172,8 +172,8 @@ bool MustAskAbout(const FileBlock& block, bool wasGiven, int32_t there) {
     return replaces || (there && operation == kCreateOrReplaceAny);
 }
 
-// Asks for a file only when the program has none, and whether one that is there may be replaced. Path controls that
-// nobody has filled in give an empty path, which is none.
+// Asks for a file when the program has none, and asks whether an existing file may be replaced. An empty path, as from
+// a path control that nobody has filled in, counts as none.
 uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     constexpr int32_t kPathTexts = 11500, kReplaceFile = 7, kUseAnyway = 41;
     auto* const block = static_cast<FileBlock*>(posted);
@@ -203,11 +203,9 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     return 0;
 }
 
-// Programs go on while the user holds the mouse on a control. The dialog waits until that has let go: a switch that is
-// on as long as it is held would stay on behind it. But not for long, since the control may itself wait for the
-// program.
-//
-// A program that has its path mostly needs nobody.
+// Delays a program's dialog until the user has released the control that he holds: a switch that is on while it is held
+// would stay on behind the dialog. It doesn't wait long, though, since the control may be waiting for the program. A
+// program that has a path mostly needs no dialog, and then goes on at once.
 template <ExecPostedProc kProcedure>
 uint32_t LetGoFirst(PostedProcBlock* posted) {
     if constexpr (kProcedure == FPFilePathUseDialogEventProc) {
@@ -232,7 +230,7 @@ uint32_t LetGoFirst(PostedProcBlock* posted) {
     return err ? kProcedure(posted) : 1;
 }
 
-// Their numbers in compiled code.
+// The numbers of the dialogs in compiled code.
 enum ProgramDialog : int32_t { kFileDialog = 0, kNotice = 1, kQuestion = 2, kKnownQuestion = 8, kFilePathDialog = 13 };
 
 class DialogService final : public RefcountedServiceObject_T<DialogService> {

@@ -45,7 +45,7 @@ public:
         if (err != std::errc() || end != word.data() + word.size()) return {};
         return number;
     }
-    std::optional<std::string> Text() {  // or none
+    std::optional<std::string> Text() {  // empty when there is no text
         if (IsAtEnd() || m_rest[0] != '"') return {};
         const size_t end = m_rest.find('"', 1);
         if (end == m_rest.npos) return {};

@@ -1,4 +1,4 @@
-// How dialogs are written down, in the application's resource file: a line for the dialog, and one for each thing in
+// The texts in the application's resource file that describe dialogs: a line for the dialog, and one for each object in
 // it.
 //
 //     dialog 9900 "Options"              # its number and its title
@@ -6,8 +6,8 @@
 //     button 150 220 80 24 "OK"
 //     label 10 222 60 16 "More" hidden   # a label is no item, the others are numbered as they come
 //
-// Behind a text or "hidden" stands what a thing does when the user makes the dialog larger, which he may when there is
-// any such word: "wide" and "high" grow with it, "right" and "low" keep their distance from those edges.
+// At the end of a line, words tell how the object follows the size of the dialog: "wide" and "high" let it grow,
+// "right" and "low" keep its distance from those edges. The user can resize a dialog that has any such word.
 // Texts have no quotation marks in them; # begins a comment outside a text.
 #pragma once
 #include <string>
@@ -31,14 +31,14 @@ enum class DialogItemKind {
     kRing,
     kList,
     kSeveralList,
-    kUser  // its dialog draws and operates it
+    kUser  // drawn and operated by the dialog's procedure
 };
 struct DialogItemText {
     DialogItemKind kind;
     Rect place;
-    std::string text;  // of a button, or the first value of a string
+    std::string text;  // the text of a button, or the first value of a string
     bool isHidden;
-    uint32_t follows;  // HowItemFollows
+    uint32_t follows;  // bits of HowItemFollows
 };
 enum HowItemFollows : uint32_t { kGrowsWide = 0x1, kGrowsHigh = 0x2, kStaysRight = 0x4, kStaysLow = 0x8 };
 struct DialogText {

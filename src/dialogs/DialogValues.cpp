@@ -1,4 +1,4 @@
-// The values of a dialog's items, and how they look.
+// The values of a dialog's items, and their look.
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -29,7 +29,7 @@
 #include "tdcore/TDDataType.h"
 #include "windows/Windows.h"
 
-static QXDataPtr ValueOf(DDO* control) {  // a tag is a text
+static QXDataPtr ValueOf(DDO* control) {  // the value of a tag is a text
     const TDImpPtr& type = ObjGetTDR(control);
     return {type.IsTag() ? GetStringTDR() : type, control->owner->DataPtr(control, kDataWritten)};
 }
@@ -37,7 +37,7 @@ static Label* TypedTextOf(DDO* control) {
     return ObjIsKindOf(control, kStringClass) || ObjIsKindOf(control, kTagClass) ? TextOfBox(control) : nullptr;
 }
 
-// What the user is typing counts.
+// Includes text that the user is just typing.
 std::string DlgGetCtrlValText(ObjectHeap* dialog, int32_t item) {
     DDO* const control = DialogItem(dialog, item);
     if (!control) return {};
@@ -82,7 +82,7 @@ static TDImpPtr TypeOfCode(uint32_t code) {
 MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void* value) {
     DDO* const control = DialogItem(dialog, item);
     if (!control || !value) return kItemRefuses;
-    // What was typed there is of no use now. Switches keep the keys that have just operated them.
+    // Text that is being typed is dropped. A switch keeps the key focus, since a key may just have operated it.
     if (!ObjIsKindOf(control, kBooleanClass) && DlgGetKbdFocus(dialog) == item) ClearKeyFocus(dialog);
     const QXDataPtr to = ValueOf(control);
     if (!to.data) return kItemRefuses;
@@ -147,7 +147,7 @@ void DlgSetRadioGroup(ObjectHeap* dialog, int32_t first, int32_t last, int32_t c
     }
 }
 
-// The keys go on to the first item when theirs can't have them any more.
+// Moves the key focus to the first item, if the given one has it and can't keep it.
 static void LeaveItem(ObjectHeap* dialog, int32_t item) {
     if (DlgGetKbdFocus(dialog) != item) return;
     FinishKeyFocusEdit(dialog);
@@ -166,7 +166,7 @@ void DlgHideControl(ObjectHeap* dialog, int32_t item) {
     oUpdate(control, 0);
     control->objFlags |= kObjHidden;
 }
-static bool SetGray(BasicObject* control, int32_t state) {  // whether it wasn't so
+static bool SetGray(BasicObject* control, int32_t state) {  // false: it was in that state already
     constexpr uint32_t kGray = 0x80, kDisabled = 0x200, kStates[] = {0, kDisabled, kDisabled | kGray};
     if (!control || state < 0 || state > 2 || (control->objFlags & kStates[2]) == kStates[state]) return false;
     control->objFlags = (control->objFlags & ~kStates[2]) | kStates[state];

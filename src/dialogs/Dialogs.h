@@ -1,5 +1,5 @@
-// Panels that run as dialogs. What a program of the engine needs of them stands in the public header; here is what the
-// panel tells them, and what their sources share. For the UI thread.
+// Panels that run as dialogs. The public header has the functions for users of dialogs; here are those that panels
+// call, and those that the sources of dialogs share. For the UI thread.
 #pragma once
 #include "heapobjs/Actions.h"
 #include "qxrt/Dialogs.h"
@@ -7,15 +7,15 @@
 class DDO;
 class SuperCluster;
 
-// Of the engine's own resource file, modal. Null without a display, too.
+// Loads a modal dialog from the engine's own resource file. Null also when there is no display.
 ObjectHeap* LoadEngineDialog(uint32_t id, DialogProc procedure, void* data);
 DialogItemEvent ItemEventOf(const WEvent& event);
-bool ItemHasChanged(const WEvent& event);  // its value
+bool ItemHasChanged(const WEvent& event);  // the item's value has changed
 constexpr int32_t kAnyDialogPlace = 32767;
-constexpr int32_t kItemRefuses = 16;  // the value, or the keys
+constexpr int32_t kItemRefuses = 16;  // answered when an item refuses a value, or the key focus
 
-SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null for what is no panel
-DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, for one that there isn't
-int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path);  // 0 for none
+SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null when the heap isn't a panel
+DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, when there is no such item
+int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path);  // 0 when the path leads to no item
 std::string DlgGetCtrlValText(ObjectHeap* dialog, int32_t item);
-void SetReturnButton(ObjectHeap* dialog, int32_t item);  // the key presses it
+void SetReturnButton(ObjectHeap* dialog, int32_t item);  // the Return key presses this button

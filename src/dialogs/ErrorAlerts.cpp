@@ -1,4 +1,4 @@
-// One error alert at a time: what goes wrong while the user reads of an error is mostly due to the same cause.
+// Shows one error alert at a time: errors that occur while the user reads an alert mostly have the same cause.
 #include <string>
 
 #include "dialogs/Alerts.h"
@@ -12,7 +12,7 @@
 #include "qxrt/Errors.h"
 
 static constexpr size_t kLongestMessage = 4096;
-static bool gIsOpen;  // the UI thread's
+static bool gIsOpen;  // used on the UI thread only
 
 template <class Function>
 static void ShowError(MgErr code, const char* caller, const Function& show) {

@@ -27,7 +27,7 @@ public:
     }
     void ChooseFormat(int32_t item) const {
         DlgSetRadioGroup(m_dialog, kBitmap, kLastFormat, item);
-        DlgGrayControl(m_dialog, kClipboard, item == kDrawing ? 2 : 0);  // no program takes drawings from there
+        DlgGrayControl(m_dialog, kClipboard, item == kDrawing ? 2 : 0);  // no program takes drawings from the clipboard
         if (item == kDrawing) ChooseDestination(kFile);
     }
     void ChooseDestination(int32_t item) const {
@@ -69,7 +69,7 @@ private:
             file.options = kChoosesFiles | kChangesFolder | kForSaving | kChoosesOne;
             file.pattern = request->isDrawing ? "*.eps" : "*.bmp";
             if (FileDialogSinglePath(file, &request->path)) return false;
-            request->mayReplace = request->HasUsualExtension();  // it has asked
+            request->mayReplace = request->HasUsualExtension();  // the file dialog has asked already
             const AutoPath chosen(request->path);
             DlgSetCtrlVal(m_dialog, kPath, kPathValue, &chosen);
         }
@@ -80,7 +80,7 @@ private:
 
     ObjectHeap* const m_dialog;
     BasicObject* const m_control;
-    const ObjWatcher m_lives;  // programs go on meanwhile, and may close its panel
+    const ObjWatcher m_lives;  // programs may close the control's panel meanwhile
 };
 
 int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {

@@ -34,7 +34,8 @@ struct Remembered {
     RecentFolders recent;
     PathRef folder = {};
 };
-Remembered gRemembered[] = {{RecentFolders(92)}, {RecentFolders(93)}};  // see kInSecondFolder
+// For the engine's own dialogs, and for those of programs (kInSecondFolder).
+Remembered gRemembered[] = {{RecentFolders(92)}, {RecentFolders(93)}};
 int32_t gLastRemembered;
 bool gIsOpen;
 
@@ -69,12 +70,12 @@ private:
     bool CanChoose(uint32_t kind) const;
     bool CanOpen(uint32_t kind) const;
     bool CanOpen(const FolderItem& item) const { return !item.IsHere() && CanOpen(item.Kind()); }
-    // Where what can be opened can be chosen as well, a button of its own chooses it, and OK opens it.
+    // True when some items can be both opened and chosen: then a button of its own chooses them, and OK opens them.
     bool HasChooseButton() const {
         return Has(kChangesFolder | kChoosesFolders) || Has(kOpensArchives | kChoosesArchives);
     }
     uint32_t WantedKind() const;
-    PathRef Openable(PathRef path) const;  // or what it is in
+    PathRef Openable(PathRef path) const;  // the path, or the nearest folder around it that can be opened
 
     static int32_t Handle(WEvent* event, ObjectHeap* dialog, void* chooser);
     void Hit(int32_t item);
@@ -100,17 +101,17 @@ private:
     bool GoWithName(std::string* name);
     bool MayUse(const PathRef& path) const;
     void MakeFolder();
-    // What exists is chosen from the list, and other names are typed.
+    // Moves the key focus to the list when the file must exist, otherwise to the box for a name.
     void FocusOnChoice() { DlgSetKbdFocus(m_dialog, Has(kMustExist) ? kList : kName, 0, INT_MAX); }
 
     const FileDialogRequest& m_request;
     Remembered& m_remembered;
     ObjectHeap* m_dialog = nullptr;
-    PathRef m_folder, m_root;  // the root: where the user has to stay; not-a-path for anywhere
+    PathRef m_folder, m_root;  // m_root: the folder that the user can't leave; not-a-path for none
     std::vector<FolderItem> m_items;
-    std::vector<FileFilter> m_filters;  // the first shows all files, the last is the user's own pattern
+    std::vector<FileFilter> m_filters;  // the first shows all files, the last is for the user's own pattern
     std::vector<PathRef> m_chosen;
-    std::vector<PathRef> m_places;  // where the user was, as the ring lists them
+    std::vector<PathRef> m_places;  // recently used folders, in the order of the ring
     int32_t m_focus = 0, m_rowBeforeName = -1;
 };
 
@@ -132,7 +133,7 @@ bool FileChooser::CanOpen(uint32_t kind) const {
                : kind == kArchiveKind ? kOpensArchives
                                       : UINT32_MAX);
 }
-uint32_t FileChooser::WantedKind() const {  // of what isn't there yet
+uint32_t FileChooser::WantedKind() const {  // for files that don't exist yet
     return Has(kChoosesFolders)    ? kFolderKind
            : Has(kChoosesArchives) ? kArchiveKind
            : Has(kChoosesZips)     ? kZipKind
@@ -163,7 +164,7 @@ static void TellWrongKind(const PathRef& path, uint32_t kind) {
     OneButtonAlertStd(text, {}, {});
 }
 
-// What is in the folder.
+// The list of items in the folder.
 
 bool FileChooser::Shows(const FolderItem& item, const FileFilter& filter) const {
     if (item.flags & kDirEntryHidden) return false;
@@ -183,7 +184,7 @@ bool FileChooser::IsEnabled(const FolderItem& item) const {
 void FileChooser::List(const PathRef& wanted, const std::string& select) {
     PathRef folder = wanted;
     if (m_root.IsAPath() && !folder.Compare(m_root, PathRef::kExact)) return Tell(26, m_root);
-    // Where nothing can be read, what it is in shows.
+    // When the folder can't be read, the nearest one around it is shown.
     for (MgErr err = ListFolder(folder, &m_items); err; err = ListFolder(folder, &m_items)) {
         Tell(err == kErrArchiveTooNew || err == kErrTooNew ? 42 : 25, folder);
         if (!folder.Depth() || m_root.IsAPath()) break;
@@ -214,7 +215,7 @@ void FileChooser::List(const PathRef& wanted, const std::string& select) {
     DlgSetKbdFocus(m_dialog, kList, 0, INT_MAX);
 }
 
-// The folders around this one, and those where the user was.
+// Fills the ring with the folders around this one, and with recently used ones.
 void FileChooser::FillPlaces() {
     constexpr int32_t kMostShown = 50;
     DlgClearRingItems(m_dialog, kPlaces);
@@ -244,7 +245,7 @@ void FileChooser::GoToPlace() {
     PathRef folder = m_folder;
     std::string left;
     if (place > depth) {
-        const auto which = size_t(place - depth - 2);  // behind the line
+        const auto which = size_t(place - depth - 2);  // after the ring's separator
         if (which >= m_places.size()) return;
         folder = m_places[which];
         if (const uint32_t kind = KindOfFile(folder); kind != kFolderKind && !CanOpen(kind)) {
@@ -268,7 +269,7 @@ void FileChooser::Open(int32_t row) {
     List(folder);
 }
 
-// What the user does.
+// The user's input.
 
 std::vector<int32_t> FileChooser::SelectedRows() const {
     std::vector<int32_t> rows;
@@ -317,7 +318,7 @@ void FileChooser::PressReturnItem() {
     Hit(DlgFindHotKeyItem(m_dialog, &returnKey));
 }
 
-// Whether it may be what the user chooses; he is told why not.
+// Tells whether the user may choose the file. If not, tells him why.
 bool FileChooser::MayUse(const PathRef& path) const {
     const uint32_t kind = KindOfFile(path);
     if (!kind) {
@@ -343,7 +344,7 @@ void FileChooser::AcceptRows(const std::vector<int32_t>& rows) {
         const FolderItem& item = m_items[size_t(row)];
         PathRef path = item.IsAbove() ? m_folder.Parent() : m_folder;
         if (!item.IsAbove() && !item.IsHere() && path.AppendName(item.name)) continue;
-        if (rows.size() > 1 && !CanChoose(item.Kind())) continue;  // the others count
+        if (rows.size() > 1 && !CanChoose(item.Kind())) continue;  // other selected items are still chosen
         if (!MayUse(path)) continue;
         const bool opensAlone = item.type == kPackedLibraryType && Has(kOpensPackedLibraries);
         (opensAlone ? packed : m_chosen).push_back(path);
@@ -352,7 +353,8 @@ void FileChooser::AcceptRows(const std::vector<int32_t>& rows) {
     if (!m_chosen.empty()) DlgQuit(m_dialog, kErrNone);
 }
 
-// A typed path leads to its folder. False: there is no such folder, or he may not go there, and the user knows.
+// Goes to the folder of a typed path, and leaves the last name. False: the folder doesn't exist, or may not be shown,
+// and the user has been told.
 bool FileChooser::GoWithName(std::string* name) {
     if (name->empty() || *name == ".") return true;
     const std::string typed = *name;
@@ -371,7 +373,7 @@ bool FileChooser::GoWithName(std::string* name) {
     DlgSetCtrlValText(m_dialog, kName, *name);
     List(folder);
     if (m_folder.Compare(folder, PathRef::kExact)) return true;
-    DlgSetCtrlValText(m_dialog, kName, typed);  // another folder shows, where that name would be another file
+    DlgSetCtrlValText(m_dialog, kName, typed);  // another folder is shown now, where the name would be another file
     return false;
 }
 void FileChooser::AcceptName() {
@@ -379,11 +381,11 @@ void FileChooser::AcceptName() {
     const bool wasTyped = !name.empty();
     if (!GoWithName(&name)) return;
     if (name.empty() || name == ".") {
-        if (wasTyped && !HasChooseButton()) return;  // it was a folder, which shows now
+        if (wasTyped && !HasChooseButton()) return;  // the typed name was a folder, which is shown now
         const uint32_t kind = KindOfFile(m_folder);
-        if (!kind) return List(m_folder);  // it has gone meanwhile
+        if (!kind) return List(m_folder);  // the folder has gone meanwhile
         if (!CanChoose(kind) && Has(kMustExist))
-            return List(m_folder);  // Return behind another pattern shows its files
+            return List(m_folder);  // after a new pattern, Return shows the files that fit it
         if (!CanChoose(kind)) return void(OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}));
         if (!MayUse(m_folder)) return;
         m_chosen = {m_folder};
@@ -397,7 +399,7 @@ void FileChooser::AcceptName() {
         path = m_folder;
         if (path.AppendName(ChosenFilter().Complete(name))) return;
     }
-    if (!MayUse(path)) return FocusOnChoice();  // for another one
+    if (!MayUse(path)) return FocusOnChoice();  // so that the user chooses another file
     if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders)) return Tell(22, m_folder);
     m_chosen = {path};
     DlgQuit(m_dialog, kErrNone);
@@ -480,7 +482,7 @@ void FileChooser::Hit(int32_t item) {
     }
 }
 
-// A name that is being typed is no choice from the list, which gets its own back with the keys.
+// Deselects the list's row while the user types a name, and selects it again when the key focus comes back to the list.
 void FileChooser::FollowFocus() {
     const int32_t focus = DlgGetKbdFocus(m_dialog);
     if (focus == std::exchange(m_focus, focus)) return;
@@ -498,7 +500,7 @@ void FileChooser::FollowFocus() {
 
 int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
     auto& self = *static_cast<FileChooser*>(data);
-    if (!self.m_dialog) return 0;  // it is being made
+    if (!self.m_dialog) return 0;  // the dialog is still being made
     if (DlgHandleHelpEvent(event, dialog, kHelp)) return 1;
     if (event->what == weDlgCancel) self.Hit(kCancel);
     if (event->what == weKey && event->input.modifiers & kMenuModifier) {
@@ -512,7 +514,7 @@ int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
             return 1;
         }
     }
-    if (event->what == weMouseWheel && !event->input.wheelAxis) {  // wherever the keys go
+    if (event->what == weMouseWheel && !event->input.wheelAxis) {  // the wheel always scrolls the list
         ScrollDialogList(dialog, kList, event->input.wheelDelta > 0 ? -1 : 1);
         return 1;
     }
@@ -530,7 +532,7 @@ int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
     return 0;
 }
 
-// Its beginning and end.
+// Opening and closing.
 
 MgErr FileChooser::FillFilter() {
     if (m_request.filters != kNoFileFilters)
@@ -599,8 +601,8 @@ MgErr FileChooser::Run(std::vector<PathRef>* chosen) {
     const MgErr err = MgErr(DlgBoxLoop(m_dialog));
     m_remembered.folder = Openable(m_folder);
     if (err) return err;
-    if (m_chosen.empty()) return kErrCancelled;  // the application is ending
-    // Who has chosen a folder finds it in the next dialog, and isn't in it.
+    if (m_chosen.empty()) return kErrCancelled;  // the dialog was closed since the application ends
+    // After a folder was chosen, the next dialog shows the folder around it, where it can be found.
     const bool isInside = !Has(kChoosesFiles) && m_chosen[0].Compare(m_folder, PathRef::kExact);
     if (isInside) m_remembered.folder = Openable(m_folder.Parent());
     m_remembered.recent.Add(m_remembered.folder);
@@ -608,7 +610,7 @@ MgErr FileChooser::Run(std::vector<PathRef>* chosen) {
     return kErrNone;
 }
 
-// Packed libraries open in a dialog of their own, from where the user can go back.
+// Shows the dialog. A packed library opens in a dialog of its own, from where the user can come back.
 MgErr Choose(FileDialogRequest request, std::vector<PathRef>* chosen) {
     const bool opensPacked = request.options & kOpensPackedLibraries;
     PathRef library;
@@ -632,7 +634,7 @@ bool FileDialogIsOpen() {
     return gIsOpen;
 }
 MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen) {
-    if (gDebugSwitches.unattended || !WStartUserInterface()) return kErrCancelled;  // nobody can choose
+    if (gDebugSwitches.unattended || !WStartUserInterface()) return kErrCancelled;  // there is no user to choose
     if (gIsOpen && !request.opensOverOthers) {
         DbgMsg(kDPrintf) << "FileDialog: nested call - returning fIOErr";
         return kErrIO;
@@ -645,7 +647,7 @@ MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen)
         Open& operator=(const Open&) = delete;
 
     private:
-        const bool m_isOver;  // another one
+        const bool m_isOver;  // another file dialog is open below this one
     } open;
     return Choose(request, chosen);
 }
@@ -664,7 +666,7 @@ MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const
     request.prompt = prompt;
     request.name = name;
     request.start = folder;
-    request.opensOverOthers = true;  // a run that has ended would lose its values
+    request.opensOverOthers = true;  // otherwise the values of the finished run would be lost
     return FileDialogSinglePath(request, chosen);
 }
 

@@ -40,7 +40,7 @@ std::string FileFilter::Complete(const std::string& name) const {
     return isPlain ? whole + "." + ending : whole;
 }
 
-// How many, and for each, with numbers of 4 bytes, the highest first:
+// Reads the resource FDFL: the number of filters, and for each, with numbers of 4 bytes, the highest byte first:
 //
 //     label             its length in front, filled up with zeros to a multiple of 4 bytes
 //     number of types

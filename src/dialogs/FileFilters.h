@@ -1,4 +1,5 @@
-// Which files the file dialog shows, and the ending that a typed name gets so that its file would show, too.
+// Filters of the file dialog: which files it shows, and which extension is added to a typed name, so that the filter
+// shows that file, too.
 #pragma once
 #include <string>
 #include <vector>
@@ -8,15 +9,15 @@
 struct FolderItem;
 
 struct FileFilter {
-    std::string label = {}, patterns = {};  // between semicolons
-    std::vector<uint32_t> types = {};       // without these and patterns all files show,
-    uint32_t usualType = 0;                 // and this one gives names their ending
+    std::string label = {}, patterns = {};  // patterns: separated by semicolons
+    std::vector<uint32_t> types = {};       // file types; without types and patterns all files are shown,
+    uint32_t usualType = 0;                 // and this type gives typed names their extension
     bool Shows(const FolderItem& file) const;
     std::string Complete(const std::string& name) const;
 };
-bool FitsPatterns(const std::string& name, const std::string& patterns);  // one of them
+bool FitsPatterns(const std::string& name, const std::string& patterns);  // true when the name fits one of the patterns
 
-// The application has lists of them.
+// Lists of filters in the application's texts.
 enum FileFilterList : int32_t {
     kNoFileFilters = -1,
     kDocumentFilters = 137,

@@ -105,7 +105,7 @@ void RecentFolders::Add(const PathRef& folder) {
     m_isChanged = true;
 }
 void RecentFolders::Remove(const PathRef& folder) {
-    const PathRef removed = folder;  // it may be in the list
+    const PathRef removed = folder;  // copied, since the parameter may be an element of the list
     if (std::erase_if(m_folders, [&](const PathRef& known) { return known.Compare(removed, PathRef::kExact); }))
         m_isChanged = true;
 }

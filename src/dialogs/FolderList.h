@@ -1,4 +1,4 @@
-// What the file dialog shows of a folder, or of an archive.
+// The items of a folder, or of an archive, for the file dialog.
 #pragma once
 #include <string>
 #include <vector>
@@ -9,26 +9,26 @@ enum FileKind : uint32_t { kFileKind = 1, kFolderKind = 2, kArchiveKind = 4, kZi
 
 struct FolderItem {
     std::string name;
-    uint32_t flags = 0, type = 0;  // as FListDir has them
+    uint32_t flags = 0, type = 0;  // see FListDir
     FileKind Kind() const;
-    int32_t Symbol() const;  // of list boxes
+    int32_t Symbol() const;  // the item's symbol in list boxes
     bool IsHere() const { return name == "."; }
     bool IsAbove() const { return name == ".."; }
 };
 constexpr uint32_t kPackedLibraryType = FourCC("LIBP");
-MgErr ListFolder(const PathRef& folder, std::vector<FolderItem>* items);  // by their names
+MgErr ListFolder(const PathRef& folder, std::vector<FolderItem>* items);  // sorted by name
 
-// 0: nothing is there.
+// 0: there is no such file.
 uint32_t KindOfFile(const PathRef& path);
 
-class RecentFolders {  // of one list, which the settings keep
+class RecentFolders {  // a list of folders, kept in the settings
 public:
     explicit RecentFolders(int32_t setting) : m_setting(setting) {}
-    void Load();  // unless it has been since the last Save
+    void Load();  // does nothing when the list is loaded already
     MgErr Save();
     void Add(const PathRef& folder);
     void Remove(const PathRef& folder);
-    const std::vector<PathRef>& List() const { return m_folders; }  // the oldest first
+    const std::vector<PathRef>& List() const { return m_folders; }  // the oldest folder first
 
 private:
     const int32_t m_setting;

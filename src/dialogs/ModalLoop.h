@@ -1,5 +1,5 @@
-// As long as it runs, the user can only answer whoever began it; other events are handled, and programs go on. They
-// nest. For the UI thread.
+// A loop for dialogs that the user has to answer before he can do anything else. Other events are handled meanwhile,
+// and programs go on. Loops can be nested. For the UI thread.
 #pragma once
 #include "actions/Tracking.h"
 #include "windows/MainLoop.h"
@@ -7,12 +7,12 @@
 
 class ModalLoop {
 public:
-    void Run() {                 // or until the application ends
-        EndTrackingIn(nullptr);  // what the user holds goes back now, not once he has answered
+    void Run() {                 // until End, or until the application ends
+        EndTrackingIn(nullptr);  // releases now what the user holds
         const TrackingPause pause;
         RunLoopUntil(m_hasEnded);
     }
-    void End() { m_hasEnded = true; }  // also when another one runs within it, which goes on
+    void End() { m_hasEnded = true; }  // an inner loop still goes on until its own end
     bool HasEnded() const { return m_hasEnded; }
 
 private:

@@ -29,7 +29,7 @@ struct Choice {
 };
 using Choices = std::vector<Choice>;
 
-// The scroll bar belongs to the list, too.
+// False for clicks on the list's scroll bar.
 bool IsClickOnRow(const WEvent& event) {
     if (event.what != weDlgDoit) return false;
     const DialogItemEvent item = ItemEventOf(event);

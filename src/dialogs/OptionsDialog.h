@@ -1,4 +1,4 @@
-// Settings with a few named values each, which the user goes through by clicks. For the UI thread.
+// A dialog for settings with a few named values each. A click on a setting chooses its next value. For the UI thread.
 #pragma once
 #include <functional>
 #include <string>
@@ -6,8 +6,8 @@
 
 struct DialogOption {
     std::string name;
-    uint32_t value;                                   // an index
-    std::function<void(uint32_t value)> change;       // once the user has chosen another one, and OK
-    std::vector<std::string> values = {"Off", "On"};  // an empty one can't be chosen
+    uint32_t value;                                   // an index in values
+    std::function<void(uint32_t value)> change;       // called after OK, if the value has changed
+    std::vector<std::string> values = {"Off", "On"};  // the user can't choose empty ones
 };
 void ShowOptionsDialog(const std::vector<DialogOption>& options);

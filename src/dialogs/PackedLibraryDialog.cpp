@@ -25,7 +25,7 @@ namespace {
 
 struct ExportedFiles {
     QXLocalArray names{MakeArrayTD(1, GetStringTDR())};
-    QXLocalArray paths{MakeArrayTD(1, GetPathTDR())};  // within the library; its own comes first and is empty
+    QXLocalArray paths{MakeArrayTD(1, GetPathTDR())};  // within the library, whose own path is first, and empty
     MgErr Read(const PathRef& library) {
         return QXLibpGetExportedFileList(AutoPath(library), static_cast<LStrArrayHandle*>(names.data),
                                          static_cast<PathListHandle*>(paths.data), 0);
@@ -41,7 +41,7 @@ std::vector<PathRef> PathsIn(const PathRef& library, const QXDataPtr& list) {
     return paths;
 }
 
-// The installation may have a VI for it.
+// Finds the VI for this dialog, if the installation has one.
 PathRef FindProgram() {
     const PathRef path =
         ResolvePseudoPath(CreatePseudoPath(kPseudoResource, "qxlibp", "dialog", "qxlibp_FD_Main.vi"), 0);

@@ -1,4 +1,4 @@
-// In which the user chooses among the files that a packed library exports. For the UI thread.
+// The dialog in which the user chooses among the files that a packed library exports. For the UI thread.
 #pragma once
 #include <vector>
 
@@ -6,6 +6,7 @@
 
 struct FileDialogRequest;
 
-// staysInside turns false when the user wants to look elsewhere: what was chosen is where he begins then, if anything.
+// staysInside becomes false when the user wants to look outside the library. Then the result, if there is one, is the
+// place to begin there.
 MgErr ChooseInPackedLibrary(const PathRef& library, const FileDialogRequest& request, std::vector<PathRef>* chosen,
                             bool* staysInside);

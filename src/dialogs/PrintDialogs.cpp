@@ -1,4 +1,4 @@
-// What the user is asked about printing.
+// Dialogs about printing.
 #include <climits>
 
 #include "QXManager/Above.h"
@@ -72,7 +72,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void* data) {
     const int32_t item = ChangedItem(*event);
     if (item == kUsualMargins || item == kOwnMargins) ChooseMargins(dialog, item == kOwnMargins);
     if (item == kInches || item == kCentimetres) DlgSetRadioGroup(dialog, kInches, kCentimetres, item);
-    if (item == kPaper && !DSCheckHandle(static_cast<UHandle>(data))) {  // unless its VI has been ended
+    if (item == kPaper && !DSCheckHandle(static_cast<UHandle>(data))) {  // the record may have gone with its VI
         POpen(HeapGetWindow(dialog));
         PStyleDialog(static_cast<PrintRecordHandle>(data));
         PClose();
@@ -94,7 +94,8 @@ MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window) {
         ErrDialog(kErrNoPrinter);
         return err;
     }
-    if (MgErr err = SetPrintWord(*vi, &PrintRecord::options, 0, 0)) return err;  // it has a record now
+    // Makes a print record if there is none.
+    if (MgErr err = SetPrintWord(*vi, &PrintRecord::options, 0, 0)) return err;
     const AskedVI asked(*vi);
     const PrintRecordHandle record = GetPrintRecord(*vi);
     ObjectHeap* const dialog = LoadEngineDialog(kPageSetup, PageSetup::HandleEvent, record);
@@ -176,7 +177,7 @@ int32_t RunPrintJobDialog(PrintRecordHandle record) {
     }
     DlgSetRadioGroup(dialog, kAll, kRange, kAll);
     const auto result = static_cast<int32_t>(RunDialog(dialog, kOK));
-    if (result && !DSCheckHandle(reinterpret_cast<UHandle>(record))) {  // unless its VI has been ended
+    if (result && !DSCheckHandle(reinterpret_cast<UHandle>(record))) {  // the record may have gone with its VI
         const auto from = static_cast<int32_t>(Number(dialog, kFrom)), to = static_cast<int32_t>(Number(dialog, kTo));
         (*record)->firstPage = std::min(from, to);
         (*record)->lastPage = std::max(from, to);

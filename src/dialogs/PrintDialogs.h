@@ -1,7 +1,7 @@
-// What the user is asked about printing; QXManager/Above.h has the rest.
+// Dialogs about printing; QXManager/Above.h declares others.
 #pragma once
 #include "qxrt/Windows.h"
 
 class VirtualInstrument;
 
-MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window);  // how its panel is printed
+MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window);  // asks how the VI's panel is printed

@@ -1,4 +1,4 @@
-// What becomes of an archive whose changes cannot be written back to it: the user chooses.
+// Asks the user what to do with an archive whose changes cannot be written back to it.
 #include <memory>
 
 #include "archives/Above.h"

@@ -46,12 +46,13 @@ enum Item : int32_t {
     kForPanels,
     kForDiagrams
 };
-constexpr uint16_t kStyles[] = {kItalic, kUnderline, kStrikeout, kOutline};  // from kFirstStyle on
+constexpr uint16_t kStyles[] = {kItalic, kUnderline, kStrikeout, kOutline};  // the items from kFirstStyle on
 constexpr uint32_t kAlignments[] = {0, kAlignCenter, kAlignRight}, kAnyAlignment = kAlignCenter | kAlignRight;
-constexpr int32_t kTexts = 307, kSampleText = 1, kFirstStandardName = 10, kStandardFonts = 4;  // with that of new texts
+// kStandardFonts includes the font of new texts.
+constexpr int32_t kTexts = 307, kSampleText = 1, kFirstStandardName = 10, kStandardFonts = 4;
 constexpr int32_t kGrey = 2;
 
-bool gShowsAllFonts;  // as the user had it last
+bool gShowsAllFonts;  // the user's last choice
 
 class TextStyle {
 public:
@@ -195,7 +196,7 @@ private:
     ObjectHeap* const m_dialog;
     int32_t m_font;
     const int32_t m_kind;
-    DialogPages m_pages;  // a font's name and styles, or the list of all fonts
+    DialogPages m_pages;  // the first page has a font's name and styles, the second a list of all fonts
     BaseMenu *m_fonts = nullptr, *m_sizes = nullptr;
 };
 
@@ -268,7 +269,7 @@ void ChooseTextStyle(ObjectHeap* heap) {
     TGetFontAndColor(text, &color, nullptr);
     const bool isSelected = TGetSelection(text, &start, &end);
     if (TextStyleDialog(&font, &color, &alignment, {}, 0) && lives) {
-        oUpdate(label, 0);  // smaller letters leave some of its place
+        oUpdate(label, 0);  // smaller letters may no longer cover the old place
         TSetRangeFont(text, font, isSelected ? start : 0, isSelected ? end : INT32_MAX, kChangeAll, false);
         TSetRangeColor(text, &color, isSelected ? start : 0, isSelected ? end : INT32_MAX);
         TSetFlags(text, (TGetFlags(text) & ~kAnyAlignment) | alignment, false);

@@ -15,8 +15,8 @@ namespace {
 constexpr uint32_t kIsWanted = 1;
 enum Item : int32_t { kDay = 1, kMonth, kYear, kHour, kMinute, kSecond, kNow, kOK, kCancel };
 
-// What the user leaves as it is stays the same time: the fields can't tell the two hours that have one name when clocks
-// go back.
+// The time that was shown last, exactly and as the fields tell it. If the user leaves the fields as they are, the exact
+// time is kept: when clocks are set back, the fields can't distinguish two hours of the same name.
 struct ShownTime {
     ATime128 time, asFields;
 };
@@ -60,7 +60,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
         ATime128 now;
         GetCurrentATime128(&now);
         constexpr uint64_t kMillisecond = UINT64_MAX / 1000 + 1;
-        now.fraction -= now.fraction % kMillisecond;  // more digits have no room
+        now.fraction -= now.fraction % kMillisecond;  // the field has no room for more digits
         if (auto* const shown = static_cast<ShownTime*>(DlgGetData(dialog))) Show(dialog, now, shown);
     } else if (item == kOK) {
         DlgQuit(dialog, kIsWanted);

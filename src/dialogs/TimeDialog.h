@@ -2,4 +2,4 @@
 #pragma once
 #include "qxrt/Time.h"
 
-MgErr PickTimeDialog(ATime128* time);  // begins with that one
+MgErr PickTimeDialog(ATime128* time);  // shows the given time first

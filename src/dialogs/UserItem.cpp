@@ -1,5 +1,5 @@
-// An item that is drawn and operated by the procedure of its dialog. The procedure gets a DialogItemEvent, whose reply
-// is what any control would have answered, and leaves its own there.
+// An item that is drawn and operated by the procedure of its dialog. The procedure gets a DialogItemEvent with the
+// reply that any control would give, and puts its own reply there.
 #include "dialogs/DialogPanel.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/DoitPaths.h"

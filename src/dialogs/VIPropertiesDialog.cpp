@@ -1,4 +1,4 @@
-// What the user can learn of a VI.
+// The dialog that shows the properties of a VI.
 #include <charconv>
 #include <iterator>
 #include <string>
@@ -21,12 +21,12 @@
 
 static std::string SizeText(uint64_t bytes) {
     if (!bytes) return "-";
-    char text[40];  // whatever decimal point the host has
+    char text[40];  // with a decimal point in every language
     char* const end = std::to_chars(text, std::end(text), double(bytes) / 1024, std::chars_format::fixed, 1).ptr;
     return std::string(text, end) + "K";
 }
 
-// Where it is, for the user.
+// Describes the place of the VI's file.
 static std::string PlaceOf(const VirtualInstrument& vi, const PathRef& path) {
     enum PlaceText : int32_t { kNotSaved = 1, kControlNotSaved, kGlobalNotSaved, kInClass };
     constexpr int32_t kPlaceTexts = 319;
@@ -45,7 +45,8 @@ static std::string PlaceOf(const VirtualInstrument& vi, const PathRef& path) {
                                                             : kNotSaved);
 }
 
-// What shows the panel of a VI that runs elsewhere has a file name of no use.
+// The name of a VI for the dialog. VIs that only stand for one on another machine have a useless file name, so their
+// title is taken.
 static std::string NameOf(const VirtualInstrument& vi) {
     constexpr int32_t kMarks = 27001, kShowsAnother = 12, kDebugged = 15;
     const bool showsAnother = bool(vi.flags7 & vi7ShowsRemoteVI);
@@ -87,7 +88,7 @@ void FillGeneral(ObjectHeap* dialog, const VirtualInstrument& vi, const PathRef&
 }
 void FillMemoryUsage(ObjectHeap* dialog, const VirtualInstrument& vi, const PathRef& path) {
     const VIProgram* const program = vi.Program();
-    const bool standsStill = vi.GetExecState() < kVIRuns;  // then nobody changes its values
+    const bool standsStill = vi.GetExecState() < kVIRuns;  // then the VI's values don't change
     const uint64_t sizes[] = {vi.GetFPHeap() ? ObjHeapSize(vi.GetFPHeap()) : 0,
                               program && program->block ? program->block->Size() : 0,
                               program && program->space ? GetProgramMemory(*program->space, standsStill).Total() : 0};
@@ -113,7 +114,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void* pages) {
 }  // namespace
 
 MgErr ShowVIPropertiesDialog(VirtualInstrument* vi) {
-    static int32_t lastPage;  // that the user has left with OK
+    static int32_t lastPage;  // the page that was open when the user last pressed OK
     if (!vi) return kErrBadArg;
     if (ObjectHeap* const panel = vi->GetFPHeap()) ClearKeyFocus(panel);
     ObjectHeap* const dialog = LoadEngineDialog(3600, HandleEvent, nullptr);

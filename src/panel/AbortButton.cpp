@@ -12,8 +12,8 @@
 #include "vi/VI.h"
 
 static struct {
-    int32_t image = 0;  // kept for good
-    std::string tip;    // with "%s" for the VI; empty: the usual one
+    int32_t image = 0;  // loaded once, and never freed
+    std::string tip;    // "%s" stands for the VI; empty: the usual tip
 } gAlternateReset;
 
 static bool LoadAlternateReset() {

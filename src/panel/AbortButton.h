@@ -1,5 +1,5 @@
-// The abort button of the toolbar, to which whoever installs the engine may give another picture and another tip: the
-// resource folder then has "oskvaneassets/oskvane.ini", and the picture beside that. For the UI thread.
+// The abort button of the toolbar. Whoever installs the engine may give it another picture and another tip, by a file
+// "oskvaneassets/oskvane.ini" in the resource folder, with the picture beside it. For the UI thread.
 #pragma once
 #include <string>
 
@@ -7,5 +7,5 @@
 
 class VirtualInstrument;
 
-int32_t AlternateResetImage(const VirtualInstrument& vi);   // an image; 0: the usual one serves
-std::string GetRunStateTitle(const VirtualInstrument& vi);  // the tip while it runs: which VI will be aborted
+int32_t AlternateResetImage(const VirtualInstrument& vi);   // the button's picture; 0: the usual one
+std::string GetRunStateTitle(const VirtualInstrument& vi);  // the tip while the VI runs: which VI will be aborted

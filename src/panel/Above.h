@@ -9,67 +9,75 @@ class PathRef;
 struct QXDataPtr;
 
 // Controls.
-void ShowPagesOfValues(ObjectHeap* panel);                          // which opens: those of tab controls
-void ShowFacades(ObjectHeap* panel);                                // which has opened: of controls made of VIs
-BasicObject* PageOfTabAt(BasicObject* object, Point inWindow);      // of a tab control's row of tabs; null for others
-void RemovePasswords(const BasicObject* control, QXDataPtr value);  // of a copy of its value
-uint32_t CutSelectedData(BasicObject* control);                     // reply bits; controls without selections keep all
-MgErr CopyImageToClipboard(BasicObject* object, bool besideText);   // for other programs, also the text that is there
+// Turns tab controls to the pages of their values, when a panel opens.
+void ShowPagesOfValues(ObjectHeap* panel);
+void ShowFacades(ObjectHeap* panel);  // shows the panels of controls that are made of VIs
+// The page whose tab lies there; null for other places.
+BasicObject* PageOfTabAt(BasicObject* object, Point inWindow);
+void RemovePasswords(const BasicObject* control, QXDataPtr value);  // value: a copy of the control's value
+// Reply bits; controls without selections change nothing.
+uint32_t CutSelectedData(BasicObject* control);
+MgErr CopyImageToClipboard(BasicObject* object, bool besideText);  // besideText: keeps the clipboard's text
 
-// A copy of the control in a type definition's file follows that from now on: the object that stands for it, or null,
-// and the copy has gone.
+// Makes a copy of the control in a type definition's file follow that definition. Answers the object that stands for
+// the copy on the panel; null, and the copy has been disposed of, when that fails.
 BasicObject* FollowTypeDefinition(BasicObject* copy, const VirtualInstrument& definition);
 
-// The name of one whose value has to be within its range before the program may run, and isn't. Empty for none.
+// Finds a control whose value must be within its range before the program may run, and isn't. Answers its name; empty
+// for none.
 std::string FindControlOutOfRange(const ObjectHeap* panel);
 
 // Dialogs: panels that run as such get their keys and events first.
-bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: it took the key
-// The user chooses where a panel is logged; 43: he doesn't. It opens over other dialogs.
+bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: the dialog took the key
+// Asks the user for the file that a panel is logged to; 43 when he cancels. The dialog opens over other dialogs.
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
-void ChooseTextStyle(ObjectHeap* heap);  // of the text that the user is editing there, else of new ones
-void ShowDebugOptions();                 // the switches that developers may change
-void BadMarginAlert();                   // they leave no room on the page
+void ChooseTextStyle(ObjectHeap* heap);  // for the text that the user is editing, or else for new texts
+void ShowDebugOptions();                 // shows the switches that developers may change
+void BadMarginAlert();                   // tells the user that the margins leave no room on the page
 
 // Help.
-void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where);  // the mouse has moved there in the window
-void RefreshContextHelp(const BasicObject* object);                    // its texts have changed
+void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where);  // the mouse has moved to the path's end
+void RefreshContextHelp(const BasicObject* object);                    // the object's texts have changed
 void ForgetContextHelp(const ObjectHeap* heap);                        // the panel closes
 // A panel, a dialog or an alert is in front now. Beside a modal dialog the help window shows only when the dialog's
 // controls have descriptions, and moves where it covers nothing of it. Null: no panel is open any more.
 void PlaceHelpWindowForDialog(WindHandle front);
-bool VIHasOnlineHelp(VirtualInstrument& vi);  // a document that its author has named
+bool VIHasOnlineHelp(VirtualInstrument& vi);  // true when the author has named a help document
 
 // The application.
-void NotifyWindowsChanged();  // a panel has closed: an application of its own ends with its last one. Any thread
-void ChangeInstrState(VirtualInstrument& vi, uint64_t state);  // the panel, the program and the clones follow
-MgErr SendDebugPrintingToTarget(uint64_t context, bool on);    // nothing happens off line
+void NotifyWindowsChanged();  // a panel has closed: an application ends with its last one. Any thread
+void ChangeInstrState(VirtualInstrument& vi, uint64_t state);  // also updates the panel, the program and the clones
+MgErr SendDebugPrintingToTarget(uint64_t context, bool on);    // does nothing off line
 void EndCallOfHost(const VirtualInstrument& vi);  // the user has closed its window: nobody else could end it
 
 // Panels of an application in the windows of a host: see qxrt/HostWindows.h.
 struct HostedWindow {
-    unsigned long xWindow = 0;  // 0: the panel has a window of its own
+    unsigned long xWindow = 0;  // 0: the panel gets a window of its own
     bool hidesMenuBar = false, hidesToolbar = false;
 };
-// xWindow: the one that a program wants it to live in; for 0 the host is asked, which gets the word.
+// Finds the host's window for a panel. xWindow: the window that a program wants; for 0 the host is asked, and gets the
+// word.
 HostedWindow AttachPanelToHost(const ObjectHeap* panel, unsigned long xWindow, uint64_t word);
 enum class HostedState : uint32_t { kNormal = 1, kMinimized = 2, kMaximized = 3, kClosed = 4 };
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state);
 
 // Other machines.
-bool VIHasRemoteFPObserver(const VirtualInstrument* vi);  // it shows a VI of another machine, and has its control
+bool VIHasRemoteFPObserver(const VirtualInstrument* vi);  // true: it shows a VI of another machine, and controls it
 
-void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel, when there is something to say
-// A call shows the panel of what it calls. True: to somebody elsewhere, who operates the caller's, until it is hidden.
+void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // draws the panel's notice, if it has one
+// A call wants to show the panel of its VI. True: a viewer on another machine, who operates the caller's panel, sees it
+// until it is hidden.
 bool ShowPanelToViewer(VirtualInstrument& vi);
-void ShowWhatRunsOnTarget(VirtualInstrument& vi);  // if its program runs on a real-time target: its panel has opened
+void ShowWhatRunsOnTarget(VirtualInstrument& vi);  // the panel opens; its program may run on a target
 void HidePanelFromViewers(VirtualInstrument& vi);
-// Asks the user when others see it, or he operates one of another machine; false: it stays open.
+// Asks the user when others view the panel, or when he operates one of another machine; false: the panel stays open.
 bool MayClosePanelForViewers(VirtualInstrument& vi);
-void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see panel/PanelLocks.h
-// True: the click was for the notice, or the user can't operate the panel, since somebody elsewhere does.
+void ViewersEventIsHandled(const ObjectHeap* panel);  // the panel may be gone; see panel/PanelLocks.h
+// Handles a click on a panel that others view. True: the click was for the notice, or the user can't operate the panel,
+// since a viewer does.
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where);
-void TellDebuggerOfPanel(const VirtualInstrument& vi);  // elsewhere: it opens here
+void TellDebuggerOfPanel(const VirtualInstrument& vi);  // the panel opens on the debugger's machine
 
-// What programs have set there must stay. References that the engine makes by itself don't count.
+// True when programs have references to controls of the panel: what they have set there must stay. References that the
+// engine makes by itself don't count.
 bool HasReferencesToControls(const VirtualInstrument& vi);

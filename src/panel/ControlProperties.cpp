@@ -50,7 +50,7 @@ static BasicObject* TypeDefOf(BasicObject* control) {
     return ObjClassId(target) == kTypeDefClass ? target : nullptr;
 }
 
-// Whether it shows and can be operated.
+// Visibility and operation.
 
 static uint32_t Visible(DDO* control, PropCall& call) {
     BasicObject* const target = TypeDefOrControl(control);
@@ -64,10 +64,10 @@ static uint32_t Visible(DDO* control, PropCall& call) {
         FinishKeyFocusEdit(target->heap);
     if (shows && lives) ShowNewestValue(control);
     if (!lives) return 0;
-    if (!shows) oUpdate(target, 0);  // while there is something to erase
+    if (!shows) oUpdate(target, 0);  // while the control still has something to erase
     target->objFlags ^= kObjHidden;
     if (shows) {
-        // Hidden controls don't follow their values.
+        // A hidden control doesn't follow its value, so it shows the present one now.
         if (void* const value = target->owner ? target->owner->DataPtr(target, kDataWritten) : nullptr)
             DisplayObjNow(target, nullptr, value, 0);
         if (!lives) return 0;
@@ -104,7 +104,7 @@ static uint32_t Disabled(DDO* control, PropCall& call) {
     return kReplyLookChanged | kReplyRedrawn;
 }
 
-// Of a slide its digits may have it.
+// True also when the digits of a slide have the focus.
 static bool HasFocus(const DDO* control) {
     const OHExtension* const extension = HeapExtension(control->heap);
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
@@ -160,7 +160,7 @@ uint32_t HelpTextProperty(BasicObject* control, ObjText which, PropCall& call) {
     return err ? call.Fail(err) : 0;
 }
 
-// How far it grows, as a cluster of six or one of them.
+// In which directions the control can grow, and how far: as a cluster of six numbers, or one of them.
 static uint32_t GrowInfo(DDO* control, int32_t place, PropCall& call) {
     GrowRecord grow = {};
     grow.growPart = control;
@@ -186,7 +186,7 @@ static uint32_t GrowInfo(DDO* control, int32_t place, PropCall& call) {
 
 // Type definitions.
 
-static bool GivePath(Path from, PropCall& call) {  // null: an empty one
+static bool GivePath(Path from, PropCall& call) {  // from null: gives an empty path
     Path* const its = call.PathVar();
     if (!its) return false;
     Path& path = *its;
@@ -199,14 +199,14 @@ static bool GivePath(Path from, PropCall& call) {  // null: an empty one
     path = copy;
     return true;
 }
-// Known by the panel's reference to the definition, which needn't be in memory.
+// The definition that a panel refers to. It needn't be in memory.
 static LinkIdentity DefinitionOf(const BasicObject* typeDef) {
     const VirtualInstrument* const vi = HeapGetVI(typeDef->heap);
     const LinkObj* const panel = vi ? FindHeapLinkObj(*vi->GetMasterVI(), kPanelLink) : nullptr;
     const HeapLinkRef* const ref = panel ? FindObjLinkRef(*panel, FourCC("TDCC"), int32_t(typeDef->uid)) : nullptr;
     return ref ? ref->GetIdentity() : LinkIdentity();
 }
-// An empty path, too, when it has none.
+// Gives an empty path when the control has no definition.
 static uint32_t TypeDefPath(DDO* control, PropCall& call) {
     if (!call.prop->data) return 0;
     BasicObject* const definition = TypeDefOf(control);
@@ -248,7 +248,7 @@ static uint32_t TypeDefVI(DDO* control, PropCall& call) {
     return definition ? call.Fail(kErrNotFound) : 0;
 }
 
-// Only a control made of panels has a size of its own that programs may change so.
+// Only for controls that are made of panels: no others have a size that this property can change.
 static uint32_t XControlSize(DDO* control, PropPair which, PropCall& call) {
     if (ObjClassId(control) != kDIderedaClass) return call.Fail(kErrBadArg);
     return PartSizeProperty(control, kContentPart, 0, which, call);
@@ -317,7 +317,7 @@ static uint32_t StyleNumber(DDO* control, PropCall& call) {
 static uint32_t HasTypeFlag(DDO* control, PropCall& call) {
     return call.Give(ObjGetTDR(control).HasFlag13());
 }
-// Three numbers and a text, when a wizard has made it.
+// For controls that a wizard has made: three numbers and a text.
 static uint32_t WizardDataOf(DDO* control, PropCall& call) {
     const Annex* const annex = FindAnnex(control);
     const QXDataPtr value = call.Value();
@@ -333,7 +333,8 @@ static uint32_t TypeWords(DDO* control, PropCall& call) {
     return words ? call.Fail(TDRToOldTDHandle(ObjGetTDR(control), words, false)) : 0;
 }
 
-// Which data on the network a control follows. Panels come without any, and only whoever edits them binds controls.
+// The binding of a control to data on the network. It is always empty: panels are loaded without bindings, and only
+// editors make new ones.
 static uint32_t Binding(const DDO* control, PropCall& call) {
     if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kErrNotBound : kErrControlKind);
     QXDataPtr value = call.Value();

@@ -1,4 +1,4 @@
-// What programs ask of controls: see heapobjs/ObjectProperties.h. For the UI thread.
+// Properties of controls for programs: see heapobjs/ObjectProperties.h. For the UI thread.
 #pragma once
 #include "heapobjs/DDO.h"
 #include "heapobjs/ObjNames.h"
@@ -6,14 +6,14 @@
 
 enum class KeyAction : uint32_t;
 
-// A cluster: with Ctrl, with Shift, and the key's name. Of actions in pairs, as up and down, it begins with whether the
-// second one of the pair is meant.
+// Gets or sets the key that is bound to an object, as a cluster: with Ctrl, with Shift, and the key's name. For actions
+// in pairs, such as up and down, the cluster begins with a flag for the second action of the pair.
 uint32_t KeyBindingProperty(BasicObject* object, KeyAction first, PropCall& call);
 
-// What its author has written about it.
+// Sets one of the texts that an author writes about an object.
 MgErr WriteHelpText(BasicObject* object, const LStr* text, ObjText which);
 uint32_t HelpTextProperty(BasicObject* object, ObjText which, PropCall& call);
 
-// The type definition that wraps it, or itself.
+// The type definition around a control, or the control itself.
 BasicObject* TypeDefOrControl(BasicObject* control);
-BasicObject* GetEnclosingContainer(BasicObject* object);  // as users see it: no group, pane or wrapper
+BasicObject* GetEnclosingContainer(BasicObject* object);  // as users see it: never a group, pane or wrapper

@@ -44,7 +44,7 @@ static void ListVIs() {
     }
 }
 
-// The user says which: a single one, or many from one place or two.
+// Shows test warnings. The user chooses: a single one, or many from one place or two.
 static void WarnForTest() {
     static uint32_t tests;
     std::string kind;

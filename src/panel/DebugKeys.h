@@ -3,5 +3,5 @@
 #pragma once
 #include "qxrt/Windows.h"
 
-bool HandleDebugKey(const WEvent& key);  // false: it goes on to the panel
-bool DebugKeysArmed();                   // the next key is a command, and none for menus
+bool HandleDebugKey(const WEvent& key);  // false: the key is for the panel
+bool DebugKeysArmed();                   // true: the next key is a command, and not for menus

@@ -16,7 +16,7 @@
 
 namespace {
 
-struct Item {  // as the type of the array says
+struct Item {  // an element of the array, as its type says
     LStrHandle name;
     QxVariant* data;
 };

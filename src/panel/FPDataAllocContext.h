@@ -1,6 +1,6 @@
-// What objects keep beside their value, as the range of a number or the items of a ring. For the UI thread.
+// Data that objects have beside their value, such as the range of a number or the items of a ring. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-// Has the object, and what lies in it, make what it lacks of that. 2 when memory ran out.
+// Makes the data that an object, and the objects in it, still lack. 2 when memory ran out.
 MgErr AllocObjectData(BasicObject* object);

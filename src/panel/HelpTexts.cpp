@@ -23,7 +23,7 @@ BasicObject* DescribedAt(DoitStep step, Point inWindow) {
     return page ? page : step->object;
 }
 
-// Whole characters, and a note that there is more.
+// Cuts a text that is too long between two characters, and adds a note.
 static std::string Shortened(std::string text) {
     constexpr int32_t kHelpParts = 12001, kNote = 2;
     const auto most = size_t(GetSetting("#480"));
@@ -32,7 +32,7 @@ static std::string Shortened(std::string text) {
     return text + "\n\n" + FillText(GetAppIndString(kHelpParts, kNote), {std::to_string(most)});
 }
 
-// What the author of a class has written about it, for controls with its objects.
+// The help that the author of a class has written, for controls that hold its objects.
 static std::string ClassHelpText(const BasicObject* control) {
     constexpr int32_t kRootClassText = 7000;
     const TDImpPtr type = ObjGetTDR(control);
@@ -67,7 +67,7 @@ MgErr DDOHelpMethAllocDesc(BasicObject* control, std::string* text) {
     return err;
 }
 
-static size_t LineEnd(std::string_view text, size_t at) {  // behind it
+static size_t LineEnd(std::string_view text, size_t at) {  // the position behind the line break
     const size_t end = text.find_first_of("\r\n", at);
     if (end == std::string_view::npos) return text.size();
     return text.substr(end).starts_with("\r\n") ? end + 2 : end + 1;
@@ -91,7 +91,7 @@ std::vector<std::string> HelpParagraphs(std::string_view text) {
     return paragraphs;
 }
 
-// Authors write <B>important</B> words between marks, which go.
+// A part of a text. Authors put <B>important</B> words between marks, which are taken out.
 struct TextRange {
     int32_t start, end;
 };
@@ -117,7 +117,7 @@ static std::vector<TextRange> TakeBoldMarks(std::string* text) {
     return bold;
 }
 
-static bool HasTextBelow(std::string_view paragraph) {  // its first line
+static bool HasTextBelow(std::string_view paragraph) {  // below the first line
     return paragraph.substr(LineEnd(paragraph, 0)).find_first_not_of(" \t\r\n") != std::string_view::npos;
 }
 static void MakeBold(TextRecord* record, const TextRange& range) {

@@ -1,4 +1,4 @@
-// What the help window says of a control. For the UI thread.
+// The texts about a control in the help window. For the UI thread.
 #pragma once
 #include <string>
 #include <string_view>
@@ -8,13 +8,14 @@
 
 struct TextRecord;
 
-// Whose texts count for a step of the way to the mouse: on a tab those of its page.
+// Finds the object whose help is shown for a step of the path to the mouse: for the tab of a page, that page.
 BasicObject* DescribedAt(DoitStep step, Point inWindow);
 
-// Its description, or what stands for one, with its keys in front.
+// Makes the text for a control: its keys, and its description or a substitute.
 MgErr DDOHelpMethAllocDesc(BasicObject* control, std::string* text);
-// They end with an empty line, which is theirs, or with the text. Without their last line end.
+// Splits a text after its empty lines. Each paragraph includes its empty line, but not the last line end.
 std::vector<std::string> HelpParagraphs(std::string_view text);
-// As text records, one below the other, from a little below the rectangle on, which then includes them. The caller's.
-// Lines that the author has broken himself aren't wrapped.
+// Makes a text record for each paragraph, one below the other, beginning a little below the rectangle, which then
+// includes them. The caller frees the records. A paragraph in which the author has broken the lines himself isn't
+// wrapped.
 std::vector<TextRecord*> LayoutHelpParagraphs(std::string_view text, int32_t width, Rect* all);

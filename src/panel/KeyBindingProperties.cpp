@@ -12,7 +12,7 @@ static constexpr KeyAction OtherOfPair(KeyAction first) {
     return first == KeyAction::Focus ? first : KeyAction(uint32_t(first) + 1);
 }
 
-// Whether a pair is bound to its second action, the two modifiers, and the name of the key.
+// True for a cluster of these elements: for pairs, the flag for the second action; two modifiers; the key's name.
 static bool IsBindingValue(const QXDataPtr& value, bool isPair) {
     if (!value.type.IsCluster() || value.ArrayElementCount() != 3 + isPair) return false;
     for (int32_t i = 0; i < 2 + isPair; i++)

@@ -24,7 +24,7 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
-static constexpr uint32_t kRefusesFocus = 0x400;  // of an object's flags
+static constexpr uint32_t kRefusesFocus = 0x400;  // a bit of the object's flags
 
 BasicObject* FocusOf(const ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
@@ -56,12 +56,12 @@ void ClearKeyFocus(ObjectHeap* heap) {
     if (ObjectHeap* const inner = PanelShownIn(object)) ClearKeyFocus(inner);
 }
 
-// Since the focus came there, other objects may have come and gone, and its container may be another one. Which element
-// of an array it is, only the way from then knows.
-static bool WayToFocus(DoitStep kept, BasicObject* focus) {  // into the current context
+// Makes the path to the focus anew, since objects may have come and gone, and the container may be another one. Only
+// the kept path knows which element of an array has the focus.
+static bool WayToFocus(DoitStep kept, BasicObject* focus) {  // sets the current context
     BasicObject* target = nullptr;
     for (DoitStep at = kept; at && at->kind; at = at.Peek()) target = at->object;
-    if (!IsHeapObject(target)) target = focus;  // the panel in a subpanel has gone
+    if (!IsHeapObject(target)) target = focus;  // the panel in the subpanel has gone
     if (!ObjBuildDoitPath(target, {.includeSubPanels = true})) return false;
     DoitStep now = CurrentDoEventContext();
     for (; now && now->kind && kept->kind && now->object == kept->object; now = now.Peek(), kept = kept.Peek()) {
@@ -71,7 +71,7 @@ static bool WayToFocus(DoitStep kept, BasicObject* focus) {  // into the current
     return true;
 }
 
-// An action for what has the focus.
+// Sends an action to the object with the focus.
 static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& record) {
     DoitPath* const focusPath = FocusPathOf(heap);
     const OHExtension* const extension = HeapExtension(heap);
@@ -85,7 +85,8 @@ static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& rec
     return reply;
 }
 
-// Ends what the focus does, with a key that no keyboard has. Objects that do so may ask for the same again.
+// Ends the editing of the object with the focus, by sending it a key that no keyboard has. Meanwhile the object may ask
+// for the same again.
 static uint32_t EndFocus(ObjectHeap* heap, uint16_t key, uint32_t modifiers) {
     static ObjectHeap* ending;
     if (ending == heap) return 1;
@@ -96,7 +97,7 @@ static uint32_t EndFocus(ObjectHeap* heap, uint16_t key, uint32_t modifiers) {
     record.event.input.modifiers = modifiers;
     const ObjWatcher panel(HeapExtension(heap));
     VirtualInstrument* const vi = HeapGetVI(heap);
-    const bool wasInOperation = vi && vi->flags7 & vi7ObjOperation;  // undo is to know of what was typed
+    const bool wasInOperation = vi && vi->flags7 & vi7ObjOperation;  // undo must know what was typed
     if (wasInOperation) VIEndObjOperation(vi);
     const uint32_t reply = SendToFocus(heap, kEventAction, record);
     if (wasInOperation && panel) VIBeginObjOperation(vi);
@@ -153,7 +154,7 @@ MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t, BasicObject* 
         FinishKeyFocusEdit(heap);
         if (!lives) return 1;
     }
-    // Also the panels around this one have the whole way.
+    // The panels around this one get the whole path, too.
     DoitPath path;
     const DoitStep current = CurrentDoEventContext();
     if (LeadsTo(current, object)) {
@@ -169,9 +170,9 @@ MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t, BasicObject* 
     return err;
 }
 
-// Going on with Tab.
+// The Tab key.
 
-static BasicObject* ControlOf(BasicObject* element) {  // of a panel they are data controllers
+static BasicObject* ControlOf(BasicObject* element) {  // on a panel the elements are data controllers
     return ObjIsKindOf(element, kFPDCOClass) ? static_cast<FPDCO*>(element)->ddo : element;
 }
 uint32_t OfferKeyFocus(BasicObject* control, ActionRecord& record) {
@@ -188,8 +189,8 @@ uint32_t OfferKeyFocus(BasicObject* control, ActionRecord& record) {
     return reply || !lives || FocusOf(control->heap) ? reply : uint32_t{kReplyNotTaken};
 }
 
-// What lies on the pages of a tab control is on the panel's list, too, but only the tab control leads there: from a
-// page Tab doesn't lead back.
+// True for controls on a tab control's pages. They are in the panel's list, too, but Tab only reaches them through the
+// tab control: from a page it wouldn't lead back.
 static bool IsOnPageWithin(const BasicObject* control, const BasicObject* root) {
     for (const BasicObject* at = control ? control->owner : nullptr; at && at != root; at = at->owner)
         if (at->IsKindOf(kTabControlClass)) return true;
@@ -211,7 +212,7 @@ uint32_t ChooseNewKbdFocus(StdCluster* root, ActionRecord& record) {
     for (int32_t tried = 0; tried < count && reply & kReplyNotTaken; tried++) {
         FinishKeyFocusEdit(root->heap);
         if (!lives || !root->ddoList || !root->ddoList->count) return 0;
-        const int32_t now = root->ddoList->count;  // a program may have changed the panel
+        const int32_t now = root->ddoList->count;  // count anew: a program may have changed the panel
         index = isBackward ? (index <= 0 || index > now ? now - 1 : index - 1) : (index + 1) % now;
         BasicObject* const next = ControlOf(root->ddoList->At(index));
         if (IsOnPageWithin(next, root)) continue;
@@ -249,7 +250,7 @@ static BasicObject* FindKeyBinding(const WEvent& key, ObjectHeap* heap) {
     if (heap->kind != kPanelHeap || (vi && vi->GetInstrState() & viPanelIsEdited)) return nullptr;
     return KeyMap(heap).targetForEvent(key);
 }
-// Whose key it is: those of a panel come before those of what its subpanels show.
+// Finds the panel that has bound a key. A panel's own keys come before those of its subpanels.
 static ObjectHeap* FindPanelOfKey(const WEvent& key, ObjectHeap* heap) {
     if (FindKeyBinding(key, heap)) return heap;
     ObjectHeap* found = nullptr;
@@ -274,7 +275,7 @@ bool HasNewText(const ObjectHeap* heap) {
     return text && text->objFlags & kTextHasChanged;
 }
 
-// These keys scroll, or step as the wheel does where nothing can scroll.
+// True for keys that scroll, or that step as the wheel does where nothing can scroll.
 static bool IsScrollKey(uint16_t key) {
     return key >= 76 && key <= 79;
 }
@@ -309,7 +310,7 @@ static bool EditsSelection(const WEvent& key) {
     }
 }
 
-static uint32_t GiveToPanel(ObjectHeap* heap, ActionRecord& record) {  // nothing has the focus
+static uint32_t GiveToPanel(ObjectHeap* heap, ActionRecord& record) {  // for keys while nothing has the focus
     const OHExtension* const extension = HeapExtension(heap);
     if (!extension->root) return 0;
     const ObjWatcher root(extension->root);
@@ -334,13 +335,13 @@ static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
     return reply;
 }
 
-// The shortcuts of the menus that panels have no menu bar for; 0 for others.
+// The command of a menu shortcut, such as copy, for panels without a menu bar; 0 for other keys.
 static int32_t EditCommandOf(const InputEvent& key) {
     if (key.virtualKey >= vkCut && key.virtualKey <= vkPaste) return kCutCommand + (key.virtualKey - vkCut);
     if (!(key.modifiers & kMenuModifier)) return 0;
     const uint32_t latin = WLatinLetterOf(key);
     if (key.virtualKey != vkAscii && !latin) return 0;
-    switch ((latin ? latin : key.character) | 0x20) {  // also with Caps Lock
+    switch ((latin ? latin : key.character) | 0x20) {  // the same with Caps Lock on
         case 'x':
             return kCutCommand;
         case 'c':

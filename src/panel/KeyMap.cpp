@@ -78,7 +78,7 @@ bool QXKey::isMappable() const {
     return isPlain && !(modifiers & kKeyModifiers);
 }
 
-static int32_t ShownNameOf(int32_t code) {  // 0 for none
+static int32_t ShownNameOf(int32_t code) {  // the number of the key's shown name; 0 for none
     static constexpr struct {
         int32_t code, item;
     } kNames[] = {{noVirtualKey, 1}, {vkClear, 2},     {vkInsert, 3},      {vkDelete, 4}, {vkHome, 5},
@@ -113,7 +113,7 @@ MgErr QXKey::nameText(std::string* out) const {
     return AppendText(kShownKeyNames, std::max(item, 1), out);
 }
 
-// The saved list.
+// The list as panels save it.
 
 static HeapClassRegistration<KeyMapList> gListClass(KeyMapList::kClass, "Key Mapping Lis", kBasicObjectClass, "LIST");
 
@@ -184,7 +184,7 @@ bool KeyMapList::SwizzleReference(int32_t index, BasicObject* target) {
     return true;
 }
 
-// A file can have any keys, in any order, for any object.
+// Removes useless bindings, and sorts the others: a file can have any keys, in any order, for any object.
 MgErr KeyMapList::EndLoadData(HeapLoad& load) {
     KeyBinding* const end = bindings + count;
     for (KeyBinding* binding = bindings; binding != end; binding++) {
@@ -363,7 +363,7 @@ void KeyMap::normalizeKey(QXKey* key) const {
     key->code = vkReturn;
     key->character = 0;
 }
-static QXKey KeyOf(const WEvent& event) {  // of keys with a name the character says nothing
+static QXKey KeyOf(const WEvent& event) {  // the character only counts for keys without a name
     const bool isCharacter = event.input.virtualKey == vkAscii;
     return {event.input.virtualKey, isCharacter ? int32_t(event.input.character) : 0, event.input.modifiers};
 }
@@ -395,7 +395,8 @@ private:
     const WEvent& m_event;
 };
 
-// continues: what undo knows of already. Dialogs are told of it as another action.
+// Sends an action to an object. continues: it belongs to an operation that undo knows already. Dialogs are told of
+// toldAction instead.
 uint32_t BoundAction::Send(BasicObject* object, uint32_t action, ActionRecord& record, bool continues,
                            uint32_t toldAction) {
     ObjectHeap* const top = HeapGetTop(m_heap);
@@ -431,8 +432,8 @@ void BoundAction::ReturnFocus(BasicObject* object, int32_t start, int32_t end) {
     Send(object, kEventAction, record, false, kEventAction);
 }
 
-// A control that has the focus keeps it, and its text is taken over first: the program may need both.
-// What was selected there is so again. It may be in a subpanel.
+// Switches the control over. Another control that has the focus keeps it, perhaps in a subpanel: its text is taken over
+// first, since the program may need both, and selected again afterwards.
 uint32_t BoundAction::Toggle(bool continues) {
     if (!m_object->IsKindOf(kBooleanClass) && !m_object->IsKindOf(kTernaryClass)) {
         DbgMsg(kDWarnInternal) << "Toggle only works on boolean or ternary controls";

@@ -1,5 +1,5 @@
 // Keys that a panel has bound to its controls: pressing one operates its control, whatever has the focus. Dialogs have
-// their hot keys so, and the button that Return presses. For the UI thread.
+// their hot keys by this, and the button that Return presses. For the UI thread.
 #pragma once
 #include <string>
 #include <string_view>
@@ -7,13 +7,13 @@
 
 #include "heapobjs/Actions.h"
 
-// Of the modifiers only kShiftModifier and kMenuModifier tell keys apart.
+// A key. Of the modifiers only kShiftModifier and kMenuModifier tell keys apart.
 struct QXKey {
     int32_t code = 0;  // VirtualKey
     int32_t character = 0;
     uint32_t modifiers = 0;
 
-    // 1077 for a name that no key has. An empty name is no key.
+    // 1077 when no key has the name. An empty name yields an empty key.
     static QXKey fromName(std::string_view name, bool menuModifier, bool shift, MgErr* status);
     bool isMappable() const;
     MgErr nameText(std::string* out) const;
@@ -23,13 +23,13 @@ struct QXKey {
 
 enum class KeyAction : uint32_t {  // saved in panels: never renumber them
     Focus = 0,
-    Toggle = 1,  // without the focus, as the next but one and so on
+    Toggle = 1,  // leaves the focus where it is; so do Increment and Decrement
     ToggleAndFocus = 2,
     Increment = 3,
     IncrementAndFocus = 4,
     Decrement = 5,
     DecrementAndFocus = 6,
-    PanelMessage = 7,  // of no control
+    PanelMessage = 7,  // for the panel, not for a control
 };
 
 struct KeyBinding {
@@ -38,12 +38,12 @@ struct KeyBinding {
     KeyAction action;
 };
 
-class KeyMapList final : public BasicObject {  // as it is saved
+class KeyMapList final : public BasicObject {  // the bindings of a panel, as it saves them
 public:
     static constexpr int32_t kClass = 257;
     int32_t count;
     int32_t capacity;
-    KeyBinding* bindings;  // by their keys, of which there is each once; owned
+    KeyBinding* bindings;  // sorted by keys, each of which occurs once; owned by the list
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -58,27 +58,28 @@ public:
     void deleteSpaceAt(int32_t index);
 };
 
-// Enter presses a switch that has the focus. Some want that only of buttons.
+// True when Enter switches a boolean control that has the focus. A setting limits this to buttons.
 bool EnterToggles(const BasicObject* boolean);
 
-class KeyMap {  // of one panel, for the length of an operation
+class KeyMap {  // the bindings of one panel; made for a single operation
 public:
     explicit KeyMap(ObjectHeap* heap);
 
-    const KeyBinding* find(const QXKey& key) const;  // null for none, as the next two
+    const KeyBinding* find(const QXKey& key) const;  // the three find functions answer null for none
     BasicObject* lookupTarget(const QXKey& key) const;
     const KeyBinding* findByTarget(const BasicObject* object, KeyAction action) const;
     std::vector<KeyBinding> bindingsOf(const BasicObject* object) const;
     std::vector<KeyBinding> all() const;
 
-    // A key has one control, and a control one key for each action: the last that was bound. No control, or no key,
-    // only takes away. Nothing changes when memory runs out.
+    // Binds a key to a control. Each key has one control, and each control one key for each action: the last binding
+    // counts. With a null object, or an empty key, this only removes the old binding. Nothing changes when memory runs
+    // out.
     MgErr bind(const QXKey& key, BasicObject* object, KeyAction action);
-    BasicObject* unbindKey(const QXKey& key);  // whose it was
+    BasicObject* unbindKey(const QXKey& key);  // answers the object that had the key
     void unbindTarget(const BasicObject* object, KeyAction action);
     void clear();
 
-    // What the control with the focus leaves of the Enter keys is Return.
+    // Turns the Enter keys into Return, unless the control with the focus uses them.
     void normalizeKey(QXKey* key) const;
     BasicObject* targetForEvent(const WEvent& key) const;
     uint32_t performAction(const WEvent& key, ActionRecord& record);  // reply bits

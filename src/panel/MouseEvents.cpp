@@ -1,5 +1,5 @@
-// What programs are told of the mouse: those of the panels under it, and of the controls. Each of them may be asked
-// about a click, from the panel inwards; between two questions the click comes back to the window.
+// Mouse events for programs: those of the panels under the mouse, and of the controls. A click may be a question for
+// several of them, from the panel inwards; after each answer the click comes back to the window.
 #include <algorithm>
 #include <memory>
 #include <vector>
@@ -17,7 +17,7 @@ namespace {
 
 struct UnderMouse {
     EventSource source;
-    Point mouse;  // in the window
+    Point mouse;  // the place in the window
 
     bool Wants(uint32_t type) const { return IsEventRegistered(source, type); }
     Point Where() const { return PointForSource(source, mouse); }
@@ -65,7 +65,7 @@ void TellOfClick(const UnderMouse& target, const WEvent& click) {
         RaiseEvent<MouseDownD>(target.source, kMouseDownEvent, target.Where(), click.input.character,
                                click.input.modifiers);
 }
-// True: its program is asked. Otherwise it has been told.
+// Asks a program about a click, or tells it. True: it is being asked.
 bool AskAboutClick(ObjectHeap* panel, const UnderMouse& target, const WEvent& click) {
     const auto hold = [&] { return std::make_unique<HeldClick>(panel, click, target.source); };
     if (target.Wants(kMouseDownQuestion) &&
@@ -76,7 +76,7 @@ bool AskAboutClick(ObjectHeap* panel, const UnderMouse& target, const WEvent& cl
     return false;
 }
 
-// Everything but clicks and moves.
+// Tells a program about all mouse events but clicks and moves.
 void TellOfMouse(const UnderMouse& target, const WEvent& event) {
     const InputEvent& input = event.input;
     if (event.what == weMouseUp && !event.data[kAskedPanel] && target.Wants(kMouseUpEvent))
@@ -86,7 +86,7 @@ void TellOfMouse(const UnderMouse& target, const WEvent& event) {
                                 uint32_t(input.wheelAxis == 1), input.modifiers);
 }
 
-// Controls, and what a panel is divided into.
+// True for objects that have mouse events: controls, panes and splitters.
 bool HasEvents(const DoitRec& step) {
     if (ObjClassId(step.object) == kSplitterClass) return step.part == 0 || step.part == 2;
     return step.kind == FourCC("DDO ") && (step.object->IsKindOf(kDDOClass) || IsPanelPane(step.object));
@@ -97,7 +97,8 @@ std::vector<UnderMouse> OnPath(DoitStep path, Point where) {
     return found;
 }
 
-// Where the mouse was last, from the window inwards. Panels may have gone since, and others may lie in their place.
+// An object that the mouse was over last. The list goes from the window inwards. The object's panel may have gone
+// since, and another may lie in its place.
 class Hovered {
 public:
     explicit Hovered(const EventSource& source)
@@ -113,7 +114,7 @@ private:
 };
 std::vector<Hovered>& gHovered = *new std::vector<Hovered>;
 
-void LeaveHovered(size_t count) {  // all but so many
+void LeaveHovered(size_t count) {  // keeps the outermost objects, so many
     while (gHovered.size() > count) {
         const Hovered left = std::move(gHovered.back());
         gHovered.pop_back();
@@ -127,7 +128,7 @@ void Hover(const std::vector<UnderMouse>& now) {
     size_t same = 0;
     while (same < now.size() && same < gHovered.size() && gHovered[same].Is(now[same].source)) same++;
     LeaveHovered(same);
-    for (size_t i = 0; i < now.size() && IsValidObjHeap(now[i].source.heap); i++) {  // programs may close it
+    for (size_t i = 0; i < now.size() && IsValidObjHeap(now[i].source.heap); i++) {  // programs may close the panel
         if (i >= same) {
             gHovered.emplace_back(now[i].source);
             RaiseEvent<MouseEnterD>(now[i].source, kMouseEnterEvent);
@@ -148,7 +149,7 @@ std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow) {
     std::vector<EventSource> found;
     for (; path && path->kind; path = path.Peek()) {
         DoitRec step = *path;
-        if (step.kind == FourCC("FPSC") && step.part == kObjectItself) {  // no object is there, but a pane
+        if (step.kind == FourCC("FPSC") && step.part == kObjectItself) {  // beside all objects, the pane counts
             BasicObject* const panes = GetPaneHierarchy(step.object->heap);
             step = {panes ? panes->PaneAtPoint(inWindow) : nullptr, FourCC("DDO "), kObjectItself, 0};
         }
@@ -180,7 +181,7 @@ bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event) {
     return false;
 }
 
-// Mostly nobody wants to know where the mouse is.
+// A quick check, since mostly no program wants to know where the mouse is.
 static bool MovesMayBeWanted() {
     for (const uint32_t type : {kMouseMoveEvent, kMouseEnterEvent, kMouseLeaveEvent})
         if (MayBeRegistered(kSourceInterface, type)) return true;

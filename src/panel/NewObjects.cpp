@@ -77,7 +77,7 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
     if (isOnPanel && label->partID != kLabelPart) return;
     Rect around;
     owner->GetRect(&around, 2);
-    const Point way = WayTo(place, around, label->bounds, isOnPanel);  // there those at an edge stand a pixel within it
+    const Point way = WayTo(place, around, label->bounds, isOnPanel);  // on panels a pixel further in
     if (!way.v && !way.h) return;
     oUpdate(label, 0);
     label->OffsetBy(way);
@@ -99,7 +99,7 @@ void PlaceLabelByDefault(Part* label, BasicObject* owner) {
     PlaceLabel(label, owner, LabelPlace(GetSetting(setting)));
 }
 
-// The middle of a control comes to the place.
+// Moves a new object to its place: the middle of a control comes there.
 static void FinishNew(BasicObject* object, Point place) {
     BasicObject *const subPanel = SubPanelInGroup(object), *const control = subPanel ? subPanel : object;
     const bool isControl = control->IsKindOf(kDDOClass);
@@ -158,7 +158,7 @@ BasicObject* NewPanelObjectByName(ObjectHeap* heap, Point place, const std::stri
     if (!definition) return nullptr;
     BasicObject* const copy = CopyControlOf(*definition, heap);
     if (copy) FinishNew(copy, place);
-    if (!wasInMemory) CloseVI(*definition);  // unless the copy needs it
+    if (!wasInMemory) CloseVI(*definition);  // stays in memory if the copy needs it
     return copy;
 }
 
@@ -188,7 +188,7 @@ uint32_t AdoptFocusPath(BasicObject* owner, BasicObject* adopted, DoitStep at, A
         return 0;
     }
     if (!adopted->IsKindOf(kCosmeticClass) || !at) return 0;
-    BasicObject* const inner = owner->IsKindOf(kTabControlClass) ? adopted->owner : adopted;  // there it has a page
+    BasicObject* const inner = owner->IsKindOf(kTabControlClass) ? adopted->owner : adopted;  // around it lies a page
     const int32_t index = IsPane(owner) ? PlaceAmongObjects(owner, static_cast<Pane*>(owner)->zPlaneList, adopted)
                                         : owner->IndexOf(inner);
     if (index < 0) return 0;
@@ -204,7 +204,7 @@ uint32_t AdoptFocusPath(BasicObject* owner, BasicObject* adopted, DoitStep at, A
     return kReplyTrackOn | kReplyResized;
 }
 
-static bool IsInFacade(const ObjectHeap* heap) {  // of a control that a library makes
+static bool IsInFacade(const ObjectHeap* heap) {  // true for the panel of a control that a library makes
     const BasicObject* host = HeapGetHost(heap);
     while (host && !host->IsKindOf(kDIderedaClass)) host = HeapGetHost(host->heap);
     return host;
@@ -217,7 +217,7 @@ uint32_t PlaceNewObject(Pane* pane, ActionRecord& record) {
     if (!gPlacement || IsInFacade(pane->heap)) return 0;
     gPlacement->placed = nullptr;
     Point where = record.where;
-    pane->LocalToGlobal(&where);  // an object that comes to a pane is moved into its coordinates
+    pane->LocalToGlobal(&where);  // the pane moves the object back into its own coordinates
     const ObjWatcher lives(pane);
     BasicObject* const object = Make(pane->heap, where, *gPlacement);
     if (!lives) return kReplyFailed;

@@ -37,7 +37,7 @@
 
 static struct {
     ClipboardKind kind = kNothingCopied;
-    std::string text;  // that the clipboard had then
+    std::string text;  // the clipboard's text when the objects were copied
 } gCopied;
 
 std::string TextOnClipboard() {
@@ -62,7 +62,7 @@ VirtualInstrument* ClearClipboard(uint64_t context) {
     return heap && HeapExtension(heap)->selection ? vi : nullptr;
 }
 
-// On the clipboard's panel.
+// The clipboard's panel.
 
 static SuperCluster* RootOf(const VirtualInstrument* vi) {
     return static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
@@ -98,7 +98,7 @@ MgErr CopyPanelValue(const BasicObject* source, BasicObject* copy, bool removesP
     }
     return kErrNone;
 }
-static BasicObject* LayCopy(VirtualInstrument* vi, BasicObject* source) {  // null: it fails
+static BasicObject* LayCopy(VirtualInstrument* vi, BasicObject* source) {  // null when that fails
     BasicObject* const copy = CopyObjectTree(vi->GetFPHeap(), source);
     if (!copy) return nullptr;
     if (copy->IsKindOf(kConnectorPaneClass)) {
@@ -175,7 +175,7 @@ uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command) {
     RefreshClipboardImage();
     SetClipboardKind(kind);
     if (command != kCutDataItem) return 0;
-    std::vector<KeptObject> cut;  // programs hear of each, and may close the panel
+    std::vector<KeptObject> cut;  // programs are told of each object, and may close the panel
     for (int32_t i = 0; i < selection->count; i++) cut.emplace_back(selection->At(i));
     uint32_t reply = 0;
     for (const KeptObject& one : cut)
@@ -232,7 +232,7 @@ bool CanPaste(const ObjectHeap* heap) {
         return GetClipboardKind() != kNothingCopied;
     const BasicObject* const focus = FindKeyNavigationOwner(heap);
     if (!focus || !HeapExtension(focus->heap)->editObject || !PartIsOperable(focus)) return false;
-    return OwnsClipboard() ? !TextOnClipboard().empty() : OthersOfferText();  // nobody waits for that of others
+    return OwnsClipboard() ? !TextOnClipboard().empty() : OthersOfferText();  // doesn't wait for their text
 }
 
 MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace) {

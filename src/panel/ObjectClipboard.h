@@ -1,5 +1,5 @@
-// Objects that the user copies: a hidden VI has copies of them on its panel, all of them selected. Other programs get
-// an image. Texts and images that come to the clipboard lie there as objects, too. For the UI thread.
+// The clipboard for objects of panels. A hidden VI has copies of them on its panel, all of them selected. Other
+// programs get an image. Texts and images from the clipboard are put on that panel as objects, too. For the UI thread.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -16,31 +16,31 @@ enum ClipboardKind : int32_t {
     kObjectsCopied = 1,
     kConnectorPaneCopied = 2,
     kTextCopied = 4,
-    kPictureCopied = 5,  // or nothing but decorations and comments
-    kValuesCopied = 6,   // controls, for their values
+    kPictureCopied = 5,  // also for copies of only decorations and comments
+    kValuesCopied = 6,   // controls that were copied for their values
     kDiagramObjectsCopied = 7,
 };
-// Waits for the bytes of a text that another program has there.
-std::string TextOnClipboard();                                                // anybody's; empty for none
-ClipboardKind GetClipboardKind(const std::string& text = TextOnClipboard());  // a text that has come there since counts
+// The clipboard's text, whichever program has put it there; empty for none. Waits for the other program to send it.
+std::string TextOnClipboard();
+ClipboardKind GetClipboardKind(const std::string& text = TextOnClipboard());  // a newer text of another program counts
 void SetClipboardKind(ClipboardKind kind);
-VirtualInstrument* ClearClipboard(uint64_t context);  // whose panel is empty now; null when that fails
+VirtualInstrument* ClearClipboard(uint64_t context);  // empties the clipboard's panel; null when that fails
 
-// What is selected, for kCutCommand and kCopyCommand, and kCutDataItem and kCopyDataItem, which copy values without
-// what was typed as a password. Cut objects stay: who asked takes them away. Reply bits.
+// Copies the selection, for kCutCommand and kCopyCommand, or its values without passwords, for kCutDataItem and
+// kCopyDataItem. Cut objects stay: the caller takes them away. Answers reply bits.
 uint32_t CopySelectionToClipboard(ObjectHeap* heap, int32_t command);
-// Of one control, without passwords, and as it lies there: who copies only a piece of it shortens it, and then tells
-// the clipboard's kind. Without data when something else has been copied since; the last one doesn't ask other
-// programs.
+// CopyValueToClipboard copies a control's value, without passwords, to the clipboard's panel. A caller who copies only
+// a piece of it shortens the value there, and then sets the clipboard's kind. The two functions that follow find the
+// value; it has no data when something else has been copied since. LastCopiedValue doesn't ask other programs.
 MgErr CopyValueToClipboard(BasicObject* control);
 QXDataPtr ValueOnClipboard(const std::string& text = TextOnClipboard());
 QXDataPtr LastCopiedValue();
 MgErr PutTextOnClipboard(const std::string& text);
-MgErr PutImageOnClipboard(int32_t image);  // whose owner the caller stays
-MgErr RefreshClipboardImage();             // other programs get one of what lies there now
+MgErr PutImageOnClipboard(int32_t image);  // the caller keeps the image
+MgErr RefreshClipboardImage();             // gives other programs an image of the objects that lie there now
 bool CanPaste(const ObjectHeap* heap);
 
-// Both lie on panels; a group has the values of what is in it.
+// Copies a value between objects on panels; a group has the values of the objects in it.
 MgErr CopyPanelValue(const BasicObject* source, BasicObject* copy, bool removesPasswords);
-// The copy gets the keys that the sources have on their panel: those that are free on its own, or all of them.
+// Binds the keys of the sources to a copy: those that are free on its panel, or with replace all of them.
 MgErr CopyHotKey(const std::vector<BasicObject*>& sources, BasicObject* copy, bool replace);

@@ -22,7 +22,7 @@ constexpr uint32_t kDelayMs = 800, kTimeMs = 10000;
 
 struct Tip {
     KeptObject object;
-    Point where = {};  // in the window
+    Point where = {};  // a place in the window
 
     bool IsThere() const { return object.Uid() != 0; }
     bool IsFor(const BasicObject* control) const { return object.Is(control); }
@@ -34,7 +34,7 @@ struct {
     bool isAskedFor, isShown;
 } gTextTip;
 
-// The innermost control or tab that has one.
+// Finds the innermost control or tab on the path that has a tip.
 BasicObject* FindTipped(DoitStep path, Point where) {
     BasicObject* found = nullptr;
     for (; path && path->kind; path = path.Peek()) {

@@ -8,7 +8,7 @@
 #include "qxrt/Time.h"
 #include "windows/Windows.h"
 
-// Which shape each number has. Those of X's cursor font are named in X11/cursorfont.h; what is missing there is drawn.
+// The shape for each cursor number. X's cursor font, in X11/cursorfont.h, has most of them; the others are drawn below.
 
 namespace {
 
@@ -19,7 +19,7 @@ struct FontShape {
     uint8_t shape;
 };
 constexpr FontShape kFontShapes[] = {
-    {0, 60},               // over what can be operated: a hand
+    {0, 60},               // a hand, over things that can be operated
     {8, 128},              // picks a colour
     {10, 118},             // fills
     {11, 152},             // text
@@ -35,7 +35,7 @@ constexpr FontShape kFontShapes[] = {
     {81, 90},                         // what is dropped is copied
 };
 
-// 16 rows, the left pixel highest, and the hot spot.
+// A shape of 16 rows, with the left pixel in the highest bit, and the hot spot.
 struct DrawnShape {
     uint8_t cursor;
     uint8_t hotV, hotH;
@@ -60,7 +60,7 @@ constexpr DrawnShape kDrawnShapes[] = {
 };
 
 MgErr CreateDrawn(const DrawnShape& shape, int32_t* image) {
-    uint8_t data[68] = {};  // as in a resource, see ICreateCursor
+    uint8_t data[68] = {};  // the format is that of a resource, see ICreateCursor
     const auto put = [&](size_t at, uint32_t row) {
         data[at] = uint8_t(row >> 8);
         data[at + 1] = uint8_t(row);
@@ -71,14 +71,14 @@ MgErr CreateDrawn(const DrawnShape& shape, int32_t* image) {
             return bits | bits << 1 | bits >> 1;
         };
         put(2 * i, shape.rows[i]);
-        put(32 + 2 * i, around(i - 1) | around(i) | around(i + 1));  // a white rim, to be seen on black
+        put(32 + 2 * i, around(i - 1) | around(i) | around(i + 1));  // a white rim, visible on black
     }
     put(64, shape.hotV);
     put(66, shape.hotH);
     return ICreateCursor(data, sizeof data, image);
 }
 
-int32_t NativeCursor(int32_t cursor, WindHandle window) {  // for ISetCursor; 0: it stays
+int32_t NativeCursor(int32_t cursor, WindHandle window) {  // for ISetCursor; 0: no change
     if (!window || !WIsWindow(window) || (*window)->flags & kProgramCursor) return 0;
     return cursor >= 0 && cursor < kMostCursors ? PanelCursorImage(cursor) : cursor;
 }

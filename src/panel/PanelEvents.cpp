@@ -53,8 +53,8 @@ void HeldWindowEvent::CarryOut(EventD& answer) {
     const auto isThere = [&] { return WIsWindow(window) && WGetRefCon(window) == reinterpret_cast<uint64_t>(m_panel); };
     WEvent event = m_event;
     if (!isThere() || !Change(answer, &event) || !isThere()) return;
-    // Whoever follows the mouse there fetches it. A press comes before what has waited since. What the user did later
-    // may hold the panel by now: then it waits, and what he typed behind it, too.
+    // Sends the event on, or lets it wait for those who follow the mouse. A press comes before input that has waited
+    // since. When a later event holds the panel by now, the press waits, and with it the keys typed after it.
     const bool isPress = event.what == wePostFilterMouseDown || event.what == weMouseDownRepost;
     const bool waits = (isPress && (IsPanelLocked(m_panel) || HasHeldEvent(m_panel))) || HasAnsweredEvent(m_panel);
     if (WTrackingWindow() == window || waits)
@@ -80,7 +80,7 @@ int32_t CodeBeforeQuestion(int32_t what) {
     }
 }
 
-// Values.
+// Value changes.
 
 template <class Function>
 static bool AnyElement(const BasicObject* control, const Function& function) {
@@ -105,7 +105,7 @@ struct ValueChange {
 
 }  // namespace
 
-// Elements come before their cluster.
+// Raises the events of a cluster's elements before that of the cluster.
 static bool RaiseValueChanges(BasicObject* control, const ValueChange& change) {
     bool isRaised = false;
     const ObjWatcher watcher(control);
@@ -132,7 +132,7 @@ bool RaiseValueChange(BasicObject* control) {
     if (!ObjIsKindOf(controller, kFPDCOClass) || static_cast<FPDCO*>(controller)->ddo != control) return false;
     FPDCOData* const data = static_cast<FPDCO*>(controller)->data;
     if (!data) return false;
-    const ObjWatcher lives(controller);  // callbacks may close the panel
+    const ObjWatcher lives(controller);  // programs may close the panel
     bool isRaised = false;
     if (std::exchange(data->hasOld, false)) {
         data->Retain();
@@ -181,7 +181,7 @@ void RaiseRepeatedElements(const BasicObject* control, const std::vector<BasicOb
 
 // Keys.
 
-// Those that only move the focus, or change what others do, are no events of their own.
+// True for keys that have no events, since they only move the focus or change other keys.
 static bool IsSilentKey(uint16_t virtualKey) {
     return virtualKey == 72 || virtualKey == 74 || (virtualKey >= 28 && virtualKey <= 44 && virtualKey != 29);
 }
@@ -201,11 +201,11 @@ static BasicObject* ControlWithKeys(const ObjectHeap* heap) {
 namespace {
 
 struct KeyTarget {
-    EventSource source;  // a panel, or the control in it
-    uint32_t focus;      // by which programs know the control that has the keys
+    EventSource source;  // the panel, or the control in it
+    uint32_t focus;      // the reference of the control that has the keys
 };
 
-constexpr uint64_t kIsGiven = 1ull << 32;  // beside the control's reference, which is 0 for none
+constexpr uint64_t kIsGiven = 1ull << 32;  // set beside the control's reference, which is 0 for none
 
 class HeldKey final : public HeldWindowEvent {
 public:
@@ -213,7 +213,7 @@ public:
         : HeldWindowEvent(panel, key), m_comesBackAs(comesBackAs), m_asked(asked.source.heap), m_focus(asked.focus) {}
 
 private:
-    // Only what the program has changed; some keys have more to them than programs get.
+    // Takes over only what the program has changed, since some keys have parts that programs don't see.
     bool Change(EventD& answer, WEvent* event) override {
         constexpr uint16_t kCharacterKey = 27, kCharacterInBothBytes = 29;
         constexpr uint32_t kPlatformBits[] = {0x80, 0x20};
@@ -270,7 +270,7 @@ GivenKeyScope::~GivenKeyScope() {
         FocusFor(m_panel, HeapUIDToObj(m_panel, m_before));
 }
 
-// Each panel comes before its control, and that before the panel that it shows.
+// Lists who is told of a key: each panel before its control, and the control before the panel that it shows.
 static std::vector<KeyTarget> KeyTargets(ObjectHeap* heap) {
     std::vector<KeyTarget> targets;
     for (; heap; heap = PanelShownIn(HeapExtension(heap)->keyFocus)) {
@@ -292,7 +292,7 @@ bool IsKeyDownRegistered(ObjectHeap* heap) {
 static void TellOfKey(const KeyTarget& target, const WEvent& key, bool isRepeat) {
     RaiseEvent<KeyEventD>(target.source, isRepeat ? kKeyRepeatEvent : kKeyDownEvent, key.input, target.focus);
 }
-// True: its program is asked. Otherwise it has been told.
+// Asks a program about a key, or tells it. True: it is being asked.
 static bool AskAboutKey(ObjectHeap* heap, const KeyTarget& target, const WEvent& key, bool isRepeat) {
     constexpr int32_t kComesBackAs[2][2] = {{wePostFilterVIKey, wePostFilterVIKeyRepeat},
                                             {wePostFilterControlKey, wePostFilterControlKeyRepeat}};
@@ -314,7 +314,7 @@ bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key) {
     const ObjWatcher panel(HeapExtension(heap));
     const bool isRepeat = CodeBeforeQuestion(key.what) == weKeyRepeat;
     auto next = targets.begin();
-    if (CodeBeforeQuestion(key.what) != key.what) {  // a program has agreed, and may have moved the focus
+    if (CodeBeforeQuestion(key.what) != key.what) {  // a program has let the key pass, and may have moved the focus
         const bool ofControl = key.what == wePostFilterControlKey || key.what == wePostFilterControlKeyRepeat;
         next = std::find_if(next, targets.end(), [&](const KeyTarget& target) {
             return reinterpret_cast<uintptr_t>(target.source.heap) == key.data[kAskedPanel] &&
@@ -327,7 +327,7 @@ bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key) {
     return false;
 }
 
-// References.
+// References to controls.
 
 uint32_t ControlInTypeDef(ObjectHeap* panel, uint32_t uid) {
     const BasicObject* const control = HeapUIDToObj(panel, uid);
@@ -354,7 +354,7 @@ std::string NameOfPanelObject(uint32_t ref) {
     return '"' + std::string(reinterpret_cast<const char*>(label + 1), label[0]) + '"';
 }
 
-// Others.
+// Other events.
 
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type) {
     return FPHeapHasEventHandling(heap) && RaiseEvent<PlainEventD>(EventsOfControl(control), type);

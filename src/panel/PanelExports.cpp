@@ -16,7 +16,7 @@
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 
-static BasicObject* PanelObjectOf(uint32_t ref) {  // null for what is none now
+static BasicObject* PanelObjectOf(uint32_t ref) {  // null when the reference isn't valid any more
     VirtualInstrument* vi = nullptr;
     uint32_t uid = 0;
     ObjectHeap* const heap = FindPanelObject(ref, &vi, &uid) && uid ? vi->GetFPHeap() : nullptr;

@@ -43,8 +43,8 @@ static bool IsModifierKey(uint16_t key) {
     return key >= vkShift && key <= vkNum;
 }
 
-// Return begins a new line and Enter is done with the text, or the other way round; with Option both change places, and
-// with Shift both begin a new line.
+// Tells a key that begins a new line from one that ends the text. Return does the one and Enter the other, or the other
+// way round, as the settings say. With Option they change places, and with Shift both begin a new line.
 static void ChooseEnterOrNewLine(WEvent* key) {
     InputEvent& input = key->input;
     if (input.virtualKey != vkReturn && input.virtualKey != vkEnter) return;
@@ -55,7 +55,7 @@ static void ChooseEnterOrNewLine(WEvent* key) {
     if (!isEnter) input.character = '\n';
 }
 
-// What explains this panel's VI, or else the engine's own contents.
+// The help key opens context help. F1 opens the help of a VI that runs, or else the engine's contents.
 static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
     enum Command : uint32_t { kContextHelp = 793, kContents = 795, kOfVI = 799 };
     if (key.virtualKey == vkHelp) return DoAppMenuCommand(kHelpMenu, 0, kContextHelp, heap);
@@ -65,7 +65,7 @@ static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
     return DoAppMenuCommand(kHelpMenu, 0, hasOwn ? kOfVI : kContents, heap);
 }
 
-// F10 goes to the menu bar when no program listens to the keys, which may have a use for it.
+// F10 opens the menu bar, unless a program listens to the panel's keys and may use it.
 static bool OpensMenuBar(const WEvent& key, ObjectHeap* heap) {
     constexpr uint32_t kModifiers = kShiftModifier | kControlModifier | kAltModifier;
     if (key.what != weKey || key.input.virtualKey != vkF10 || key.input.modifiers & kModifiers ||
@@ -80,7 +80,7 @@ static bool OpensMenuBar(const WEvent& key, ObjectHeap* heap) {
     return true;
 }
 
-// Shortcuts of menus belong to the document, also when one of its palettes is in front.
+// Offers menu shortcuts to the document in front when one of its palettes has the key.
 static int32_t OfferToDocument(const WEvent& key) {
     const bool isPalette = (WGetStyle(key.window) & (kFloaterStyle | kFloatingDocumentStyle)) == kFloaterStyle;
     if (!isPalette || !(key.input.modifiers & kMenuModifier)) return 0;
@@ -93,7 +93,7 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     const GivenKeyScope focus(*event, heap);
     if (!focus.Reaches()) return 0;
-    // It doesn't come back from a program.
+    // Only for new keys, not for those that programs have let pass.
     if ((event->what == weKey || event->what == weKeyRepeat) && gHook.handler && gHook.mode) {
         if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
         if (!panel) return 0;
@@ -113,7 +113,7 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     if (record == RecordKey::kTaken) return 1;
     if (HandleDebugKey(*event)) return 1;
     WEvent key = *event;
-    if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
+    if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be bound to a control
     if (operates && record != RecordKey::kRefused && HandlePanelKey(key, heap)) return 1;
     const int32_t answer = gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
     return answer || !panel ? answer : OpensHelp(event->input, heap) || OpensMenuBar(*event, heap);

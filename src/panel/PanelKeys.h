@@ -5,4 +5,4 @@
 
 class ObjectHeap;
 
-int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap);  // 0: nobody wanted it, or a program is being asked
+int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap);  // 0: nobody wanted the key, or a program is being asked

@@ -14,7 +14,7 @@
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
-// FPEx: u32 count, and a number for each reference.
+// Reads the resource FPEx: u32 count, and a number for each reference.
 static MgErr ReadTags(RFReader& file, int32_t id, std::vector<uint32_t>* tags) {
     const uint8_t* bytes;
     uint32_t size;
@@ -63,6 +63,6 @@ void UnlinkPanel(VirtualInstrument& vi) {
     if (!links) return;
     for (const LinkRef* const ref : links->GetHeldLinkRefs())
         if (ref->KeepsRefee() && ref->GetRefee() && ref->GetRefee()->GetRealLinkObj())
-            RequestDeferredClose(*ref->GetRefee()->GetRealLinkObj());  // without memory it stays
+            RequestDeferredClose(*ref->GetRefee()->GetRealLinkObj());  // without memory it isn't closed
     links->Remove();
 }

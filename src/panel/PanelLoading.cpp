@@ -1,10 +1,11 @@
-// A panel is saved in one of five forms, each with a type of resource of its own:
+// A panel is saved in one of five forms, each with a type of resource of its own. The binary forms are compressed since
+// version 0x08006101:
 //
-//     compressed, in the binary forms since version 0x08006101: u32 size of what is inside, a zlib stream
-//     inside: u32 length, and the stream of objects
+//     compressed     u32 size of the uncompressed form | a zlib stream
+//     uncompressed   u32 length | the stream of objects
 //
-// Beside it, all with the VI's id: FPSE u32 number of objects; GTMI u32 count, and for each graph its UID and the index
-// of its type; DTHP the types of its objects; FPTS their tags. Numbers are big-endian.
+// Other resources with the VI's id belong to the panel: FPSE u32 number of objects; GTMI u32 count, and for each graph
+// its UID and the index of its type; DTHP the types of its objects; FPTS their tags. Numbers are big-endian.
 #include "panel/PanelLoading.h"
 
 #include <algorithm>
@@ -46,7 +47,7 @@
 
 constexpr uint32_t kBinaryIsCompressed = 0x08006101, kFirstWithText = 0x08602004;
 
-// The first form that there is counts.
+// Finds the resource with the panel. When there are several, the first form in this list counts.
 static MgErr FindHeapResource(RFReader& file, int32_t id, uint32_t version, AutoDSHandle<>* bytes, uint32_t* form) {
     static constexpr struct {
         uint32_t type, form;
@@ -70,7 +71,7 @@ static MgErr FindHeapResource(RFReader& file, int32_t id, uint32_t version, Auto
     return err;
 }
 
-// What a file says only makes room; it may say anything.
+// The number of objects that the file promises. It only helps to reserve room, since files may say anything.
 static uint32_t ExpectedObjects(RFReader& file, int32_t id) {
     const uint8_t* bytes;
     uint32_t size;
@@ -95,7 +96,7 @@ static MgErr LoadGraphTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
 
 static MgErr LoadObjectTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (gTypeManager->HasInstrTypeRec(vi.Settings())) return kErrNone;
-    // A VI whose code has types of its own hasn't read those of its panel yet.
+    // When the VI's code has its own types, those of the panel haven't been read yet.
     const uint8_t* bytes;
     uint32_t size;
     if (!vi.Settings().OwnTypes()->Count() && !file.GetPtr(FourCC("VCTP"), id, &bytes, &size)) {
@@ -122,7 +123,7 @@ static MgErr LoadObjectTags(VirtualInstrument& vi, RFReader& file, int32_t id) {
     return TryMgErr([&] { return EnsureObjectTags(vi).Read(in); });
 }
 
-// Texts take other room here than where the panel was saved when the fonts differ.
+// Adjusts texts to their fonts, when these differ from the fonts where the panel was saved.
 static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
     const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
     BasicObject* const root = HeapExtension(heap)->root;
@@ -132,8 +133,9 @@ static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
     oMessage(root, kFontsMessage, message);
 }
 
-// Panels are loaded when somebody needs them. By then the file can hold another version of the VI, with other types and
-// controls: what the user enters there would reach the wrong ones of the program in memory.
+// Opens the VI's file to load the panel, which happens when somebody needs it. By then the file can hold another
+// version of the VI, with other types and controls: the user's input would reach the wrong controls of the program in
+// memory.
 
 static MgErr OpenFileOf(const VirtualInstrument& vi, LoadState& load, LoadInstrumentSource** source) {
     LinkIdentity found = vi.Identity();
@@ -157,7 +159,7 @@ bool IsFileReplaced(VirtualInstrument& vi) {
     return isReplaced;
 }
 
-// Those that run already and wait for events of the panel.
+// Registers the panel with programs that run already, and wait for its events.
 static MgErr TellPrograms(VirtualInstrument& vi) {
     const MgErr err = RegisterLoadedPanel(&vi);
     if (err) vi.SetFPHeap(nullptr);
@@ -185,7 +187,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (!err) err = LoadObjectTypes(vi, file, id);
     if (!err) err = TryMgErr([&] { return LoadHeap(heap, form, stream, length, version, &file); });
     if (const MgErr failed =
-            err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel can do without
+            err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel works without it
         DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
     if (err) {
         vi.SetFPHeap(nullptr);
@@ -199,7 +201,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     return TellPrograms(vi);
 }
 
-// The panels of clones would cover each other, and the master's.
+// Moves the panel of a clone, so that it doesn't cover the master's or those of other clones.
 static void PlaceBesideOthers(const VirtualInstrument& master, const VirtualInstrument& clone) {
     constexpr int32_t kDown = 20, kRight = 60;
     int32_t place = 1;
@@ -236,7 +238,7 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
 
 MgErr LoadPanelHeap(VirtualInstrument& vi) {
     if (vi.GetFPHeap()) return kErrNone;
-    const VIHold hold(vi);  // events are handled while files are opened
+    const VIHold hold(vi);  // opening files lets events be handled
     if (vi.IsClone()) return CopyPanelOf(*vi.GetMasterVI(), vi);
     const LoadStateScope load(vi.Identity(), kLoadQuietly | kLoadSearchesNot);
     LoadInstrumentSource* source = nullptr;

@@ -5,10 +5,10 @@
 class RFReader;
 class VirtualInstrument;
 
-// The VI has its settings and its types already; id is that of its save record. A VI that has its panel keeps it. 15
-// when the file has none; 8 for a form that the VI's version did not have yet.
+// Loads the panel of a VI that has its settings and types already, unless it has its panel, too; id is that of the VI's
+// save record. 15: the file has no panel; 8: the VI's version didn't have this form yet.
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
-// The panel of a VI in memory, out of its file when it has none yet. Whoever needs a panel calls this first. A clone
-// gets a copy of its master's.
+// Loads the panel of a VI in memory from its file, unless it is loaded. Call this before using a panel. A clone gets a
+// copy of its master's panel.
 MgErr LoadPanelHeap(VirtualInstrument& vi);
-bool IsFileReplaced(VirtualInstrument& vi);  // by another VI, since it was loaded
+bool IsFileReplaced(VirtualInstrument& vi);  // true when another VI has been saved in its place since it was loaded

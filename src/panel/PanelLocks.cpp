@@ -24,12 +24,12 @@ namespace {
 struct PanelLocks {
     std::mutex mutex;
     uint64_t last = 0;
-    std::unordered_map<uint64_t, std::vector<const ObjectHeap*>> locks;  // each with the panels that it holds
-    std::unordered_map<const ObjectHeap*, uint32_t> counts;              // of the panels that are locked
-    std::unordered_set<uint64_t> forViewers;                             // of the locks
+    std::unordered_map<uint64_t, std::vector<const ObjectHeap*>> locks;  // the panels that each lock holds
+    std::unordered_map<const ObjectHeap*, uint32_t> counts;              // how many locks hold each panel
+    std::unordered_set<uint64_t> forViewers;                             // the locks for events of viewers
 };
 PanelLocks& Locks() {
-    static PanelLocks& locks = *new PanelLocks;  // programs may still run while the process ends
+    static PanelLocks& locks = *new PanelLocks;  // never freed: programs may still run while the process ends
     return locks;
 }
 
@@ -129,17 +129,17 @@ void ForgetPanelLocks(const ObjectHeap* panel) {
         for (auto& lock : its.locks) std::erase(lock.second, panel);
 }
 
-// A program handles an event of the panel, or needs it as it is: see DeferPanelEvents.
+// True while a program handles an event of the panel, or needs it unchanged: see DeferPanelEvents.
 static bool IsPanelHeld(const ObjectHeap* panel) {
     const VirtualInstrument* const vi = HeapGetVI(panel);
     return IsPanelLocked(panel) || (vi && vi->GetPanelUse());
 }
 void TakeHeldInput() {
     for (const HeldEvent& one : gHeld)
-        if (!IsPanelHeld(one.panel)) TakeHeldSoon(one.panel);  // once for each panel
+        if (!IsPanelHeld(one.panel)) TakeHeldSoon(one.panel);  // does no harm when called again for the same panel
 }
 
-// What only concerns the window goes on, and what a program has let pass.
+// False for events that only concern the window, and for those that a program has let pass.
 static bool MayWait(int32_t what) {
     constexpr int32_t kNever[] = {weWindSize, weWindMove,    weWindShow, weWindHide,
                                   weWindDraw, weKillFocus,   weSetFocus, weProcessDeferredEvents,
@@ -230,7 +230,7 @@ bool PressScope::TakeMissedRelease(const ObjectHeap* panel, WEvent* release) {
 }
 
 void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
-    constexpr uint32_t kLongestMs = 1000;  // until the user gets the other windows back, although a program still works
+    constexpr uint32_t kLongestMs = 1000;  // then the user gets the other windows back, although a program still works
     if (PressScope::TakeMissedRelease(panel, event)) return;
     std::optional<uint32_t> releasedAt;
     if (IsReleaseHeld(panel)) releasedAt = MilliSecs();
@@ -241,11 +241,11 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
         WGetTrackEvent(event, intervalMs);
         const bool isThere = HeapWatcherGetHeap(&watcher);
         if (!isThere) event->what = weAbortTrack;
-        // Programs may have given the panel back just now: then this comes behind what waits.
+        // When events are waiting, although programs have given the panel back, this one must come after them.
         if (event->what == weAbortTrack || !(IsPanelLocked(panel) || HasHeldEvent(panel))) break;
         if (event->what != weMouseIdle) PushHeldEvent(panel, *event);
         if (event->what == weMouseUp) releasedAt = MilliSecs();
-        if (releasedAt && MilliSecs() - *releasedAt > kLongestMs) {  // the click began before the lock: it isn't lost
+        if (releasedAt && MilliSecs() - *releasedAt > kLongestMs) {  // the click began before the lock, and must end
             const auto release = FindHeldRelease(panel);
             event->what = weAbortTrack;
             if (release == gHeld.end()) break;
@@ -254,6 +254,6 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
             break;
         }
     }
-    if (event->what == weMouseUp) WLeavePresses();  // a drag may go on until its program has answered
+    if (event->what == weMouseUp) WLeavePresses();  // the drag itself may go on until its program has answered
     ReleaseHeapWatcher(&watcher);
 }

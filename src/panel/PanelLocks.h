@@ -1,5 +1,5 @@
-// While a program handles an event that locks its panel, the panel takes no input: that waits, and comes in its order
-// when the program is done. See events/Above.h for the functions that lock. For the UI thread.
+// Locks on panels. While a program handles an event that locks its panel, the user's input to the panel waits, and
+// comes in its order when the program is done. See events/Above.h for the functions that lock. For the UI thread.
 #pragma once
 #include <functional>
 
@@ -7,26 +7,27 @@
 
 class ObjectHeap;
 
-// The event comes from somebody who sees the panel on another machine: he is told when it has been handled.
+// Raises an event for a viewer on another machine, who is told when it has been handled.
 void RaiseForViewer(const std::function<void()>& raise);
 bool IsPanelLocked(const ObjectHeap* panel);
-void EndPanelLocks(const ObjectHeap* panel);     // its program has ended; others may still handle its events
-void ForgetPanelLocks(const ObjectHeap* panel);  // which goes
+void EndPanelLocks(const ObjectHeap* panel);     // its program has ended; others may still handle events
+void ForgetPanelLocks(const ObjectHeap* panel);  // the panel goes
 
-// True when the event is to wait; the panel gets it from here. weProcessDeferredEvents makes it take what waits.
+// True when the event has to wait; it is kept until the panel is free. weProcessDeferredEvents then makes the panel
+// take all that waits.
 bool HoldPanelInput(ObjectHeap* panel, const WEvent& event);
-bool PopHeldEvent(ObjectHeap* panel, WEvent* event);  // false when none waits, or the panel is locked
+bool PopHeldEvent(ObjectHeap* panel, WEvent* event);  // false when no event waits, or the panel is locked
 MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst = false);
-// Programs have let it pass: it comes before what they don't know of yet.
+// Keeps an event that programs have let pass: it comes before those that they don't know yet.
 MgErr PushAnsweredEvent(ObjectHeap* panel, const WEvent& event);
 bool HasHeldEvent(const ObjectHeap* panel);
 bool HasAnsweredEvent(const ObjectHeap* panel);
-bool IsReleaseHeld(const ObjectHeap* panel);  // of a mouse button
+bool IsReleaseHeld(const ObjectHeap* panel);  // the release of a mouse button
 void DiscardHeldEvents(const ObjectHeap* panel);
-void TakeHeldInput();  // soon: each panel that is no longer held
+void TakeHeldInput();  // makes all panels that are free again take their input soon
 
-// Around what the mouse does. A press may come late: programs were asked, or its panel was being changed. Whoever then
-// follows the mouse gets its release all the same, once, also when that has been and gone.
+// Use it while a press is handled. A press may come late, since programs were asked or its panel was being changed. A
+// loop that then follows the mouse still gets the release, once, even if that is over already.
 class PressScope {
 public:
     PressScope(const ObjectHeap* panel, const WEvent& event);
@@ -43,6 +44,6 @@ private:
     static inline PressScope* s_innermost;
 };
 
-// For loops that follow the mouse over a panel, in place of WGetTrackEvent: while the panel is locked they get nothing
-// but weAbortTrack, and the release once the button has been up for a second. The panel may be gone afterwards.
+// For loops that follow the mouse over a panel, in place of WGetTrackEvent. While the panel is locked, this only
+// answers weAbortTrack, or the release once the button has been up for a second. The panel may be gone afterwards.
 void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs);

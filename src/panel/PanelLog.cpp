@@ -45,18 +45,18 @@
 namespace {
 
 enum class LogUse {
-    kReads,  // also files that can't be written
+    kReads,  // also opens files that can't be written
     kChanges,
-    kAdds,  // makes a missing file
+    kAdds,  // makes the file when it is missing
 };
 
 struct PanelLog {
-    std::mutex mutex;  // guards all of it; held while the file is read or written
+    std::mutex mutex;  // guards all members; held while the file is read or written
     PathRef path;
     MagicCookie refnum = 0;  // 0: the file is not open
     bool isReadOnly = false;
-    TDImpPtr type;         // of its records
-    int32_t controls = 0;  // whose types have been compared with that
+    TDImpPtr type;         // the type of its records
+    int32_t controls = 0;  // how many controls have been compared with the type
 
     ~PanelLog() { Close(); }
     void Close() {
@@ -64,9 +64,9 @@ struct PanelLog {
         refnum = 0;
         isReadOnly = false;
     }
-    MgErr Open(LogUse use, const TDImpPtr& created);  // null: no file is made
-    // Somebody may have taken the file away meanwhile, or given it another name, and put a new one there: what goes
-    // into the old one is lost. Who only reads stays with it as long as it has a name.
+    MgErr Open(LogUse use, const TDImpPtr& created);  // created null: makes no file
+    // Closes a file that somebody has removed, renamed or replaced meanwhile, since records in it would be lost. A log
+    // that is only read stays open as long as its file has a name.
     void CloseIfGone() {
         if (!refnum) return;
         const int fd = FDescriptor(OpenFile(refnum).Get());
@@ -76,10 +76,10 @@ struct PanelLog {
     }
 };
 
-std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it. Locked last
+std::mutex gMaking;  // guards the VIs' pointers to their logs, for programs on any thread; locked last
 
-// Runs that follow each other add to an open file. When the last has ended others may write to it, in other processes,
-// too.
+// Closes the log when the last of several runs has ended. Until then runs add to the open file; afterwards other
+// processes may write to it, too.
 class EndOfRuns final : public INotificationEventHandler {
     void HandleEvent(const NotificationEvent& event) override {
         if (!event.vi || event.vi->GetExecState() > kVIIsIdle) return;
@@ -92,7 +92,7 @@ class EndOfRuns final : public INotificationEventHandler {
     }
 };
 
-PanelLog& LogOf(VirtualInstrument& vi) {  // the VI keeps it
+PanelLog& LogOf(VirtualInstrument& vi) {  // belongs to the VI
     static constexpr NotificationKind kEnds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved};
     [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<EndOfRuns>(), kEnds);
     const std::lock_guard lock(gMaking);
@@ -101,7 +101,8 @@ PanelLog& LogOf(VirtualInstrument& vi) {  // the VI keeps it
     return *static_cast<PanelLog*>(log.get());
 }
 
-// With the type that its records have. Other processes may log and read there, too: data logs take care of that.
+// Opens or makes the file. Its records have the type that the file says. Other processes may log and read there, too:
+// the data log takes care of that.
 MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     const AutoPath where(path);
     if (!FIsAPath(where)) return kErrNotFound;
@@ -123,7 +124,7 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
                                      nullptr);
 }
 
-// The values of a program that has run are in its buffers; those of a panel without a program are its own.
+// The values to log: those in the buffers of a program that has run, or the panel's own when it has no program.
 class PanelValues {
 public:
     explicit PanelValues(VirtualInstrument& vi) : m_vi(vi) {
@@ -162,7 +163,7 @@ TDImpPtr RecordTypeOf(const PanelValues& values) {
     return (MakeClusterTD() << time << all.Canonical()).Canonical();
 }
 
-// Names may differ; kinds of values may not.
+// True when a record's type fits the panel: names may differ, kinds of values may not.
 bool Fits(const TDImpPtr& record, const PanelValues& values) {
     if (!record.IsCluster() || record.NumElts() != 2) return false;
     const TDImpPtr time = GetEltTDR(record, 0), all = GetEltTDR(record, 1);
@@ -173,7 +174,7 @@ bool Fits(const TDImpPtr& record, const PanelValues& values) {
     return true;
 }
 
-// Only with records as the panel has them.
+// Opens the log if its records fit the panel.
 MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
     log.CloseIfGone();
     if (log.isReadOnly && use != LogUse::kReads) log.Close();
@@ -188,7 +189,7 @@ MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
     return kErrNone;
 }
 
-const BasicObject* ControlOf(const VirtualInstrument& vi, int32_t index) {  // null without one
+const BasicObject* ControlOf(const VirtualInstrument& vi, int32_t index) {  // null when the panel has no such control
     const ObjectHeap* const heap = vi.GetFPHeap();
     const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
     if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return nullptr;
@@ -197,7 +198,7 @@ const BasicObject* ControlOf(const VirtualInstrument& vi, int32_t index) {  // n
     return ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->ddo : nullptr;
 }
 
-// Anyone may read the file: it gets no passwords.
+// Fills a record with the present time and values. Passwords are left out, since anyone may read the file.
 MgErr FillRecord(const QXDataPtr& record, const PanelValues& values, const VirtualInstrument& vi) {
     double now = 0, seconds = 0;
     GetFloat64Time(&now);
@@ -207,7 +208,7 @@ MgErr FillRecord(const QXDataPtr& record, const PanelValues& values, const Virtu
         milliseconds -= 1000;
     }
     const QXDataPtr time = record.Element(0), all = record.Element(1);
-    time.Element(0).SetInt32(int32_t(uint32_t(int64_t(seconds))));  // the low bits: logs go on after 2040
+    time.Element(0).SetInt32(int32_t(uint32_t(int64_t(seconds))));  // the low 32 bits: logs go on after 2040
     time.Element(1).SetInt32(int32_t(milliseconds));
     for (int32_t i = 0; i < values.Count(); i++) {
         if (const MgErr err = values.Get(i, all.Element(i))) return err;
@@ -227,7 +228,7 @@ enum LogText : int32_t {
     kAskOtherFile = 11,
 };
 
-// Below 0 they count from the end. use gets the time and the values.
+// Reads a record, and gives its time and values to use. Negative numbers count from the end.
 template <class Use>
 MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const Use& use) {
     if (const MgErr err = OpenFor(LogUse::kReads, log, panel)) return err;
@@ -242,14 +243,15 @@ MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const 
     return err ? err : use(record.Element(0), record.Element(1));
 }
 
-// A log can only be made in a folder that is there.
+// True when the log's folder exists, so that the file can be made.
 bool HasFolder(const PathRef& log) {
     return log.IsAPath() && log.Parent().IsFolder();
 }
 
 }  // namespace
 
-// A relative one begins where the VI lies. Nothing can be logged into an archive: then it is where that lies.
+// Sets the path of a log as a VI was saved with it. A relative path begins at the VI's folder, or at the folder around
+// its archive, since nothing can be logged into that.
 void BindToSavedLog(VirtualInstrument& vi, const PathRef& log) {
     if (log.IsOfRootKind(PathRef::kAbsolute)) return void(SetLogPath(vi, AutoPath(log)));
     PathRef folder = PathRef(vi.Identity().GetPath()).Parent();
@@ -271,7 +273,7 @@ MgErr SetLogPath(VirtualInstrument& vi, Path path) {
     return kErrNone;
 }
 
-// With a wrong file the values of the next run would be lost.
+// True for a data log, or a file that doesn't exist. With any other file the values of the next run would be lost.
 static bool MayBecomeLog(const PathRef& file) {
     if (!file.Exists()) return true;
     File open = nullptr;
@@ -305,9 +307,9 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     const AskedVI asked(vi);
     if (!HasFolder(PathRef(bound)))
         if (const MgErr err = ChooseLogFile(vi)) return err;
-    // Only the panel tells which texts are passwords.
+    // The panel is needed to tell passwords from other texts.
     if (!vi.GetFPHeap() && !RecordTypeOf(PanelValues(vi)).IsFixedSize()) LoadPanelHeap(vi);
-    const PanelValues values(vi);  // not those from before the dialog: the program may have been unloaded
+    const PanelValues values(vi);  // made after the dialog, which may have let the program be unloaded
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
     MgErr err = OpenFor(LogUse::kAdds, log, values);
@@ -361,7 +363,7 @@ MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk) {
     std::set<const VirtualInstrument*> seen = {&vi};
     MgErr found = kErrNone;
     for (size_t i = 0; i < all.size(); i++) {
-        if (!IsValidVI(all[i]) || all[i]->Execution().IsRunning()) continue;  // a dialog may have closed it
+        if (!IsValidVI(all[i]) || all[i]->Execution().IsRunning()) continue;  // a dialog may have let the VI be closed
         if (LogsAtCompletion(*all[i]) && CheckLogPath(*all[i], mayAsk)) found = kErrBadArg;
         if (!IsValidVI(all[i])) continue;
         for (VirtualInstrument* const callee : all[i]->Settings().callees.All())
@@ -400,7 +402,8 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time) {
         const PanelValues values(vi);
         if (const MgErr err = TryMgErr([&] { return ReadRecord(log, values, number, take); })) return err;
     }
-    // The next run begins with what the panel shows; one of others, meanwhile, has its own values.
+    // The program gets the record's values, too, since the next run begins with what the panel shows. A program that
+    // runs meanwhile, for other callers, keeps its own.
     const DataSpace* const program = vi.Execution().IsRunning() ? nullptr : vi.Execution().DataBlock();
     for (int32_t i = 0; i < count; i++) {
         const FPDCOData* const control = vi.FPData().GetDCORecord(i);
@@ -437,7 +440,7 @@ void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, v
     if (!err) return;
     DbgMsg(kDPrintf) << "ProgRetrieveRun failed w/ error " << err << ".";
     if (invalid) *invalid = 1;
-    const TDImpPtr type = RecordTypeOf(panel);  // the file's may be another
+    const TDImpPtr type = RecordTypeOf(panel);  // the type of the panel: that of the file may differ
     if (type && time) GetEltTDR(type, 0).ResetToDefaultData(time);
     if (type && values) GetEltTDR(type, 1).ResetToDefaultData(values);
 }

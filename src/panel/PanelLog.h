@@ -1,5 +1,5 @@
-// What a panel showed, in a data log that its VI is bound to: a record for each time that somebody asked for one, which
-// is mostly the end of a run.
+// Logs the values of a panel in a data log that its VI is bound to. Each request adds a record; mostly that is at the
+// end of a run.
 //
 //     { { u32 seconds since 1904, u16 milliseconds }, { the value of each control, in the order of the panel's list } }
 #pragma once
@@ -10,27 +10,29 @@
 
 class VirtualInstrument;
 
-MgErr GetLogPath(VirtualInstrument& vi, Path* path);  // not-a-path: it is bound to none
+MgErr GetLogPath(VirtualInstrument& vi, Path* path);  // not-a-path: the VI has no log
 MgErr SetLogPath(VirtualInstrument& vi, Path path);
-MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user, who may want none
+MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user for a file; he may cancel
 
-// Adds a record. For the UI thread, which asks the user for a file when there is none: 43 when he doesn't want one. 71
-// for a file that is no data log, 42 for a log of another panel, 1 for a panel without controls. keepOpen: more will
+// Adds a record. Runs on the UI thread, and asks the user for a file when there is none: 43 when he cancels. 71: the
+// file is no data log; 42: it is the log of another panel; 1: the panel has no controls. keepOpen: more records will
 // follow.
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
-// The user is told of an error, and the VI keeps its file: the next run tries again.
-void LogForUser(VirtualInstrument& vi);  // who asks for it
+// The user has asked for a record, and is told about errors. After an error the VI keeps its file: the next run tries
+// again.
+void LogForUser(VirtualInstrument& vi);
 void LogAtCompletion(VirtualInstrument& vi);
 
-// Reading it on the panel. The file stays open until CloseLog. A damaged log, or one of another panel: as above.
+// Show the log's records on the panel. The file stays open until CloseLog. The errors for damaged and other logs are
+// the same as above.
 MgErr CountLogRecords(VirtualInstrument& vi, int32_t* count);
 struct LogTime {
     uint32_t seconds;  // since 1904
     uint16_t milliseconds;
 };
-MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time);  // the controls have its values then
-MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks);   // removes the records that have one
+MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time);  // sets the controls to its values
+MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks);   // removes the records whose mark isn't 0
 void CloseLog(VirtualInstrument& vi);
-// Before a run: what will log at its end, the VI and those that it calls, needs a file in a folder that is there. The
-// user is asked for it, or told; 1 when there still is none.
+// Checks before a run that all VIs which log at its end, the VI and those that it calls, have a log file in an existing
+// folder. If not, the user is asked for one, or told; 1 when there still is none.
 MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk);

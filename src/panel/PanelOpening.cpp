@@ -34,22 +34,22 @@
 namespace {
 
 constexpr uint32_t kPanelStyle = kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
-constexpr int32_t kSmallest = 64;  // of windows; a file can say any size
+constexpr int32_t kSmallest = 64;  // the least size of windows, since files can say any size
 
 int32_t gOpenPanels;
 
-// Where the contents of open panels are on the screen.
+// The place on the screen where the content of each open panel is.
 std::map<const ObjectHeap*, Point>& PanelPlaces() {
     static auto& places = *new std::map<const ObjectHeap*, Point>;
     return places;
 }
 
 struct Staggering {
-    Rect area;              // of the screen, that windows may take
-    int32_t width, height;  // of a window
+    Rect area;              // the part of the screen for windows
+    int32_t width, height;  // the size of a window
     int32_t places, stepRight, stepDown;
 };
-// So that the last window ends where the area does.
+// Divides the area into places for windows, so that the last window ends where the area does.
 Staggering PlanPlaces() {
     constexpr int32_t kMargin = 2, kBottom = 50, kLeft = 270, kTop = 25, kWidth = 765, kHeight = 350;
     Rect screen, shell;
@@ -70,16 +70,17 @@ Staggering PlanPlaces() {
     return plan;
 }
 
-// What a panel without saved bounds shows: all of its objects, in a window of good proportions that stays in its place.
+// Chooses the part that a panel without saved bounds shows: all of its objects, in a window of good proportions that
+// fits the place.
 void FitGoldenRatio(const Rect& place, uint16_t frame, Rect* panel) {
     constexpr double kWider = 1.618, kHigher = 0.618;
-    constexpr int32_t kWithToolbar = 180;  // all of its buttons, beside the icon
+    constexpr int32_t kWithToolbar = 180;  // room for all buttons, beside the icon
     const auto grow = [](int32_t wanted, int32_t size, int32_t most) {
         return std::max(0, std::min(wanted - size, most - size));
     };
     Rect window = ContentToWindowRect(frame, *panel, true);
     const int32_t width = RectWidth(&window), height = RectHeight(&window);
-    const int32_t least = frame & kFrameStatePanel ? kWithToolbar : 0;  // also beyond the place
+    const int32_t least = frame & kFrameStatePanel ? kWithToolbar : 0;  // even if that is wider than the place
     const int32_t wider = std::max(least - width, grow(int32_t(kWider * height), width, RectWidth(&place)));
     window.right = int16_t(window.right + wider - wider / 2);
     window.left = int16_t(window.left - wider / 2);
@@ -89,7 +90,8 @@ void FitGoldenRatio(const Rect& place, uint16_t frame, Rect* panel) {
     *panel = WindowToContentRect(frame, window, true);
 }
 
-// Where the window was before, or was saved; a program's place for its runs is that of the frame.
+// The content's place where the window was, or was saved. A place that a program has set for its runs is that of the
+// frame.
 Point SavedCorner(const OHExtension& extension) {
     const Rect& panel = extension.pBounds;
     const Rect whole = ContentToWindowRect(extension.winFlags, panel, true);
@@ -110,7 +112,7 @@ Rect WholeDisplay() {
     return all;
 }
 
-// The part of the panel that shows, and where on the screen.
+// Which part of the panel a new window shows, and where on the screen.
 struct WindowPlan {
     Rect panel, place;
 };
@@ -128,7 +130,7 @@ WindowPlan PlanWindow(const OHExtension& extension) {
         const Point corner = SavedCorner(extension);
         plan.place = {corner.v, corner.h, corner.v, corner.h};
     }
-    const bool hasFrame = ComputeWindowLook(extension.heap).style & kDecoratedStyle;  // else it may begin at the edge
+    const bool hasFrame = ComputeWindowLook(extension.heap).style & kDecoratedStyle;  // others may touch the edge
     if (hasFrame) PinRectToScreen(kPanelStyle, &plan.place);
     Rect screen;
     WGetScreenRect({plan.place.top, plan.place.left}, &screen);
@@ -138,7 +140,7 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     const int32_t width = hasSize ? extension.pRuntimeWidth : panel.right - panel.left;
     const int32_t above = panel.top - ContentToWindowRect(extension.winFlags, panel, true).top;
     const int32_t height = above + (hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top);
-    // A new one is whole on the screen, if it can be. Others keep their size, and begin there.
+    // A new window is put completely on the screen, if possible. Others keep their size, and only begin there.
     Rect shell = {}, &place = plan.place;
     if (hasFrame) WGetShellRect(kPanelStyle, &shell);
     const Rect most = isNew ? screen : WholeDisplay();
@@ -168,7 +170,7 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const 
     } else {
         uint8_t title[256];
         CToPStr(BuildVIWindowTitle(vi).c_str(), title);
-        // A window of the host holds nobody up, and isn't hidden with our floating ones.
+        // A panel in a window of the host is never modal, and isn't hidden with the application's floating windows.
         constexpr uint32_t kOfFrame = kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
         const uint32_t style = host.xWindow ? look.style & kOfFrame : look.style;
         window = WCreateEx(style, title, PanelWindowProc, &plan.place, 0, 0, refCon, host.xWindow);
@@ -182,7 +184,7 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const 
     return window;
 }
 
-// Programs that have registered for new windows are asked before one shows itself.
+// A new window that stays hidden until programs that have registered for new windows have agreed.
 class HiddenPanel final : public FilterEventData {
 public:
     explicit HiddenPanel(ObjectHeap* heap) : m_heap(heap), m_window(HeapGetWindow(heap)) {}
@@ -193,7 +195,7 @@ public:
         VirtualInstrument* const vi = IsThere() ? HeapGetVI(m_heap) : nullptr;
         if (!vi) return;
         ClosePanel(m_heap);
-        if (IsValidVI(vi)) CloseVI(*vi);  // if nobody else needs it
+        if (IsValidVI(vi)) CloseVI(*vi);  // unless somebody else needs it
     }
 
 private:
@@ -210,7 +212,7 @@ bool StaysHiddenForNow(const VirtualInstrument& vi, ObjectHeap* heap) {
         EventText(name.data(), name.size()), 0u, 0u);
 }
 
-VirtualInstrument* HeldMaster(VirtualInstrument* vi) {  // by the open panel of a clone
+VirtualInstrument* HeldMaster(VirtualInstrument* vi) {  // the master that the open panel of a clone keeps in memory
     VirtualInstrument* const master = vi && vi->IsClone() ? vi->GetMasterVI() : vi;
     return master == vi ? nullptr : master;
 }
@@ -250,7 +252,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     }
     if (kind == kUnsupportedVI || kind == kStatechartVI) return false;
     TellDebuggerOfPanel(*vi);
-    if (!WStartUserInterface() || LoadPanelHeap(*vi)) return false;  // in this order: texts are loaded with their fonts
+    if (!WStartUserInterface() || LoadPanelHeap(*vi)) return false;  // in this order: texts need their fonts
     ObjectHeap* const heap = vi->GetFPHeap();
     ObjectHeap* const top = HeapGetTop(heap);
     if (top != heap) return OpenFrontPanel(HeapGetVI(top), options);
@@ -275,7 +277,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     if (isNew && panel) ShowWhatRunsOnTarget(*vi);
     if (isNew && panel) ShowRunState(*vi);
     if (isNew && panel) ShowFacades(heap);
-    if (!panel) return false;  // who hears of its values may unload it
+    if (!panel) return false;  // programs that are told of values may unload the panel
     return window || !options.openWindow;
 }
 
@@ -308,7 +310,7 @@ void TellObjectsOfClosing(ObjectHeap* heap) {
 void ClosePanel(ObjectHeap* heap) {
     OHExtension* const extension = HeapExtension(heap);
     if (!extension || !extension->volatileFields || !extension->volatileFields->window.mWind) return;
-    // What the user has typed counts. Who hears of it may unload the panel.
+    // Text that the user is typing is taken over. Programs that are told of it may unload the panel.
     const ObjWatcher panel(extension);
     FinishKeyFocusEdit(heap);
     if (!panel) return;
@@ -361,7 +363,7 @@ void PanelWindowIsGone(ObjectHeap* heap) {
     StopFollowingProgram(*vi);
     if (VirtualInstrument* const master = HeldMaster(vi)) {
         SetPurgeability(*master, true);
-        PostCloseVI(*master);  // if nobody else needs it
+        PostCloseVI(*master);  // unless somebody else needs it
     }
 }
 

@@ -21,7 +21,7 @@
 #include "panes/Splitter.h"
 #include "qxrt/Errors.h"
 
-// The first pane has it.
+// The colour of the panel is that of its first pane.
 static uint32_t PaneColor(SuperCluster* panel, PropCall& call) {
     constexpr uint32_t kColorOfPane = 0x18166800;
     Pane* const pane = GetTopLeftPane(panel->heap);
@@ -37,7 +37,7 @@ static uint32_t DefersUpdates(SuperCluster* panel, PropCall& call) {
     if (DataSpace* const program = GetPanelDataSpace(panel->heap)) ProcessUpdateQueue(program->Header());
     if (!lives) return 0;
     const WindHandle window = HeapGetWindow(HeapGetTop(panel->heap));
-    if (defers && window) WUpdate(window);  // what is new already
+    if (defers && window) WUpdate(window);  // shows first what is new already
     if (!lives) return 0;
     panel->objFlags ^= bit;
     if (!defers) {
@@ -47,7 +47,7 @@ static uint32_t DefersUpdates(SuperCluster* panel, PropCall& call) {
     return 0;
 }
 
-// Those of the panel itself, in their order, then what shows other panels.
+// Lists the panel's own controls in their order, then the subpanels.
 static uint32_t Controls(SuperCluster* panel, PropCall& call) {
     std::vector<BasicObject*> found;
     for (int32_t i = 0; panel->ddoList && i < panel->ddoList->count; i++) {
@@ -105,7 +105,7 @@ static uint32_t Reorder(SuperCluster* panel, int32_t place, MethodCall&) {
     constexpr ReorderMode kModes[] = {kToFront, kToBack, kForward, kBackward};
     return ReorderSelectedObjects(panel->heap, kModes[place]);
 }
-// From the first pane to the last one, or back.
+// Converts a point from the first pane to the last one, or back.
 static uint32_t ConvertPoint(SuperCluster* panel, bool back, MethodCall& call) {
     const QXDataPtr in = ParameterOf(call, 1), out = ParameterOf(call, 2);
     const auto isPoint = [](const QXDataPtr& value) {
@@ -129,7 +129,7 @@ static uint32_t ConvertPoint(SuperCluster* panel, bool back, MethodCall& call) {
     return 0;
 }
 
-// What else there is only editors have.
+// The methods of panels. Those that only editors have answer errors.
 static constexpr MethodRow kMethods[] = {
     {0x6348400, 0x6348401, RefuseCall<kErrTypeNotSupported>},
     {0x6348402, 0x634840A, RefuseCall<kErrNotServed>},

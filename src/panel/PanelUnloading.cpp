@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t kIsBeingDisposed = 0x8000000;  // of heaps
+constexpr uint32_t kIsBeingDisposed = 0x8000000;  // a flag of heaps
 
 bool HasPanelOfAClone(const VirtualInstrument& vi) {
     if (!vi.HasClones()) return false;
@@ -23,7 +23,7 @@ bool HasPanelOfAClone(const VirtualInstrument& vi) {
     return false;
 }
 
-// What the flags of a VI and its master say against it.
+// True when the state of the VI or its master keeps the panel in memory.
 bool KeepsItsPanel(const VirtualInstrument& vi) {
     constexpr uint64_t kMasterKeeps = viIsRemote | viKeepsItsPanel | viPanelIsEdited | viReserved;
     const VirtualInstrument& master = *vi.GetMasterVI();
@@ -43,9 +43,9 @@ bool DisposableHeap(const ObjectHeap* heap) {
         return false;
     }
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || HeapGetHost(heap)) return false;  // a subpanel shows it, even if nobody sees that now
+    if (!vi || HeapGetHost(heap)) return false;  // a subpanel shows the panel, even if nobody sees that now
     if (vi->IsClone() && vi->flags3 & vi3DisposingVI) return true;
-    if (IsTransactSourceHeap(heap)) return false;  // others still need its values
+    if (IsTransactSourceHeap(heap)) return false;  // other panels still need its values
     return vi->GetMasterVI()->Identity().GetKind() != kNoLocation && !KeepsItsPanel(*vi) && !HasPanelOfAClone(*vi);
 }
 
@@ -65,10 +65,10 @@ void DisposeHeapAndWindows(ObjectHeap* heap, VirtualInstrument* vi) {
 
 bool DisposeHeapIfDisposable(ObjectHeap* heap, VirtualInstrument& vi) {
     if (!DisposableHeap(heap)) return false;
-    // What the program has written last is there when the panel comes again.
+    // The panel first takes the last values of the program, to show them when it is loaded again.
     const ObjWatcher panel(HeapExtension(heap));
     if (DataSpace* const program = vi.Execution().DataBlock()) FPObjUpdateFromExec(program->Header());
-    if (!panel) return true;  // who heard of that has done it already
+    if (!panel) return true;  // whoever was told of the values has disposed of it already
     DisposeHeapAndWindows(heap, &vi);
     return true;
 }

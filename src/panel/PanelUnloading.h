@@ -4,13 +4,13 @@
 class ObjectHeap;
 class VirtualInstrument;
 
-bool DisposableHeap(const ObjectHeap* heap);  // nobody needs it, and its VI could load it again
-// With its window. The values stay with the VI. vi: null for the heap's.
+bool DisposableHeap(const ObjectHeap* heap);  // nobody needs the panel, and its VI can load it again
+// Frees a panel with its window. The VI keeps the values. vi null: the VI of the heap.
 void DisposeHeapAndWindows(ObjectHeap* heap, VirtualInstrument* vi = nullptr);
 
 // These unload a panel when it is disposable. True: it has gone.
 bool DisposeHeapIfDisposable(ObjectHeap* heap, VirtualInstrument& vi);
-bool DisposeHeapIfClosed(VirtualInstrument& vi);  // that of the master, unless it shows in a window
+bool DisposeHeapIfClosed(VirtualInstrument& vi);  // for the master's panel, unless it shows in a window
 bool DisposeHeapIfIdle(VirtualInstrument& vi);
 bool ClosePanelAndDispose(VirtualInstrument& vi);
-void ClosePanelLater(VirtualInstrument& vi, bool closeVI);  // only one that is open; the VI may go with it
+void ClosePanelLater(VirtualInstrument& vi, bool closeVI);  // for open panels only; closeVI: closes the VI, too

@@ -35,14 +35,15 @@ namespace {
 
 int32_t HandleNow(WEvent* event, ObjectHeap* heap);
 
-// A menu, a dialog or a control that follows the mouse lets other events come while its own is being handled.
+// Marks a panel whose event is being handled. Meanwhile a menu, a dialog or a control that follows the mouse may let
+// other events come.
 class InUseScope {
 public:
     explicit InUseScope(const ObjectHeap* heap) : m_panel(heap), m_outer(s_innermost) { s_innermost = this; }
     ~InUseScope() { s_innermost = m_outer; }
     InUseScope(const InUseScope&) = delete;
     InUseScope& operator=(const InUseScope&) = delete;
-    static int32_t Count(const ObjectHeap* heap) {  // of the panel's events
+    static int32_t Count(const ObjectHeap* heap) {  // how many events of the panel are being handled
         int32_t count = 0;
         for (const InUseScope* at = s_innermost; at; at = at->m_outer) count += at->m_panel == heap;
         return count;
@@ -75,7 +76,7 @@ int32_t HandleClick(WEvent* event, ObjectHeap* heap) {
     return GetStatePanelRect(heap, &area) && IsIn(area, *event) && ToolbarMouseDown(heap, *event);
 }
 
-// The mouse came from the tip that shows over the window, or went there.
+// True when the mouse has come from the tip over the window, or has gone there.
 bool IsTipStripEnterLeave(const WEvent& event) {
     const WindHandle tip = WTipStripWindow();
     if (!tip || WTipStripOwner() != event.window || !WIsActive(event.window)) return false;
@@ -95,7 +96,7 @@ int32_t EnterOrLeave(const WEvent& event, ObjectHeap* heap) {
 
 // Sizes.
 
-// Places beyond that have no room left for what lies around them.
+// Moves windows back whose coordinates would leave no room for the frame.
 void KeepOriginInRange(WindHandle window) {
     constexpr int32_t kFarthest = 32172;
     Rect r;
@@ -112,10 +113,11 @@ void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
     if (WIsMinimized(event.window)) return;
     KeepOriginInRange(event.window);
     SetHeapPanelBounds(heap, HeapWindowRect(heap));
-    if (HasPanelNotice(heap)) WInvalRect(event.window, nullptr);  // it has another place now
+    if (HasPanelNotice(heap)) WInvalRect(event.window, nullptr);  // the notice has moved with the size
 }
 
-// A window that gets another size by its left or upper edge moves first; what comes later has nothing to do with that.
+// How far a window has moved just before it got another size by its left or upper edge. Later events have nothing to do
+// with that.
 Point gMovedBy;
 void ForgetMove(uint64_t, uint64_t, uint64_t, uint64_t) {
     gMovedBy = {};
@@ -128,7 +130,7 @@ void FollowMove(const WEvent& event, ObjectHeap* heap) {
     PostUserProcEvent(ForgetMove, 0, 0, 0, 0);
 }
 
-// The host of the window hears of that, and the program, unless it has done it itself.
+// Tells the host of the window about its new size, and the program, unless it has set the size itself.
 void TellOfSize(ObjectHeap* heap, const WEvent& event) {
     const bool isSize = event.what == weWindSize, isMinimized = event.what == weWindMinimize;
     const bool isMaximized = isSize && event.size.maximized;
@@ -153,7 +155,7 @@ void TellOfSize(ObjectHeap* heap, const WEvent& event) {
     RaiseEvent<PanelSizedD>(panel, kPanelResizeEvent, before, now, change, event.size.previousState);
 }
 
-// The desktop has other scroll bars from now on.
+// Adjusts panels after the desktop has changed the look of scroll bars.
 void ScrollBarsHaveChanged(ObjectHeap* heap) {
     BasicObject* const root = HeapExtension(heap)->root;
     if (!ObjIsKindOf(root, kFrontPanelClass)) return;
@@ -188,7 +190,7 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
         };
         if (RaiseQuestion<FPClosingD>(EventsOfPanel(heap), kPanelCloseQuestion, hold)) return 1;
     }
-    // Viewers go only when nothing keeps the panel open any more.
+    // Viewers are only asked about when nothing else keeps the panel open.
     VirtualInstrument* const vi = panel ? HeapGetVI(heap) : nullptr;
     if ((vi && !MayClosePanelForViewers(*vi)) || !panel) return 1;
     if (hasEvents) RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
@@ -207,7 +209,7 @@ void Activate(ObjectHeap* heap, bool isActive) {
     if (VirtualInstrument* const vi = HeapGetVI(heap)) RaiseVIActivation(vi, isActive);
 }
 
-// What the window's frame, the desktop and the engine tell it.
+// Handles messages of the window's frame, the desktop and the engine.
 int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
     switch (event->what) {
         case weWindDraw:
@@ -243,7 +245,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
         case weHeapUpdateWindowStyle:
             ScrollBarsHaveChanged(heap);
             return 0;
-        case weWindDestroy:  // whoever destroys it
+        case weWindDestroy:  // comes whoever destroys the window
             DiscardHeldEvents(heap);
             SetHeapMenuBar(heap, nullptr);
             DropRetrieval(heap);
@@ -307,7 +309,7 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
 
 int32_t PanelWindowProc(WEvent* event, uint64_t refCon, Wind_t*) {
     auto* const heap = reinterpret_cast<ObjectHeap*>(refCon);
-    if (!heap || event->what == weWindCreate) return 0;  // it has no place yet
+    if (!heap || event->what == weWindCreate) return 0;  // a new window has no place yet
     const InUseScope inUse(heap);
     const bool isFrameClick = event->what == weMouseDown && IsFrameAreaHit(*event, heap);
     if (!isFrameClick && HoldPanelInput(heap, *event)) return 0;

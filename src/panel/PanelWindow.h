@@ -2,6 +2,6 @@
 #pragma once
 #include "qxrt/Windows.h"
 
-// Of windows that show an ObjectHeap. What may not go on while a program handles an event of the panel waits, and comes
-// in its order. 0: the event was for nobody, or waits.
+// The procedure of all windows that show an ObjectHeap. Input that mustn't be handled while a program handles an event
+// of the panel waits, and comes in its order. 0: nobody wanted the event, or it waits.
 int32_t PanelWindowProc(WEvent* event, uint64_t heap, Wind_t* window);

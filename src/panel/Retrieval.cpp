@@ -52,7 +52,7 @@ std::string TextFor(Text text, std::initializer_list<std::string_view> arguments
 
 struct Retrieval {
     TextRecord* box = nullptr;
-    std::vector<uint8_t> marks;  // 0: none. The log may have grown since
+    std::vector<uint8_t> marks;  // not 0 for marked records; the log may have grown since
     int32_t count = 0, record = -1;
     LogTime time = {};
     bool isEdited = false;
@@ -77,7 +77,7 @@ Retrieval* Find(const VirtualInstrument& vi) {
     return vi.GetFPHeap() ? Find(vi.GetFPHeap()) : nullptr;
 }
 
-// The buttons, in the band.
+// The buttons in the toolbar.
 enum Button : int32_t { kNone = -1, kEnter, kLeave, kMark, kUp, kDown, kButtons };
 constexpr Rect kPlaces[kButtons] = {
     {2, 5, 21, 25}, {2, 52, 21, 72}, {2, 73, 21, 93}, {2, 106, 11, 118}, {11, 106, 21, 118}};
@@ -107,7 +107,7 @@ int32_t TypedNumber(const Retrieval& its) {
     const std::string number = LStrHandleToStdString(text);
     return int32_t(std::clamp<long long>(atoll(number.c_str()), 0, INT32_MAX));
 }
-// Where the arrows go on: at the number that somebody has typed, if he has.
+// The record from which the arrows go on: the number in the box, if somebody has typed one.
 int32_t NumberToStepFrom(const Retrieval& its) {
     return its.isEdited && (*TGetText(its.box))->cnt ? TypedNumber(its) : its.record;
 }
@@ -115,14 +115,14 @@ int32_t NumberToStepFrom(const Retrieval& its) {
 void SetRetrieving(VirtualInstrument& vi, bool on) {
     const uint64_t state = vi.GetInstrState();
     ChangeInstrState(vi, on ? state | viShowsLoggedData : state & ~viShowsLoggedData);
-    UpdateCallersReservability(vi, on);  // a call would find the values of a record, and write over them
+    UpdateCallersReservability(vi, on);  // a call would find the values of a record, and overwrite them
 }
 void RefreshWindow(ObjectHeap* heap) {
     SetVIWindowState(heap, kRefreshLook);
     if (const WindHandle window = HeapGetWindow(heap)) WInvalRect(window, nullptr);
 }
 
-// The log may be another one, or longer, since it was last looked at.
+// Counts the records again: the log may be another one now, or longer.
 MgErr Recount(VirtualInstrument& vi, Retrieval& its) {
     const MgErr err = CountLogRecords(vi, &its.count);
     if (!err) its.marks.resize(size_t(its.count));
@@ -224,7 +224,7 @@ void PurgeMarkedRecords(VirtualInstrument& vi) {
     if (err) return ErrDialogStd(err, TextFor(kCannotOpen, {GetVIDisplayName(&vi)}));
     std::fill(its->marks.begin(), its->marks.end(), uint8_t{0});
     if (its->count) return ShowRecord(vi, shown);
-    // Nothing is left to be shown.
+    // The log is empty now.
     AutoPath file;
     GetLogPath(vi, file.Var());
     Leave(vi);
@@ -255,7 +255,7 @@ void ChangeLogFile(VirtualInstrument& vi) {
     std::fill(its->marks.begin(), its->marks.end(), uint8_t{0});
     const int32_t shown = its->record;
     if (const MgErr err = Recount(vi, *its)) {
-        SetLogPath(vi, old);  // which goes on
+        SetLogPath(vi, old);  // the old log stays in use
         ErrDialogStd(err, TextFor(kCannotOpen, {GetVIDisplayName(&vi)}));
     } else if (!its->count) {
         OneButtonAlertStd(TextFor(kHasNoRecords, {GetVIDisplayName(&vi)}), {}, TextFor(kTitle));
@@ -293,7 +293,7 @@ static void DrawButton(const Rect& place, Button button, const Retrieval& its) {
             DrawLines(middle, {{0, -2}, {0, 8}, {-3, 5}});
             DrawLines(middle, {{0, 8}, {3, 5}});
             break;
-        case kMark:  // a bin, crossed when the record will go
+        case kMark:  // a bin, crossed when the record will be deleted
             DrawLines(middle, {{-4, -5}, {6, -4}, {6, 4}, {-4, 5}});
             DrawLines(middle, {{-4, -7}, {-4, 7}});
             if (its.IsMarked()) DrawLines(middle, {{-7, -7}, {7, 7}});
@@ -325,7 +325,7 @@ bool DrawRetrievalBar(ObjectHeap* heap, const Rect& band) {
     return true;
 }
 
-// While the mouse is down the records go on.
+// Steps through the records as long as the mouse is down.
 static void StepWhileHeld(VirtualInstrument& vi, Button button) {
     constexpr uint32_t kPauseMs = 320;
     ObjectHeap* const heap = vi.GetFPHeap();
@@ -349,7 +349,7 @@ bool RetrievalMouseDown(ObjectHeap* heap, const Rect& band, const WEvent& event)
     const Rect box = PlaceIn(band, kBox);
     if (DPtInRect(PackPoint(event.input.where), &box)) {
         const ObjWatcher panel(HeapExtension(heap));
-        FinishKeyFocusEdit(heap);  // the next keys are for the number
+        FinishKeyFocusEdit(heap);  // the next keys are for the number box
         if (!panel || its != Find(heap)) return true;
         const HeapPortScope port(heap);
         TClick(its->box, event.input.where, event.input.modifiers);

@@ -1,4 +1,4 @@
-// A panel that shows what its VI has logged, one record at a time. Its toolbar browses the log meanwhile:
+// Shows the logged data of a VI on its panel, one record at a time. Meanwhile the toolbar browses the log:
 //
 //     enter | leave | mark for deletion | up and down | number | how many there are, and when this one was written
 //
@@ -10,20 +10,20 @@ class ObjectHeap;
 class VirtualInstrument;
 
 bool IsRetrieving(const VirtualInstrument& vi);
-void StartRetrieval(VirtualInstrument& vi);  // the user is told when there is nothing to show
+void StartRetrieval(VirtualInstrument& vi);  // tells the user when the log is empty
 void EndRetrieval(VirtualInstrument& vi);
-void DropRetrieval(ObjectHeap* heap);                    // its window has gone: nobody is asked, nothing is deleted
-void ShowRecord(VirtualInstrument& vi, int32_t record);  // pinned
-int32_t RetrievedRecord(const VirtualInstrument& vi);    // -1: it shows none
-void MarkRecord(VirtualInstrument& vi, bool isMarked);   // the one that shows
+void DropRetrieval(ObjectHeap* heap);                    // the window has gone: nobody is asked, and nothing deleted
+void ShowRecord(VirtualInstrument& vi, int32_t record);  // numbers beyond the log show its first or last record
+int32_t RetrievedRecord(const VirtualInstrument& vi);    // -1: the panel shows no record
+void MarkRecord(VirtualInstrument& vi, bool isMarked);   // marks the record that is shown for deletion
 bool AnyRecordMarked(const VirtualInstrument& vi);
 void PurgeMarkedRecords(VirtualInstrument& vi);
-void ChangeLogFile(VirtualInstrument& vi);  // asks the user for another one
+void ChangeLogFile(VirtualInstrument& vi);  // asks the user for another file
 
-// The toolbar, whose buttons lie in the band. False: the panel doesn't show records, and it is the usual one.
+// Draws the toolbar, whose buttons lie in the band. False: the panel shows no records, and has its usual toolbar.
 bool DrawRetrievalBar(ObjectHeap* heap, const Rect& band);
 bool RetrievalMouseDown(ObjectHeap* heap, const Rect& band, const WEvent& event);
-// What is typed is the number of a record, unless a control has the focus. Other keys are no use then: nobody on the
-// panel gets them.
+// Keys are for the number box, unless a control has the focus. Keys that the box can't use are refused, so that they
+// don't operate the panel.
 enum class RecordKey { kForPanel, kTaken, kRefused };
 RecordKey RetrievalKey(ObjectHeap* heap, const WEvent& key);

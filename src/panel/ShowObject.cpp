@@ -1,4 +1,4 @@
-// Shows the user an object of a panel, as a search has found it.
+// Shows the user an object on a panel, for example one that a search has found.
 #include <vector>
 
 #include "actions/BusyCursor.h"
@@ -20,7 +20,7 @@
 #include "vi/VI.h"
 #include "windows/Windows.h"
 
-// Of controls that others wrap, and of pieces that can't be hit, the user sees the control around them.
+// The control that the user sees for an object: it may be wrapped, or a piece that can't be clicked.
 static BasicObject* SeenObject(BasicObject* object) {
     if (ObjIsKindOf(object, kFPDCOClass) && static_cast<FPDCO*>(object)->ddo) object = static_cast<FPDCO*>(object)->ddo;
     const auto isPiece = [](const BasicObject* one) {
@@ -30,19 +30,21 @@ static BasicObject* SeenObject(BasicObject* object) {
     while (isPiece(object) && ObjIsKindOf(object->owner, kDDOClass)) object = object->owner;
     return object;
 }
-// From the outside in, as the place has the indices: it begins at the control that has the value.
+// Shows the array elements in which the object lies, from the outside in: place has the indices in that order,
+// beginning with the control that has the value.
 static void GoToElements(BasicObject* object, ObjRecipe& place, const ObjWatcher& lives) {
     if (object->owner && !object->IsKindOf(kFPDCOClass)) GoToElements(object->owner, place, lives);
     if (!lives || place.indices.empty()) return;
     const TDImpPtr type = ObjGetTDR(object);
     if (!object->IsKindOf(kClusterClass))
         object->LocateObject(place);
-    else if (type.IsCluster() || type.IsMeasureData())  // its elements all show
+    else if (type.IsCluster() || type.IsMeasureData())  // all elements of a cluster are visible
         place.indices.erase(place.indices.begin());
 }
-// From the inside out: what is around a pane has to show the object where it lies by then.
+// Scrolls the panes around an object from the inside out, since each must show the object where the inner ones have put
+// it.
 static void BringIntoView(BasicObject* object) {
-    const ObjWatcher lives(object);  // programs hear of new pages, and may close the panel
+    const ObjWatcher lives(object);  // programs are told of new pages, and may close the panel
     for (BasicObject* at = object->owner; lives && at; at = at->owner) {
         if (ObjClassId(at) == kPageClass) TurnToPage(at);
         if (!lives || !IsPane(at)) continue;
@@ -54,7 +56,7 @@ static void BringIntoView(BasicObject* object) {
     }
 }
 
-// The panel of a control is to have nothing but that control.
+// Finds objects that don't belong on the panel of a control, which should have only that control.
 static std::vector<BasicObject*> OthersOnPanel(const BasicObject* panel) {
     std::vector<BasicObject*> others;
     const VirtualInstrument* const vi = HeapGetVI(panel->heap);

@@ -39,7 +39,7 @@ static std::string TextStyleLabel(ObjectHeap* heap) {
 constexpr int32_t kBeforeText = 6, kBehindText = 24;
 static Rect PlaceOf(ObjectHeap* heap, const Rect& band, const std::string& label) {
     constexpr int32_t kLeft = 146, kHeight = 21, kNarrowest = 147, kWidest = 294;
-    constexpr int32_t kAfterGlobals = -65, kAfterControls = 73;  // which have other buttons
+    constexpr int32_t kAfterGlobals = -65, kAfterControls = 73;  // the toolbars of these panels have other buttons
     const uint16_t kind = HeapGetVI(heap)->GetKind();
     const int32_t shift = kind == kGlobalVI ? kAfterGlobals : kind == kControlVI ? kAfterControls : 0;
     Point32 size = {};

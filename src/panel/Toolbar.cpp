@@ -39,11 +39,11 @@ constexpr uint32_t kTipDelayMs = 800, kTipTimeMs = 10000;
 
 enum Button : int32_t { kNone = -1, kRun, kFreeRun, kAbort, kPause, kEnterText, kButtons };
 constexpr Rect kPlaces[kButtons] = {
-    {2, 52, 21, 72}, {2, 73, 21, 93}, {2, 99, 21, 119}, {2, 120, 21, 140}, {2, 5, 21, 25}};  // in the band
+    {2, 52, 21, 72}, {2, 73, 21, 93}, {2, 99, 21, 119}, {2, 120, 21, 140}, {2, 5, 21, 25}};  // the places in the band
 
 enum class Look : uint8_t { kMissing, kReady, kOn, kGrey, kBroken };
 
-// It has been compiled with all that a debugger needs.
+// True when the VI has been compiled for debugging.
 bool CanPause(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     return vi.GetInstrState() & viDebugCapable && space && space->Header()->nHiliteTableEntries > 1;
@@ -59,8 +59,8 @@ bool IsOutOfRange(const VirtualInstrument& vi) {
 
 Look LookOf(const VirtualInstrument& vi, Button button) {
     const uint32_t state = vi.GetExecState();
-    const bool isSuspended = state == kVIRunsTopLevel;  // in a call, and can be run by hand
-    // By others, for whom it is. Where they have clones of their own, the user can run it beside them.
+    const bool isSuspended = state == kVIRunsTopLevel;  // called by a program; the user can run it by hand
+    // The VI is reserved by callers, but the user can run it beside them, since each caller has a clone of its own.
     const bool isBeside = state == (kVIIsIdle | kVIIsReserved) && !vi.IsClone();
     const bool isCalled = state & kVIIsReserved && !isSuspended && !isBeside;
     const bool runs = state & (kVIRuns | kVIDataSpaceRuns) && !isSuspended;
@@ -71,7 +71,7 @@ Look LookOf(const VirtualInstrument& vi, Button button) {
             if (!state || IsOutOfRange(vi)) return Look::kBroken;
             return runs ? Look::kOn : isCalled || IsControlledElsewhere(&vi) ? Look::kGrey : Look::kReady;
         case kFreeRun:
-            if (isSuspended) return Look::kReady;  // without it the caller would wait for ever
+            if (isSuspended) return Look::kReady;  // without the button the caller would wait for ever
             if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || isCalled || HidesFreeRun() ||
                 IsOutOfRange(vi))
                 return Look::kMissing;
@@ -109,11 +109,11 @@ Button ButtonAt(ObjectHeap* heap, Point where) {
 }
 
 struct {
-    const ObjectHeap* heap = nullptr;  // only compared
+    const ObjectHeap* heap = nullptr;  // never followed: the panel may have gone
     Button button = kNone;
 } gHovered;
 
-// Pictures, around the middle of the button.
+// Pictures, drawn around the middle of the button.
 void PaintShape(Point middle, std::initializer_list<Point> shape, uint32_t color) {
     Point points[12];
     int32_t last = 0;
@@ -146,7 +146,7 @@ void DrawBars(Point middle, uint32_t color) {
 void DrawTick(Point middle, uint32_t color) {
     PaintShape(middle, {{0, -6}, {-2, -4}, {1, -1}, {-6, 5}, {-4, 7}, {5, -1}}, color);
 }
-void DrawCrack(Point middle) {  // through the arrow of a VI that cannot run
+void DrawCrack(Point middle) {  // for the arrow of a VI that cannot run
     DSelectNormPen(kFace, 0xFFFFFF);
     for (const int16_t shift : {int16_t{-1}, int16_t{0}}) {
         const Point crack[] = {{int16_t(middle.v - 7), int16_t(middle.h + 1 + shift)},
@@ -211,7 +211,7 @@ void Hover(ObjectHeap* heap, WindHandle window, Button button) {
         WStartTimer(window, kTipDelayMs, kToolbarTipTimer);
 }
 
-// True: the mouse went up on it.
+// Follows the mouse after a press. True: it was released on the button.
 bool TrackButton(ObjectHeap* heap, Button button) {
     const ObjWatcher panel(HeapExtension(heap));
     bool isInside = true;
@@ -227,7 +227,7 @@ bool TrackButton(ObjectHeap* heap, Button button) {
     } while (event.what != weMouseUp);
     WEndTrack();
     if (!panel) return false;
-    if (!isInside) Hover(heap, HeapGetWindow(heap), kNone);  // a finger that has left the screen doesn't move
+    if (!isInside) Hover(heap, HeapGetWindow(heap), kNone);  // no move is reported when a finger leaves the screen
     RedrawButton(heap, button, false);
     return isInside && event.what == weMouseUp;
 }
@@ -236,7 +236,7 @@ void TellWhyItCannotRun(VirtualInstrument& vi) {
     constexpr int32_t kReasons = 14200, kOutOfRange = 13;
     if (const std::string name = FindControlOutOfRange(vi.GetFPHeap()); vi.GetExecState() && !name.empty())
         return OneButtonAlertStd(FillText(GetAppIndString(kReasons, kOutOfRange), {name}), {}, {});
-    if (!ExecBehaviorOf(vi).RunsLocally()) return;  // the other machine knows
+    if (!ExecBehaviorOf(vi).RunsLocally()) return;  // only the other machine knows the reason
     if (const std::string why = ExplainWhyVINotRunnable(vi); !why.empty()) OneButtonAlertStd(why, {}, {});
 }
 
@@ -255,7 +255,7 @@ void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
         return;
     }
     const ObjWatcher panel(HeapExtension(heap));
-    FinishKeyFocusEdit(heap);  // the program gets what was typed
+    FinishKeyFocusEdit(heap);  // the program gets the text that was typed
     if (!panel || CheckHierarchyLogPaths(vi, true) || !panel) return;
     if (button == kFreeRun)
         machine.RunVIContinuously(vi);
@@ -265,7 +265,7 @@ void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
 
 }  // namespace
 
-// Whoever waits for the panel can be stopped nevertheless, for good or for a while.
+// True for the buttons that stop or pause a program: they also work while the program holds its panel.
 bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where) {
     const Button button = ButtonAt(heap, where);
     return button == kAbort || button == kPause;

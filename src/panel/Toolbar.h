@@ -1,27 +1,28 @@
-// The band with the buttons that run and stop a program, above its panel. Where it lies: panel/WindowAreas.h. For the
-// UI thread.
+// The toolbar above a panel, with the buttons that run and stop its program. See panel/WindowAreas.h for its place. For
+// the UI thread.
 #pragma once
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
 
-// VirtualInstrument::hiddenButtons, as saved.
+// The bits of VirtualInstrument::hiddenButtons, as files have them.
 enum HiddenButtons : uint16_t {
     kNoRunButton = 0x1,
     kNoPauseButton = 0x8,
     kNoFreeRunButton = 0x20,
     kNoAbortButton = 0x80,
-    kNoCompletionItems = 0x100,  // in the menu: what is printed and logged stays as it is
+    kNoCompletionItems = 0x100,  // hides menu items: printing and logging after runs can't be changed
 };
 
-bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where);  // a button there stops a program that holds its panel
+bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where);  // true for buttons that stop a program holding its panel
 void DrawToolbarGround(const Rect& area);
 void DrawToolbar(ObjectHeap* heap, const Rect& toolbar);
-void DrawIconPane(ObjectHeap* heap, const Rect& pane, const Rect& icon);  // beside it, with the VI's icon
-bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event);             // until the button is up
+void DrawIconPane(ObjectHeap* heap, const Rect& pane, const Rect& icon);  // beside the toolbar, with the VI's icon
+// Handles a press until the button is released.
+bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event);
 
-// The mouse is over it, without a button pressed: after a while a tip says what the button does.
+// The mouse is over the toolbar, with no button pressed: after a while a tip tells what the tool button does.
 void ToolbarHover(ObjectHeap* heap, const WEvent& event);
-void ToolbarLeave(ObjectHeap* heap, const WEvent& event);  // it no longer is
-constexpr int32_t kToolbarTipTimer = 7;                    // of the panel's window
+void ToolbarLeave(ObjectHeap* heap, const WEvent& event);  // the mouse has left the toolbar
+constexpr int32_t kToolbarTipTimer = 7;                    // a timer of the panel's window
 void ShowToolbarTip(ObjectHeap* heap);

@@ -52,15 +52,15 @@
 
 namespace {
 
-constexpr uint32_t kLongestDrainMs = 20;  // then the user's events have their turn
-std::atomic<uint32_t> gUpdateRateMs{10};  // 0: each update by itself
+constexpr uint32_t kLongestDrainMs = 20;  // after that, the user's events have their turn
+std::atomic<uint32_t> gUpdateRateMs{10};  // 0: each update is shown by itself
 
 struct UpdateRecord {
     UpdateKind kind;
     uint32_t a, b;
     bool operator==(const UpdateRecord&) const = default;
 };
-constexpr bool IsOfControl(UpdateKind kind) {  // waits once for each control, and for the others that are shown with it
+constexpr bool IsOfControl(UpdateKind kind) {  // such updates wait only once for each control, and are shown together
     return kind != kUQNoop && kind != kUQSynchronize && kind != kUQPanelUpdate;
 }
 
@@ -79,7 +79,7 @@ public:
     MgErr Add(const UpdateRecord& record);
     void Remove(const UpdateRecord& record);
     void Drain(bool discard);
-    // There was no memory to show the value of a control. The program may write no other one.
+    // Tries again later when there was no memory to show a control's value, since the program may write no other one.
     void ShowLater(uint32_t control);
 
 private:
@@ -94,17 +94,17 @@ private:
     void Perform(const UpdateRecord& record);
 
     DataSpace* const m_program;
-    ThMutex m_mutex = nullptr;  // guards the next four
+    ThMutex m_mutex = nullptr;  // guards the next four members
     std::deque<UpdateRecord> m_records;
-    std::vector<uint8_t> m_waiting;  // of each control the kinds that are among them
+    std::vector<uint8_t> m_waiting;  // for each control, a bit for each kind of update that waits
     bool m_isPosted = false, m_isBatched = false;
-    // On the UI thread.
+    // The following are used on the UI thread.
     bool m_isDraining = false, m_drainsAgain = false;
-    bool* m_isGone = nullptr;  // for the drain that is under way
+    bool* m_isGone = nullptr;  // set while updates are handled; tells that the queue has gone
 };
 
 // Queues with new values, to be shown when the timer fires.
-ThMutex gBatchMutex;  // guards the next one; taken after none
+ThMutex gBatchMutex;  // guards gBatch; lock it only while holding no other mutex
 std::vector<UpdateQueue*> gBatch;
 
 void Unbatch(UpdateQueue* queue) {
@@ -168,12 +168,13 @@ MgErr UpdateQueue::Add(const UpdateRecord& record) {
     }
     const MgErr err = isLater ? Batch(gUpdateRateMs) : Post();
     if (!err) return kErrNone;
-    // What waits goes with the next record that can be announced; but no element may wait for that.
+    // The waiting updates will be shown with the next one that can be posted. An element of a program mustn't wait for
+    // that, so its record is removed.
     const ThMutexScope lock(m_mutex);
     isAnnounced = false;
     if (record.kind != kUQSynchronize) return err;
     const auto own = std::find(m_records.begin(), m_records.end(), record);
-    if (own == m_records.end()) return kErrNone;  // another event has come by
+    if (own == m_records.end()) return kErrNone;  // another event has handled it meanwhile
     m_records.erase(own);
     return err;
 }
@@ -186,7 +187,7 @@ void UpdateQueue::ShowLater(uint32_t control) {
     {
         TransferBuffer* const buffer = GetTransferBuffer(program, *info);
         const ThMutexScope lock(buffer->mutex);
-        buffer->pendingForPanel = 1;  // it may have been taken already
+        buffer->pendingForPanel = 1;  // the panel may have taken the value already
     }
     {
         const ThMutexScope lock(m_mutex);
@@ -217,7 +218,7 @@ bool UpdateQueue::PopLocked(UpdateRecord* record) {
     return true;
 }
 
-// A lack of memory must not end what shows later values, too.
+// Shows something, and only logs a lack of memory: later values must still be shown.
 template <class Work>
 MgErr Show(Work work) {
     const MgErr err = TryMgErr(work);
@@ -225,7 +226,7 @@ MgErr Show(Work work) {
     return err;
 }
 
-// What is there now. What it does may ask for more, or even end the program.
+// Handles the updates that wait now. Handling one may ask for more, or even end the program.
 void UpdateQueue::Drain(bool discard) {
     if (m_isDraining) {
         m_drainsAgain = true;
@@ -294,7 +295,7 @@ void UpdateQueue::Perform(const UpdateRecord& record) {
         case kUQPanelUpdate:
             if (program->panelFollowsCalls && program->vi->GetFPHeap()) InvalObj(program->vi->GetFPHeap(), nullptr);
             break;
-        case kUQReadDone:  // nothing is connected yet
+        case kUQReadDone:  // panels have no connections to data on the network
         case kUQPublish:
         case kUQWriteDone:
             break;
@@ -309,10 +310,10 @@ UpdateQueue* QueueOf(DSHeader* program) {
 }
 
 constexpr uint8_t kShownElsewhere = 2;                                // DSHeader::panelWasShown
-constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // of a call, as DSHeader::callOptions
+constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // calls' options, see DSHeader::callOptions
 
-// The program runs on, and may wait for a click that nobody can make. The user hears of it once in each run, however
-// often the call comes.
+// Tells the user that the panel of a call can't be shown, once in each run, however often the call comes. The program
+// goes on, and may wait for a click that nobody can make.
 void TellOfMissingPanel(DSHeader* program, MgErr err) {
     VirtualInstrument& vi = *program->vi;
     DataSpace* const root = TopLevelDataSpace(program);
@@ -350,8 +351,9 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         program->panelWasShown = isShown && !isOpen;
         const MgErr err = isShown || !WStartUserInterface() ? MgErr{kErrNone} : LoadPanelHeap(*program->vi);
         if (!err) return;
-        program->suspendsCall = 0;                                             // nobody could let it go on
-        const bool isLost = err == kErrFileHasChanged || err == kErrNotFound;  // others were built without it
+        // Without a panel nobody could continue the call.
+        program->suspendsCall = 0;
+        const bool isLost = err == kErrFileHasChanged || err == kErrNotFound;  // others were built without panels
         if (isLost && IsStandardLikeVI(program->vi->GetKind())) TellOfMissingPanel(program, err);
     }
     void CallEnded(DSHeader* program, uint8_t options) override {
@@ -372,7 +374,7 @@ class PanelsOfPrograms final : public IFrontPanelExec {
     }
 } gPanels;
 
-void SetFollows(DSHeader* program, bool on) {  // the program's threads read it meanwhile
+void SetFollows(DSHeader* program, bool on) {  // atomic, since the program's threads read it meanwhile
     __atomic_store_n(&program->panelFollowsCalls, uint8_t{on}, __ATOMIC_RELEASE);
     __atomic_store_n(&program->tracksPanelTransfer, uint8_t{1}, __ATOMIC_RELEASE);
 }
@@ -388,7 +390,7 @@ BasicObject* ControllerAt(const VirtualInstrument& vi, int32_t index) {
     return nullptr;
 }
 
-// The program's value goes into the panel's, which mostly has the same type.
+// Copies the value of the program to the panel. Mostly both have the same type.
 MgErr TakeProgramsValue(DSHeader* program, const FPDCOInfo& control, const QXDataPtr& operate) {
     const TDImpPtr& type = DCOValueType(program, control);
     if (type.Get() == operate.type.Get() || !type.CmpTD(operate.type, kCmpIgnoreTypedefs))
@@ -450,7 +452,7 @@ void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t index, TransferBuff
     if (isTold && QueueUpdate(program, static_cast<uint32_t>(index), 0, kUQValueChanged))
         AskForNextValue(program, *control);
 }
-// There is nobody to wake: programs read their input when they get to it.
+// Does nothing, since no thread sleeps: programs read their input when they get to it.
 void SignalFPActivity(DSHeader*) {}
 
 void PanelUpdatesAreDue() {
@@ -471,7 +473,7 @@ void PanelUpdatesAreDue() {
     }
 }
 
-// The panel took them over without showing them: texts still say what was there before.
+// Shows the values that the panel got while it was closed: until now its texts show the old ones.
 static void ShowValuesTakenWhileClosed(VirtualInstrument& vi, const DSHeader* program) {
     for (int32_t i = 0; GetFPDCOInfo(program, i); i++) {
         const FPDCOData* const data = vi.FPData().GetDCORecord(i);
@@ -482,7 +484,7 @@ static void ShowValuesTakenWhileClosed(VirtualInstrument& vi, const DSHeader* pr
 void ShowCallHere(VirtualInstrument& vi) {
     DSHeader* const program = ProgramOf(&vi);
     if (!program || program->panelWasShown != kShownElsewhere) return;
-    const bool wasOpen = IsPanelOpen(vi);  // then it stays when the call ends
+    const bool wasOpen = IsPanelOpen(vi);  // a panel that was open stays open after the call
     if (OpenFrontPanel(&vi, true) && !wasOpen) program->panelWasShown = 1;
 }
 void ServePanelsOfPrograms() {
@@ -507,7 +509,7 @@ MgErr FollowProgram(VirtualInstrument& vi) {
     }
     ServePanelsOfPrograms();
     SetFollows(space->Header(), true);
-    if (space->Header()->isBusy) TellRunState(space->Header());  // its call has begun before
+    if (space->Header()->isBusy) TellRunState(space->Header());  // its call began before the panel followed it
     ObjectHeap* const heap = vi.GetFPHeap();
     if (!heap) return kErrNone;
     const ObjWatcher panel(HeapExtension(heap));
@@ -516,14 +518,14 @@ MgErr FollowProgram(VirtualInstrument& vi) {
     return kErrNone;
 }
 void StopFollowingProgram(VirtualInstrument& vi) {
-    if (VIHasRemoteClients(&vi)) return;  // they see it still
+    if (VIHasRemoteClients(&vi)) return;  // viewers still see it
     if (DataSpace* const space = vi.Execution().DataBlock()) SetFollows(space->Header(), false);
 }
 
 void FPObjUpdateFromExec(DSHeader* program) {
     ObjectHeap* const heap = program->vi ? program->vi->GetFPHeap() : nullptr;
     if (!heap) return;
-    const ObjWatcher panel(HeapExtension(heap));  // who hears of a value may end the program
+    const ObjWatcher panel(HeapExtension(heap));  // programs that are told of a value may end this one
     for (int32_t i = 0; panel && GetFPDCOInfo(program, i); i++) DCOExecValueChanged(program, i, true);
 }
 
@@ -538,7 +540,7 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
     {
         const TransferBuffer* const buffer = GetTransferBuffer(program, *control);
         const ThMutexScope lock(buffer->mutex);
-        if (!buffer->pendingForPanel) return;  // it has been shown already
+        if (!buffer->pendingForPanel) return;  // the value has been shown already
     }
     FPDCOData* const data = vi->FPData().GetDCORecord(dcoIndex);
     if (!data) {
@@ -580,7 +582,7 @@ void ShowNewestValues(const VirtualInstrument& vi) {
     if (panel) FPObjUpdateFromExec(space->Header());
 }
 
-// Its panel has one control, for the value or for a text.
+// Shows a value on the panel of a probe, which has one control: for values of its type, or for texts.
 MgErr ShowProbedValue(VirtualInstrument& probe, const QXDataPtr& value) {
     constexpr uint32_t kMostText = 1024;
     FPDCOData* const shown = probe.FPData().GetDCORecord(0);

@@ -41,15 +41,15 @@ MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t 
         if (const MgErr err = SetHelpPath(master, helpPath)) return err;
     master.flags7 |= vi7IsDescribed;
     ILoadImage(file, kIconFamily, id, &its.icon, false);
-    for (VirtualInstrument* one = &master; title[0] && one; one = one->NextClone())  // made before
+    for (VirtualInstrument* one = &master; title[0] && one; one = one->NextClone())  // clones may exist already
         if (const MgErr err = one->GetTitle() ? MgErr{kErrNone} : one->SetTitle(title)) return err;
     return kErrNone;
 }
 
-// White, with a frame.
+// Makes a white icon with a frame.
 static int32_t GetDefaultVIIcon() {
     constexpr size_t kRows = 32, kRowBytes = 4;
-    constexpr int32_t kTag = 128;  // another image may have got its number since
+    constexpr int32_t kTag = 128;  // marks this icon: another image may have got its number since
     static int32_t icon;
     if (IIsImageInUse(icon) && IGetImageTag(icon) == kTag) return icon;
     UHandle bits = DSNewHClr(kRows * kRowBytes);
@@ -69,7 +69,7 @@ static int32_t GetDefaultVIIcon() {
 void LoadVIDescription(VirtualInstrument& vi) {
     VirtualInstrument& master = *vi.GetMasterVI();
     if (master.flags7 & vi7IsDescribed || !FIsAPath(master.Identity().GetPath())) return;
-    const VIHold hold(master);  // events are handled while its file is opened
+    const VIHold hold(master);  // opening files lets events be handled
     const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
     LinkIdentity found = master.Identity();
     LoadInstrumentSource* source = nullptr;
@@ -77,7 +77,7 @@ void LoadVIDescription(VirtualInstrument& vi) {
     if (!err) err = LoadVIDescriptiveResources(master, source->GetReader(), 0);
     ReleaseLoadSource(&source);
     if (err) DbgMsg(kDPrintf) << "The description of " << master.Identity() << " cannot be read: " << err;
-    master.flags7 |= vi7IsDescribed;  // not again
+    master.flags7 |= vi7IsDescribed;  // don't try again
 }
 
 int32_t GetVIIcon(VirtualInstrument& vi) {

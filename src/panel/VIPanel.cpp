@@ -1,4 +1,4 @@
-// How a VI holds its panel, a heap of objects.
+// How a VI keeps its panel, a heap of objects.
 #include <new>
 
 #include "events/ProgramEvents.h"
@@ -15,7 +15,7 @@
 MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
     if (heap && !extension) return kErrBadArg;
-    KeptObject host;  // of a panel in a subpanel, which shows nothing then
+    KeptObject host;  // the subpanel that has shown the panel, and is empty now
     const ObjectHeap* const before = m_panelHeap;
     if (m_panelHeap && m_panelHeap != heap) {
         host = KeptObject(HeapGetHost(m_panelHeap));
@@ -24,11 +24,11 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
         ForgetPanelLocks(m_panelHeap);
         DisposeHeapWithData(m_panelHeap);
         if (m_heapObjMap) m_heapObjMap->Clear();
-        flags3 &= ~vi3InTransaction;  // what was going on there ends with it
+        flags3 &= ~vi3InTransaction;  // operations on the old panel end with it
         flags7 &= ~(vi7ObjOperation | vi7SuppressTransactions);
     }
     __atomic_store_n(&m_panelHeap, heap, __ATOMIC_RELEASE);
-    if (before && before != heap) UnregisterVI(before);  // programs that have started meanwhile still found it
+    if (before && before != heap) UnregisterVI(before);  // again: new programs may have found the old panel
     if (BasicObject* const subPanel = host.Get()) oUpdate(subPanel, 0);
     if (!heap || extension->vi == this) return kErrNone;
     extension->vi = this;

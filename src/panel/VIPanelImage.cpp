@@ -40,7 +40,7 @@ static MgErr Scale(int32_t* image, const Rect& from, const PanelImageOptions& op
 
 MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, int32_t* image) {
     *image = 0;
-    if (!WStartUserInterface()) return kErrNotSupported;  // before the panel, whose texts are loaded with their fonts
+    if (!WStartUserInterface()) return kErrNotSupported;  // before the panel is loaded: texts need their fonts
     if (MgErr err = LoadPanelHeap(vi)) return err;
     ObjectHeap* const heap = vi.GetFPHeap();
     const ObjWatcher lives(HeapExtension(heap));

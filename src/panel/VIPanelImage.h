@@ -6,13 +6,13 @@ class BasicObject;
 class VirtualInstrument;
 
 struct PanelImageOptions {
-    bool isWhole = false;  // else what the window shows
-    int32_t depth = 24;    // 1, 4, 8, 24 or 32; others become 8
-    // It is made as large as fits in there; 0: as the panel is.
+    bool isWhole = false;  // false: only the part that the window shows
+    int32_t depth = 24;    // bits: 1, 4, 8, 24 or 32; other values become 8
+    // The largest size of the image, which keeps its proportions; 0: the panel's own size.
     int32_t width = 0, height = 0;
-    bool isNeverEmpty = false;  // one without a panel shows a small piece of nothing
+    bool isNeverEmpty = false;  // for VIs without a panel, makes a small empty image
 };
-// The image is the caller's. The panel is loaded when it has to be.
+// Makes an image, which belongs to the caller. Loads the panel if necessary.
 MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, int32_t* image);
-// What is drawn on now gets all of the panel, on its background in this rectangle.
+// Draws the whole panel, with its background, into a rectangle of the current window or image.
 void DrawPanelInto(const Rect& r, BasicObject* panel);

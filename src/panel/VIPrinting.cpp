@@ -62,7 +62,7 @@ PrintRecordHandle MakeDefaultVIPrintRecord() {
     return record;
 }
 
-// The VI's record, checked, with what this printer can do. Null when there is no memory.
+// The VI's print record, adjusted to the present printer. Null when there is no memory.
 PrintRecordHandle PrintBindVI(VirtualInstrument& vi) {
     PrintRecordHandle record = GetPrintRecord(vi);
     if (record) {
@@ -77,7 +77,8 @@ PrintRecordHandle PrintBindVI(VirtualInstrument& vi) {
     return record;
 }
 
-// A program may print while the user still looks at the dialog of another job, which goes on behind that as it was.
+// A print job. A program may print while the user still looks at the dialog of another job, so this restores that job's
+// settings afterwards.
 class PrintJob {
 public:
     explicit PrintJob(WindHandle window) : m_error(PError()), m_orientation(PGetOrientation()) {
@@ -99,8 +100,8 @@ private:
     const uint32_t m_orientation;
 };
 
-// What a job changes in the VI's record holds for that job: whoever chooses some pages in its dialog wants all again
-// when the next run prints.
+// Changes a field of the VI's print record for one job only: a user who chooses some pages in the dialog wants all of
+// them when the next run prints.
 template <uint32_t PrintRecord::*kField>
 class FieldOfJob {
 public:
@@ -185,7 +186,7 @@ private:
     };
     static const uint8_t* Bytes(const std::string& text) { return reinterpret_cast<const uint8_t*>(text.data()); }
     static std::string DateText(PrintText text, uint32_t seconds) {
-        const std::string date = DateCString(seconds, 0);  // the next call reuses its place
+        const std::string date = DateCString(seconds, 0);  // copied, since the next call reuses the buffer
         return Text(text, date.c_str(), TimeCString(seconds, 0));
     }
     static std::string PageText(int32_t page) {
@@ -218,15 +219,15 @@ private:
 // --- Layout
 
 struct Layout {
-    Rect area = {};      // of a page, below its header
-    Rect panel = {};     // what is printed, in the panel's coordinates
-    Rect32 placed = {};  // where it lies on the plane
-    Rect32 rule = {};    // the line above it; empty for none
+    Rect area = {};      // the area of a page, below its header
+    Rect panel = {};     // the part that is printed, in the panel's coordinates
+    Rect32 placed = {};  // the panel's place on the plane
+    Rect32 rule = {};    // the line above the panel; empty for none
     double scale = 1;
     std::vector<Rect32> pages;
 };
 
-class Cursor {  // where on the plane the next part goes
+class Cursor {  // tells where on the plane the next part goes
 public:
     Cursor(int32_t pageWidth, int32_t pageHeight) : m_width(pageWidth), m_height(pageHeight) {}
     int32_t PageTop(int32_t v) const { return v / m_height * m_height; }
@@ -310,7 +311,7 @@ void DrawTile(const Layout& layout, const Rect32& tile, BasicObject* panel, bool
     }
     if (!Intersect(tile, layout.placed)) return;
 
-    // Moves the page's coordinates so that the panel has its own.
+    // Moves the origin, so that the panel can be drawn in its own coordinates.
     const int32_t dh = area.left + layout.placed.left - tile.left, dv = area.top + layout.placed.top - tile.top;
     const auto setOrigin = [](int32_t h, int32_t v) { DSetOrigin(PackPoint({int16_t(v), int16_t(h)})); };
     const bool isScaled = layout.scale != 1;
@@ -363,13 +364,13 @@ void PrintVIPages(PrintRecordHandle record, const Layout& layout, const PageHead
     PCloseDoc(record, &save);
 }
 
-// With the options that the record has now. 35 when the page has no room.
+// Prints the panel with the present options of the record. 35 when the page has no room.
 MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAreaOnly, bool isDataPrint) {
     if (MgErr err = LoadPanelHeap(vi)) return err;
     ObjectHeap* const heap = vi.GetFPHeap();
     const OHExtension* const extension = HeapExtension(heap);
     const ObjWatcher lives(extension->root);
-    ClearKeyFocus(heap);  // which takes over what is being typed
+    ClearKeyFocus(heap);  // also takes over the text that is being typed
     if (!lives) return kErrGeneric;
     ShowNewestValues(vi);
     if (!lives) return kErrGeneric;
@@ -403,7 +404,7 @@ AskedVI::AskedVI(VirtualInstrument& vi) : m_vi(&vi), m_isListed(IsValidVI(&vi)),
 AskedVI::~AskedVI() {
     if (!*this) return;
     SetPurgeability(*m_vi, true);
-    if (m_isOpen && !HasOpenPanel(*m_vi)) PostCloseVI(*m_vi);  // it was to go with its panel
+    if (m_isOpen && !HasOpenPanel(*m_vi)) PostCloseVI(*m_vi);  // the VI would have been closed with its panel
 }
 AskedVI::operator bool() const {
     return !m_isListed || IsValidVI(m_vi);
@@ -416,7 +417,7 @@ void SetPrintRecord(VirtualInstrument& vi, PrintRecordHandle record) {
     vi.Settings().printRecord.Reset(reinterpret_cast<UHandle>(record));
 }
 
-// As PrintRecord, with these words big-endian and the others in the machine's order. Old ones are shorter.
+// Reads a PrintRecord. These words are big-endian, the others in the machine's order. Old records are shorter.
 PrintRecordHandle LoadPrintInfo(RFReader& file, int32_t id, uint32_t version) {
     constexpr size_t kLeastSize = 48, kOldSize = 128;
     constexpr uint32_t kFieldsBehind132Clear = 0x5008004;
@@ -516,7 +517,7 @@ static MgErr PrintIntoFile(VirtualInstrument* vi, bool entirePanel, File file) {
     gPSUserFile = nullptr;
     return err;
 }
-// What fails leaves the file as it was.
+// Adds to a file. After an error the file is as it was.
 static MgErr AppendToFile(VirtualInstrument* vi, bool entirePanel, Path path) {
     File file = nullptr;
     uint64_t size = 0;
@@ -541,7 +542,7 @@ MgErr PrintPanelToPostScriptFile(VirtualInstrument* vi, bool entirePanel, Path p
     return file.Status() ? file.Status() : file.Close(PrintIntoFile(vi, entirePanel, file.GetFile()));
 }
 
-// --- What programs and the user set
+// --- Settings for programs and users
 
 MgErr GetPrintWord(VirtualInstrument& vi, uint32_t PrintRecord::*word, uint32_t* value) {
     if (const PrintRecordHandle record = GetPrintRecord(vi)) {

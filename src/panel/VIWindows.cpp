@@ -43,7 +43,7 @@ uint32_t EndDeferPanelEvents(VirtualInstrument* vi) {
 
 // Titles.
 
-// For those who run several engines side by side.
+// The program and the VI's file, for the titles of windows: users may run several engines side by side.
 static std::string AboutProgram(const VirtualInstrument& vi) {
     const char* const path = GetProgramFile();
     const PathRef program(path ? path : "/", PathRefFormatUnix());
@@ -99,7 +99,7 @@ bool StopForClosing(ObjectHeap* heap) {
     if (state != kVIRunsTopLevel && state != kVIIsSuspended) return true;
     const auto button = [](int32_t index) { return GetAppIndString(kButtons, index); };
     const std::string question = GetAppIndString(kQuestions, state == kVIRunsTopLevel ? 1 : 2);
-    bool isStopped = GetAppQuitState();  // then the user has been asked about all of them
+    bool isStopped = GetAppQuitState();  // then the user was asked about all programs at once
     if (!isStopped && state == kVIIsSuspended) {
         isStopped = AskUser(question, {button(kCancel), button(kStop)}, 1) == 2;
     } else if (!isStopped) {
@@ -107,12 +107,13 @@ bool StopForClosing(ObjectHeap* heap) {
         if (panel && choice == 2) ExecBehaviorOf(*vi).RunVI(*vi, false);
         isStopped = choice == 3;
     }
-    if (!panel || !isStopped) return false;  // the program may have closed it meanwhile
+    if (!panel || !isStopped) return false;  // the program may have closed the panel meanwhile
     ExecBehaviorOf(*vi).AbortVI(*vi, false);
     return bool(panel);
 }
 
-// Its program goes on elsewhere, whether the VI stays here or not. While others keep it, it shows what happens there.
+// Closes a VI whose program runs on another machine, and goes on there. If others keep the VI, it shows the state of
+// that program.
 static void CloseViewedVILater(VirtualInstrument& vi) {
     const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
         auto* const its = reinterpret_cast<VirtualInstrument*>(address);
@@ -135,7 +136,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap) {
     }
 }
 
-// What others ask.
+// What other parts of the engine ask.
 
 bool VIPanelHasKeyFocus(const VirtualInstrument* vi) {
     const ObjectHeap* const heap = vi ? vi->GetFPHeap() : nullptr;

@@ -9,35 +9,35 @@ class LinkObj;
 class ObjectHeap;
 class VirtualInstrument;
 
-ObjectHeap* HeapFromWindow(WindHandle window);  // null: it shows none, or that has gone
+ObjectHeap* HeapFromWindow(WindHandle window);  // null: the window shows no panel, or the panel has gone
 
-// While a program needs the panel as it is, input to it waits; it comes in its order after as many ends as there were
-// begins. Any thread. The end answers how many are left.
+// Makes the user's input to a panel wait, since a program needs the panel unchanged. The input comes in its order after
+// as many calls of the end as of the begin, which answers how many are left. Any thread.
 void DeferPanelEvents(VirtualInstrument* vi);
 uint32_t EndDeferPanelEvents(VirtualInstrument* vi);
 
-// What stands above the panel: the VI's title, or else its name, at most 255 bytes.
+// The title of a VI's window: the VI's own title, or else its name; at most 255 bytes.
 std::string BuildVIWindowTitle(const VirtualInstrument& vi);
 void UpdateVIWindowTitle(VirtualInstrument* vi);
-void RequestVIWindowTitleUpdate(VirtualInstrument* vi);  // soon; any thread
+void RequestVIWindowTitleUpdate(VirtualInstrument* vi);  // updates the title soon; any thread
 
-// The user has clicked the close box. A program that waits in the panel is asked for first: true when nothing is left
-// that keeps it open.
+// The user has clicked the close box. When a program waits in the panel, he is asked whether to stop it; true when
+// nothing keeps the panel open any more.
 bool StopForClosing(ObjectHeap* heap);
-// The panel closes. Its VI leaves memory, when nobody needs it.
+// Closes the panel, and its VI when nobody else needs it.
 void ClosePanelFromCloseBox(ObjectHeap* heap);
 
 bool VIPanelHasKeyFocus(const VirtualInstrument* vi);
-bool CompareVIsByName(const VirtualInstrument* a, const VirtualInstrument* b);  // whether a comes first
-// The application context for which a menu command is: of the panel; without one of the frontmost VI that users see; 0
-// when there is none.
+bool CompareVIsByName(const VirtualInstrument* a, const VirtualInstrument* b);  // true when a comes first
+// The application context that a menu command is for: that of the panel, or without one that of the frontmost VI that
+// users see; 0 for none.
 uint64_t GetCommandContext(ObjectHeap* heap, WindHandle window);
-uint64_t VILinkObjectContext(const LinkObj* object);  // 0 for what is no VI's
+uint64_t VILinkObjectContext(const LinkObj* object);  // 0 when the object isn't a VI's
 
-// From whose menu the user opened something last. Any thread may ask.
+// The VI from whose menu the user has opened something last. Any thread may ask.
 struct MenuLaunchVI {
-    std::string name;  // qualified; empty for none
+    std::string name;  // the qualified name; empty for none
     uint64_t context = 0;
 };
-void RememberMenuLaunchVI(const ObjectHeap* heap);  // null: none
+void RememberMenuLaunchVI(const ObjectHeap* heap);  // null: no VI
 MenuLaunchVI GetMenuLaunchVI();

@@ -28,14 +28,14 @@ bool HasMenuBarsInWindows() {
 int32_t MenuBarHeight(uint32_t flags) {
     return flags & kFrameMenuBar && HasMenuBarsInWindows() ? GetMenuBarHeight() : 0;
 }
-// Beside an icon without a menu bar it is as high as that.
+// The toolbar's height. Without a menu bar above it, it is as high as the icon beside it.
 int32_t ToolbarHeight(uint32_t flags) {
     if (!(flags & kFrameStatePanel)) return 0;
     const bool isTall = (flags & (kFrameIconPane | kFrameMenuBar)) == kFrameIconPane || !HasMenuBarsInWindows();
     return isTall ? kTallBandHeight : kBandHeight;
 }
 
-int16_t Coordinate(int32_t value) {  // its negative is one, too
+int16_t Coordinate(int32_t value) {  // pinned so that its negative fits, too
     return Pinned(std::max<int32_t>(value, -INT16_MAX));
 }
 Rect MakeRect(int32_t top, int32_t left, int32_t bottom, int32_t right) {
@@ -55,7 +55,7 @@ struct Frame {
         flags = extension->winFlags;
         content = extension->pBounds;
         isPanel = heap->kind == kPanelHeap;
-        // The band above the content goes on over its own scroll bar.
+        // The toolbar also reaches over the vertical scroll bar of the window.
         bandRight = content.right + (!isPanel && flags & kFrameVertScrollBar ? gScrollBarSizes.h - 1 : 0);
     }
     uint32_t flags = 0;
@@ -163,7 +163,7 @@ void SetupHeapPort(ObjectHeap* heap, WSetupSave* save) {
     WSetup(window ? window : kCurrentWindow, save);
 }
 
-// The user may take back that he has resized a panel which he edits.
+// True when undo can take back the new size of a panel, which the user has to be editing.
 static bool MayBeUndone(const VirtualInstrument& vi) {
     return !(vi.flags3 & vi3InTransaction) && !vi.GetExecState() && !vi.IsClone() && !vi.HasClones();
 }
@@ -190,7 +190,7 @@ void SetHeapPanelBounds(ObjectHeap* heap, const Rect& content) {
         const ObjOperationScope operation(heap);
         extension->root->Doit(context.First(), kResizeAction, record);
     }
-    if (panel) extension->pBounds = content;  // of a panel that can't be laid out, too
+    if (panel) extension->pBounds = content;  // also when the panel couldn't be laid out
 }
 
 PaneLayoutGuard::PaneLayoutGuard(ObjectHeap* heap) : m_operation(heap) {

@@ -1,4 +1,4 @@
-// What the window of a heap shows around its content, in the window's coordinates:
+// The areas of a window that shows a heap, in the window's coordinates:
 //
 //     +---------------------------+------+
 //     | menu bar                  | icon |
@@ -8,7 +8,7 @@
 //     | content                          |
 //     +----------------------------------+
 //
-// Panels have their scroll bars in their panes; windows of other heaps have them below the content and on its right.
+// The scroll bars of panels are in their panes; windows of other heaps have them below the content and on its right.
 // For the UI thread.
 #pragma once
 #include "heapobjs/Above.h"  // GetIconPaneRect, ContentToWindowSize
@@ -22,21 +22,24 @@ enum FrameFlags : uint16_t {  // OHExtension::winFlags
     kFrameMenuBar = 0x10,
 };
 
-// Where an area is. False, and an empty rectangle: there is none. A panel within another one has none at all.
+// These find the place of an area. False, and an empty rectangle: the window doesn't have it. A panel in a subpanel has
+// no such areas.
 bool GetMenuBarRect(ObjectHeap* heap, Rect* out);
-bool GetStatePanelRect(ObjectHeap* heap, Rect* out, Rect* band = nullptr);  // band: where its buttons lie
+bool GetStatePanelRect(ObjectHeap* heap, Rect* out, Rect* band = nullptr);  // band: the place of the buttons
 bool GetHorizScrollBarRect(ObjectHeap* heap, Rect* out);
 bool GetVertScrollBarRect(ObjectHeap* heap, Rect* out);
-bool IsFrameAreaHit(const WEvent& event, ObjectHeap* heap);  // a scroll bar, which works while the panel is held
+bool IsFrameAreaHit(const WEvent& event, ObjectHeap* heap);  // true for scroll bars: these work on held panels, too
 void InvalIconPane(ObjectHeap* heap);
 int32_t GetMenuBarHeight();
 
-// Of the content and of what surrounds it. noBars: without the scroll bars, as with panels.
+// Convert between the content's rectangle and that of the window with all areas. noBars: without scroll bars, as for
+// panels.
 Rect ContentToWindowRect(uint16_t frameFlags, const Rect& content, bool noBars);
 Rect WindowToContentRect(uint16_t frameFlags, const Rect& window, bool noBars);
 FrameSize WindowToContentSize(uint16_t frameFlags, FrameSize size, bool noBars);
 
-// What follows is drawn in the window that shows the heap, until WRestore. Without such a window it is the current one.
+// Directs drawing to the window that shows the heap, until WRestore. A heap without a window is drawn in the current
+// one.
 void SetupHeapPort(ObjectHeap* heap, WSetupSave* save);
 class HeapPortScope {
 public:
@@ -49,10 +52,10 @@ private:
     WSetupSave m_save;
 };
 
-// The content of the window is that from now on, and the panel is laid out in it.
+// Sets the part of the panel that the window shows, and lays out the panel in it.
 void SetHeapPanelBounds(ObjectHeap* heap, const Rect& content);
 
-// While the panes of a panel are laid out, what they do to each other is no change of the user's.
+// Use it while the panes of a panel are laid out: their effects on each other then don't count as changes of the user.
 class PaneLayoutGuard {
 public:
     explicit PaneLayoutGuard(ObjectHeap* heap);

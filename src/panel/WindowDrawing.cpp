@@ -44,7 +44,8 @@ static void DrawContent(const OHExtension& extension, const Rect& outdated) {
     else
         WRestoreClip(&clip);
 }
-// Some panels take the same share of any screen. True: the window has another size now, and is drawn again.
+// Resizes panels that take the same share of any screen. True: the window has another size now, and will be drawn
+// again.
 static bool FollowScreen(OHExtension* panel, WindHandle window) {
     constexpr uint16_t kFollowsScreen = 0x400, kFillsScreen = 0x40;
     if (!panel->vi || panel->heap->kind != kPanelHeap) return false;
@@ -86,11 +87,11 @@ void DrawPanelWindow(const WEvent& event, ObjectHeap* heap) {
     DrawPanelNotice(heap, event.rect);
 }
 
-// Over what surrounds the panel it is the arrow, until the mouse has left that.
+// Finds the area around the panel that the mouse is over; the cursor is an arrow until the mouse leaves it.
 static bool FindFrameAreaAt(ObjectHeap* heap, Point where, Rect* area) {
     const PackedPoint point = PackPoint(where);
     Rect icon;
-    if (GetStatePanelRect(heap, area) && DPtInRect(point, area)) {  // its buttons have tips of their own
+    if (GetStatePanelRect(heap, area) && DPtInRect(point, area)) {  // a single point: each button has its own tip
         *area = {where.v, where.h, int16_t(where.v + 1), int16_t(where.h + 1)};
         return true;
     }

@@ -1,10 +1,10 @@
-// What a panel's window shows, and the pointer over it. For the UI thread.
+// Draws the windows of panels, and sets the mouse cursor over them. For the UI thread.
 #pragma once
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
 
-void DrawPanelWindow(const WEvent& event, ObjectHeap* heap);  // what weWindDraw says is out of date
-void SetPanelCursor(WEvent* event, ObjectHeap* heap);         // for where the mouse has moved, or rests
+void DrawPanelWindow(const WEvent& event, ObjectHeap* heap);  // draws what weWindDraw says is out of date
+void SetPanelCursor(WEvent* event, ObjectHeap* heap);         // for the object under the mouse
 void ResetPanelCursor(ObjectHeap* heap);
-void HighlightPanelWindow(ObjectHeap* heap);  // flashes it, for the user to find it
+void HighlightPanelWindow(ObjectHeap* heap);  // flashes the window, so that the user finds it

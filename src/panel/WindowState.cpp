@@ -39,7 +39,7 @@ constexpr uint32_t kWholeStyle = kDecoratedStyle | kCloseBoxStyle | kResizableSt
 enum DocWndFlags : uint32_t {
     kWasMaximized = 0x10,
     kKeepsWindowState = 0x80,
-    kHasRunLook = 0x100,  // the program has been seen to run
+    kHasRunLook = 0x100,  // the window has followed the start of the program
     kHidesMenuBar = 0x200,
     kHostHidesMenuBar = 0x400,
     kHostHidesToolbar = 0x800,
@@ -71,7 +71,7 @@ Rect CenteredOn(const Rect& screen, const Rect& r, const Rect& shell) {
                   left = middle.h - RectWidth(&frame) / 2 + shell.left;
     return {int16_t(top), int16_t(left), int16_t(top + RectHeight(&r)), int16_t(left + RectWidth(&r))};
 }
-// That with the number, or else the one where the user is.
+// The screen with that number, or else the one where the user works.
 Rect ScreenForRun(int32_t monitor) {
     Rect screen;
     int32_t depth;
@@ -104,7 +104,7 @@ void ResetPaneOrigins(ObjectHeap* heap) {
             ScrollPane(pane, pane->origin.v, pane->origin.h, kScrollAnywhere);
 }
 
-// It fills the screen on which it lies: that with the number, or else the first one.
+// Moves the rectangle from its screen to the one with that number, or else to the first one.
 Rect OnScreen(int32_t monitor, Rect r) {
     Rect from, to;
     WGetScreenRect(MiddleOf(r), &from);
@@ -114,7 +114,7 @@ Rect OnScreen(int32_t monitor, Rect r) {
     return r;
 }
 
-// Where the window goes, on the screen; now: where it is, with the bands that it is to have.
+// The window's place on the screen while its program runs. now: its present place, including its toolbar and menu bar.
 Rect PlaceForRun(const OHExtension& panel, const WindowLook& look, Rect now) {
     const auto type = static_cast<RunTimePosition>(panel.pRuntimeType);
     if (type == kRunAsItIs) return now;
@@ -154,7 +154,8 @@ void ApplyLook(ObjectHeap* heap, DocWndRec* record, WindowStateChange change) {
     const WindowLook look = ComputeWindowLook(heap);
 
     const Rect before = panel->pBounds, whole = ContentToWindowRect(look.frame, before, true);
-    const int32_t lower = ContentToWindowRect(panel->winFlags, before, true).top - whole.top;  // the content stays
+    // The content stays where it is, so the window's top moves by this much.
+    const int32_t lower = ContentToWindowRect(panel->winFlags, before, true).top - whole.top;
     panel->winFlags = look.frame;
     Rect place;
     WGetContentRect(window, &place);
@@ -197,7 +198,8 @@ void ChangeLater(VirtualInstrument* vi, WindowStateChange change) {
 uint32_t StyleOf(const VirtualInstrument& vi) {
     return gNoneIsModal ? vi.windowKind & ~uint32_t{kModalStyle | kFrontModalStyle} : vi.windowKind;
 }
-// Else the buttons of what is suspended could lie behind a modal window, whose program may wait for just that.
+// Makes all modal windows normal ones. Otherwise they could cover the buttons of a suspended program, for which their
+// own program may be waiting.
 void EndModality() {
     if (std::exchange(gNoneIsModal, true)) return;
     std::vector<WindHandle> modal;
@@ -210,7 +212,7 @@ void EndModality() {
         if (WIsWindow(window)) WSetStyle(window, WGetStyle(window) & ~uint32_t{kModalStyle | kFrontModalStyle}, 0, 1);
 }
 
-// A window that is there follows its program.
+// Adjusts an open window to the state of its program.
 void FollowRunState(VirtualInstrument& vi) {
     ObjectHeap* const heap = vi.GetFPHeap();
     if (heap && !FPHeapHasEventHandling(heap)) EndPanelLocks(heap);
@@ -237,7 +239,7 @@ class RunStateListener final : public INotificationEventHandler {
             auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
             if (IsValidVI(vi)) FollowRunState(*vi);
         };
-        // Others change the state just now. Who has no panel open isn't worth an event.
+        // Handled later, since the state is just being changed. VIs without an open panel aren't worth an event.
         if (event.vi && IsUIThreadContext() && event.vi->GetFPHeap() && HeapGetWindow(event.vi->GetFPHeap()))
             PostUserProcEvent(follow, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
     }
@@ -269,11 +271,11 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
     const OHExtension& panel = *HeapExtension(heap);
     if (!vi || !IsStandardLikeVI(vi->GetKind())) return {panel.winFlags, vi ? vi->windowKind : kWholeStyle};
     constexpr uint16_t kOfPrograms = kFrameIconPane | kFrameStatePanel | kFrameMenuBar;
-    // What is broken tells so by its buttons.
+    // A broken VI always has its toolbar, which tells about the errors.
     uint16_t frame = vi->windowFlags & kOfPrograms;
     const DocWndRec* const record = WindowRecord(heap);
     if (record && record->mFlags & (kHidesMenuBar | kHostHidesMenuBar)) frame &= ~uint16_t{kFrameMenuBar};
-    // One that is suspended or paused goes on by its buttons, and so does one that shows what it has logged.
+    // So does a VI that is suspended or paused, or that shows its log, since the user continues it by the buttons.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(vi);
     const bool standsStill = vi->GetExecState() == kVIRunsTopLevel || (debugger && debugger->StandsStill());
     if (standsStill || vi->GetInstrState() & viShowsLoggedData || IsVIBad(*vi, kAnyBadReason))

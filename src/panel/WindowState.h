@@ -1,4 +1,4 @@
-// What the window of a panel looks like while its program runs, and where it is. For the UI thread.
+// The look and the place of a panel's window while its program runs. For the UI thread.
 #pragma once
 #include "qxrt/CookieManager.h"
 #include "qxrt/Windows.h"
@@ -6,42 +6,43 @@
 class ObjectHeap;
 class VirtualInstrument;
 
-// Where a program's window goes when the program starts: OHExtension::pRuntimeType. Files have these numbers.
+// Where a window goes when its program starts: the values of OHExtension::pRuntimeType, as files have them.
 enum RunTimePosition : int16_t {
     kRunAsItIs = 0,
-    kRunCentered = 1,  // on the screen pRuntimeMonitor; 0: where the user is
+    kRunCentered = 1,  // on the screen pRuntimeMonitor; 0: where the user works
     kRunMaximized = 2,
     kRunMinimized = 3,
     kRunAtPlace = 4,
 };
 
-constexpr uint32_t kRunWindowWhileIdle = 0x800000;  // of heaps: asked for by a program; all panels have it
+constexpr uint32_t kRunWindowWhileIdle = 0x800000;  // a flag of heaps that programs set; all panels have this look
 
 struct WindowLook {
     uint16_t frame;  // FrameFlags of panel/WindowAreas.h
     uint32_t style;  // WindowStyle
 };
-extern bool gNoneIsModal;  // of the programs' windows, since a call was suspended
-// As the VI was saved with it, and whatever may not be left out.
+extern bool gNoneIsModal;  // set when a call has been suspended: no program's window is modal since
+// The look that the VI was saved with, and the areas that its state requires.
 WindowLook ComputeWindowLook(const ObjectHeap* heap);
 
 enum WindowStateChange : uint8_t {
     kRefreshLook,   // the window stays in its place
-    kEnterRunLook,  // the program begins: the window goes where it was told to, and its panes to their beginning
-    kLeaveRunLook,  // back to where it was before
+    kEnterRunLook,  // the program starts: moves the window to its place for runs, and scrolls the panes back
+    kLeaveRunLook,  // moves the window back to its place before
 };
-// Nothing happens without a window. Within another change it is put off, a refresh left out.
+// Does nothing without a window. During another change it is put off, and a refresh is left out.
 void SetVIWindowState(ObjectHeap* heap, WindowStateChange change);
 
-void ShowMenuBar(ObjectHeap* heap, bool show);                       // of a program that has one
-void SetHiddenByHost(ObjectHeap* heap, bool menuBar, bool toolbar);  // in the next window that opens
+void ShowMenuBar(ObjectHeap* heap, bool show);                       // for programs that have a menu bar
+void SetHiddenByHost(ObjectHeap* heap, bool menuBar, bool toolbar);  // applies to the next window that opens
 
-// Window and buttons follow the program from now on; soon after it begins, ends or waits.
+// Makes the panel's window and buttons follow the state of its program, soon after each change.
 void ShowRunState(VirtualInstrument& vi);
-// Where nobody opens panels by hand: that of each program that is run opens, as long as the notifier lives.
+// Opens the panel of each program that starts, as long as the notifier lives. For machines where nobody opens panels by
+// hand.
 MagicCookie OpenPanelsOfRuns();
 
 void CenterOnItsScreen(WindHandle window);
-void MaximizeOnScreenForRun(ObjectHeap* heap);  // that on which the panel's runs are to be; it has a window
-// The screen with the middle of the window, from 1.
+void MaximizeOnScreenForRun(ObjectHeap* heap);  // on the screen for the panel's runs; the panel needs a window
+// The number of the screen with the middle of the window, from 1.
 int16_t ScreenOfWindow(WindHandle window);

@@ -81,7 +81,7 @@ void FPReleaseAdoptedConns() {
             if (one->isAdopted) one->CloseNow(kErrConnectionClosed);
         return kErrNone;
     });
-    // One that is just being read or written goes a moment later.
+    // A socket that is just being read or written closes a moment later.
     Adopted& all = TheAdopted();
     std::unique_lock lock(all.mutex);
     all.changed.wait_for(lock, std::chrono::seconds(5), [&all] { return !all.sockets; });

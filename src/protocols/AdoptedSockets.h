@@ -1,5 +1,5 @@
-// Viewers of panels come in through the web server, which hands their connections over. They are objects of its
-// library: each goes before the library does.
+// Connections of viewers that come in through the web server, which hands them over. They are objects of the server's
+// library, so all of them are closed before that library is unloaded.
 #pragma once
 #include "network/socket.h"
 
@@ -7,7 +7,7 @@ class IWebConnection;
 
 class FPPAdoptedSocket final : public QXSocket {
 public:
-    explicit FPPAdoptedSocket(IWebConnection* connection);  // which belongs to it
+    explicit FPPAdoptedSocket(IWebConnection* connection);  // takes over the connection
     ~FPPAdoptedSocket() override;
     ssize_t Recv(void* buffer, size_t length) override;
     ssize_t Send(const void* buffer, size_t length) override;
@@ -20,5 +20,6 @@ private:
     int m_lastError = 0;
 };
 
-int32_t FPPHandOverConnection(IWebConnection* connection);  // of a viewer; 0: it is taken. Any thread
-void FPReleaseAdoptedConns();                               // closes them all; not on the UI thread
+// Takes over a viewer's connection; 0 on success. Any thread.
+int32_t FPPHandOverConnection(IWebConnection* connection);
+void FPReleaseAdoptedConns();  // closes all adopted connections; not on the UI thread

@@ -60,7 +60,8 @@ int32_t NPGetRemotePanelErrorString(int32_t error, char* text) {
     return static_cast<int32_t>(size);
 }
 
-// Panels of other machines are opened with an instance that has a window: see the header.
+// Only VIs that run on this machine. Panels of other machines are opened with an instance that has a window: see the
+// header.
 MgErr PostCreateNewPluginClient(LStrHandle viName, LStrHandle server, uint32_t port, uint32_t flags,
                                 LStrHandle localPath) {
     const std::string vi = LStrHandleToStdString(viName), from = LStrHandleToStdString(server),
@@ -68,7 +69,8 @@ MgErr PostCreateNewPluginClient(LStrHandle viName, LStrHandle server, uint32_t p
     if (vi.empty() || from.empty() || path.empty() || !(flags & kPluginRunsHere)) return kErrBadArg;
     PluginInstance* const instance = FPNewPluginInstance(vi, from, port, true);
     if (!instance) return kErrNoMemory;
-    instance->flags |= flags & (kPluginRunsHere | kPluginLoadsFromPath);  // it is the engine's own
+    // No other flags of the caller: the instance is the engine's own.
+    instance->flags |= flags & (kPluginRunsHere | kPluginLoadsFromPath);
     instance->loadsFromPath = (flags & kPluginLoadsFromPath) != 0;
     MgErr err = TryMgErr([&] { return PathRef(path, PathRefFormatDisplay()).CopyToPath(&instance->localPath); });
     if (!err)

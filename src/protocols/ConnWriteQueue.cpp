@@ -22,7 +22,7 @@ void ConnWriteQueue::GrowSlotsLocked() {
 
 bool ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront) {
     const uint64_t key = message->CoalescingKey();
-    std::unique_ptr<ConnWriteQueElm> replaced;  // goes without the lock
+    std::unique_ptr<ConnWriteQueElm> replaced;  // freed after the lock is released
     const std::lock_guard lock(m_mutex);
     if (key && m_keyed >= m_slots.size()) GrowSlotsLocked();
     if (coalesce && key) {

@@ -1,5 +1,5 @@
-// Messages that wait for a connection to send them. A new one may make one of those that wait pointless, or be
-// pointless itself: a panel's control is only shown as it is last.
+// Messages that wait for a connection to send them. A new message may make a waiting one pointless, or be pointless
+// itself: a panel's control, say, is only shown as it is last.
 #pragma once
 #include <memory>
 #include <mutex>
@@ -12,13 +12,13 @@ class Connection;
 class ConnWriteQueElm {
 public:
     virtual ~ConnWriteQueElm() = default;
-    // The bytes to send, unless they have been added to the batch. Neither: it isn't sent any more.
+    // Makes the bytes to send, or adds them to the batch. Neither: the message isn't sent any more.
     virtual AutoDSHandle<> PrepareSendBuffer(Connection& connection, std::vector<uint8_t>* batch) = 0;
     virtual uint32_t OpCode() const = 0;
-    virtual size_t Bytes() const { return 0; }  // that it holds while it waits
+    virtual size_t Bytes() const { return 0; }  // the memory that the message holds while it waits
     virtual bool IsForVI(uint32_t) const { return false; }
 
-    // Messages of one key may stand for each other. 0: this one is always sent.
+    // Messages with the same key may replace each other. 0: this message is always sent.
     virtual uint64_t CoalescingKey() const { return 0; }
     enum Outcome { kBothGo, kNewerIsRedundant, kOlderIsRedundant };
     virtual Outcome Matches(const ConnWriteQueElm& /*newer*/) const { return kBothGo; }
@@ -37,24 +37,25 @@ private:
     uint64_t m_key = 0;
 };
 
-class ConnWriteQueue {  // for all threads
+class ConnWriteQueue {  // usable from all threads
 public:
     ConnWriteQueue() = default;
     ~ConnWriteQueue();
     ConnWriteQueue(const ConnWriteQueue&) = delete;
     ConnWriteQueue& operator=(const ConnWriteQueue&) = delete;
 
-    bool Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront = false);  // false: redundant
-    std::unique_ptr<ConnWriteQueElm> Dequeue();  // null when it is empty
+    // False: the message is redundant.
+    bool Enqueue(std::unique_ptr<ConnWriteQueElm> message, bool coalesce, bool atFront = false);
+    std::unique_ptr<ConnWriteQueElm> Dequeue();  // null when the queue is empty
     template <class May>
-    bool FirstIs(May may) const {  // false when it is empty
+    bool FirstIs(May may) const {  // false when the queue is empty
         const std::lock_guard lock(m_mutex);
         return m_first && may(*m_first);
     }
     uint32_t Count() const;
     size_t Bytes() const;
     template <class Is>
-    uint32_t RemoveIf(Is is) {  // how many
+    uint32_t RemoveIf(Is is) {  // answers how many messages it removed
         const std::lock_guard lock(m_mutex);
         uint32_t removed = 0;
         for (ConnWriteQueElm* one = m_first; one;) {
@@ -80,8 +81,8 @@ private:
     void GrowSlotsLocked();
 
     mutable std::mutex m_mutex;
-    ConnWriteQueElm *m_first = nullptr, *m_last = nullptr;  // owned, with all between them
+    ConnWriteQueElm *m_first = nullptr, *m_last = nullptr;  // the ends of the list, which owns its messages
     uint32_t m_count = 0, m_keyed = 0;
     size_t m_bytes = 0;
-    std::vector<ConnWriteQueElm*> m_slots;  // by their keys; a power of two
+    std::vector<ConnWriteQueElm*> m_slots;  // the messages by their keys; the size is a power of two
 };

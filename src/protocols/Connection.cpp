@@ -14,15 +14,16 @@
 namespace {
 
 constexpr uint32_t kMostBeforeGreeting = 0x10000, kAhead = 0x1000000;
-constexpr size_t kMostQueued = 0x4000000;  // bytes; a peer that reads none of them is not read either
-constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
+constexpr size_t kMostQueued = 0x4000000;  // bytes; a peer that reads none of its messages is not read either
+constexpr int32_t kMostReadsInARow = 20;   // then other connections have their turn
 constexpr size_t kSmall = 4096, kBatch = 0x10000;
-constexpr size_t kPiece = 0x100000;  // of a large message: who takes one after the other is alive
+// Large messages are sent in pieces: a peer that takes one after the other is alive.
+constexpr size_t kPiece = 0x100000;
 constexpr uint32_t kGoodbyeMs = 10000;
 
 struct Registry {
     std::mutex mutex;
-    CookieJar<Connection*> jar;  // each number holds its connection
+    CookieJar<Connection*> jar;  // each number stands for its connection, and keeps it alive
 };
 Registry& TheRegistry() {
     static Registry& registry = *new Registry;
@@ -40,11 +41,11 @@ struct BytesElm final : ConnWriteQueElm {
 
 struct Connection::Input {
     uint8_t bytes[0x8000];
-    uint32_t begin = 0, end = 0;  // of those that haven't been looked at
-    bool readsBody = false;       // right where it belongs
+    uint32_t begin = 0, end = 0;  // the bytes that haven't been looked at
+    bool readsBody = false;       // the body is read right into its own memory
     bool hasHeader = false;
     uint32_t bodySize = 0, bodyDone = 0, bodyRoom = 0;
-    MgErr err = kErrNone;  // the body is read, and forgotten
+    MgErr err = kErrNone;  // without memory the body is read all the same, and dropped
     AutoDSHandle<> body;
 
     uint32_t Size() const { return end - begin; }
@@ -126,7 +127,7 @@ Connection::State Connection::GetState() const {
     return m_isWriting ? (reads ? kReadsAndWrites : kIsWriting) : reads ? kIsReading : kIdle;
 }
 
-// Reading. Each operation on the socket holds the connection until it has ended.
+// Reading. Each operation on the socket keeps the connection alive until it has ended.
 
 Connection::Parsed Connection::Parse() {
     Input& in = *m_input;
@@ -151,7 +152,7 @@ Connection::Parsed Connection::Parse() {
     return in.Missing() ? Parsed::kPart : Parsed::kMessage;
 }
 
-// 55: HasRead goes on.
+// Answers 55 while it waits for bytes: HasRead goes on then.
 MgErr Connection::ReadSome() {
     Input& in = *m_input;
     std::memmove(in.bytes, in.bytes + in.begin, in.Size());
@@ -174,7 +175,7 @@ MgErr Connection::ReadSome() {
     __atomic_store_n(&m_isReading, uint8_t{0}, __ATOMIC_RELEASE);
     (in.readsBody ? in.bodyDone : in.end) += count;
     if (count) HasMoved();
-    if (count) err = kErrNone;  // it comes again
+    if (count) err = kErrNone;  // the next read reports the error again
     Release();
     return err;
 }
@@ -194,7 +195,7 @@ void Connection::HasMoved() {
     __atomic_store_n(&m_movedAt, MonotonicMs(), __ATOMIC_RELAXED);
 }
 
-// EndWrite reads on later.
+// True while the peer must first take what waits for it: EndWrite then goes on reading.
 bool Connection::MustWait() {
     const std::lock_guard lock(m_mutex);
     return m_readsWhenWritten = m_isWriting && m_queue.Bytes() + m_small.size() > kMostQueued;
@@ -290,7 +291,7 @@ void Connection::Uncork() {
     WriteNext();
 }
 
-// What the next write takes; false: nothing.
+// Collects what the next write sends; false: there is nothing.
 bool Connection::FillBatch() {
     m_batch.clear();
     while (m_batch.size() < kBatch && !m_large) {
@@ -380,7 +381,7 @@ void Connection::EndWrite() {
     if (PostUserProcEvent(readOn, reinterpret_cast<uint64_t>(this), 0, 0, 0)) Release();
 }
 
-// The end.
+// How connections end.
 
 uint32_t Connection::SilenceMs() const {
     uint32_t socket;
@@ -438,7 +439,8 @@ void Connection::CloseNow(MgErr error) {
     };
     AddRef();
     if (PostUserProcEvent(giveUp, reinterpret_cast<uint64_t>(this), static_cast<uint64_t>(error), 0, 0))
-        giveUp(reinterpret_cast<uint64_t>(this), static_cast<uint64_t>(error), 0, 0);  // there is no other thread left
+        // The UI thread can't be reached any more.
+        giveUp(reinterpret_cast<uint64_t>(this), static_cast<uint64_t>(error), 0, 0);
 }
 void Connection::GiveUp(MgErr error) {
     CloseSelf(error);

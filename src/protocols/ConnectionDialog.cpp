@@ -1,4 +1,4 @@
-// The dialog that asks for a panel of another machine, and waits until it is open.
+// The dialog that asks for a panel of another machine, and stays until the panel is open.
 #include <algorithm>
 
 #include "context/UserProcTimer.h"
@@ -16,13 +16,13 @@ namespace {
 
 enum Item : int32_t { kServer = 1, kPort, kVI, kTakesControl, kConnect, kClose, kStatus, kHelp, kProgress };
 
-// What was asked for last is there again.
+// What the user entered last; the dialog shows it again.
 struct ConnectionRecord {
     std::string server, vi;
     int32_t port = 8000;
     bool takesControl = false;
     ObjectHeap* dialog = nullptr;
-    Held<AsyncRef> pending;  // while it waits
+    Held<AsyncRef> pending;  // the request under way, if any
 
     uint16_t Port() const { return static_cast<uint16_t>(port); }
 } gRecord;
@@ -37,7 +37,7 @@ void ShowWhetherItWaits(bool waits) {
     DlgSetBoolTextStd(gRecord.dialog, kConnect, GetAppIndString(kTexts, waits ? kCancelText : kConnectText));
 }
 
-// Connecting may take minutes: the user sees that it goes on.
+// Shows that connecting goes on, since it may take minutes.
 void ShowProgress(uint64_t dots, uint64_t request, uint64_t, uint64_t) {
     constexpr uint64_t kMostDots = 8;
     if (!gRecord.dialog || reinterpret_cast<uint64_t>(gRecord.pending.get()) != request) return;
@@ -82,7 +82,7 @@ void Connect() {
     gRecord.port = static_cast<int32_t>(std::clamp(port, 0.0, 65535.0));
     gRecord.takesControl = takesControl;
     ShowWhetherItWaits(true);
-    DlgSetCtrlValText(gRecord.dialog, kStatus, "");  // what came of the last time would leave no room
+    DlgSetCtrlValText(gRecord.dialog, kStatus, "");  // the result of the last attempt would leave no room
     gRecord.pending = Held<AsyncRef>::Adopt(new DialogsRequest);
     const MgErr err =
         FPOpenRemotePanel(gRecord.vi, gRecord.server, gRecord.Port(), takesControl, gRecord.pending.get());
@@ -100,7 +100,8 @@ void EnableConnecting(uint64_t, uint64_t, uint64_t, uint64_t) {
 }
 int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
     const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
-    PostUserProcEvent(EnableConnecting, 0, 0, 0, 0, true);  // once the text has what is being typed
+    // Posted, since the text doesn't have the typed character yet.
+    PostUserProcEvent(EnableConnecting, 0, 0, 0, 0, true);
     if (item == kConnect) gRecord.pending ? (Cancel(), ShowWhetherItWaits(false)) : Connect();
     if (item == kClose || event->what == weDlgCancel) {
         Cancel();

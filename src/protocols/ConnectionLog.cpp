@@ -14,9 +14,9 @@
 #include "remote/RTransaction.h"
 #include "server/References.h"
 
-// The one of this machine, of which the message tells. Null for most.
+// The VI of this machine that a message is about; null for most messages.
 static VirtualInstrument* VIOfMessage(const FPConnection& connection, const FPMsgInfo& message) {
-    if (!connection.IsServingEnd()) {  // the number is one of the other machine
+    if (!connection.IsServingEnd()) {  // the message has the number of a VI on the other machine
         for (const auto& one : static_cast<const FPClientConnection&>(connection).shown)
             if (one->vi && one->viKey == message.viKey) return one->vi;
         return nullptr;
@@ -36,7 +36,7 @@ std::string FPLogLabel(const char* text) {
     return text + std::string(time);
 }
 
-// Transactions are told whole.
+// Writes each method of a transaction to the log.
 static void LogMethods(FPConnection& connection, const char* label, const FPMsgInfo& message) {
     const uint64_t domain = connection.GetAppContext();
     if (const auto* const data = dynamic_cast<const FPData*>(message.content.get());

@@ -43,7 +43,7 @@ uint32_t WordAt(const FPBytes& bytes, size_t at) {  // 0 beyond the end
     return word;
 }
 
-// The host says how it wants the VI. Whether it runs is only for the VI itself to say.
+// Sets the state that the host wants for the VI. Only the VI itself decides whether it runs.
 MgErr SetVIState(VirtualInstrument* vi, const FPPair& state) {
     constexpr uint64_t kOwn = 0xFFFFFFFF'00000000 | viReserved;
     if (!vi) return kErrBadArg;
@@ -73,7 +73,7 @@ FPBytes GetNodeFlags(const DSHeader* program) {
     for (int32_t i = 0; i < program->nHiliteTableEntries; i++)
         for (const NodeByte one : kTold)
             bytes[kRecord * size_t(i) + size_t(one)] = Debuggee::GetNodeByte(program, i, one);
-    // Behind them: for each element, at which node it goes on. Only those that wait at one have that.
+    // After the flags, for each element of the program: the node at which it goes on, if it waits at one.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(program->vi);
     if (!debugger) return bytes;
     debugger->state.ForEachPendingNode([&](const PendingNode& node, bool, bool) {
@@ -94,7 +94,7 @@ MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {
     for (int32_t i = 1; i < program->nHiliteTableEntries; i++) {
         const uint8_t* const record = flags.data() + kRecord * size_t(i);
         const uint8_t wanted = record[size_t(NodeByte::kFlags)];
-        // Others ask the debugger, not the program.
+        // The debugger must know the flags, too: others ask it, not the program.
         if (debugger) {
             const uint8_t now = debugger->state.NodeFlagsOf(i);
             if (now & ~wanted) debugger->ChangeNodeFlag(i, now & ~wanted, false);
@@ -118,7 +118,7 @@ void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
     }
     if (debugger->RemoveObserver(&connection.Channel()) || !GetSetting("UnloadDebugInfoOnDetach")) return;
     debugger->EndHiliting();
-    debugger->ChangeNodeFlag(-1, 0xFF, false);  // nobody would let the program go on
+    debugger->ChangeNodeFlag(-1, 0xFF, false);  // without a debugger nobody could let the program go on
     if (!debugger->StandsStill() && !debugger->state.IsPendingQueueEmpty()) debugger->FireAllPending();
 }
 
@@ -126,7 +126,7 @@ void CloseSentVI(VirtualInstrument& vi) {
     if (GetProbedDataSpace(vi)) UnHookProbe(vi);
     MarkAndClose(vi);
 }
-// The application's own VIs stay, without their panels.
+// Closes VIs that the debugger had sent. The application's own VIs stay, and only their panels close.
 void CloseForDebugger(FPServerConnection& connection, const ServedVI& served) {
     VirtualInstrument& vi = *served.vi;
     if (served.record->flags & kClosesWithViewer) {
@@ -224,7 +224,8 @@ bool TakeDebugRequest(FPServerConnection& connection, const FPMsgInfo& message) 
             if (program) connection.PostMessage(kFPServerGetCallerForStepOutAck, message.viKey, its, message.number);
             break;
         }
-        case kFPClientUnpauseDLLEntryPoints: {  // those that stand still, and those that are called first later on
+        // DLL entry points that stand still, and those that are called for the first time later on.
+        case kFPClientUnpauseDLLEntryPoints: {
             const uint64_t context = connection.GetAppContext();
             ContextConfig config = *GetContextConfig(context);
             config.debugServerWaitsOnLaunch = false;

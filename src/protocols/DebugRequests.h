@@ -1,5 +1,5 @@
-// What debuggers on other machines want of a program here. Stepping, breakpoints and the nodes that wait are told by
-// transactions between a VIDebugger and its mirrors, over a RemoteChannel; this is the rest. On the UI thread.
+// What debuggers on other machines want of a program here, on the UI thread. Stepping, breakpoints and waiting nodes
+// aren't among it: a VIDebugger and its mirrors tell each other those in transactions over a RemoteChannel.
 #pragma once
 #include "protocols/PanelMessages.h"
 
@@ -9,15 +9,19 @@ class VirtualInstrument;
 struct DSHeader;
 struct ServedVI;
 
-// The flags of the nodes: 8 bytes for each, as execsys/Debuggee.h numbers them, and 4 bytes for each element of the
-// program and three more, which say nothing here. Empty when there are no nodes.
+// The flags of the nodes: 8 bytes for each, as execsys/Debuggee.h numbers them, then 4 bytes for each element of the
+// program and for three more, which mean nothing here. Empty when there are no nodes.
 FPBytes GetNodeFlags(const DSHeader* program);
-MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags);  // 1: it has no program; 42: they don't fit it
+// 1: the VI has no program; 42: the flags don't fit it.
+MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags);
 
-// A message of who debugs what runs here; false: it is no such message. Most are answered.
+// Handles a message from the debugger of a program here, and answers most of them; false: it is no such message.
 bool TakeDebugRequest(FPServerConnection& connection, const FPMsgInfo& message);
-bool KeepsDebugInfo(const FPServerConnection& connection);  // of the one before
-// The debugger of the VI there hears what this one does, and the other way round.
+// True when the debugger finds what the one before it has left here.
+bool KeepsDebugInfo(const FPServerConnection& connection);
+// Connects the VI's debugger here with the one on the other machine, so that each does what the other does; or ends
+// that.
 void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on);
-void CloseForDebugger(FPServerConnection& connection, const ServedVI& served);  // he has seen enough of it
-void CloseSentVI(VirtualInstrument& vi);                                        // which he had sent to run here
+void CloseForDebugger(FPServerConnection& connection, const ServedVI& served);  // the debugger has closed the VI
+// For a VI that a debugger had sent to run here.
+void CloseSentVI(VirtualInstrument& vi);

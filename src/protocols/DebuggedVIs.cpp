@@ -26,7 +26,7 @@ namespace {
 
 constexpr uint32_t kClassLink = FourCC("QXXC"), kPackedLink = FourCC("LIBP");
 
-// First packed libraries, then the others, then what is in none.
+// Sorts all that an object uses, callees first: packed libraries, other libraries, and VIs that are in none.
 class BottomUp {
 public:
     void Collect(LinkObj* object) {
@@ -67,7 +67,7 @@ MgErr SendDownloadQXLib(FPServerConnection& connection, const LinkObj& library) 
 }
 
 bool IsForDebuggers(const VirtualInstrument& vi) {
-    constexpr uint32_t kKinds = 0xFCD4;  // a bit for each
+    constexpr uint32_t kKinds = 0xFCD4;  // the kinds of VIs that are sent, a bit for each
     return !vi.IsClone() && !(vi.flags2 & vi2IsInstance) && vi.GetKind() < 16 && kKinds >> vi.GetKind() & 1;
 }
 
@@ -76,7 +76,7 @@ MgErr SendLibraries(FPServerConnection& connection, const std::vector<LinkObj*>&
         if (const MgErr err = SendDownloadQXLib(connection, *one)) return err;
     return kErrNone;
 }
-// Which clones belong to which calls.
+// Tells the debugger which clones belong to which calls.
 MgErr SendCloneMaps(FPServerConnection& connection) {
     for (TestSetIterator all(connection.GetAppContext()); VirtualInstrument* const vi = all.Next();) {
         const uint32_t viKey = vi->HasClones() && vi->IsReentrant() ? FPServerVIRefOfVI(connection, vi) : 0;
@@ -187,7 +187,8 @@ MgErr FPServerSendVIForOpenRef(FPServerConnection& connection, VirtualInstrument
     return err;
 }
 
-// Words of its image: the VI that the probe is for, by the key that the debugger has for it, the node, and the slot.
+// Loads a probe from its image. Words of the image tell the VI to probe, by the debugger's key for it, the node, and
+// the slot.
 static MgErr LoadProbe(FPServerConnection& connection, const AutoDSHandle<>& image, ServedVI* served,
                        ServedVI* probed) {
     enum Word { kVIKey = 2, kNode, kSlot };
@@ -200,7 +201,7 @@ static MgErr LoadProbe(FPServerConnection& connection, const AutoDSHandle<>& ima
     MgErr err = kErrNone;
     const LinkIdentity identity = LinkIdentity::Intern(name, connection.GetAppContext(), nullptr);
     const uint32_t flags =
-        FindVIByIdentity(identity) ? 0u : uint32_t{kClosesWithViewer};  // the application may have it already
+        FindVIByIdentity(identity) ? 0u : uint32_t{kClosesWithViewer};  // the application may have the VI already
     VirtualInstrument* const vi = LoadVIFromMemImage(
         blocks[0], identity, kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot | kLoadRunsNot | kLoadWithoutProgress,
         &err);

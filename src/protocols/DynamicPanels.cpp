@@ -80,7 +80,7 @@ bool ShowPanelToViewer(VirtualInstrument& vi) {
     if (!viewer || !viewer->connection.IsServingEnd() || viewer->connection.isDebugging) return false;
     return FPServerOpenSubVIPanel(static_cast<FPServerConnection&>(viewer->connection), vi, true);
 }
-// The program goes on meanwhile: a viewer that doesn't answer can't hold it.
+// Doesn't wait: a viewer that doesn't answer can't hold the program.
 void HidePanelFromViewers(VirtualInstrument& vi) {
     for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
         const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
@@ -91,10 +91,10 @@ void HidePanelFromViewers(VirtualInstrument& vi) {
     }
 }
 
-// By references. Those of calls are known by their programs.
+// A panel that a program has opened by a reference. Panels that calls open are known by their programs.
 struct OpenedPanel {
     VirtualInstrument* vi;
-    VirtualInstrument* program;  // that has opened it
+    VirtualInstrument* program;  // the program that has opened the panel
 };
 static std::vector<OpenedPanel>& OpenedPanels() {
     static auto& all = *new std::vector<OpenedPanel>;
@@ -125,7 +125,7 @@ void ShowWaitingPanels(VirtualInstrument& vi) {
     PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
 static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& caller) {
-    constexpr int32_t kDeepest = 10000;  // calls may go round
+    constexpr int32_t kDeepest = 10000;  // a limit, since callers may form a circle
     for (int32_t i = 0; called && i < kDeepest; i++) {
         if (called == &caller) return true;
         const DataSpace* const space = called->Execution().DataBlock();
@@ -137,7 +137,7 @@ void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument
     std::vector<uint32_t> keys;
     for (const auto& one : connection.servedVIs) keys.push_back(one->viRef);
     for (const uint32_t viKey : keys) {
-        const ServedVI served = FindServedVI(connection, viKey);  // what is in one goes with it
+        const ServedVI served = FindServedVI(connection, viKey);  // VIs in subpanels have gone with their owner
         if (!served || served.vi == &program) continue;
         const auto opened = std::find_if(OpenedPanels().begin(), OpenedPanels().end(),
                                          [&](const OpenedPanel& one) { return one.vi == served.vi; });

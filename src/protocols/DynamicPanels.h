@@ -1,18 +1,20 @@
-// Panels that programs open while their users sit elsewhere: those see them, too. On the UI thread.
+// Panels that programs open while their users sit at other machines: the users see them there. On the UI thread.
 #pragma once
 #include "protocols/PanelConnection.h"
 
 class VirtualInstrument;
 
-// From their viewer, all that a panel shows now.
+// Sends the viewer all values that a panel shows now.
 MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
-// A program has opened the panel of a VI. The viewer who hasn't got it yet gets it.
+// Sends a panel that a program has opened to its viewer, unless the viewer has it already.
 MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi);
-// The panel of a VI that is called by one that the viewer operates. False: it can only be shown here.
+// Shows the viewer the panel of a VI that his program calls. False: the panel can only be shown here.
 bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront);
 
-// Dialogs may be older than the control of whoever operates their program: he may have lost his connection.
-void ShowWaitingPanels(VirtualInstrument& vi);  // of the program that he operates now
-void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program);  // he operates it no more
-void PanelHasLostItsViewer(VirtualInstrument& vi);     // one that a call shows must show somewhere
+// Sends the viewer who operates a program now the dialogs that are open already: the one before him may have lost his
+// connection.
+void ShowWaitingPanels(VirtualInstrument& vi);  // vi: the program's
+// The viewer no longer operates the program.
+void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program);
+void PanelHasLostItsViewer(VirtualInstrument& vi);     // a panel that a call shows appears here instead
 void ForgetOpenedPanels(const VirtualInstrument& vi);  // the VI leaves memory

@@ -25,7 +25,7 @@ bool HasViewers(const VirtualInstrument& vi) {
     const FPObservers& its = ObserversOf(vi);
     return std::any_of(its.begin(), its.end(), [](const auto& one) { return one->IsActive(); });
 }
-// Whoever asks whether a VI is viewed does so with every new value: the answer is kept with its master.
+// Notes in a VI's master whether anybody views one of its clones: each new value asks for that.
 void NoteViewers(VirtualInstrument& of) {
     VirtualInstrument& master = *of.GetMasterVI();
     bool isViewed = HasViewers(master);
@@ -58,7 +58,7 @@ void RemoveIf(VirtualInstrument& vi, Is is) {
     NoteViewers(vi);
 }
 
-constexpr uint32_t kKindsWithPanel = 0x7CDC;  // standard ones, globals, controls and those like them
+constexpr uint32_t kKindsWithPanel = 0x7CDC;  // VIs of standard kinds, globals, controls and the like
 
 }  // namespace
 
@@ -150,7 +150,7 @@ RemoteFPObserver* GetFirstRemoteFPObserver(const VirtualInstrument* vi, FPConnec
     }
     return nullptr;
 }
-// Of two who have asked in the same second, the one with the higher address.
+// The viewer who has waited longest. Of two who have asked in the same second, the one with the higher address.
 RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi) {
     RemoteFPObserver* next = nullptr;
     for (const auto& one : ObserversOf(vi)) {
@@ -163,7 +163,7 @@ RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi) {
     return next;
 }
 RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInstrument** viewed) {
-    constexpr int32_t kDeepest = 10000;  // calls may go round
+    constexpr int32_t kDeepest = 10000;  // a limit, since callers may form a circle
     VirtualInstrument* one = &vi;
     for (int32_t i = 0; one && i < kDeepest; i++) {
         if (RemoteFPObserver* const found = GetFirstRemoteFPObserver(one)) {

@@ -1,12 +1,12 @@
-// Who sees the front panel of a VI: its own window, and viewers on other machines, each through its connection. One of
-// them has the right to operate it. The panel here has it as long as no viewer does:
+// An observer is somebody who sees the front panel of a VI: the panel's own window, or a viewer on another machine, who
+// has a connection. One of them has the right to operate the panel. The own panel has it as long as no viewer does:
 //
 //     viewer      kViews ── asks ──► kWaits ── its turn ──► kControls ── gives up, or its time is up ──► kViews
-//     own panel   kYields ── a viewer asks ──► kViews ── no viewer wants it any more ──► kYields
-//                 kControls: it keeps the right, and viewers wait
+//     own panel   kYields ── a viewer asks ──► kViews ── no viewer wants control any more ──► kYields
+//                 kControls: the own panel keeps the right, and viewers wait
 //
-// An observer is borrowed until its connection has closed or its VI has gone. For the UI thread. Who lies below this
-// folder asks by vi/Above.h.
+// An observer is borrowed until its connection has closed or its VI has gone. For the UI thread. Lower folders use
+// vi/Above.h instead.
 #pragma once
 #include <memory>
 #include <string>
@@ -27,7 +27,7 @@ constexpr uint32_t kNoControlLimit = 0xFFFFFFFF;
 
 uint32_t MonotonicSeconds();
 
-struct PanelAlert {  // lies over the middle of the panel
+struct PanelAlert {  // a text over the middle of the panel
     std::string text;
     bool isShown = false, isWrapped = false;
     Rect place = {};
@@ -36,7 +36,7 @@ struct PanelAlert {  // lies over the middle of the panel
 class FPObserver {
 public:
     virtual ~FPObserver() = default;
-    virtual bool IsActive() const { return false; }  // a viewer
+    virtual bool IsActive() const { return false; }  // true for viewers on other machines
     virtual bool IsOwnPanel() const { return false; }
     virtual FPConnection* GetConnection() const { return nullptr; }
     virtual void SetState(ControlState state);
@@ -45,7 +45,7 @@ public:
     bool HasControl() const { return ::HasControl(m_state); }
     const uint32_t since;                    // MonotonicSeconds()
     uint32_t stateTime;                      // MonotonicSeconds() of the last change
-    uint32_t controlEnds = kNoControlLimit;  // on the same clock
+    uint32_t controlEnds = kNoControlLimit;  // on the same clock; when the viewer has to give up control
     PanelAlert alert;
 
 protected:
@@ -61,7 +61,8 @@ class LocalFPObserver final : public FPObserver {
 public:
     bool IsOwnPanel() const override { return true; }
     void SetKeepControl(bool keep) { SetState(keep ? kControls : kYields); }
-    uint32_t cloneForViewers = 0;  // the number of the clone that was made for them; 0 for others
+    // The number of the clone, when this VI is one that was made for viewers; otherwise 0.
+    uint32_t cloneForViewers = 0;
 };
 
 class RemoteFPObserver final : public FPObserver {
@@ -70,44 +71,45 @@ public:
         : connection(its), viRef(itsRef), viKey(itsKey) {}
     bool IsActive() const override { return true; }
     FPConnection* GetConnection() const override { return &connection; }
-    void SetState(ControlState state) override;  // also of the VIs in its subpanels
+    void SetState(ControlState state) override;  // also sets the state for the VIs in its subpanels
 
     FPConnection& connection;
-    const uint32_t viRef;  // here
-    const uint32_t viKey;  // by which the two sides know the VI
+    const uint32_t viRef;  // the reference on this machine
+    const uint32_t viKey;  // the number by which both machines know the VI
     bool isInSubPanel = false;
-    VirtualInstrument* subPanelOwner = nullptr;   // whose subpanel shows the VI; null when that isn't known
-    std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
-    std::vector<EventRegistration> toldEvents;    // that programs want to hear of
+    VirtualInstrument* subPanelOwner = nullptr;   // the VI whose subpanel shows this one; null when that isn't known
+    std::vector<VirtualInstrument*> subPanelVIs;  // the VIs that the viewer sees in subpanels of this one
+    std::vector<EventRegistration> toldEvents;    // the wanted events that the viewer has been told of
     struct {
-        uint32_t uid = 0;      // of the button that he holds, if it goes back when it is let go; 0: none
-        uint8_t before = 0;    // its value then
-        int32_t element = -1;  // in an array the one that changed first
+        uint32_t uid = 0;      // the button that the viewer holds down, if it goes back when released; 0: none
+        uint8_t before = 0;    // the button's value before
+        int32_t element = -1;  // for a button in an array, the first element that changed
     } held;
     NetLoad load;
 };
 
-using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest first
+using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest observer first
 const FPObservers& ObserversOf(const VirtualInstrument& vi);
 
-// ownerRef: of the VI whose subpanel shows this one; 0 for none. 2 without memory.
+// ownerRef: the VI whose subpanel shows this one; 0 for none. 2 without memory.
 MgErr AddRemoteFPObserver(VirtualInstrument& vi, FPConnection& connection, uint32_t viRef, uint32_t viKey,
                           uint32_t ownerRef = 0);
 void RemoveObserver(VirtualInstrument& vi, const FPObserver* observer);
-void RemoveObservers(VirtualInstrument& vi);  // all, and what others know of the VI
-RemoteFPObserver* FindRemoteFPObserver(const VirtualInstrument& vi, const FPConnection& connection);  // or null
+void RemoveObservers(VirtualInstrument& vi);  // all observers, and what others know of the VI
+// Null when the connection doesn't view the VI.
+RemoteFPObserver* FindRemoteFPObserver(const VirtualInstrument& vi, const FPConnection& connection);
 LocalFPObserver* FindOwnObserver(const VirtualInstrument& vi);
-LocalFPObserver* EnsureOwnObserver(VirtualInstrument& vi);  // null for a kind without a panel to be operated
+LocalFPObserver* EnsureOwnObserver(VirtualInstrument& vi);  // null for kinds of VIs without a panel to operate
 
-FPObserver* FindController(const VirtualInstrument& vi);  // null: nobody has it
+FPObserver* FindController(const VirtualInstrument& vi);  // null: nobody has control
 // The viewer that has control, or null.
 RemoteFPObserver* GetFirstRemoteFPObserver(const VirtualInstrument* vi, FPConnection** connection = nullptr);
-RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi);  // who has waited longest
-// The viewer who controls the VI, or the first of its callers that has one: who gets its dialogs.
+RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi);  // the viewer who has waited longest
+// Finds who gets the VI's dialogs: the viewer who controls it, or else the first of its callers that has such a viewer.
 RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInstrument** viewed);
 
 uint32_t CountViewers(const VirtualInstrument& vi);
-bool ShowsAnother(const VirtualInstrument& vi);  // its observers don't view what runs here
+bool ShowsAnother(const VirtualInstrument& vi);  // true when the VI here only shows or debugs one that runs elsewhere
 bool HasActiveObserver(const VirtualInstrument* vi);
 
 struct VIRemoteStatus {

@@ -16,8 +16,8 @@
 
 namespace {
 
-// Where the values of a control are: one, or those of all elements of the array that it is in, which may be in a
-// cluster or in the elements of another array.
+// Finds the values of a control: one, or one for each element when the control is in an array. The array may itself be
+// in a cluster, or in the elements of another array.
 std::vector<uint8_t*> PlacesOf(BasicObject* control) {
     std::vector<uint8_t*> places;
     const auto valueOf = [&](int32_t which) { return static_cast<uint8_t*>(control->owner->DataPtr(control, which)); };
@@ -26,7 +26,7 @@ std::vector<uint8_t*> PlacesOf(BasicObject* control) {
         if (uint8_t* const value = valueOf(kDataIfThere)) places.push_back(value);
         return places;
     }
-    // It lies in each element where it lies in that which new ones get.
+    // The value has the same place in each element as in the array's default element.
     const TDImpPtr type = ObjGetTDR(array);
     const auto* const usual = static_cast<uint8_t*>(array->DataPtr(array->ContainedControl(), kDataDefault));
     const uint8_t* const its = valueOf(kDataDefault);
@@ -52,7 +52,8 @@ std::vector<uint8_t> ValuesOf(BasicObject* button) {
 
 uint8_t* ValueOfButton(BasicObject* button, int32_t element) {
     const std::vector<uint8_t*> places = PlacesOf(button);
-    const size_t at = FindOwningArray(button) ? static_cast<size_t>(element) : 0;  // none yet: beyond the last
+    // No element yet (-1) becomes an index beyond the last.
+    const size_t at = FindOwningArray(button) ? static_cast<size_t>(element) : 0;
     return at < places.size() ? places[at] : nullptr;
 }
 

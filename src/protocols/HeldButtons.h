@@ -1,5 +1,5 @@
-// Buttons that the user of a served panel holds down, at his machine. One that goes back when it is let go does so
-// here, too, when he can't let it go any more. On the UI thread.
+// Buttons that the user of a served panel holds down at his machine. When he can't release a button any more that goes
+// back on release, it is released here. On the UI thread.
 #pragma once
 #include <vector>
 
@@ -9,20 +9,21 @@ class BasicObject;
 class RemoteFPObserver;
 class VirtualInstrument;
 
-// The viewer presses a control of the panel, or lets it go: 0.
+// Notes that the viewer presses a control of the panel, or releases it (uid 0).
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid);
-// His connection has gone, or somebody else has control: what he holds goes back.
+// Releases what the viewer holds: his connection has gone, or somebody else has control.
 void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
-// Of a button in an array nobody says which element he holds: it is the first that changes. Made before a control takes
-// the viewer's value.
+// Finds the element of an array whose button the viewer holds. Nobody tells it, so it is the first one that changes.
+// Make this before a control takes the viewer's value.
 class HeldElementSearch {
 public:
-    HeldElementSearch(const VirtualInstrument& vi, RemoteFPObserver* viewer, int32_t control);  // null: nobody's value
+    // Viewer null: the value is nobody's.
+    HeldElementSearch(const VirtualInstrument& vi, RemoteFPObserver* viewer, int32_t control);
     void NoteWhatHasChanged();
 
 private:
     RemoteFPObserver* const m_viewer;
-    BasicObject* m_button = nullptr;  // null when he holds none in an array of this control
+    BasicObject* m_button = nullptr;  // the held button; null when it isn't in an array of this control
     std::vector<uint8_t> m_before;
 };

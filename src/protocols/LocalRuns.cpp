@@ -1,5 +1,5 @@
-// VIs of this machine that a page in a browser shows. A page may be anybody's: nothing of the VI is loaded, let alone
-// run, before the settings allow it and the user trusts the server.
+// VIs of this machine that a page in a browser shows. Anybody may have made the page: no VI is loaded, let alone run,
+// before the settings allow it and the user trusts the server.
 #include <algorithm>
 #include <cstring>
 
@@ -40,7 +40,7 @@ std::string TextAbout(int32_t entry, const std::string& viName, const std::strin
 
 MgErr LoadAndShow(PluginInstance& instance, const std::string& viName) {
     MgErr err = kErrNone;
-    static uint32_t pages = 0;  // another one may show the same VI, or have shown it until now
+    static uint32_t pages = 0;  // makes names unique: another page may show the same VI, or have shown it until now
     const std::string contextName = "Browser " + std::to_string(++pages) + ": " + viName;
     QXContext* const context = QXContext::Open(&err, contextName, kAutoReleaseWhenEmpty);
     if (!context) return err;
@@ -82,7 +82,7 @@ MgErr MayRunForServer(const std::string& viName, const std::string& server) {
         TextAbout(kQuestion, viName, server),
         {GetAppIndString(kTexts, kRunOnce), GetAppIndString(kTexts, kTrust), GetAppIndString(kTexts, kCancel)}, kNo);
     if (answer != kOnce && answer != kFromNowOn) return kErrCancelled;
-    if (answer == kFromNowOn && server.find(':') == std::string::npos) {  // which parts the names in the list
+    if (answer == kFromNowOn && server.find(':') == std::string::npos) {  // a colon separates the names in the list
         trusted.insert(trusted.begin(), server);
         settings->Write(FourCC("NStV"), std::string(kTrusted), &trusted, false);
     }

@@ -1,5 +1,4 @@
-// How many bytes a connection has carried, second by second, for the last seconds in which there were any. On the UI
-// thread.
+// Counts the bytes that a connection has carried in each second, for the last seconds with traffic. On the UI thread.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -11,16 +10,16 @@ public:
     void Add(uint32_t bytes);
     struct Series {
         uint32_t start = 0;            // TimeInSecs()
-        std::vector<uint32_t> values;  // one for each interval from then on; none when there was nothing
+        std::vector<uint32_t> values;  // one for each interval since start; empty when there was no traffic
     };
     Series Since(uint32_t start, uint32_t intervalSeconds) const;
 
 private:
     struct Sample {
-        int64_t second;  // of the monotonic clock: the other one may be set back
+        int64_t second;  // of the monotonic clock, since the system's clock may be set back
         uint32_t bytes;
     };
-    std::vector<Sample> m_samples;  // goes round once it is full
+    std::vector<Sample> m_samples;  // a ring once it is full
     uint32_t m_newest = 0;
 };
 

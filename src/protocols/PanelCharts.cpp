@@ -21,7 +21,7 @@
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
-// Viewers haven't the code that says which chart is which: they lie on the panel in that order.
+// The charts of a control in the order in which they lie on the panel: viewers have no code that numbers them.
 static std::vector<StdGraph*> ChartsOfControl(const VirtualInstrument& vi, int32_t control) {
     std::vector<StdGraph*> charts;
     if (!vi.GetFPHeap()) return charts;

@@ -41,7 +41,7 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
     if (viewer->HasControl() && !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere))
         FPServerTakeBackControl(vi, false, false);
     RemoveObserver(vi, viewer);
-    if (!CountViewers(vi) && FindOwnObserver(vi)) SetAlertString(vi, {});  // nobody to tell of any more
+    if (!CountViewers(vi) && FindOwnObserver(vi)) SetAlertString(vi, {});  // no viewer is left to show a text about
     if (!VIHasRemoteClients(&vi) && !IsPanelOpen(vi)) StopFollowingProgram(vi);
 }
 
@@ -57,7 +57,7 @@ MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {
         FPScheduleWebServerCloneRelease(*served.vi);
     }
     connection.RemoveMessages(viRef);
-    return PostVIRefRelease(viRef);  // the VI may go with it, and somebody may be at work on it
+    return PostVIRefRelease(viRef);  // the VI may be freed with the reference, while somebody still works on it
 }
 
 void FPServerConnection::CloseSelf(MgErr) {
@@ -71,12 +71,12 @@ void FPServerConnection::CloseSelf(MgErr) {
         if (served && record->flags & kClosesWithViewer && IsValidVI(served.vi)) CloseSentVI(*served.vi);
     }
     requests.CompleteAll();
-    ReleaseTagListClient(peerName, Cookie());  // the next one may get the same number
+    ReleaseTagListClient(peerName, Cookie());  // the next connection may get the same number
     closing.Execute();
     if (isDebugging && IsGreeted()) DebuggerHasGone(GetAppContext());
 }
 
-// Closing from here.
+// Panels that are closed from this machine.
 
 MgErr FPServerSendCloseDynamicVI(FPServerConnection& connection, uint32_t viRef) {
     const MgErr err = connection.PostMessage(kFPServerCloseDynamicVI, viRef);
@@ -98,7 +98,7 @@ MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& p
         }
         return false;
     };
-    // As programs hear of him. Not every name that an address has leads back to it.
+    // First by the name that programs were told, since an address may have names that don't lead back to it.
     if (closeIf([&](const FPConnection& its) { return its.peerName == peer && its.peer.port == port; }))
         return kErrNone;
     uint8_t text[256];
@@ -139,7 +139,7 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
 static bool IsTopLevelPanel(const VirtualInstrument& vi) {
     return IsPanelOpen(vi) && vi.Settings().callers.All().empty();
 }
-// A built application ends with it.
+// True for the last open panel of a built application, which ends when the panel closes.
 static bool IsLastPanelOfApplication(const VirtualInstrument& vi) {
     if (!MGApp() || !MGApp()->IsBoundApp() || !IsTopLevelPanel(vi)) return false;
     for (TestSetIterator all(ContextOfVI(&vi)); const VirtualInstrument* const other = all.Next();)
@@ -153,9 +153,10 @@ static bool AskToClose(const VirtualInstrument& vi, int32_t text) {
 }
 bool MayClosePanelForViewers(VirtualInstrument& vi) {
     constexpr int32_t kGivesUpControl = 3002, kEndsDebugging = 3006, kCloseForAll = 44;
-    if (gDebugSwitches.unattended || FPIsVIInPluginWindow(vi)) return true;  // there the page has gone already
+    // In a plug-in window the page that showed the panel has gone already.
+    if (gDebugSwitches.unattended || FPIsVIInPluginWindow(vi)) return true;
     if (vi.flags7 &
-        vi7ShowsRemoteVI) {  // who observes it is the machine that runs it: a target has no panel of its own
+        vi7ShowsRemoteVI) {  // the observer is the machine that runs the VI: a target has no panel of its own
         const FPConnection* const there =
             VIHasRemoteFPObserver(&vi) ? ObserversOf(vi).front()->GetConnection() : nullptr;
         return !there || static_cast<const FPClientConnection*>(there)->showsOwnVIs || AskToClose(vi, kGivesUpControl);

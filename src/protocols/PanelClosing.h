@@ -1,15 +1,17 @@
-// How panels that others see come to their end: their viewer has seen enough, the panel closes here, or the connection.
-// Viewers lose their control first, then they are no viewers any more, and last the VI may go. On the UI thread.
+// How viewed panels come to their end: the viewer closes the panel, it closes here, or the connection ends. Viewers
+// first lose their control, then they are removed as viewers, and only then the VI may go. On the UI thread.
 #pragma once
 #include "protocols/PanelConnection.h"
 
 class VirtualInstrument;
 
-// The viewer of a connection doesn't see the VI any more; who waits gets his control.
+// Removes the viewer at a connection; the next one who waits gets control.
 void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connection);
 
-MgErr FPServerSendCloseDynamicVI(FPServerConnection& connection, uint32_t viRef);  // a program has closed it
-MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port);  // 1: he is none
+// For a panel that its program has closed.
+MgErr FPServerSendCloseDynamicVI(FPServerConnection& connection, uint32_t viRef);
+// 1: the peer doesn't view the VI.
+MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port);
 void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi);
-MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi);             // with its clones
-bool FPConfirmCloseRemotePanels(VirtualInstrument& vi, int32_t text);  // the user may want to let them see it
+MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi);             // also closes the panels of its clones
+bool FPConfirmCloseRemotePanels(VirtualInstrument& vi, int32_t text);  // the user may want to let the viewers go on

@@ -27,7 +27,7 @@ constexpr uint32_t kAcknowledgeEach = 5;
 constexpr uint32_t kGoodbyeMs = 5000;
 constexpr uint32_t kPanelProtocol = 20;
 
-// Numbers of messages come round again.
+// True when a number lies more than the distance behind another one. Numbers of messages start over after the last.
 bool IsBeyond(uint32_t number, uint32_t other, uint32_t distance) {
     return static_cast<int32_t>(number - other) > static_cast<int32_t>(distance);
 }
@@ -152,7 +152,8 @@ void FPConnection::Acknowledge(uint32_t number) {
 }
 void FPConnection::TakeAcknowledgement(uint32_t number) {
     const bool canHaveSeenIt = IsBeyond(m_nextNumber, number, 0);
-    const bool isNews = IsBeyond(number, m_acknowledgedByPeer, 0);  // the last one may have overtaken it
+    // A later acknowledgement may have overtaken this one.
+    const bool isNews = IsBeyond(number, m_acknowledgedByPeer, 0);
     if (canHaveSeenIt && isNews) m_acknowledgedByPeer = number;
     Throttle(false, 0);
     SendQueued();
@@ -214,7 +215,7 @@ bool FPConnection::IsLast(const FPMsgInfo& message) const {
 AutoDSHandle<> FPConnection::Prepare(FPConnWriteQueElm* element, FPMsgInfo* message, FPBytes* batch) {
     AutoDSHandle<> packet;
     if (message->opCode == kFPRTransaction || message->opCode == kFPRAsyncMethod) Channel().Write(message);
-    if (BuildPacket(message, &packet)) return AutoDSHandle<>();  // the next one gets the number
+    if (BuildPacket(message, &packet)) return AutoDSHandle<>();  // the message isn't sent: the next one gets its number
     const uint32_t number = m_nextNumber++;
     size_t size;
     if (packet) {
@@ -245,7 +246,8 @@ AutoDSHandle<> FPConnection::Prepare(FPConnWriteQueElm* element, FPMsgInfo* mess
 MgErr FPConnection::PostMessage(FPMsgInfo message, bool atFront) {
     const uint32_t opCode = message.opCode;
     if (opCode == kFPClientCloseInstrument || opCode == kFPServerCloseInstrument) RemoveMessages(message.viKey);
-    if (opCode == kFPOpClearChartHistory) {  // what waits would be shown before it, and what comes later not at all
+    // A waiting update would be shown before the clearing, and make later ones redundant.
+    if (opCode == kFPOpClearChartHistory) {
         const uint32_t viKey = message.viKey, control = message.As<FPChart>().control;
         Queue().RemoveIf([viKey, control](const ConnWriteQueElm& one) {
             const FPMsgInfo& its = static_cast<const FPConnWriteQueElm&>(one).Message();
@@ -297,11 +299,11 @@ MgErr FPConnection::Sync() {
 }
 
 MgErr FPConnection::SayGoodbye() {
-    CloseLater(kGoodbyeMs);  // when the peer doesn't even take what stands before it
+    CloseLater(kGoodbyeMs);  // in case the peer doesn't even read what waits before the goodbye
     return PostMessage(IsServingEnd() ? kFPServerBye : kFPClientBye, 0);
 }
 
-// The end that has the panel.
+// The end that serves panels.
 
 FPServerConnection::FPServerConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer,
                                        const std::string& itsPeerName, bool isForDebugging, uint32_t itsOptions)
@@ -368,7 +370,7 @@ Connection::Handled FPServerConnection::Greet(const FPMsgInfo& message) {
         AnswerGreeting(verdict);
         return verdict ? Handled::kLater : Handled::kYes;
     }
-    // Names in the list are looked up on another thread, and then his own. Nothing is read meanwhile.
+    // Another thread looks up the names in the access list, and then the viewer's own. Nothing is read meanwhile.
     struct Check {
         Held<FPServerConnection> connection;
         MgErr verdict;
@@ -415,10 +417,10 @@ void FPServerConnection::KeepAlive(uint64_t cookie, uint64_t serial, uint64_t du
     its.KeepAliveLater();
 }
 
-// A viewer that doesn't keep up must not cost memory for ever. With its host a target's programs would end: the line to
-// him decides when he is lost.
+// A viewer that doesn't keep up must not cost memory for ever. The host of a real-time target isn't dropped here, since
+// the target's programs would end: the line between the two decides when the host is lost.
 void FPServerConnection::Flush() {
-    constexpr size_t kForHost = 100;  // times as many
+    constexpr size_t kForHost = 100;  // so many times as many messages may wait for a host
     if (!isDebugging) {
         const int64_t since = WritesSince(), latest = MonotonicMs() - int64_t{1000} * globals.giveUpSeconds;
         const bool isLate = (IsThrottled() && overWindowSince < latest) || (since && since < latest);
@@ -434,7 +436,7 @@ void FPServerConnection::Flush() {
     SendQueued();
 }
 
-// The end of who looks.
+// The viewer's end.
 
 FPClientConnection::FPClientConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer,
                                        const std::string& itsPeerName)
@@ -523,7 +525,7 @@ FPWebReply ParseWebServerReply(const char* reply, size_t size) {
     return status == 200 ? FPWebReply::kAccepts : status == 403 ? FPWebReply::kForbids : FPWebReply::kOther;
 }
 
-// All of them.
+// Lists of connections.
 
 template <class T>
 static std::vector<Held<T>> AllOfKind() {

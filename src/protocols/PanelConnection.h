@@ -1,10 +1,8 @@
-// The ends of a connection between a panel and one who sees it on another machine.
-//
-// Neither end waits for answers, and neither overruns the other: every fifth message is acknowledged, and who has sent
-// more than ten that are not waits with all but the last words. Messages that only tell how things look now replace
-// each other meanwhile; their contents are made when they are sent.
-//
-// All happens on the UI thread. Other threads may queue messages.
+// The two ends of a connection between a panel and its viewer on another machine. Neither end waits for answers, and
+// neither overruns the other: every fifth message is acknowledged, and an end that has more than ten unacknowledged
+// messages under way holds back all but its last words. Meanwhile messages that only tell how things look now replace
+// each other; their contents are made when they are sent. All of this happens on the UI thread, but other threads may
+// queue messages.
 #pragma once
 #include <algorithm>
 #include <map>
@@ -27,40 +25,41 @@ public:
     const bool isDebugging;
     const uint32_t debugOptions;
 
-    // 66: it closes. 0 also for what nobody needs any more.
+    // 66: the connection closes. 0 also for messages that nobody needs any more.
     MgErr PostMessage(FPMsgInfo message, bool atFront = false);
     MgErr PostMessage(uint32_t opCode, uint32_t viKey, std::shared_ptr<const FPMsgContent> content = nullptr,
                       uint32_t requestNumber = 0, MgErr error = kErrNone);
-    uint32_t RemoveMessages(uint32_t viKey);        // how many were waiting
+    uint32_t RemoveMessages(uint32_t viKey);  // answers how many messages were waiting
     uint32_t CountMessages() const { return Queue().Count(); }
 
     virtual bool IsServingEnd() const = 0;
     virtual uint64_t GetAppContext() const = 0;
-    virtual uint32_t NumInstruments() const = 0;  // panels that it is for
+    virtual uint32_t NumInstruments() const = 0;  // how many panels use the connection
 
-    RDRChannel& Channel();  // of objects that the other end mirrors
+    RDRChannel& Channel();  // carries what happens to objects that the other end mirrors
 
     MgErr Sync();  // waits, while other work goes on, until the other end has handled all that was posted; 56, 66
 
     MgErr lastReplyError = kErrNone;
-    uint32_t lastOpCode = kFPOpCodes;  // of what has come, and its error
+    uint32_t lastOpCode = kFPOpCodes;  // of the last message that has come; lastError is its error
     MgErr lastError = kErrNone;
-    uint32_t lastReceiveMs;  // CommandAction sets it, unless the peer has no right to what it wants
-    NetLoad load;            // of messages that concern no VI alone
+    uint32_t lastReceiveMs;  // set by CommandAction, unless the peer has no right to what it wants
+    NetLoad load;            // the bytes of messages that concern no single VI
 
 protected:
     FPConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName,
                  bool isForDebugging, uint32_t itsOptions);
     ~FPConnection() override;
-    // Greetings, goodbyes, acknowledgements and questions whether somebody is there don't come here.
+    // Handles a message. Greetings, goodbyes, acknowledgements and keep-alive questions don't come here.
     virtual Handled CommandAction(const FPMsgInfo& message) = 0;
-    // Says what is only known now. Large contents come as a packet that begins with room for the header. An error: the
-    // message isn't sent.
+    // Fills in what is only known when the message is sent. Large contents come as a packet that begins with room for
+    // the header. After an error the message isn't sent.
     virtual MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) = 0;
     virtual bool MayReceive(uint32_t opCode) const = 0;  // false: the connection is closed
     virtual Handled Greet(const FPMsgInfo& greeting) = 0;
-    virtual bool MayRunMethods() const { return isDebugging; }  // of objects here that the other end mirrors
-    virtual void Flush() { SendQueued(); }                      // after there was a message for the queue
+    // Whether the peer may call methods of objects that it mirrors.
+    virtual bool MayRunMethods() const { return isDebugging; }
+    virtual void Flush() { SendQueued(); }  // called after a message was queued
     virtual void HasReadPiece(uint32_t /*opCode*/, uint32_t /*done*/, uint32_t /*total*/) {}
 
 private:
@@ -80,9 +79,9 @@ private:
     void TakeAcknowledgement(uint32_t number);
     void Throttle(bool on, uint32_t number);
 
-    uint8_t m_header[kFPHeaderSize] = {};  // of the message that is read
+    uint8_t m_header[kFPHeaderSize] = {};  // the header of the message that is being read
     uint32_t m_nextNumber = 0;
-    uint32_t m_acknowledged = 0, m_acknowledgedByPeer = 0;  // numbers of messages
+    uint32_t m_acknowledged = 0, m_acknowledgedByPeer = 0;  // the numbers of the last acknowledged messages
     bool m_isThrottled = false, m_hasSentLast = false;
     uint8_t m_refusesMessages = 0;
     uint32_t m_syncs = 0, m_answeredSyncs = 0;
@@ -91,42 +90,45 @@ private:
 
 protected:
     bool IsThrottled() const { return m_isThrottled; }
-    // From now on those that are posted are forgotten. Any thread asks.
+    // From now on messages that are posted are dropped. Any thread may ask for it.
     void RefuseMessages() { __atomic_store_n(&m_refusesMessages, uint8_t{1}, __ATOMIC_RELAXED); }
     bool RefusesMessages() const { return __atomic_load_n(&m_refusesMessages, __ATOMIC_RELAXED); }
-    int64_t overWindowSince = 0;  // when the last message went out that made it wait
+    int64_t overWindowSince = 0;  // when the last message was sent beyond the window of unacknowledged ones
 };
 
-// One of a panel's viewers, or a debugger, as the machine sees it on which the programs run.
+// A VI that one viewer or debugger sees, on the machine where the VI runs.
 struct FPServerVIRecord {
-    uint32_t viRef = 0;  // which is the viewer's key for it, too
+    uint32_t viRef = 0;  // the reference, which is also the viewer's key for the VI
     uint32_t flags = 0;
-    uint32_t ownerRef = 0;  // of the VI whose subpanel shows it
-    uint32_t subPanel = 0;  // that control
+    uint32_t ownerRef = 0;  // the VI whose subpanel shows this one
+    uint32_t subPanel = 0;  // the UID of that subpanel
     std::string name;
-    std::map<int32_t, std::vector<uint32_t>> shownPoints;  // by control: how far each history of a chart is shown
+    // For each control, how many points of each chart history the viewer has.
+    std::map<int32_t, std::vector<uint32_t>> shownPoints;
 };
 
 class FPServerConnection final : public FPConnection {
 public:
-    // With a socket, which belongs to the connection from now on. Null, and the socket is closed, without memory.
+    // Takes over the socket. Without memory it closes the socket, and answers null.
     static Held<FPServerConnection> Make(ProtocolGlobals& globals, const NCAddr& peer, const std::string& peerName,
                                          uint32_t socket, bool isDebugging = false, uint32_t debugOptions = 0);
     bool IsServingEnd() const override { return true; }
     uint64_t GetAppContext() const override;
     uint32_t NumInstruments() const override { return static_cast<uint32_t>(servedVIs.size()) + isOfHost; }
 
-    // So many are posted at once: that they wait is no fault of the viewer.
+    // Allows for so many messages that are posted at once: it is no fault of the viewer that they wait.
     void ExpectMessages(size_t count) { m_expected = std::max(m_expected, CountMessages() + count); }
 
-    std::string user;                                    // who sits there, as the viewer says
-    bool isAdopted = false;                              // from the web server
-    bool isOfHost = false;                               // of this real-time target: he may do anything
-    std::shared_ptr<const ProtocolGlobals> keptGlobals;  // when they may end before the connection
+    std::string user;        // the name of the viewer's user, as the viewer tells it
+    bool isAdopted = false;  // the connection came in through the web server
+    // The viewer is the host of this real-time target, who may do anything.
+    bool isOfHost = false;
+    std::shared_ptr<const ProtocolGlobals> keptGlobals;  // set when the globals may end before the connection
     std::vector<std::shared_ptr<FPServerVIRecord>> servedVIs;
     FPAsyncRefList requests;
-    std::map<uint32_t, LinkIdentity> sentLibraries;  // by the numbers that a debugger knows them by
-    uint32_t awaitedVIKey = 0;                       // the last VI that a debugger has been promised
+    // The libraries that a debugger got, by the numbers it knows them by.
+    std::map<uint32_t, LinkIdentity> sentLibraries;
+    uint32_t awaitedVIKey = 0;  // the last VI that was promised to a debugger
 
 private:
     FPServerConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName,
@@ -144,36 +146,36 @@ private:
 
     size_t m_expected = 0;
 };
-// The VI as it is now. The packet begins with room for the header; the data is whole.
+// Makes the packet with the VI as it is now. The packet begins with room for the header, and holds all of the data.
 MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi, const std::string& qualifiedName,
                            uint32_t viKey, AutoDSHandle<>* packet);
 
-// The end of who looks.
-struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, or is to be
+// The viewer's end.
+struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, or will be
     enum State : uint8_t { kNew, kRequested, kOpen } state = kNew;
-    bool takesControl = false;  // as soon as it is open
-    bool isOfProgram = false;   // which opened it for its user, who hasn't asked for control himself
+    bool takesControl = false;  // asks for control as soon as the panel is open
+    bool isOfProgram = false;   // a program opened the panel: its user hasn't asked for control himself
     std::string name;
     uint32_t viKey = 0;
-    VirtualInstrument* vi = nullptr;  // what has been made of it; forgotten before it goes
-    KeptObject subPanel;              // that is to show it; none: a window does
-    PluginInstance* plugin = nullptr;  // in whose browser; null: in none
+    VirtualInstrument* vi = nullptr;   // the VI made here to show the panel; reset before it is disposed of
+    KeptObject subPanel;               // the subpanel that will show it; none: a window does
+    PluginInstance* plugin = nullptr;  // the browser window that shows it; null: none
     std::vector<Held<AsyncRef>> waiting;
-    std::vector<EventKind> wantedEvents;  // by programs there
+    std::vector<EventKind> wantedEvents;  // the events that programs there want to hear of
 };
 class FPClientConnection final : public FPConnection {
 public:
     static Held<FPClientConnection> Make(ProtocolGlobals& globals, const NCAddr& peer, const std::string& peerName,
                                          MgErr* err);
-    // To a real-time target whose programs have VIs in the context: these show their panels.
+    // Makes a connection to a real-time target whose programs have VIs in the context: these VIs show the panels.
     static Held<FPClientConnection> MakeForHost(const NCAddr& peer, const std::string& peerName, QXContext& context,
                                                 MgErr* err);
     bool IsServingEnd() const override { return false; }
     uint64_t GetAppContext() const override;
     uint32_t NumInstruments() const override { return static_cast<uint32_t>(shown.size()) + showsOwnVIs; }
-    // The socket belongs to the connection from now on. Greets the other end, after what it wants to hear first.
+    // Takes over the socket, and greets the other end; the bytes in before are sent first.
     void Connected(uint32_t socket, const FPBytes& before = {});
-    void RequestVIs();  // those that have not been, once the other end has greeted
+    void RequestVIs();  // asks for VIs that haven't been requested yet, once the other end has greeted
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
     bool showsOwnVIs = false;
@@ -190,15 +192,15 @@ private:
     void HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) override;
 
     uint32_t m_progressToldMs = 0;   // MilliSecs()
-    QXContext* m_context = nullptr;  // for the VIs that it shows; with a reference
+    QXContext* m_context = nullptr;  // holds the VIs that show the panels; with a reference
 };
-std::string FPUserName();  // of this process, as viewers tell it
+std::string FPUserName();  // the user of this process, as viewers tell it
 // What a web server says to a viewer that asks it for panels: the first line of its reply.
 enum class FPWebReply { kAccepts, kForbids, kOther };
 FPWebReply ParseWebServerReply(const char* reply, size_t size);
 
-// All of one kind that are not closing.
+// All connections of one kind, but for those that are closing.
 std::vector<Held<FPServerConnection>> AllFPServerConnections();
 std::vector<Held<FPClientConnection>> AllFPClientConnections();
 Held<FPConnection> FindFPConnection(uint32_t cookie);
-void CleanUPFPPConnections(ProtocolGlobals& globals);  // closes them all, with goodbyes
+void CleanUPFPPConnections(ProtocolGlobals& globals);  // closes all connections, with goodbyes

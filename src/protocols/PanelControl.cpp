@@ -32,12 +32,12 @@ MgErr Reply(const RemoteFPObserver& viewer, Answer answer, uint32_t hasAlerts = 
                                          std::make_shared<FPPair>(answer, hasAlerts));
 }
 
-// In seconds; 0 for as long as he likes.
+// How many seconds a viewer may control the VI while others wait; 0: no limit.
 uint32_t TimeLimitOf(const VirtualInstrument& vi) {
     const LinkIdentity& identity = vi.GetMasterVI()->Identity();
     return uint32_t(std::max(0, VIAccessNumber(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath())));
 }
-// Others wait: from now on his time counts. Answers how much he has; 0 for all that he wants.
+// Starts the viewer's time limit, since others wait for control. Answers the limit in seconds; 0 for none.
 uint32_t LimitControl(RemoteFPObserver& viewer, const VirtualInstrument& vi) {
     const uint32_t limit = viewer.connection.isDebugging ? 0 : TimeLimitOf(vi);
     if (!limit) return 0;
@@ -83,7 +83,7 @@ void Decide(FPServerConnection& connection, VirtualInstrument& vi, bool mayContr
     Reply(*viewer, kQueued);
 }
 
-// The next one in the queue, or nobody: then the panel here has it.
+// Gives control to the next viewer in the queue. False: nobody waits, and the panel here gets it.
 bool GiveToNext(VirtualInstrument& vi, const std::string& before) {
     RemoteFPObserver* const next = FindNextWaitingViewer(vi);
     if (!next) return false;
@@ -91,10 +91,11 @@ bool GiveToNext(VirtualInstrument& vi, const std::string& before) {
     Give(*next, vi, kPeerHasControl, before);
     return true;
 }
-// He forgets what programs want to hear of when he loses control, and is told anew with the next.
+// Tells the viewer which events programs want to hear of: all when he gets control, none when he loses it.
 void TellOfEvents(const RemoteFPObserver& viewer, const VirtualInstrument& vi) {
     SendEventRegistrations(static_cast<FPServerConnection&>(viewer.connection), vi);
-    if (!viewer.subPanelVIs.empty()) EventRegistrationsChanged();  // for him they have: he operates those, too
+    // The viewer also operates the subpanels, and needs their events.
+    if (!viewer.subPanelVIs.empty()) EventRegistrationsChanged();
 }
 void EndControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     viewer.SetState(kViews);
@@ -104,7 +105,7 @@ void EndControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     TellOfEvents(viewer, vi);
     if (viewer.connection.isDebugging) return;
     auto& connection = static_cast<FPServerConnection&>(viewer.connection);
-    connection.requests.CompleteAll(viewer.viKey);  // he answers no more
+    connection.requests.CompleteAll(viewer.viKey);  // the viewer can't answer dialogs any more
     if (!connection.isOfHost) TakePanelsOfProgram(connection, vi);
 }
 
@@ -145,7 +146,7 @@ void GiveClientControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
 void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi) {
     RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
     const bool hasBegun = !viewer || viewer->GetState() != kControls || viewer->controlEnds != kNoControlLimit;
-    if (hasBegun) return;  // his time counts already
+    if (hasBegun) return;  // the viewer's time runs already
     std::string text = PanelNotice(kPeerHasControl, {connection.peerName});
     if (FindNextWaitingViewer(vi))
         if (const uint32_t limit = LimitControl(*viewer, vi))
@@ -154,7 +155,7 @@ void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi) {
 }
 
 void RelinquishControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
-    if (!viewer.HasControl()) {  // he has lost it already, or doesn't want to wait any more
+    if (!viewer.HasControl()) {  // the viewer has lost control already, or doesn't want to wait for it any more
         if (viewer.GetState() == kWaits) viewer.SetState(kViews);
         return;
     }
@@ -189,10 +190,10 @@ void FPServerTakeBackControl(VirtualInstrument& vi, bool keeps, bool tells) {
     RedrawAfterRemoteChange(vi);
 }
 
-// Time.
+// Time limits.
 
 void FPProtocolGlobals::ScheduleControlTimeSweep(uint32_t seconds) {
-    constexpr uint32_t kLongest = 1000000;  // then it looks once more
+    constexpr uint32_t kLongest = 1000000;  // seconds; after that the sweep only finds when the next one is due
     PostUserProcAfterDelay(
         std::min(seconds, kLongest) * 1000, [](uint64_t, uint64_t, uint64_t, uint64_t) { FPControlTimeSweep(); }, 0);
 }
@@ -210,7 +211,7 @@ void FPControlTimeSweep() {
                 next = std::min(next, viewer->controlEnds);
                 continue;
             }
-            // A viewer that doesn't answer loses it, too.
+            // Takes control away even from a viewer that doesn't answer.
             viewer->connection.PostMessage(kFPServerChangeClientStatus, viewer->viKey, std::make_shared<FPPair>(0, 0));
             RelinquishControl(*viewer, *served.vi);
         }
@@ -218,7 +219,7 @@ void FPControlTimeSweep() {
     if (next != kNoControlLimit) GetFPProtocolGlobals().ScheduleControlTimeSweep(next - now);
 }
 
-// The panel here.
+// The menu of the panel here.
 
 enum ServerCommand : int32_t { kLockOrTake = 1035, kYield = 1036, kShowAlert = 1037 };
 

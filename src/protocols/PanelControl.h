@@ -1,23 +1,27 @@
-// Who may operate a panel: one viewer at a time, or who sits here. Viewers ask, and wait for each other; as soon as one
-// waits, the one in control has only as much time as the list of VIs gives him. On the UI thread.
+// Decides who may operate a panel: one of its viewers, or the user of this machine. Viewers ask, and wait for each
+// other. As soon as one waits, the one in control only keeps it for the time that the list of VIs allows. On the UI
+// thread.
 #pragma once
 #include "protocols/FPObserver.h"
 
 class BaseMenu;
 class FPServerConnection;
 
-// A viewer asks. Whether his machine may have control is looked up, perhaps later; he is told in any case.
+// A viewer asks for control. Whether its machine may have it is looked up, perhaps later; the viewer gets an answer in
+// any case.
 void RequestControl(FPServerConnection& connection, VirtualInstrument& vi);
 void GiveClientControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
-void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi);  // he says that he knows
-void RelinquishControl(RemoteFPObserver& viewer, VirtualInstrument& vi);  // the next one gets it, or the panel here
+// The viewer confirms that it has control.
+void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi);
+// The next viewer gets control, or the panel here.
+void RelinquishControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 MgErr FPServerSendControlTime(const RemoteFPObserver& viewer, uint32_t seconds);
 
-// From the viewer that has it. keeps: it stays here, and others wait; otherwise the next one gets it. The viewer hears
-// of it unless he has gone.
+// Takes control from the viewer that has it. keeps: the panel here has it from now on, and viewers wait; otherwise the
+// next viewer gets it. tells: the viewer is told, since it is still there.
 void FPServerTakeBackControl(VirtualInstrument& vi, bool keeps, bool tells);
-void FPServerToggleControl(VirtualInstrument& vi, bool regain);  // as the panel's menu does
-void FPControlTimeSweep();                                       // whose time is up loses it
+void FPServerToggleControl(VirtualInstrument& vi, bool regain);  // as the panel's menu item does
+void FPControlTimeSweep();                                       // takes control from viewers whose time is up
 
-BaseMenu* FPServerPanelMenu(ObjectHeap* panel);  // as it is now; null for none
+BaseMenu* FPServerPanelMenu(ObjectHeap* panel);  // the menu with its present items; null for none
 void FPServerPanelPopupSelected(ObjectHeap* panel, int32_t command);

@@ -1,5 +1,5 @@
-// What the user may do with a panel that others see, that runs elsewhere, or that is debugged: a menu below the
-// shortcut menus of its objects, or alone when he can't operate the panel.
+// What the user may do with a panel that others view, that runs elsewhere, or that is debugged. These items stand below
+// the shortcut menus of the panel's objects, or alone when the user can't operate the panel.
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/MenuItems.h"
@@ -35,7 +35,8 @@ enum MenuID : int32_t { kServerMenu = 200, kClientMenu = 201, kDebugMenu = 237 }
 VirtualInstrument* VIOf(ObjectHeap* panel) {
     return HeapGetVI(HeapGetTop(panel));
 }
-RemoteFPObserver* ViewerOf(const VirtualInstrument* vi) {  // of a panel that runs elsewhere
+// The observer that stands for the other machine, when the panel runs there.
+RemoteFPObserver* ViewerOf(const VirtualInstrument* vi) {
     const FPObservers* const its = vi && vi->flags7 & vi7ShowsRemoteVI ? &ObserversOf(*vi) : nullptr;
     return its && !its->empty() && its->front()->IsActive() ? static_cast<RemoteFPObserver*>(its->front().get())
                                                             : nullptr;

@@ -28,8 +28,8 @@ constexpr uint32_t kSizeWord = 12;
 
 }  // namespace
 
-// Passes the fields of a struct to the message, or from it. Words of the header count from 0; the data goes on from
-// field to field. Whoever reads beyond the end gets zeros, and IsGood says so.
+// Writes the fields of a struct into a message, or reads them from it. The words of the header have numbers from 0; the
+// fields in the data follow each other. Reading beyond the end yields zeros, and makes IsGood false.
 class FPFields {
 public:
     const uint32_t opCode;
@@ -42,7 +42,7 @@ public:
           m_header(const_cast<uint8_t*>(header)),
           m_data(data),
           m_left(static_cast<size_t>(DSGetHandleSize(data->Get()))) {}
-    // Writes a header, and adds the data to the packets; null: there is none to add.
+    // For writing: fills a header, and adds the data to the packets. packets may be null when there is no data.
     FPFields(uint32_t itsOpCode, bool debugging, uint8_t* header, FPBytes* packets)
         : opCode(itsOpCode), isDebugging(debugging), isReading(false), m_header(header), m_packets(packets) {}
     bool IsGood() const { return m_isGood; }
@@ -55,7 +55,7 @@ public:
     }
     void OwnWord(uint32_t index, uint32_t& value) {
         HeaderBytes(4 * index, &value, sizeof value);
-    }  // as its sender has it
+    }  // numbers that only their sender understands keep its byte order
     void Half(uint32_t offset, uint16_t& value) {
         if (isReading)
             value = Get16(m_header + offset);
@@ -95,7 +95,7 @@ public:
         else if (m_packets)
             m_packets->resize(m_packets->size() + size);
     }
-    void Name(std::string& name) {  // a byte with its length, and the text
+    void Name(std::string& name) {  // a length byte, and the text
         auto size = static_cast<uint8_t>(std::min<size_t>(name.size(), 255));
         Raw(&size, 1);
         Text(name, size);
@@ -116,7 +116,7 @@ public:
             if (image) Add(*image, static_cast<size_t>(DSGetHandleSize(image.Get())));
             return;
         }
-        if (!m_left) return;  // the VI has gone
+        if (!m_left) return;  // no image: the VI has gone
         std::vector<FPBlock> blocks;
         m_isGood &= FPFindImageBlocks(**m_data, m_left, isDebugging, &blocks);
         image = std::move(*m_data);
@@ -310,7 +310,7 @@ FPLoad FPLoadOf(uint32_t opCode) {
     return opCode < kFPOpCodes ? kRows[opCode].load : FPLoad::kUnknown;
 }
 
-// What each message says.
+// The fields of each message.
 
 void FPGreeting::PassFields(FPFields& fields) {
     fields.Word(5, engineVersion);
@@ -339,7 +339,7 @@ void FPAlertAnswer::PassFields(FPFields& fields) {
     fields.Word(6, answer);
 }
 
-constexpr size_t kHistorySize = 12;  // of its description
+constexpr size_t kHistorySize = 12;  // the size of a history's description
 
 void FPControlValue::PassFields(FPFields& fields) {
     auto size = static_cast<uint32_t>(value.size());
@@ -347,7 +347,7 @@ void FPControlValue::PassFields(FPFields& fields) {
     fields.Word(5, control);
     fields.Word(6, size);
     fields.Word(7, histories);
-    fields.Skip(kHistorySize * histories);  // nobody has ever sent any
+    fields.Skip(kHistorySize * histories);  // no sender has ever used them
     fields.Bytes(value, size);
 }
 void FPControlDisplay::PassFields(FPFields& fields) {
@@ -643,7 +643,8 @@ static void PutHeader(const FPMsgInfo& message, uint32_t number, uint8_t* header
     for (size_t i = 0; i < std::size(first); i++) Put32(first[i], header + 4 * i);
 }
 static void PassContent(const FPMsgInfo& message, FPFields fields) {
-    if (message.content) const_cast<FPMsgContent&>(*message.content).PassFields(fields);  // which only reads it
+    // PassFields only reads when it writes a message.
+    if (message.content) const_cast<FPMsgContent&>(*message.content).PassFields(fields);
 }
 
 void FPAppendMessage(const FPMsgInfo& message, uint32_t number, bool isDebugging, FPBytes* packets) {

@@ -1,12 +1,12 @@
-// The messages between a panel and those who see it on other machines, and what they say. On the wire a message is a
-// header of 13 words and as many bytes as the last of them tells:
+// The messages between a panel and its viewers on other machines. On the wire a message is a header of 13 words, and as
+// many bytes of data as the last word tells:
 //
 //     VI key | number | op code | request number | error | seven words, each message's own | size of the data
 //
-// Numbers are big-endian, but for those that only their sender understands: the peer sends them back as they came.
+// Numbers are big-endian, except for those that only their sender understands: the peer sends them back as they came.
 //
-// What a message says besides the first five words is a struct with a name for everything. A table tells which struct
-// an op code has; those that have none say nothing more.
+// The contents of a message, apart from the first five words, are in a struct with a name for every field. A table
+// tells which struct belongs to an op code; messages without a struct have no contents.
 //
 //     FPMsgInfo message;
 //     message.opCode = kFPServerSetControlTime;
@@ -90,7 +90,7 @@ enum PanelOpCode : uint32_t {
     kFPServerUpdateRemoteTagListAck,
     kFPServerSendDynamicVI,
     kFPServerCloseDynamicVI,
-    kFPClientRequestDbgVIs,  // from here on debuggers and what they debug
+    kFPClientRequestDbgVIs,  // the following are for debuggers and the programs they debug
     kFPReqNodeHiliteFlags,
     kFPRetHiliteFlags,
     kFPServerMultiDebugStep,
@@ -154,34 +154,34 @@ enum PanelOpCode : uint32_t {
     kFPPrintContextContents,
     kFPOpCodes
 };
-const char* FPOpCodeName(uint32_t opCode);  // "Bad FP Op Code" for others
-bool FPIsFromViewers(uint32_t opCode);      // they build it, and debuggers may, too
-bool FPIsFromServers(uint32_t opCode);      // those who show panels build it
+const char* FPOpCodeName(uint32_t opCode);  // "Bad FP Op Code" for unknown numbers
+bool FPIsFromViewers(uint32_t opCode);      // viewers send the message; debuggers may, too
+bool FPIsFromServers(uint32_t opCode);      // the machine that runs the panels sends the message
 enum class FPLoad { kOfConnection, kOfVI, kUncounted, kUnknown };
-FPLoad FPLoadOf(uint32_t opCode);  // where its bytes are counted
+FPLoad FPLoadOf(uint32_t opCode);  // tells which count the bytes of the message belong to
 
 class FPFields;
 
-class FPMsgContent {  // what a message says besides the numbers that all have
+class FPMsgContent {  // the contents of a message, besides the numbers that all messages have
 public:
     virtual ~FPMsgContent() = default;
     virtual bool IsDuplicateOf(const FPMsgContent&) const { return false; }
-    virtual void PassFields(FPFields& fields) = 0;  // all of them, to be read or written
+    virtual void PassFields(FPFields& fields) = 0;  // reads or writes every field
 };
 
 struct FPMsgInfo {
     uint32_t opCode = 0;
-    uint32_t requestNumber = 0;  // by which the peer's answer finds who asked
-    uint32_t viRef = 0;          // here
-    uint32_t viKey = 0;          // by which both sides know the VI
+    uint32_t requestNumber = 0;  // finds the request that the peer's answer belongs to
+    uint32_t viRef = 0;          // the reference on this machine
+    uint32_t viKey = 0;          // the number by which both machines know the VI
     MgErr error = kErrNone;
-    uint32_t control = 0;  // its index, or the refnum that a method is for
+    uint32_t control = 0;  // a control's index, or the refnum of the object whose method is called
     uint32_t createdMs = 0;
-    uint32_t number = 0;  // of a message that has come: answers tell it as their request number
+    uint32_t number = 0;  // the number of a received message; its answer has it as request number
     std::shared_ptr<const FPMsgContent> content;
 
     template <class T>
-    const T& As() const {  // throws for the struct of another message
+    const T& As() const {  // throws when the message has another struct
         const auto* const its = dynamic_cast<const T*>(content.get());
         return its ? *its : throw std::bad_cast();
     }
@@ -189,8 +189,8 @@ struct FPMsgInfo {
 
 using FPBytes = std::vector<uint8_t>;
 
-// A VI on its way to those who show it. Behind what the struct names lie blocks, each with its size in front: 7, or 10
-// for a debugger.
+// The fixed part of a VI's image, as the image travels to viewers. Behind it lie blocks, each with its size in front: 7
+// blocks, or 10 for a debugger.
 struct FPVIImageInfo {
     static constexpr size_t kSize = 592;
     uint32_t isInstance = 0, options = 0, flags = 0, windowKind = 0;
@@ -209,10 +209,10 @@ struct FPBlock {
     const uint8_t* bytes;
     uint32_t size;
 };
-// The blocks, which stay where they are; false: they don't fit.
+// Finds the blocks in the image, without copying them; false: they don't fit.
 bool FPFindImageBlocks(const uint8_t* image, size_t size, bool isDebugging, std::vector<FPBlock>* blocks);
 
-// Each struct stands for all messages that say the same. The comments name them by their numbers.
+// Each struct serves all messages with the same fields. The comments give the numbers of their op codes.
 
 struct FPGreeting final : FPMsgContent {  // 0
     uint32_t engineVersion = 0, engineVersionAgain = 0, protocolVersion = 0;
@@ -242,7 +242,7 @@ struct FPReserved final : FPMsgContent {  // 34, 60 (the control of the subpanel
     explicit FPReserved(uint32_t its) : value(its) {}
     void PassFields(FPFields& fields) override;
 };
-struct FPCookie final : FPMsgContent {  // 37 to 40, 50, 113: of the request that waits
+struct FPCookie final : FPMsgContent {  // 37 to 40, 50, 113: the number of the waiting request
     uint32_t cookie = 0;
     FPCookie() = default;
     explicit FPCookie(uint32_t its) : cookie(its) {}
@@ -283,7 +283,7 @@ struct FPVIState final : FPMsgContent {  // 22
 };
 struct FPChart final : FPMsgContent {  // 25, 30
     uint32_t control = 0, chart = 0;
-    uint32_t value = 0;  // of 25
+    uint32_t value = 0;  // only 25 has it
     void PassFields(FPFields& fields) override;
 };
 struct FPPair final : FPMsgContent {  // 26 (the answer, the event flag), 35 (the status), 47 (lock, cookie), 72, 86
@@ -303,7 +303,7 @@ struct FPControlStatus final : FPMsgContent {  // 27, and 119 with one status wo
 };
 struct FPAlert final : FPMsgContent {  // 43, 44
     uint32_t defaultButton = 0, layout[2] = {}, cookie = 0;
-    std::string text, title, button;  // the last two of at most 255 bytes
+    std::string text, title, button;  // title and button have at most 255 bytes each
     void PassFields(FPFields& fields) override;
 };
 struct FPMenuInsertion final : FPMsgContent {  // 45
@@ -341,7 +341,7 @@ struct FPEvent final : FPMsgContent {  // 55
 struct FPSentVI final : FPMsgContent {  // 17, 42, 63, 77, 91
     uint32_t cookie = 0;
     uint32_t toFront = 0;
-    AutoDSHandle<> image;  // whole, as it came; those who send one build the packet around it
+    AutoDSHandle<> image;  // the whole image as it came; senders build the packet around it instead
     void PassFields(FPFields& fields) override;
 };
 struct FPSubPanelVI final : FPMsgContent {  // 59; to debuggers without an image
@@ -349,7 +349,7 @@ struct FPSubPanelVI final : FPMsgContent {  // 59; to debuggers without an image
     AutoDSHandle<> image;
     void PassFields(FPFields& fields) override;
 };
-struct FPData final : FPMsgContent {  // 61, 62, 67, 70, 75, 89, 120, 125: for whoever they belong to
+struct FPData final : FPMsgContent {  // 61, 62, 67, 70, 75, 89, 120, 125: bytes that other sources read
     FPBytes bytes;
     void PassFields(FPFields& fields) override;
 };
@@ -380,7 +380,7 @@ struct FPVIStateInfo final : FPMsgContent {  // 84
 struct FPVIIdentity final : FPMsgContent {  // 88, 93 (with the subpanel's control), 105
     uint32_t control = 0, argument = 0;
     uint32_t words[3] = {};
-    FPBytes link;  // nothing when the VI has gone
+    FPBytes link;  // empty when the VI has gone
     void PassFields(FPFields& fields) override;
 };
 struct FPOpenPanel final : FPMsgContent {  // 90
@@ -392,12 +392,12 @@ struct FPCaller final : FPMsgContent {  // 115
     void PassFields(FPFields& fields) override;
 };
 
-// Between structs and bytes. A debugger's connection has other forms for a few messages.
+// Conversion between structs and bytes. A few messages have another form on a debugger's connection.
 constexpr uint32_t kFPHeaderSize = 52;
 uint32_t FPOpCodeOf(const uint8_t* header);
 uint32_t FPDataSize(const uint8_t* header);
-// False: the data doesn't fit the message. It is taken.
+// Reads a message, and takes over its data. False: the data doesn't fit the message.
 bool FPReadMessage(const uint8_t* header, AutoDSHandle<> data, bool isDebugging, FPMsgInfo* message);
 void FPAppendMessage(const FPMsgInfo& message, uint32_t number, bool isDebugging, FPBytes* packets);
-// For a packet that has its data already, behind room for the header.
+// Writes the header of a packet that already has its data, behind room for the header.
 void FPWriteHeader(const FPMsgInfo& message, uint32_t number, bool isDebugging, uint8_t* packet, size_t size);

@@ -36,7 +36,8 @@ FPMsgInfo MessageTo(const RemoteFPObserver& viewer, uint32_t opCode, std::shared
 template <class Wants>
 MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode, const std::shared_ptr<const FPMsgContent>& content,
                     uint32_t control, Wants wants) {
-    MgErr first = kErrNone;  // of a connection that ends: the others hear it all the same
+    // The first error, from a connection that ends; the other viewers get the message all the same.
+    MgErr first = kErrNone;
     for (const auto& one : ObserversOf(vi)) {
         if (!one->IsActive() || !wants(static_cast<const RemoteFPObserver&>(*one))) continue;
         const auto& viewer = static_cast<const RemoteFPObserver&>(*one);
@@ -53,7 +54,7 @@ MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode,
                          [](const RemoteFPObserver& viewer) { return viewer.connection.IsServingEnd(); });
 }
 
-// The first one of a panel that shows a VI elsewhere.
+// The observer of a panel that shows a VI elsewhere; it stands for the machine there.
 const RemoteFPObserver* FirstWithConnection(const VirtualInstrument& vi) {
     const FPObservers& its = ObserversOf(vi);
     return its.empty() || !its.front()->IsActive() ? nullptr : static_cast<const RemoteFPObserver*>(its.front().get());
@@ -77,7 +78,7 @@ void TellState(const VINotificationEvent& news) {
     FPSendSetVIState(vi);
 }
 
-void TellDebuggers(const VirtualInstrument& vi, uint32_t opCode) {  // on the UI thread, where debuggers work
+void TellDebuggers(const VirtualInstrument& vi, uint32_t opCode) {  // call it on the UI thread, where debuggers work
     SendToViewers(vi, opCode, nullptr, 0, [](const RemoteFPObserver& viewer) {
         return viewer.connection.IsServingEnd() && viewer.connection.isDebugging;
     });
@@ -184,7 +185,7 @@ bool ClearChartElsewhere(const StdGraph* chart) {
     message->control = static_cast<uint32_t>(control);
     if (isFromElsewhere) return !SendFromViewer(FirstWithConnection(*vi), kFPOpClearChartHistory, message);
     SendToViewers(*vi, kFPOpClearChartHistory, message);
-    // What it shows then: now it still has its points.
+    // Sends the new points later: now the chart still has the old ones.
     const auto update = [](uint64_t address, uint64_t index, uint64_t, uint64_t) {
         const auto* const its = reinterpret_cast<const VirtualInstrument*>(address);
         if (IsValidVI(its)) FPSendScheduleUpdateDCODisplay(*its, static_cast<int32_t>(index));
@@ -201,7 +202,7 @@ MgErr FPSendFPDSUpdateStatus(FPConnection& connection, uint32_t viKey, const FPC
 void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change) {
     const FPBytes items(change.items.begin(), change.items.end());
     const auto number = [](int32_t its) { return static_cast<uint32_t>(its); };
-    const auto hasIt = [&change](const RemoteFPObserver& viewer) {  // a shortcut menu is that of who operates the panel
+    const auto hasIt = [&change](const RemoteFPObserver& viewer) {  // only the viewer in control has the shortcut menu
         return viewer.connection.IsServingEnd() && (!change.menu || viewer.HasControl());
     };
     switch (change.kind) {
@@ -281,7 +282,7 @@ MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock) {
     return SendToViewers(vi, kFPServerRTMLockVIMenuBar, std::make_shared<FPPair>(lock, 0));
 }
 
-// The viewer's end.
+// What the viewer's end sends.
 
 MgErr FPSendRunButtonClick(const FPObserver& observer) {
     return SendFromViewer(&observer, kFPClientRunButtonClick);

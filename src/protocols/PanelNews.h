@@ -1,6 +1,6 @@
-// What happens on a panel, told to those who see it on other machines; and what the user does there, told to the
-// machine whose program runs. Nothing happens for panels that nobody else sees. Errors are those of the first
-// connection that could not take the message. On the UI thread.
+// Tells viewers on other machines what happens on a panel, and tells the machine that runs the program what the user
+// does on a panel here. For panels that nobody else sees, nothing happens. Each function answers the first error of a
+// connection that couldn't take its message. On the UI thread.
 #pragma once
 #include "protocols/PanelMessages.h"
 
@@ -8,33 +8,33 @@ class FPConnection;
 class FPObserver;
 class VirtualInstrument;
 
-// From the first viewer to the last one, values and states are told as they change.
+// Starts sending changes of values and states when the first viewer comes, and stops after the last one.
 void FollowViewedPanels(bool on);
-// The viewer whose message changes a value now knows it already; null at the end.
+// Names the viewer whose message is changing a value, since it needn't be told; null when the change is done.
 void SetChangingViewer(const FPConnection* connection);
 
-// The states that panels draw. Idle: the state before.
+// Send how panels draw the VI's state. value is, for Idle: the state before; for Reserved: whether it is reserved.
 MgErr FPSendDrawSetVIActive(const VirtualInstrument& vi);
 MgErr FPSendDrawSetVIIdle(const VirtualInstrument& vi, uint32_t value);
 MgErr FPSendDrawSetVIBad(const VirtualInstrument& vi);
 MgErr FPSendDrawSetVIReserved(const VirtualInstrument& vi, uint32_t value);
 MgErr FPSendSetVIState(const VirtualInstrument& vi);
-// The value of a control has changed: by its program, by a user. Who has changed it himself isn't told.
+// Send the new value of a control that the program, or a user, has changed. The viewer who changed it isn't told.
 MgErr FPSendScheduleUpdateDCODisplay(const VirtualInstrument& vi, int32_t control);
 MgErr FPSendUserUpdateDCODisplay(const VirtualInstrument& vi, int32_t control);
 MgErr HQXInitDisposeProtectedStripChartRec(const VirtualInstrument& vi, uint32_t chartUID, uint32_t value);
-// What a connection to data on the network says of a control.
+// Sends the state of a control's connection to data on the network.
 MgErr FPSendFPDSUpdateStatus(FPConnection& connection, uint32_t viKey, const FPControlStatus& status);
 
 MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock);
 
-// From the viewer's end, about the panel that an observer stands for.
+// Send what the user does on a viewed panel to the machine that runs its program.
 MgErr FPSendRunButtonClick(const FPObserver& observer);
 MgErr FPSendFreeRunButtonClick(const VirtualInstrument& vi);
 MgErr FPSendResetButtonClick(const FPObserver& observer);
 MgErr FPPSendSignalFPActivity(const FPObserver& observer);
 MgErr FPPCodeSetAllDfltMsg(const VirtualInstrument& vi, uint32_t value);
-// From the program there. What it waits for: the number goes back.
+// Makes a change that the program there asks for. Answers the number of the request that waits for it, to be sent back.
 uint32_t TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message);
 MgErr FPSendRTMHandleMenuSelection(const VirtualInstrument& vi, const std::string& tag);
 MgErr FPSendRTMAck(FPConnection& connection, uint32_t viKey, uint32_t requestNumber, uint32_t cookie);

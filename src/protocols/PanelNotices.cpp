@@ -29,7 +29,7 @@
 namespace {
 
 constexpr int32_t kNotices = 27000, kStatusTexts = 27001;
-constexpr uint32_t kBackground = 0x0100002B, kTextColor = 0x0100002C;  // of the desktop's tips
+constexpr uint32_t kBackground = 0x0100002B, kTextColor = 0x0100002C;  // the colours of the desktop's tips
 constexpr int32_t kMarginH = 8, kMarginV = 15;
 
 std::string Fill(std::string text, std::initializer_list<std::string> arguments) {
@@ -46,7 +46,8 @@ std::string StatusText(int32_t entry, std::initializer_list<std::string> argumen
     return Fill(GetAppIndString(kStatusTexts, entry), arguments);
 }
 
-// Who has the panel's notice: for one from elsewhere its connection, for one of here its own window.
+// The observer whose alert the panel shows: the connection of a panel that runs elsewhere, or else the panel's own
+// window.
 FPObserver* NoticeHolder(const VirtualInstrument& vi) {
     const bool isFromElsewhere = ShowsAnother(vi);
     for (const auto& one : ObserversOf(vi))
@@ -68,7 +69,7 @@ Point Measure(const std::string& text, const Rect& within, uint32_t layout) {
     TDispose(record);
     return {int16_t(r.bottom - r.top), int16_t(r.right - r.left)};
 }
-// In the middle, and not too near to the corner.
+// Places the text in the middle of the panel, with some distance to its corner.
 void LayOut(PanelAlert* alert, const Rect& content) {
     const int32_t width = content.right - content.left;
     const Rect nowhere = {};
@@ -144,7 +145,7 @@ void ShowControlTimeLeft(VirtualInstrument& vi) {
                                                : PanelNotice(kTimeIsOver));
 }
 
-// Over the beginning of the bar under the panel.
+// The place of the status text: the beginning of the scroll bar at the bottom of the panel.
 static Rect StatusBarOf(ObjectHeap* heap) {
     const Pane* const pane = HeapGetTop(heap) == heap ? GetBottomLeftPane(heap) : nullptr;
     Part* const bar = pane ? FindPart(pane, kHorizontalBarPart) : nullptr;
@@ -155,7 +156,7 @@ static Rect StatusBarOf(ObjectHeap* heap) {
     return r;
 }
 static void DrawStatus(ObjectHeap* heap, const VirtualInstrument& vi, const Rect& outdated) {
-    constexpr int32_t kLeast = 20;  // of the bar
+    constexpr int32_t kLeast = 20;  // pixels of the bar that stay free
     constexpr int32_t kMargin = 3;
     const bool isViewed = VIHasRemoteClients(&vi) || vi.flags7 & vi7ShowsRemoteVI;
     Rect place = isViewed ? StatusBarOf(heap) : Rect(), both;
@@ -170,7 +171,7 @@ static void DrawStatus(ObjectHeap* heap, const VirtualInstrument& vi, const Rect
                     uint64_t{kBackground} << 32 | kTextColor);
 }
 
-// Its file, or who else sees it, marks a panel by a picture in its lower right corner.
+// The picture in the lower right corner of a panel, which tells of its file or its viewers; 0 for none.
 static int32_t OverlayNumber(const ObjectHeap* heap, const VirtualInstrument& vi) {
     enum Picture : int32_t { kStar = 11000, kDiamond, kTriangle, kScreen };
     if (vi.flags5 & MakeVIFlags5(0x10)) return kTriangle;
@@ -219,7 +220,7 @@ void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated) {
     FPObserver* const holder = ShownNoticeHolder(vi);
     if (!holder) return;
     PanelAlert& alert = holder->alert;
-    LayOut(&alert, HeapWindowRect(heap));  // the window may have another size by now
+    LayOut(&alert, HeapWindowRect(heap));  // the window may have changed its size
     Rect both;
     const Rect frame = FrameOf(alert);
     if (!DSectRect(&outdated, &frame, &both)) return;

@@ -1,12 +1,12 @@
-// What a panel says about those who see it on other machines: a text over its middle, until it is hidden, and the items
-// of its menu. On the UI thread.
+// What a panel tells its user about viewers and other machines: a text over its middle, until he hides it, a status
+// text, and a small picture. On the UI thread.
 #pragma once
 #include <initializer_list>
 #include <string>
 
 #include "protocols/FPObserver.h"
 
-enum PanelText : int32_t {  // in the application's texts; see there
+enum PanelText : int32_t {  // indexes of the application's texts
     kRequestRefused = 1,
     kLostControl = 2,
     kRequestWaits = 5,
@@ -37,11 +37,12 @@ enum PanelText : int32_t {  // in the application's texts; see there
 std::string PanelNotice(PanelText text, std::initializer_list<std::string> arguments = {});
 std::string DurationText(uint32_t seconds);  // "1 day 2 hours 5 seconds"
 
-void SetAlertString(VirtualInstrument& vi, const std::string& text);  // empty: none any more
-void ShowPanelAlert(VirtualInstrument& vi, bool on);                  // the last one once more
-bool HidePanelNotice(VirtualInstrument* vi, Point click);             // any click does; whether it was on the notice
+void SetAlertString(VirtualInstrument& vi, const std::string& text);  // an empty text takes the notice away
+void ShowPanelAlert(VirtualInstrument& vi, bool on);                  // shows the last notice again, or hides it
+// Any click hides it; true when the click was on the notice.
+bool HidePanelNotice(VirtualInstrument* vi, Point click);
 void ShowControlTimeLeft(VirtualInstrument& vi);
-// A picture in the lower right corner marks some panels. False, and an empty place: not this one.
+// Finds the picture in the lower right corner of a panel. False, and an empty place: the panel has none.
 bool GetOverlayImage(ObjectHeap* heap, Rect* place, int32_t* image);
-std::string GetRemotePanelStatusText(const ObjectHeap* heap);  // who sees it, and who operates it
-void RedrawAfterRemoteChange(VirtualInstrument& vi);           // its title and its buttons
+std::string GetRemotePanelStatusText(const ObjectHeap* heap);  // tells who views the panel, and who operates it
+void RedrawAfterRemoteChange(VirtualInstrument& vi);           // redraws the panel's title and buttons

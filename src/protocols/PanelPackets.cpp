@@ -1,4 +1,4 @@
-// What messages say that is only known when they are sent: how a control looks then, what state a VI is in.
+// Fills in what messages can only tell when they are sent: how a control looks then, what state a VI is in.
 #include <algorithm>
 #include <cstring>
 
@@ -31,7 +31,7 @@ T& Say(FPMsgInfo* message) {
     return *content;
 }
 
-// The VI of a key, with the memory that it runs in. Both null when it has gone.
+// The VI that a key stands for, and its data space. Both are null when the VI has gone.
 struct KeyedVI {
     Held<VIRef> ref;
     VirtualInstrument* vi = nullptr;
@@ -57,7 +57,7 @@ FPBytes BytesOf(Write write, MgErr* err) {
     return bytes ? FPBytes(*bytes, *bytes + size) : FPBytes();
 }
 
-// The points of its charts that the viewer has already don't go again.
+// Makes the packet with a control's value, and those points of its charts that the viewer hasn't got yet.
 MgErr BuildDisplay(FPServerVIRecord* record, const KeyedVI& of, FPMsgInfo* message, AutoDSHandle<>* packet) {
     if (!of.program || of.vi->flags5 & vi5ShowsNoUpdates) return kErrGeneric;
     const auto control = static_cast<int32_t>(message->control);
@@ -119,7 +119,7 @@ MgErr SayIdentity(const KeyedVI& of, FPMsgInfo* message) {
     return err;
 }
 
-// The value that has passed a probe last; of an array only how large it is.
+// Tells the last value that has passed a probe, or only the size when it is an array.
 MgErr SayProbeValue(const KeyedVI& of, FPMsgInfo* message) {
     const uint32_t probe = message->As<FPProbeRequest>().probe;
     auto& answer = Say<FPProbeValue>(message);
@@ -146,11 +146,11 @@ MgErr SayProbeValue(const KeyedVI& of, FPMsgInfo* message) {
     } else if (VisitKeptValue(*of.program->dataSpace, static_cast<int32_t>(probe), say, &answer) && !answer.valueSize) {
         message->error = kErrBadArg;
     }
-    const bool isNews = message->opCode == kFPServerAutoProbeVal;  // nobody waits for it
+    const bool isNews = message->opCode == kFPServerAutoProbeVal;  // sent without a request: nobody waits for an answer
     return isNews && !answer.valueSize ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }
 
-// What the library is, and its file.
+// Tells the library's identity, and sends its file.
 MgErr SayLibrary(const LinkIdentity& library, FPMsgInfo* message) {
     MgErr err = kErrNone;
     Say<FPData>(message).bytes = BytesOf(
@@ -167,12 +167,13 @@ MgErr SayLibrary(const LinkIdentity& library, FPMsgInfo* message) {
     return err;
 }
 
-// The viewer won't get the VI: nobody waits for him to have it.
+// Gives up a VI that couldn't be sent, so that nobody waits for the viewer to open it.
 void GiveUpVI(uint64_t address, uint64_t viKey, uint64_t, uint64_t) {
     const auto connection = Held<FPServerConnection>::Adopt(reinterpret_cast<FPServerConnection*>(address));
     const auto key = static_cast<uint32_t>(viKey);
     const ServedVI served = FindServedVI(*connection, key);
-    if (!served.record || (served && FindRemoteFPObserver(*served.vi, *connection))) return;  // he has it already
+    // The viewer has the VI already.
+    if (!served.record || (served && FindRemoteFPObserver(*served.vi, *connection))) return;
     FPServerReleaseVIRef(*connection, key);
     FPServerFinishDbgDownload(*connection, key, false);
 }
@@ -222,7 +223,7 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
                 DbgMsg(kDWarnInternal) << "FPServerConnection::BuildPacket: Couldn't resolve viRefS!";
                 if (isDebugging) CloseNow(kErrGeneric);
                 if (message->opCode != kFPDownloadVI) return kErrNone;
-                message->opCode = kFPDownloadVIFailed;  // he waits for an answer, and knows the VI by its name
+                message->opCode = kFPDownloadVIFailed;  // the viewer waits for an answer, and knows the VI by its name
                 message->viKey = 0;
                 message->error = kErrPanelNotOpened;
                 message->content = asked;
@@ -280,7 +281,7 @@ MgErr FPClientConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
     if (const MgErr err = BuildDisplayPayload(space->Header(), control, kFPHeaderSize, false, nullptr, &payload))
         return err;
     packet->Reset(payload.bytes);
-    auto& display = Say<FPControlDisplay>(message);  // which begins alike
+    auto& display = Say<FPControlDisplay>(message);  // both messages have the same first fields
     display.control = message->control;
     display.valueSize = payload.valueSize;
     return kErrNone;

@@ -1,6 +1,6 @@
 #include "protocols/PanelQueue.h"
 
-// The messages whose keys are equal are those whose op code, VI and control are.
+// Messages have the same key when they agree in op code, VI and control, as far as those count.
 uint64_t FPConnWriteQueElm::CoalescingKey() const {
     const uint64_t vi = uint64_t{m_message.viKey} << 32;
     const uint64_t key = vi ^ uint64_t { m_message.opCode } << 24 ^ m_message.control;
@@ -31,7 +31,7 @@ ConnWriteQueElm::Outcome FPConnWriteQueElm::Matches(const ConnWriteQueElm& newer
         case kFPClientSignalFPActivity:
         case kFPServerSetVIState:
             return m_message.viKey == other.viKey ? kOlderIsRedundant : kBothGo;
-        case kFPReceivedMsgSeqNoAck:  // the newer one, which would overtake it, is for all before it
+        case kFPReceivedMsgSeqNoAck:  // the newer acknowledgement also covers all messages before it
             return kOlderIsRedundant;
         default:
             break;

@@ -1,5 +1,5 @@
-// Messages between a panel and those who see it on other machines, while they wait to be sent. Of several that tell how
-// a control looks now one is enough.
+// Messages between a panel and its viewers while they wait to be sent. Of several that tell how a control looks now,
+// one is enough.
 #pragma once
 #include "protocols/ConnWriteQueue.h"
 #include "protocols/PanelMessages.h"

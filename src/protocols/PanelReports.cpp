@@ -19,7 +19,7 @@ Connections AllOf(bool isServing) {
     return isServing ? AsBase(AllFPServerConnections()) : AsBase(AllFPClientConnections());
 }
 
-// Those who see a VI over the connection.
+// A VI whose panel is viewed over a connection.
 struct Viewed {
     std::string name;
     const RemoteFPObserver* observer;
@@ -42,7 +42,7 @@ std::vector<Viewed> ViewedOver(FPConnection& connection) {
     return all;
 }
 
-class Filler {  // of the elements of a cluster, one after the other
+class Filler {  // fills the elements of a cluster, one after the other
 public:
     explicit Filler(const QXDataPtr& cluster) : m_cluster(cluster) {}
     QXDataPtr Next() { return m_cluster.Element(m_index++); }

@@ -1,5 +1,5 @@
-// What programs are told about those who see panels on other machines. The arrays are of the types that programs have
-// for them; isServing: of those who look here, otherwise of the panels that are looked at from here. On the UI thread.
+// Reports for programs about viewed panels. The arrays must have the types that programs use for them. isServing: about
+// viewers of panels here; otherwise about panels of other machines that are viewed here. On the UI thread.
 #pragma once
 #include "tdcore/QXDataPtr.h"
 

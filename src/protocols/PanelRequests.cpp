@@ -38,7 +38,7 @@ uint32_t FPAsyncRefList::Count() const {
     return m_jar.IsValid() ? m_jar.JarSize() : 0;
 }
 
-// What they set off may end others: each is looked up again. The newest first.
+// Completes the newest request first. Completing one may end others, so each is looked up again.
 void FPAsyncRefList::CompleteAll(uint64_t owner) {
     const std::vector<uint32_t> numbers = NumbersOf(m_jar);
     for (size_t i = numbers.size(); i--;) {

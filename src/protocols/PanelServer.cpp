@@ -1,6 +1,6 @@
-// What viewers of panels want of the machine whose programs run: see protocols/PanelMessages.h. A message is about a VI
-// that is served on its own connection, or about none; others mean nothing. What changes something on a panel comes
-// from the viewer who has control.
+// Handles what viewers ask of the machine that runs the programs: see protocols/PanelMessages.h. A message is about a
+// VI that is served on its own connection, or about no VI; others are ignored. Only the viewer in control can change
+// anything on a panel.
 #include <algorithm>
 
 #include "IO/TagTransfer.h"
@@ -56,13 +56,14 @@ bool NeedsControl(uint32_t opCode) {
     }
 }
 
-// A viewer has loaded the VI: from now on he sees it, as it is.
+// The viewer has loaded the VI: from now on it gets the VI's values and states.
 MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsgInfo& message) {
     VirtualInstrument& vi = *served.vi;
     const VIHold hold(vi);
     EnsureOwnObserver(vi);
     if (!FindRemoteFPObserver(vi, connection)) {
-        const uint32_t ofSubPanel = served.record->ownerRef;  // whatever the viewer says
+        // Taken from the record, since the viewer may say anything.
+        const uint32_t ofSubPanel = served.record->ownerRef;
         const ServedVI owner = ofSubPanel ? FindServedVI(connection, ofSubPanel) : ServedVI();
         const uint32_t ownerRef = owner ? owner.record->viRef : 0;
         if (const MgErr err = AddRemoteFPObserver(vi, connection, message.viKey, message.viKey, ownerRef)) return err;
@@ -74,7 +75,7 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     if (connection.isDebugging) {
         MirrorDebugger(connection, vi, true);
         if (LocalFPObserver* const own = FindOwnObserver(vi)) own->SetState(kControls);
-        // Who comes back gets what he has left here; from others come the flags of the nodes.
+        // A debugger that comes back gets what was left here; from others the flags of the nodes are requested.
         const uint32_t first = KeepsDebugInfo(connection) ? kFPServerAttach : kFPReqNodeHiliteFlags;
         if (const MgErr err = connection.PostMessage(first, message.viKey)) return err;
     }
@@ -84,7 +85,8 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     RedrawAfterRemoteChange(vi);
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);
     if (!err) err = connection.PostMessage(kFPServerSetVIState, message.viKey);
-    if (!err) SendEventRegistrations(connection, vi);  // he may have control already: of the panel around it
+    // The viewer may have control already, when the VI shows in a subpanel.
+    if (!err) SendEventRegistrations(connection, vi);
     return err ? err : FPServerSendSubPanelVIs(connection, vi);
 }
 
@@ -96,13 +98,14 @@ void ChooseMenuItem(VirtualInstrument& vi, const std::string& tag) {
     const int32_t position = bar ? MenuFindItemByTag(bar, text, true, &owner) : 0;
     if (!owner) owner = bar;
     const BaseMenuItem* const item = position ? MenuGetItem(owner, position) : nullptr;
-    // A menu without items may look like an item there.
+    // An empty submenu looks like an item on the viewer's screen.
     const bool isOffered = item && item->IsEnabled() && !item->GetSubMenu();
     const bool mayChoose = isOffered && vi.Execution().IsRunning() && !IsVIMenuTrackingBlocked(&vi);
     if (mayChoose) HandleRunTimeMenuSelection(&vi, owner, position, false);
 }
 
-// The viewer shows names of this machine's instruments: whether they have changed, which ones, and all of them.
+// Answers a viewer that shows instrument names of this machine: whether the list has changed, and the names that match
+// the request's filter.
 void AnswerTagList(FPServerConnection& connection, const FPBytes& request) {
     TagListFilter filter;
     if (!ReadTagListFilter(request.data(), request.data() + request.size(), &filter)) return;
@@ -125,13 +128,12 @@ void EndRequest(FPAsyncRefList& requests, uint32_t cookie, FPAsyncRef::Kind kind
     request->Complete();
 }
 
-// The buttons and controls of a panel.
+// Does what the viewer in control does with buttons and controls.
 void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgInfo& message) {
     TargetExecBehavior& behavior = ExecBehaviorOf(vi);
     switch (message.opCode) {
         case kFPClientRunButtonClick:
-            if (vi.GetExecState() == kVIIsIdle && !(vi.GetInstrState() & viShowsOtherValues))
-                behavior.RunVI(vi, false);
+            if (vi.GetExecState() == kVIIsIdle && !(vi.GetInstrState() & viShowsOtherValues)) behavior.RunVI(vi, false);
             break;
         case kFPClientFreeRunButtonClick:
             behavior.RunVIContinuously(vi);

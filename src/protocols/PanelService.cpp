@@ -26,7 +26,7 @@ VIAccessList PanelVIAccess() {
     return GetWebServerSettings()->viAccess;
 }
 
-// 0 stands for the usual value.
+// Reads a setting. 0 stands for the default value.
 static void ReadNumber(const char* name, uint32_t* value) {
     int32_t read = 0;
     if (!CfgGetDefault(FourCC("I32 "), name, &read) && read > 0) *value = static_cast<uint32_t>(read);
@@ -62,7 +62,7 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         list.Add(GetConnectionManagerService());
     }
     MgErr Initialize() override {
-        // Hosts find a target as soon as the application lives.
+        // Targets listen as soon as the application has started, so that hosts find them.
         const auto listen = [](uint64_t, uint64_t, uint64_t, uint64_t) {
             if (const MgErr err = StartRTTarget(GetMainContextNumber(), kRealTimePort))
                 std::fprintf(stderr, "No host can reach this target, as it can't listen on port %d (error %d).\n",
@@ -79,11 +79,11 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         CleanUPFPPConnections(GetFPProtocolGlobals());
         for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kErrConnectionClosed);
         for (const Held<FPClientConnection>& one : AllFPClientConnections()) one->CloseNow(kErrConnectionClosed);
-        for (int32_t i = 0; i < 3; i++) DeliverWhatIsPosted();  // the end of a line may be that of another one
+        for (int32_t i = 0; i < 3; i++) DeliverWhatIsPosted();  // closing one connection may close another one
         return kErrNone;
     }
 
-    MagicCookie m_panelsOfRuns = 0;  // of a target that has a screen
+    MagicCookie m_panelsOfRuns = 0;  // opens the panels of running VIs, on a target with a screen
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What all connections between panels and their viewers share. On the UI thread.
+// The settings and counters that all connections between panels and viewers share. On the UI thread.
 #pragma once
 #include "server/AccessLists.h"
 
@@ -8,14 +8,14 @@ class ProtocolGlobals {  // there is one for panels, and one for programs that a
 public:
     virtual ~ProtocolGlobals() = default;
     virtual MgErr Init();  // reads the settings
-    // Looks in so many seconds whose time to control a panel is up.
+    // Takes control from viewers whose time is up, in so many seconds.
     virtual void ScheduleControlTimeSweep(uint32_t /*seconds*/) {}
 
-    uint64_t context = 0;         // whose programs are meant; 0: those of the application
-    bool isShuttingDown = false;  // ends of connections are no news any more
-    uint32_t giveUpSeconds = 60;  // on a peer that doesn't read
-    uint32_t mostQueued = 500;    // messages for one viewer
-    uint32_t loadInterval = 1;    // seconds
+    uint64_t context = 0;         // the context whose programs are served; 0: that of the application
+    bool isShuttingDown = false;  // connections that end aren't reported any more
+    uint32_t giveUpSeconds = 60;  // how long a peer may fail to read before it is given up
+    uint32_t mostQueued = 500;    // the number of messages that may wait for one viewer
+    uint32_t loadInterval = 1;    // the seconds that each reported figure of traffic covers
 };
 
 class FPProtocolGlobals final : public ProtocolGlobals {
@@ -25,12 +25,13 @@ public:
 
     bool keepsAlive = true;
     uint32_t keepAlivePeriodMs = 20000, keepAliveLimitMs = 120000;
-    uint32_t clones = 0;  // that have been made for viewers; the last one's number
+    uint32_t clones = 0;  // how many clones have been made for viewers; the last one has this number
 };
 FPProtocolGlobals& GetFPProtocolGlobals();
 IServiceObject* GetFPProtocolService();
 
-bool LogsFPMessages();  // FPProtocol.EnableMessageLog
+bool LogsFPMessages();  // the setting FPProtocol.EnableMessageLog
 
-TCPAccessList PanelTCPAccess();  // which machines may see panels, and which of them take control
-VIAccessList PanelVIAccess();    // whose, and for how many seconds another one has control while others wait
+TCPAccessList PanelTCPAccess();  // tells which machines may view panels, and which of them may control them
+// Tells whose panels may be viewed, and for how many seconds a viewer keeps control while others wait.
+VIAccessList PanelVIAccess();

@@ -1,5 +1,5 @@
-// Pictures of panels for web pages. They are made on the UI thread; those who want the same one meanwhile wait for it,
-// and for some time after that everybody gets it.
+// Pictures of panels for web pages. They are made on the UI thread. Requests for the same picture wait for it
+// meanwhile, and for some time afterwards all requests get that picture.
 #include <algorithm>
 #include <condition_variable>
 #include <cstring>
@@ -26,7 +26,7 @@ enum Format : uint32_t { kPNG = 1, kJPEG = 2 };
 class ImageSpec final : public Counted {
 public:
     std::string viName;
-    uint32_t format = kPNG, depth = 0, quality = 0, compression = 0;  // depth 0: that of the screen
+    uint32_t format = kPNG, depth = 0, quality = 0, compression = 0;  // depth 0: the screen's depth
     bool isWhole = false;
 
     bool Equals(const ImageSpec& other) const {
@@ -34,21 +34,21 @@ public:
                (format == kPNG ? compression == other.compression : quality == other.quality);
     }
 
-    // Set before others may see the picture.
+    // The following are set before other threads may see the picture.
     std::string data;
-    std::string ownName;  // what the VI is called, however it was asked for
+    std::string ownName;  // the VI's name, however the request has written it
     PathRef ownPath;
 
-    // With the lock of the cache.
+    // The following are guarded by the mutex of the cache.
     enum { kIsMade, kIsThere, kHasFailed } state = kIsMade;
     int64_t madeMs = 0;      // a time of MonotonicMs()
-    VIAccessList allowedBy;  // the list that was asked last
+    VIAccessList allowedBy;  // the access list that last allowed the picture
 };
 
 struct ImageCache {
     std::mutex mutex;
     std::condition_variable changed;
-    std::list<Held<ImageSpec>> images;  // the one that was used last comes first
+    std::list<Held<ImageSpec>> images;  // the last used image comes first
 };
 ImageCache& TheCache() {
     static ImageCache& cache = *new ImageCache;
@@ -92,8 +92,8 @@ MgErr RenderSnapshot(ImageSpec& image) {
     return err;
 }
 
-// Null when there is none. A picture that somebody is making already is waited for, but not by the thread that makes
-// it.
+// Finds a picture, or makes it; null when that fails. When another request is making the same picture, this one waits
+// for it, but not on the UI thread, which has to make it.
 Held<ImageSpec> Get(const Held<ImageSpec>& wanted) {
     ImageCache& cache = TheCache();
     std::unique_lock lock(cache.mutex);
@@ -151,7 +151,7 @@ uint32_t SnapshotGetData(void* snapshot, const void** bytes) {
 void SnapshotRelease(void* snapshot) {
     if (snapshot) static_cast<const ImageSpec*>(snapshot)->Release();
     ImageCache& cache = TheCache();
-    std::list<Held<ImageSpec>> old;  // freed without the lock
+    std::list<Held<ImageSpec>> old;  // freed after the lock is released
     const std::lock_guard lock(cache.mutex);
     for (auto one = cache.images.begin(); one != cache.images.end();) {
         const auto next = std::next(one);

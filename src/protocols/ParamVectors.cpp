@@ -13,17 +13,18 @@
 namespace {
 
 constexpr uint32_t kNoId = UINT32_MAX, kLongInfo = 0x08506009, kDescribesItself = 0x8;
-constexpr double kMostForNothing = 1 << 26;  // bytes that types of a few bytes make all values of a request take
+// bytes; a short request may describe types that are huge, so their values may only take this much in all.
+constexpr double kMostForNothing = 1 << 26;
 
 bool IsPlugInOrExternalMessage(uint32_t message) {
     return (message >= kTSObjAttrVectorSendForPlugInObject && message <= kTSObjDoMethodReturnForPlugInObject) ||
            message == kTSObjDoExternalMethodSend || message == kTSObjDoExternalMethodReturn;
 }
 
-// Of a value before anybody has stored anything into it, with all that it owns then.
+// The size of a new value of the type, with the memory that it owns.
 double DefaultBytes(const TDImpPtr& type) {
     double bytes = type.DataSize();
-    if (!type.ShapeCode()) return bytes;  // it owns nothing, however many parts it has
+    if (!type.ShapeCode()) return bytes;  // the type owns no memory, however many parts it has
     if (type.IsCluster()) {
         for (uint32_t i = 0; i < type.NumElts() && bytes < kMostForNothing; i++) {
             const TDImpPtr& element = GetEltTDR(type, i);
@@ -48,7 +49,7 @@ double DefaultBytes(const TDImpPtr& type) {
 
 bool ServesAs(const TDImpPtr& given, const TDImpPtr& wanted) {
     if ((given.IsNumeric() && wanted.IsNumeric()) || (given.IsQXObjRefnum() && wanted.IsQXObjRefnum())) return true;
-    const bool haveEnums = given.HasEnum() && wanted.HasEnum();  // which may have other items
+    const bool haveEnums = given.HasEnum() && wanted.HasEnum();  // the two enumerations may have different items
     const uint32_t fine = kTDTypedefsDiffer | (haveEnums ? uint32_t{kTDConverts} : 0);
     return !(given.CmpTD(wanted, kCmpTypedefAloneIsFine) & ~fine);
 }
@@ -82,13 +83,14 @@ MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, 
     const bool hasOwnFlags = flags & kDescribesItself;
     const bool hasInfo = hasOwnFlags || (!m_isMethod && message == kTSObjAttrVectorSendForPlugInObject);
     if (isNew && hasInfo) body.PeerVersion() < kLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
-    if (isNew && hasOwnFlags && body.ReadLong()) {  // two texts and two numbers that only the client's editor uses
+    // Two texts and two numbers follow that only the client's editor uses.
+    if (isNew && hasOwnFlags && body.ReadLong()) {
         body.ReadPStr();
         body.ReadPStr();
         body.ReadQuad();
     }
     m_sent.push_back({isNew ? flags : uint32_t{flags != 0}, {}});
-    // What may be done with a property is told by its class, never by the client.
+    // The property's class tells what may be done with it, never the client.
     entry->flags = m_sent.back().flags & (PropEntry::kRead | PropEntry::kHasPath);
     if (m_isMethod) {
         entry->flags &= ~uint32_t{PropEntry::kHasPath};
@@ -167,7 +169,7 @@ void ParamVector::Flatten(TCPServerPacket& reply, const Outcome& outcome) const 
 
 // The client's side.
 
-// Whether a control is disabled has a new number and type. Old servers know the old ones.
+// Old servers know another number and type for the property that disables a control.
 static bool HasOldForm(const PropEntry& entry, uint32_t peerVersion) {
     constexpr uint32_t kDisabled = 0x633203D, kSince = 0x09006021;
     return entry.id == kDisabled && !(entry.flags & PropEntry::kHasPath) &&
@@ -193,7 +195,7 @@ void PutParamVector(TCPServerPacket& request, bool ofMethod, const PropEntry* en
         request.PutLong(hasOwnFlags ? flags | kDescribesItself : flags);
         if (hasOwnFlags) {
             PutInfoWord(request, entry.descFlags);
-            request.PutLong(0);  // and no texts
+            request.PutLong(0);  // no texts follow
         }
         if (!ofMethod) request.PutLong(hasPath ? kNoId : isOld ? kOldDisabled : entry.id);
         if (hasPath) {

@@ -1,5 +1,5 @@
-// The properties, or the parameters of a method, that another machine asks for: in its request, in memory, and in the
-// reply. Also for who wraps them in messages of his own.
+// The properties, or the parameters of a method, that another machine asks for: as its request has them, in memory, and
+// in the reply. Other messages can contain them, too.
 #pragma once
 #include <memory>
 #include <vector>
@@ -7,8 +7,8 @@
 #include "heapobjs/PropCall.h"
 #include "protocols/TSPacket.h"
 
-// Whoever handles a value takes any number for a number, and looks himself what a reference is to. Others must be what
-// he wants, but for the items of enumerations.
+// Tells whether a value of one type may be given where another is wanted. Any number serves as a number, any reference
+// as a reference, and any enumeration as an enumeration: the handler checks the rest. All other types must match.
 bool ServesAs(const TDImpPtr& given, const TDImpPtr& wanted);
 
 class ParamVector {
@@ -18,16 +18,16 @@ public:
     ParamVector(const ParamVector&) = delete;
     ParamVector& operator=(const ParamVector&) = delete;
 
-    struct Addressee {  // whose class tells the types; 0: the caller's are as good as any
+    struct Addressee {  // whose class tells the types; 0: the types of the caller are accepted
         int32_t classId = 0;
         uint32_t method = 0;
     };
-    // message: what the request came with. The error is also the body's status. 2: there is nothing in it; 42: a type
-    // or a value is not what it should be.
+    // Reads the entries of a request; message is its number. The error also becomes the body's status. 2: there are no
+    // entries; 42: a type or a value isn't what it should be.
     MgErr Inflate(TCPPacketInflateHelper& body, uint32_t message, const Addressee& its);
     std::vector<PropEntry>& Entries() { return m_entries; }
 
-    struct Outcome {  // of properties
+    struct Outcome {  // the result of getting or setting properties
         int32_t errorIndex = 0;
         MgErr error = kErrNone;
         const std::string& text;
@@ -38,21 +38,21 @@ private:
     MgErr InflateEntry(TCPPacketInflateHelper& body, uint32_t message, const Addressee& its, PropEntry* entry);
     MgErr InflateId(TCPPacketInflateHelper& body, PropEntry* entry);
 
-    struct Sent {            // what the client said of an entry
-        uint32_t flags = 0;  // the reply says it, too
+    struct Sent {            // what the client has sent for an entry
+        uint32_t flags = 0;  // sent back in the reply
         TDImpPtr type;
     };
     const bool m_isMethod;
     std::vector<PropEntry> m_entries;
     std::vector<Sent> m_sent;
     std::vector<std::unique_ptr<uint32_t[]>> m_paths;
-    double m_defaultBytes = 0;  // that the values take before anybody has stored anything into them
+    double m_defaultBytes = 0;  // the total size of the values before anything is stored in them
 };
 
-// The same as a client writes them, and reads them back into its entries. 1: the server answers something else; 42: a
-// value has another type.
+// The client's side: writes a request, and reads the reply into the entries. 1: the reply doesn't match the request;
+// 42: a value has another type.
 void PutParamVector(TCPServerPacket& request, bool ofMethod, const PropEntry* entries, int32_t count);
-void PutInfoWord(TCPServerPacket& request, uint64_t word);  // of a method that no class has
+void PutInfoWord(TCPServerPacket& request, uint64_t word);  // for a method that no class has
 struct ParamOutcome {
     int32_t errorIndex = 0;
     MgErr error = kErrNone;

@@ -36,12 +36,13 @@ void FPDisposePluginInstance(PluginInstance* instance) {
     delete instance;
 }
 
-// What its owner sees.
+// What the owner of an instance sees.
 
-static unsigned long WindowOf(const PluginInstance& instance) {  // the browser's; 0 for none
+static unsigned long WindowOf(const PluginInstance& instance) {  // the browser's window; 0 for none
     return instance.browserWindow ? reinterpret_cast<unsigned long>(instance.browserWindow->window) : 0;
 }
-// He may free all of it as soon as it says that the panel is closed.
+// Sets a word that the owner reads. The instance isn't used after that, since the owner may free it once it tells that
+// the panel is closed.
 static void TellOwner(const PluginInstance& instance, uint32_t* word, uint32_t value) {
     const unsigned long window = instance.flags & kPluginOwnsInstance ? WindowOf(instance) : 0;
     const BrowserWindow room = window ? *instance.browserWindow : BrowserWindow{};
@@ -61,7 +62,7 @@ void FPSetPluginProgress(PluginInstance& instance, uint32_t done, uint32_t total
     FPSetPluginStatus(instance, kPluginLoads);
 }
 
-// Its window.
+// The window in the browser.
 
 static auto& gShown = *new std::map<VirtualInstrument*, PluginInstance*, std::less<>>;
 
@@ -114,11 +115,11 @@ void FPBrowserPluginDrawForPrinting(PluginInstance* instance) {
     });
 }
 
-// Opening it.
+// Opening and closing.
 
 namespace {
 
-class PluginRequest final : public AsyncRef {  // hears why the panel doesn't come
+class PluginRequest final : public AsyncRef {  // is told when the panel can't be opened
 public:
     explicit PluginRequest(PluginInstance& instance) : AsyncRef(nullptr), m_instance(instance) {}
     const char* GetClassName() const override { return "PluginRequest"; }
@@ -153,7 +154,7 @@ MgErr OpenRemotePanelOf(PluginInstance& instance) {
 
 }  // namespace
 
-static std::map<PluginInstance*, bool> gOpening;  // true: it is to close again, as soon as nobody uses it here
+static std::map<PluginInstance*, bool> gOpening;  // true: the panel is to close again as soon as opening has ended
 
 MgErr FPCreateNewPluginClient(PluginInstance* instance) {
     if (!instance) return kErrBadArg;
@@ -176,7 +177,8 @@ MgErr FPCreateNewPluginClient(PluginInstance* instance) {
 
 void FPCloseClientInstance(PluginInstance* instance) {
     if (!instance || !(instance->flags & kPluginOwnsInstance)) return;
-    if (const auto opening = gOpening.find(instance); opening != gOpening.end()) {  // the user is being asked about it
+    // FPCreateNewPluginClient still uses the instance, and asks the user.
+    if (const auto opening = gOpening.find(instance); opening != gOpening.end()) {
         opening->second = true;
         return;
     }

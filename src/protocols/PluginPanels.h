@@ -7,25 +7,26 @@
 
 class VirtualInstrument;
 
-// One of the engine's own, without a window of a browser; null when memory runs out.
+// Makes an instance that belongs to the engine and has no browser window; null when memory runs out.
 PluginInstance* FPNewPluginInstance(const std::string& viName, const std::string& server, uint32_t port,
                                     bool takesControl);
-void FPDisposePluginInstance(PluginInstance* instance);  // unless it belongs to who has made it
+void FPDisposePluginInstance(PluginInstance* instance);  // unless the instance belongs to its maker
 
-MgErr FPCreateNewPluginClient(PluginInstance* instance);  // opens its panel
-void FPCloseClientInstance(PluginInstance* instance);     // who has made it may free it as soon as its event says so
+MgErr FPCreateNewPluginClient(PluginInstance* instance);  // opens the instance's panel
+// The instance's maker may free it as soon as its event is set.
+void FPCloseClientInstance(PluginInstance* instance);
 
-// The panel comes into the browser's window, or into one of its own when there is none. 1011: it can't be shown.
+// Shows the panel in the browser's window, or in a window of its own when there is none. 1011: it can't be shown.
 MgErr ShowInPluginWindow(PluginInstance& instance, VirtualInstrument& vi);
-void EndPluginPanel(PluginInstance& instance, MgErr why);  // it doesn't come
-void ForgetPluginPanel(const VirtualInstrument& vi);       // which leaves memory
+void EndPluginPanel(PluginInstance& instance, MgErr why);  // the panel can't be opened
+void ForgetPluginPanel(const VirtualInstrument& vi);       // the VI leaves memory
 bool FPIsVIInPluginWindow(const VirtualInstrument& vi);
 
 void FPSetPluginStatus(PluginInstance& instance, uint32_t status);
 void FPSetPluginError(PluginInstance& instance, MgErr error, const std::string& text = {});
 void FPSetPluginProgress(PluginInstance& instance, uint32_t done, uint32_t total);  // bytes
 
-// Whether a page of the server may run the VI here: as the settings say, or else the user. 53: it is forbidden; 43: he
-// doesn't want it. Nothing of the VI has been loaded.
+// Decides whether a page of the server may run the VI here, by the settings or by asking the user. 53: the settings
+// forbid it; 43: the user refuses. No part of the VI has been loaded yet.
 MgErr MayRunForServer(const std::string& viName, const std::string& server);
 MgErr FPRunVILocally(PluginInstance& instance);

@@ -18,13 +18,13 @@ namespace {
 
 enum Id { kClass, kReserved, kUid, kSubKind, kIndex };  // words of FPPropertyCall::id
 
-// References are numbers of this machine.
+// False for properties that are references: their numbers only mean something on this machine.
 bool CanBeTold(const PropEntry& entry) {
     return entry.data && entry.type && !entry.type.IsRefnum() && !(entry.flags & PropEntry::kRead);
 }
 
-// Those that write files or the clipboard, concern the program's own machine, or change properties by their ids, which
-// are told by themselves. A viewer does none of them, whatever the other machine asks.
+// True for methods that viewers don't repeat: they write files or the clipboard, concern the program's own machine, or
+// set properties by their ids, which are told separately. A viewer refuses them, whatever the other machine asks.
 bool StaysWithProgram(uint32_t method) {
     // Exports of graphs, tables and pictures; dragging; tags, properties by their ids; scrolling; VIs in subpanels.
     constexpr struct {

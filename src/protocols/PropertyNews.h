@@ -1,13 +1,13 @@
-// What programs change on their panels besides values: how a control looks, what its menu has, where it stands. The
-// program has done it here; those who see the panel elsewhere do it, too. Nobody waits for them.
+// Tells viewers what programs change on their panels besides values: the look of a control, the items of its menu, its
+// place. The program has changed its own panel already; the viewers' panels follow. Nobody waits for them.
 //
 //     call    u32 the method; 0 for properties | the parameters, as protocols/ParamVectors.h writes them
 //
-// The message tells the object: its class, its UID, and which part of it is meant. On the UI thread.
+// The message identifies the object by its class, its UID, and the part that is meant. On the UI thread.
 #pragma once
 #include "protocols/PanelMessages.h"
 
 class VirtualInstrument;
 
-// The viewer's half, for his panel. 1055: it has no such object.
+// Repeats a call on a viewer's panel. 1055: the panel has no such object.
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call);

@@ -26,20 +26,20 @@
 
 namespace {
 
-// Applications elsewhere, by machine and port. On the UI thread.
+// All connected applications on other machines. On the UI thread.
 std::vector<Held<ProxyApp>>& KnownApps() {
     static std::vector<Held<ProxyApp>>& known = *new std::vector<Held<ProxyApp>>;
     return known;
 }
 
-// For what happens later, if at all.
+// Finds an application by its address, for functions that are called later; null when it has gone.
 Held<ProxyApp> FindKnown(uint64_t address) {
     for (const Held<ProxyApp>& one : KnownApps())
         if (reinterpret_cast<uint64_t>(one.get()) == address) return one;
     return {};
 }
 
-// Runs it on the UI thread, with something that is held until then.
+// Calls a member function on the UI thread, and keeps the object alive until then.
 template <class T, void (T::*function)()>
 void Post(T& held) {
     const auto run = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
@@ -59,7 +59,7 @@ public:
     static Held<ClientConnection> Make(ProxyApp& application, const NCAddr& peer, int32_t timeoutMs) {
         const auto made = Held<ClientConnection>::Adopt(new (std::nothrow) ClientConnection(application, peer));
         if (!made || made->Register()) return {};
-        {  // before anything can come
+        {  // before any message can come
             const std::lock_guard lock(application.m_mutex);
             application.m_connection = Held<ConnInfo>(made.get());
         }
@@ -84,7 +84,7 @@ private:
     ClientConnection(ProxyApp& application, const NCAddr& itsPeer)
         : ConnInfo(itsPeer, application.machine), m_application(&application) {}
 
-    // Whoever listens there may be something else, which never says a word.
+    // Ends the connection when no greeting comes: some other program may listen there, which never says a word.
     void AwaitGreeting(uint32_t timeoutMs) {
         const auto isLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
             const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
@@ -102,7 +102,7 @@ private:
         constexpr uint32_t kProtocol = 6;
         TCPServerPacket greeting(kTSClientSaysHeaveno, kProtocol, kTSOwnVersion);
         greeting.PutLong(kTSOwnVersion);
-        greeting.PutStdString({});  // where credentials would be
+        greeting.PutStdString({});  // no credentials
         SendPacket(greeting);
         ReadOn();
     }
@@ -134,11 +134,11 @@ private:
                 break;
             case kTSSecCredentialsReturn:
                 break;
-            case kTSResetDownReturn:  // somebody there has ended the call
+            case kTSResetDownReturn:  // somebody there has reset the call
                 application->EndRequest(m_header.uID, kErrCallAborted, {}, AutoDSHandle<>());
                 break;
             case kTSGetVIRefReturn:
-                if (!application->IsAwaited(m_header.uID)) {  // any more: the VI there would stay reserved
+                if (!application->IsAwaited(m_header.uID)) {  // nobody waits any more; frees the VI there
                     const uint32_t late = Reader(body, 0).ReadLong();
                     if (late) SendHeader(kTSReleaseRef, late);
                     break;
@@ -156,7 +156,7 @@ private:
         application->HasHeard();
         switch (m_header.message) {
             case kTSServerSaysHeaveno:
-            case kTSSecCredentialsReturn:  // it refuses to serve us, and may say why
+            case kTSSecCredentialsReturn:  // the server refuses to serve this client, and may say why
                 application->EndRequests(err, text);
                 Close(err);
                 break;
@@ -189,10 +189,10 @@ private:
     }
 
     std::mutex m_applicationMutex;
-    Held<ProxyApp> m_application;  // until it is lost
+    Held<ProxyApp> m_application;  // null once the connection is lost
 };
 
-// Opening one.
+// Opening.
 
 ProxyApp::~ProxyApp() = default;
 
@@ -204,7 +204,8 @@ bool ProxyApp::IsUsable() const {
     const std::lock_guard lock(m_mutex);
     return !m_isLost;
 }
-// While a lost line waits for its end, which takes minutes, the machine may be back with another address or port.
+// False also when the peer only seems to be lost. The lost connection may take minutes to end, while the machine is
+// back already, with another address or port.
 bool ProxyApp::TakesPrograms() const {
     const std::lock_guard lock(m_mutex);
     return !m_isLost && !m_isSilent && !m_gaveNoSign;
@@ -219,7 +220,7 @@ uint32_t ProxyApp::PeerVersion() const {
     return its ? its->PeerVersion() : kTSOwnVersion;
 }
 
-// A number, or the locator of the machine there knows it.
+// The port is a number, or the service locator of the other machine finds it by a name.
 void ProxyApp::FindPort() {
     struct Search {
         Held<ProxyApp> application;
@@ -259,7 +260,7 @@ void ProxyApp::Connect() {
     if (err) return ConnectionIsLost(err);
     if (!ClientConnection::Make(*this, peer, m_timeoutMs)) ConnectionIsLost(kErrNoMemory);
 }
-// The resolver may take its time.
+// Works on a thread of its own, since the resolver may take its time.
 void ProxyApp::FindAndConnect() {
     CfgGetDefault(FourCC("I32 "), "server.client.checkInterval", &m_checkMs);
     CfgGetDefault(FourCC("I32 "), "server.client.checkTimeout", &m_answerMs);
@@ -317,7 +318,7 @@ uint32_t ProxyApp::NewRefnum() {
     return refnum;
 }
 
-// For the greeting, or, when that was before, for an answer to a ping.
+// Waits for the greeting, or for the answer to a ping when the greeting came before.
 MgErr ProxyApp::WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pending) {
     auto made = Held<RemoteRequest>::Adopt(new GetAppAsyncRef(*this, refnum));
     const uint32_t uID = Enter(made);
@@ -333,7 +334,7 @@ MgErr ProxyApp::WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pendi
         if (timeoutMs >= 0)
             PostUserProcAfterDelay(static_cast<uint32_t>(timeoutMs), isLate, reinterpret_cast<uint64_t>(this), uID);
     }
-    made->AddRef();  // for who waits
+    made->AddRef();  // for the caller, who waits for it
     *pending = made.get();
     return kErrInProgress;
 }
@@ -346,7 +347,7 @@ void ProxyApp::EndWaitForSign(uint32_t uID) {
     EndRequest(uID, kErrNoAnswer, {}, AutoDSHandle<>());
 }
 
-// Requests under way. Who takes one out of the list ends it.
+// Requests under way. Only the code that takes a request out of the list may end it.
 
 uint32_t ProxyApp::Enter(const Held<RemoteRequest>& request) {
     const std::lock_guard lock(m_mutex);
@@ -412,7 +413,7 @@ void ProxyApp::Finish(const Held<RemoteRequest>& request, MgErr err, const std::
     if (isWanted)
         request->Finish(err, text);
     else
-        request->Release();  // who waited has gone
+        request->Release();  // the caller no longer waits
 }
 void ProxyApp::EndRequests(MgErr err, const std::string& text) {
     std::vector<uint32_t> all;
@@ -443,7 +444,7 @@ void ProxyApp::ConnectionIsLost(MgErr err) {
     std::erase_if(KnownApps(), [this](const Held<ProxyApp>& one) { return one.get() == this; });
 }
 
-// Whether it still answers, when somebody waits.
+// Checks whether the peer still answers while somebody waits for it.
 
 void ProxyApp::HasHeard() {
     const std::lock_guard lock(m_mutex);
@@ -454,7 +455,7 @@ void ProxyApp::BeginChecks() {
     CheckPeer(++m_checks);
 }
 void ProxyApp::CheckPeer(uint64_t checks) {
-    if (checks != m_checks) return;  // others have begun
+    if (checks != m_checks) return;  // other checks have begun since
     bool pings = false, isSilent = false;
     Held<ConnInfo> its;
     uint32_t intervalMs;
@@ -463,7 +464,7 @@ void ProxyApp::CheckPeer(uint64_t checks) {
         if (m_isLost || m_checkMs < 0 || m_answerMs < 0) return;
         intervalMs = static_cast<uint32_t>(m_checkMs);
         its = m_connection;
-        // Long messages take their time.
+        // Parts of a long message count as signs of life.
         const int64_t stillMs = its ? MonotonicMs() - its->MovedAt() : INT64_MAX;
         const uint32_t nowMs = MilliSecs();
         const auto silenceMs = std::min<int64_t>(std::min(nowMs - m_lastHeardMs, nowMs - m_waitsSinceMs), stillMs);
@@ -480,11 +481,11 @@ void ProxyApp::CheckPeer(uint64_t checks) {
     PostUserProcAfterDelay(std::max(intervalMs, 100u), again, reinterpret_cast<uint64_t>(this), checks);
 }
 
-// What programs ask.
+// Requests of programs.
 
 namespace {
 
-// A copy of a value whose references are those that the other machine has given. 1055: it has others.
+// Copies a value, and replaces its references by those that the other machine has given. 1055: it has others.
 MgErr CopyForThere(const ProxyApp& application, const TDImpPtr& type, const void* value, QXLocalValue* copy) {
     const RefnumVisitor translate = [](uint32_t* refnum, const TDImpPtr& of, void* argument) -> MgErr {
         const auto& its = *static_cast<const ProxyApp*>(argument);
@@ -497,7 +498,7 @@ MgErr CopyForThere(const ProxyApp& application, const TDImpPtr& type, const void
     return err ? err : VisitAllObjRefs(type, copy->data, translate, const_cast<ProxyApp*>(&application));
 }
 
-// What is sent of a program's values.
+// The values that a program sends, with their references as the other machine knows them.
 struct SentEntries {
     SentEntries(const ProxyApp& application, const PropEntry* given, int32_t count) : entries(given, given + count) {
         for (PropEntry& entry : entries) {
@@ -593,7 +594,7 @@ MgErr ProxyApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
 MgErr ProxyApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     return SendMethod(kTSVIDoMethodSend, ref.refnum, kVIRefClass, request);
 }
-// What a control's own library offers is known there alone.
+// Methods with large ids belong to the control's own library, which only the other machine knows.
 MgErr ProxyApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     const bool isNew = PeerVersion() >= kTSWithClasses;
     const uint32_t message = isNew && request.id > INT32_MAX       ? kTSObjDoExternalMethodSend
@@ -620,7 +621,7 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
     if (request.id == kCheckConnection) {
         {
             const std::lock_guard lock(m_mutex);
-            const bool isAsked = m_answerMs >= 0;  // otherwise nobody would end the waiting
+            const bool isAsked = m_answerMs >= 0;  // false: no checks, and nothing would end the waiting
             if (!m_isLost && !m_isSilent && (!isAsked || MilliSecs() - m_lastHeardMs <= uint32_t(m_answerMs)))
                 return kErrNone;
         }
@@ -628,7 +629,7 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
         return request.pending ? WaitForSign(0, m_answerMs, request.pending) : MgErr{kErrNotSupported};
     }
     if (request.id == kSetConnectionCheck) {
-        const MethodParameters given(request);  // each is followed by a place for the one before
+        const MethodParameters given(request);  // each parameter is followed by one that receives the old value
         int32_t before[2];
         {
             const std::lock_guard lock(m_mutex);
@@ -724,7 +725,7 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
 Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err) {
     VirtualInstrument* vi = nullptr;
     const auto lastOf = [](const std::string& names) { return names.substr(names.find_last_of("/:") + 1); };
-    const std::string hash = std::to_string(TextHash(name, false));  // two folders may have VIs of the same name
+    const std::string hash = std::to_string(TextHash(name, false));  // VIs in two folders may have the same name
     *err = NewRemoteVI(*this, lastOf(name) + "@" + machine + ":" + lastOf(port) + ":" + hash, pane, &vi);
     if (*err) return {};
     Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, options);
@@ -774,7 +775,7 @@ MgErr ProxyApp::GetObjRef(FindObjRequest& request) {
     return err;
 }
 
-// References there, and here.
+// Pairs of references: one there, and one here.
 
 namespace {
 
@@ -782,18 +783,18 @@ class ProxyQXObjRef final : public QXObjRef {
 public:
     ProxyQXObjRef(AppRefCore* application, int32_t classId, bool itIsKept)
         : QXObjRef(application, nullptr, 0, classId), isKept(itIsKept) {}
-    const bool isKept;  // by its application, as the VI there keeps it: other programs have the same number
+    const bool isKept;  // the VI there keeps the reference open, and other programs get the same number
     ObjectHeap* GetHeap() const override { return nullptr; }
     BasicObject* GetObject() const override { return nullptr; }
 };
 
-// A project, or something in it. Programs only know its number.
+// A project of the other machine, or an item in it. Here it is no more than a number.
 class ProxyProjRef final : public ProjRef {
 public:
     ProxyProjRef(AppRefCore& application, int32_t itsClass) : ProjRef(application, itsClass) {}
     bool HasObject() const override { return true; }
     bool IsSameObject(const ProjRef& other) const override { return &other == this; }
-    MgErr AccessProperty(VectorRequest&, PropEntry&) override { return kErrNotServed; }  // its application does that
+    MgErr AccessProperty(VectorRequest&, PropEntry&) override { return kErrNotServed; }  // ProxyApp does that
     MgErr DoMethod(MethodRequest&) override { return kErrNotServed; }
 };
 
@@ -857,7 +858,7 @@ uint32_t ProxyApp::NewRefFor(const TDImpPtr& type) {
     if (IsProjRefClass(classId)) return RegisterProjRef(*Held<ProjRef>::Adopt(new ProxyProjRef(*this, classId)));
     return NewObjRef(classId, true);
 }
-// VIs stay: programs close them, perhaps when a call has ended.
+// Closes all references but those to VIs: programs close these, perhaps when a call has ended.
 void ProxyApp::ForgetRefs() {
     std::vector<uint32_t> left;
     {
@@ -892,11 +893,11 @@ MgErr ProxyApp::ReleaseAppRef(uint32_t refnum) {
     return kErrNone;
 }
 MgErr ProxyApp::ReleaseRef(uint32_t refnum, uint32_t message) {
-    const Held<ProxyApp> held(this);  // the reference may have been the last who knew it
+    const Held<ProxyApp> held(this);  // the reference may have been the last thing that kept the application alive
     ReleaseThere(Unpair(refnum), message);
     const bool wasOpen = FreeServerRefNumber(refnum);
     if (!IsUsable()) return kErrConnectionClosed;
-    return wasOpen ? MgErr{kErrNone} : kErrNoObject;  // of two threads one is faster
+    return wasOpen ? MgErr{kErrNone} : kErrNoObject;  // another thread may have closed it first
 }
 MgErr ProxyApp::ReleaseObjRef(QXObjRef& ref) {
     return static_cast<const ProxyQXObjRef&>(ref).isKept ? Check() : ReleaseObjRefCore(ref);
@@ -924,7 +925,7 @@ MgErr ProxyApp::ReleaseVIRef(VIRef& ref) {
     NoteAppRefsGone();
     return kErrNone;
 }
-// The last one says goodbye.
+// Closes the connection with the last reference.
 void ProxyApp::NoteAppRefsGone() {
     Held<ConnInfo> its;
     {
@@ -943,7 +944,7 @@ void ProxyApp::NoteAppRefsGone() {
 }
 
 bool ProxyApp::IsSameApp(const AppRefCore& other) const {
-    // A machine has several names.
+    // Compares addresses, since a machine may have several names.
     const auto address = [](const ProxyApp& one) {
         const std::lock_guard lock(one.m_mutex);
         return one.m_isLost || !one.m_ip || !one.m_port ? 0 : uint64_t{one.m_ip} << 16 | one.m_port;

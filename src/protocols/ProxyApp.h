@@ -1,9 +1,8 @@
 // An application on another machine. Programs have references to it, and to the VIs and objects there, and use them
-// like their own: what they ask travels, and they wait for the answer (55). Who has asked hears of the end on the UI
-// thread.
-//
-// All references to one machine and port share a connection. It is never made anew: when it is lost, so are they (66).
-// Those that came in values needn't be closed: they go with the connection.
+// like references to their own. Requests are sent over, and the caller waits for the answer (55); it is told about the
+// end on the UI thread. All references to one machine and port share a connection. A lost connection is never made
+// anew, and its references are lost with it (66). References that came in values needn't be closed: they end with the
+// connection.
 #pragma once
 #include <map>
 #include <mutex>
@@ -18,8 +17,8 @@ class ClientConnection;
 class RemoteVI;
 struct ParamTable;
 
-// 55: the request tells when the reference is good. Without a machine: this application, as UINT32_MAX. Instead of a
-// port, the name of a service that has one there. On the UI thread.
+// Opens a reference to the application on another machine. 55: the request ends when the reference is good. An empty
+// machine name means this application, and yields UINT32_MAX. A service name replaces the port. On the UI thread.
 MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t port, int32_t timeoutMs,
                         uint32_t* refnum, AsyncRef** request, const std::string& service = {});
 
@@ -27,7 +26,7 @@ class ProxyApp final : public AppRefCore {
 public:
     ProxyApp(uint64_t itsContext, std::string itsMachine, std::string itsPort, int32_t timeoutMs)
         : AppRefCore(itsContext), machine(std::move(itsMachine)), port(std::move(itsPort)), m_timeoutMs(timeoutMs) {}
-    const std::string machine, port;  // the number of the port, or its service's name behind a slash
+    const std::string machine, port;  // port: a number, or a slash and the name of a service
 
     MgErr OpenVIRefByName(const QualifiedName& name, OpenRequest& request) override;
     MgErr OpenVIRefByPath(Path path, OpenRequest& request) override;
@@ -57,28 +56,30 @@ public:
     bool IsLocal() const override { return false; }
     void Dump(const char* title) const override;
 
-    // Opening: for NewAppRefObjByTCP.
-    bool IsUsable() const;       // its connection isn't lost
-    bool TakesPrograms() const;  // nor does it seem to be
+    // Opening, for NewAppRefObjByTCP.
+    bool IsUsable() const;       // false: the connection is lost
+    bool TakesPrograms() const;  // false: the connection is lost, or seems to be
     void FindAndConnect();
-    uint32_t NewRefnum();  // for a program; 0 without memory
+    uint32_t NewRefnum();  // makes a reference for a program; 0 without memory
     MgErr WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pending);
 
-    // Requests. They have a uID from the moment that they wait.
-    MgErr Check() const;  // 66: it is lost; 1130: it doesn't answer
+    // Requests. Each gets a uID when it is entered into the list.
+    MgErr Check() const;  // 66: the connection is lost; 1130: the peer doesn't answer
     uint32_t PeerVersion() const;
     uint32_t Enter(const Held<RemoteRequest>& request);
     MgErr Send(const Held<RemoteRequest>& request, uint32_t uID, TCPServerPacket& message, AsyncRef** pending);
-    void ForgetRequest(uint32_t uID) { TakeRequest(uID); }  // one that isn't sent
+    void ForgetRequest(uint32_t uID) { TakeRequest(uID); }  // for a request that isn't sent
 
-    // References there, by those that programs have here.
-    uint32_t ThereOf(uint32_t refnum) const;  // 0 for none
-    bool IsOwnRefnum(uint32_t refnum) const;  // of a program, to the application itself
+    // References of the other machine, and those that stand for them here.
+    uint32_t ThereOf(uint32_t refnum) const;  // 0: the reference doesn't belong to this application
+    bool IsOwnRefnum(uint32_t refnum) const;  // true for a program's reference to the application itself
     void Pair(uint32_t refnum, uint32_t there, int32_t classId);
-    // Of one that came in a value: made when there is none yet, and for a VI each time. On the UI thread.
+    // Gives a reference that came in a value its number here. Makes a new one when there is none yet, and for a VI each
+    // time. On the UI thread.
     uint32_t HereOf(uint32_t there, const TDImpPtr& type);
     void ReleaseThere(uint32_t there, uint32_t message);
-    // Puts a value into a message, with its references as they are there. 1055: it has one that is of no use there.
+    // Puts a value into a message, with its references as the other machine knows them. 1055: it contains a reference
+    // of another application.
     MgErr PutValue(TCPServerPacket& packet, const TDImpPtr& type, const void* value) const;
 
 private:
@@ -104,7 +105,7 @@ private:
     uint32_t NewObjRef(int32_t classId, bool isKept);
     uint32_t NewRefFor(const TDImpPtr& type);
     MgErr ReleaseRef(uint32_t refnum, uint32_t message);
-    uint32_t Unpair(uint32_t refnum);  // what it was there
+    uint32_t Unpair(uint32_t refnum);  // answers the number that it had there
     void ForgetRefs();
     static void PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId);
     MgErr SendVector(uint32_t message, uint32_t refnum, int32_t classId, VectorRequest& request);
@@ -114,26 +115,27 @@ private:
     const int32_t m_timeoutMs;
     mutable std::mutex m_mutex;  // guards what follows
     Held<ConnInfo> m_connection;
-    std::map<uint32_t, Held<RemoteRequest>> m_waiting;  // by uID
-    // Servers may number each kind of references by itself: theirs are known by their kind and number.
+    std::map<uint32_t, Held<RemoteRequest>> m_waiting;  // the requests, by uID
+    // Combines a reference's number with its kind, since servers may number each kind by itself.
     static uint64_t KeyOf(uint32_t there, int32_t classId);
     std::unordered_map<uint32_t, uint64_t> m_there;
     std::unordered_map<uint64_t, uint32_t> m_here;
-    std::vector<uint32_t> m_refnums;  // of programs, to the application itself
-    std::set<uint32_t> m_vis;         // references to VIs there
+    std::vector<uint32_t> m_refnums;  // the references that programs have to the application itself
+    std::set<uint32_t> m_vis;         // the references here that stand for VIs there
     uint32_t m_ip = 0, m_lastUID = 0;
     uint16_t m_port = 0;
     MgErr m_portError = kErrNone;
-    int32_t m_checkMs = 10000,
-            m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
-    uint32_t m_lastHeardMs = 0, m_waitsSinceMs = 0;  // the latter: somebody does, without a break
-    uint64_t m_checks = 0;                           // of the UI thread: which of them go on
+    // How often the peer is checked, and how long it may then be silent. Negative: no checks, no limit.
+    int32_t m_checkMs = 10000, m_answerMs = 60000;
+    uint32_t m_lastHeardMs = 0, m_waitsSinceMs = 0;  // since when somebody has waited without a break
+    // The number of the latest series of checks; older ones stop; used on the UI thread.
+    uint64_t m_checks = 0;
     bool m_hasPinged = false, m_isSilent = false, m_isLost = false;
-    bool m_gaveNoSign = false;  // to a program that wanted one
+    bool m_gaveNoSign = false;  // a program has waited in vain for a sign of the peer
 };
-void ForgetRemoteApps();  // when the engine ends
+void ForgetRemoteApps();  // called when the engine ends
 
-// The stand-in of a VI there, whose calls it sends.
+// Makes a VI that stands for one on the other machine, and sends its calls there.
 MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr& pane, VirtualInstrument** vi);
 void SetRefOfRemoteVI(const VirtualInstrument& vi, uint32_t refnum);
 void DisposeRemoteVI(VirtualInstrument* vi);

@@ -62,7 +62,7 @@ MgErr RTConnection::Answer(const RTMessage& question, RTMessage answer) {
 }
 MgErr RTConnection::Ask(RTMessage question, RTMessage* answer, uint32_t mostMs) {
     constexpr int32_t kTurnMs = 5;
-    constexpr uint32_t kLastChanceMs = 1000;  // of a peer that has been silent for as long: many may ask him in a row
+    constexpr uint32_t kLastChanceMs = 1000;  // for a peer that has been silent: many callers may ask it in a row
     const Held<RTConnection> held(this);
     uint32_t number = 0;
     if (const MgErr err = Enqueue(std::move(question), &number)) return err;
@@ -88,7 +88,7 @@ MgErr RTConnection::SayGoodbye() {
 }
 void RTConnection::CloseSelf(MgErr) {}
 
-// A machine that has lost its power says nothing.
+// Checks regularly whether the peer still lives: a machine that has lost its power says nothing.
 void RTConnection::KeepAlive(uint64_t cookie, uint64_t serial) {
     constexpr uint32_t kEachMs = 10000, kMostSilenceMs = 300000;  // programs may load for long
     const auto look = [](uint64_t itsCookie, uint64_t itsSerial, uint64_t dueMs, uint64_t) {
@@ -136,7 +136,7 @@ Connection::Handled RTConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
         waits->second.comesAfter = m_received + m_waiting.size();
         return Handled::kYes;
     }
-    // Whoever waits for an answer meanwhile gets it.
+    // Handled later, so that whoever waits for an answer meanwhile gets it.
     m_waiting.push_back(std::move(message));
     const auto handle = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
         const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);

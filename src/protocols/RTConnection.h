@@ -1,13 +1,14 @@
-// The line between a machine that develops programs, the host, and the real-time target that runs them. Both are
-// engines of one version. A message is a header of 25 words and as many bytes as the last of them says:
+// The line between a host, the machine where programs are developed, and the real-time target that runs them. Both must
+// run the same version of the engine. A message is a header of 25 words, and as many bytes of data as the last word
+// tells:
 //
 //     op code | question | number | VI | flags | error | 3 arguments | bytes that came | 14 arguments | size of the
 //     data
 //
-// All are big-endian. A message with a number in its second word answers the question that had that number. VIs are
-// known by the numbers of the objects that mirror them: see protocols/RemoteVI.h.
+// All words are big-endian. A message with a number in its second word answers the question of that number. VIs are
+// identified by the numbers of the objects that mirror them: see protocols/RemoteVI.h.
 //
-// All happens on the UI thread, but any thread may post.
+// Messages are handled on the UI thread, but any thread may post them.
 #pragma once
 #include <deque>
 #include <map>
@@ -22,19 +23,19 @@ enum RTOpCode : uint32_t {
     kOpBye = 3,          // both say it
     kOpPing = 4,         // says that somebody is there
     kOpOfferItems = 10,  // files: their paths and digests; answered by a byte for each, 1 for those that are missing
-    kOpItem = 11,        // one of them, by its index
+    kOpItem = 11,        // one of the offered files, by its index
     kOpOpenVI = 12,      // the path; answered by all VIs that came with it
     kOpResetAll = 14,    // ends what runs; answered
     kOpMemoryFigures = 15,  // answered by the kilobytes that are free, and that there are
     kOpCommand = 16,        // for a VI: see RTCommand
-    kOpDebugger = 17,  // the state of its debugger on the host; answered by that of the target, which he mirrors now
+    kOpDebugger = 17,  // a VI's debugger on the host; answered by the one of the target, which the host mirrors then
     kOpSendDebugPrinting = 63,
     kOpTurnProfileOn = 69,
     kOpTurnProfileOff = 70,
     kOpHQXReqProfileData = 71,
     kOpRequestLog = 82,
-    // 99 to 101 are for a statechart of a VI, by the text of its instance: see server/StatechartSessions.h.
-    // The target's.
+    // 99 to 101 are for a statechart of a VI, by the text of its instance: see server/StatechartSessions.h. From 1102
+    // on the target sends the messages.
     kOpAnswer = 1102,
     kOpRQXRetProfileData = 1196,
 };
@@ -60,22 +61,22 @@ struct RTMessage {
 
 class RTConnection : public Connection {
 public:
-    const uint64_t context;  // whose VIs it is about
+    const uint64_t context;  // the context whose VIs the messages are about
 
-    MgErr Post(RTMessage message);  // 66: it closes
+    MgErr Post(RTMessage message);  // 66: the line closes
     MgErr Answer(const RTMessage& question, RTMessage answer);
-    // Waits, while other work goes on: 56 when the time is over, 66 when the line closes. The answer's error counts,
-    // too.
+    // Sends a question, and waits for the answer while other work goes on. 56: the time is over; 66: the line closes.
+    // An error in the answer is answered as well.
     MgErr Ask(RTMessage question, RTMessage* answer, uint32_t mostMs = 20000);
 
 protected:
     RTConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
         : Connection(itsPeer, itsPeerName), context(itsContext), m_lastReceiveMs(MilliSecs()) {}
     virtual void CommandAction(const RTMessage& message) = 0;
-    virtual uint32_t MostData(uint32_t opCode) const = 0;  // that such a message may have
+    virtual uint32_t MostData(uint32_t opCode) const = 0;  // how many bytes of data such a message may have
     void CloseSelf(MgErr error) override;
     bool IsOpen() const { return GetState() != kClosing && GetState() != kClosed; }
-    void KeepAlive() { KeepAlive(Cookie(), Serial()); }  // from now on
+    void KeepAlive() { KeepAlive(Cookie(), Serial()); }  // starts checking whether the peer still lives
 
 private:
     uint32_t HeaderSize() const final { return RTMessage::kHeaderSize; }
@@ -87,13 +88,13 @@ private:
     void HandleNext();
     static void KeepAlive(uint64_t cookie, uint64_t serial);
 
-    RTMessage m_header;  // of what is read
+    RTMessage m_header;  // the header of the message that is being read
     std::deque<RTMessage> m_waiting;
-    uint64_t m_received = 0;  // messages that have been handled, or are
+    uint64_t m_received = 0;  // how many messages have been handled, or are being handled
     uint32_t m_lastNumber = 0, m_lastReceiveMs;
     struct Question {
         RTMessage* answer;    // null once it has come
-        uint64_t comesAfter;  // so many others
+        uint64_t comesAfter;  // how many messages must be handled before the question ends
     };
-    std::map<uint32_t, Question> m_questions;  // that somebody waits for
+    std::map<uint32_t, Question> m_questions;  // the questions that somebody waits for, by number
 };

@@ -32,7 +32,7 @@ namespace {
 
 constexpr size_t kDeepest = 100, kLongestName = 255, kLongestPath = 4096;
 
-// The file itself, or the archive or library that has it.
+// Finds the file on the disk: the item itself, or the archive or library that contains it.
 PathRef FileOf(const PathRef& path) {
     PathRef file = path;
     while (file.Depth() && !file.IsFile() && !file.IsFolder()) file = file.Parent();
@@ -55,7 +55,7 @@ bool IsSound(const std::string& path) {
     return depth <= kDeepest;
 }
 
-// Everything that a program uses, itself or through others, callees first.
+// Lists everything that a program uses, also indirectly, callees first.
 void CollectUsed(LinkObj& object, uint64_t mark, std::vector<LinkObj*>* found) {
     LinkObj* const whole = object.GetRealLinkObj() ? object.GetRealLinkObj() : &object;
     if (whole->walkMark == mark) return;
@@ -87,13 +87,13 @@ MgErr CollectDownload(VirtualInstrument& vi, std::vector<DownloadItem>* items) {
         if (identity.IsNull() || !identity.GetPath()) continue;
         const PathRef path = RealPath(identity), file = FileOf(path);
         const VirtualInstrument* const its = object->GetVI();
-        if (!file.IsAPath() && object->IsKindOf(FourCC("XFun"))) continue;  // a library that the target has
+        if (!file.IsAPath() && object->IsKindOf(FourCC("XFun"))) continue;  // the target has the library
         DownloadItem item;
         const bool isInImage = !file.IsAPath() || !file.Compare(path, PathRef::kExact);
         item.path = TextOf(isInImage && its ? path : file);
         if (item.path.empty() || !taken.emplace(item.path, true).second) continue;
         MgErr err = kErrNotFound;
-        if (isInImage && its) {  // of a built application, or an archive: by itself
+        if (isInImage && its) {  // a VI in a built application or an archive is sent by itself
             err = FlattenVIForTarget(*its, GetOwnPlatform().GetCode(), item.bytes.Var());
         } else if (file.IsAPath()) {
             const AutoPath plain(file);
@@ -109,7 +109,7 @@ MgErr CollectDownload(VirtualInstrument& vi, std::vector<DownloadItem>* items) {
     return items->empty() ? MgErr{kErrNotFound} : MgErr{kErrNone};
 }
 
-// What may be sent.
+// Checks before sending.
 
 enum DownloadText : int32_t { kIsBroken = 1, kLibraryIsBroken = 2, kHasSubPanel = 3 };
 
@@ -138,7 +138,7 @@ bool ValidateItemForDownload(const LinkObj& item, std::string* reason) {
     if (vi && !RTTargetHoldsVI(*vi, &isHeld) && isHeld) return true;
     if (vi && IsVIBad(*vi, kAnyBadReason)) return Report(item, kIsBroken, reason), false;
     if (item.IsKindOf(kLibraryLink) && item.IsBroken()) return Report(item, kLibraryIsBroken, reason), false;
-    if (vi && HasSubPanel(*vi)) Report(item, kHasSubPanel, nullptr);  // it stays empty there
+    if (vi && HasSubPanel(*vi)) Report(item, kHasSubPanel, nullptr);  // only a warning: the subpanel stays empty
     return true;
 }
 bool ValidateDownloadHierarchy(LinkObj& root, std::string* reason) {
@@ -216,13 +216,13 @@ static std::string FolderForTargets() {
     const AutoPath folder(FEmptyPath(nullptr));
     return FTmpDir(folder) ? std::string() : PathRef(folder).ToString(PathRefFormatUnix());
 }
-// 5: a process has it. Where the file system has no such locks nobody gets one.
+// Locks the folder of a target. 5: another process has it. Some file systems have no such locks: then nobody gets one.
 static MgErr LockFolder(const std::string& text, AutoDescriptor* lock) {
     struct stat made;
     lock->Reset(open(text.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!*lock || fstat(*lock, &made) || made.st_uid != geteuid()) return kErrNotFound;
     if (flock(*lock, LOCK_EX | LOCK_NB)) return errno == EWOULDBLOCK ? MgErr{kErrFileBusy} : MgErr{kErrNotSupported};
-    return fstat(*lock, &made) || !made.st_nlink ? MgErr{kErrNotFound} : MgErr{kErrNone};  // somebody has removed it
+    return fstat(*lock, &made) || !made.st_nlink ? MgErr{kErrNotFound} : MgErr{kErrNone};  // no longer there
 }
 void DownloadFolder::RemoveThoseOfTheDead() {
     std::error_code error;
@@ -235,7 +235,7 @@ void DownloadFolder::RemoveThoseOfTheDead() {
     }
 }
 MgErr DownloadFolder::Make() {
-    constexpr int kTries = 100;  // another target may take the folder for a dead one's before it is locked
+    constexpr int kTries = 100;  // another target may remove the folder before it is locked
     const std::string where = FolderForTargets();
     if (where.empty()) return kErrIO;
     for (int i = 0; i < kTries; i++) {

@@ -1,6 +1,6 @@
-// Programs on their way to a real-time target. It gets the files of a VI and of all that the VI uses, the callees
-// first, and keeps them below a folder of its own where they lie as they did on the host: what finds each other there
-// does so here, too.
+// Programs on their way to a real-time target. The target gets the files of a VI and of all that the VI uses, callees
+// first. It keeps them in a folder of its own, in the same places relative to each other as on the host: so files find
+// each other there, too.
 //
 //     an offered file   u32 size of its path | the names of the path, with "/" between them | 16 bytes of its digest
 #pragma once
@@ -15,17 +15,18 @@ class LinkIdentity;
 class VirtualInstrument;
 
 struct DownloadItem {
-    std::string path;  // of the file that has it: "home/me/count.vi"
+    std::string path;  // the path of the file on the host: "home/me/count.vi"
     MD5Bytes digest = {};
     AutoDSHandle<> bytes;
 };
 MgErr CollectDownload(VirtualInstrument& vi, std::vector<DownloadItem>* items);
-std::string DownloadPathOf(const VirtualInstrument& vi);  // empty for one without a file
+std::string DownloadPathOf(const VirtualInstrument& vi);  // empty when the VI has no file
 
 std::vector<uint8_t> WriteOffer(const std::vector<DownloadItem>& items);
 bool ReadOffer(const std::vector<uint8_t>& bytes, std::vector<DownloadItem>* items);  // false: damaged
 
-// On the target: what came on one line. The files go with it, or with the next target when the process was killed.
+// The files that a target got over one line. They are removed when the line ends, or by the next target when the
+// process was killed.
 class DownloadFolder {
 public:
     DownloadFolder() : m_lock(-1) {}
@@ -33,11 +34,15 @@ public:
     DownloadFolder(const DownloadFolder&) = delete;
     DownloadFolder& operator=(const DownloadFolder&) = delete;
     bool Has(const DownloadItem& item) const;
-    MgErr Store(const DownloadItem& item, const std::vector<uint8_t>& bytes);  // 1: they aren't what was offered
-    PathRef Locate(const std::string& path) const;                             // not-a-path for what leads elsewhere
-    PathRef FindByName(const std::string& name) const;                         // wherever it lies; not-a-path for none
-    PathRef FindByPath(const LinkIdentity& item) const;                        // that it has on the host
-    bool Holds(const LinkIdentity& item) const;                                // it came from here
+    MgErr Store(const DownloadItem& item, const std::vector<uint8_t>& bytes);  // 1: other bytes than offered
+    // Answers not-a-path when the path leads out of the folder.
+    PathRef Locate(const std::string& path) const;
+    // Searches all of the folder; not-a-path for none.
+    PathRef FindByName(const std::string& name) const;
+    // Finds an item by the path that it has on the host.
+    PathRef FindByPath(const LinkIdentity& item) const;
+    // True when the item's file is in the folder.
+    bool Holds(const LinkIdentity& item) const;
 
     static void RemoveThoseOfTheDead();
 
@@ -46,6 +51,6 @@ private:
 
     PathRef m_folder;
     std::string m_text;
-    AutoDescriptor m_lock;  // the folder is locked as long as its process lives
+    AutoDescriptor m_lock;  // keeps the folder locked as long as the process lives
     std::map<std::string, MD5Bytes> m_files;
 };

@@ -40,7 +40,7 @@ struct Connecting {
     MgErr err = kErrNone;
     uint32_t socket = 0;
 };
-// Other work goes on meanwhile.
+// Waits for the connection, while other work goes on.
 MgErr ConnectTo(const NCAddr& peer, uint32_t* socket) {
     constexpr int32_t kTurnMs = 5;
     Connecting its;
@@ -107,7 +107,7 @@ public:
         if (const MgErr err = RTTargetHoldsVI(vi, &isHeld)) return err;
         return isHeld ? MgErr{kErrNone} : kErrVINotInMemory;
     }
-    // Whoever runs a VI wants it to be as it is here.
+    // Sends the VI first when it has changed here, since the user wants to run it as he sees it.
     MgErr RunVI(VirtualInstrument& vi, bool opensPanel) override {
         if (const MgErr err = SendWhatHasChanged(vi)) return err;
         return DefaultExecBehavior::RunVI(vi, opensPanel);
@@ -132,7 +132,7 @@ public:
     }
     MgErr Start(VirtualInstrument& vi) override {
         MgErr err = Command(vi, kRTRun);
-        if (err == kErrVINotInMemory) {  // it has gone there, with older programs that used it
+        if (err == kErrVINotInMemory) {  // the target has dropped the VI with older programs that used it
             err = DownloadApp(vi);
             if (!err) err = Command(vi, kRTRun);
         }
@@ -238,7 +238,7 @@ MgErr SendDebugPrintingToTarget(uint64_t context, bool on) {
 RTHostConnection::RTHostConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
     : RTConnection(itsPeer, itsPeerName, itsContext) {}
 
-// A number that it gets each time it is started; zeros when it doesn't tell.
+// Identifies this start of the machine: the number changes with each one. Zeros when it isn't known.
 static QXGuidType StartOfThisMachine() {
     QXGuidType start = {};
     char text[kGuidTextSize] = {};
@@ -270,7 +270,7 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     QXContext* const its = QXContext::Find(context);
     if (!*err && !its) *err = kErrNoContext;
     if (!*err) *err = ConnectTo(peer, &panels);
-    if (!*err && !made->IsOpen()) *err = kErrConnectionClosed;  // meanwhile
+    if (!*err && !made->IsOpen()) *err = kErrConnectionClosed;  // the line has closed meanwhile
     if (!*err) made->m_panels = FPClientConnection::MakeForHost(peer, peerName, *its, err);
     if (*err) {
         if (panels) NCClose(panels);
@@ -282,7 +282,7 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     FPBytes header(RTMessage::kHeaderSize);
     line.WriteHeader(header.data());
     made->m_panels->Connected(panels, header);
-    *err = made->m_panels->Sync();  // the target knows it now
+    *err = made->m_panels->Sync();  // afterwards the target knows which line carries the panels
     if (!*err && !made->IsOpen()) *err = kErrConnectionClosed;
     made->KeepAlive();
     if (!*err) return made;
@@ -290,8 +290,8 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     return {};
 }
 
-// The programs have ended there, or nobody tells any more how they go on: here they are idle, also those that others
-// have called.
+// Sets a VI to idle, since its program has ended on the target, or nobody reports on it any more. That includes VIs
+// that others have called.
 static void StandStill(VirtualInstrument& vi) {
     if (vi.GetExecState() & kVIRuns) EndRunElsewhere(vi);
     if (IsValidVI(&vi) && vi.GetExecState()) vi.Execution().SetExecState(kVIIsIdle);
@@ -355,7 +355,7 @@ MgErr RTHostConnection::ShowPanel(VirtualInstrument& vi) {
 MgErr RTHostConnection::Mirror(const RTMessage& answer) {
     MemInputBuf buffer(answer.data.data(), answer.data.size());
     BinDataReader in(&buffer, GetSwappingEndianizer());
-    std::vector<VirtualInstrument*> debugged;  // somebody has set breakpoints
+    std::vector<VirtualInstrument*> debugged;  // VIs in which somebody has set breakpoints
     while (buffer.BytesLeft() && !in.Status()) {
         const auto ref = in.Read<uint32_t>(), state = in.Read<uint32_t>();
         std::string name;
@@ -401,12 +401,12 @@ MgErr RTHostConnection::Command(VirtualInstrument& vi, RTCommand command) {
     RTMessage question(kOpCommand, command), answer;
     question.words[RTMessage::kVI] = object ? object->ServerRef() : 0;
     if (!question.words[RTMessage::kVI]) return kErrVINotInMemory;
-    // The program finds the values that the panel has now.
+    // First the values of the panel must have arrived, so that the program finds them.
     if (command != kRTAbort && m_panels)
         if (const MgErr err = m_panels->Sync()) return err;
     const MgErr err = Ask(std::move(question), &answer);
     if (err != kErrVINotInMemory || !IsValidVI(&vi)) return err;
-    // Something newer is there.
+    // The target has a newer form of the VI: this one is idle from now on, and no longer connected.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
     if (debugger && m_panels && !debugger->RemoveObserver(&m_panels->Channel())) debugger->state.SetServer(true);
     ForgetRemoteVIObj(vi);

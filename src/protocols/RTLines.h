@@ -8,7 +8,7 @@
 class FPClientConnection;
 class FPServerConnection;
 
-// What a host asks the target to do with a VI: what its buttons do there.
+// What a host can ask the target to do with a VI: the same as the VI's own buttons.
 enum RTCommand : uint32_t {
     kRTRun,
     kRTRunContinuously,
@@ -20,11 +20,11 @@ enum RTCommand : uint32_t {
 
 class RTEmbConnection final : public RTConnection {
 public:
-    // With a socket, which belongs to the connection from now on; it answers the host's greeting. Null without memory.
+    // Takes over the socket, and answers the host's greeting. Null without memory.
     static Held<RTEmbConnection> Make(const NCAddr& peer, uint64_t context, uint32_t socket, const RTMessage& greeting);
-    Held<FPServerConnection> panels;  // the host's other line
+    Held<FPServerConnection> panels;  // the host's second line, which carries panels
     const DownloadFolder& Folder() const { return m_folder; }
-    bool HasKey(const uint32_t* words) const;  // that the host got: another line is his, too
+    bool HasKey(const uint32_t* words) const;  // whether another line belongs to the same host: only he got the key
 
 private:
     RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext, const RTMessage& greeting);
@@ -43,25 +43,25 @@ private:
     std::vector<DownloadItem> m_offered;
     MgErr m_downloadError = kErrNone;
     std::vector<DownloadLogEntry> m_log;
-    std::map<std::string, uint32_t> m_opened;  // references that keep them in memory, by their paths
+    std::map<std::string, uint32_t> m_opened;  // references that keep the opened VIs in memory, by the VIs' paths
 };
 
-Held<FPServerConnection> FindHostsPanels(uint64_t context);  // null unless the context has a host
+Held<FPServerConnection> FindHostsPanels(uint64_t context);  // null when no host is connected to the context
 
 class RTHostConnection final : public RTConnection {
 public:
-    // Waits for the target.
+    // Connects to the target, and waits for it.
     static Held<RTHostConnection> Make(const NCAddr& peer, const std::string& peerName, uint64_t context, MgErr* err);
     bool HasPanels(const FPClientConnection& line) const { return m_panels.get() == &line; }
     uint32_t PlatformCode() const { return m_platform; }
 
-    bool isInUse = false;  // by its context: that goes off line with it
+    bool isInUse = false;  // its context uses the line: when the line closes, the context goes off line
 
-    MgErr Download(VirtualInstrument& vi);   // and shows its panel as it is there
-    MgErr ShowPanel(VirtualInstrument& vi);  // which the target holds: from now on it has the values of that one
+    MgErr Download(VirtualInstrument& vi);   // sends the VI, and shows its panel as it is on the target
+    MgErr ShowPanel(VirtualInstrument& vi);  // shows a VI that the target has; the panel here gets the target's values
     bool Holds(const VirtualInstrument& vi) const;
     MgErr Command(VirtualInstrument& vi, RTCommand command);
-    MgErr ShareDebugger(VirtualInstrument& vi);  // from now on both do the same: stops, steps, probes, highlighting
+    MgErr ShareDebugger(VirtualInstrument& vi);  // both debuggers do the same from now on: stops, steps, probes ...
 
 private:
     RTHostConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext);

@@ -1,7 +1,6 @@
-// The real-time target: its listener, and what its host asks for.
-//
-// Whoever is let in may run anything here. A host has one line, and a second one for panels, which shows that it is his
-// by the key that he got over the first.
+// The real-time target: its listener, and what it does for its host. A host that is let in may run anything here. It
+// has one line for commands, and a second one for panels. On the second line it identifies itself by the key that it
+// got over the first.
 #include <cstring>
 #include <new>
 
@@ -53,7 +52,7 @@ Held<RTEmbConnection> FindHost() {
     return {};
 }
 
-// On its way in: the first message says what the line is for.
+// A connection whose first message has yet to tell what the line is for.
 struct Newcomer {
     uint32_t listener, socket;
     NCAddr peer;
@@ -114,7 +113,7 @@ MgErr WaitForHosts(uint32_t listener) {
         NCAddr peer;
         const MgErr err = NCWaitOnListen(listener, -1, HasAccepted, 0, &socket, &peer);
         if (err == kErrInProgress) return kErrNone;
-        if (err && ++failures > 2) return err;  // the first one tells what has been
+        if (err && ++failures > 2) return err;  // the first failure may report something that happened before
         if (!err) TakeNewcomer(listener, socket, peer);
     }
 }
@@ -179,14 +178,15 @@ RTEmbConnection::RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext, con
     QXGuidGenerate(&m_key);
     std::memcpy(&m_start, &greeting.words[10], sizeof m_start);
 }
-// A host that has lost its power leaves its line, and its programs go on until that is given up, as in an outage. When
-// the same machine comes anew, nobody is left there who could go on with them.
+// Tells whether a host comes back after a restart. When a host loses its power, its line stays open and its programs go
+// on, as they do when the network fails. When the same machine starts anew, though, nobody is left there who could go
+// on with them.
 bool RTEmbConnection::WasRestarted(const NCAddr& newcomer, const RTMessage& greeting) const {
-    constexpr uint32_t kSilentMs = 12000;  // both ends say something each 10 s
+    constexpr uint32_t kSilentMs = 12000;  // each end sends something every 10 s
     QXGuidType start;
     std::memcpy(&start, &greeting.words[10], sizeof start);
     return newcomer.ip == peer.ip && !QXGuidEqual(start, m_start) && !QXGuidEqual(start, *QXGuidNull()) &&
-           SilenceMs() > kSilentMs;  // several machines may share an address
+           SilenceMs() > kSilentMs;  // several machines may share an address, so the old one must also be silent
 }
 Held<RTEmbConnection> RTEmbConnection::Make(const NCAddr& peer, uint64_t context, uint32_t socket,
                                             const RTMessage& greeting) {
@@ -225,7 +225,7 @@ uint32_t RTEmbConnection::MostData(uint32_t opCode) const {
     return opCode == kOpItem ? uint32_t{INT32_MAX} : kSmall * 64;
 }
 
-// What runs for a host that has gone ends, and nothing of it stays.
+// Ends all programs of a host that has gone, and removes its files.
 void RTEmbConnection::CloseSelf(MgErr) {
     SetProfilingState(context, false, false);
     DisconnectAllStatechartSessions();
@@ -244,9 +244,9 @@ void RTEmbConnection::UnloadAll() {
 void RTEmbConnection::TakeItem(const RTMessage& message) {
     const uint32_t index = message.words[RTMessage::kFirst];
     if (index >= m_offered.size()) return;
-    const DownloadItem item = std::move(m_offered[index]);  // each comes once
+    const DownloadItem item = std::move(m_offered[index]);  // each file comes once
     const PathRef path = m_folder.Locate(item.path);
-    // Another form of what is in memory: the programs that use the old one have to go.
+    // A newer form of a file has come: programs that use the old one have to end.
     if (path.IsAPath() && path.Exists()) UnloadAll();
     if (const MgErr err = m_folder.Store(item, message.data)) m_downloadError = err;
 }

@@ -1,5 +1,6 @@
-// Real-time targets: machines that run programs of this one, which is their host then. Both are engines of one version.
-// The target listens while the setting RTMode is on, and lets in whom the access list of its application allows.
+// Real-time targets: machines that run programs for this one, which is called their host. Both must run the same
+// version of the engine. The target listens while the setting RTMode is on. The access list of its application decides
+// who is let in.
 //
 //     host     GoOnline -> DownloadApp -> RunVI ... AbortVI -> GoOnline(false)
 //     target   StartRTTarget
@@ -18,22 +19,24 @@ class VirtualInstrument;
 
 // --- The target
 
-// Port 0: any. 60: somebody listens there already.
+// Starts listening for hosts. Port 0: any free port; inUse gets its number. 60: somebody listens on that port already.
 MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse = nullptr);
-void StopRTTarget();                          // and all lines between targets and hosts
-bool HasRTHostConnection(uint64_t context);   // its host is there
-void ShowPanelToHost(VirtualInstrument& vi);  // who debugs it sees where it stands
+void StopRTTarget();                          // also closes all lines between targets and hosts
+bool HasRTHostConnection(uint64_t context);   // true while the host of this target is connected
+void ShowPanelToHost(VirtualInstrument& vi);  // for a program that stops, so that its debugger on the host sees where
 
 // --- The host
 
 RTHostConnection* GetRTLink(uint64_t context);  // null unless the context is on line
-// 66: the context isn't on line. Held: the target has the VI as it is here.
+// Tells whether the target has the VI as it is here. 66: the context isn't on line.
 MgErr RTTargetHoldsVI(const VirtualInstrument& vi, bool* isHeld);
-uint32_t GetTargetPlatformCode(uint64_t context);  // of the code that programs of the context need; "ux64"
-// What speaks against sending it: 0 for nothing. The reason may be null: then the errors of the context get it.
+uint32_t GetTargetPlatformCode(uint64_t context);  // the platform of the context's programs, such as "ux64"
+// Tells whether an item may be sent to the target. If not, the reason says why; when that is null, the errors of the
+// context get it.
 bool ValidateItemForDownload(const LinkObj& item, std::string* reason);
-bool ValidateDownloadHierarchy(LinkObj& root, std::string* reason);  // what it uses, but not itself
-MgErr ResetRTTarget(uint64_t context);  // ends all that runs there; nothing happens off line
-// Measures the programs there; the snapshot is that of tracing/VIProfiler.h. 66: off line; 1: it is not switched on.
+bool ValidateDownloadHierarchy(LinkObj& root, std::string* reason);  // checks all that the root uses, not itself
+MgErr ResetRTTarget(uint64_t context);                               // ends all programs there; does nothing off line
+// Measure the programs on the target. The snapshot has the format of tracing/VIProfiler.h. 66: off line; 1: the
+// profiler isn't switched on.
 MgErr SwitchProfilerOfTarget(uint64_t context, bool on, bool withMemory);
 MgErr GetProfileOfTarget(uint64_t context, std::vector<uint8_t>* snapshot);

@@ -1,5 +1,5 @@
-// Calls of VIs on other machines. For each there is one here that stands for it: programs call it like any other, and
-// its code sends the values and waits for the results.
+// Calls of VIs on other machines. Each such VI has a stand-in here: programs call it like any other VI, and its code
+// sends the values and waits for the results.
 #include <algorithm>
 #include <mutex>
 
@@ -26,12 +26,12 @@ namespace {
 
 constexpr int64_t kIsCalled = 1, kEntry = 3, kAnswered = 4;  // the states of a stand-in
 
-// A call under way. Whoever brings the results finds here whether the program still waits.
+// A call under way. When the results come, this tells whether the program still waits for them.
 struct RemoteCall final : Counted {
     explicit RemoteCall(DSHeader* header) : program(header) {}
     std::mutex mutex;
-    DSHeader* program;         // null when it doesn't
-    DSHeader* next = nullptr;  // calls when this one, which was aborted, has ended there
+    DSHeader* program;         // null when the program doesn't wait any more
+    DSHeader* next = nullptr;  // the program to continue when this aborted call has ended on the other machine
     bool hasEnded = false;
 };
 
@@ -39,10 +39,10 @@ struct StandIn {
     ProxyApp* application;
     uint32_t refnum;
     Held<RemoteCall> call;
-    Held<RemoteCall> aborted;  // the one before, when it may still run there
+    Held<RemoteCall> aborted;  // the aborted call before this one, while it may still run on the other machine
     MgErr error;
 };
-constexpr uint32_t kStandIn = 1;  // the item of the data space with its address
+constexpr uint32_t kStandIn = 1;  // the item of the data space that has the address of its StandIn
 StandIn& Of(const DSHeader* program) {
     return **reinterpret_cast<StandIn**>(program->dataSpace->Value(kStandIn));
 }
@@ -62,7 +62,7 @@ public:
             m_hasRefs |= IsOutput(pane, static_cast<int32_t>(i)) && TypeHoldsObjRefs(GetEltTDR(pane, i));
     }
     const char* GetClassName() const override { return "ProxyCalleeAsyncRef"; }
-    bool EndsAnywhere() const override { return !m_hasRefs; }  // new ones are made on the UI thread
+    bool EndsAnywhere() const override { return !m_hasRefs; }  // references in the results are made on the UI thread
     bool IsWanted() const override { return true; }
     bool IsReference() const override { return m_hasRefs; }
 
@@ -105,12 +105,13 @@ private:
 };
 
 void Wait(DSHeader* program, int64_t next) {
-    const ThMutexScope lock(program->entryMutex);  // an abort finds it waiting, or has been before
+    const ThMutexScope lock(program->entryMutex);  // an abort comes before this, or finds the program waiting
     program->entryQE.resumeState = next;
     program->entryQE.callState = kWaits3;
 }
 
-// The VI there takes one call at a time. False: it is free.
+// Waits until an aborted call has ended on the other machine, since a VI there takes one call at a time. False: the VI
+// is free.
 bool WaitsForAborted(DSHeader* program) {
     const Held<RemoteCall> aborted = Of(program).aborted;
     if (!aborted) return false;
@@ -121,7 +122,7 @@ bool WaitsForAborted(DSHeader* program) {
     return true;
 }
 
-// False: the call has ended already.
+// Sends the call. False: the call has failed, or has ended already.
 bool SendCall(DSHeader* program) {
     if (WaitsForAborted(program)) return true;
     StandIn& its = Of(program);
@@ -160,17 +161,17 @@ bool SendCall(DSHeader* program) {
     AsyncRef* pending = nullptr;
     const MgErr err = application->Send(request, uID, packet, &pending);
     if (err == kErrInProgress) {
-        pending->Release();  // nobody waits but the program
+        pending->Release();  // only the program waits, not the caller of a request
         return true;
     }
     auto waits = static_cast<uint8_t>(kWaits3);
-    if (!program->entryQE.callState.compare_exchange_strong(waits, kEntryRunning)) return true;  // it was ended already
+    if (!program->entryQE.callState.compare_exchange_strong(waits, kEntryRunning)) return true;  // has ended already
     its.call = {};
     its.error = err;
     return false;
 }
 
-// Results of the call before would look like new ones.
+// Clears the results after an error: those of the call before would look like new ones.
 void ResetResults(const DSHeader* program) {
     const ParamTable* const table = GivenTo(program);
     const TDImpPtr pane = program->vi->Settings().conPaneType;
@@ -194,7 +195,7 @@ void EndCall(DSHeader* program) {
     const MgErr err = isAborted ? MgErr{kErrCallAborted} : std::exchange(its.error, kErrNone);
     if (!err) return;
     if (!isAborted) ResetResults(program);
-    // The VI there may still run, or wait to be told that its error has been seen.
+    // Resets the VI there: it may still run, or keep its call open until the error has been seen.
     const Held<ProxyApp> application(its.application);
     application->ReleaseThere(application->ThereOf(its.refnum), kTSResetDownSend);
     if (const Held<VIRef> ref = ResolveVIRef(its.refnum)) ref->SetCallError(err);
@@ -243,7 +244,7 @@ MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr
     program.code = NewCProcs(1);
     if (err || !program.code) return err ? err : MgErr{kErrNoMemory};
     program.code->runProcs[0] = RunStandIn;
-    program.code->operations[kInitCode] = nullptr;  // there is no code that describes its values
+    program.code->operations[kInitCode] = nullptr;  // no code has been made that describes the values
     program.code->operations[kLoadCode] = program.code->operations[kDisposeCode] = nullptr;
     program.space = DataSpace::Create(&err, vi.get(), &program.types, program.code.get());
     if (err) return err;

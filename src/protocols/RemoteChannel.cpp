@@ -17,11 +17,11 @@ bool IsDuplicateTransaction(const RTransaction& waiting, const RTransaction& new
     return waiting.kind == kUpdateDCOValueRtxID && newer.kind == waiting.kind && newer.Equals(waiting);
 }
 
-// Between panels and viewers, programs and debuggers.
+// The channel between panels and viewers, and between programs and debuggers.
 
 namespace {
 
-// What waits is written when it is sent.
+// A transaction that waits to be sent; only then it is turned into bytes.
 struct WaitingTransaction final : FPMsgContent {
     explicit WaitingTransaction(std::shared_ptr<const RTransaction> its) : transaction(std::move(its)) {}
     bool IsDuplicateOf(const FPMsgContent& other) const override {

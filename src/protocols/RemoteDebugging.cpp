@@ -59,7 +59,7 @@ Server Find(uint64_t context) {
     return found == All().end() ? nullptr : found->second;
 }
 
-// Connections.
+// New connections.
 
 struct Newcomer {
     uint64_t context;
@@ -85,7 +85,7 @@ void NewRDServerConnection(uint64_t posted, uint64_t, uint64_t, uint64_t) {
     DbgMsg(kDPrintf) << "Remote debug server: new connection from " << its->name.c_str();
     made->ReadOn();
 }
-void IsChecked(bool allowed, ConstPStr name, uint64_t refcon) {  // on any thread
+void IsChecked(bool allowed, ConstPStr name, uint64_t refcon) {  // called on any thread
     std::unique_ptr<Newcomer> its(reinterpret_cast<Newcomer*>(refcon));
     if (name) its->name = PStrToStdString(name);
     const uint32_t socket = its->socket;
@@ -96,13 +96,13 @@ void IsChecked(bool allowed, ConstPStr name, uint64_t refcon) {  // on any threa
 }
 
 int32_t HasArrived(const NCEvt* event, uint32_t listener);
-// 0: HasArrived goes on.
+// Accepts debuggers until none waits any more: then HasArrived continues, and this answers 0.
 MgErr TakeDebuggers(uint64_t context, uint32_t listener) {
     for (int32_t failures = 0;;) {
         Newcomer next{context, listener, 0, {}, {}};
         const MgErr err = NCWaitOnListen(listener, -1, HasArrived, context, &next.socket, &next.peer);
         if (err == kErrInProgress) return kErrNone;
-        if (err && ++failures > 2) return err;  // the first one tells what has been
+        if (err && ++failures > 2) return err;  // the first failure may report something that happened before
         if (err) continue;
         const auto config = GetContextConfig(context);
         CheckTCPPeer(BuildTCPAccessList(config->debugAccess), next.peer.ip, config->isStrict, IsChecked,
@@ -117,7 +117,7 @@ int32_t HasArrived(const NCEvt* event, uint32_t listener) {
         return 1;
     }
     const bool isListening = server && server->listener == listener;
-    if (event->err) {  // too many open files, say: the others wait for better times
+    if (event->err) {  // for example too many open files: others wait until some are free
         if (!isListening || event->err == kErrConnectionClosed) return 0;
         DbgMsg(kDWarn) << "RDProtocol listener has err " << event->err;
         return static_cast<int32_t>(TakeDebuggers(context, listener));
@@ -148,7 +148,8 @@ void StopListening(RDProtocolGlobals& server) {
         SvcLocUtil_RemoveService(kThisMachine, server.serviceName, kLocatorTimeoutMs, nullptr, 0, true, nullptr);
 }
 
-// When the debugger leaves, programs may stand still, and nobody here sees where.
+// The question for the user when the debugger has gone: programs may be left standing still, and nobody here sees
+// where.
 
 ObjectHeap* gContinueDialog;
 
@@ -177,8 +178,8 @@ void AskToContinue(uint64_t context, uint64_t, uint64_t, uint64_t) {
 
 }  // namespace
 
-// "Zuldan/Qarnix/Built Application/22.0/RemoteDebug/program - system - context": by which debuggers list what they
-// find. The program is the process's own file, by which they tell hosts of the engine apart.
+// The name by which debuggers list what they find: "Zuldan/Qarnix/Built Application/22.0/RemoteDebug/program - system -
+// context". The program is the process's own file, which tells hosts of the engine apart.
 std::string GetRemoteDebugServiceName(const QXContext& context) {
     constexpr uint32_t kYearsFirst = kRunningVersion & 0xFF000000;
     const AutoPath file{PathRef()};
@@ -199,7 +200,7 @@ MgErr StartRemoteDebugServer(uint64_t context, bool force) {
     if (!its) return kErrNoContext;
     if (!force && !ContextSupportsTracing(context)) return kErrNoSuchProtocol;
     if (const Server server = Find(context); server && server->listener) return kErrNone;
-    StopRemoteDebugServer(context);  // one whose listener has failed
+    StopRemoteDebugServer(context);  // removes a server whose listener has failed
     const auto server = std::make_shared<RDProtocolGlobals>(context);
     server->serviceName = GetRemoteDebugServiceName(*its);
     All()[context] = server;
@@ -272,7 +273,7 @@ void PopupSelected(ObjectHeap* panel, int32_t command) {
         DbgMsg(kDWarnInternal) << "PopupSelected: unrecognized menu item Id = " << command;
 }
 
-// What programs do, told to their debugger.
+// What debuggers are told about programs.
 
 void TellDebuggerOfPanel(const VirtualInstrument& vi) {
     FPServerConnection* const connection = GetDebugConnectionOfVI(vi);
@@ -303,7 +304,7 @@ public:
     void UserCancel() override {
         if (!std::exchange(callback, nullptr)) return;
         VIRefRelease(m_refnum);
-        Release();  // for who waited
+        Release();  // for the caller, who no longer waits
     }
 
 private:
@@ -335,7 +336,7 @@ MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, uint32_t refnum, AsyncRef** 
     }
     const Held<AsyncRef> waits = pending ? Held<AsyncRef>::Adopt(new RDGetVIAsyncRef(refnum)) : Held<AsyncRef>();
     auto request = waits ? std::make_unique<FPRDGetVIAsyncRef>(waits) : nullptr;
-    if (FPServerSendVIForOpenRef(*connection, vi, std::move(request))) return kErrNone;  // it runs all the same
+    if (FPServerSendVIForOpenRef(*connection, vi, std::move(request))) return kErrNone;  // the VI runs anyway
     connection->PostMessage(kFPServerDbgSentLastVI, 0);
     if (!waits) return kErrNone;
     waits->AddRef();

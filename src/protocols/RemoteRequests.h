@@ -1,4 +1,4 @@
-// What programs here have asked of an application elsewhere, and wait for.
+// Requests that programs here have sent to an application on another machine, and wait for.
 #pragma once
 #include "protocols/ParamVectors.h"
 #include "server/References.h"
@@ -7,21 +7,22 @@ class ProxyApp;
 
 class RemoteRequest : public AsyncRef {
 public:
-    // The answer, on the UI thread, but for calls: on the thread of the sockets. Who waits hears of it afterwards.
+    // Reads the answer, before the caller is told. On the UI thread, but for calls, which may end on the thread of the
+    // sockets.
     virtual MgErr TakeReply(TCPPacketInflateHelper& reply) = 0;
-    virtual void GiveUp() {}                            // there is none, or nobody wants it any more
-    virtual bool IsReference() const { return false; }  // then there is something to give up there, too
+    virtual void GiveUp() {}                            // there is no answer, or the caller doesn't want it any more
+    virtual bool IsReference() const { return false; }  // the answer has references, to be closed if unwanted
     virtual bool EndsAnywhere() const { return false; }
-    virtual bool IsWanted() const { return callback != nullptr; }  // otherwise who waited has gone
+    virtual bool IsWanted() const { return callback != nullptr; }  // false: the caller no longer waits
 
 protected:
     explicit RemoteRequest(ProxyApp& application);
     ProxyApp& Application() const;
-    // The references in values are the server's: programs here get their own.
+    // Replaces the server's references in values by numbers that programs here can use.
     void ProxifyRefs(PropEntry* entries, int32_t count) const;
 };
 
-// The entries belong to who waits.
+// Gets or sets properties. The entries belong to the caller.
 class PropAsyncRef final : public RemoteRequest {
 public:
     PropAsyncRef(ProxyApp& application, const VectorRequest& request)
@@ -37,7 +38,7 @@ private:
 };
 class ProxyAppMethAsyncRef final : public RemoteRequest {
 public:
-    // runVI: the reference that the run closes there; 0 for none.
+    // runVI: the VI reference that closes when the run there ends; 0 for none.
     ProxyAppMethAsyncRef(ProxyApp& application, const MethodRequest& request, uint32_t runVI)
         : RemoteRequest(application), m_parameters(request.parameters), m_count(request.count), m_runVI(runVI) {}
     const char* GetClassName() const override { return "ProxyAppMethAsyncRef"; }
@@ -49,7 +50,7 @@ private:
     const uint32_t m_runVI;
 };
 
-// Opens something there. The reference here is made before, and goes when there is nothing.
+// Opens a reference there. Its counterpart here has been made before, and is freed when opening fails.
 class OpenAsyncRef final : public RemoteRequest {
 public:
     OpenAsyncRef(ProxyApp& application, uint32_t refnum, int32_t classId)
@@ -63,10 +64,10 @@ private:
     const uint32_t m_refnum;
     const int32_t m_classId;
 };
-// A sign of life.
+// Waits for a greeting, or for the answer to a ping.
 class GetAppAsyncRef final : public RemoteRequest {
 public:
-    // refnum: good when there is one; 0 for none.
+    // refnum: the application reference that is good when the peer answers, and freed otherwise; 0 for none.
     GetAppAsyncRef(ProxyApp& application, uint32_t refnum) : RemoteRequest(application), m_refnum(refnum) {}
     const char* GetClassName() const override { return "GetAppAsyncRef"; }
     MgErr TakeReply(TCPPacketInflateHelper&) override { return kErrNone; }
@@ -79,7 +80,7 @@ class TypeCastAsyncRef final : public RemoteRequest {
 public:
     TypeCastAsyncRef(ProxyApp& application, uint32_t there) : RemoteRequest(application), m_there(there) {}
     const char* GetClassName() const override { return "TypeCastAsyncRef"; }
-    MgErr TakeReply(TCPPacketInflateHelper& reply) override;  // 42: it became another one
+    MgErr TakeReply(TCPPacketInflateHelper& reply) override;  // 42: the answer is another reference
 
 private:
     const uint32_t m_there;

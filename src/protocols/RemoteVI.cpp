@@ -29,7 +29,7 @@ namespace {
 constexpr uint32_t kMostNumbers = 6, kAllControls = UINT32_MAX;
 using Numbers = const uint32_t (&)[kMostNumbers];
 
-// The mirror of a VI that runs elsewhere.
+// Makes a VI here show the state of the VI that runs elsewhere.
 void ShowState(RemoteVIObj& target, Numbers n) {
     VIExecutionInterface& execution = target.vi->Execution();
     execution.SetExecState(n[0] & 15, n[2]);
@@ -39,7 +39,7 @@ void ShowState(RemoteVIObj& target, Numbers n) {
     IsSuspended(program) = static_cast<uint8_t>(n[5]);
 }
 
-// As long as a program runs for a caller, and the VI has not heard of it.
+// Adjusts the run state of a reserved VI: its data space may run for a caller before the VI hears of it.
 void UpdateRunningState(VirtualInstrument& vi) {
     constexpr uint32_t kIsReserved = 1 << 4 | 1 << 5 | 1 << 6 | 1 << 8 | 1 << 12 | 1 << 13 | 1 << 14;  // a bit for each
     VIExecutionInterface& execution = vi.Execution();
@@ -86,7 +86,7 @@ void SetPanelFlags(VirtualInstrument& vi, uint32_t control, uint32_t set, uint32
     buffer->opFlags = static_cast<uint8_t>((buffer->opFlags & ~clear) | set);
 }
 template <class Do>
-void ForControls(const RemoteVIObj& target, uint32_t control, Do act) {  // the VI may go meanwhile
+void ForControls(const RemoteVIObj& target, uint32_t control, Do act) {  // stops when the VI goes meanwhile
     const int32_t count = ProgramOf(target.vi) ? target.vi->FPData().GetCount() : 0;
     for (int32_t i = 0; i < count && target.vi; i++)
         if (control == kAllControls || control == static_cast<uint32_t>(i)) act(ProgramOf(target.vi), i);
@@ -98,17 +98,17 @@ void RevertToDefault(DSHeader* program, int32_t control) {
     DisplayOperateDataNow(*program->vi, control);
 }
 
-enum Where : uint8_t { kAnywhere, kOnServer, kOnMirror };  // elsewhere it does nothing
+enum Where : uint8_t { kAnywhere, kOnServer, kOnMirror };  // on the other side the method does nothing
 
 struct Row {
     VIMethodId id;
-    uint8_t count;     // of the numbers
-    uint8_t compared;  // bits of those that IsEqual looks at
+    uint8_t count;     // how many numbers the method has
+    uint8_t compared;  // a bit for each number that IsEqual compares
     void (*run)(RemoteVIObj& target, Numbers numbers);
     const char* name;
-    const char* texts[kMostNumbers];  // in front of each number
+    const char* texts[kMostNumbers];  // the log's text in front of each number
     Where where = kAnywhere;
-    void (*runWithData)(RemoteVIObj& target, Numbers numbers, const FPBytes& data) = nullptr;  // it has some
+    void (*runWithData)(RemoteVIObj& target, Numbers numbers, const FPBytes& data) = nullptr;  // for methods with data
 };
 constexpr Row kRows[] = {
     {kSetVIExecStatePrivate,
@@ -225,7 +225,7 @@ constexpr Row kRows[] = {
      [](RemoteVIObj& target, Numbers n) { SetPanelFlags(*target.vi, n[0], n[1], n[2]); },
      "FPDCOOpFlagsSetPrivate",
      {"m_dcoIdx=", ", m_setFlags= ", "m_clrFlags = ", ", m_FromServer = "}},
-    // Each machine has windows of its own.
+    // nothing to do: each machine has windows of its own
     {kSetDSWindowStatusPrivate, 1, 0b1, [](RemoteVIObj&, Numbers) {}, "SetDSWindowStatusPrivate", {"m_open="}},
     {kOpValueUpdatePrivate,
      2,
@@ -314,7 +314,7 @@ void TellState(RemoteVIObj& object, uint32_t old) {
                 {object.vi->GetExecState(), old, 1, 1, isBusy, standsStill});
 }
 
-// While it runs: those who mirror it close what was left open for the run.
+// Called when the VI is reset while it runs: its mirrors close what programs have left open for the run.
 void WasReset(void* vi) {
     if (RemoteVIObj* const object = FindRemoteVIObj(*static_cast<VirtualInstrument*>(vi)))
         object->Tell(kCallResetCleanupProcsPrivate, kGenericTxID, {1});

@@ -1,39 +1,39 @@
-// VIs that run on one machine and are in memory on another one, too: a real-time target and its host. The target has
-// the object that the other one mirrors. What it tells travels as methods; what the host wants of it are questions,
-// since he has to know whether they could be done: see RTCommand.
+// VIs that run on a real-time target, and are in memory on its host, too. The target has an object for each VI, which
+// the host mirrors. Changes on the target are sent as methods. The host sends its wishes as questions, since it has to
+// know whether they could be fulfilled: see RTCommand.
 //
 //     target   the VI runs, ends, is reserved by callers ── methods ──► the host's VI looks the same, and what programs
 //              there have left open for its run is closed
 //
-// On the UI thread; news comes from any.
+// On the UI thread; any thread may have news.
 #pragma once
 #include "remote/RemoteObj.h"
 #include "remote/TxBuilder.h"
 #include "vi/VI.h"
 
-// Their ids travel: never renumber them.
+// The methods of VIs, with their parameters in the comments. The numbers travel: never change them.
 enum VIMethodId : uint32_t {
     kSetVIExecStatePrivate = 21,  // state, the old one, whether listeners hear of it, whether the next two count, busy,
                                   // stands still
     kSetVIFreeRunPrivate = 23,    // on
     kSetSubVINotReservablePrivate = 24,  // on
-    kIncDecReservedCountPrivate = 25,    // i16 change, from the server
+    kIncDecReservedCountPrivate = 25,    // i16 change, sent by the server
     kSetSuspendOnCallPrivate = 26,       // on
     kGoPrivate = 27,
-    kVIIsReservedPrivate = 28,  // whether it runs for a caller, the old state
+    kVIIsReservedPrivate = 28,  // whether the VI runs for a caller, the old state
     kVIIsReservedClearPrivate = 29,
     kResumePrivate = 30,
     kRetryPrivate = 31,
-    kCallCleanupProcsPrivate = 32,       // from the server
-    kCallResetCleanupProcsPrivate = 33,  // from the server
-    kSignalFPActivityPrivate = 34,       // from the server
+    kCallCleanupProcsPrivate = 32,       // sent by the server
+    kCallResetCleanupProcsPrivate = 33,  // sent by the server
+    kSignalFPActivityPrivate = 34,       // sent by the server
     kUpdateRunningStatePrivate = 35,
     kUpdateDCOFromExecData = 36,     // control, charts, size of the value, whether to draw it; as FPControlDisplay
-    kUpdateDCOFromOpData = 37,       // control; its value
+    kUpdateDCOFromOpData = 37,       // control, value
     kSetDSRunningFlagPrivate = 38,   // on
-    kSetDSFPHeapStatusPrivate = 39,  // whether there is a panel, whether the program is to know, from the server
-    kFPDCOOpFlagsSetPrivate = 40,    // control, flags to set, flags to clear, from the server
-    kSetDSWindowStatusPrivate = 41,  // whether it is open
+    kSetDSFPHeapStatusPrivate = 39,  // has a panel, whether the program is to know, sent by the server
+    kFPDCOOpFlagsSetPrivate = 40,    // control, flags to set, flags to clear, sent by the server
+    kSetDSWindowStatusPrivate = 41,  // whether the window is open
     kOpValueUpdatePrivate = 42,      // control or all, whether unchanged ones count
     kSetDefaultValPrivate = 43,      // control or all, direction
 };
@@ -49,15 +49,16 @@ public:
     std::shared_ptr<const void> Hold() const override;
     void SetServerRef(uint32_t ref) override;
     void CommitTransaction(const RTransaction& transaction) override;
-    void Tell(VIMethodId id, uint32_t kind, std::initializer_list<uint32_t> numbers);  // to those who mirror it
+    // Calls the method in all mirrors of the VI.
+    void Tell(VIMethodId id, uint32_t kind, std::initializer_list<uint32_t> numbers);
 
-    VirtualInstrument* vi;  // null when it has gone
+    VirtualInstrument* vi;  // null when the VI has gone
     TxBuilder builder;
 };
 
 RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi);                   // null for none
-RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);        // with the VI's life
-VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);  // null for others
+RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);        // kept as long as the VI lives
+VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);  // null when no object has the number
 std::vector<uint8_t> FlatDebuggerState(const VIDebugger& debugger);
-void ForgetRemoteVIObj(const VirtualInstrument& vi);                     // nobody mirrors it any more
-std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);  // which closes; those that it was for
+void ForgetRemoteVIObj(const VirtualInstrument& vi);                     // after the last mirror has gone
+std::vector<VirtualInstrument*> ForgetRemoteChannel(RChannel& channel);  // answers the VIs that used it

@@ -29,7 +29,7 @@ static MgErr ShowValue(VirtualInstrument& vi, uint32_t control, const uint8_t* b
 }
 
 void FinishScheduleUpdateDCODisplay(VirtualInstrument& vi, const FPControlDisplay& display) {
-    constexpr size_t kHistory = 12;  // what is said of each; the points of charts follow the value
+    constexpr size_t kHistory = 12;  // the size of a history's description; the points of the charts follow the value
     const uint8_t* const value = display.bytes.data() + kHistory * display.histories;
     const size_t points = display.bytes.size() - kHistory * display.histories - display.valueSize;
     ShowSentPoints(vi, static_cast<int32_t>(display.control), display.histories, display.bytes.data(),
@@ -39,7 +39,7 @@ void FinishScheduleUpdateDCODisplay(VirtualInstrument& vi, const FPControlDispla
 }
 
 MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t size) {
-    if (!size) return kErrNone;  // those that the VI was saved with
+    if (!size) return kErrNone;  // no values: the VI has those that it was saved with
     const auto refuse = [](const char* why) {
         DbgMsg(kDWarn) << why;
         return MgErr{kErrGeneric};
@@ -53,7 +53,7 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     const auto controls = static_cast<uint32_t>(vi.FPData().GetCount());
     if (size < kCount || number(0) != controls) return refuse("NDCOs doesn't match");
     size_t at = kCount;
-    for (uint32_t i = 0; i < controls; i++) {  // all of them, before one changes
+    for (uint32_t i = 0; i < controls; i++) {  // checks all controls before changing any
         if (size - at < kRecord) return refuse("Bad packet");
         if (number(at) != i) return refuse("dcoIndex mismatch");
         if (number(at + 4) > size - at - kRecord) return refuse("Bad packet");

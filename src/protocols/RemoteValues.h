@@ -1,14 +1,16 @@
-// Values of controls that have come from another machine. Bytes that don't fit change nothing. On the UI thread.
+// Takes over control values that come from another machine. Bytes that don't fit change nothing. On the UI thread.
 #pragma once
 #include "protocols/PanelMessages.h"
 
 class FPConnection;
 class VirtualInstrument;
 
-// On a panel that shows a program there: what a control has now, with the points of its charts.
+// Shows a control's new value, and the new points of its charts, on a panel whose program runs elsewhere.
 void FinishScheduleUpdateDCODisplay(VirtualInstrument& vi, const FPControlDisplay& display);
-// The values that the panel of a VI had when it was sent, as FPMakeOperateData writes them. 42: they are another VI's.
+// Takes over the values that a panel had when its VI was sent, in the format of FPMakeOperateData. 42: they don't fit
+// the VI.
 MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t size);
 
-// To a program here: the user there has changed a control. The connection he sits at isn't told; it may be null.
+// Gives a program here the value that a viewer's user has entered. All other viewers are told. from, the connection of
+// that viewer, may be null.
 void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from);

@@ -31,7 +31,7 @@ bool MayBeServed(const VirtualInstrument& vi) {
     return kind == kStandardVI || kind == kSubSystemVI || (kind >= kFacadeVI && kind < kVITypes);
 }
 
-// Each viewer runs his own.
+// Makes a clone for one viewer, who runs it alone.
 VirtualInstrument* MakeCloneFor(VirtualInstrument& vi, MgErr* err) {
     VirtualInstrument& master = *vi.GetMasterVI();
     VIProgram* const program = master.Program();
@@ -55,7 +55,7 @@ void ReleaseClone(uint64_t address, uint64_t, uint64_t, uint64_t) {
     const LocalFPObserver* const own = FindOwnObserver(*clone);
     VIProgram* const program = clone->IsClone() ? clone->GetMasterVI()->Program() : nullptr;
     if (!program || !own || !own->cloneForViewers) return;
-    if (IsVIInUse(*clone)) {  // nobody sees it any more, or can end it
+    if (IsVIInUse(*clone)) {  // without viewers nobody could end the clone
         clone->Execution().Abort();
         PostUserProcAfterDelay(kRetryMs, ReleaseClone, address, 0);
         return;
@@ -64,7 +64,7 @@ void ReleaseClone(uint64_t address, uint64_t, uint64_t, uint64_t) {
     if (IsValidVI(clone)) program->DisposeClone(*clone);
 }
 
-// The VI, or the clone that was made for this viewer.
+// Finds the VI, or the clone of it that was made for this viewer.
 ServedVI FindInstanceFor(const FPServerConnection& connection, const VirtualInstrument& vi) {
     for (const auto& one : connection.servedVIs) {
         const Held<VIRef> ref = ResolveVIRef(one->viRef);
@@ -149,7 +149,7 @@ void FPScheduleWebServerCloneRelease(VirtualInstrument& vi) {
         PostUserProcEvent(ReleaseClone, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
 
-// "a/b/Name.vi" is the VI of that name; others with slashes are none.
+// Finds a VI by the name that viewers use: "Name.vi" or "a/b/Name.vi". Names with other numbers of slashes find none.
 VirtualInstrument* FPFindVIByRemoteName(uint64_t context, const std::string& name) {
     const auto slashes = std::count(name.begin(), name.end(), '/');
     if (slashes && slashes != 2) return nullptr;
@@ -167,7 +167,7 @@ MgErr FPServerProcessVIRequest(FPServerConnection& connection, const std::string
         const bool isMissing = connection.isDebugging && !viKey;
         return Refuse(connection, name, isMissing ? kErrPanelNotOpened : kErrNotPublished, kErrVINotInMemory);
     }
-    // By what the VI is called, however the viewer has written it.
+    // The access list is asked for the VI's own name, however the viewer has written it.
     const LinkIdentity& identity = vi->GetMasterVI()->Identity();
     const bool mayAll = connection.isDebugging || connection.isOfHost;
     if (!mayAll && !VIAccessAllowed(PanelVIAccess(), identity.GetDisplayString(), identity.GetPath()))
@@ -175,9 +175,9 @@ MgErr FPServerProcessVIRequest(FPServerConnection& connection, const std::string
     return FPServerSendVIToClient(connection, *vi, name, viKey, requestNumber);
 }
 
-// Its panel is loaded, and shows what its program has written, whether or not it has a window here.
+// Loads the panel, if need be without a window, and shows what the program has written.
 static MgErr PreparePanel(VirtualInstrument& vi) {
-    WStartUserInterface();  // texts are measured with their fonts, when there are any
+    WStartUserInterface();  // texts are measured with their fonts, where there is a display
     if (LoadPanelHeap(vi) || !vi.GetFPHeap()) return kErrPanelNotOpened;
     if (const DataSpace* const space = vi.Execution().DataBlock()) FPObjUpdateFromExec(space->Header());
     return kErrNone;
@@ -237,8 +237,8 @@ MgErr FPServerSendSubPanelVI(FPServerConnection& connection, VirtualInstrument& 
 static VirtualInstrument* ShownIn(BasicObject* object) {
     return ObjIsKindOf(object, kSubPanelClass) ? SubPanelGetVI(static_cast<StdSubPanel*>(object)) : nullptr;
 }
-// The viewer loses what a subpanel shows no more, and what is in that, and tells so later. Until then it may be in
-// another one.
+// Releases VIs that no longer show in the subpanel where the viewer has seen them, with all VIs in them. The viewer
+// reports that later itself, but until then a VI may already show in another subpanel.
 static void ReleaseMovedVIs(FPServerConnection& connection) {
     std::vector<uint32_t> moved;
     for (const auto& one : connection.servedVIs) {
@@ -261,7 +261,7 @@ MgErr FPServerSendSubPanelVIs(FPServerConnection& connection, VirtualInstrument&
     return first;
 }
 void FPServerUpdateSubPanels(VirtualInstrument& owner) {
-    std::vector<Held<FPConnection>> viewers;  // each may lose some of what he sees, or get more
+    std::vector<Held<FPConnection>> viewers;  // the viewers of the owner; each may see other VIs now
     for (const auto& one : ObserversOf(owner))
         if (one->IsActive() && one->GetConnection()->IsServingEnd()) viewers.emplace_back(one->GetConnection());
     for (const Held<FPConnection>& one : viewers)

@@ -27,7 +27,7 @@ private:
             DbgMsg(kDPrintf) << "RcvCallParams:kTSCallSend: Could not resolve viref " << refnum;
             return kErrBadArg;
         }
-        // While another call is under way its values are not touched.
+        // The values of a stopped call may not be changed.
         if (m_connection->IsStopped(refnum)) return kErrNotInThisState;
         if (!m_ref->IsOpen()) return kErrNoVIRef;
         if (!m_ref->owner || !GetContextConfig(m_ref->owner->context)->viCallsEnabled) return kErrForbidden;
@@ -45,7 +45,7 @@ private:
     void ReadTerminal(TCPPacketInflateHelper& body, int32_t index) {
         const bool isOutput = IsOutput(index);
         const uint32_t size = body.ReadLong();
-        m_caller->SetGiven(index, isOutput);  // otherwise the value is that of the VI's own control
+        m_caller->SetGiven(index, isOutput);  // without a value the VI uses the one of its own control
         if (isOutput) {
             if (size > 1) DbgMsg(kDWarnInternal) << "CallVIRefRequest::InflateFromFlat: dataSize (" << size << ")!=1";
             m_isWanted[static_cast<size_t>(index)] = size != 0;
@@ -77,7 +77,7 @@ private:
         return err != kErrNone;
     }
 
-    // On the thread on which the call has ended. The client may call again as soon as it has its answer.
+    // Runs on the thread on which the call has ended. The client may call again as soon as it has the answer.
     static void TSNonNativeCallCallback(ProxyCaller*, MgErr err, void* request) {
         std::unique_ptr<CallVIRefRequest> its(static_cast<CallVIRefRequest*>(request));
         const Held<ServerConnection> connection = its->m_connection;
@@ -123,7 +123,7 @@ private:
     std::vector<bool> m_isWanted;
 };
 
-// The call that it resets answers.
+// Resets a call. The answer comes from the call itself when it still runs.
 class ResetDownRequest final : public TCPServerRequestHandler {
 public:
     using TCPServerRequestHandler::TCPServerRequestHandler;

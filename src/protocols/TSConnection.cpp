@@ -9,7 +9,7 @@
 #include "protocols/TSRequests.h"
 #include "windows/EventQueue.h"
 
-// Both ends.
+// What both ends do.
 
 static std::unique_ptr<ConnWriteQueElm> Wrap(TCPServerPacket& packet) {
     AutoDSHandle<> bytes = packet.ReleasePacket();
@@ -87,7 +87,7 @@ Connection::Handled ConnInfo::HandleMessage(AutoDSHandle<> body, MgErr err) {
     return Handled::kYes;
 }
 
-// The application that is served.
+// The server's end.
 
 Held<ServerConnection> ServerConnection::Make(uint64_t context, const NCAddr& peer, const std::string& peerName,
                                               uint32_t socket) {
@@ -107,7 +107,7 @@ ConnInfo::MessageValidity ServerConnection::CheckMessageValidity(uint32_t messag
     return TSIsFromClient(message) ? MessageValidity::kFine : MessageValidity::kWrongDirection;
 }
 
-// Nothing is read after a refusal.
+// Refuses a greeting; nothing is read afterwards.
 Connection::Handled ServerConnection::Refuse(uint32_t reply, MgErr err) {
     if (SendLastHeader(reply, m_header.uID, err)) Close(err);
     return Handled::kLater;
@@ -118,7 +118,7 @@ Connection::Handled ServerConnection::Greet(const AutoDSHandle<>& body) {
     if (!TakesTSClients() || !QXContext::Find(context)) return Refuse(kTSServerSaysHeaveno, kErrConnectionRefused);
     uint32_t offered = m_header.uID;
     if (body) {
-        // Credentials may follow. The access list has decided who comes in; nothing else is known of them.
+        // Credentials may follow, which aren't read: the access list has decided who comes in.
         TCPPacketInflateHelper greeting = Reader(body, context);
         offered = greeting.ReadLong();
     }
@@ -182,7 +182,7 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
         TCPServerRequestHandler::Run(std::move(request));
         return Handled::kYes;
     }
-    // Nobody waits for it but its client, who may ask whether somebody is still there.
+    // Runs on the UI thread. Meanwhile the client may ask whether the server is still there.
     const auto run = [](uint64_t posted, uint64_t connection, uint64_t, uint64_t) {
         const auto its = Held<ServerConnection>::Adopt(reinterpret_cast<ServerConnection*>(connection));
         TCPServerRequestHandler::Run(
@@ -211,11 +211,11 @@ void ServerConnection::GoOn() {
         const std::lock_guard lock(m_requestMutex);
         m_isBusy = false;
         if (!std::exchange(m_hasNext, false)) return;
-        m_header = m_nextHeader;  // nobody reads meanwhile
+        m_header = m_nextHeader;  // nothing is being read now that could change it
         body = std::move(m_nextBody);
     }
     const State state = GetState();
-    if (state == kClosing || state == kClosed) return;  // by us: nobody is served any more
+    if (state == kClosing || state == kClosed) return;  // this side has closed: no requests are served any more
     if (HandleCompletedMessage(std::move(body)) == Handled::kYes) ReadOn();
 }
 
@@ -243,7 +243,7 @@ void ServerConnection::GiveRef(uint32_t refnum, bool isOwn) {
             return;
         }
     }
-    if (isOwn) ReleaseServerRef(refnum);  // what its client has started ends now
+    if (isOwn) ReleaseServerRef(refnum);  // the client has gone: what it has started ends now
 }
 bool ServerConnection::HasRef(uint32_t refnum) const {
     const std::lock_guard lock(m_refsMutex);
@@ -270,7 +270,7 @@ void ServerConnection::ReleaseRef(uint32_t refnum, bool isVI) {
 
 void ServerConnection::StopCall(uint32_t viRef, uint32_t uID) {
     const std::lock_guard lock(m_refsMutex);
-    if (m_refs.contains(viRef)) m_stoppedCalls[viRef] = uID;  // its number may come again
+    if (m_refs.contains(viRef)) m_stoppedCalls[viRef] = uID;  // released numbers may be used again
 }
 bool ServerConnection::IsStopped(uint32_t viRef) const {
     const std::lock_guard lock(m_refsMutex);

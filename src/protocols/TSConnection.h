@@ -21,7 +21,7 @@ private:
 
 class ConnInfo : public Connection {
 public:
-    uint32_t PeerVersion() const { return m_peerVersion; }  // this one's before the greeting
+    uint32_t PeerVersion() const { return m_peerVersion; }  // the version of this side before the greeting
     MgErr SendPacket(TCPServerPacket& packet);
     MgErr SendHeader(uint32_t message, uint32_t uID);
     MgErr SendError(uint32_t message, uint32_t uID, MgErr err, const std::string& text = {});
@@ -33,12 +33,12 @@ protected:
     virtual TSLogLevel LogLevel(bool isImportant) const = 0;
     virtual Handled HandleCompletedMessage(AutoDSHandle<> body) = 0;
     virtual void HandleReadWithError(MgErr err, const std::string& text) = 0;
-    MgErr SendLastHeader(uint32_t message, uint32_t uID, MgErr err = kErrNone);  // and closes
+    MgErr SendLastHeader(uint32_t message, uint32_t uID, MgErr err = kErrNone);  // then closes the connection
     void LogHeader(const char* caption, bool isImportant) const;
-    void Dump(const char* caption) const;  // to the debug output
+    void Dump(const char* caption) const;  // writes the connection's state to the debug output
     TCPPacketInflateHelper Reader(const AutoDSHandle<>& body, uint64_t context) const;
 
-    TSHeader m_header;  // of the message that is read
+    TSHeader m_header;  // the header of the message that is being read
     uint32_t m_peerVersion = kTSOwnVersion;
 
 private:
@@ -47,28 +47,28 @@ private:
     Handled HandleMessage(AutoDSHandle<> body, MgErr err) final;
 };
 
-// The end of the application that is served, in one of its contexts. It knows which references its client has been
-// given: no others are good for the client, and all of them go with the connection.
+// The server's end, for one context of the application. It remembers the references that its client was given: the
+// client may use no others, and all of them are released with the connection.
 class ServerConnection final : public ConnInfo {
 public:
-    // With the socket of a client that has been let in, which it owns from now on. Null, and the socket is closed,
-    // without memory.
+    // Takes over the socket of a client that was let in. Without memory it closes the socket, and answers null.
     static Held<ServerConnection> Make(uint64_t context, const NCAddr& peer, const std::string& peerName,
                                        uint32_t socket);
 
     const uint64_t context;
     Held<AppRefCore> Application() const { return ApplicationOf(context); }
-    // isOwn: it was made for the client.
+    // Notes a reference that the client gets. isOwn: it was made for the client.
     void GiveRef(uint32_t refnum, bool isOwn);
     bool HasRef(uint32_t refnum) const;
-    // Nothing happens for others. A client that has been given a VI twice releases it twice, anything else once.
+    // Releases a reference of the client, and ignores all others. A client that has got a VI twice has to release it
+    // twice; anything else it releases once.
     void ReleaseRef(uint32_t refnum, bool isVI);
     size_t CountRefs() const;
 
     // Calls that have ended with an error stay open until their client resets them.
     void StopCall(uint32_t viRef, uint32_t uID);
     bool IsStopped(uint32_t viRef) const;
-    bool ResetStoppedCall(uint32_t viRef, uint32_t* uID);  // false: there is none
+    bool ResetStoppedCall(uint32_t viRef, uint32_t* uID);  // false: the VI has no stopped call
 
 private:
     ServerConnection(uint64_t itsContext, const NCAddr& itsPeer, const std::string& itsPeerName)
@@ -97,6 +97,6 @@ private:
         bool isOwn = false;
     };
     std::unordered_map<uint32_t, Given> m_refs;
-    bool m_isGone = false;  // they have been released
+    bool m_isGone = false;  // the references have been released
     std::unordered_map<uint32_t, uint32_t> m_stoppedCalls;
 };

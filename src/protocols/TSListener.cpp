@@ -26,7 +26,7 @@
 namespace {
 
 struct Listener {
-    uint32_t socket = 0;  // 0: it doesn't listen
+    uint32_t socket = 0;  // 0: the server doesn't listen
     uint16_t port = 0;
     MgErr lastError = kErrNone;
     TCPAccessList access;
@@ -55,7 +55,7 @@ void Notify(uint64_t context, ContextNews news) {
     PostUserProcEvent(notify, context, news, 0, 0);
 }
 
-// A client on its way in. The look-ups of names go on by themselves.
+// A client that isn't checked yet. Looking up its name goes on without the listener.
 struct Newcomer {
     uint64_t context;
     uint32_t listener, socket;
@@ -82,8 +82,8 @@ void IsChecked(bool allowed, ConstPStr text, uint64_t refcon) {
     }
     std::string name = text ? PStrToStdString(text) : std::string();
     for (char& c : name)
-        if (static_cast<uint8_t>(c) < ' ' || c == '"') c = '?';  // it stands in logs
-    // Who was let in by settings that hold no more doesn't come in.
+        if (static_cast<uint8_t>(c) < ' ' || c == '"') c = '?';  // the name goes into logs
+    // The server was restarted meanwhile: the client was checked by settings that no longer hold.
     if (Get(client->context).socket != client->listener) return client->Refuse(kErrConnectionClosed);
     const Held<ServerConnection> connection =
         ServerConnection::Make(client->context, client->peer, name, client->socket);
@@ -102,14 +102,14 @@ void TSNewServerConnHelper(uint64_t context, uint32_t listener, uint32_t socket,
 
 int32_t TSListenCallback(const NCEvt* event, uint32_t listener);
 
-// 0: TSListenCallback goes on.
+// Accepts clients until none waits any more: then TSListenCallback continues, and this answers 0.
 MgErr TakeClients(uint64_t context, uint32_t listener) {
     for (int32_t failures = 0;;) {
         uint32_t socket = 0;
         NCAddr peer;
         const MgErr err = NCWaitOnListen(listener, -1, TSListenCallback, context, &socket, &peer);
         if (err == kErrInProgress) return kErrNone;
-        // What has kept clients out meanwhile is told once; the next ones are waited for all the same.
+        // The first failure may report something that happened before: go on waiting for clients.
         if (err && ++failures > 2) return err;
         if (!err) TSNewServerConnHelper(context, listener, socket, peer);
     }
@@ -121,7 +121,7 @@ int32_t TSListenCallback(const NCEvt* event, uint32_t listener) {
         return 1;
     }
     if (event->err == kErrConnectionClosed) return 0;
-    // When there are too many connections, say, the others wait for better times.
+    // After an error, such as too many connections, the remaining clients wait for better times.
     if (event->err)
         DbgMsg(kDWarn) << "TCP VI Server listener has err " << event->err << ".";
     else
@@ -271,7 +271,7 @@ class TCPServer_Service final : public RefcountedServiceObject_T<TCPServer_Servi
         ReadLogSettings();
         for (const QXContext* const one : std::vector<QXContext*>(QXContext::All()))
             if (GetContextConfig(one->GetNumber())->tcpEnabled) TSSetServerStatus(one->GetNumber(), true);
-        // Nobody is served before the application lives.
+        // The server starts when the application has started.
         const auto enable = [](uint64_t, uint64_t, uint64_t, uint64_t) {
             DbgMsg(kDPrintf) << "Enable Incoming VI Server TCP Connections";
             TakeTSClients(true);

@@ -11,7 +11,7 @@ namespace {
 
 struct Row {
     const char* name;
-    int8_t reply;  // of a client's message; -1: none, or the message is a server's
+    int8_t reply;  // the server's reply to the message; -1: none
     bool isFromClient;
 };
 #define CLIENT(name, reply) \

@@ -74,8 +74,8 @@ enum TSMessage : uint32_t {
     kTSMessages,
     kTSNone = 0xFFFFFFFF
 };
-const char* TSMessageName(uint32_t message);  // "unknown" for what is none
-uint32_t TSReplyOf(uint32_t message);         // kTSNone when there is none
+const char* TSMessageName(uint32_t message);  // "unknown" for unknown numbers
+uint32_t TSReplyOf(uint32_t message);         // kTSNone when the message has no reply
 bool TSIsFromClient(uint32_t message);
 
 struct TSHeader {
@@ -87,9 +87,9 @@ struct TSHeader {
     void Write(uint8_t* bytes) const;
 };
 
-// Versions as data have them (tdcore/QXData.h). From these on peers know more.
+// Versions in the format of tdcore/QXData.h. Peers know classes, or options, from these versions on.
 constexpr uint32_t kTSOwnVersion = 0x22308000, kTSWithClasses = 0x08008000, kTSWithOptions = 0x06002000;
-uint32_t ConvertProtocolVersionToQXVersionIfNeeded(uint32_t version);  // clients of old gave small numbers
-// What both speak; 0 for nothing.
+uint32_t ConvertProtocolVersionToQXVersionIfNeeded(uint32_t version);  // old clients send small numbers as version
+// The newest version that both sides speak; 0 for none.
 uint32_t NegotiateTSVersion(uint32_t uID, uint32_t offered);
 bool TSHasLongErrorTexts(uint32_t peerVersion);

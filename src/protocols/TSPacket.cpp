@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kOldTypes = 0x07118000, kFirstWithOwnForms = 0x08504007;
 
-// Versions between two changes have the form that came with the first one.
+// Types have the format of the last version that changed it.
 uint32_t VersionOfTypes(uint32_t peerVersion) {
     return peerVersion < kFirstWithOwnForms ? kTSWithClasses : peerVersion;
 }
@@ -178,7 +178,7 @@ TDImpPtr TCPPacketInflateHelper::ReadTypeDescriptor() {
         const MgErr err = UnFlattenListOfTypesFromBuffer(persist, from, size, list, nullptr, true);
         if (!err && list.Count() == 1) type = list.GetTD(0);
     } else {
-        // Who only looks at the record finds it as it came.
+        // A copy of the record is converted, so that the message stays as it came.
         const uint8_t* const start = Take(2, "ReadTypeDescriptorFromTDP");
         const uint16_t size = start ? GetSwappingEndianizer()->Get16(start) : uint16_t{0};
         if (!start || size < 4 || !Take(size - 2u, "ReadTypeDescriptorFromTDP")) {

@@ -1,5 +1,5 @@
-// What the bodies of messages between applications are made of, written and read in the forms that the peer's version
-// knows. All is big-endian.
+// Writes and reads the bodies of messages between applications, in the format that the peer's version knows. All
+// numbers are big-endian.
 //
 //     TCPServerPacket reply(kTSGetVIRefReturn, uID, peerVersion);
 //     reply.PutLong(refnum);
@@ -21,22 +21,22 @@ public:
     void PutWord(uint16_t value);
     void PutLong(uint32_t value);
     void PutQuad(uint64_t value);
-    void PutPStr(const std::string& text);       // a length byte; 255 at most are kept
-    void PutStdString(const std::string& text);  // a 32-bit length
-    void PutErrorText(const std::string& text);  // either, as the peer knows it
+    void PutPStr(const std::string& text);       // with a length byte; texts are cut at 255 bytes
+    void PutStdString(const std::string& text);  // with a 32-bit length
+    void PutErrorText(const std::string& text);  // as one of these two, depending on the peer's version
     void PutPath(Path path);                     // with its size in front
-    void Align();                                // to an even place
+    void Align();                                // to an even offset
     void PutTypeDescriptor(const TDImpPtr& type);
     void PutData(const TDImpPtr& type, const void* data);
 
-    // Around what has its size in front.
+    // Enclose a part that has its size in front.
     size_t BeginCounted();
     void EndCounted(size_t at);
 
     uint32_t PeerVersion() const { return m_peerVersion; }
     uint32_t Message() const { return m_header.message; }
-    MgErr Status() const { return m_err; }  // once it isn't 0 the packet is good for nothing
-    AutoDSHandle<> ReleasePacket();         // null then
+    MgErr Status() const { return m_err; }  // after an error the packet is useless
+    AutoDSHandle<> ReleasePacket();         // null after an error
 
 private:
     class Buffer final : public GrowingOutputBuf {
@@ -56,7 +56,7 @@ private:
     Buffer m_buffer;
 };
 
-// Reads a body that anybody may have made. What isn't there reads as 0 or nothing, and sets the status for good.
+// Reads a message body, which may contain anything. Missing parts read as 0 or as empty, and set the status for good.
 class TCPPacketInflateHelper {
 public:
     TCPPacketInflateHelper(const uint8_t* body, size_t size, uint32_t peerVersion, uint64_t context)
@@ -71,11 +71,12 @@ public:
     PathRef ReadPath(size_t size);
     void Align();
     TDImpPtr ReadTypeDescriptor();
-    bool SkipNoType();  // false: there is one
-    // Into a value that is already there. 42 when it isn't exactly as long, but for a byte that aligns.
+    bool SkipNoType();  // skips an empty type; false: there is a type
+    // Reads a value into existing data. 42 when the value isn't exactly as long as the body, but for one byte that
+    // aligns.
     void UnFlattenData(const TDImpPtr& type, void* data);
 
-    // The next bytes on their own, of which nothing needs to be read.
+    // Reads the next bytes as a body of their own. It needn't be read to its end.
     TCPPacketInflateHelper ReadPart(size_t size);
 
     size_t BytesLeft() const { return static_cast<size_t>(m_end - m_at); }

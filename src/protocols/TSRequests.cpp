@@ -18,7 +18,7 @@ void TCPServerRequestHandler::Run(std::unique_ptr<TCPServerRequestHandler> reque
     if (err) return its->SendErrorReply(err);
     its->m_body.Reset();
     bool hasEnded = true;
-    request.release();  // it may end on another thread before this one comes back
+    request.release();  // the request may end on another thread, before ExecuteSelf returns here
     err = TryMgErr([&] {
         hasEnded = its->ExecuteSelf();
         return kErrNone;
@@ -53,7 +53,7 @@ private:
         }
         body.Align();
         if (!body.SkipNoType()) m_request.type = body.ReadTypeDescriptor();
-        return body.Status();  // the password of a VI may follow, which only editors ask for
+        return body.Status();  // a password for the VI may follow, which only editors ask for
     }
     bool ExecuteSelf() override {
         const Held<AppRefCore> application = Application(m_application);
@@ -68,7 +68,7 @@ private:
                                    : MgErr{kErrGeneric};
         std::string name = m_path.IsAPath() ? m_path.ToString() : TextOfName();
         for (char& c : name)
-            if (static_cast<uint8_t>(c) < ' ' || c == '"') c = '?';  // the client has made it, and it stands in logs
+            if (static_cast<uint8_t>(c) < ' ' || c == '"') c = '?';  // the client chose the name; it goes into logs
         TSTraceLine(TSLogLevel::kServerImportant, TSMessageName(m_header.message),
                     "err=%d; viRef=0x%08x;\n\t\t%s=\"%s\"", err, m_request.ref ? m_request.ref->refnum : 0,
                     m_path.IsAPath() ? "path" : "name", name.c_str());
@@ -97,7 +97,7 @@ private:
     OpenRequest m_request;
 };
 
-// The answer is a reference.
+// A request whose answer is a reference.
 class RefRequest : public TCPServerRequestHandler {
 protected:
     using TCPServerRequestHandler::TCPServerRequestHandler;
@@ -121,7 +121,7 @@ private:
         m_request.type = body.ReadTypeDescriptor();
         m_request.kind = static_cast<FindObjRequest::Kind>(body.ReadLong());
         m_request.order = body.ReadLong();
-        body.ReadStdString();  // the name of a resource, which only editors look for
+        body.ReadStdString();  // the name of a resource, which only editors search for
         body.Align();
         const uint32_t count = body.ReadLong();
         if (count > body.BytesLeft() / sizeof count) return kErrBadArg;

@@ -1,5 +1,5 @@
-// What clients ask of the application that is served. A request owns its message. It is answered by one reply, at once
-// or when what it has started ends.
+// Requests of clients to the application that is served. A request owns its message. It sends one reply, at once or
+// when the operation that it has started ends.
 #pragma once
 #include "protocols/TSConnection.h"
 
@@ -11,18 +11,18 @@ public:
     TCPServerRequestHandler(const TCPServerRequestHandler&) = delete;
     TCPServerRequestHandler& operator=(const TCPServerRequestHandler&) = delete;
 
-    virtual bool CanRunNow() const { return false; }  // on the thread of the sockets; the others on the UI thread
+    virtual bool CanRunNow() const { return false; }  // true: on the thread of the sockets; false: on the UI thread
     static void Run(std::unique_ptr<TCPServerRequestHandler> request);
 
 protected:
     virtual MgErr InflateFromFlat(TCPPacketInflateHelper& body) = 0;
-    virtual bool ExecuteSelf() = 0;  // false: it goes on, and deletes itself when it has ended
+    virtual bool ExecuteSelf() = 0;  // false: the request goes on, and deletes itself when it has ended
 
     uint32_t ReplyId() const { return TSReplyOf(m_header.message); }
     void SendErrorReply(MgErr err, const std::string& text = {}) {
         m_connection->SendError(ReplyId(), m_header.uID, err, text);
     }
-    // References that the client has been given; 0 stands for its application.
+    // Finds an application by a reference that the client was given; 0 stands for the application of the connection.
     Held<AppRefCore> Application(uint32_t refnum) const;
     bool MayUse(uint32_t refnum) const { return m_connection->HasRef(refnum); }
 
@@ -33,12 +33,12 @@ private:
     AutoDSHandle<> m_body;
 };
 
-// Null for a message that is no request.
+// Null when the message is no request.
 std::unique_ptr<TCPServerRequestHandler> MakeTSRequest(ServerConnection& connection, const TSHeader& header,
                                                        AutoDSHandle<>* body);
 using TSRequestMaker = std::unique_ptr<TCPServerRequestHandler> (*)(ServerConnection& connection,
                                                                     const TSHeader& header, AutoDSHandle<> body);
-TSRequestMaker FindTSVectorRequest(uint32_t message);  // of properties and methods; null for others
+TSRequestMaker FindTSVectorRequest(uint32_t message);  // finds requests for properties and methods; null for others
 std::unique_ptr<TCPServerRequestHandler> MakeTSCall(ServerConnection& connection, const TSHeader& header,
                                                     AutoDSHandle<> body);
 std::unique_ptr<TCPServerRequestHandler> MakeTSReset(ServerConnection& connection, const TSHeader& header,

@@ -1,4 +1,4 @@
-// Properties and methods of the application, of VIs, of objects, projects and machines.
+// Requests for properties and methods of the application, and of VIs, objects, projects and machines.
 #include <algorithm>
 #include <iterator>
 
@@ -60,7 +60,7 @@ protected:
                 body.PeerVersion() >= kTSWithClasses);
     }
 
-    // References that the client sends are those that it has been given; it has no others.
+    // Refuses values with references that the client wasn't given.
     MgErr CheckSentRefs() {
         const RefnumVisitor check = [](uint32_t* refnum, const TDImpPtr&, void* connection) -> MgErr {
             return static_cast<const ServerConnection*>(connection)->HasRef(*refnum) ? kErrNone : MgErr{kErrBadArg};
@@ -70,7 +70,8 @@ protected:
                 if (const MgErr err = VisitAllObjRefs(entry.type, entry.data, check, m_connection.get())) return err;
         return kErrNone;
     }
-    // areNew: made for the client, which releases them. Otherwise programs here have them, too.
+    // Notes the references in a reply as the client's. areNew: they were made for the client, who releases them.
+    // Otherwise programs here have them, too.
     void RetainReplyRefs(PropEntry& entry, bool areNew) {
         struct Receiver {
             ServerConnection& connection;
@@ -161,7 +162,7 @@ private:
         its->m_request.errorIndex = ended->errorIndex;
         its->m_request.error = ended->error;
         its->m_request.errorText = ended->errorText;
-        its->Answer(ended->errorIndex ? MgErr{kErrNone} : ended->error);  // that of one property stands in the reply
+        its->Answer(ended->errorIndex ? MgErr{kErrNone} : ended->error);  // a single property's error is in the reply
     }
     void Answer(MgErr err) {
         if (err) return SendErrorReply(err, m_request.errorText);
@@ -184,7 +185,7 @@ private:
         InflateAddressee(body);
         m_request.id = body.ReadLong();
         if (HasInfoWord(body)) body.PeerVersion() < kFirstWithLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
-        const bool isOfClass = m_header.message == kTSObjDoMethodSend;  // others are those of the control's library
+        const bool isOfClass = m_header.message == kTSObjDoMethodSend;  // other methods belong to the control's library
         if (isOfClass && !body.Status() && !QXObjClassMethodInfo(m_classId, m_request.id)) return kErrNoMethod;
         if (const MgErr err = m_params.Inflate(body, m_header.message, {m_classId, m_request.id})) return err;
         return CheckSentRefs();

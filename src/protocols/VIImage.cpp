@@ -54,7 +54,8 @@ bool HasOwnValues(const VirtualInstrument& vi) {
     return false;
 }
 
-// The bytes of the VI's own file. One that lies on the disk by itself is read right into its place.
+// Reads the VI's own file. A file on the disk is read right into its place; a VI in an archive or an application is
+// flattened first.
 class FileOfVI {
 public:
     explicit FileOfVI(const VirtualInstrument& vi) {
@@ -102,7 +103,7 @@ std::string Flat(Path path) {
     FFlattenPath(path, reinterpret_cast<uint8_t*>(bytes.data()));
     return bytes;
 }
-// The bar that the VI shows now, twice: as files have it, and with its size.
+// Adds two blocks with the VI's present menu bar: first in the format of files, then also with its size.
 void AddMenu(VirtualInstrument& vi, std::vector<std::string>* blocks) {
     const BaseMenu* const bar = GetVIRunTimeMenu(&vi);
     blocks->resize(blocks->size() + 2);
@@ -115,9 +116,9 @@ void AddMenu(VirtualInstrument& vi, std::vector<std::string>* blocks) {
     blocks->end()[-1] = std::string(head, head + 8) + items;
 }
 
-// All behind the file of the VI.
+// Makes all blocks that follow the VI's file.
 std::vector<std::string> BlocksOf(VirtualInstrument& vi, bool isDebugging, const std::string& values) {
-    std::vector<std::string> blocks(2);  // code lies in the file
+    std::vector<std::string> blocks(2);  // empty: the file contains the code
     if (isDebugging) {
         const Path path = vi.Identity().GetPath();
         blocks.push_back(Flat(path));
@@ -155,7 +156,7 @@ FPVIImageInfo Describe(VirtualInstrument& vi, bool isDebugging) {
 }
 
 MgErr Build(VirtualInstrument& vi, bool isDebugging, FPVIImageInfo info, AutoDSHandle<>* packet) {
-    if (IsFileReplaced(vi)) return kErrFileHasChanged;  // the viewer would show the values at other controls
+    if (IsFileReplaced(vi)) return kErrFileHasChanged;  // the viewer would show the values at wrong controls
     FileOfVI file(vi);
     if (file.error) return file.error;
     AutoDSHandle<> values;
@@ -240,11 +241,11 @@ MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet) {
     return kErrNone;
 }
 
-// Who debugs a library wants to see what its host calls, also on the machine where that happens. The host may close the
-// library before the event comes.
+// Opens the panel of a library's entry point that is called for the first time, for whoever debugs the library. The
+// host may close the library before the event comes.
 static void ShowEntryPoint(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
-    if (!space || space->Header()->tracksPanelTransfer) return;  // it is open
+    if (!space || space->Header()->tracksPanelTransfer) return;  // the panel is open
     const UserProc open = [](uint64_t address, uint64_t number, uint64_t, uint64_t) {
         auto* const entry = reinterpret_cast<VirtualInstrument*>(address);
         QXContext* const context = QXContext::Find(number);

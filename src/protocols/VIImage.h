@@ -1,5 +1,5 @@
-// A VI as those get it who show its panel on another machine: the file that it was loaded from, the values that its
-// controls have now, and its menu. On the UI thread.
+// The image of a VI for viewers on other machines: the file that the VI was loaded from, the present values of its
+// controls, and its menu. On the UI thread.
 #pragma once
 #include "mgcore/MemoryManager.h"
 
@@ -12,8 +12,8 @@ class VirtualInstrument;
 //
 //     u32 count | for each: u32 its index | u32 size | the value        all numbers are big-endian
 MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet);
-// Which calls have which clones; empty for a VI without.
+// Tells which calls have which clones; empty when the VI has none.
 FPBytes FlatCloneNumbers(VirtualInstrument& vi);
 
-// The VI in the first block of an image. flags: those of LoadState. Null, and an error.
+// Loads the VI in the first block of an image. flags: those of LoadState. Null, and an error, when that fails.
 VirtualInstrument* LoadVIFromMemImage(const FPBlock& file, const LinkIdentity& identity, uint64_t flags, MgErr* err);

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t kNoQueue = UINT32_MAX;  // its registrations aren't those of a program
+constexpr uint32_t kNoQueue = UINT32_MAX;  // the registrations here don't belong to a program's queue
 
 struct Question {
     uint32_t connection;
@@ -27,7 +27,7 @@ std::deque<Question>& Questions() {  // in the order in which they were sent
     return all;
 }
 
-std::map<const ObjectHeap*, std::vector<PanelLock>>& Locks() {  // until the programs have handled what they got
+std::map<const ObjectHeap*, std::vector<PanelLock>>& Locks() {  // each panel's, until its events are handled
     static auto& all = *new std::map<const ObjectHeap*, std::vector<PanelLock>>;
     return all;
 }
@@ -56,7 +56,7 @@ public:
             if (m_locksPanel) Locks()[panel].emplace_back(LockPanelForEvent(panel));
             return kErrNone;
         }
-        // Here it is over. The answer may bring it back.
+        // The event is discarded here. The program's answer may bring it back.
         *discard = true;
         Questions().push_back(
             {m_connection, static_cast<const ObjectHeap*>(data.heap), event.Copy(), std::move(event.action)});
@@ -65,7 +65,7 @@ public:
 
 private:
     const uint32_t m_connection, m_viKey;
-    const uint16_t m_source;  // by which the program's machine finds who wants it
+    const uint16_t m_source;  // tells the program's machine which registration the event is for
     const bool m_locksPanel;
 };
 
@@ -107,7 +107,7 @@ void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrume
     all.erase(found);
     if (!question.action) return;
     const EventD& asked = question.event->Data();
-    // Programs may have changed what happens: another key, another value.
+    // The program may have changed the event: another key, another value.
     const std::string_view bytes(reinterpret_cast<const char*>(answer.data.data()), answer.data.size());
     EventPtr changed =
         GenerateEvent({vi.GetFPHeap(), asked.uid, asked.flags}, asked.type, bytes, {}, question.event->Slot());

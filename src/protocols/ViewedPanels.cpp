@@ -50,7 +50,8 @@
 
 namespace {
 
-// The way in: the web server of the other machine is asked for panels, and the line that it speaks on becomes ours.
+// Opens a connection through the web server of the other machine: a request asks it for panels, and after its reply the
+// same line carries them.
 class Opening {
 public:
     static void Begin(FPClientConnection& connection) {
@@ -92,7 +93,7 @@ private:
             if (err == kErrInProgress || !TakeLine(count, err)) return;
         }
     }
-    bool TakeLine(uint32_t size, MgErr err) {  // false: this is gone
+    bool TakeLine(uint32_t size, MgErr err) {  // false: this object has been deleted
         if (err || m_connection->GetState() != Connection::kConnecting)
             return End(err ? err : MgErr{kErrConnectionClosed}), false;
         if (std::exchange(m_isFirst, false)) {
@@ -115,13 +116,13 @@ private:
     static constexpr int32_t kTimeoutMs = 600000;
     const Held<FPClientConnection> m_connection;
     uint32_t m_socket = 0;
-    static constexpr uint32_t kMostLines = 1000;  // before panels
+    static constexpr uint32_t kMostLines = 1000;  // in the reply's header
     uint32_t m_lines = 0;
     bool m_isFirst = true;
     char m_line[1024];
 };
 
-// The buttons of such panels.
+// The buttons of viewed panels send their clicks to the other machine.
 class ViewersBehavior final : public DefaultExecBehavior {
     MgErr CheckRunCommand(VirtualInstrument&) override { return kErrNone; }
     MgErr RunVI(VirtualInstrument& vi, bool) override {
@@ -140,7 +141,7 @@ class ViewersBehavior final : public DefaultExecBehavior {
     MgErr Start(VirtualInstrument& vi) override { return RunVI(vi, false); }
     bool RunsLocally() const override { return false; }
 
-    static const RemoteFPObserver* Own(const VirtualInstrument& vi) {  // null without control
+    static const RemoteFPObserver* Own(const VirtualInstrument& vi) {  // null when the viewer has no control
         for (const auto& one : ObserversOf(vi))
             if (one->IsActive() && one->HasControl()) return static_cast<const RemoteFPObserver*>(one.get());
         return nullptr;
@@ -160,7 +161,7 @@ FPClientVIRec* FindByName(const FPClientConnection& connection, const std::strin
         if (one->name == name) return one.get();
     return nullptr;
 }
-// The panel goes, too. The other machine knows it, or is told by who calls.
+// Removes a VI that is shown here, with its panel. The other machine knows about it, or the caller tells it.
 void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     const auto found = std::find_if(connection.shown.begin(), connection.shown.end(),
                                     [&record](const auto& one) { return one.get() == &record; });
@@ -170,7 +171,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoteFPObserver* const viewer = FindRemoteFPObserver(*vi, connection);
         if (viewer && connection.showsOwnVIs) SetAlertString(*vi, {});
-        RemoveObserver(*vi, viewer);  // it may stay longer than the connection
+        RemoveObserver(*vi, viewer);  // the VI may live longer than the connection
         UnlockViewedPanel(*vi);
         if (connection.showsOwnVIs) {
             vi->flags7 &= ~vi7ShowsRemoteVI;
@@ -180,7 +181,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
         vi->SetExecState(kVIIsIdle);
         BasicObject* const host = vi->GetFPHeap() ? HeapGetHost(vi->GetFPHeap()) : nullptr;
         if (host)
-            static_cast<StdSubPanel*>(host)->Remove();  // and the VI goes, as the next ones
+            static_cast<StdSubPanel*>(host)->Remove();  // the VI closes with it, as it does below
         else if (IsPanelOpen(*vi))
             ClosePanelLater(*vi, true);
         else
@@ -198,7 +199,7 @@ LinkIdentity NewIdentity(uint64_t context) {
     }
 }
 
-void ShowMenu(VirtualInstrument& vi, const FPBlock& menu) {  // its format, and the items that it has now
+void ShowMenu(VirtualInstrument& vi, const FPBlock& menu) {  // Shows the sent menu; the block begins with the format.
     constexpr size_t kFormat = 4;
     if (menu.size <= kFormat) return;
     uint32_t format;
@@ -236,14 +237,14 @@ VirtualInstrument* LoadSentVI(const FPClientConnection& connection, const FPVIIm
     return vi;
 }
 
-// opens: also when it is a VI of this machine, whose panel the user may have closed.
+// Shows a sent VI. opens: opens the panel even of a VI of this machine, which the user may have closed.
 MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey, const AutoDSHandle<>& image,
            bool opens) {
     std::vector<FPBlock> blocks;
     const auto size = static_cast<size_t>(DSGetHandleSize(image.Get()));
     if (!image || !FPFindImageBlocks(*image, size, false, &blocks)) return kErrVINotLoaded;
     const FPVIImageInfo info = FPVIImageInfo::Read(*image);
-    if (!WStartUserInterface()) return kErrBadArg;  // nothing is shown here
+    if (!WStartUserInterface()) return kErrBadArg;  // without a display nothing can be shown
     const bool isOwn = connection.showsOwnVIs;
     MgErr err = kErrNone;
     VirtualInstrument* const vi = isOwn ? FPFindVIByRemoteName(connection.GetAppContext(), info.qualifiedName)
@@ -268,18 +269,18 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
     const auto size = static_cast<size_t>(DSGetHandleSize(sent.image.Get()));
     const std::string name =
         size >= FPVIImageInfo::kSize ? FPVIImageInfo::Read(*sent.image).qualifiedName : std::string();
-    // One that is shown already keeps its VI: what comes under its name is another one.
+    // A panel that is shown already keeps its VI: a new one with the same name is another VI.
     const auto found = std::find_if(connection.shown.begin(), connection.shown.end(),
                                     [&name](const auto& one) { return one->name == name && !one->vi; });
     FPClientVIRec* record = found == connection.shown.end() ? nullptr : found->get();
     if (isAsked && !record) {
         DbgMsg(kDWarnInternal) << "FPClientConnection::CloneServerVI: could not find FPClientVIRec for requested VI.";
-        // Who asked has not waited for it.
+        // Nobody waits for the VI any more.
         if (!FindByKey(connection, message.viKey)) connection.PostMessage(kFPClientReleaseServerVIRef, message.viKey);
         return;
     }
     if (const FPClientVIRec* const same = isAsked ? FindByKey(connection, message.viKey) : nullptr) {
-        // It is here already, asked for by another name.
+        // The VI is shown already, and was asked for by another name.
         if (record->takesControl) connection.PostMessage(kFPClientRequestControllerPriv, message.viKey);
         const MgErr err = record->plugin ? MgErr{kErrIsInWindow} : ShowInItsPlace(*record, *same->vi);
         return Remove(connection, *record, err);
@@ -289,7 +290,7 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         record = connection.shown.back().get();
         record->name = name;
     }
-    record->takesControl |= !isAsked;  // the program there asks its user, who is here
+    record->takesControl |= !isAsked;  // the program there shows it to its user, who is to operate it
     record->isOfProgram = !isAsked;
     const MgErr err = Show(connection, *record, message.viKey, sent.image, !isAsked);
     const uint32_t answer = isAsked ? kFPClientDownloadVIAck : kFPClientExecOpenFPAck;
@@ -305,7 +306,7 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
     Tell(*record, kErrNone);
 }
 
-// One that shows in a subpanel of a panel that is here already.
+// Shows a VI in a subpanel of a panel that is shown already.
 void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     const auto& sent = message.As<FPSubPanelVI>();
     const FPClientVIRec* const around = FindByKey(connection, sent.argument);
@@ -326,7 +327,7 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     RemoteFPObserver* const its = FindRemoteFPObserver(*record.vi, connection);
     RemoteFPObserver* const ofOwner = FindRemoteFPObserver(*owner, connection);
     if (!its || !ofOwner) return;
-    its->isInSubPanel = true;  // who operates the one operates the other
+    its->isInSubPanel = true;  // whoever operates the owner also operates this VI
     its->subPanelOwner = owner;
     ofOwner->subPanelVIs.push_back(record.vi);
     its->SetState(ofOwner->GetState());
@@ -343,13 +344,13 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
     if (state == kControls)
         connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
     else if (FPClientVIRec* const record = FindByKey(connection, viKey))
-        ForgetViewedEvents(connection, *record);  // the program hears of who has control
+        ForgetViewedEvents(connection, *record);  // the program tells the next viewer in control which events it wants
     UnlockViewedPanel(vi);
     SetAlertString(vi, notice);
     RedrawAfterRemoteChange(vi);
 }
 
-// A program there asks its user, who sits here. Others can be answered meanwhile.
+// Shows a dialog of a program whose user sits here. Other messages are handled meanwhile.
 void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
     struct Question {
         Held<FPClientConnection> connection;
@@ -381,7 +382,7 @@ std::string TitleOf(const VirtualInstrument& vi) {
 
 void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, bool isOfProgram) {
     const RemoteFPObserver* const own = FindRemoteFPObserver(*record.vi, connection);
-    // Who operates a program knows that it closes its panels.
+    // The user who operates the program expects it to close its panels, and needs no message.
     if (!isOfProgram || !own || !own->HasControl())
         FPPutUpClientAlert(connection, kPeerClosedPanel, TitleOf(*record.vi));
     Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kErrConnectionClosed});
@@ -393,7 +394,7 @@ void AnswerPropertyCall(FPClientConnection& connection, const FPMsgInfo& message
                                message.number, err);
 }
 
-// What is about a panel that is shown.
+// Handles a message about a panel that is shown.
 void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgInfo& message) {
     VirtualInstrument& vi = *record.vi;
     switch (message.opCode) {
@@ -413,7 +414,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerReplyControllerPriv: {
             constexpr uint32_t kQueued = 1, kGranted = 2;
             const uint32_t answer = message.As<FPPair>().first;
-            const bool isExpected = std::exchange(record.isOfProgram, false);  // and would cover a small dialog
+            const bool isExpected = std::exchange(record.isOfProgram, false);  // a notice would cover small dialogs
             if (answer == kGranted)
                 SetControl(connection, vi, record.viKey, kControls, isExpected ? "" : PanelNotice(kGotControl));
             else
@@ -485,7 +486,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
     }
 }
 
-// What was opened by the same name is found without the resolver: all windows wait for that.
+// Looks first for panels opened by the same server name: asking the resolver would block all windows.
 FPClientVIRec* FindShown(const std::string& viName, const std::string& server, uint16_t port,
                          Held<FPClientConnection>* connection, MgErr* err) {
     const auto find = [&](const auto& isMeant) -> FPClientVIRec* {
@@ -571,7 +572,7 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
     }
     return Handled::kYes;
 }
-// They come one after the other, as they were asked for.
+// Requested panels come one after the other, in the order of the requests.
 void FPClientConnection::HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) {
     constexpr uint32_t kTellEachMs = 1000;
     if (opCode != kFPDownloadVI || MilliSecs() - m_progressToldMs < kTellEachMs) return;
@@ -583,7 +584,7 @@ void FPClientConnection::HasReadPiece(uint32_t opCode, uint32_t done, uint32_t t
 }
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
-    if (target && target->HasPanels(*this)) target->CloseNow(kErrConnectionClosed);  // it is nothing without them
+    if (target && target->HasPanels(*this)) target->CloseNow(kErrConnectionClosed);  // targets need both lines
     const bool hasSaidSo = lastOpCode == kFPServerBye;
     std::string closed;
     for (const auto& one : shown)
@@ -594,7 +595,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
                              PanelNotice(lastError ? kPeerWasTooSlow : kPeerIsClosed, {peerName}));
         else if (one->vi && one->plugin)
             FPSetPluginError(*one->plugin, error ? error : MgErr{kErrConnectionClosed});
-    if (!closed.empty() && !showsOwnVIs)  // those stay
+    if (!closed.empty() && !showsOwnVIs)  // VIs of this machine stay open
         FPPutUpClientAlert(*this, !hasSaidSo ? kConnectionEnded : lastError ? kPeerEnded : kPeerHasClosed, closed);
     while (!shown.empty()) Remove(*this, *shown.back(), error ? error : MgErr{kErrConnectionClosed});
 }
@@ -602,7 +603,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
 void ForgetViewedPanel(VirtualInstrument& vi) {
     UnlockViewedPanel(vi);
     DropSentPoints(vi);
-    for (const Held<Connection>& one : Connection::All()) {  // those that are about to close have it, too
+    for (const Held<Connection>& one : Connection::All()) {  // connections that are closing have panels, too
         const Held<FPClientConnection> connection(dynamic_cast<FPClientConnection*>(one.get()));
         if (!connection) continue;
         const auto found = std::find_if(connection->shown.begin(), connection->shown.end(),
@@ -633,7 +634,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
                     AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
     if (!gDebugSwitches.debugging && IsOwnWebServer(address)) return kErrIsOwnServer;
     Held<FPClientConnection> connection;
-    // Each window of a browser has a panel of its own, and so another line when the VI is shown already.
+    // Each browser window has a panel of its own, so a VI that is shown already needs another connection.
     for (const Held<FPClientConnection>& one : AllFPClientConnections())
         if (NCAddrEqual(&one->peer, &address) && !(plugin && FindByName(*one, viName))) connection = one;
     const bool isNew = !connection;
@@ -656,7 +657,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
         record->subPanel = KeptObject(subPanel);
         record->plugin = plugin;
     } else if (subPanel ? !record->subPanel.Is(subPanel) : record->subPanel.Uid() != 0) {
-        return record->subPanel.Uid() ? kErrIsInSubPanel : kErrIsInWindow;  // as soon as it is here
+        return record->subPanel.Uid() ? kErrIsInSubPanel : kErrIsInWindow;  // it is on its way to another place
     }
     record->takesControl |= takesControl;
     if (requester) record->waiting.emplace_back(requester);
@@ -667,19 +668,19 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
 
 namespace {
 
-// A panel whose server is being looked up, which may take half a minute. The thread that does so owns it, and then the
-// event that goes on.
+// A panel whose server name is being looked up, which may take half a minute. It belongs to the thread that does so,
+// and afterwards to the event that continues.
 struct NamedPanel {
     std::string vi, server;
     uint16_t port;
     bool takesControl;
-    Held<AsyncRef> requester;  // null: nobody wants it any more
+    Held<AsyncRef> requester;  // null: the panel isn't wanted any more
     KeptObject subPanel;
     PluginInstance* plugin;
-    NCAddr address = {};  // these two are that thread's
+    NCAddr address = {};  // the results, set by the thread that looks up the name
     MgErr err = kErrNone;
 };
-std::vector<NamedPanel*> gNamedPanels;  // for the UI thread
+std::vector<NamedPanel*> gNamedPanels;  // used on the UI thread
 
 NamedPanel* FindNamed(const std::string& viName, const std::string& server, uint16_t port) {
     for (NamedPanel* const one : gNamedPanels)
@@ -765,7 +766,7 @@ static MgErr CloseShown(FPClientConnection& connection, FPClientVIRec& record) {
     const uint32_t viKey = record.viKey;
     Remove(connection, record, kErrConnectionClosed);
     if (viKey) return connection.PostMessage(kFPClientCloseInstrument, viKey);
-    if (connection.shown.empty()) connection.CloseNow(kErrConnectionClosed);  // nobody waits for it any more
+    if (connection.shown.empty()) connection.CloseNow(kErrConnectionClosed);  // no panel needs the connection any more
     return kErrNone;
 }
 void ClosePanelElsewhere(const PluginInstance& plugin) {
@@ -796,7 +797,7 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
     Held<FPClientConnection> connection;
     FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
     if (!record) return err == kErrPanelNotShown ? MgErr{kErrBadArg} : err;
-    if (!record->vi) {  // as soon as it is here
+    if (!record->vi) {  // the panel is still on its way, and gets or loses control when it has come
         record->takesControl = takes;
         return kErrNone;
     }

@@ -1,10 +1,10 @@
-// Names of instruments on panels that run elsewhere: the other machine knows them.
+// Names of instruments on panels that run elsewhere: the other machine has the list.
 #include "IO/Above.h"
 #include "IO/TagTransfer.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/ViewedEvents.h"
 
-static Held<FPClientConnection> ViewerWith(uint64_t context) {  // null for contexts of others
+static Held<FPClientConnection> ViewerWith(uint64_t context) {  // null when no viewer's panels are in the context
     for (const Held<FPClientConnection>& one : AllFPClientConnections())
         if (one->GetAppContext() == context) return one;
     return {};
@@ -23,7 +23,7 @@ MgErr RequestRemoteTagNames(uint64_t context, const TagListFilter& filter) {
     return viewer->PostMessage(kFPClientUpdateRemoteTagList, 0, std::move(data));
 }
 void TakeTagNames(const FPClientConnection& connection, const FPBytes& answer) {
-    constexpr size_t kChanged = 4;  // whether there are others than before, as a number
+    constexpr size_t kChanged = 4;  // a number in front of the list that tells whether the names have changed
     if (answer.size() < kChanged) return;
     const uint8_t* const bytes = answer.data();
     StoreRemoteTagList(bytes + kChanged, bytes + answer.size(), connection.peerName, bytes[kChanged - 1]);

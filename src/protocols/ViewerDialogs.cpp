@@ -1,4 +1,4 @@
-// Dialogs of programs, for the viewer who operates their panels.
+// Shows dialogs of programs to the viewer who operates their panels.
 #include "dialogs/Above.h"
 #include "execsys/DSHeader.h"
 #include "execsys/PostedProcedures.h"
@@ -42,7 +42,7 @@ bool AskViewer(const PostedProcBlock& posted, const ProgramQuestion& question) {
     alert->button = question.secondButton;
     alert->defaultButton = 1;
     alert->layout[0] = alert->layout[1] = kAnyPlace;
-    // From here on the program waits for the request, which ends with the connection at the latest.
+    // From here on the program waits for the request, which ends at the latest with the connection.
     alert->cookie = connection.requests.Add(std::make_unique<Dialog>(viKey, posted.record, question.answered));
     if (!alert->cookie) return true;
     const uint32_t cookie = alert->cookie;

@@ -39,7 +39,7 @@ std::shared_ptr<FPEventRegistration> Describe(const EventRegistration& its) {
     return message;
 }
 
-// Controls that edit cells have records of their own for that.
+// The edit record that a control's cell events have: trees and lists have records of their own.
 int32_t CellSlotOf(const BasicObject* control) {
     if (!control) return -1;
     if (ObjIsKindOf(control, kTreeClass)) return TreeCellEditD::kSlot;
@@ -47,18 +47,18 @@ int32_t CellSlotOf(const BasicObject* control) {
     const bool hasColumns = isList && static_cast<const BaseListbox*>(control)->listboxFlags & BaseListbox::kHasColumns;
     return hasColumns ? MCLCellEditD::kSlot : SCLCellEditD::kSlot;
 }
-// The value that a control has now, for a change that has come before.
+// The value that a control has now. The viewer has sent the change before the event.
 QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {
     BasicObject* const controller = control ? control->owner : nullptr;
     if (!controller) return {};
-    if (!ObjIsKindOf(controller, kFPDCOClass))  // it lies in a cluster or a type definition
+    if (!ObjIsKindOf(controller, kFPDCOClass))  // the control lies in a cluster or a type definition
         return {ObjGetTDR(control), controller->DataPtr(control, kDataWritten)};
     const FPDCOData* const data = vi.FPData().GetDCORecord(static_cast<const FPDCO*>(controller)->GetDCOIndex());
     return data ? data->operate : QXDataPtr();
 }
 
-// The reference that the viewer has to get back: to the control that has the keys, or to his shortcut menu. Null in
-// other events.
+// Finds the reference in an event that the viewer must get back as it was: to the control with the key focus, or to the
+// shortcut menu. Null in other events.
 uint32_t* ViewersRefIn(EventD* event) {
     switch (event->type) {
         case kShortcutMenuActivationQuestion:
@@ -75,7 +75,7 @@ uint32_t* ViewersRefIn(EventD* event) {
     }
 }
 
-// What the viewer's user wants to do waits there, until he hears of the answer.
+// An action that waits on the viewer's machine until the program here has answered.
 class ViewersQuestion final : public FilterEventData {
 public:
     ViewersQuestion(uint32_t connection, uint32_t viKey, uint32_t object)
@@ -86,8 +86,8 @@ public:
     void CarryOut(EventD& answer) override { Tell(answer, false); }
     void Refuse(EventD& answer) override { Tell(answer, true); }
     std::weak_ptr<Event> event;
-    uint32_t ref = 0;   // as the viewer knows it
-    uint32_t menu = 0;  // what stands here for his shortcut menu, while the program is asked about that
+    uint32_t ref = 0;   // the viewer's own reference
+    uint32_t menu = 0;  // stands for the viewer's shortcut menu here, while the program is asked about it
 
 private:
     void Tell(const EventD& answer, bool isDiscarded) {
@@ -125,8 +125,8 @@ uint32_t RefOfCursor(VirtualInstrument* vi, const StdGraph& graph, const CursorE
         QXObjUIDGetImplicitControlRef(vi, graph.uid, kCursorRefClass, int32_t(event.cursor), kCursorOfGraph, &ref);
     return ref;
 }
-// References are numbers of the viewer's machine, or whatever he says: here they may be those of somebody else's
-// things.
+// Replaces the references in a viewer's event by ones of this machine. As sent, they are numbers of the viewer's
+// machine, or anything else, and might stand for somebody else's objects here.
 void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD* event) {
     const auto* const graph =
         control && ObjIsKindOf(control, kGraphClass) ? static_cast<const StdGraph*>(control) : nullptr;
@@ -171,7 +171,7 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
         default:
             if (uint32_t* const focus = ViewersRefIn(event))
                 *focus = control ? RefOfPanelObject(vi, TypeDefOfControl(vi->GetFPHeap(), control->uid)) : 0;
-            break;  // the others have none
+            break;  // other events have no references
     }
 }
 
@@ -238,8 +238,8 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     RaiseForViewer([&its] { OccurEvent(its); });
 }
 
-// Where the program locks the panel the viewer's is locked, too, until he hears that the event has been handled. One
-// that isn't raised any more has been.
+// Raises a viewer's event here. When the event locks the panel, the viewer's panel is locked, too, until it hears that
+// the event has been handled; an event that isn't raised any more counts as handled.
 void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
     const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
     const auto locks = [&event](const EventRegistration& one) {
@@ -250,7 +250,7 @@ void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, co
     if (isLocked) ViewersEventIsHandled(vi.GetFPHeap());
 }
 
-// After the answer to a question, which is on its way.
+// Unlocks the viewer's panel, after the answer to a question that may still be under way.
 void ViewersEventIsHandled(const ObjectHeap* panel) {
     const auto tell = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
         const auto* const its = reinterpret_cast<const ObjectHeap*>(address);

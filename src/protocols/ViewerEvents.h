@@ -1,13 +1,14 @@
-// What running programs want to know of the users of their panels, when those sit at other machines. A viewer with
-// control is told which events are wanted; he raises them, and they reach the programs here as if they had happened on
-// this screen. Questions go back to him with their answers. On the UI thread.
+// Events that users raise on other machines, for the programs here whose panels they operate. A viewer with control is
+// told which events are wanted. The events it sends reach the programs as if they had happened on this screen.
+// Questions go back to the viewer with their answers. On the UI thread.
 #pragma once
 #include "protocols/PanelMessages.h"
 
 class FPServerConnection;
 class VirtualInstrument;
 
-void WatchViewersEvents(bool on);  // as long as there are viewers
-// Those of the panel that the viewer of a connection hasn't been told yet; and those that nobody wants any more.
+void WatchViewersEvents(bool on);  // true while any panel has viewers
+// Tells the viewer of a connection which events of a panel are wanted, and which aren't any more, as far as that has
+// changed.
 void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrument& vi);
 void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event);

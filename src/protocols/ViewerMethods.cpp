@@ -1,4 +1,4 @@
-// What programs ask about those who see a panel on other machines: see server/Above.h.
+// What programs can ask about the viewers of a panel: see server/Above.h.
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
 #include "protocols/PanelControl.h"

@@ -1,4 +1,4 @@
-// What texts about types, and images in variants, ask of the floors above.
+// What texts about types, and images in variants, need from other parts of the engine.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -9,19 +9,19 @@
 
 struct FlatImage;
 
-// What the object manager calls the class of an id, and its kind of sessions. Empty when it knows none.
+// The object manager's name for the class of an id, and for its kind of sessions. Empty when it knows none.
 std::string OMClassText(const TDOMIdImpPtr& id);
 std::string OMKindText(const TDOMIdImpPtr& id);
 
-// How a program uses the variable of such a refnum: each access is 0 if allowed, 1 required, 2 not wanted.
+// How a program uses the variable of a refnum. read and write: 0 for allowed, 1 for required, 2 for not wanted.
 struct VariableUse {
     uint8_t read, write;
     bool readsTime;
 };
 VariableUse GetVariableUse(const TDImpPtr& refnum);
 
-std::string ContextNameText(uint64_t context);  // empty when there is no such application context
+std::string ContextNameText(uint64_t context);  // empty when there is no such context
 
-// The object that the value of an image refnum refers to, and what is kept with it; null for none.
+// Finds the object that the value of an image refnum refers to, and the data that is kept with it; null for none.
 void* FindImageObject(const void* refnum, std::shared_ptr<FlatImage>* flat);
-void SetImageObject(void* refnum, void* object);  // null: the value refers to none
+void SetImageObject(void* refnum, void* object);  // object null: the value refers to no object

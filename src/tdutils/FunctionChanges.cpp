@@ -9,7 +9,7 @@
 
 namespace {
 
-// Terminals that take the type of another one.
+// The terminals whose type follows that of another terminal.
 std::vector<uint16_t> ThrallKeys(const TDImpPtr& function) {
     std::vector<uint16_t> keys(FunctionThrallMapSize(function));
     FunctionThrallKeys(function, keys.data(), static_cast<uint32_t>(keys.size()));

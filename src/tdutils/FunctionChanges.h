@@ -1,9 +1,9 @@
-// Tells what has changed at a VI that somebody calls.
+// Describes how the terminals of a VI have changed since a caller was made.
 #pragma once
-#include <iosfwd>  // names std::string
+#include <iosfwd>  // declares std::string
 
 class TDImpPtr;
 
-// Both are connector panes: what the caller was made for, and what there is now. False when they agree; else a sentence
-// is appended to the text, in English.
+// Compares two connector panes: the one that the caller was made for, and the present one. True: they differ, and a
+// sentence about that, in English, was added to the text.
 bool DescribeFunctionIncompatibility(const TDImpPtr& expected, const TDImpPtr& target, std::string* text);

@@ -20,9 +20,9 @@
 
 namespace {
 
-// Read again whenever the setting that gives its default changes.
+// True when wires use the newer palette. The setting is read again when the one for its default changes.
 bool UsesModernPalette() {
-    static int32_t state = -1;  // bit 0 the default it was read with, bit 1 the answer
+    static int32_t state = -1;  // bit 0: the default when it was read, bit 1: the answer
     const int32_t modern = GetSetting("ModernBD");
     int32_t known = __atomic_load_n(&state, __ATOMIC_RELAXED);
     if (known < 0 || (known & 1) != modern) {

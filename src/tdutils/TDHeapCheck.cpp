@@ -37,7 +37,7 @@
 namespace {
 
 constexpr int32_t kRefnumName = 30;
-constexpr uint16_t kTagTypeKind = 2000;  // of the ids of user-defined tags, which are no refnums
+constexpr uint16_t kTagTypeKind = 2000;  // user-defined tags have ids of this kind; others are refnums
 
 std::string Name(int32_t index) {
     return GetAppIndString(kTypeNames, index);
@@ -52,7 +52,7 @@ std::string OrElse(const char* text, const char* otherwise) {
     return text && *text ? text : otherwise;
 }
 
-// The values take the places of the % signs and the letters behind them.
+// Replaces each % sign, with the letter behind it, by the next value.
 std::string FillIn(std::string format, std::initializer_list<std::string> values) {
     size_t at = 0;
     for (const std::string& value : values) {
@@ -68,7 +68,7 @@ std::string Counted(int32_t name, uint32_t count) {
     return Name(name) + " " + std::to_string(count) + " " + Name(count == 1 ? 130 : 131);
 }
 
-// "V0" for any size, "F3" for a fixed one, "B7" for a bound.
+// Describes a size: "V0" for any size, "F3" for a fixed one, "B7" for a bound.
 std::string SizeText(int32_t code) {
     if (code == TDArrayBaseImp::kVariable) return "V0";
     return (TDArrayBaseImp::IsFixed(code) ? "F" : "B") + std::to_string(TDArrayBaseImp::Limit(code));
@@ -321,7 +321,7 @@ MgErr AppendText(const TDImpPtr& type, LStrHandle* text) {
     });
 }
 
-// How a terminal of a function is used.
+// Describes how a function uses one of its terminals.
 std::string LabelOf(const TDImpPtr& function, uint32_t index) {
     const TDImpPtr& type = GetEltTDR(function, index);
     const uint32_t flags = FunctionPtabEntry(function, index);

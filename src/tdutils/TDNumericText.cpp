@@ -63,7 +63,7 @@ private:
     int32_t m_result = kNo;
 };
 
-// The kind under which an unsupported code is reported, or 0.
+// The group in which an unsupported format code is reported; 0 for supported codes.
 int32_t UnsupportedKind(int16_t code) {
     if (code <= -65) return -100;
     if (code >= 200 && code <= 299) return 200;
@@ -75,7 +75,7 @@ bool RefuseCode(int16_t code) {
     return kind != 0;
 }
 
-// Signs, points and prefixes alone are no number, nor is the beginning of the name of one.
+// False for signs, points and prefixes without digits, and for a name such as "inf" that is cut off.
 bool HoldsNumber(std::string_view text, int16_t code) {
     const auto isDigit = [code](unsigned char c) { return code == kHexCode ? isxdigit(c) : isdigit(c); };
     if (std::any_of(text.begin(), text.end(), isDigit)) return true;
@@ -92,11 +92,11 @@ void StoreFixedPoint(const TDImpPtr& type, const FXP& number, void* value) {
                               .Bits();
     std::memcpy(value, &word, sizeof word);
     if (static_cast<const TDFixedPointImp&>(*type).IncludesOverflow())
-        SetFixedPointOverflow(type, value, false);  // that of the value before
+        SetFixedPointOverflow(type, value, false);  // clears the flag of the value before
 }
 
-// The digits of a signed number are its bits with the sign in front. Zeros that a format's width has put there would
-// make it positive. How many there are.
+// How many leading zeros to skip in the digits of a signed number. Those digits are its bits, beginning with the sign:
+// zeros that a format has added for its width would make it positive.
 size_t PaddingOf(const TDImpPtr& type, std::string_view text, int16_t code) {
     if (!type.IsSigned() || code < kHexCode || code > kBinaryCode) return 0;
     const auto bits = static_cast<int32_t>(type.NumBits()), whole = type.IntegerWordLength();
@@ -109,7 +109,7 @@ size_t PaddingOf(const TDImpPtr& type, std::string_view text, int16_t code) {
     return std::min(zeros, static_cast<size_t>(std::max<int64_t>(count - own, 0)));
 }
 
-// The value without its fraction.
+// Removes the fraction.
 FXP ToInteger(const FXP& x, bool isSigned) {
     int32_t wordLength = x.WordLength(), integer = x.IntegerWordLength();
     if (integer < wordLength) wordLength = integer = integer < 1 ? 1 : std::min(integer + 1, FXP::kMaxWordLength);
@@ -121,7 +121,7 @@ bool RefuseType(const char* function) {
     return false;
 }
 
-// The clusters in which ranges and encodings travel: three numbers, the first of an encoding being a Boolean.
+// True for the clusters that hold a range or an encoding: three numbers, or a Boolean and two numbers.
 bool IsTriple(const TDImpPtr& type, bool encoding) {
     return type.IsCluster() && type.NumElts() == 3 &&
            (encoding ? GetEltTDR(type, 0).IsBoolean() : GetEltTDR(type, 0).IsBasicNumeric()) &&
@@ -155,7 +155,7 @@ struct Encoding {
     int16_t integerWordLength;
 };
 
-// Answers what all number types have. False: the value's type doesn't suit.
+// Gets a property that all number types have. False: the value has the wrong type.
 bool GetCommon(const Encoding& encoding, const double (&range)[3], uint32_t property, const TDImpPtr& type,
                void* value) {
     switch (property) {
@@ -275,7 +275,7 @@ bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, vo
                        const char** end) {
     if (!type.IsFixedPoint()) {
         if (end) DbgMsg(kDWarnInternal) << "Reporting end of number not implemented for TDBasicNumericImp::FromText()";
-        uint8_t number[32];  // the value stays when the text is no number
+        uint8_t number[32];  // a buffer, so that the value stays when the text is no number
         const bool good = TextToNum({text, length}, type.TypeCode(), number, code, separator);
         if (good && value) std::memcpy(value, number, type.DataSize());
         return good;

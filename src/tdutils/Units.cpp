@@ -13,7 +13,7 @@ namespace {
 
 constexpr int32_t kBaseUnits = 9, kInvalidUnit = 9, kKilogram = 4;
 
-// Those without a definition are the base units; a definition uses only units before it.
+// All units. Those without a definition are the base units; a definition only uses units above it.
 constexpr struct {
     const char* name;
     const char* definition;
@@ -60,7 +60,7 @@ bool EndsName(std::string_view rest) {
     return rest.empty() || std::string_view("\t /^").find(rest[0]) != std::string_view::npos;
 }
 
-// The longest name with which the text begins; -1 for none.
+// Finds the longest unit name at the beginning of the text; -1 for none.
 int32_t FindUnit(std::string_view text) {
     int32_t found = -1;
     size_t longest = 0;
@@ -74,9 +74,9 @@ int32_t FindUnit(std::string_view text) {
 }
 
 struct Term {
-    int32_t unit = -1;  // an index, or a negative number for an anonymous unit
+    int32_t unit = -1;  // an index, or a negative number for one of $1 to $9
     const Prefix* prefix = nullptr;
-    size_t prefixLength = 0;  // with a "-" behind it
+    size_t prefixLength = 0;  // includes the "-" after the prefix
 };
 
 int32_t ReadTerm(std::string_view* text, Term* term, const CompiledUnit* definitions) {
@@ -131,7 +131,7 @@ int32_t ReadExponent(std::string_view* text, int32_t* exponent) {
     return 0;
 }
 
-// The number operators of definitions. 0 when there was one, -1 for none.
+// Applies an operator and its number, which only definitions have. 0: done; -1: there is no number operator here.
 int32_t Calculate(std::string_view* text, CompiledUnit* unit, bool definition, bool divides) {
     const char sign = text->front();
     std::string_view rest = text->substr(1);
@@ -152,7 +152,8 @@ int32_t Compile(std::string_view* text, CompiledUnit* unit, bool definition, int
                 const CompiledUnit* definitions) {
     const auto skipBlanks = [text] { text->remove_prefix(std::min(text->find_first_not_of(" \t"), text->size())); };
     skipBlanks();
-    if (text->starts_with('-') && text->find_first_not_of(" \t", 1) == std::string_view::npos) return 0;  // no unit
+    // "-" alone is no unit.
+    if (text->starts_with('-') && text->find_first_not_of(" \t", 1) == std::string_view::npos) return 0;
     bool divides = false, first = true;
     for (;; first = false) {
         skipBlanks();

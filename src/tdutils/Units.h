@@ -7,7 +7,7 @@
 
 #include "mgcore/MgTypes.h"
 
-using UnitExponents = std::map<int32_t, int16_t>;  // as TDUnitsImp::Units: by base unit, none is 0
+using UnitExponents = std::map<int32_t, int16_t>;  // exponents by base unit, as in TDUnitsImp::Units; none is 0
 
 struct CompiledUnit {
     double offset = 0, scale = 1;
@@ -19,16 +19,17 @@ enum UnitError : int32_t {
     kUnitBadNumber = 2,
     kUnitNameMissing = 3,
     kUnitExponentMissing = 4,
-    kUnitUnknown = 5,  // also a misplaced prefix or "/"
+    kUnitUnknown = 5,  // also for a misplaced prefix or "/"
     kUnitBadAnonymous = 6,
-    kUnitArithmetic = 7,  // only definitions may calculate
+    kUnitArithmetic = 7,  // only definitions may contain arithmetic
 };
 constexpr int32_t kNoUnitPrefix = 100;
 
-// Moves the text to where it stopped. *prefix receives the decimal exponent of the first unit's prefix when numbers
-// could use another one in its place, else 100; it may be null.
+// Reads the units in a text, and moves the text to where reading stopped. *prefix gets the decimal exponent of the
+// first unit's prefix if numbers could use another prefix, and 100 otherwise; it may be null.
 int32_t CompileUnitText(std::string_view* text, CompiledUnit* unit, bool definition, int32_t* prefix = nullptr);
 bool UnitTextMatches(std::string_view text, const UnitExponents& wanted, CompiledUnit* unit, int32_t* prefix);
 std::string UnitsToText(const UnitExponents& units);
-// Gives the first unit the prefix of a decimal exponent. 1 when it can have none, 53 when there is no such prefix.
+// Changes the prefix of the first unit to that of a decimal exponent. 1: the unit can't have a prefix; 53: there is no
+// such prefix.
 MgErr ReprefixUnitText(std::string* text, int32_t exponent);

@@ -64,7 +64,7 @@ MgErr VisionHelper::FlattenNow(void* image, LStrHandle* bytes) const {
 MgErr VisionHelper::FlattenVisionImage(const void* refnum, uint8_t* destination, uint32_t* size) {
     *size = 0;
     if (!Load()) return kErrNoImageLibrary;
-    std::shared_ptr<FlatImage> flat;  // stays when another thread disposes of the object
+    std::shared_ptr<FlatImage> flat;  // keeps the data when another thread disposes of the object
     void* const object = refnum ? m_refnums.find(refnum, &flat) : nullptr;
     if (!object) return kErrNone;
     {
@@ -87,12 +87,12 @@ MgErr VisionHelper::FlattenVisionImage(const void* refnum, uint8_t* destination,
     AutoDSHandle<LStrHandle> bytes;
     if (const MgErr err = FlattenNow(object, bytes.Var())) return err;
     const std::lock_guard hold(flat->mutex);
-    if (!flat->uses++) flat->bytes = std::move(bytes);  // another thread may have asked meanwhile
+    if (!flat->uses++) flat->bytes = std::move(bytes);  // another thread may have stored the bytes meanwhile
     *size = SizeOf(*flat);
     return kErrNone;
 }
 
-// The library fills the object, or makes one for a refnum that has none.
+// The image library fills the refnum's object, or makes a new one.
 MgErr VisionHelper::UnflattenVisionImage(void* refnum, const uint8_t* bytes, uint32_t size) {
     if (!Load()) return kErrNoImageLibrary;
     std::shared_ptr<FlatImage> flat;

@@ -1,6 +1,6 @@
-// Images behind refnums as bytes and back. The engine does not know their format: a library that the setting
-// "ImageServiceLibrary" names does, with the functions "Priv_Flatten3Image" or "Priv_FlattenImage", and
-// "Priv_UnflattenImage". Without one every call answers 0x8BBB0066.
+// Converts the images behind refnums to bytes and back. The engine doesn't know the format of images. It uses a
+// library, which the setting "ImageServiceLibrary" names, with the functions "Priv_Flatten3Image" or
+// "Priv_FlattenImage", and "Priv_UnflattenImage". Without that library every call answers 0x8BBB0066.
 #pragma once
 #include <memory>
 #include <mutex>
@@ -8,16 +8,16 @@
 #include "mgcore/MemoryManager.h"
 #include "tdcore/FlexData.h"
 
-// What is kept with the object of an image: its bytes, from the call for their size to the one that fetches them.
+// The bytes of an image, kept with its object from the call that asks for their size to the one that fetches them.
 struct FlatImage {
-    std::mutex mutex;  // guards what follows; free while the library works
+    std::mutex mutex;  // guards what follows; not locked while the library works
     AutoDSHandle<LStrHandle> bytes;
-    uint32_t uses = 0;  // calls for the size that have not fetched the bytes yet
+    uint32_t uses = 0;  // how many callers know the size, and haven't fetched the bytes yet
 };
 
-// How the value of a refnum leads to its object, which only the library looks into, and back.
+// Functions that lead from the value of a refnum to its object, and back. Only the library looks into the object.
 struct ImageRefnums {
-    void* (*find)(const void* refnum, std::shared_ptr<FlatImage>* flat);  // null when there is none
+    void* (*find)(const void* refnum, std::shared_ptr<FlatImage>* flat);  // null when the refnum has no object
     void (*set)(void* refnum, void* object);
 };
 
@@ -26,11 +26,11 @@ public:
     explicit VisionHelper(const ImageRefnums& refnums) : m_refnums(refnums) {}
     ~VisionHelper() { Unload(); }
 
-    // Called for the size first, then with room for the bytes.
+    // Callers first ask for the size, and then pass room for the bytes.
     MgErr FlattenVisionImage(const void* refnum, uint8_t* destination, uint32_t* size) override;
     MgErr UnflattenVisionImage(void* refnum, const uint8_t* bytes, uint32_t size) override;
     const TDImpPtr& GetVisionImageType() override;
-    void Unload();  // it is not loaded again
+    void Unload();  // afterwards the library isn't loaded again
 
 private:
     bool Load();

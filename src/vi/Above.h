@@ -1,21 +1,22 @@
-// What VIs ask of those who know their panels.
+// What VIs need from those parts of the engine that know their panels.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 class BasicObject;
 class VirtualInstrument;
 
-BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid);  // of its panel; null when there is none
-// Gives a new VI a panel without controls. options: which parts of its window show, as saved with panels.
+BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid);  // an object of the VI's panel; null when there is none
+// Gives a new VI a panel without controls. options tells which parts its window shows, as files have them.
 MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options);
-void UpdateVIWindowTitle(VirtualInstrument* vi);       // of its panel
-bool IsPanelOpen(const VirtualInstrument& vi);         // in a window of its own, or within another panel
-void ShowPanelOf(VirtualInstrument& vi);               // opens it when that is possible
-void ClosePanelsOf(VirtualInstrument& vi);             // the windows, also of its clones
-void EndCallsByReference(VirtualInstrument& vi);       // and that references reserve it for them
-void ForgetRefsOfVI(const VirtualInstrument* vi);      // which leaves memory: they stand for nothing any more
-void ForgetProgramMenus(const VirtualInstrument* vi);  // which leaves memory
-// Other machines see its panel, or that of a clone; one of them operates it, and not who sits here.
+void UpdateVIWindowTitle(VirtualInstrument* vi);       // the title of its panel's window
+bool IsPanelOpen(const VirtualInstrument& vi);         // the panel shows in a window, or in a subpanel
+void ShowPanelOf(VirtualInstrument& vi);               // opens the VI's panel if possible
+void ClosePanelsOf(VirtualInstrument& vi);             // closes the windows of the VI and its clones
+void EndCallsByReference(VirtualInstrument& vi);       // also ends the reservations that references have made for calls
+void ForgetRefsOfVI(const VirtualInstrument* vi);      // the VI leaves memory: references to it are no longer valid
+void ForgetProgramMenus(const VirtualInstrument* vi);  // the VI leaves memory
+// VIHasRemoteClients: viewers on other machines see the VI's panel, or that of a clone. IsControlledElsewhere: one of
+// them operates it, and not the user here.
 bool VIHasRemoteClients(const VirtualInstrument* vi);
 bool IsControlledElsewhere(const VirtualInstrument* vi);
-void ForgetObserversOf(const VirtualInstrument* vi);  // which leaves memory
+void ForgetObserversOf(const VirtualInstrument* vi);  // the VI leaves memory

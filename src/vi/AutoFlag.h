@@ -22,7 +22,7 @@ public:
     AutoFlag(const AutoFlag&) = delete;
     AutoFlag& operator=(const AutoFlag&) = delete;
 
-    // Each bit once. What is set and was not saved before is clear in the end.
+    // Sets bits, each only once. Bits that weren't saved before are clear at the end of the scope.
     void Set(Flags bits) {
         if (bits & m_setBits) return ReportAutoFlagMisuse();
         m_word |= bits;

@@ -1,14 +1,14 @@
-// Whether a VI is broken: then it cannot run, and neither can those that call it.
+// Tells whether a VI is broken: then neither the VI nor those that call it can run.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 class VirtualInstrument;
 
-enum BadReasons : int32_t { kAnyBadReason = 0, kOwnBadReasons = 2 };  // the latter without what it uses
+enum BadReasons : int32_t { kAnyBadReason = 0, kOwnBadReasons = 2 };  // the latter: without errors of VIs that it uses
 bool IsVIBad(const VirtualInstrument& vi, BadReasons reasons);
 
-// A VI that belongs to a library can't run without it, nor when that doesn't list it. 0: nothing is wrong; 6: there is
-// no such library; 7: it doesn't know the VI.
+// Tells what is wrong with the library that a VI belongs to: the VI can't run without it, nor when the library doesn't
+// list it. 0: nothing is wrong; 6: there is no such library; 7: it doesn't list the VI.
 MgErr FindLibraryError(const VirtualInstrument& vi);
-// Marks it, or takes the mark away; also when it uses what a library keeps from it.
+// Updates viBadVILibrary of a VI, which is also set when the VI uses private members of a library.
 void SetOrClearBadVILibrary(VirtualInstrument& vi);

@@ -23,7 +23,7 @@ int32_t FreeNumbers::Take() {
     return number;
 }
 
-static auto RangeAt(std::vector<FreeNumbers::Range>& ranges, int32_t number) {  // the first that ends there or later
+static auto RangeAt(std::vector<FreeNumbers::Range>& ranges, int32_t number) {  // the first to end at number or later
     return std::lower_bound(ranges.begin(), ranges.end(), number,
                             [](const FreeNumbers::Range& range, int32_t value) { return range.last < value; });
 }
@@ -71,7 +71,8 @@ void CloneNumbers::Sort() {
 }
 
 MgErr CloneNumbers::Take(const CloneSite& site, uint32_t* number) {
-    // A call may have several, when its caller runs several times at once; thousands, when nobody waits for its end.
+    // One call may have several clones, when its caller runs several times at once, and thousands when nobody waits for
+    // its end.
     const auto end =
         std::upper_bound(m_records.begin(), m_records.end(), site,
                          [](const CloneSite& wanted, const Record& record) { return wanted.Compare(record.site) < 0; });
@@ -107,7 +108,7 @@ void CloneNumbers::GiveBack(uint32_t number) {
     const auto record = std::find_if(m_records.begin(), m_records.end(), HasNumber(number));
     if (record == m_records.end()) return;
     m_records.erase(record);
-    TryMgErr([&] { m_free.GiveBack(static_cast<int32_t>(number)); });  // else nobody gets it any more
+    TryMgErr([&] { m_free.GiveBack(static_cast<int32_t>(number)); });  // without memory the number isn't used again
 }
 
 void CloneNumbers::RenameCaller(const LinkIdentity& old, const LinkIdentity& now) {
@@ -129,7 +130,7 @@ MgErr CloneNumbers::Read(QXDataReader& reader, uint64_t context) {
             QualifiedName caller;
             const MgErr failed = caller.Unflatten(reader);
             if (failed || reader.Status()) return failed ? failed : reader.Status();
-            if (number > INT32_MAX || !m_free.Take(static_cast<int32_t>(number))) continue;  // two have it
+            if (number > INT32_MAX || !m_free.Take(static_cast<int32_t>(number))) continue;  // the number is taken
             m_records.push_back({{LinkIdentity::Intern(caller, context, nullptr), static_cast<int32_t>(keyA),
                                   static_cast<int32_t>(keyB)},
                                  static_cast<int32_t>(number),

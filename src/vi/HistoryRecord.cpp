@@ -19,7 +19,7 @@ struct HistoryRecord {
     uint16_t words[4];
     uint32_t unused2;
     uint64_t second, third;
-    uint32_t last;  // as saved in version 1
+    uint32_t last;  // the last word of version 1
     uint32_t unused3;
 };
 static_assert(sizeof(HistoryRecord) == 64 && offsetof(HistoryRecord, words) == 28 &&

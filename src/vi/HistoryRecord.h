@@ -2,6 +2,6 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
-// Brings it from the form in which it is saved to the one in memory; the handle grows. 1: there is none, or it is cut
-// off; 2: memory has run out. Then it stays as it is.
+// Converts a history from the form in files to the one in memory; the handle grows. 1: the history is missing, or cut
+// off; 2: memory has run out. After an error the handle is as it was.
 MgErr ConvertHistoryResource(UHandle history);

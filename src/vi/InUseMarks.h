@@ -1,9 +1,9 @@
-// Which VIs in memory are in use: those whose panel is open and those that nobody calls, with all that they call. They
-// have vi2InFlaggedHierarchy. For the UI thread.
+// Marks the VIs in memory that are in use, by vi2InFlaggedHierarchy: those whose panel is open and those that nobody
+// calls, with all VIs that they call. For the UI thread.
 #pragma once
 
 class VirtualInstrument;
 
 void UpdateVIInUseMarks();
-void PostUpdateVIInUseMarks();                    // soon, and once for many requests
-bool IsInUseRootVI(const VirtualInstrument& vi);  // it is in use, and nobody who calls it is
+void PostUpdateVIInUseMarks();                    // soon; many requests cause one update
+bool IsInUseRootVI(const VirtualInstrument& vi);  // the VI is in use, and none of its callers is

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int32_t kMostTerminals = 28;  // of a connector pane
+constexpr int32_t kMostTerminals = 28;  // the most terminals of a connector pane
 
 class UsedTerminals {
 public:
@@ -19,7 +19,7 @@ public:
         return terminal < kMostTerminals && uint32_t(terminal) < m_function.NumElts() &&
                FunctionEltHas(m_function, uint32_t(terminal), kPtabOutput) == isOutput;
     }
-    bool Use(int16_t terminal, bool isOutput) {  // false: it can't be, or was used before
+    bool Use(int16_t terminal, bool isOutput) {  // false: there is no such terminal, or it was used before
         if (terminal < 0) return true;
         if (!IsThere(terminal, isOutput) || m_used >> terminal & 1) return false;
         m_used |= 1u << terminal;
@@ -101,7 +101,7 @@ MgErr MethodSignature::Check(const TDImpPtr& function) const {
 bool MethodSignature::Fits(const TDImpPtr& function) const {
     const auto isVoid = [&](int16_t terminal) { return GetEltTDR(function, uint32_t(terminal)).IsVoid(); };
     UsedTerminals used(function);
-    if (lone >= 0 && (!used.IsThere(lone, true) || isVoid(lone))) return false;  // a pair may have it as well
+    if (lone >= 0 && (!used.IsThere(lone, true) || isVoid(lone))) return false;  // a pair may use this output, too
     for (const Pair& pair : pairs) {
         if (!used.Use(pair.input, false) || !used.Use(pair.output, true)) return false;
         if ((pair.input >= 0 && isVoid(pair.input)) || (pair.output >= 0 && isVoid(pair.output))) return false;

@@ -1,5 +1,5 @@
-// What the terminals of an interface's method are to each other: which output gives back which input, and which output
-// stands alone. Terminals count from 0; -1 stands for none.
+// How the terminals of an interface's method belong together: which output returns which input, and which output stands
+// alone. Terminals are numbered from 0; -1 means none.
 #pragma once
 #include <vector>
 
@@ -15,18 +15,21 @@ struct MethodSignature {
     int16_t lone = -1;
     std::vector<Pair> pairs;
 
-    MgErr Load(QXDataReader& reader);  // as the resource 'VIMS'; on an error nothing is left
+    MgErr Load(QXDataReader& reader);  // reads the resource 'VIMS'; after an error the signature is empty
 
-    // Where a terminal is: 0 for the lone output, the number of its pair, or -1.
+    // Finds a terminal: 0 for the lone output, otherwise the number of its pair; -1 for none.
     int32_t FindTerminal(int16_t terminal, bool isOutput) const;
-    // An input becomes an output, or the other way round: it goes to the other side of its pair when that is free.
+    // Adjusts the pairs when an input becomes an output, or the other way round: the terminal moves to the other side
+    // of its pair, if that is free.
     void FlipTerminal(int16_t terminal, bool wasOutput);
-    // Before the pair at that position, which counts from 1, or behind the last one. 0: the lone output.
+    // Inserts a pair before the one at the position, which counts from 1, or after the last one. 0: sets the lone
+    // output.
     MgErr InsertPair(Pair pair, int32_t position);
 
-    // Of a function type: all terminals are there, each is used once and the right way round. 1: not so.
+    // Checks the signature against a function type: all terminals must exist, and be used once and in the right
+    // direction. 1: they aren't.
     MgErr Check(const TDImpPtr& function) const;
-    // Whether a method of that type can have it: the values of a pair have the same type, too.
+    // True when a method of the type can have this signature: the two values of each pair must also have the same type.
     bool Fits(const TDImpPtr& function) const;
 };
 constexpr int32_t kLastPair = 0x7fffffff;

@@ -26,9 +26,9 @@ namespace {
 struct KindOfVI {
     bool exists, hasPanel;
     uint16_t panelOptions;
-    bool isLinked;  // those of the application's own windows are not
+    bool isLinked;  // false for the VIs of the application's own windows
     bool isInSet;
-    bool runsOnUI;  // and has memory at once: it is never compiled
+    bool runsOnUI;  // such VIs have memory at once, since they are never compiled
 };
 constexpr KindOfVI KindOf(uint16_t kind) {
     switch (kind) {

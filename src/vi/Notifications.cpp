@@ -11,7 +11,7 @@ namespace {
 
 struct Notifier {
     MagicCookie cookie;
-    uint64_t kinds;  // a bit for each
+    uint64_t kinds;  // a bit for each kind of news
     std::shared_ptr<INotificationEventHandler> handler;
 };
 static_assert(kNotificationKinds <= 64);
@@ -23,7 +23,7 @@ std::vector<Notifier>& Notifiers() {
 }
 MagicCookie gLastCookie;
 
-// A VI goes on the thread that tells of it, or not before that is over.
+// News about a VI that is just being told. The VI may only go on the same thread, or when this is over.
 class Broadcast {
 public:
     explicit Broadcast(const VirtualInstrument* about) : vi(about) { tInnermost = this; }
@@ -44,7 +44,7 @@ void CountWanted() {
     gWantedNews = wanted;
 }
 
-bool IsThere(MagicCookie notifier) {  // another one who heard the news may have ended it
+bool IsThere(MagicCookie notifier) {  // false when another handler has ended the notifier
     const std::lock_guard hold(gMutex);
     return std::any_of(Notifiers().begin(), Notifiers().end(),
                        [notifier](const Notifier& one) { return one.cookie == notifier; });
@@ -69,7 +69,7 @@ MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
 }
 
 MgErr DestroyNotifier(MagicCookie notifier) {
-    std::shared_ptr<INotificationEventHandler> handler;  // goes without the lock
+    std::shared_ptr<INotificationEventHandler> handler;  // freed after the lock is released
     const std::lock_guard hold(gMutex);
     std::vector<Notifier>& notifiers = Notifiers();
     const auto found = std::find_if(notifiers.begin(), notifiers.end(),

@@ -1,5 +1,5 @@
-// News about running programs for whoever wants to hear them. A handler is called on the thread that has the news,
-// maybe on several threads at once, and may end its own notifier.
+// News about running programs. A handler is called on the thread that has the news, perhaps on several threads at once,
+// and may end its own notifier.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -34,10 +34,11 @@ enum NotificationKind : int32_t {
 
 struct NotificationEvent {
     const NotificationKind kind;
-    VirtualInstrument* const vi = nullptr;  // that it is about
+    VirtualInstrument* const vi = nullptr;  // the VI that the news is about
 };
-// Of the kinds from 16 on. The numbers: states the old and the new one; reservations the old state and whether the VI
-// is being entered; free runs whether they are on; values the index of the control and whether its listeners are told.
+// An event of the kinds from 16 on. Its numbers are, for states: the old and the new state; for reservations: the old
+// state, and whether the VI is being entered; for free runs: whether they are on; for values: the control's index, and
+// whether its listeners are told.
 struct VINotificationEvent : NotificationEvent {
     const uint32_t numbers[2];
     VINotificationEvent(NotificationKind news, VirtualInstrument* of, uint32_t first = 0, uint32_t second = 0)
@@ -52,11 +53,11 @@ public:
 
 MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
                            std::span<const NotificationKind> kinds);  // 0 on failure
-MgErr DestroyNotifier(MagicCookie notifier);  // 1 when there is none. Calls that are under way go on.
-extern std::atomic<uint64_t> gWantedNews;     // a bit for each kind: most news interest nobody
+MgErr DestroyNotifier(MagicCookie notifier);  // 1: there is no such notifier. Calls under way go on.
+extern std::atomic<uint64_t> gWantedNews;     // a bit for each kind that has a notifier: most have none
 void TellNotifiers(const NotificationEvent& event, uint64_t kind, MagicCookie except);
 inline void BroadcastNotification(const NotificationEvent& event, MagicCookie except = 0) {
     const uint64_t kind = event.kind >= 0 && event.kind < kNotificationKinds ? uint64_t{1} << event.kind : 0;
     if (gWantedNews.load(std::memory_order_relaxed) & kind) TellNotifiers(event, kind, except);
 }
-void StopNewsOf(const VirtualInstrument& vi);  // it goes: who has not heard of it yet doesn't any more
+void StopNewsOf(const VirtualInstrument& vi);  // the VI goes: handlers that haven't been told yet are left out

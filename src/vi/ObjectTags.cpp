@@ -43,7 +43,7 @@ int32_t ObjectTagRegistry::Clear() {
     return count;
 }
 
-// Big-endian: u32 tags | for each: u32 UID of its object, and the tag as VIs have them.
+// Big-endian: u32 tags | for each: u32 UID of its object, and the tag in the format of TagDataTable.
 MgErr ObjectTagRegistry::Read(QXDataReader& reader) {
     return TryMgErr([&]() -> MgErr {
         for (uint32_t left = reader.ReadUInt32(); left && !reader.Status(); left--) {

@@ -11,7 +11,7 @@
 
 namespace {
 
-// Two early series of releases had versions beyond those whose records they wrote.
+// True for two early series of releases, whose version numbers are higher than the format of their records.
 bool IsEarly(uint32_t version, uint32_t lastOfSecond) {
     return (version >= 0x07002000 && version <= 0x07002012) || (version >= 0x08002014 && version <= lastOfSecond);
 }
@@ -83,7 +83,7 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     }
     if (MgErr err = in.Status()) return err;
 
-    // One kind had another number.
+    // Early versions had another number for one kind.
     const VIFlags2 oldKind = vi2OldKind;
     if (version < 0x08002055 && r.flags2 & oldKind)
         r.kind = kUnsupportedVI;
@@ -123,7 +123,7 @@ MgErr ApplySaveRecord(VirtualInstrument& vi, UHandle saved, uint32_t codeVersion
     static_cast<VISavedSettings&>(settings) = record;
     settings.inlineSetting = inlineSetting;
     SetInlineSetting(vi, record.inlineSetting);
-    // Run queues are found by it, whatever the file says.
+    // The priority selects a run queue, and a file may say anything.
     settings.priority = isSubroutine ? 5 : std::min<uint16_t>(record.priority, 4);
     if (isSubroutine) settings.execSystem = -1;
     return kErrNone;
@@ -158,6 +158,6 @@ VirtualInstrument* CreateVIOfKind(uint16_t kind, const LinkIdentity& identity, u
         kind = requested;
     }
     VirtualInstrument* const vi = CreateVI(static_cast<int16_t>(kind), identity, err);
-    if (!vi && !*err) *err = kErrVIKindNotSupported;  // there is no such kind
+    if (!vi && !*err) *err = kErrVIKindNotSupported;  // the kind has no factory
     return vi;
 }

@@ -45,12 +45,12 @@ bool TagDataTable::Delete(const std::string& name) {
     return std::erase_if(m_tags, [&](const Tag& tag) { return tag.name == name; });
 }
 
-// Big-endian: i32 tags | for each: name, i32 bytes of its value, the flattened variant. Until version 15 without the
-// bytes.
+// Big-endian: i32 tags | for each: name, i32 size of its value, the flattened variant. Before version 15 without the
+// size.
 constexpr uint32_t kFirstWithSize = 0x15002111;
 
 MgErr TagDataTable::ReadTag(QXDataReader& reader) {
-    constexpr uint32_t kIsSaved = 1;  // else it would not be in the file
+    constexpr uint32_t kIsSaved = 1;  // tags in files always have this attribute
     return TryMgErr([&]() -> MgErr {
         const bool hasSize = !VersionShouldMutateToCurrent(reader.GetVersion(), kFirstWithSize);
         std::string name;

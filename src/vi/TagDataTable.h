@@ -17,18 +17,19 @@ public:
         std::string name;
         uint32_t attribute = 0;
         std::unique_ptr<QxVariant> value;
-        MgErr readErr = 0;  // of a value in the file that can't be read here; it is void then
+        MgErr readErr = 0;  // the error of a saved value that can't be read here, and is void
     };
-    const std::vector<Tag>& All() const { return m_tags; }  // in the order of their making
+    const std::vector<Tag>& All() const { return m_tags; }  // in the order in which they were made
     const Tag* Find(const std::string& name) const;
-    // Takes a copy. attribute: null leaves that of a tag that exists. previous, which may be null, gets the old value.
+    // Sets a tag to a copy of the value. attribute null: an existing tag keeps its attribute. previous, which may be
+    // null, gets the old value.
     MgErr Set(const std::string& name, const QxVariant& value, const uint32_t* attribute = nullptr,
               QxVariant* previous = nullptr);
     bool SetAttribute(const std::string& name, uint32_t attribute);  // false: there is no such tag
     bool Delete(const std::string& name);
     void Clear() { m_tags.clear(); }
 
-    // As saved. What is read joins what is there.
+    // Read the saved format. Tags that are read are added to the present ones.
     MgErr Read(QXDataReader& reader);
     MgErr ReadTag(QXDataReader& reader);
     MgErr Write(QXDataWriter& writer) const;
@@ -37,5 +38,5 @@ private:
     std::vector<Tag> m_tags;
 };
 
-TagDataTable* GetVITagTable(const VirtualInstrument& vi);  // null when it has never had a tag
+TagDataTable* GetVITagTable(const VirtualInstrument& vi);  // null when the VI has never had a tag
 TagDataTable& EnsureVITagTable(VirtualInstrument& vi);     // throws when memory runs out

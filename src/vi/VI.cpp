@@ -41,14 +41,14 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
       m_kind(kind),
       m_fpData(new FPDCODataInterface) {}
 
-// Programs that run ask for their VI's identity, or hold what it gave them, while the UI thread renames the VI. So what
-// it was called stays until it goes.
+// Keeps the former identities of renamed VIs until the VIs go: running programs ask for their VI's identity, or still
+// hold the old one, while the UI thread renames the VI.
 namespace {
 
 struct FormerIdentities {
     std::mutex mutex;
     std::unordered_map<const VirtualInstrument*, std::vector<LinkIdentity>> byVI;
-    std::atomic<size_t> count{0};  // of VIs
+    std::atomic<size_t> count{0};  // how many VIs have former identities
 
     void Keep(const VirtualInstrument* vi, LinkIdentity identity) {
         const std::lock_guard lock(mutex);
@@ -65,7 +65,7 @@ struct FormerIdentities {
     }
 };
 FormerIdentities& Formers() {
-    static Lasting<FormerIdentities> all;  // VIs in static objects may go late
+    static Lasting<FormerIdentities> all;  // never destroyed: VIs in static objects may go late
     return *all;
 }
 
@@ -88,7 +88,7 @@ VirtualInstrument::~VirtualInstrument() {
     if (m_master)
         LeaveMaster();
     else
-        while (m_nextClone) m_nextClone->LeaveMaster();  // they go on by themselves
+        while (m_nextClone) m_nextClone->LeaveMaster();  // the clones live on without their master
     delete m_cloneNumbers;
     ReleaseSettings();
     DSDisposeHandle(m_title);
@@ -178,7 +178,7 @@ MgErr VirtualInstrument::SetTitle(ConstPStr title) {
 
 namespace {
 
-bool CountDown(uint32_t* counter, uint32_t* left) {  // false at 0, where it stays
+bool CountDown(uint32_t* counter, uint32_t* left) {  // false when the counter was 0, and stays so
     uint32_t count = __atomic_load_n(counter, __ATOMIC_RELAXED);
     while (count &&
            !__atomic_compare_exchange_n(counter, &count, count - 1, true, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED)) {

@@ -1,4 +1,4 @@
-// The values of a call of a VI, for terminals that are known by their names.
+// The values for a call of a VI whose terminals are known by name.
 #pragma once
 #include <string>
 #include <vector>
@@ -7,10 +7,10 @@
 
 struct VICallParam {
     std::string name;
-    int32_t index = -1;  // of its terminal, in place of the name
+    int32_t index = -1;  // the terminal's index, in place of the name
     bool isOutput = false;
-    TDImpPtr type;         // of the value; what the terminal has is converted
-    void* data = nullptr;  // the caller's; null: an input without a value, or an output that nobody wants
+    TDImpPtr type;         // the type of data; values are converted to and from the terminal's type
+    void* data = nullptr;  // belongs to the caller; null: the input has no value, or nobody wants the output
 };
 
 struct VICallParams {

@@ -28,7 +28,7 @@ static bool IncludeByKind(const VirtualInstrument& vi, const DependencyOptions& 
     }
 }
 
-// Libraries name those that may use what others may not.
+// True for references of a library to its friends, which may use its private members.
 static bool IsToFriend(const LinkRef& ref) {
     const uint32_t type = ref.GetType();
     return type == kLibraryToFriend || type == kLibraryToFriendLibrary || type == kLibraryToFriendVI;

@@ -1,5 +1,5 @@
-// What a VI is made of besides its own code: what it uses, whose code it has taken in, and the malleable VI of which it
-// is an instance. UI thread only.
+// What a VI depends on: the VIs that it uses, those whose code is inlined in its own, and the malleable VI that it is
+// an instance of. UI thread only.
 #pragma once
 #include <set>
 #include <vector>
@@ -11,27 +11,28 @@ class LinkRef;
 class VirtualInstrument;
 
 struct DependencyOptions {
-    bool deep = true;  // also what those use that the VI uses
+    bool deep = true;  // includes indirect dependencies
     bool root = false, missing = false;
-    // Of the VIs that it names without calling them.
+    // Include VIs that are named but not called.
     bool unsupported = false, globals = false, controls = false, standard = false;
-    bool hidden = false;  // members that packed libraries keep for themselves
-    bool others = false;  // also those to which only a library or a class leads; these themselves aren't told
+    bool hidden = false;  // includes private members of packed libraries
+    bool others = false;  // includes items that only a library or a class leads to, but not those libraries and classes
 };
-// Missing items are only told by their identities. Either list may be null; 42 when both are.
+// Missing items are only in the list of identities. Either list may be null; 42 when both are.
 MgErr GetVIDependencies(LinkObj& root, const DependencyOptions& options, std::set<LinkIdentity>* identities,
                         std::vector<LinkObj*>* objects);
 
-// Whose code the VI has taken into its own, also through others.
+// Lists all VIs whose code is inlined in this VI, also indirectly.
 std::vector<VirtualInstrument*> GetInlineCallees(const VirtualInstrument& vi);
 enum InlineObstacle : int32_t {
     kInlineDebugged = 38,
     kInlineRefused = 39,
     kInlineNotReentrant = 44,
 };
-// Whether callers may take in its code. reasons, which may be null, gets all that speak against it.
+// True when the VI's code can be inlined in its callers. reasons, which may be null, gets all obstacles.
 bool CanInline(const VirtualInstrument& vi, std::vector<InlineObstacle>* reasons = nullptr);
 
-LinkRef* GetMalleableVILinkRef(const VirtualInstrument& vi);  // null for what is no instance
-// The VI itself when it is no instance; null, and a report, when what it was made from is not in memory.
+LinkRef* GetMalleableVILinkRef(const VirtualInstrument& vi);  // null when the VI is no instance
+// The malleable VI that an instance was made from; null, and a report, when it isn't in memory. For other VIs: the VI
+// itself.
 const VirtualInstrument* GetMalleableVI(const VirtualInstrument& vi);

@@ -79,7 +79,7 @@ std::unordered_set<VirtualInstrument*> FindNeighboursThatStay(const std::vector<
                 if (!Leaves(other)) stay.insert(other);
     return stay;
 }
-// Each list is walked once, however many go.
+// Takes VIs out of the lists of callers and callees. Walks each list once, however many VIs go.
 void LeaveCallersAndCallees(const std::vector<VirtualInstrument*>& vis,
                             const std::unordered_set<VirtualInstrument*>& stay) {
     for (VirtualInstrument* const vi : vis) {
@@ -110,7 +110,7 @@ void FlushEventsOf(const VirtualInstrument& vi) {
 void Dispose(VirtualInstrument& vi) {
     vi.purgeHoldCount = 0;
     vi.flags3 |= vi3DisposingVI;
-    ForgetRefsOfVI(&vi);  // other threads reach its memory by them
+    ForgetRefsOfVI(&vi);  // other threads reach the VI's memory by references
     vi.SetProgram(nullptr);
     TestSetRemove(vi);
     FlushEventsOf(vi);
@@ -138,11 +138,11 @@ void FreeInstruments(const std::vector<VirtualInstrument*>& vis) {
         NotifyContext(ContextOfVI(vi), kVIIsDisposed, vi);
         CallCleanupProcsOfVI(vi);
     }
-    // Clones need what they were made from, wherever they are called.
+    // Clones go before their masters, wherever they are called.
     for (VirtualInstrument* const vi : vis)
         if (VIProgram* const program = vi->Program()) program->DisposeClones();
     LeaveCallersAndCallees(vis, stay);
-    // Their references reach into the memory of each other.
+    // All link objects are taken out first, since their references point into each other.
     RemoveLinkObjs(links);
     for (VirtualInstrument* const vi : vis) Dispose(*vi);
     GarbageCollectTypesOnVIDispose();
@@ -190,7 +190,7 @@ bool CleanUpTestSet(uint64_t context) {
     for (TopDownTestSetIterator each(context); VirtualInstrument* const vi = each.Next();)
         if (!vi->IsClone()) all.push_back(vi);
     const bool haveGone = CloseAnyway(all, ListLinkObjs(kAnyLinkKind, context));
-    const AutoCloseOperation operation;  // what else there is in it
+    const AutoCloseOperation operation;  // closes the other items of the context
     for (LinkObj* const object : ListLinkObjs(kAnyLinkKind, context)) TryClose(*object);
     return haveGone;
 }

@@ -1,5 +1,5 @@
-// How VIs leave memory. One that nobody needs any more may go: whoever needs a VI holds it, or has its panel open, or
-// it runs, or others in memory call it. UI thread only, but where a line says otherwise.
+// How VIs leave memory. A VI may go when nobody needs it: when nobody holds it, its panel is closed, it doesn't run,
+// and no other VI in memory calls it. UI thread only, unless a line says otherwise.
 #pragma once
 #include <vector>
 
@@ -7,11 +7,12 @@
 
 class VirtualInstrument;
 
-// Holds a VI in memory (false), or lets it go. Any thread. The holds after that; -1: there was none to let go.
+// Holds a VI in memory (purgeable false), or releases it again. Any thread. Answers how many holds there are now; -1:
+// there was none to release.
 int32_t SetPurgeability(VirtualInstrument& vi, bool purgeable);
-bool IsPurgeable(const VirtualInstrument& vi);  // nobody holds it
+bool IsPurgeable(const VirtualInstrument& vi);  // nobody holds the VI
 
-class VIHold {  // for the length of a scope
+class VIHold {  // holds a VI for the length of a scope
 public:
     explicit VIHold(VirtualInstrument& vi) : m_vi(vi) { SetPurgeability(vi, false); }
     ~VIHold() { SetPurgeability(m_vi, true); }
@@ -22,27 +23,27 @@ private:
     VirtualInstrument& m_vi;
 };
 
-bool CanPurgeVI(const VirtualInstrument& vi);  // nobody needs it; callers don't count here
-bool CloseVI(VirtualInstrument& vi);           // as TryClose of linker/CloseOperation.h
-// Later, unless somebody needs it then; any thread. Until then it stays.
+bool CanPurgeVI(const VirtualInstrument& vi);  // nobody needs the VI, apart from its callers
+bool CloseVI(VirtualInstrument& vi);           // see TryClose of linker/CloseOperation.h
+// Closes the VI later, unless somebody needs it then. Any thread. Until then the VI stays in memory.
 void PostCloseVI(VirtualInstrument& vi);
 
-bool RunsForNobody(const VirtualInstrument& vi);  // nobody holds it, but it runs by itself
-void AbortAndCloseVI(VirtualInstrument& vi);      // the latter when its run has ended
+bool RunsForNobody(const VirtualInstrument& vi);  // nobody holds the VI, but it runs by itself
+void AbortAndCloseVI(VirtualInstrument& vi);      // closes the VI when its run has ended
 
-// Whoever holds them: ends their runs, and closes them with what only they kept in memory. False: some stay, because
-// others call them, or their code does not end.
+// Ends the runs of VIs, and closes them even if they are held, with all that only they kept in memory. False: some
+// stay, because others call them, or their code doesn't end.
 bool DisposeInstruments(const std::vector<VirtualInstrument*>& vis);
 bool DisposeInstrument(VirtualInstrument& vi);
 
-// Closes what nobody needs any more, neither itself nor through others that call it; in all contexts without one.
+// Closes all VIs that nobody needs, neither directly nor through their callers. Context 0: in all contexts.
 void PurgeTestSet(uint64_t context = 0);
-void PostPurgeTestSet();                // later, in all of them
-bool CleanUpTestSet(uint64_t context);  // disposes of all that is in a context
+void PostPurgeTestSet();                // later, in all contexts
+bool CleanUpTestSet(uint64_t context);  // disposes of everything in the context
 
-// For the close operation, which knows what may go.
-bool IsVIInUse(const VirtualInstrument& vi);                   // runs, or is reserved for running; it or a clone
-void AbortVIRuns(const std::vector<VirtualInstrument*>& vis);  // with those that call them; they end later
-// Calls the clean-up procedures that programs registered for them, and frees them with all that they have. When it
-// throws, because memory has run out, nothing has happened.
+// The following are for the close operation, which decides what may go.
+bool IsVIInUse(const VirtualInstrument& vi);                   // the VI or a clone runs, or is reserved for running
+void AbortVIRuns(const std::vector<VirtualInstrument*>& vis);  // also aborts their callers; the runs end later
+// Calls the VIs' clean-up procedures, and frees the VIs with all that they have. If it throws, because memory has run
+// out, nothing has happened.
 void FreeInstruments(const std::vector<VirtualInstrument*>& vis);

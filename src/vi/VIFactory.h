@@ -1,13 +1,13 @@
-// Makes VIs by the number of their kind. Each kind has a factory, which registers itself while the library is loaded.
+// Makes VIs by the number of their kind. Each kind has a factory, which registers itself when the library is loaded.
 #pragma once
 #include "vi/VI.h"
 
 class VIFactoryInterface {
 public:
-    explicit VIFactoryInterface(uint16_t kind);  // takes the place of the one that the kind had, with a report
+    explicit VIFactoryInterface(uint16_t kind);  // replaces an earlier factory of the kind, with a report
     VIFactoryInterface(const VIFactoryInterface&) = delete;
     VIFactoryInterface& operator=(const VIFactoryInterface&) = delete;
-    // Null when it fails, and the error in *err, which may be null.
+    // Null when that fails; *err, which may be null, gets the error.
     virtual VirtualInstrument* Create(const LinkIdentity& identity, MgErr* err) const = 0;
 
 protected:
@@ -17,6 +17,6 @@ private:
     const uint16_t m_kind;
 };
 
-const VIFactoryInterface* GetFactory(uint16_t kind);  // null when the kind has none
-// The caller owns it. A kind without a factory: null, and *err stays as it is.
+const VIFactoryInterface* GetFactory(uint16_t kind);  // null when the kind has no factory
+// Makes a VI that belongs to the caller. When the kind has no factory: null, and *err stays as it is.
 VirtualInstrument* CreateVI(int16_t kind, const LinkIdentity& identity, MgErr* err);

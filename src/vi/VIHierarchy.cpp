@@ -28,7 +28,7 @@ void FlagCalleeHierarchy(VirtualInstrument& vi) {
 
 namespace {
 
-// All that lies in one direction of the calls.
+// A search along the calls in one direction.
 struct Frontier {
     const bool upward;
     const uint64_t mark;
@@ -36,7 +36,7 @@ struct Frontier {
     size_t next = 0;
 
     bool IsDone() const { return next == found.size(); }
-    // Goes on from the next one. True when it reaches what has the other mark.
+    // Looks at the callers or callees of the next VI found. True when one of them has the other search's mark.
     bool Step(uint64_t other) {
         const VISettingsRecord& settings = found[next++]->Settings();
         for (VirtualInstrument* const vi : (upward ? settings.callers : settings.callees).All()) {
@@ -51,19 +51,19 @@ struct Frontier {
 
 }  // namespace
 
-// From both ends, so that it ends with the smaller side: a new caller mostly has none itself.
+// Searches from both ends, and ends with the smaller side: a new caller mostly has no callers itself.
 bool CallsLeadTo(VirtualInstrument& from, VirtualInstrument& to) {
     if (from.Settings().callees.All().empty() || to.Settings().callers.All().empty()) return false;
     const uint64_t marks = TakeWalkMarks(2);
     Frontier down{false, marks, {&from}}, up{true, marks + 1, {&to}};
     from.walkMark = down.mark;
-    to.walkMark = up.mark;  // for one VI, too: then the way down has to come back to it
+    to.walkMark = up.mark;  // if both are the same VI, the way down has to come back to it
     while (!down.IsDone() && !up.IsDone())
         if (down.Step(up.mark) || up.Step(down.mark)) return true;
     return false;
 }
 
-// What the VI uses, or upward what uses it.
+// Visits the VIs that a VI uses, or with upward those that use it.
 template <class Visit>
 static void ForEachNext(const VirtualInstrument& vi, uint32_t options, bool upward, Visit visit) {
     if (options & kFollowSubVIs)
@@ -97,12 +97,13 @@ std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi, uint32
             end->walkMark = isInCycle;
             cycle.push_back(end);
         }
-    if (method && vi.walkMark != isInCycle) vi.walkMark = isBelow;  // it leads there, whoever calls it
+    if (method && vi.walkMark != isInCycle) vi.walkMark = isBelow;  // the VI leads to the method, whoever calls the VI
     goOn(&cycle, true, isBelow, isInCycle);
     return cycle;
 }
 
-// The items next to one. Its panel has references of its own, which count as the item's.
+// Lists the items that an item refers to, or with upward those that refer to it. The references of its panel count as
+// its own.
 static std::vector<LinkObj*> Neighbours(LinkObj& object, bool upward) {
     std::vector<LinkObj*> found;
     const auto add = [&](const LinkObj& part) {

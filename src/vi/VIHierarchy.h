@@ -1,5 +1,5 @@
-// What a VI calls, itself and through others, and what calls it. For its own callers and callees see its settings. UI
-// thread only.
+// Finds out what a VI calls, directly and indirectly, and what calls it. The VI's settings list its direct callers and
+// callees. UI thread only.
 #pragma once
 #include <vector>
 
@@ -7,22 +7,23 @@ class DataSpace;
 class LinkObj;
 class VirtualInstrument;
 
-// Flags the VI and all below it. What has the flag already is not entered.
+// Flags the VI and all its callees. The callees of a VI that already has the flag are skipped.
 void FlagCalleeHierarchy(VirtualInstrument& vi);
 
-// Whether calls lead from the one to the other, which may be the same.
+// True when calls lead from one VI to the other. Both may be the same VI.
 bool CallsLeadTo(VirtualInstrument& from, VirtualInstrument& to);
-// Those that the VI calls, itself or through others, and that call it in the same way: itself among them. None when it
-// doesn't call itself. With a method of a class: those that lead to any VI that a call of that may run.
+// Finds the VIs in a recursion: those that the VI calls, directly or indirectly, and that call it in turn, including
+// itself. Empty when the VI isn't recursive. With a method of a class: the VIs that lead to any VI which a call of the
+// method may run.
 enum CycleOptions : uint32_t { kFollowSubVIs = 1, kFollowStaticRefs = 2 };
 std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi, uint32_t options = kFollowSubVIs,
                                                    const LinkObj* method = nullptr);
 
 enum MarkTreeOptions : uint32_t { kMarkWithinContext = 0x20 };
-// Gives flags to the link objects of a VI and of all that it uses, or with upward of all that use it; instances of
-// other VIs and clones are passed, but don't get them. Returns how many did. When memory runs out it throws, and none
-// has.
+// Gives flags to the link objects of a VI and of all that it uses, or with upward of all that use it. Instances of
+// other VIs and clones are followed, but don't get the flags. Answers how many objects got them. Throws when memory
+// runs out; then none has got them.
 uint32_t MarkTreeMembers(VirtualInstrument& root, uint64_t setFlags, uint32_t options, bool skipUnsupported,
                          bool upward);
 
-bool IsParallelDSOfVI(const VirtualInstrument& vi, const DataSpace* dataSpace);  // the VI's own one, or a clone of it
+bool IsParallelDSOfVI(const VirtualInstrument& vi, const DataSpace* dataSpace);  // its own data space, or a clone's

@@ -1,4 +1,4 @@
-// The classes of VIs, one for each kind. Those that need more get it from the component that they belong to.
+// The classes of VIs, one for each kind. Kinds with more to them get that from the components they belong to.
 #pragma once
 #include <memory>
 
@@ -15,16 +15,16 @@ public:
     bool IsStandardVI() const override { return true; }
 };
 
-class SubSystemVI final : public StandardVI {  // of a simulation
+class SubSystemVI final : public StandardVI {  // a part of a simulation
 public:
     explicit SubSystemVI(const LinkIdentity& identity) : StandardVI(identity, kSubSystemVI) {}
     ~SubSystemVI() override;
     uint32_t GetClassCode() const override { return 253; }
 
-    // How it is simulated, saved as 'SBSP'; null when that isn't said.
+    // The simulation settings, saved as 'SBSP'; null when there are none.
     const QxVariant* GetSettings() const { return m_settings; }
-    MgErr SetSettings(const QxVariant* settings);  // a copy of them
-    void LoadSettings(QXDataReader& reader);       // none when they can't be read
+    MgErr SetSettings(const QxVariant* settings);  // copies the settings
+    void LoadSettings(QXDataReader& reader);       // there are no settings when they can't be read
 
 private:
     QxVariant* m_settings = nullptr;
@@ -36,14 +36,14 @@ public:
     bool IsFacadeVI() const override { return true; }
 };
 
-class MethodVI final : public StandardVI {  // of an interface
+class MethodVI final : public StandardVI {  // a method of an interface
 public:
     explicit MethodVI(const LinkIdentity& identity) : StandardVI(identity, kMethodVI) {}
     VirtualInstrument* Clone(uint32_t cloneNumber) override;
     bool IsMethodVI() const override { return true; }
-    std::unique_ptr<MethodSignature> signature;  // null: it has none
+    std::unique_ptr<MethodSignature> signature;  // null when the method has none
 };
-bool IsSignatureValid(const MethodVI& vi);  // there is one, and it fits the VI's terminals
+bool IsSignatureValid(const MethodVI& vi);  // the signature exists, and fits the VI's terminals
 
 class StatechartVI final : public StandardVI {
 public:
@@ -56,15 +56,15 @@ class ControlVI final : public VirtualInstrument {  // a custom control or a typ
 public:
     explicit ControlVI(const LinkIdentity& identity) : VirtualInstrument(kControlVI, identity) {}
     bool IsControlVI() const override { return true; }
-    UDClassInterface* owningClass = nullptr;  // whose private data it describes; borrowed
+    UDClassInterface* owningClass = nullptr;  // the class whose private data this control describes; borrowed
 };
 
 class DialogVI final : public VirtualInstrument {
 public:
     explicit DialogVI(const LinkIdentity& identity) : VirtualInstrument(kDialogVI, identity) {}
     ~DialogVI() override;
-    int32_t resourceID = 0;     // that it was loaded from
-    void* extraInfo = nullptr;  // of who shows the dialog, and takes it away before the VI goes
+    int32_t resourceID = 0;     // the resource that the VI was loaded from
+    void* extraInfo = nullptr;  // belongs to whoever shows the dialog, and frees it before the VI goes
 };
 
 template <VITypes kind>
@@ -79,6 +79,6 @@ using HierarchyVI = PlainVI<kHierarchyVI>;
 using PxCallerVI = PlainVI<kPxCallerVI>;
 using PxCalleeVI = PlainVI<kPxCalleeVI>;
 
-// Makes a copy of the probe with settings of its own in the place of what the slot has, which goes. On an error the
-// slot is null; 1, and nothing changes, when it is the probe itself.
+// Copies a probe with its own settings into a slot, and disposes of the slot's old probe. After an error the slot is
+// null. 1: the slot has the same probe already, and nothing changes.
 MgErr CopyProbeVI(const ProbeVI& probe, const LinkIdentity& identity, ProbeVI** slot);

@@ -1,5 +1,5 @@
-// Places are numbers with room between them, so that a VI finds its own, and who has to move behind it, without a walk
-// along the list. Where no room is left a few neighbours get new ones.
+// Each VI has a place: a number, with room to the next one. By the numbers a VI finds its place, and the VIs that have
+// to move behind it, without a walk along the list. Where no room is left, a few neighbours get new numbers.
 #include "vi/VISet.h"
 
 #include <algorithm>
@@ -27,15 +27,15 @@ std::unordered_set<const VirtualInstrument*>& ValidVIs() {
     static Lasting<std::unordered_set<const VirtualInstrument*>> vis;
     return *vis;
 }
-TestSetIterator* gIterators;  // the newest
+TestSetIterator* gIterators;  // the newest iterator
 
 void Renumber(const QXContext& context) {
     uint64_t place = kMiddle;
     for (VirtualInstrument* vi = context.firstVI; vi; vi = vi->inSet.next, place += kRoom) vi->inSet.place = place;
 }
 
-// Behind one that has a next. Those that follow are spread up to the first that is far enough away; "far" grows with
-// the square of their number, so that the next that come there find room for long.
+// Makes room behind a VI that isn't the last. The VIs that follow are spread over the room up to the first one that is
+// far enough away. "Far" grows with the square of their number, so that there will be room for a long time.
 void MakeRoom(const QXContext& context, const VirtualInstrument& after) {
     const uint64_t low = after.inSet.place;
     uint64_t count = 1;
@@ -57,7 +57,7 @@ void Link(QXContext& context, VirtualInstrument& vi, VirtualInstrument* after) {
     const uint64_t low = after ? after->inSet.place : before ? before->inSet.place - 2 * kRoom : kMiddle - kRoom;
     const uint64_t high = before ? before->inSet.place : low + 2 * kRoom;
     vi.inSet.place = low + (high - low) / 2;
-    if (high <= low) Renumber(context);  // past the end of the numbers
+    if (high <= low) Renumber(context);  // the numbers have come to their end
 }
 
 void Unlink(QXContext& context, VirtualInstrument& vi) {
@@ -66,13 +66,13 @@ void Unlink(QXContext& context, VirtualInstrument& vi) {
     vi.inSet = {};
 }
 
-bool IsBeside(const VirtualInstrument& vi, const VirtualInstrument& other) {  // in the list of the same context
+bool IsBeside(const VirtualInstrument& vi, const VirtualInstrument& other) {  // both are in the same context's list
     return other.inSet.place && ContextOfVI(&other) == ContextOfVI(&vi);
 }
 
 using VIsByPlace = std::map<uint64_t, VirtualInstrument*>;
 
-// Those that call the VI, themselves or through others, and stand before a place.
+// Finds the direct and indirect callers of the VI that stand before a place.
 void CollectCallers(const VirtualInstrument& vi, uint64_t before, VIsByPlace* found) {
     const auto collect = [&](VirtualInstrument* caller) {
         return caller->inSet.place < before && IsBeside(vi, *caller) &&
@@ -85,7 +85,7 @@ void CollectCallers(const VirtualInstrument& vi, uint64_t before, VIsByPlace* fo
         for (VirtualInstrument* const caller : callee.Settings().callers.All()) {
             if (!collect(caller)) continue;
             open.push_back(caller);
-            // They stay behind their master.
+            // Clones stay behind their master.
             for (VirtualInstrument* clone = caller->HasClones() ? caller->NextClone() : nullptr; clone;
                  clone = clone->NextClone())
                 collect(clone);
@@ -105,7 +105,7 @@ void Insert(QXContext& context, VirtualInstrument& vi) {
     for (const VirtualInstrument* const caller : vi.Settings().callers.All()) isCalled |= IsBeside(vi, *caller);
     if (!isCalled) return Link(context, vi, context.lastVI);
 
-    VirtualInstrument* last = nullptr;  // of its callees
+    VirtualInstrument* last = nullptr;  // the last of the VI's callees in the list
     for (VirtualInstrument* const callee : vi.Settings().callees.All())
         if (IsBeside(vi, *callee) && (!last || callee->inSet.place > last->inSet.place)) last = callee;
     VIsByPlace callers;

@@ -1,5 +1,5 @@
-// The VIs in memory. Each application context has its own in one list, where a VI stands before all that call it: who
-// walks it from the start meets callees before callers, and from the end callers before callees. UI thread only.
+// The VIs in memory. Each application context has a list, in which a VI stands before all its callers: a walk from the
+// start meets callees before callers, and one from the end callers before callees. UI thread only.
 #pragma once
 #include <string>
 
@@ -8,19 +8,19 @@
 class VirtualInstrument;
 
 enum class TestSetChange {
-    kMembership,  // the VI comes into memory, or leaves it
-    kReorder,     // it only moves, because its callers or callees are others now
+    kMembership,  // the VI enters or leaves memory
+    kReorder,     // the VI only moves, since its callers or callees have changed
 };
-// Into the set of its context. An error leaves it out.
+// Puts a VI into the list of its context. After an error it isn't in the list.
 MgErr TestSetInsert(VirtualInstrument& vi, TestSetChange change = TestSetChange::kMembership);
-bool TestSetRemove(VirtualInstrument& vi, TestSetChange change = TestSetChange::kMembership);  // false: in none
-// When one has become a caller of the other, which then stands before it.
+bool TestSetRemove(VirtualInstrument& vi, TestSetChange change = TestSetChange::kMembership);  // false: it was in none
+// Restores the order when a VI has become a caller of another one.
 MgErr TestSetOrder(VirtualInstrument& caller, VirtualInstrument& callee);
 
-// Whether a pointer from earlier still is that of a VI in memory; it may point anywhere.
+// Tells whether an old pointer is still that of a VI in memory; it may point anywhere.
 bool IsValidVI(const VirtualInstrument* vi);
-VirtualInstrument* FindVIByIdentity(const LinkIdentity& identity);        // null when it is not in memory
-VirtualInstrument* FindMasterVIByIdentity(const LinkIdentity& identity);  // for a clone the VI that it is one of
+VirtualInstrument* FindVIByIdentity(const LinkIdentity& identity);        // null when the VI isn't in memory
+VirtualInstrument* FindMasterVIByIdentity(const LinkIdentity& identity);  // for a clone's identity: its master
 
 // Walks the VIs of a context, callees first. What happens to the current one, or to any other, is no matter:
 //
@@ -42,17 +42,17 @@ private:
 
     const bool m_topDown;
     VirtualInstrument* m_next;
-    TestSetIterator* const m_outer;  // all of them are chained
+    TestSetIterator* const m_outer;  // all iterators are in one chain
 };
-class TopDownTestSetIterator : public TestSetIterator {  // callers first
+class TopDownTestSetIterator : public TestSetIterator {  // the same walk, callers first
 public:
     explicit TopDownTestSetIterator(uint64_t context) : TestSetIterator(context, true) {}
 };
 
-// Names for new VIs, which nothing in the context has: "Untitled 3". That of a probe begins with its number and goes on
-// with what it shows.
+// A name for a new VI, unused in the context: "Untitled 3". The name of a probe begins with its number, followed by the
+// name of what it shows.
 std::string NewUntitledName(uint16_t kind, uint64_t context, const std::string& probed = {});
-// The same in the place of a path's last name, which is what a probe shows.
+// Puts such a name in place of the last name in a path. For a probe, that last name tells what it shows.
 MgErr NewUntitledPath(Path path, uint16_t kind, uint64_t context);
-// For a copy of a VI that is in memory for a while only; nothing in any context has this name.
+// A name for a temporary copy of a VI; it isn't used in any context.
 std::string MakeTempVIName(const std::string& base);

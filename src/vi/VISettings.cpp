@@ -29,7 +29,7 @@ void VIList::RemoveIf(bool (*goes)(const VirtualInstrument*)) {
 
 VISettingsRecord::VISettingsRecord(const LinkIdentity& vi) : identity(vi) {}
 VISettingsRecord::~VISettingsRecord() {
-    if (IIsImageInUse(icon)) IRelease(icon);  // else all images have gone before
+    if (IIsImageInUse(icon)) IRelease(icon);  // false when all images have been freed before
 }
 
 MgErr VISettingsRecord::CopyFrom(const VISettingsRecord& other) {

@@ -1,15 +1,15 @@
-// What the flags and states of a VI mean for those who load, run or show it. UI thread only.
+// What the flags and the state of a VI mean to those who load, run or show it. UI thread only.
 #pragma once
 #include <cstdint>
 
 class VirtualInstrument;
 
-constexpr uint16_t kNoShortcutMenus = 0x80;  // of windowFlags: controls offer nothing by themselves
+constexpr uint16_t kNoShortcutMenus = 0x80;  // a bit of windowFlags: controls have no shortcut menus of their own
 
-bool IsReservable(const VirtualInstrument& vi);         // by a program that calls it
-bool IsDebugCapable(const VirtualInstrument& vi);       // its code can stop at each node
-bool NeedsPanelData(const VirtualInstrument& vi);       // even while its panel is not in memory
-bool IsMalleableInstance(const VirtualInstrument* vi);  // made for the types of a caller
+bool IsReservable(const VirtualInstrument& vi);         // a program can reserve the VI to call it
+bool IsDebugCapable(const VirtualInstrument& vi);       // the VI's code can stop at each node
+bool NeedsPanelData(const VirtualInstrument& vi);       // the panel's values are needed while it isn't loaded, too
+bool IsMalleableInstance(const VirtualInstrument* vi);  // the VI was made for the types of a caller
 
-// For windows and remote clients, who know the bits by their numbers.
+// The state in bits whose numbers windows and remote clients know.
 uint32_t GetVIStateBits(const VirtualInstrument& vi);

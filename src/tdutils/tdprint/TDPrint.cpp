@@ -99,7 +99,7 @@ private:
     const TDPrint& m_printer;
 };
 
-// What arrays and clusters share. Children open from the first one on, so those that are shown stand in front.
+// The base of arrays and clusters. Children open in their order, so that the visible ones come first.
 class ContainerNode : public Node {
 public:
     void Collapse() override { SetState(m_state == kFullyShown ? kPartlyShown : kHidden); }
@@ -159,7 +159,7 @@ private:
         if (state == m_state) return;
         const uint32_t before = CharCount();
         const State stateBefore = m_state;
-        if (state == kFullyShown)  // opens together with its first child
+        if (state == kFullyShown)  // a container opens together with its first child
             if (Node* first = Child(0))
                 if (first->GetState() == kHidden) Promote(*first);
         m_state = state;
@@ -172,12 +172,12 @@ private:
         if (m_state == kFullyShown) TellParent(total, m_state);
     }
 
-    const size_t m_total;  // elements
+    const size_t m_total;  // the number of elements
     size_t m_shown = 0;
     uint32_t m_shownChars = 0;
     State m_state = kHidden;
     const TDPrintDelimiters& m_delimiters;
-    std::vector<std::unique_ptr<Node>> m_children;  // those that were asked for
+    std::vector<std::unique_ptr<Node>> m_children;  // only the children that were asked for
 };
 
 class ArrayNode final : public ContainerNode {
@@ -276,13 +276,13 @@ const NodeCreationFunctor* Creates() {
     return &functor;
 }
 
-// Shows one step after the other, level by level, until the next one would not fit.
+// Opens the nodes step by step, level by level, until the next step wouldn't fit.
 void Unfold(Node& root, uint32_t maximum) {
-    struct Range {  // children of a node from an index on
+    struct Range {  // the children of a node, from an index on
         Node* node;
         size_t next;
     };
-    std::deque<Node*> again{&root};  // of this level: nodes with steps left
+    std::deque<Node*> again{&root};  // nodes of this level with steps left
     std::deque<Range> level, below;
     for (;;) {
         Node* node = nullptr;

@@ -1,8 +1,8 @@
 // Prints a value of any type as one line of text with at most a given number of characters. Containers open level by
-// level as far as the room goes, so that a long array does not use it up before its neighbours are shown. The work is
-// that for the text, however many elements there are.
+// level as far as there is room, so that a long array doesn't use up the room of its neighbours. The time that this
+// takes depends on the length of the text, not on the number of elements.
 //
-// Registered while the engine starts and stops; conversions may run on several threads.
+// The printer is set up while the engine starts, and removed while it stops; conversions may run on several threads.
 #pragma once
 #include <map>
 #include <memory>
@@ -15,38 +15,38 @@ class TDPrint;
 
 namespace TDP {
 
-enum State : uint32_t { kHidden = 0, kPartlyShown = 1, kFullyShown = 2 };  // fully: the children may open now
+enum State : uint32_t { kHidden = 0, kPartlyShown = 1, kFullyShown = 2 };  // kFullyShown: the children may open now
 
-// What is printed for one value. Widened and narrowed one step at a time; its length is always known.
+// The text of one value. It is opened and closed in steps, and its length is always known.
 class Node {
 public:
     virtual ~Node() = default;
     Node(const Node&) = delete;
     Node& operator=(const Node&) = delete;
 
-    State Expand();            // the state afterwards
+    State Expand();            // answers the new state
     virtual void Collapse() = 0;  // undoes the last Expand
     virtual State GetState() const = 0;
     virtual uint32_t CharCount() const = 0;
     virtual void AppendTo(std::string& text) const = 0;
     virtual const TDImpPtr& GetTD() const = 0;
-    virtual Node* Child(size_t) { return nullptr; }  // made when it is first asked for; null behind the last
-    virtual void UseShortForm() {}                   // in arrays
+    virtual Node* Child(size_t) { return nullptr; }  // made when first asked for; null after the last child
+    virtual void UseShortForm() {}                   // for values in arrays
 
 protected:
     Node() = default;
     virtual State DoExpand() = 0;
-    void TellParent(uint32_t before, State stateBefore);  // after a change of the length or the state
+    void TellParent(uint32_t before, State stateBefore);  // call it after a change of the length or the state
     virtual void ChildChanged(uint32_t /*before*/, uint32_t /*after*/, State /*stateBefore*/, State /*stateAfter*/) {}
     void Adopt(Node& child) { child.m_parent = this; }
-    void Promote(Node& child);  // shows it now; its next turn then changes nothing
+    void Promote(Node& child);  // shows the child now; its next step then changes nothing
 
 private:
     Node* m_parent = nullptr;
     bool m_promoted = false;
 };
 
-// A value without parts. A kind of refnum or number that prints in its own way derives from it.
+// A value without parts. Refnums and numbers that print in their own way derive from this.
 class BaseScalarNode : public Node {
 public:
     void Collapse() override;
@@ -57,7 +57,7 @@ public:
     }
 
 protected:
-    virtual void ComputeText(std::string& text) = 0;  // once, when it is first needed
+    virtual void ComputeText(std::string& text) = 0;  // called once, when the text is first needed
     State DoExpand() override;
 
 private:
@@ -73,7 +73,7 @@ protected:
     ~NodeCreationFunctor() = default;
 };
 
-// Prints every value that the printer has no node for.
+// Prints values for which the printer has no node.
 class AppendTDRDescribedDataToStringFunctor {
 public:
     virtual MgErr Append(const TDImpPtr& type, const void* data, std::string& text) const = 0;
@@ -86,24 +86,24 @@ protected:
 
 class TDPrint {
 public:
-    static MgErr CreateSingletonInstance();  // 1 when there is one
+    static MgErr CreateSingletonInstance();  // 1: there is one already
     static TDPrint* GetSingletonInstance();
     static MgErr DisposeSingletonInstance();
 
     MgErr ConvertToString(const TDImpPtr& type, const void* data, std::string* text, uint32_t maximum) const;
     std::unique_ptr<TDP::Node> CreateNode(const TDImpPtr& type, const void* data) const;
 
-    // 0, or 1 when the code or kind has a functor already (or has none to remove). Functors are borrowed.
+    // 1: the code or kind has a functor already, or has none to remove; otherwise 0. Functors are borrowed.
     MgErr RegisterNodeCreationFunctorForTypeCode(int16_t typeCode, const TDP::NodeCreationFunctor* functor);
     MgErr RegisterNodeCreationFunctorForRefnumKind(int16_t kind, const TDP::NodeCreationFunctor* functor);
     MgErr UnregisterNodeCreationFunctorForRefnumKind(int16_t kind);
     void SetUnknownTDRHandler(const TDP::AppendTDRDescribedDataToStringFunctor* handler) { m_handler = handler; }
     void ClearUnknownTDRHandler() { m_handler = nullptr; }
     const TDP::AppendTDRDescribedDataToStringFunctor& GetUnknownTDRHandler() const;
-    static const TDP::AppendTDRDescribedDataToStringFunctor& GetDefaultUnknownTDRHandler();  // "<???>"
+    static const TDP::AppendTDRDescribedDataToStringFunctor& GetDefaultUnknownTDRHandler();  // prints "<???>"
 
     struct BooleanTexts {
-        std::string trueText, falseText, trueShort, falseShort;  // the short ones in arrays
+        std::string trueText, falseText, trueShort, falseShort;  // trueShort and falseShort are for arrays
     };
     void SetBooleanTexts(BooleanTexts texts) { m_booleans = std::move(texts); }
     const BooleanTexts& GetBooleanTexts() const { return m_booleans; }

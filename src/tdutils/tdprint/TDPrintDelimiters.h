@@ -1,4 +1,4 @@
-// The texts with which the typed-data printer writes arrays and clusters: "[1, 2, ...]" and "{label => 1, ...}".
+// The punctuation of arrays and clusters in printed values: "[1, 2, ...]" and "{label => 1, ...}".
 #pragma once
 #include <string_view>
 
@@ -6,7 +6,7 @@ struct TDPrintDelimiters {
     std::string_view opening;
     std::string_view closing;
     std::string_view separator;  // between two elements
-    std::string_view notShown;   // in place of elements that are left out
+    std::string_view notShown;   // stands for elements that are left out
 };
 inline constexpr TDPrintDelimiters kArrayDelimiters = {"[", "]", ", ", "..."};
 inline constexpr TDPrintDelimiters kClusterDelimiters = {"{", "}", ", ", "..."};
