@@ -88,8 +88,6 @@ static void DrawRing(const Scale* scale, const Cosmetic* ramp) {
 
 void DrawColorRamp(const Scale* scale, const Cosmetic* ramp) {
     const PenScope pen;
-    if (scale->IsCircular())
-        DrawRing(scale, ramp);
-    else
-        DrawBar(scale, ramp);
+    if (scale->IsCircular()) DrawRing(scale, ramp);
+    else DrawBar(scale, ramp);
 }

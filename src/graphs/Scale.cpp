@@ -303,10 +303,8 @@ static void SizeVertical(Scale* scale, const Rect& r) {
             case kMinorTicksPart: {
                 Rect area = part->bounds;
                 DOffsetRect(&area, otherSide, 0);
-                if (ticksRight)
-                    area.right = int16_t(std::max(area.right + right - left, area.left + 1));
-                else
-                    area.left = int16_t(std::min(area.left + left - right, area.right - 1));
+                if (ticksRight) area.right = int16_t(std::max(area.right + right - left, area.left + 1));
+                else area.left = int16_t(std::min(area.left + left - right, area.right - 1));
                 part->Size(&area, 0);
                 return;
             }
@@ -332,12 +330,9 @@ static void SizeCircular(Scale* scale, const Rect& r) {
 uint32_t Scale::Size(const Rect* r, int32_t changedPart) {
     const Rect old = bounds;
     if (r) {
-        if (IsCircular())
-            SizeCircular(this, *r);
-        else if (IsHorizontal())
-            SizeHorizontal(this, *r);
-        else
-            SizeVertical(this, *r);
+        if (IsCircular()) SizeCircular(this, *r);
+        else if (IsHorizontal()) SizeHorizontal(this, *r);
+        else SizeVertical(this, *r);
         const bool isLarger = RectWidth(r) != RectWidth(&old) || RectHeight(r) != RectHeight(&old);
         if (isLarger && objFlags & kFollowsSize) CalcScaleMarkers(this, kNewIncrement);
     } else if (const Part* const ramp = FindPart(this, kColorRampPart);

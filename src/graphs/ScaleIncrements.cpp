@@ -28,17 +28,13 @@ constexpr double kSteps[][8] = {
 };
 constexpr double kSecondsPerHour = 3600, kSecondsPerYear = 31536000;
 
-constexpr double kRatios[][3] = {{1, 10, 100},  {1, 16, 256},       {1, 8, 64},  {1, 2, 4},
-                                 {1, 60, 3600}, {60, 3600, 216000}, {1, 10, 100}};
+constexpr double kRatios[][3] = {{1, 10, 100}, {1, 16, 256}, {1, 8, 64}, {1, 2, 4}, {1, 60, 3600}, {60, 3600, 216000},
+                                 {1, 10, 100}};
 
 constexpr int16_t kHexCode = 66, kOctalCode = 67, kBinaryCode = 68;
 constexpr int16_t kLastRelativeTime = 299, kLastAbsoluteTime = 16895;
-bool IsRelativeTime(int16_t code) {
-    return code >= kRelativeTimeKCode && code <= kLastRelativeTime;
-}
-bool IsAbsoluteTime(int16_t code) {
-    return code >= kAbsoluteTimeKCode && code <= kLastAbsoluteTime;
-}
+bool IsRelativeTime(int16_t code) { return code >= kRelativeTimeKCode && code <= kLastRelativeTime; }
+bool IsAbsoluteTime(int16_t code) { return code >= kAbsoluteTimeKCode && code <= kLastAbsoluteTime; }
 
 // Removes a rounding error from a step that is slightly above a whole number.
 double WithoutRounding(double step) {
@@ -132,9 +128,7 @@ T AddOrFlush(T a, T b, T digits) {
 
 }  // namespace
 
-bool NearlyEqual(double a, double b) {
-    return std::fabs(b == 0 ? a : a / b - 1) < kTolerance;
-}
+bool NearlyEqual(double a, double b) { return std::fabs(b == 0 ? a : a / b - 1) < kTolerance; }
 bool NearlyGreater(double a, double b) {
     if (b == 0) return a > 0;
     if (a == 0) return b < 0;
@@ -149,12 +143,8 @@ bool NearlyGreaterOrEqual(double a, double b) {
     if (!(ratio > 0)) return a > b;
     return b < 0 ? ratio - 1 < kTolerance : ratio - 1 > -kTolerance;
 }
-double AddFlushCancellation(double a, double b) {
-    return AddOrFlush(a, b, 14.0);
-}
-float AddFlushCancellationSgl(float a, float b) {
-    return AddOrFlush(a, b, 6.0f);
-}
+double AddFlushCancellation(double a, double b) { return AddOrFlush(a, b, 14.0); }
+float AddFlushCancellationSgl(float a, float b) { return AddOrFlush(a, b, 6.0f); }
 
 FormatRadix GetFormatRadix(int16_t code) {
     if (code == kHexCode) return {16, kHexRow};

@@ -41,9 +41,7 @@ double Load(const T* x) {  // elements of flat records may be unaligned
     return static_cast<double>(value);
 }
 
-void Store(double value, Extended* out) {
-    ConvertNum(kNumDouble, &value, kNumExtended, out);
-}
+void Store(double value, Extended* out) { ConvertNum(kNumDouble, &value, kNumExtended, out); }
 void Store(double value, ATime128* out) {
     ATime128 time;
     Fixed128FromDouble(&time, value);
@@ -52,10 +50,8 @@ void Store(double value, ATime128* out) {
 template <class T>
 void Store(double value, T* out) {
     T stored;
-    if constexpr (std::is_integral_v<T>)
-        stored = PinnedInteger<T>(value);
-    else
-        stored = static_cast<T>(value);
+    if constexpr (std::is_integral_v<T>) stored = PinnedInteger<T>(value);
+    else stored = static_cast<T>(value);
     std::memcpy(out, &stored, sizeof stored);
 }
 
@@ -65,32 +61,19 @@ void WithElementType(int32_t code, const Function& function) {
     const int32_t low = code & 0xff;
     if (low >= 1 && low <= 30) code &= ~0x10;  // enumerations, and numbers with units, count as plain numbers
     switch (code) {
-        case kNumI8:
-            return function(static_cast<int8_t*>(nullptr));
-        case kNumI16:
-            return function(static_cast<int16_t*>(nullptr));
-        case kNumI32:
-            return function(static_cast<int32_t*>(nullptr));
-        case kNumI64:
-            return function(static_cast<int64_t*>(nullptr));
-        case kNumU8:
-            return function(static_cast<uint8_t*>(nullptr));
-        case kNumU16:
-            return function(static_cast<uint16_t*>(nullptr));
-        case kNumU32:
-            return function(static_cast<uint32_t*>(nullptr));
-        case kNumU64:
-            return function(static_cast<uint64_t*>(nullptr));
-        case kNumSingle:
-            return function(static_cast<float*>(nullptr));
-        case kNumDouble:
-            return function(static_cast<double*>(nullptr));
-        case kNumExtended:
-            return function(static_cast<Extended*>(nullptr));
-        case kTimeStampCode:
-            return function(static_cast<ATime128*>(nullptr));
-        default:
-            DbgMsg(kDWarn) << "This representation can't be mapped yet";
+        case kNumI8: return function(static_cast<int8_t*>(nullptr));
+        case kNumI16: return function(static_cast<int16_t*>(nullptr));
+        case kNumI32: return function(static_cast<int32_t*>(nullptr));
+        case kNumI64: return function(static_cast<int64_t*>(nullptr));
+        case kNumU8: return function(static_cast<uint8_t*>(nullptr));
+        case kNumU16: return function(static_cast<uint16_t*>(nullptr));
+        case kNumU32: return function(static_cast<uint32_t*>(nullptr));
+        case kNumU64: return function(static_cast<uint64_t*>(nullptr));
+        case kNumSingle: return function(static_cast<float*>(nullptr));
+        case kNumDouble: return function(static_cast<double*>(nullptr));
+        case kNumExtended: return function(static_cast<Extended*>(nullptr));
+        case kTimeStampCode: return function(static_cast<ATime128*>(nullptr));
+        default: DbgMsg(kDWarn) << "This representation can't be mapped yet";
     }
 }
 
@@ -136,12 +119,10 @@ void MapToPixels(int32_t typeCode, const void* values, ptrdiff_t valueStride, si
             }
         };
         const auto linearPosition = [&](double v) { return range.PositionOf(v); };
-        if (!linear)
-            run([&](double v) { return range.PositionOf(Log10(v)); }, valueStride, pixelStride);
+        if (!linear) run([&](double v) { return range.PositionOf(Log10(v)); }, valueStride, pixelStride);
         else if (valueStride == sizeof(T) && pixelStride == sizeof(Pixel))
             run(linearPosition, sizeof(T), sizeof(Pixel));  // constant strides make the loop faster
-        else
-            run(linearPosition, valueStride, pixelStride);
+        else run(linearPosition, valueStride, pixelStride);
     });
 }
 
@@ -181,10 +162,8 @@ double ToDouble(int32_t typeCode, const void* value) {
     return number;
 }
 void FromDouble(double number, int32_t typeCode, void* value) {
-    if (typeCode == kTimeStampCode)
-        Store(number, static_cast<ATime128*>(value));
-    else
-        ConvertNum(kNumDouble, &number, typeCode, value);
+    if (typeCode == kTimeStampCode) Store(number, static_cast<ATime128*>(value));
+    else ConvertNum(kNumDouble, &number, typeCode, value);
 }
 
 int16_t Coordinate(double position) {
@@ -266,7 +245,7 @@ double ScaleMapValueToAngle(const ScaleMap& map, double value) {
     if (std::isnan(value)) value = 0;
     value = std::fmin(std::fmax(value, map.LowerEnd()), map.UpperEnd());
     const double fraction = map.mappingMode ? std::log10(value / map.minimum) / std::log10(map.maximum / map.minimum)
-                                            : (value - map.minimum) / (map.maximum - map.minimum);
+                                             : (value - map.minimum) / (map.maximum - map.minimum);
     // If both ends are equal: the beginning of the arc.
     return map.arcStart - (std::isfinite(fraction) ? fraction : 0) * map.arcSpan;
 }
@@ -291,10 +270,8 @@ void ScaleMapAngleToValue(const ScaleMap& map, int32_t typeCode, void* value, do
     if (beyondStart < 0) beyondStart += kTwoPi;
     const double gap = kTwoPi - map.arcSpan;
     double found;
-    if (beyondStart < gap / 2)
-        found = map.minimum;
-    else if (beyondStart < gap)
-        found = map.maximum;
+    if (beyondStart < gap / 2) found = map.minimum;
+    else if (beyondStart < gap) found = map.maximum;
     else {
         if (angle > map.arcStart) angle -= kTwoPi;
         const double fraction = map.arcSpan != 0 ? (map.arcStart - angle) / map.arcSpan : 0;

@@ -24,9 +24,7 @@
 
 namespace {
 
-double Magnitude(const ScaleMap& map) {
-    return std::fabs(map.multiplier);
-}
+double Magnitude(const ScaleMap& map) { return std::fabs(map.multiplier); }
 
 struct TextSize {
     int32_t width, height;
@@ -96,8 +94,8 @@ double CalcMinorIncrement(Scale* scale) {
     if (scale->IsCircular()) return map.increment / 4;
     const double lower = map.LowerEnd(), upper = map.UpperEnd();
     const bool isLog = map.mappingMode == kLogarithmicMapping;
-    const double intervals =
-        isLog ? std::fabs(std::log10(upper / lower) / std::log10(map.increment)) : (upper - lower) / map.increment;
+    const double intervals = isLog ? std::fabs(std::log10(upper / lower) / std::log10(map.increment))
+                                   : (upper - lower) / map.increment;
     constexpr double kTickDistance = 7;
     double divisor = kTickDistance * std::nearbyint(intervals);
     if (!(divisor >= 1)) divisor = isLog ? 1 : kTickDistance;

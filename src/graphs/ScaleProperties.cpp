@@ -342,8 +342,7 @@ uint32_t UnitLabel(Scale* scale, PropCall& call) {
         return 0;
     }
     if (call.IsRead()) return PropertyOfSubObject(label, 0, call);
-    return OperateUnitLabel(
-        graph, label, [&] { return PropertyOfSubObject(label, 0, call); }, &call);
+    return OperateUnitLabel(graph, label, [&] { return PropertyOfSubObject(label, 0, call); }, &call);
 }
 uint32_t LinesApart(Scale* scale, PropCall& call) {
     StdGraph* const graph = GraphOfScale(scale);

@@ -14,7 +14,7 @@ enum class ScaleAttr : int32_t {
     All = 0,    // { style, { format, precision }, { minimum, maximum, increment }, inverted, mapping, bit 0 clear }
     Style = 1,  // counts from 0
     FormatPair = 2,
-    Format = 3,  // a FormatCode
+    Format = 3,     // a FormatCode
     Precision = 4,
     Range = 5,
     Minimum = 6,

@@ -27,16 +27,12 @@ Cosmetic* TickOf(const Scale* scale, int32_t partID) {
 
 constexpr int32_t kMinorTickLength = 3, kMajorTickLength = 5;  // for ticks that are lines on an arc
 
-int32_t Middle(int32_t a, int32_t b) {
-    return (a + b) >> 1;
-}
+int32_t Middle(int32_t a, int32_t b) { return (a + b) >> 1; }
 int16_t Rounded(double coordinate) {
     return static_cast<int16_t>(std::clamp(std::floor(coordinate + 0.5), double{INT16_MIN}, double{INT16_MAX}));
 }
 
-bool IsLine(const Cosmetic* tick) {
-    return tick->image && IQueryProcImagePoint(tick->image, nullptr, nullptr) == 2;
-}
+bool IsLine(const Cosmetic* tick) { return tick->image && IQueryProcImagePoint(tick->image, nullptr, nullptr) == 2; }
 
 // Lends the scale's label to the walk, which gives it one text after the other. Afterwards the label returns to its own
 // place.
@@ -245,10 +241,8 @@ private:
         m_label.SetText(text);
         const Rect& r = m_record.label->bounds;
         if (!m_scale.IsCircular()) {
-            if (m_scale.IsHorizontal())
-                m_label.MoveCentre(Middle(r.top, r.bottom), m_record.position);
-            else
-                m_label.MoveCentre(m_record.position, Middle(r.left, r.right));
+            if (m_scale.IsHorizontal()) m_label.MoveCentre(Middle(r.top, r.bottom), m_record.position);
+            else m_label.MoveCentre(m_record.position, Middle(r.left, r.right));
             return;
         }
         double distance = (RectWidth(&r) * std::fabs(m_record.cosine) + RectHeight(&r) * std::fabs(m_record.sine)) / 2;
@@ -286,10 +280,8 @@ private:
             const double tickLength = PlaceMarkerTick(m_record.majorTick);
             if (hasText) PlaceLabel(text, tickLength);
         }
-        if (!hasText)
-            m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;
-        else if (m_record.flags & ScaleMarkerRecord::kShowsLabel)
-            HideWhereLabelsMeet(index);
+        if (!hasText) m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;
+        else if (m_record.flags & ScaleMarkerRecord::kShowsLabel) HideWhereLabelsMeet(index);
         if (m_options & kHidesEditedText && index == m_scale.activeMarker)  // the place of the edited text stays free
             m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;
         return m_visitor.Visit(m_record);
@@ -310,10 +302,8 @@ private:
         const double step = m_minorStep;
         if (!(step > 0) || !std::isfinite(step)) return true;
         double first = from + step;
-        if (isBeforeStart)
-            first = m_map.start - (std::ceil((m_map.start - from) / step) - 1) * step;
-        else if (m_isLog)
-            first = std::ceil(m_map.start / step - 1e-9) * step;
+        if (isBeforeStart) first = m_map.start - (std::ceil((m_map.start - from) / step) - 1) * step;
+        else if (m_isLog) first = std::ceil(m_map.start / step - 1e-9) * step;
         if (!isBeforeStart && m_isLog && first < from) first = std::ceil(from / step - 1e-9) * step;
         const double end = isBeforeStart ? std::min(to, m_map.start) : to;
         for (int32_t i = 0; i < kMostMarkers; i++) {
