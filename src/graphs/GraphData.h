@@ -169,7 +169,7 @@ struct GraphPrivateData {
     GraphList<PlotLegendRow> plotLegend;
     int32_t minPlots;
     GraphList<BusRecord> buses;
-    GraphList<ScaleLegendRow> scaleLegend;  // as many rows as scales has
+    GraphList<ScaleLegendRow> scaleLegend;  // one row for each entry of scales
     GraphList<ScaleAttrEntry> scales;
 };
 static_assert(sizeof(GraphPrivateData) == 112);
