@@ -87,8 +87,8 @@ MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayInd
     if (__builtin_mul_overflow(room, each, &bytes) || bytes > SIZE_MAX / 4) return kErrNoMemory;
     bytes += header;
 
-    // New elements other than zeros are first made elsewhere, where a failure does no harm, and then moved into the
-    // array.
+    // New elements other than zeros are first made behind the old ones, where a failure does no harm, and then moved to
+    // their places.
     const bool zeros = !element.ShapeCode() || (!NeedsInflateForArrayElts(element) && !keepsRoom);
     const AutoDSPtr<> defaults(zeros || !added ? nullptr : DSNewPtr(added * each));
     if (!zeros && added && !defaults) return kErrNoMemory;

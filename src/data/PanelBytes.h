@@ -8,7 +8,8 @@ struct DSHeader;
 struct StripChartRec;
 class VirtualInstrument;
 
-// Tells the types that a value is sent to another machine, and for which purpose. The destructor reports an error.
+// Tells the types that a value is sent to another machine, with the flags and the context of the transfer. The
+// destructor reports an error.
 class RTTransferDataWriter final : public QXDataWriter {
 public:
     RTTransferDataWriter(OutputBuf* out, uint32_t flags, void* context, const void* value);

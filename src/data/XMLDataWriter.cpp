@@ -538,7 +538,7 @@ uint32_t XMLDataWriter::WriteFixedPoint(const TDImpPtr& type, const void* data) 
     lengths();
     OpenLine("Sign", isSigned ? "Signed" : "Unsigned");
     if (data) {
-        // The bits of a number in the type's range, converted to the type's own format.
+        // Converts a number that describes the type's range to the type's own format.
         const auto bits = [&](const FXP& number, bool asSigned) {
             return number
                 .Convert(static_cast<int32_t>(wordLength), integerLength, asSigned, kSaturate,

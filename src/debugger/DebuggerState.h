@@ -46,7 +46,7 @@ public:
     PendingNodeRef FirstPending() const;
     bool IsPendingQueueEmpty() const { return !FirstPending(); }
     bool IsHilitePending(int32_t node) const;
-    PendingNodeRef TakeHilitePending(int32_t node);  // the latest node that waits to be shown; clears its mark
+    PendingNodeRef TakeHilitePending(int32_t node);  // the node's latest record that waits to be shown; clears its mark
     void ClearHilitePending();                       // clears the marks of all nodes
     bool IsNodeAtOwnIndex(int32_t node) const;
     std::vector<int32_t> CollectPendingQEIndexes(int32_t stepIdx) const;  // stepIdx -1: those of all nodes

@@ -60,8 +60,7 @@ bool AnalogBaseType::IsInPlotArea(int32_t plot, int32_t plotArea) {
     return entry && entry->port == plotArea;
 }
 
-// Finds the nearest point of all plots. A plot that ends before the wanted place counts only when no other plot has a
-// point there.
+// Finds the nearest point of all plots. Plots that don't reach the wanted place count only when there are no others.
 AnalogBaseType::Hit AnalogBaseType::NearestAmongAll(const PixelSearch& search, int32_t* plot) {
     Hit best, pinned;
     int32_t pinnedPlot = kNoPlot;

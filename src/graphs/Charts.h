@@ -19,7 +19,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how);  // answers reply 
 void ForgetChartPicture(StdGraph* chart);                      // the next drawing paints the whole chart
 void DisposeChartPicture(StdGraph* chart);
 bool ScrollsThroughPixmap(const StdGraph* chart);
-// Bounds: comes with the bounds of the plot areas; false: there is no room.
+// bounds: has the bounds of the plot areas at first. False when there is no room.
 bool PlaceChartPixmap(const StdGraph* chart, Rect* bounds);
 
 // The last value of a chart's plot, for its digital display. Without a value its data are null.

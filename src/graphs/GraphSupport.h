@@ -34,7 +34,7 @@ bool GraphDataIsWaveform(const StdGraph* graph, bool ofCharts);  // ofCharts: tr
 void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots);
 // For waveforms: true lets them begin at 0; answers reply bits.
 uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores);
-// Plot: from -2 down bus -2 - plot, with all its plots.
+// plot: from -2 down it stands for bus -2 - plot, with all plots in it.
 MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number);
 
 // The part of the data that the x scale shows, in pixels, for the scroll bar of the plot area.

@@ -303,7 +303,8 @@ private:
         if (status) *status = answer;
         return found;
     }
-    // The nearest point along x on the watched plots. A plot that ends before x counts only when there is no other.
+    // Finds the nearest point along x on the watched plots. Plots that don't reach x count only when there are no
+    // others.
     FoundPoint FindOnWatched() const {
         FoundPoint best[2];
         double distances[2] = {};

@@ -14,7 +14,7 @@ MgErr RemovePlotFromBus(StdGraph* graph, int32_t bus, int32_t position);
 MgErr MovePlotToBus(StdGraph* graph, int32_t plot, int32_t bus, int32_t position);  // also draws the graph again
 bool FindPlotInBusOrg(GraphList<BusRecord> buses, int32_t plot, int32_t* bus, int32_t* position);
 int32_t CountBuses(GraphList<BusRecord> buses);
-// withSingles: counts the records of plots without a bus, too; -1: none.
+// withSingles: also counts records of a single plot that is in no bus. -1: there is none.
 int32_t NthBusRecord(GraphList<BusRecord> buses, int32_t n, bool withSingles);
 
 // The index of its first y scale in the graph's list; -1: none.

@@ -17,7 +17,7 @@ void InvalPlotLegendRow(StdGraph* graph, int32_t plot);  // call it when the plo
 int32_t PlotSampleAt(StdGraph* graph, Part* legend, Point where);
 // Lets the user work in the legend, and updates the plots: he types a name, or hides a plot.
 uint32_t OperatePlotLegend(StdGraph* graph, const std::function<uint32_t()>& operate);
-// Plot: from -2 down a bus.
+// plot: from -2 down a bus.
 uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoice& made = {});
 
 // Tells programs what the user has changed about a plot.

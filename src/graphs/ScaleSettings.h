@@ -44,7 +44,7 @@ enum class ColorScaleAttr : int32_t {
 uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out);
 uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err);
 
-// Colors: an array; true when the table has changed.
+// colors: an array. True when the table has changed.
 bool SetColorTableFromAttr(StdGraph* graph, const QXDataPtr& colors);
 
 // The list of markers: values, or clusters of a value and a colour.

@@ -38,7 +38,7 @@ struct GridLabel {
 };
 
 std::string Format(double value, int digits, std::chars_format format = std::chars_format::fixed) {
-    char text[400];  // has a point, whatever the host's decimal sign is
+    char text[400];  // to_chars writes a point, whatever the host's decimal sign is
     return {text, std::to_chars(text, std::end(text), value, format, digits).ptr};
 }
 
