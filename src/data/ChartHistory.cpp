@@ -57,7 +57,7 @@ void ForEachPart(const ChartHistoryRing& ring, int32_t capacity, int64_t count, 
     if (count > before) store(int64_t{0}, before, count - before);
 }
 
-constexpr size_t kWaveformRead = offsetof(WaveformRec, status);  // elements must be as large to be waveforms
+constexpr size_t kWaveformRead = offsetof(WaveformRec, status);  // waveforms have at least this size
 const WaveformRec& Waveform(const uint8_t* data) {
     return *reinterpret_cast<const WaveformRec*>(data);
 }

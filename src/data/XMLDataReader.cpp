@@ -60,7 +60,7 @@ Pointer Behind(Pointer data, size_t offset) {
     return data ? static_cast<Byte*>(data) + offset : nullptr;
 }
 
-// Removes comments. The text before and behind a comment may together form the beginning of another comment.
+// Removing comments. The text before and behind a comment may together form the beginning of another comment.
 constexpr string_view kOpen = "<!--", kClose = "-->";
 size_t FindComment(string_view text) {  // the position of the first comment, or the end of the text
     // Searches for the second character, which is much rarer than the first one.
@@ -589,7 +589,7 @@ void XMLDataReader::ReadSet(const TDImpPtr& type, void* data) {
     for (int32_t i = 0; i < count && !m_error; i++) {
         if (ReadData(element, member.data, nullptr)) break;
         bool present = false;
-        // Member.data becomes a default value for the next member.
+        // The insertion leaves a default value for the next member.
         m_error = set->Insert(member.data, kGMove, &present);
         if (!m_error && present) m_error = kErrDuplicateElement;
     }

@@ -79,7 +79,7 @@ uint32_t ActiveCursors(StdGraph* graph, PropCall& call) {
 uint32_t ActivePlot(StdGraph* graph, PropCall& call) {
     return IndexProperty(&graph->activePlot, ItemCount(graph->graphData->plots), call);
 }
-// Least 1: index 0 is allowed even when there are no cursors.
+// least 1: index 0 is allowed even when there are no cursors.
 uint32_t ActiveCursor(StdGraph* graph, int32_t least, PropCall& call) {
     GraphPrivateData& data = *graph->graphData;
     return IndexProperty(&data.activeCursor, std::max(ItemCount(data.cursors), least), call);

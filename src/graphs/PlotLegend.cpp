@@ -333,7 +333,7 @@ public:
             };
         };
         const PlotData plot = *Plot();
-        constexpr int32_t kSignedDecimal = 4, kDecimal = 5;  // only programs can choose the first
+        constexpr int32_t kSignedDecimal = 4, kDecimal = 5;  // only programs tell these two apart
         const int32_t format = plot.mBits >> 10 & 15, checked = format == kSignedDecimal ? kDecimal : format;
         ChoiceMenu& formats = menu.AddMenu(kFormatItem, kFormatMenu);
         for (const auto& [item, code] : kFormats) formats.Add(item, set(10, 15, code), {true, checked == code});

@@ -6,7 +6,7 @@
 class Part;
 class Scale;
 
-// The distance from the centre to a point, rounded.
+// The offset of a point from the centre, rounded.
 void PolarOffset(int32_t* h, int32_t* v, double radius, double angle);
 void PolarToCartesian(double* x, double* y, double radius, double angle);
 void PointAngleAndDistance(Point a, Point b, double* angle, double* distance);  // from b to a

@@ -14,12 +14,12 @@ int32_t FindPlotAttrEntry(const StdGraph* graph, int32_t scaleKind, int32_t numb
 Scale* FindScale(const StdGraph* graph, int32_t scaleKind, int32_t number = 0);
 
 bool GraphHasGridOnAxis(const StdGraph* graph, int32_t scaleKind, bool* minor = nullptr);
-// Number -1: true if any scale of the axis is fitted.
+// number -1: true if any scale of the axis is fitted.
 bool ScaleFitIsOn(const StdGraph* graph, int32_t scaleKind, int32_t number);
 // Shows or hides the name of a scale. Answers reply bits.
 uint32_t ToggleScaleNameLabel(Scale* scale, bool* changed = nullptr);
 void InvalScaleLegend(const StdGraph* graph);
-// Scale null: all of them; false when there was none.
+// scale null: all of them. False when there was none.
 bool SyncScaleAttrRects(StdGraph* graph, const Scale* scale = nullptr);
 
 // Fits scales to the data: On does it once, LockOn now and with each redraw.

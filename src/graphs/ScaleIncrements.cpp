@@ -107,7 +107,7 @@ double TimeIncrement(int32_t maxMarkers, int32_t precision, int16_t code, double
             quarters = precision < 0 || -magnitude.exponent < precision;
         } else if (row == kHoursRow && isRelative) {
             factor = GetLinFactor(0, kSecondsPerHour, step, upperEnd).factor;
-            if (factor >= kSecondsPerHour) steps = kYearsRow;  // from here on in tens and hundreds of hours
+            if (factor >= kSecondsPerHour) steps = kYearsRow;  // steps of 1, 2, 2.5, 5 ... hours
         } else if (row == kYearsRow) {
             factor = GetLinFactor(0, kSecondsPerYear, step, upperEnd).factor;
         }

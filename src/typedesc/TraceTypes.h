@@ -8,7 +8,7 @@ const TDImpPtr& GetCallChainMapTDR();  // the caller of each call
 const TDImpPtr& GetTraceDataTDR();     // all traced data of an application
 const TDImpPtr& GetTraceOptionsTDR();
 
-const TDImpPtr& GetTraceMasterClusterArrayTDR();  // the next ones are arrays of the types above
+const TDImpPtr& GetTraceMasterClusterArrayTDR();  // this and the next ones are arrays of the types above
 const TDImpPtr& GetTraceEventBufferTDR();
 const TDImpPtr& GetTraceDSLegendTDR();
 const TDImpPtr& GetTraceCallChainTableTDR();
